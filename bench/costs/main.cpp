@@ -90,6 +90,9 @@ std::vector<Frame> UsualFrames() {
                       .measured = 1});
     frames.push_back({.name = "photo_nv12", .size = photo, .window = reduced, .warmUp = 2, .measured = 1});
     frames.push_back({.name = "quarters", .films = 4});
+    frames.push_back({.name = "desktop_to_nv12", .format = sim::kXrgb8888, .windowFormat = sim::kNv12});
+    frames.push_back(
+        {.name = "p010_to_nv12", .format = sim::kP010, .windowFormat = sim::kNv12, .window = half});
     frames.push_back({.name = "recording", .format = sim::kXrgb8888, .isRecorded = true, .warmUp = 3});
     return frames;
 }
@@ -234,7 +237,7 @@ int main(int argc, char** argv) {
     }
     if (families.empty()) families = {130, 146};
     const mmd::platform::ManualClock clock;  // or watched players would count as paused
-    sim::useManyCores = false;  // programs count alike on each computer
+    sim::useManyCores = false;               // programs count alike on each computer
     sim::Testbed::reportProblem = [](const std::string& problem) {
         std::fprintf(stderr, "%s\n", problem.c_str());
     };

@@ -15,6 +15,12 @@ namespace {
 
 bool IsText(const FrameLayer& layer) { return layer.kind == FrameLayer::Kind::Plane && !layer.isSited; }
 
+/// Whether the pixels of a layer are those that the target gets.
+bool IsReady(const FrameLayer& layer, const ComposeOutput& output) {
+    return IsPlainRgb(layer.surface->GetFormat()) && layer.light == output.colors.light &&
+           !layer.IsScaled() && layer.rotation == 0 && ToSurfaceRect(ToPixels(layer.source)) == layer.source;
+}
+
 /// What the target holds.
 ComposeInput HeldBy(const ComposeOutput& output) {
     return {.surface = &output.target,
@@ -82,11 +88,24 @@ Status PlanarFrame::Draw(std::span<const FrameLayer> layers, const ComposeOutput
 Status PlanarFrame::Meet(std::span<const FrameLayer> layers, const ComposeOutput& output,
                          const DrawLayers& draw) {
     distance_ = FindDistance(layers, output.target);
-    FindPlaces(layers);
-    Status status = LayOnSheets(layers, output.target);
-    if (status == Status::Ok) status = DrawPixels(output, draw);
+    const FrameLayer& lowest = layers_[0];
+    // Beside the pixels of a picture alone lie its own.
+    isAlone_ = layers_.size() == 1 && IsText(lowest) && lowest.destination == onPairs_;
+    VideoSurface* pixels = isAlone_ && IsReady(lowest, output) ? lowest.surface : nullptr;
+    Status status = Status::Ok;
+    if (pixels) {
+        const PixelRect& area = lowest.destination;
+        const PixelRect shown = ToPixels(lowest.source);
+        places_.assign(1, {area, {shown.left - area.left, shown.top - area.top}});
+    } else {
+        FindPlaces(layers);
+        status = LayOnSheets(layers, output.target);
+        if (status == Status::Ok) status = DrawPixels(output, draw);
+        pixels = pixels_.get();
+    }
     if (status != Status::Ok) return status;
-    finishing_.inputs = {{.surface = pixels_.get(), .light = output.colors.light}};
+    if (isAlone_) beside_ = {-distance_[0], -distance_[1]};
+    finishing_.inputs = {{.surface = pixels, .light = output.colors.light}};
     status = GiveBack(finishing_, {}, all_, output);
     if (status != Status::Ok || distance_ == Offset{}) return status;
     mixing_.inputs = {HeldBy(output), finishing_.inputs[0]};
@@ -194,7 +213,7 @@ Status PlanarFrame::LayOnSheets(std::span<const FrameLayer> layers, const VideoS
 
 Status PlanarFrame::DrawPixels(const ComposeOutput& output, const DrawLayers& draw) {
     PicturePlaces all(SurfaceLayoutPolicy::kLargestSide);
-    const bool isTwice = distance_ != Offset{};
+    const bool isTwice = distance_ != Offset{} && !isAlone_;
     for (size_t i = 0; i < 1u + isTwice; ++i) beside_ = all.Next(size_[0], size_[1]);
     // Films have colours that no RGB has. Where texts are YUV, too, all stays that.
     const bool isYuv =
