@@ -54,7 +54,9 @@ SurfaceFormat FormatOfImproved(const StreamFacts& stream, const FrameFacts& fram
     const bool onlyMoves =
         frame.format == SurfaceFormat::Invalid && stream.hasShiftedChroma && !stream.isScaled;
     if (onlyMoves && stream.format == NV12 && !stream.hasKey) return P010;
-    return stream.format == P010 || staysPacked ? stream.format : NV12;
+    // Such a frame shows eight bits, whatever they were before.
+    const bool staysDeep = stream.format == P010 && (frame.format != NV12 || stream.hasOtherLight);
+    return staysDeep || staysPacked ? stream.format : NV12;
 }
 
 /// Whether nothing is left to do with what the plan makes.
