@@ -69,7 +69,7 @@ sim::Frame TurnColors(sim::Frame film, uint32_t) {
     return film;
 }
 sim::Frame TintGreen(sim::Frame film, uint32_t) {
-    for (uint16_t& value : film.planes[2]) value = static_cast<uint16_t>(value - 6);
+    for (uint16_t& value : film.planes[2]) value = static_cast<uint16_t>(value - 10);
     return film;
 }
 
