@@ -19,7 +19,7 @@ h2 { margin: 2em 0 0 } h3 { margin: 0 } p { margin: .2em 0 .6em }
 .many { grid-template-columns: repeat(auto-fit, minmax(min(240px, 100%), 1fr)) }
 figure { margin: 0; max-width: 800px } img { width: 100%; display: block }
 .part { image-rendering: pixelated }
-figcaption, .how { color: #666; font-size: 14px }
+figcaption, .how { font-size: 14px } .how { color: #666 }
 </style>
 <h1>mmd at work</h1>
 <p>mmd is the part of a display driver that decodes films, shows them, makes their pictures better and encodes
