@@ -37,7 +37,8 @@ std::vector<Frame> UsualFrames() {
     const auto chosen = [](const char* feature, const char* denoises) {
         return Settings{{"QMXNextVideoSettings_NA", "1"}, {"Denoise_ENABLE_DEF", denoises}, {feature, "1"}};
     };
-    const Size half{960, 540}, eighth{240, 136}, twice{3840, 2160}, photo{6000, 4000}, reduced{1620, 1080};
+    const Size twoThirds{1280, 720}, half{960, 540}, eighth{240, 136}, twice{3840, 2160}, photo{6000, 4000},
+        reduced{1620, 1080};
     const mmd::HostRect line{320, 920, 1600, 1048};
     std::vector<Subtitle> icons;
     for (int i = 0; i < 15; ++i) {
@@ -50,6 +51,7 @@ std::vector<Frame> UsualFrames() {
                                        std::pair("rgb10", sim::kRgb2101010), std::pair("p010", sim::kP010)}) {
         const std::string to = std::string("_to_") + name;
         frames.push_back({.name = "same" + to, .windowFormat = format});
+        frames.push_back({.name = "two_thirds" + to, .windowFormat = format, .window = twoThirds});
         frames.push_back({.name = "half" + to, .windowFormat = format, .window = half});
         frames.push_back({.name = "eighth" + to, .windowFormat = format, .window = eighth});
         frames.push_back({.name = "twice" + to, .windowFormat = format, .window = twice, .warmUp = 3});

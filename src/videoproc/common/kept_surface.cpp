@@ -57,11 +57,12 @@ Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32
     return KeepSurface(device, surface, width, height, format, request, place);
 }
 
-Status KeepChroma(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
+Status KeepChroma(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height, bool isDeep,
                   bool isProtected) {
-    const Status status = KeepRoom(device, surface, width, height, SurfaceFormat::XRGB8888, isProtected);
+    const Status status = KeepRoom(device, surface, width, height,
+                                   isDeep ? SurfaceFormat::XRGB8888 : SurfaceFormat::XX88, isProtected);
     // No format has pairs of sixteen bits alone, but these elements are as large.
-    if (status == Status::Ok) surface->MainPlane()->format = HwFormat::R16G16;
+    if (status == Status::Ok && isDeep) surface->MainPlane()->format = HwFormat::R16G16;
     return status;
 }
 

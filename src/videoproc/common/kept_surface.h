@@ -60,8 +60,8 @@ inline Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width,
                        const std::source_location& place = std::source_location::current()) {
     return KeepRoom(device, surface, width, height, format, PictureRequest(isProtected), place);
 }
-/// The same for chroma alone, of sixteen bits.
-Status KeepChroma(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
+/// The same for chroma alone, of eight or sixteen bits.
+Status KeepChroma(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height, bool isDeep,
                   bool isProtected);
 
 }  // namespace mmd

@@ -222,13 +222,6 @@ Status HalvedPictures::Halve(Half& half, VideoSurface& picture, const SurfaceRec
     return half.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88, step);
 }
 
-/// Programs that draw count each of their images as 1. Kernels want a sample for each pixel, or for four.
-bool HalvedPictures::CanReadBeside(const Part& chroma, const SurfaceRect& twice) const {
-    const auto& [left, top, right, bottom] = chroma.shown;
-    return chroma.shown == twice || (!UsesKernels(device_) && left == 0 && top == 0 &&
-                                     std::fmod(right, 2.0f) == 0 && std::fmod(bottom, 2.0f) == 0);
-}
-
 Status HalvedPictures::ReadApart(ReadPicture& read, const Part& part, const Size& wanted,
                                  const HalvingSteps& steps, Kind& kind) {
     const SurfaceRect all{0, 0, wanted[0], wanted[1]}, twice{0, 0, 2 * wanted[0], 2 * wanted[1]};
@@ -242,9 +235,10 @@ Status HalvedPictures::ReadApart(ReadPicture& read, const Part& part, const Size
     };
     const ChromaSiting siting = chroma.picture->GetChromaSiting();
     read = {luma.picture, all, {FindPlane(*chroma.picture, 1), halfOf(chroma.shown), siting}};
-    if (status != Status::Ok || CanReadBeside(chroma, twice)) return status;
+    if (status != Status::Ok || chroma.shown == twice) return status;  // each pixel has its own
     const TextureSize size = halfOf(twice);
-    status = KeepChroma(device_, kind.colors, size.width, size.height, kind.isProtected);
+    status = KeepChroma(device_, kind.colors, size.width, size.height, kind.format == SurfaceFormat::P010,
+                        kind.isProtected);
     if (status != Status::Ok) return status;
     if (!kind.last) kind.last = std::make_unique<Half>(device_);
     read.colors = {kind.colors->MainPlane(), size};

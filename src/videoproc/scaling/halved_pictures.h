@@ -79,8 +79,6 @@ private:
                   ChromaSiting siting = ChromaSiting::Middle);
     Status Halve(Half& half, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from,
                  Planes planes, ScalerStep step);
-    /// Whether programs can read chroma as it is, beside luma of half of `twice`.
-    bool CanReadBeside(const Part& chroma, const SurfaceRect& twice) const;
     /// Luma and chroma go different ways to the wanted size.
     Status ReadApart(ReadPicture& read, const Part& part, const Size& wanted, const HalvingSteps& steps,
                      Kind& kind);

@@ -14,7 +14,8 @@ const HwSurface& MovedChroma::Of(VideoSurface& picture, const TextureSize& shown
     const HwSurface& own = *FindPlane(picture, 1);
     if (std::fabs(siting.right) < kLeast && std::fabs(siting.below) < kLeast) return own;
     // Beside its place is better than no picture.
-    if (KeepChroma(device_, copy_, own.width, own.height, NeedsProtection(target, picture)) != Status::Ok)
+    if (KeepChroma(device_, copy_, own.width, own.height, true, NeedsProtection(target, picture)) !=
+        Status::Ok)
         return own;
     const HwSurface& moved = *copy_->MainPlane();
     return Move(moved, picture, shown, siting) == Status::Ok ? moved : own;

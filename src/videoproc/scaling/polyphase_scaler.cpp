@@ -474,7 +474,9 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
 Status PolyphaseScaler::ScaleChroma(const HwSurface& target, VideoSurface& source, const SurfaceRect& to,
                                     const SurfaceRect& from, const ChromaSiting& siting) {
     const ShaderPass pass = passes::ScaleByTaps(false);
-    if ((UsesKernels(device_) && KernelsOf(device_).Find(KernelName::ScaleChroma)) ||
+    // The sampler moves chroma well, but scales it worse.
+    const bool isBetter = UsesKernels(device_) || !to.HasSizeOf(from);
+    if ((isBetter && KernelsOf(device_).Find(KernelName::ScaleChroma)) ||
         !device_.Get<ShaderLibrary>().HasProgram(pass.shader))
         return RunKernel({source, source, to, from, nullptr}, 1, target, siting, ChromaSiting::Middle);
     const HwSurface& chroma = *FindPlane(source, 1);

@@ -67,12 +67,12 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     const auto ratios = RatiosOf(to, from);
     const bool areNv12 =
         destination.GetFormat() == SurfaceFormat::NV12 && source.GetFormat() == SurfaceFormat::NV12;
+    // The other programs need a copy of chroma that doesn't lie in the middle.
+    const bool placesChroma = step != ScalerStep::None && KernelsOf(device_).Find(KernelName::ScaleChroma) &&
+                              (source.GetChromaSiting() != ChromaSiting::Middle ||
+                               destination.GetChromaSiting() != ChromaSiting::Middle);
     // Whoever asks for fewer taps gets these, too: newer GPUs have no other program with eight, and pictures
     // that shrink need them all.
-    // The other programs need a copy of chroma that doesn't lie in the middle.
-    const bool placesChroma =
-        step != ScalerStep::None && (source.GetChromaSiting() != ChromaSiting::Middle ||
-                                     destination.GetChromaSiting() != ChromaSiting::Middle);
     const bool byKernel =
         UsesKernels(device_) || placesChroma || (areNv12 && IsCallingApplication(InfoOf(device_)));
     if (havePlanes && byKernel && ratios[0] >= 1 && ratios[1] >= 1) {

@@ -135,14 +135,16 @@ TEST(FilmBlits, LookTheSameOnGpusThatGoTheSameWay) {
     for (const SurfaceFormat format : {XRGB8888, NV12, P010})
         for (const Blit& blit : kBlits) {
             SCOPED_TRACE(testing::Message() << blit.name << " to " << GetSurfaceFormatName(format));
-            // Newer GPUs use kernels, and each class of GPUs has its own filters for scaling.
-            using Way = std::array<uint32_t, 3>;
+            // Newer GPUs use kernels, and each class of GPUs has its own filters for scaling. One of them
+            // lacks that for chroma.
+            using Way = std::array<uint32_t, 4>;
             std::map<Way, std::vector<std::byte>> shown;
             for (const auto& bed : beds) {
                 const QualityManager& features = QualityOf(bed->device);
                 Way way{UsesKernels(bed->device)};
                 if (!blit.isUnscaled)
-                    way = {way[0], features.QueryCurrent(VqFeature::Scaling), features.HasNewPrograms()};
+                    way = {way[0], features.QueryCurrent(VqFeature::Scaling), features.HasNewPrograms(),
+                           KernelsOf(bed->device).Find(KernelName::ScaleChroma) != nullptr};
                 const std::vector<std::byte> bytes = Show(*bed, format, blit);
                 const auto [first, isNew] = shown.try_emplace(way, bytes);
                 EXPECT_TRUE(isNew || first->second == bytes) << way[1] << ' ' << way[2];
