@@ -34,21 +34,12 @@ int32_t Whole(const ShaderArguments& a, uint32_t index, uint32_t part = 0) {
     return std::bit_cast<int32_t>(a.Constant(index, 1)[part]);
 }
 
-/// Blocks round differently, so that all together tell a camera's motion much finer. Zero is left to those
-/// that stand still: others that have hardly moved go half a pixel there or back, as often as it takes.
+/// Blocks round differently, so that all together tell a camera's motion much finer.
 std::array<int32_t, 2> RoundToHalves(const std::array<float, 2>& pixels, uint32_t index) {
     constexpr std::array kSteps{0.7549f, 0.5698f};
-    constexpr float kStill = 0.05f;
     std::array<int32_t, 2> halves;
-    std::array<float, 2> rounding;
-    for (size_t i = 0; i < 2; ++i) {
-        rounding[i] = std::fmod(0.5f + float(index) * kSteps[i], 1.0f);
-        halves[i] = int32_t(std::floor(2 * pixels[i] + rounding[i]));
-    }
-    const size_t longer = std::abs(pixels[0]) < std::abs(pixels[1]) ? 1 : 0;
-    if (std::abs(pixels[longer]) >= 0.25f) return halves;
-    if (std::abs(pixels[longer]) < kStill) return {};
-    halves[longer] = 2 * int32_t(std::floor(pixels[longer] + 0.5f + rounding[longer])) - 1;
+    for (size_t i = 0; i < 2; ++i)
+        halves[i] = int32_t(std::floor(2 * pixels[i] + std::fmod(0.5f + float(index) * kSteps[i], 1.0f)));
     return halves;
 }
 
