@@ -453,15 +453,15 @@ TEST(SentKernels, WriteHalfFloatsWhereTheyMakeColorsBright) {
                 .surface = text.get(),
                 .source = {0, 0, 64, 32},
                 .destination = {0, 0, 40, 20}};
-    constexpr uint32_t kPart = 1, kHalfFloat = 13;
+    constexpr uint32_t kFourBytes = 56, kFourHalfFloats = 71;
     bed.Watch(
-        80,
+        110,
         [&] {
             EXPECT_EQ(FrameComposer(bed.device).Compose(std::array{black, smaller}, *target), Status::Ok);
         },
         [&](const RawProgram& program) {
-            EXPECT_EQ(ElementOf(program.Image(0)), kPart);
-            EXPECT_EQ(ElementOf(program.Written(0)), kHalfFloat);
+            EXPECT_EQ(ElementOf(program.Image(0)), kFourBytes);
+            EXPECT_EQ(ElementOf(program.Written(0)), kFourHalfFloats);
         });
 }
 

@@ -54,7 +54,8 @@ public:
         blend_.KeepCodes(target_.GetImage().format.number == Number::Float);
         uint32_t video = 0;
         for (uint32_t i = 0; i < shown_.Planes() + shown_.videos; ++i) {
-            Layer layer{.picture = PixelsOf(a, a.Sampled(programs::kLumaNames[i])),
+            const Texture picture = a.Sampled(programs::kLumaNames[i]);
+            Layer layer{.picture = IsVideo(shown_, i) ? picture : PixelsOf(a, picture),
                         .alpha = a[programs::kAlphaNames[i]]};
             layer.light = LightOf(a, i + shown_.hasColor);
             const bool hasLight = HasLight(a);

@@ -27,8 +27,8 @@ namespace {
 
 using enum SurfaceFormat;
 
-/// What gives a picture the colours that the rows would make its own again. Blue comes first, as it does
-/// where RGB is a video.
+/// What gives a picture the colours that the rows would make its own again. Blue, red and green are Y, U and
+/// V where RGB is a video.
 CscMatrix BackBefore(const std::array<CscMatrix::Row, 3>& rows) {
     Matrix3 factors;
     for (size_t i = 0; i < rows.size(); ++i) std::copy_n(rows[i].begin(), 3, factors[i].begin());
@@ -36,7 +36,7 @@ CscMatrix BackBefore(const std::array<CscMatrix::Row, 3>& rows) {
     std::array<CscMatrix::Row, 3> back{};
     for (size_t i = 0; i < back.size(); ++i)
         for (size_t j = 0; j < 3; ++j) {
-            back[i][2 - j] = inverse[i][j];
+            back[i][(j + 1) % 3] = inverse[i][j];
             back[i][3] -= inverse[i][j] * rows[j][3];
         }
     return CscMatrix::Of(back);

@@ -53,30 +53,6 @@ Status TakeAlpha(const HwSurface& target, const HwSurface& text, const SurfaceRe
         .Run(static_cast<uint64_t>(to.right), static_cast<uint64_t>(to.bottom));
 }
 
-Status Brighten(const HwSurface& target, const HwSurface& picture, const SurfaceRect& all, float factor) {
-    GpuDevice& device = target.owner->Surface().Device();
-    if (device.Get<ShaderLibrary>().HasProgram(passes::kAdjustLuma.shader))
-        return RunPass(device, passes::kAdjustLuma,
-                       {.targets = {&target},
-                        .images = {&picture},
-                        .to = all,
-                        .from = all,
-                        .constants = FloatConstants({{factor, factor, factor, factor}, {}, {}})});
-    // Kernels that adjust films write bytes. To one that shows them, each component is luma.
-    constexpr float kOpaque = 1, kPlainCurve = 1, kNoSlope = 0, kMiddle = 0.5f;
-    constexpr int32_t kCorner = 0, kSine = 0, kCosine = 1;
-    const std::array<float, 4> row{factor};
-    const uint32_t columns = 4 * picture.width;
-    const std::array step{1 / static_cast<float>(columns), 1 / static_cast<float>(picture.height)};
-    return KernelLaunch(device, KernelName::ComposeNv12Plain)
-        .Image(picture, compute::ChannelOrder::R)
-        .Image(picture, compute::ChannelOrder::RG)
-        .Image(target, compute::ChannelOrder::R)
-        .Set(kOpaque, kPlainCurve, kNoSlope, row, row, row, kCorner, kCorner)
-        .Set(kMiddle * step[0], kMiddle * step[1], step[0], step[1], kSine, kCosine)
-        .Run(columns, picture.height);
-}
-
 /// How often sides are halved until two taps see most of both. A first step makes room for that.
 std::array<uint32_t, 2> CountHalvings(const std::array<float, 2>& ratios) {
     constexpr float kMostAtOnce = 2.34f, kFirst = 1.4f, kRounding = 1.0f / 64;
@@ -198,9 +174,17 @@ Status PremultipliedTexts::Premultiply(Sheet& sheet, Compositor& compositor, con
     overBlack_.inputs = {{.surface = picture, .light = first.light}};
     overBlack_.places.assign(1, {ToPixels(all), {from}});
     if (status == Status::Ok) status = compositor.Draw({&overBlack_, 1});
-    return status == Status::Ok ? Brighten(*sheet.whole[1]->MainPlane(), *sheet.colors->MainPlane(), all,
-                                           FrameLayer::kAddedFactor)
-                                : status;
+    if (status != Status::Ok) return status;
+    constexpr float kFactor = FrameLayer::kAddedFactor;
+    brightening_.target = sheet.whole[1].get();
+    brightening_.colors = colors;
+    brightening_.inputs = {{.surface = sheet.colors.get(),
+                            .colors = sheet.colors->MainPlane(),
+                            .isVideo = true,
+                            .matrix = CscMatrix::Of({{{kFactor}, {0, 0, kFactor}, {0, kFactor}}}),
+                            .light = colors.light}};
+    brightening_.places.assign(1, {ToPixels(all), {all}});
+    return compositor.Draw({&brightening_, 1});
 }
 
 Status PremultipliedTexts::Halve(Sheet& sheet, bool isProtected) {

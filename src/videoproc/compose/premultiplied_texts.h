@@ -92,6 +92,7 @@ private:
     std::vector<Text*> alike_;  ///< those of one sheet
     ComposeStep overBlack_{
         .layers = {.hasColor = true, .planesAbove = 1}, .color = 0xFF000000, .keepsGamma = true};
+    ComposeStep brightening_{.layers = {.videos = 1}, .keepsGamma = true};  ///< only videos have a matrix
     std::vector<Sheet> sheets_;
 };
 

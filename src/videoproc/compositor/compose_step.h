@@ -19,7 +19,8 @@ namespace mmd {
 /// One picture that a step draws.
 struct ComposeInput {
     VideoSurface* surface = nullptr;
-    /// In place of its chroma. RGB may be a video, too: its blue is luma, its green and red are chroma.
+    /// In place of its chroma. RGB may be a video, too: of its pixels the first part is luma, the third one U,
+    /// the second one V.
     const HwSurface* colors = nullptr;
     PlaneRole view = PlaneRole::Frame;
     bool isVideo = false;

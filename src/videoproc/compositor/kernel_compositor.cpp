@@ -75,7 +75,7 @@ void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInpu
         const bool isRgb = &chroma == &first;
         launch
             .Image(first, isRgb ? compute::ChannelOrder::RGBA : compute::ChannelOrder::R, input.SizeOf(first))
-            .Image(chroma, isRgb ? compute::ChannelOrder::ARGB : compute::ChannelOrder::RG,
+            .Image(chroma, isRgb ? compute::ChannelOrder::BGRA : compute::ChannelOrder::RG,
                    input.SizeOf(chroma));
     }
 }

@@ -154,7 +154,7 @@ void AddInput(const ComposeStep& step, const ComposeInput& input, Textures& text
     const HwSurface& chroma = input.Chroma();
     add(first, {.selects = {X, Zero, Zero, Zero}, .format = isPacked ? HwFormat::R8G8 : first.format});
     const ComponentSelects redThenBlue = isPacked            ? ComponentSelects{W, Y, Zero, Zero}
-                                         : &chroma == &first ? ComponentSelects{Z, Y, Zero, Zero}
+                                         : &chroma == &first ? ComponentSelects{Y, Z, Zero, Zero}
                                                              : ComponentSelects{Y, X, Zero, Zero};
     add(chroma, {.selects = redThenBlue, .format = isPacked ? HwFormat::R8G8B8A8 : chroma.format});
 }

@@ -29,8 +29,7 @@ ComposeInput DescribePicture(const FrameLayer& layer) {
     };
     const SurfaceRect& whole = layer.wholeSource;
     const auto [columns, rows] = SharingPixels(*layer.surface);
-    // Added colours are that bright, and so is their alpha.
-    const float brightness = layer.isAdded ? FrameLayer::kAddedFactor * FrameLayer::kAddedFactor : 1;
+    const float brightness = layer.isAdded ? FrameLayer::kAddedFactor : 1;
     return {.surface = layer.surface,
             .colors = layer.colors,
             .view = layer.view,
