@@ -270,25 +270,6 @@ float StepAt(const AreaMap<kParts>& map, uint32_t x, uint32_t y) {
     return step;
 }
 
-/// The means of the four areas around an element, the nearer the more. Things beyond an edge have nothing to
-/// say.
-template <uint32_t kParts>
-float MeanAt(const AreaMap<kParts>& map, uint32_t x, uint32_t y, float step) {
-    const float own = map.Get(x / kParts / 4, y / 4, x % kParts).mean;
-    const float right = (float(x / kParts) - 1.5f) / 4, below = (float(y) - 1.5f) / 4;
-    const auto column = int64_t(std::floor(right)), row = int64_t(std::floor(below));
-    const float partX = right - float(column), partY = below - float(row);
-    float sum = 0, weights = 0;
-    for (int i = 0; i < 4; ++i) {
-        const float mean = map.Get(column + i % 2, row + i / 2, x % kParts).mean;
-        if (std::fabs(mean - own) > 2 * step) continue;
-        const float weight = (i % 2 ? partX : 1 - partX) * (i / 2 ? partY : 1 - partY);
-        sum += weight * mean;
-        weights += weight;
-    }
-    return sum / weights;
-}
-
 template <uint32_t kParts>
 void DrawSmoothAreas(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
@@ -310,8 +291,12 @@ void DrawSmoothAreas(const Dispatch& dispatch) {
                 const auto source = float(plane.At(x, y));
                 const float step = StepAt(map, x, y);
                 float added = 0;
-                if (step > 0 && strength > 0)
-                    added = FillContour(MeanAt(map, x, y, step) - source, step, strength);
+                if (step > 0 && strength > 0) {
+                    const auto meanOf = [&](int64_t column, int64_t row) {
+                        return map.Get(column, row, x % kParts).mean;
+                    };
+                    added = FillContour(MeanAt(meanOf, x / kParts, y, 2 * step) - source, step, strength);
+                }
                 if (added != 0) added += noise[(x + 16 * y + y / 16 * 37) % 256];
                 target[y][x + told.offset] = ToByte(source + added);
             }

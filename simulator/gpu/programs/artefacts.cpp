@@ -194,6 +194,7 @@ public:
             std::min({uint32_t(kBlock) * (span.x + span.count), source_.Width(), target_.Width()});
         const uint8_t* const source = source_[span.y];
         uint8_t* const target = target_[span.y];
+        const auto meanOf = [this](int64_t x, int64_t y) { return At(x, y); };
         for (uint32_t first = uint32_t(kBlock) * span.x; first < last; first += kBlock) {
             const int64_t column = first / kBlock, row = span.y / kBlock;
             const float alpha = alpha_.Get(column, row), delta = delta_.Get(column, row);
@@ -205,7 +206,7 @@ public:
             }
             for (uint32_t x = first; x < end; ++x) {
                 const auto pixel = float(source[x]);
-                const float change = Upscaled(x, span.y) - pixel;
+                const float change = MeanAt(meanOf, x, span.y, kSimilar) - pixel;
                 float added = step > 0 ? FillContour(change, step, strength_)
                                        : alpha * std::clamp(change, -delta, delta);
                 if (added != 0) added += dither_.Get(x % 16, span.y % 16);
@@ -221,22 +222,6 @@ private:
                     small_[y] + sizeof(value) * size_t(std::clamp<int64_t>(x, 0, small_.Width() / 4 - 1)),
                     sizeof(value));
         return value;
-    }
-    float Upscaled(uint32_t x, uint32_t y) const {
-        const float left = (float(x) + 0.5f) / kBlock - 0.5f, top = (float(y) + 0.5f) / kBlock - 0.5f;
-        const auto column = int64_t(std::floor(left)), row = int64_t(std::floor(top));
-        const float right = left - float(column), down = top - float(row);
-        // Blocks beyond an edge have nothing to say.
-        const float own = At(x / kBlock, y / kBlock);
-        float sum = 0, weights = 0;
-        for (int64_t i = 0; i < 4; ++i) {
-            const float value = At(column + i % 2, row + i / 2);
-            if (std::fabs(value - own) > kSimilar) continue;
-            const float weight = (i % 2 == 0 ? 1 - right : right) * (i / 2 == 0 ? 1 - down : down);
-            sum += weight * value;
-            weights += weight;
-        }
-        return weights > 0 ? sum / weights : own;
     }
 
     const ByteRows source_, small_, target_;

@@ -46,6 +46,24 @@ float MeanAround(const Means& meanOf, const Fits& fits, int64_t width, int64_t h
     return sum / count;
 }
 
+/// What the four nearest blocks of 4 by 4 pixels make of one pixel, the nearer the more. Those that differ by
+/// more than `most` from its own lie beyond an edge and have nothing to say.
+template <typename Means>
+float MeanAt(const Means& meanOf, int64_t x, int64_t y, float most) {
+    const float left = (float(x) - 1.5f) / 4, top = (float(y) - 1.5f) / 4, own = meanOf(x / 4, y / 4);
+    const auto column = int64_t(std::floor(left)), row = int64_t(std::floor(top));
+    const float right = left - float(column), down = top - float(row);
+    float sum = 0, weights = 0;
+    for (int64_t i = 0; i < 4; ++i) {
+        const float mean = meanOf(column + i % 2, row + i / 2);
+        if (std::fabs(mean - own) > most) continue;
+        const float weight = (i % 2 == 0 ? 1 - right : right) * (i / 2 == 0 ? 1 - down : down);
+        sum += weight * mean;
+        weights += weight;
+    }
+    return weights > 0 ? sum / weights : own;
+}
+
 /// How far a pixel goes towards the smooth picture, for strengths from 0 to 1. Levels were rounded by half a
 /// step at most: what differs by more is part of the picture.
 inline float FillContour(float change, float step, float strength) {
