@@ -439,32 +439,34 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
 }
 
 Status KernelCompositor::MixChroma(const ComposeStep& step, const ComposePlace& place) {
-    const VideoSurface& target = *step.target;
-    held_ = nullptr;
-    Status status = KeepRoom(device_, inDepth_, target.GetWidth(), target.GetHeight(), target.GetFormat(),
-                             target.IsProtected());
-    if (status != Status::Ok) return status;
+    // To the kernel chroma is blue and green, and the picture above it a video that it shrinks.
     const ComposeInput& above = step.inputs[1];
-    changed_.layers = {.planesBelow = 1};
-    changed_.target = inDepth_.get();
-    changed_.colors = step.colors;
-    changed_.inputs = {above};
-    changed_.inputs[0].alpha = 1;
-    status = DrawToNv12(changed_, {place.area, {place.sources[1]}});
-    if (status != Status::Ok) return status;
-    const HwSurface &chroma = *FindPlane(*step.target, 1), &other = *FindPlane(*inDepth_, 1);
+    const HwSurface &chroma = *FindPlane(*step.target, 1), &pixels = *above.surface->MainPlane();
     const auto [left, top, right, bottom] = chroma.ScaleRectToSurface(ToSurfaceRect(place.area));
     const std::array first{std::floor(left), std::floor(top)};
-    KernelLaunch launch(device_, KernelName::ComposeRgb2);
-    for (const HwSurface* const plane : {&chroma, &other, &chroma})
-        launch.Image(*plane, compute::ChannelOrder::RG);
-    launch.Set(1.0f, above.alpha, static_cast<int32_t>(first[0]), static_cast<int32_t>(first[1]));
-    for (const HwSurface* const plane : {&chroma, &other})
-        launch.Set((first[0] + 0.5f) / static_cast<float>(plane->width),
-                   (first[1] + 0.5f) / static_cast<float>(plane->height));
-    for (const HwSurface* const plane : {&chroma, &other})
-        launch.Set(1 / static_cast<float>(plane->width), 1 / static_cast<float>(plane->height));
-    constexpr int32_t kSine = 0, kCosine = 1;
+    const Rows toYuv = CscMatrix(step.colors.toYuv).For(*step.target).Rows();
+    const bool isRedFirst = IsRedFirst(step.colors, above.surface->GetFormat());
+    KernelLaunch launch(device_, KernelName::ComposeRgb1Nv12);
+    launch.Image(chroma, compute::ChannelOrder::RG)
+        .Image(pixels, compute::ChannelOrder::RGBA)
+        .Image(pixels, compute::ChannelOrder::BGRA)
+        .Image(chroma, compute::ChannelOrder::RG);
+    constexpr int32_t kHasKey = 0, kSine = 0, kCosine = 1;
+    constexpr float kOpaque = 1, kNoCurve = 1, kNoSlope = 0;
+    launch.Set(kOpaque, above.alpha, kHasKey, 0.0f, 0.0f, kNoCurve, kNoSlope);
+    for (const size_t part : {0u, 2u, 1u}) {
+        const auto& [red, green, blue, added] = toYuv[part];
+        launch.Set(isRedFirst ? CscMatrix::Row{red, blue, green, added}
+                              : CscMatrix::Row{blue, red, green, added});
+    }
+    launch.Set(static_cast<int32_t>(first[0]), static_cast<int32_t>(first[1]));
+    const SurfaceRect& from = place.sources[1];
+    const std::array pair{1 / static_cast<float>(chroma.width), 1 / static_cast<float>(chroma.height)},
+        pixel{1 / static_cast<float>(pixels.width), 1 / static_cast<float>(pixels.height)};
+    constexpr float kMiddle = 0.5f;
+    launch.Set((first[0] + kMiddle) * pair[0], (first[1] + kMiddle) * pair[1],
+               (from.left + kMiddle) * pixel[0], (from.top + kMiddle) * pixel[1], pair[0], pair[1],
+               2 * pixel[0], 2 * pixel[1]);
     return launch.Set(kSine, kCosine)
         .Run(static_cast<uint64_t>(std::ceil(right) - first[0]),
              static_cast<uint64_t>(std::ceil(bottom) - first[1]));
