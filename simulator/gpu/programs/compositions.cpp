@@ -18,24 +18,6 @@ constexpr size_t kMostLayers = 7;
 
 using ColorRows = std::array<std::array<float, 4>, 3>;
 
-/// Of what makes YUV of red, green and blue.
-ColorRows InverseOf(const ColorRows& rows) {
-    std::array<std::array<float, 3>, 3> columns;
-    for (size_t i = 0; i < 3; ++i) {
-        const auto &a = rows[(i + 1) % 3], &b = rows[(i + 2) % 3];
-        columns[i] = {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
-    }
-    const float size = rows[0][0] * columns[0][0] + rows[0][1] * columns[0][1] + rows[0][2] * columns[0][2];
-    ColorRows inverse{};
-    for (size_t row = 0; row < 3; ++row) {
-        for (size_t i = 0; i < 3; ++i) {
-            inverse[row][i] = columns[i][row] / size;
-            inverse[row][3] -= inverse[row][i] * rows[i][3];
-        }
-    }
-    return inverse;
-}
-
 /// Programs of several modes are the same, but for this number.
 uint32_t ModeOf(const DrawArguments& a) { return 203 + uint32_t(std::max(a.Constant(9)[0], 0.0f)); }
 

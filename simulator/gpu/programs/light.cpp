@@ -59,6 +59,22 @@ std::array<std::array<float, 4>, 3> AfterXyz(const std::array<std::array<float, 
     return rows;
 }
 
+std::array<std::array<float, 4>, 3> InverseOf(const std::array<std::array<float, 4>, 3>& rows) {
+    std::array<std::array<float, 3>, 3> columns;
+    for (size_t i = 0; i < 3; ++i) {
+        const auto &a = rows[(i + 1) % 3], &b = rows[(i + 2) % 3];
+        columns[i] = {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
+    }
+    const float size = rows[0][0] * columns[0][0] + rows[0][1] * columns[0][1] + rows[0][2] * columns[0][2];
+    std::array<std::array<float, 4>, 3> inverse{};
+    for (size_t row = 0; row < 3 && size != 0; ++row)
+        for (size_t i = 0; i < 3; ++i) {
+            inverse[row][i] = columns[i][row] / size;
+            inverse[row][3] -= inverse[row][i] * rows[i][3];
+        }
+    return inverse;
+}
+
 void BrightenScene(std::array<float, 3>& light, float power) {
     const float brightness = 0.2627f * light[0] + 0.678f * light[1] + 0.0593f * light[2];
     if (brightness <= 0) return;

@@ -27,6 +27,9 @@ inline constexpr std::array<std::array<float, 3>, 3> kWideToXyz{{{0.6369580f, 0.
 std::array<std::array<float, 4>, 3> AfterXyz(const std::array<std::array<float, 4>, 3>& fromXyz,
                                              const std::array<std::array<float, 3>, 3>& toXyz);
 
+/// The way back from what rows of factors and offsets make of a colour; zeros where there is none.
+std::array<std::array<float, 4>, 3> InverseOf(const std::array<std::array<float, 4>, 3>& rows);
+
 /// Turns the colours of a picture into those of the display that shows it.
 struct LightConversion {
     programs::LightCurve from{};

@@ -5,6 +5,7 @@
 
 #include "programs/code_words.h"
 #include "simulator/gpu/programs/byte_rows.h"
+#include "simulator/gpu/programs/light.h"
 #include "simulator/gpu/programs/plane_shader.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
@@ -313,18 +314,9 @@ public:
           target_(a.Target(0)),
           curve_(ReadCurve(a.Sampled(2))),
           toRgb_{a.Constant(0), a.Constant(1), a.Constant(2)},
+          back_(InverseOf(toRgb_)),
           picture_(kIsChroma ? 0 : uint32_t(a.Constant(4)[2])),
-          place_(a.PlaceOf(0)) {
-        for (size_t i = 0; i < 3; ++i)
-            for (size_t k = 0; k < 3; ++k) {
-                const auto at = [&](size_t row, size_t column) { return toRgb_[row % 3][column % 3]; };
-                back_[i][k] = at(k + 1, i + 1) * at(k + 2, i + 2) - at(k + 1, i + 2) * at(k + 2, i + 1);
-            }
-        const float determinant =
-            toRgb_[0][0] * back_[0][0] + toRgb_[0][1] * back_[1][0] + toRgb_[0][2] * back_[2][0];
-        for (auto& row : back_)
-            for (float& factor : row) factor = determinant != 0 ? factor / determinant : 0;
-    }
+          place_(a.PlaceOf(0)) {}
 
     void operator()(const Span& span) const {
         const ByteRows luma(luma_), chroma(chroma_);
@@ -362,9 +354,8 @@ private:
 
     const Texture luma_, chroma_, target_;
     const std::array<float, 256> curve_;
-    const std::array<std::array<float, 4>, 3> toRgb_;
+    const std::array<std::array<float, 4>, 3> toRgb_, back_;
     const uint32_t picture_;  ///< its number; 0 for no dither
-    std::array<std::array<float, 3>, 3> back_{};
     const PicturePlace place_;
 };
 
