@@ -127,11 +127,6 @@ void Search(const Dispatch& dispatch) {
     DoubtOthers(to.first(count));
 }
 
-SearchLevel LevelIn(const Buffer& buffer) {
-    SearchLevel level;
-    std::memcpy(&level, buffer.memory.data(), std::min(sizeof(level), buffer.memory.size()));
-    return level;
-}
 /// Centred blocks lie half a step in, unless there are as many as fit into the picture.
 int32_t PlaceOf(const SearchLevel& level, uint32_t index, size_t axis) {
     const auto& [right, below] = level.step;
@@ -153,7 +148,7 @@ void Predict(const SearchLevel& level, std::span<BlockPredictor> to, auto find) 
 void StartPredictors(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const auto to = ItemsIn<BlockPredictor>(a.Memory(12));
-    const SearchLevel level = LevelIn(a.Memory(13));
+    const SearchLevel level = FirstOf<SearchLevel>(a.Memory(13));
     if (a.AreValid()) Predict(level, to, [](const auto&) { return std::array<int32_t, 2>{}; });
 }
 
@@ -162,7 +157,8 @@ void PassPredictorsOn(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const auto to = ItemsIn<BlockPredictor>(a.Memory(12));
     const auto found = ItemsIn<const BlockVector>(a.Memory(13));
-    const SearchLevel level = LevelIn(a.Memory(14)), smaller = LevelIn(a.Memory(15));
+    const SearchLevel level = FirstOf<SearchLevel>(a.Memory(14)),
+                      smaller = FirstOf<SearchLevel>(a.Memory(15));
     const size_t count = std::min(found.size(), size_t{smaller.across} * smaller.down);
     if (!a.AreValid() || count == 0) return;
     const std::array ratio{float(level.width) / float(std::max(smaller.width, 1u)),

@@ -26,8 +26,8 @@ public:
           newLuma_(a["outImageY"]),
           newChroma_(a["outImageUV"]),
           gamma_(a["gamma"]),
-          toRgb_(ReadRows(a["pInNV12ToRGBCoeffs"])),
-          back_(ReadRows(a["pInRGBToNV12Coeffs"])) {}
+          toRgb_(FirstOf<Rows>(a["pInNV12ToRGBCoeffs"])),
+          back_(FirstOf<Rows>(a["pInRGBToNV12Coeffs"])) {}
 
     void operator()(const Span& span) const {
         const ByteRows luma(luma_), chroma(chroma_), newLuma(newLuma_), newChroma(newChroma_);
@@ -54,12 +54,6 @@ public:
 
 private:
     using Rows = std::array<std::array<float, 4>, 3>;
-
-    static Rows ReadRows(const Buffer& buffer) {
-        Rows rows{};
-        if (buffer.memory.size() >= sizeof(rows)) std::memcpy(&rows, buffer.memory.data(), sizeof(rows));
-        return rows;
-    }
 
     std::array<float, 3> Change(const std::array<float, 3>& yuv) const {
         std::array<float, 3> rgb = Multiply(toRgb_, yuv);

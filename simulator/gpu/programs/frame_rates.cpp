@@ -109,16 +109,13 @@ void DecideFallback(const BlockField<uint32_t>& info, const Buffer& sceneChange,
     constexpr uint32_t kPixels = 64, kMuch = 24;  // in a block of a field, and steps for each
     const std::span last = IntegersOf(statistics), out = IntegersOf(result);
     if (last.empty() || out.empty()) return;
-    float change = 0;
-    if (sceneChange.memory.size() >= sizeof(change))
-        std::memcpy(&change, sceneChange.memory.data(), sizeof(change));
     int32_t bad = 0;
     for (int32_t y = 0; y < info.Height(); ++y)
         for (int32_t x = 0; x < info.Width(); ++x) bad += info(x, y) > kPixels * kMuch;
     // Who wants more of it gets it where less of the picture can be followed.
     const bool isHopeless = bad * 100 > info.Width() * info.Height() * (25 + strength / 2);
     out[0] = last[0];
-    last[0] = change >= 0.5f || isHopeless;
+    last[0] = FirstOf<float>(sceneChange) >= 0.5f || isHopeless;
 }
 
 BlockField<Vector> VectorsOf(const Arguments& a, std::string_view name, std::string_view pitch) {

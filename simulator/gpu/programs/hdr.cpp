@@ -106,13 +106,8 @@ private:
         return a.Has(name) ? Curve(Texture(a[name])) : Curve();
     }
     static Rows ReadRows(const Arguments& a, std::initializer_list<std::string_view> names) {
-        for (const std::string_view name : names) {
-            if (!a.Has(name)) continue;
-            Rows rows{};
-            const Buffer buffer = a[name];
-            if (buffer.memory.size() >= sizeof(rows)) std::memcpy(&rows, buffer.memory.data(), sizeof(rows));
-            return rows;
-        }
+        for (const std::string_view name : names)
+            if (a.Has(name)) return FirstOf<Rows>(a[name]);
         return {};
     }
 
@@ -201,19 +196,13 @@ struct LightArguments {
           chroma(isRgb ? source : Texture(a["srcImageUV"]).CutTo((Right() + 1) / 2, (Bottom() + 1) / 2)),
           target(a[toRgb ? "dstImageRGB" : "dstImageY"]),
           targetChroma(toRgb ? target : Texture(a["dstImageUV"])) {
-        if (!isRgb) decode = ReadRows(a["pCscMatrixBuf"]);
-        if (!toRgb) encode = ReadRows(a[a.Has("pCSCOutMatrix") ? "pCSCOutMatrix" : "pCscOutMatrixBuf"]);
+        if (!isRgb) decode = FirstOf<Rows>(a["pCscMatrixBuf"]);
+        if (!toRgb) encode = FirstOf<Rows>(a[a.Has("pCSCOutMatrix") ? "pCSCOutMatrix" : "pCscOutMatrixBuf"]);
     }
 
     // Pictures end with the part that is shown.
     uint32_t Right() const { return uint32_t(std::max(from[2], 1)); }
     uint32_t Bottom() const { return uint32_t(std::max(from[3], 1)); }
-
-    static Rows ReadRows(const Buffer& buffer) {
-        Rows rows{};
-        if (buffer.memory.size() >= sizeof(rows)) std::memcpy(&rows, buffer.memory.data(), sizeof(rows));
-        return rows;
-    }
 
     const bool isRgb, toRgb;
     const Corners from, to;

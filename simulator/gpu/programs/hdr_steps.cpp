@@ -71,12 +71,8 @@ void ScaleToLight(const Dispatch& dispatch) {
     const int32_t lines = a["deltaDstY"], curve = a["nonlinearType"], mapsTones = a["doToneMapping"];
     const float factor = a["normFactor"];
     const std::span<const float> told = a.Has("hdrLut") ? NumbersOf(a["hdrLut"]) : std::span<const float>();
-    ToRgb::Rows rows{};
-    const Buffer matrix = a["pCSCMatrix"];
-    if (!a.AreValid() || matrix.memory.size() < sizeof(rows) || (a.Has("hdrLut") && told.size() < kCurve))
-        return;
-    std::memcpy(&rows, matrix.memory.data(), sizeof(rows));
-    const ToRgb toRgb(rows, 0);
+    const ToRgb toRgb(FirstOf<ToRgb::Rows>(a["pCSCMatrix"]), 0);
+    if (!a.AreValid() || (a.Has("hdrLut") && told.size() < kCurve)) return;
 
     const PixelRect area =
         ClipToReach(dispatch, {to[0], to[1], to[2] - to[0], to[3] - to[1]}, 1, uint32_t(lines));
@@ -133,8 +129,8 @@ public:
           isPlain_(int32_t(a["toneMappingType"]) == 1),
           keepsTones_(int32_t(a["toneMappingBypass"]) != 0),
           white_(keepsTones_ && brightest_ <= kWhiteShare ? std::min(most_, brightest_) : most_),
-          toDisplay_(AfterXyz(Read(a["pGamutMapMatrix"]), kWideToXyz)),
-          toTarget_(Read(a["pQMXSMatrix"])) {}
+          toDisplay_(AfterXyz(FirstOf<ToRgb::Rows>(a["pGamutMapMatrix"]), kWideToXyz)),
+          toTarget_(FirstOf<ToRgb::Rows>(a["pQMXSMatrix"])) {}
 
     void operator()(const Span& items) const {
         const auto width = uint32_t(std::max(to_[2] - to_[0], 0)),
@@ -171,11 +167,6 @@ private:
     float Encode(float light) const {
         if (isPlain_) return GammaOf(std::clamp(light / white_, 0.0f, 1.0f));
         return light / kWhiteShare;
-    }
-    static ToRgb::Rows Read(const Buffer& buffer) {
-        ToRgb::Rows rows{};
-        if (buffer.memory.size() >= sizeof(rows)) std::memcpy(&rows, buffer.memory.data(), sizeof(rows));
-        return rows;
     }
     static std::array<float, 3> Mix(const ToRgb::Rows& rows, const std::array<float, 3>& light) {
         std::array<float, 3> mixed;

@@ -144,11 +144,7 @@ void Search(const Dispatch& dispatch, const ByteRows& first, const ByteRows& sec
         });
 }
 
-bool IsCut(const Buffer& buffer) {
-    float value = 0;
-    if (buffer.memory.size() >= sizeof(value)) std::memcpy(&value, buffer.memory.data(), sizeof(value));
-    return value >= 0.5f;
-}
+bool IsCut(const Buffer& buffer) { return FirstOf<float>(buffer) >= 0.5f; }
 
 template <typename T>
 BlockField<T> FieldOf(const Arguments& a, std::string_view name, std::string_view suffix = "") {
@@ -185,12 +181,10 @@ void SearchWithModel(const Dispatch& dispatch) {
     const auto field = FieldOf<Vector>(a, "inOutMotionVectors");
     const auto history = FieldOf<Vector>(a, "inOutMotionVectorsHist");
     const auto info = FieldOf<uint32_t>(a, "inOutMotionVectorsAddInfo");
-    const Buffer model = a["globalCoeffs"];
+    const auto moved = FirstOf<std::array<float, 2>>(a["globalCoeffs"]);
     const bool isCut = IsCut(a["pSceneChangeBuffer"]);
     const int32_t findsHalves = a["isHalfPelOutput"], hasPredictor = a["useInitialPredictor"];
-    std::array<float, 2> moved{};
-    if (!a.AreValid() || model.memory.size() < sizeof(moved)) return;
-    std::memcpy(moved.data(), model.memory.data(), sizeof(moved));
+    if (!a.AreValid()) return;
     Search(dispatch, first, second, field, history, info,
            {int16_t(std::lround(moved[0])), int16_t(std::lround(moved[1]))},
            {.isCoarsest = hasPredictor == 0, .findsHalves = findsHalves != 0, .knowsHistory = !isCut});

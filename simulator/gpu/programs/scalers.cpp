@@ -129,10 +129,7 @@ void RunScaler(const Dispatch& dispatch) {
     const PictureScaler scaler(kShader, dispatch, arguments);
     const Texture target = arguments.Written(0);
     if constexpr (kShader.toRgb) {
-        const Buffer colors = arguments.Memory(12u + kShader.tables);
-        ToRgb::Rows rows{};
-        if (colors.memory.size() < sizeof(rows)) return;
-        std::memcpy(&rows, colors.memory.data(), sizeof(rows));
+        const auto rows = FirstOf<ToRgb::Rows>(arguments.Memory(12u + kShader.tables));
         const float gamma = arguments.Constant(kShader.ConstantOf(ScalerWord::Gamma), 1)[0];
         if (arguments.AreValid()) ScaleToRgb(scaler, target, {rows, gamma});
     } else {
@@ -235,14 +232,12 @@ void DoubleLines(const Dispatch& dispatch) {
 void DoubleColumns(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const Texture whole = a["dataSrc"], pairs = a.Sampled("dataSrcUV"), target = a["dataDst"];
-    const Buffer matrix = a["pCSCMatrix"];
+    const auto rows = FirstOf<ToRgb::Rows>(a["pCSCMatrix"]);
     const KernelRect from = a["rectSrc"], to = a["rectDst"];
     const Texture source = CutTo(whole, from[2], from[3]), chroma = CutToChroma(pairs, from[3], from[2] / 2);
     const float gamma = a["gamma"], convertsColors = a["doCSC"];
     const float isPlain = a["gbilinear"], showsBoth = a["demoSideBySide"];
-    ToRgb::Rows rows{};
-    if (!a.AreValid() || matrix.memory.size() < sizeof(rows)) return;
-    std::memcpy(&rows, matrix.memory.data(), sizeof(rows));
+    if (!a.AreValid()) return;
     const PixelRect read =
         ClipToReach(dispatch, {from[0], from[1], from[2] - from[0], from[3] - from[1]}, 4, 1);
     const FilterAxis across{float(read.left), 1, uint32_t(read.width)};

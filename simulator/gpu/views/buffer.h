@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <optional>
 #include <span>
 
@@ -19,6 +20,14 @@ struct Buffer {
 
 inline std::span<uint32_t> WordsOf(const Buffer& buffer) {
     return {reinterpret_cast<uint32_t*>(buffer.memory.data()), buffer.memory.size() / sizeof(uint32_t)};
+}
+
+/// What the buffer begins with; zeros where it is too short.
+template <typename T>
+T FirstOf(const Buffer& buffer) {
+    T first{};
+    if (buffer.memory.size() >= sizeof(T)) std::memcpy(&first, buffer.memory.data(), sizeof(T));
+    return first;
 }
 
 /// Reads a buffer descriptor of four dwords. What cannot be used is a fault, and the answer null. The buffer
