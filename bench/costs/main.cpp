@@ -93,6 +93,10 @@ std::vector<Frame> UsualFrames() {
     frames.push_back({.name = "photo_nv12", .size = photo, .window = reduced, .warmUp = 2, .measured = 1});
     frames.push_back({.name = "quarters", .films = 4});
     frames.push_back({.name = "desktop_to_nv12", .format = sim::kXrgb8888, .windowFormat = sim::kNv12});
+    frames.push_back({.name = "cursor_to_nv12",
+                      .format = sim::kXrgb8888,
+                      .windowFormat = sim::kNv12,
+                      .subtitles = {icons[7]}});
     frames.push_back(
         {.name = "p010_to_nv12", .format = sim::kP010, .windowFormat = sim::kNv12, .window = half});
     frames.push_back({.name = "recording", .format = sim::kXrgb8888, .isRecorded = true, .warmUp = 3});

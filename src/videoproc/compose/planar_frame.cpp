@@ -87,10 +87,17 @@ Status PlanarFrame::Draw(std::span<const FrameLayer> layers, const ComposeOutput
 
 Status PlanarFrame::Meet(std::span<const FrameLayer> layers, const ComposeOutput& output,
                          const DrawLayers& draw) {
+    const FrameLayer& lowest = layers[0];
+    const bool isPicture = &lowest == layers_.data() && IsText(lowest) && lowest.destination == onPairs_;
+    if (isPicture && layers.size() > 1) {
+        // A canvas is needed only where others lie over it.
+        const Status status = Meet(layers.first(1), output, draw);
+        if (status != Status::Ok) return status;
+    }
+    isAlone_ = isPicture && layers.size() == 1;
+    isOverPicture_ = isPicture && !isAlone_;
     distance_ = FindDistance(layers, output.target);
-    const FrameLayer& lowest = layers_[0];
     // Beside the pixels of a picture alone lie its own.
-    isAlone_ = layers_.size() == 1 && IsText(lowest) && lowest.destination == onPairs_;
     VideoSurface* pixels = isAlone_ && IsReady(lowest, output) ? lowest.surface : nullptr;
     Status status = Status::Ok;
     if (pixels) {
@@ -128,7 +135,7 @@ void PlanarFrame::FindPlaces(std::span<const FrameLayer> layers) {
     // A kernel runs once for each place.
     const int64_t least = usesKernels_ ? kPixelsOfPlace : 0;
     areas_.clear();
-    for (const FrameLayer& layer : layers) {
+    for (const FrameLayer& layer : layers.subspan(isOverPicture_)) {
         const PixelRect& own = layer.destination;
         PixelRect area = Intersect(OnPairs(Join(own, Moved(own, distance_))), onPairs_);
         const auto isNear = [&](const PixelRect& other) {
@@ -157,8 +164,16 @@ void PlanarFrame::FindPlaces(std::span<const FrameLayer> layers) {
 Status PlanarFrame::LayOnSheets(std::span<const FrameLayer> layers, const VideoSurface& target) {
     const PixelRect whole{0, 0, static_cast<int32_t>(size_[0]), static_cast<int32_t>(size_[1])};
     placed_.clear();
-    size_t sheets = 0, first = 0, firstSheet = 0;  // of texts that may come together
-    for (size_t i = 0; i < layers.size(); ++i) {
+    size_t sheets = 0;
+    if (isOverPicture_)
+        for (const Place& place : places_) {
+            FrameLayer part = layers[0];
+            part.ClipTo(Widened(place.area, 1));
+            part.destination = place.OnPixels(part.destination);
+            placed_.push_back(part);
+        }
+    size_t first = isOverPicture_, firstSheet = placed_.size();  // of texts that may come together
+    for (size_t i = first; i < layers.size(); ++i) {
         FrameLayer layer = layers[i];
         const auto place = std::ranges::find_if(
             places_, [&](const Place& each) { return each.area.Contains(layer.destination); });
