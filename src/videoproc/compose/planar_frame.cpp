@@ -117,10 +117,15 @@ Status PlanarFrame::Meet(std::span<const FrameLayer> layers, const ComposeOutput
     if (status != Status::Ok || distance_ == Offset{}) return status;
     mixing_.inputs = {HeldBy(output), finishing_.inputs[0]};
     mixing_.inputs[1].alpha = 0.5f;
-    // There is nothing beside the edges of the frame.
+    // Nothing lies beside texts that begin with the frame.
     PixelRect limits = WholeOf(output.target);
-    if (distance_[0] != 0) limits.left = onPairs_.left + 2;
-    if (distance_[1] != 0) limits.top = onPairs_.top + 2;
+    const auto begins = [&](int32_t PixelRect::* edge) {
+        return std::ranges::any_of(layers, [&](const FrameLayer& layer) {
+            return IsText(layer) && layer.destination.*edge == all_.*edge;
+        });
+    };
+    if (distance_[0] != 0 && begins(&PixelRect::left)) limits.left = onPairs_.left + 2;
+    if (distance_[1] != 0 && begins(&PixelRect::top)) limits.top = onPairs_.top + 2;
     return GiveBack(mixing_, beside_, limits, output);
 }
 

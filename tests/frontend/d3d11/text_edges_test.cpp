@@ -127,7 +127,7 @@ TEST(ShrunkTexts, OfHalfFloatsKeepAllOfTheirFineLines) {
 void ExpectSharedColors(uint32_t space, bool isLeft, uint32_t quarters = 0) {
     constexpr int kSide = 5, kFilm = 128;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
-        for (const auto& [left, top] : {std::pair{20, 10}, {21, 11}, {22, 13}, {59, 27}, {0, 0}}) {
+        for (const auto& [left, top] : {std::pair{20, 10}, {21, 11}, {22, 13}, {59, 27}, {0, 0}, {1, 2}}) {
             SCOPED_TRACE(testing::Message()
                          << chip.family << " at " << left << ", " << top << ", turned " << quarters);
             ProcessorApplication app(chip);
@@ -156,7 +156,9 @@ void ExpectSharedColors(uint32_t space, bool isLeft, uint32_t quarters = 0) {
             EXPECT_GT(full, 200);
             for (int y = 0; y < 18; ++y)
                 for (int x = 0; x < 32; ++x) {
-                    const int across = overlap(x == 0 ? 0 : 2 * x - isLeft, left) + overlap(2 * x, left);
+                    // The frame's first pixel stands for the one before it.
+                    const int before = x == 0 && isLeft ? left == 0 ? 2 : 0 : overlap(2 * x - isLeft, left),
+                              across = before + overlap(2 * x, left);
                     EXPECT_NEAR(redOf(x, y), kFilm + across * overlap(2 * y, top) * (full - kFilm) / 8, 1)
                         << x << ", " << y;
                 }
