@@ -266,7 +266,7 @@ Status BlitDrawing::ScaleWell(VideoSurface& target, const ShownPart& picture, co
     const SurfaceFormat had = picture.surface->GetFormat(), wanted = target.GetFormat();
     ScalingBlit& scaler = stages_.scaler;
     const bool isScaled = !to.HasSizeOf(picture.source);
-    if (IsTwoPlane420(had) && IsPlainRgb(wanted) && isScaled)
+    if (IsTwoPlane420(had) && IsPlainRgb(wanted) && (isScaled || plan_.scaling.isForced))
         return scaler.ScaleToRgb(target, *picture.surface, to, picture.source,
                                  RgbColors(plan_.matrix, params_.gamma), plan_.scaling.filter);
     if (!isScaled) return scaler.MoveChroma(target, *picture.surface, to, picture.source);

@@ -102,16 +102,20 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
     const uint32_t usual = UsualFilter(adapter.Quality().QueryCurrent(VqFeature::Scaling));
     const uint32_t wanted = adapter.Tweaks().GetUInt("ScalerFilter", usual);
     const bool shrinks = GetsSmaller(params);
-    const bool hasOneFilter = adapter.Variant() >= GpuVariant::Gpu143a;
-    if (wanted > kSmoothFilter)
-        return {ToScalerFilter(wanted), shrinks && wanted == usual, wanted != usual && !hasOneFilter};
+    const bool hasOneFilter = adapter.Variant() >= GpuVariant::Gpu143a,
+               mayChangeLight = params.light.stream || adapter.GetSettings().IsOn(Setting::ToneMapper_Enable);
+    if (wanted > kSmoothFilter) {
+        const ScalerFilter filter = ToScalerFilter(wanted);
+        const bool isAsked = wanted != usual;
+        // The one that most GPUs choose by themselves brings pictures nothing that keep their size.
+        const bool isForced = mayChangeLight && (isAsked || filter != ScalerFilter::Adaptive);
+        return {filter, shrinks && !isAsked, isAsked && !hasOneFilter, isForced && !hasOneFilter};
+    }
     // The plain filter would leave much of what is finer than the new pixels.
     if (shrinks) return {ScalerFilter::Taps88, true};
     // These have no program for the plain filter.
     if (!hasOneFilter) return {};
-    const bool isSmooth = wanted == kSmoothFilter || params.light.stream ||
-                          adapter.GetSettings().IsOn(Setting::ToneMapper_Enable);
-    return {isSmooth ? ScalerFilter::Taps44 : ScalerFilter::Taps22};
+    return {wanted == kSmoothFilter || mayChangeLight ? ScalerFilter::Taps44 : ScalerFilter::Taps22};
 }
 
 BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, bool isShown) {

@@ -10,8 +10,9 @@ namespace mmd {
 /// The filter that a film's pictures are scaled with.
 struct FilterChoice {
     ScalerFilter filter{};
-    bool shrinks = false;  ///< pictures get smaller, and nobody asked for a filter
-    bool isAsked = false;  ///< by a tool, of a GPU that has a choice
+    bool shrinks = false;   ///< pictures get smaller, and nobody asked for a filter
+    bool isAsked = false;   ///< by a tool, of a GPU that has a choice
+    bool isForced = false;  ///< also where pictures keep their size, by a tool or a setting
 };
 FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params);
 

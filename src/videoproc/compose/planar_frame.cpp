@@ -119,7 +119,7 @@ Status PlanarFrame::Meet(std::span<const FrameLayer> layers, const ComposeOutput
     mixing_.inputs[1].alpha = 0.5f;
     // Nothing lies beside texts that begin with the frame.
     PixelRect limits = WholeOf(output.target);
-    const auto begins = [&](int32_t PixelRect::* edge) {
+    const auto begins = [&](int32_t PixelRect::*edge) {
         return std::ranges::any_of(layers, [&](const FrameLayer& layer) {
             return IsText(layer) && layer.destination.*edge == all_.*edge;
         });

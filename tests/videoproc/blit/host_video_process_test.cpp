@@ -450,7 +450,7 @@ TEST(HostVideoProcess, ScalesWithTheFilterThatToolsWant) {
     constexpr std::pair<float, uint32_t> kPrograms[]{
         {22, 1177}, {44, 1176}, {84, 1175}, {88, 1174}, {8822, 1173}};
     for (const auto& [filter, program] : kPrograms)
-        for (const SurfaceRect& place : {SurfaceRect{0, 0, 128, 96}, {0, 0, 48, 24}}) {
+        for (const SurfaceRect& place : {SurfaceRect{0, 0, 128, 96}, {0, 0, 48, 24}, {0, 0, 64, 32}}) {
             tool.Set(0, "ScalerFilter", filter);
             programs.clear();
             EXPECT_EQ(process.Blit(*target, bed.Show(picture.get(), {0, 0, 64, 32}, place)), Status::Ok);
