@@ -46,7 +46,11 @@ TextureSize ComposeInput::SizeOf(const HwSurface& plane) const {
     const auto part = [](uint32_t pixels, uint32_t covered, uint32_t all) {
         return pixels == 0 ? 0 : std::min(static_cast<uint32_t>(DivideUp(pixels, covered)), all);
     };
-    return {part(end[0], plane.columnsOfPixels, plane.width), part(end[1], plane.rowsOfPixels, plane.height)};
+    // Pixels share other chroma as they do their own.
+    const HwSurface* const own = &plane == colors ? surface->GetPlane(view)->GetPlaneResource(1) : nullptr;
+    const HwSurface& shared = own ? *own : plane;
+    return {part(end[0], shared.columnsOfPixels, plane.width),
+            part(end[1], shared.rowsOfPixels, plane.height)};
 }
 
 std::array<float, 2> ComposeInput::ExtentOf(const HwSurface& plane) const {
