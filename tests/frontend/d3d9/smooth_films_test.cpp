@@ -2,6 +2,8 @@
 
 #include <cmath>
 #include <gtest/gtest.h>
+#include <optional>
+#include <string>
 
 #include "frontend/d3d9/processor_player.h"
 #include "module/device_base.h"
@@ -52,13 +54,15 @@ struct SmoothPlayer : Player {
 };
 
 /// How many of the last frames show nothing new.
-int CountRepetitions(const sim::Chip& chip, bool isSmoothed, uint32_t frames, uint32_t pictures) {
+int CountRepetitions(const sim::Chip& chip, bool isSmoothed, uint32_t frames, uint32_t pictures,
+                     std::optional<uint32_t> missed = {}) {
     platform::ManualClock clock;  // players don't wait where the computer is busy
     SmoothPlayer player(chip, isSmoothed);
     constexpr uint32_t kAll = 20, kMeasured = 10;
     std::vector<std::byte> last;
     int repetitions = 0;
     for (uint32_t frame = 0; frame < kAll; ++frame) {
+        if (frame == missed) continue;
         const uint32_t picture = frame * pictures / frames;
         std::vector<std::byte> shown =
             player.ShowAt(picture, frame * kPicture * pictures / frames - picture * kPicture);
@@ -76,6 +80,15 @@ TEST(SmoothFilms, HaveNewFramesBetweenTheirPicturesIfTheUserWantsThem) {
     }
     EXPECT_EQ(CountRepetitions(sim::kChip130, false, 2, 1), 5);
     EXPECT_EQ(CountRepetitions(sim::kChip130, false, 5, 2), 6);
+}
+
+TEST(SmoothFilms, GoOnWherePlayersMissAFrame) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130})
+        for (uint32_t missed = 11; missed < 16; ++missed) {
+            SCOPED_TRACE(std::to_string(chip.family) + " without frame " + std::to_string(missed));
+            EXPECT_EQ(CountRepetitions(chip, true, 2, 1, missed), 0);
+            EXPECT_EQ(CountRepetitions(chip, true, 5, 2, missed), 0);
+        }
 }
 
 /// While they play, their frames come late.

@@ -1,5 +1,7 @@
 #include "videoproc/features/frc/frame_rate_converter.h"
 
+#include <utility>
+
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/features/frc/newer_rate_converter.h"
 #include "videoproc/features/frc/older_rate_converter.h"
@@ -47,14 +49,26 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& par
         picture = frame_;
         return Status::Ok;
     }
-    last_ = conversion;
+    const RateConversion last = std::exchange(last_, conversion);
     if (isNew) Restart();
     if (settings.Tuned("FrcCountsPhases", false))
         conversion.phase = countedPhase_ = countedPhase_ % kMostFrames + 1;
     if (!conversion.IsWanted() || (conversion.isRepeated && !settings.Tuned("FrcKeepsRepeated", true)))
         filter_->Reset();
 
-    const Status status = ConvertBy(settings, picture, conversion);
+    // The filter gets a frame that the player has missed. It can't have had another picture than the last one
+    // and this one.
+    const uint32_t frames = conversion.cadence == Cadence::FiveForTwo ? 5 : 2,
+                   missed = last.phase % frames + 1;
+    Status status = Status::Ok;
+    if (!isNew && conversion.IsWanted() && conversion.cadence == last.cadence &&
+        conversion.phase == missed % frames + 1) {
+        VideoSurface* frame = picture;
+        RateConversion rates = conversion;
+        rates.phase = missed;
+        status = ConvertBy(settings, frame, rates);
+    }
+    if (status == Status::Ok) status = ConvertBy(settings, picture, conversion);
     if (status != Status::Ok) Restart();  // the history may lack a picture now
     frame_ = status == Status::Ok ? picture : nullptr;
     return status;

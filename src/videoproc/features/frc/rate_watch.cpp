@@ -15,8 +15,13 @@ RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
         return std::abs(frames * step - pictures * duration) <= frames * duration / kTolerance;
     };
     // On another target the same is due.
-    if (step != 0)
-        cadence_ = lasts(1, 2) ? Cadence::TwoForOne : lasts(2, 5) ? Cadence::FiveForTwo : Cadence::None;
+    if (step != 0) {
+        // Players may miss a frame. Who misses every other one shows the film at a lower rate.
+        hasMissed_ = !hasMissed_ && ((cadence_ == Cadence::TwoForOne && lasts(1, 1)) ||
+                                     (cadence_ == Cadence::FiveForTwo && lasts(4, 5)));
+        if (!hasMissed_)
+            cadence_ = lasts(1, 2) ? Cadence::TwoForOne : lasts(2, 5) ? Cadence::FiveForTwo : Cadence::None;
+    }
     const auto part = [&](int64_t parts) {
         return static_cast<size_t>((time - start + duration / (2 * kTolerance)) * parts / duration);
     };

@@ -16,6 +16,7 @@ public:
 private:
     int64_t last_ = 0;
     Cadence cadence_{};
+    bool hasMissed_ = false;  ///< a frame, just now
 };
 
 }  // namespace mmd
