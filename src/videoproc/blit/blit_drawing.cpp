@@ -15,7 +15,6 @@
 #include "videoproc/compositor/layer.h"
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/features/enhance/whole_words.h"
-#include "videoproc/passes/kernel_use.h"
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/mixed_colors.h"
 #include "videoproc/scaling/rgb_conversion.h"
@@ -178,9 +177,9 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
     const HalvedPictures::Use use{
         .isProtected = NeedsProtection(target, given),
         .seesOthers = SeesOthers(target, given, to, picture.source),
-        .isLast = !changesLight && !(IsTwoPlane420(had) && (IsTwoPlane420(wanted) || wanted == YUY2)) &&
-                  (UsesKernels(device_) || !IsTwoPlane420(had)),
-        .hasPixels = changesLight ? IsRgb(wanted) : IsPlainRgb(wanted) && !plan_.scaling.isAsked,
+        .isLast = !changesLight &&
+                  !(IsTwoPlane420(had) && (IsTwoPlane420(wanted) || wanted == YUY2 || plan_.scaling.isAsked)),
+        .hasPixels = changesLight ? IsRgb(wanted) : IsPlainRgb(wanted),
         .isOneSurface = changesLight,
         .siting = target.GetChromaSiting()};
     const SurfaceRect& size = had == UYVY && wanted == UYVY ? picture.source : to;  // smaller as YUY2, later

@@ -54,8 +54,7 @@ const HalvingSteps& StepsFor(const VideoSurface& picture, const HalvedPictures::
     const SurfaceFormat format = picture.GetFormat();
     if (!IsPacked(format) && !IsTwoPlane420(format)) return kToTwice;
     if (use.hasPixels && use.isOneSurface) return use.isLast ? kToTwice : kBeforeLight;
-    if (IsPacked(format)) return use.isLast ? kToTheEnd : kEightTaps;
-    return use.isLast || use.hasPixels ? kToTheEnd : kEightTaps;
+    return use.isLast ? kToTheEnd : kEightTaps;
 }
 
 bool IsLarger(const SurfaceRect& part, float ratio, const std::array<float, 2>& wanted) {

@@ -68,9 +68,9 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     const bool areNv12 =
         destination.GetFormat() == SurfaceFormat::NV12 && source.GetFormat() == SurfaceFormat::NV12;
     // The other programs need a copy of chroma that doesn't lie in the middle.
-    const bool placesChroma = step != ScalerStep::None && KernelsOf(device_).Find(KernelName::ScaleChroma) &&
-                              (source.GetChromaSiting() != ChromaSiting::Middle ||
-                               destination.GetChromaSiting() != ChromaSiting::Middle);
+    const bool placesChroma =
+        step != ScalerStep::None && (source.GetChromaSiting() != ChromaSiting::Middle ||
+                                     destination.GetChromaSiting() != ChromaSiting::Middle);
     // Whoever asks for fewer taps gets these, too: newer GPUs have no other program with eight, and pictures
     // that shrink need them all.
     const bool byKernel =

@@ -100,8 +100,8 @@ private:
     HalvedPictures::Use Use() const {
         return {.isProtected = NeedsProtection(destination_, source_),
                 .seesOthers = SeesOthers(),
-                .isLast = options_.isSmooth && !(IsTwoPlane420(had_) && IsTwoPlane420(wanted_)) &&
-                          (UsesKernels(source_.Device()) || IsPacked(had_) || IsPacked(wanted_)),
+                .isLast = (options_.isSmooth || IsYuvToRgb()) &&
+                          !(IsTwoPlane420(had_) && IsTwoPlane420(wanted_)),
                 .hasPixels = IsYuvToRgb(),
                 .rotation = options_.rotation,
                 .siting = destination_.GetChromaSiting().TurnedBack(options_.rotation)};
