@@ -28,7 +28,6 @@ public:
           place_(a.PlaceOf(0)) {}
 
     void operator()(const Span& span) const {
-        constexpr Lane Texels::*kLanes[] = {&Texels::x, &Texels::y, &Texels::z, &Texels::w};
         Coordinates at;
         Texels source, result;
         place_.Find(span, source_, at);

@@ -47,7 +47,7 @@ public:
             Texels next;
             ReadLine(span, y - 0.25f, texels);
             ReadLine(span, y + 0.25f, next);
-            for (const auto lane : {&Texels::x, &Texels::y, &Texels::z, &Texels::w})
+            for (const auto lane : kLanes)
                 for (uint32_t i = 0; i < span.count; ++i)
                     (texels.*lane)[i] = ((texels.*lane)[i] + (next.*lane)[i]) / 2;
         } else {

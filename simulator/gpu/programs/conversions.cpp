@@ -146,7 +146,6 @@ public:
           next_(a.PlaceOf(1).origin) {}
 
     void operator()(const Span& span) const {
-        constexpr Lane Texels::*kLanes[] = {&Texels::x, &Texels::y, &Texels::z, &Texels::w};
         Texels u, v;
         for (uint32_t part = 0; part < 4; ++part) {
             Coordinates at;
@@ -191,8 +190,6 @@ public:
     }
 
 private:
-    static constexpr Lane Texels::*kLanes[] = {&Texels::x, &Texels::y, &Texels::z, &Texels::w};
-
     float Step(size_t axis) const { return place_.right[axis] + place_.down[axis]; }
     float PlaceOf(const Span& span, uint32_t i, size_t axis) const {
         return place_.origin[axis] + place_.right[axis] * float(span.x + i) +

@@ -115,13 +115,8 @@ private:
 
 class FillImage {
 public:
-    explicit FillImage(const Arguments& a) : target_(a["target"]), end_(a["end"]) {
-        const std::array<float, 4> color = a["colour"];
-        color_.x.fill(color[0]);
-        color_.y.fill(color[1]);
-        color_.z.fill(color[2]);
-        color_.w.fill(color[3]);
-    }
+    explicit FillImage(const Arguments& a)
+        : target_(a["target"]), end_(a["end"]), color_(FilledWith(a["colour"])) {}
 
     void operator()(const Span& span) const {
         if (span.y < end_[1]) target_.Store({span.x, span.y, CountBefore(end_[0], span)}, color_);
@@ -130,7 +125,7 @@ public:
 private:
     const Texture target_;
     const Pair end_;
-    Texels color_;
+    const Texels color_;
 };
 
 /// Integers of 32 bits don't fit a float: they go into the elements as they are.

@@ -6,8 +6,6 @@
 namespace sim {
 namespace {
 
-constexpr Lane Texels::*kColorLanes[] = {&Texels::x, &Texels::y, &Texels::z, &Texels::w};
-
 void Multiply(Lane& lane, float factor, uint32_t count) {
     for (uint32_t i = 0; i < count; ++i) lane[i] *= factor;
 }
@@ -16,7 +14,7 @@ void ConvertYuv(const Layer& layer, uint32_t count, Texels& colors) {
     const Texels yuv = colors;
     for (uint32_t channel = 0; channel < 3; ++channel) {
         const auto& row = layer.toRgb[2 - channel];
-        Lane& out = colors.*kColorLanes[channel];
+        Lane& out = colors.*kLanes[channel];
         for (uint32_t i = 0; i < count; ++i)
             out[i] = row[0] * yuv.z[i] + row[1] * yuv.y[i] + row[2] * yuv.x[i] + row[3];
     }
@@ -98,7 +96,7 @@ void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count,
     const bool keepsCodes = KeepsCodesOf(layer);
     for (uint32_t channel = 0; channel < 3; ++channel) {
         const auto& row = layer.toRgb[2 - channel];
-        Lane& out = colors.*kColorLanes[channel];
+        Lane& out = colors.*kLanes[channel];
         for (uint32_t i = 0; i < count; ++i) {
             const float value = row[0] * luma.x[i] + row[1] * chroma.y[i] + row[2] * chroma.x[i] + row[3];
             out[i] = keepsCodes ? value : std::clamp(value, 0.0f, 1.0f);
@@ -121,7 +119,7 @@ void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count,
 
 void LayerBlend::Compose(std::span<const Coordinates> places, uint32_t count, Texels& colors) const {
     for (size_t channel = 0; channel < 4; ++channel)
-        (colors.*kColorLanes[channel]).fill(background_ ? (*background_)[channel] : 0);
+        (colors.*kLanes[channel]).fill(background_ ? (*background_)[channel] : 0);
     for (size_t i = 0; i < layers_.size(); ++i) {
         Texels layer;
         Read(layers_[i], places[i], count, layer);

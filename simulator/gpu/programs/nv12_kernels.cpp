@@ -134,20 +134,15 @@ private:
 /// The same values in each element of an area.
 class FillArea {
 public:
-    explicit FillArea(const Arguments& a) : target_(a["dst"]), left_(a["dstposX"]), top_(a["dstposY"]) {
-        const std::array<float, 4> values = a["pixel_value"];
-        values_.x.fill(values[0]);
-        values_.y.fill(values[1]);
-        values_.z.fill(values[2]);
-        values_.w.fill(values[3]);
-    }
+    explicit FillArea(const Arguments& a)
+        : target_(a["dst"]), left_(a["dstposX"]), top_(a["dstposY"]), values_(FilledWith(a["pixel_value"])) {}
 
     void operator()(const Span& span) const { target_.Store(MoveTo(span, left_, top_), values_); }
 
 private:
     const Texture target_;
     const int32_t left_, top_;
-    Texels values_;
+    const Texels values_;
 };
 
 constexpr auto kNv12Composers = [] {

@@ -23,7 +23,7 @@ Texels MeanOf(const Texels& first, const Texels& second, Lane Texels::*alpha, ui
     constexpr float kLeast = 1e-4f;
     Texels mean;
     const Lane &one = first.*alpha, &other = second.*alpha;
-    for (const auto lane : {&Texels::x, &Texels::y, &Texels::z, &Texels::w})
+    for (const auto lane : kLanes)
         for (uint32_t i = 0; lane != alpha && i < count; ++i)
             (mean.*lane)[i] = ((first.*lane)[i] * one[i] + (second.*lane)[i] * other[i]) /
                               std::max(one[i] + other[i], kLeast);

@@ -82,8 +82,7 @@ public:
         for (uint32_t i = 0; i < span.count; ++i) {
             const float column = PartOfPair(span.x + i);
             if (!(row < lowRow && column < lowColumn) && !(row > highRow && column > highColumn)) continue;
-            for (const auto lane : {&Texels::x, &Texels::y, &Texels::z, &Texels::w})
-                (shown.*lane)[i] = (second.*lane)[i];
+            for (const auto lane : kLanes) (shown.*lane)[i] = (second.*lane)[i];
         }
         target_.Store(span, shown);
     }
@@ -153,8 +152,7 @@ public:
             const bool isFirst = (x_[0] == column && y_[0] == row) ||
                                  ((x_[1] == 2 || x_[1] == column) && (y_[1] == 2 || y_[1] == row));
             if (!isFirst) continue;
-            for (const auto lane : {&Texels::x, &Texels::y, &Texels::z, &Texels::w})
-                (shown.*lane)[i] = (first.*lane)[i];
+            for (const auto lane : kLanes) (shown.*lane)[i] = (first.*lane)[i];
         }
         views_.Target().Store(at, shown);
     }

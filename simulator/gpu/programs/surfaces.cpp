@@ -17,19 +17,13 @@ namespace {
 
 class Fill {
 public:
-    explicit Fill(const DrawArguments& a) : target_(a.Target(0)) {
-        const auto color = a.Constant(0);
-        color_.x.fill(color[0]);
-        color_.y.fill(color[1]);
-        color_.z.fill(color[2]);
-        color_.w.fill(color[3]);
-    }
+    explicit Fill(const DrawArguments& a) : target_(a.Target(0)), color_(FilledWith(a.Constant(0))) {}
 
     void operator()(const Span& span) const { target_.Store(span, color_); }
 
 private:
     const Texture target_;
-    Texels color_;
+    const Texels color_;
 };
 
 class Copy {
@@ -94,7 +88,7 @@ public:
         own_.Store(span, line);
         next_.Find(span, field_, at);
         field_.Sample(at, span.count, other);
-        for (const auto lane : {&Texels::x, &Texels::y, &Texels::z, &Texels::w})
+        for (const auto lane : kLanes)
             for (uint32_t i = 0; i < span.count; ++i)
                 (other.*lane)[i] = ((other.*lane)[i] + (line.*lane)[i]) / 2;
         missing_.Store(span, other);
@@ -122,7 +116,7 @@ public:
         place_.Find(span, current_, at);
         current_.Sample(at, span.count, result);
         history_.Sample(at, span.count, old);
-        for (const auto lane : {&Texels::x, &Texels::y, &Texels::z, &Texels::w})
+        for (const auto lane : kLanes)
             for (uint32_t i = 0; i < span.count; ++i)
                 (result.*lane)[i] = (result.*lane)[i] * weight_ + (old.*lane)[i] * (1 - weight_);
         for (const Texture& target : targets_) target.Store(span, result);
@@ -146,7 +140,6 @@ public:
     }
 
     void operator()(const Span& span) const {
-        constexpr Lane Texels::*kLanes[] = {&Texels::x, &Texels::y, &Texels::z, &Texels::w};
         const Span first = FindElement(place_, sources_[0], span);
         for (uint32_t i = 0; i < kPictures; ++i) {
             Texels sums{};
@@ -189,8 +182,6 @@ public:
     }
 
 private:
-    static constexpr Lane Texels::*kLanes[] = {&Texels::x, &Texels::y, &Texels::z, &Texels::w};
-
     static uint32_t CountLanes(const Texture& texture) {
         const auto& bits = texture.GetImage().format.bits;
         return uint32_t(std::ranges::count_if(bits, [](uint8_t count) { return count != 0; }));

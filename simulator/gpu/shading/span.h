@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 
 namespace sim {
@@ -32,5 +33,13 @@ struct Texels {
     Lane z;
     Lane w;
 };
+inline constexpr std::array kLanes{&Texels::x, &Texels::y, &Texels::z, &Texels::w};
+
+/// The same four numbers for all items.
+inline Texels FilledWith(const std::array<float, 4>& numbers) {
+    Texels texels;
+    for (size_t i = 0; i < kLanes.size(); ++i) (texels.*kLanes[i]).fill(numbers[i]);
+    return texels;
+}
 
 }  // namespace sim

@@ -9,7 +9,6 @@ namespace sim {
 namespace {
 
 constexpr int32_t kOutside = -1;
-constexpr std::array kLanes{&Texels::x, &Texels::y, &Texels::z, &Texels::w};
 
 /// The row or column that an address mode gives for one that may lie outside.
 int32_t Wrap(AddressMode mode, int32_t at, int32_t size) {
