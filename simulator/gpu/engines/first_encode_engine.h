@@ -4,7 +4,6 @@
 #include <map>
 #include <optional>
 #include <utility>
-#include <vector>
 
 #include "programs/engines/first_encoder/packets.h"
 #include "programs/engines/first_encoder/settings.h"

@@ -1,6 +1,5 @@
 #include "simulator/gpu/engines/slice_header.h"
 
-#include <bit>
 
 namespace sim {
 namespace {

@@ -5,7 +5,6 @@
 #include <functional>
 #include <numbers>
 #include <utility>
-#include <vector>
 
 #include "programs/histogram_spikes.h"
 #include "programs/shaders/adaptation_records.h"

@@ -1,15 +1,9 @@
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
-#include <iterator>
-#include <memory>
-#include <numeric>
-#include <optional>
 #include <span>
-#include <utility>
 #include <vector>
 
 #include "programs/block_search.h"

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <array>
-#include <cmath>
 
 #include "programs/code_words.h"
 #include "programs/shaders/color_records.h"
