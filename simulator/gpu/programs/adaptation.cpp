@@ -49,17 +49,14 @@ void CountBlockEdges(const Dispatch& dispatch) {
     count[0] += uint32_t(std::max(sum / kLevels, 0.0f));
 }
 
-/// That the user wants smoothed, for strengths from 0 to 1.
-constexpr float LargestJump(float strength) { return 1 + 50 * strength; }
-
-/// For each block by how much jumps at its left and its upper edge are larger than those inside, and the
-/// largest that the user wants smoothed.
+/// For each block by how much jumps at its left and its upper edge are larger than those inside, and how much
+/// the user wants them smoothed.
 void MeasureBlockEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const auto told = a.Record<records::MeasureBlockEdges>();
     const ByteRows luma = a.Plane(0, told.pitch);
     const uint32_t across = told.width / kBlock, down = told.height / kBlock;
-    std::array<std::span<float>, 4> maps;  // limits, then jumps
+    std::array<std::span<float>, 4> maps;  // strengths, then jumps
     for (uint32_t i = 0; i < 4; ++i) maps[i] = a.Values<float>(1 + i, size_t{across} * down);
     if (!a.AreValid()) return;
     constexpr std::array<uint32_t, 2> kInside{2, 5};
@@ -79,7 +76,7 @@ void MeasureBlockEdges(const Dispatch& dispatch) {
                 }
                 const bool isPictureEdge = isDown ? block < across : block % across == 0;
                 maps[2 + isDown][block] = isPictureEdge ? 0 : larger / kBlock;
-                maps[isDown][block] = LargestJump(float(told.strength) / 100);
+                maps[isDown][block] = float(told.strength) / 100;
             }
     });
 }
@@ -141,15 +138,12 @@ void SmoothBlockEdges(const Dispatch& dispatch) {
     const auto told = a.Record<records::SmoothBlockEdges>();
     const ByteRows luma = a.Plane(0, told.pitch), chroma = a.Plane(1, told.pitch);
     const uint32_t across = told.width / kBlock, down = told.height / kBlock;
-    const std::span limits = a.Values<float>(2, size_t{across} * down);
+    const std::span strengths = a.Values<float>(2, size_t{across} * down);
     const std::span largest = a.Values<float>(3, size_t{across} * down);
     if (!a.AreValid()) return;
     for (uint32_t block = 0; block < across * down; ++block) {
-        const float limit = std::min(limits[block], largest[block]);
+        const float limit = largest[block], strength = strengths[block];
         if (limit <= 0) continue;
-        // Most jumps are much smaller than the largest one, and yet each step of the slider is to do more.
-        const float strength =
-            std::lerp(0.6f, 1.0f, (limits[block] - LargestJump(0)) / (LargestJump(1) - LargestJump(0)));
         const uint32_t column = block % across, row = block / across;
         const int64_t x = told.left + column * kBlock, y = told.top + row * kBlock;
         for (int64_t i = 0; i < int64_t{kBlock}; ++i)

@@ -116,7 +116,7 @@ TEST(BlockSmoother, SoftensStrongBlocksAlsoInCrops) {
     for (const float edge : {0.0f, 4.0f, 13.0f}) {
         const SurfaceRect part{edge, edge, FeatureBed::kWidth - edge, FeatureBed::kHeight - edge};
         BlockSmoother analyzer(bed.device);
-        ASSERT_EQ(analyzer.Analyze(*scene.picture, part, 0.5f), Status::Ok);
+        ASSERT_EQ(analyzer.Analyze(*scene.picture, part, 1), Status::Ok);
         ASSERT_EQ(analyzer.Run(*target, *scene.picture, part), Status::Ok);
         EXPECT_LT(blocks(*target), blocks(*scene.picture) / 3) << edge;
         EXPECT_LT(chromaBlocks(*target), chromaBlocks(*scene.picture) / 2) << edge;
