@@ -67,10 +67,11 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     const auto ratios = RatiosOf(to, from);
     const bool areNv12 =
         destination.GetFormat() == SurfaceFormat::NV12 && source.GetFormat() == SurfaceFormat::NV12;
-    // The other programs need a copy of chroma that doesn't lie in the middle.
-    const bool placesChroma =
-        step != ScalerStep::None && (source.GetChromaSiting() != ChromaSiting::Middle ||
-                                     destination.GetChromaSiting() != ChromaSiting::Middle);
+    // The other programs need a copy of chroma that doesn't lie in the middle. It is the better one for sides
+    // that keep their length.
+    const bool placesChroma = step != ScalerStep::None && ratios[0] > 1 && ratios[1] > 1 &&
+                              (source.GetChromaSiting() != ChromaSiting::Middle ||
+                               destination.GetChromaSiting() != ChromaSiting::Middle);
     // Whoever asks for fewer taps gets these, too: newer GPUs have no other program with eight, and pictures
     // that shrink need them all.
     const bool byKernel =
