@@ -54,8 +54,9 @@ SurfaceFormat FormatOfImproved(const StreamFacts& stream, const FrameFacts& fram
     const bool onlyMoves =
         frame.format == SurfaceFormat::Invalid && stream.hasShiftedChroma && !stream.isScaled;
     if (onlyMoves && stream.format == NV12 && !stream.hasKey) return P010;
-    // Such a frame shows eight bits, whatever they were before.
-    const bool staysDeep = stream.format == P010 && (frame.format != NV12 || stream.hasOtherLight);
+    // Such a frame shows eight bits, whatever they were before. Keys tell finer steps apart.
+    const bool staysDeep =
+        stream.format == P010 && (frame.format != NV12 || stream.hasOtherLight || stream.hasKey);
     return staysDeep || staysPacked ? stream.format : NV12;
 }
 
