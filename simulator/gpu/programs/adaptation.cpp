@@ -400,13 +400,8 @@ void FindNoisyPixels(const Dispatch& dispatch) {
         }
 }
 
-/// How much of the mean pixels take, so that each step of the slider counts. Launchers tell gains from 1
-/// to 1.66. The strong ones have a second pass, with half of them.
-float ShareOfMean(float gain) {
-    constexpr float kLeast = 0.4f, kFirstTwice = 1.45f, kMost = 1.66f;
-    if (gain >= 1) return std::min(std::lerp(kLeast, 1.0f, (gain - 1) / (kFirstTwice - 1)), 1.0f);
-    return std::clamp((2 * gain - kFirstTwice) / (kMost - kFirstTwice), 0.0f, 1.0f);
-}
+/// How much of the mean pixels take. Launchers tell gains from 1 on, and half of them for a second pass.
+float ShareOfMean(float gain) { return std::clamp(gain >= 1 ? gain - 0.7f : 2 * gain - 1, 0.0f, 1.0f); }
 
 /// Pixels count by how like they are, so that edges stay sharp.
 void AverageNoise(const Dispatch& dispatch) {
