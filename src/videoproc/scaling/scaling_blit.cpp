@@ -68,8 +68,9 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     const bool areNv12 =
         destination.GetFormat() == SurfaceFormat::NV12 && source.GetFormat() == SurfaceFormat::NV12;
     // The other programs need a copy of chroma that doesn't lie in the middle. It is the better one for sides
-    // that keep their length.
-    const bool placesChroma = step != ScalerStep::None && ratios[0] > 1 && ratios[1] > 1 &&
+    // that keep their length. Who chose another filter gets that.
+    const bool placesChroma = step != ScalerStep::None && filter == ScalerFilter::Taps88 && ratios[0] > 1 &&
+                              ratios[1] > 1 &&
                               (source.GetChromaSiting() != ChromaSiting::Middle ||
                                destination.GetChromaSiting() != ChromaSiting::Middle);
     // Whoever asks for fewer taps gets these, too: newer GPUs have no other program with eight, and pictures

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <gtest/gtest.h>
 
+#include "support/raw_programs.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/passes/packed_video.h"
 #include "videoproc/scaling/picture_bed.h"
@@ -69,6 +70,25 @@ TEST(ScalingBlit, KeepsFineDetailOfFilmsThatShrink) {
                                  waveAt(1.5f * (float(x) + 0.5f), 1.5f * (float(y) + 0.5f)));
         constexpr uint32_t kCounted = kSmaller - 2 * kEdge;
         EXPECT_LT(sum / (kCounted * kCounted), 1) << chip.family;
+    }
+}
+
+/// Wherever these have their chroma.
+TEST(ScalingBlit, ShrinksPlanesWithTheFilterThatIsWanted) {
+    using enum ScalerFilter;
+    PictureBed bed(sim::kChip130);
+    const OwnedSurface source = bed.MakeNv12(96, 96), target = bed.Make(64, 64, SurfaceFormat::NV12);
+    source->SetChromaSiting(ChromaSiting::Left);
+    std::vector<uint32_t> programs;
+    const ProgramWatch watch(bed.bed, [&](const RawProgram& got) { programs.push_back(got.Number()); });
+    for (const auto& [filter, program] :
+         {std::pair{Taps22, 1172u}, {Taps44, 1171u}, {Taps84, 1170u}, {Adaptive, 1168u}}) {
+        EXPECT_EQ(
+            ScalingBlit(bed.device)
+                .Scale(*target, *source, WholeRect(*target), WholeRect(*source), filter, ScalerStep::First),
+            Status::Ok);
+        bed.device.MainWriter()->SubmitAndTime();
+        EXPECT_TRUE(std::ranges::count(programs, program)) << program;
     }
 }
 
