@@ -53,19 +53,20 @@ struct SmoothPlayer : Player {
     std::array<sim::SurfaceHandle, 4> films;
 };
 
-/// How many of the last frames show nothing new.
+/// How many of the last frames show nothing new. One of them may be missed, or told to be late.
 int CountRepetitions(const sim::Chip& chip, bool isSmoothed, uint32_t frames, uint32_t pictures,
-                     std::optional<uint32_t> missed = {}) {
+                     std::optional<uint32_t> odd = {}, int64_t late = 0) {
     platform::ManualClock clock;  // players don't wait where the computer is busy
     SmoothPlayer player(chip, isSmoothed);
     constexpr uint32_t kAll = 20, kMeasured = 10;
     std::vector<std::byte> last;
     int repetitions = 0;
     for (uint32_t frame = 0; frame < kAll; ++frame) {
-        if (frame == missed) continue;
+        const bool isOdd = frame == odd;
+        if (isOdd && late == 0) continue;
         const uint32_t picture = frame * pictures / frames;
-        std::vector<std::byte> shown =
-            player.ShowAt(picture, frame * kPicture * pictures / frames - picture * kPicture);
+        std::vector<std::byte> shown = player.ShowAt(
+            picture, frame * kPicture * pictures / frames - picture * kPicture + (isOdd ? late : 0));
         if (frame >= kAll - kMeasured) repetitions += shown == last;
         last = std::move(shown);
     }
@@ -82,13 +83,15 @@ TEST(SmoothFilms, HaveNewFramesBetweenTheirPicturesIfTheUserWantsThem) {
     EXPECT_EQ(CountRepetitions(sim::kChip130, false, 5, 2), 6);
 }
 
-TEST(SmoothFilms, GoOnWherePlayersMissAFrame) {
+TEST(SmoothFilms, GoOnWherePlayersMissAFrameOrTellAnOddTime) {
+    constexpr int64_t kLate = 25'000;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130})
-        for (uint32_t missed = 11; missed < 16; ++missed) {
-            SCOPED_TRACE(std::to_string(chip.family) + " without frame " + std::to_string(missed));
-            EXPECT_EQ(CountRepetitions(chip, true, 2, 1, missed), 0);
-            EXPECT_EQ(CountRepetitions(chip, true, 5, 2, missed), 0);
-        }
+        for (uint32_t odd = 11; odd < 16; ++odd)
+            for (const int64_t late : {int64_t{0}, kLate}) {
+                SCOPED_TRACE(std::to_string(chip.family) + " frame " + std::to_string(odd));
+                EXPECT_EQ(CountRepetitions(chip, true, 2, 1, odd, late), 0) << late;
+                EXPECT_EQ(CountRepetitions(chip, true, 5, 2, odd, late), 0) << late;
+            }
 }
 
 /// While they play, their frames come late.

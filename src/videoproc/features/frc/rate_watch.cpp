@@ -16,11 +16,15 @@ RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
     };
     // On another target the same is due.
     if (step != 0) {
-        // Players may miss a frame. Who misses every other one shows the film at a lower rate.
-        hasMissed_ = !hasMissed_ && ((cadence_ == Cadence::TwoForOne && lasts(1, 1)) ||
-                                     (cadence_ == Cadence::FiveForTwo && lasts(4, 5)));
-        if (!hasMissed_)
-            cadence_ = lasts(1, 2) ? Cadence::TwoForOne : lasts(2, 5) ? Cadence::FiveForTwo : Cadence::None;
+        const Cadence found = lasts(1, 2)   ? Cadence::TwoForOne
+                              : lasts(2, 5) ? Cadence::FiveForTwo
+                                            : Cadence::None;
+        // Players may miss a frame, or tell an odd time, which makes two odd steps.
+        constexpr uint32_t kMostOdd = 2;
+        const bool isOdd = cadence_ != Cadence::None && found != cadence_ && step > 0 &&
+                           step <= duration + duration / kTolerance;
+        oddSteps_ = isOdd ? oddSteps_ + 1 : 0;
+        if (!isOdd || oddSteps_ > kMostOdd) cadence_ = found;
     }
     const auto part = [&](int64_t parts) {
         return static_cast<size_t>((time - start + duration / (2 * kTolerance)) * parts / duration);

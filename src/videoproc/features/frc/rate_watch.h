@@ -16,7 +16,7 @@ public:
 private:
     int64_t last_ = 0;
     Cadence cadence_{};
-    bool hasMissed_ = false;  ///< a frame, just now
+    uint32_t oddSteps_ = 0;  ///< that didn't fit the cadence, one after another
 };
 
 }  // namespace mmd
