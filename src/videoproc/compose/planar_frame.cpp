@@ -94,11 +94,12 @@ Status PlanarFrame::Meet(std::span<const FrameLayer> layers, const ComposeOutput
         const Status status = Meet(layers.first(1), output, draw);
         if (status != Status::Ok) return status;
     }
-    isAlone_ = isPicture && layers.size() == 1;
-    isOverPicture_ = isPicture && !isAlone_;
+    isOverPicture_ = isPicture && layers.size() > 1;
+    isAlone_ = layers.size() == 1 && IsText(lowest) && lowest.IsOpaque() &&
+               lowest.destination == OnPairs(lowest.destination);
     distance_ = FindDistance(layers, output.target);
     // Beside the pixels of a picture alone lie its own.
-    VideoSurface* pixels = isAlone_ && IsReady(lowest, output) ? lowest.surface : nullptr;
+    VideoSurface* pixels = isPicture && isAlone_ && IsReady(lowest, output) ? lowest.surface : nullptr;
     Status status = Status::Ok;
     if (pixels) {
         const PixelRect& area = lowest.destination;
@@ -112,13 +113,21 @@ Status PlanarFrame::Meet(std::span<const FrameLayer> layers, const ComposeOutput
     }
     if (status != Status::Ok) return status;
     if (isAlone_) beside_ = {-distance_[0], -distance_[1]};
+    // What lies before it is there for its first colours only.
+    const auto behind = [&](PixelRect area) {
+        if (isAlone_) {
+            area.left = lowest.destination.left;
+            area.top = lowest.destination.top;
+        }
+        return area;
+    };
     finishing_.inputs = {{.surface = pixels, .light = output.colors.light}};
-    status = GiveBack(finishing_, {}, all_, output);
+    status = GiveBack(finishing_, {}, behind(all_), output);
     if (status != Status::Ok || distance_ == Offset{}) return status;
     mixing_.inputs = {HeldBy(output), finishing_.inputs[0]};
     mixing_.inputs[1].alpha = 0.5f;
     // Nothing lies beside texts that begin with the frame.
-    PixelRect limits = WholeOf(output.target);
+    PixelRect limits = behind(WholeOf(output.target));
     const auto begins = [&](int32_t PixelRect::*edge) {
         return std::ranges::any_of(layers, [&](const FrameLayer& layer) {
             return IsText(layer) && layer.destination.*edge == all_.*edge;
@@ -142,7 +151,9 @@ void PlanarFrame::FindPlaces(std::span<const FrameLayer> layers) {
     areas_.clear();
     for (const FrameLayer& layer : layers.subspan(isOverPicture_)) {
         const PixelRect& own = layer.destination;
-        PixelRect area = Intersect(OnPairs(Join(own, Moved(own, distance_))), onPairs_);
+        PixelRect around = Join(own, Moved(own, distance_));
+        if (isAlone_) around = Join(around, Moved(own, {-distance_[0], -distance_[1]}));
+        PixelRect area = Intersect(OnPairs(around), onPairs_);
         const auto isNear = [&](const PixelRect& other) {
             return !Intersect(area, other).IsEmpty() ||
                    PixelsOf(Join(area, other)) - PixelsOf(area) - PixelsOf(other) <= least;

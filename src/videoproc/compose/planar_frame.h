@@ -62,7 +62,7 @@ private:
     Offset distance_{};
     std::vector<Place> places_;
     std::array<uint32_t, 2> size_{};        ///< of all places together
-    bool isAlone_ = false;                  ///< as there is one picture and nothing else
+    bool isAlone_ = false;                  ///< a picture that needs one canvas, or none
     bool isOverPicture_ = false;            ///< which the target has already
     Offset beside_{};                       ///< from there to the same with its texts that far away
     std::vector<FrameLayer> placed_, met_;  ///< there, without and with what lies below
