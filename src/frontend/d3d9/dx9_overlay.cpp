@@ -199,10 +199,10 @@ Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
         source.GetWidth() * source.GetHeight() <= kManyPixels && !destination_.HasSizeOf(source_);
     if (isSmooth && source.GetFormat() == SurfaceFormat::NV12 &&
         target.GetFormat() == SurfaceFormat::XRGB8888 &&
-        !HalvedPictures::IsNeeded(source, source_, destination_, {})) {
+        !PictureReader::Shrinks(source, source_, destination_, {})) {
         const auto parts = device_.Get<BlitParts>();
         const ReadPicture read =
-            parts->halved.Read(source, source_, destination_,
+            parts->reader.Read(source, source_, destination_,
                                {.isProtected = NeedsProtection(target, source),
                                 .seesOthers = SeesOthers(target, source, destination_, source_)});
         const Status status =

@@ -174,7 +174,7 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
     HdrBlit& light = stages_.light;
     const bool changesLight = light.IsNeeded(target, *picture.surface, params_.light);
     const VideoSurface& given = *picture.surface;
-    const HalvedPictures::Use use{
+    const PictureReader::Use use{
         .isProtected = NeedsProtection(target, given),
         .seesOthers = SeesOthers(target, given, to, picture.source),
         .isLast = !changesLight &&
@@ -183,8 +183,8 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
         .isOneSurface = changesLight,
         .siting = target.GetChromaSiting()};
     const SurfaceRect& size = had == UYVY && wanted == UYVY ? picture.source : to;  // smaller as YUY2, later
-    const bool isHalved = HalvedPictures::IsNeeded(*picture.surface, picture.source, size, use);
-    ReadPicture read = device_.Get<BlitParts>()->halved.Read(*picture.surface, picture.source, size, use);
+    const bool isHalved = PictureReader::Shrinks(*picture.surface, picture.source, size, use);
+    ReadPicture read = device_.Get<BlitParts>()->reader.Read(*picture.surface, picture.source, size, use);
     // Copies don't tell that red comes first in their ten bits. `BlitSurface` makes its own, and knows.
     if (read.surface->BeginsWithRed() != given.BeginsWithRed()) read = {picture.surface, picture.source};
     if (changesLight) {

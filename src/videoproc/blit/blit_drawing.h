@@ -11,7 +11,7 @@
 #include "videoproc/compose/frame_composer.h"
 #include "videoproc/features/blit_params.h"
 #include "videoproc/features/hdr/hdr_blit.h"
-#include "videoproc/scaling/halved_pictures.h"
+#include "videoproc/scaling/picture_reader.h"
 #include "videoproc/scaling/scaling_blit.h"
 
 namespace mmd {

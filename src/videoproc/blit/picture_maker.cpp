@@ -80,7 +80,7 @@ Status PictureMaker::Enlarge(ShownPart& picture, const VideoSurface& target, con
     VideoSurface& enlarged = *enlarged_;
     enlarged.SetChromaSiting(picture.surface->GetChromaSiting());
     const std::scoped_lock turn(device_.GraphicsLock());
-    const ReadPicture read = device_.Get<BlitParts>()->halved.Read(
+    const ReadPicture read = device_.Get<BlitParts>()->reader.Read(
         *picture.surface, from, from,
         {.isProtected = enlarged.IsProtected(),
          .seesOthers = SeesOthers(enlarged, *picture.surface, all, from)});

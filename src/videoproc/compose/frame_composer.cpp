@@ -475,20 +475,19 @@ void FrameComposer::PlaceColors(FrameLayer& layer, size_t index, const VideoSurf
 
 void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& target) {
     if (!layer.surface || layer.view != PlaneRole::Frame) return;
-    const HalvedPictures::Use use{.isProtected = NeedsProtection(target, *layer.surface),
-                                  .isLast = true,
-                                  .hasPixels = !IsTwoPlane420(target.GetFormat()),
-                                  .isOneSurface = true,
-                                  .rotation = layer.rotation};
-    if (!HalvedPictures::IsNeeded(*layer.surface, layer.source, ToSurfaceRect(layer.destination), use))
-        return;
+    const PictureReader::Use use{.isProtected = NeedsProtection(target, *layer.surface),
+                                 .isLast = true,
+                                 .hasPixels = !IsTwoPlane420(target.GetFormat()),
+                                 .isOneSurface = true,
+                                 .rotation = layer.rotation};
+    if (!PictureReader::Shrinks(*layer.surface, layer.source, ToSurfaceRect(layer.destination), use)) return;
     const std::array<float, 2> scale = layer.Scale();
     FrameLayer shown =
         layer.WithSurroundings(static_cast<int32_t>(std::ceil(1 / std::min({scale[0], scale[1], 1.0f}))));
-    if (halved_.size() <= index) halved_.resize(index + 1);
-    if (!halved_[index]) halved_[index] = std::make_unique<HalvedPictures>(device_);
+    if (readers_.size() <= index) readers_.resize(index + 1);
+    if (!readers_[index]) readers_[index] = std::make_unique<PictureReader>(device_);
     const ReadPicture read =
-        halved_[index]->Read(*layer.surface, shown.source, ToSurfaceRect(shown.destination), use);
+        readers_[index]->Read(*layer.surface, shown.source, ToSurfaceRect(shown.destination), use);
     if (read.surface == layer.surface) return;
     shown.surface = read.surface;
     shown.source = read.part;

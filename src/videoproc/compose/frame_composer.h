@@ -9,8 +9,8 @@
 #include "videoproc/compose/planar_frame.h"
 #include "videoproc/compose/premultiplied_texts.h"
 #include "videoproc/compositor/compose_plan.h"
-#include "videoproc/scaling/halved_pictures.h"
 #include "videoproc/scaling/moved_chroma.h"
+#include "videoproc/scaling/picture_reader.h"
 
 namespace mmd {
 
@@ -74,7 +74,7 @@ private:
     std::vector<OwnedSurface> pictures_;
     std::vector<OwnedSurface> parts_;
     std::vector<OwnedSurface> shapes_;
-    std::vector<std::unique_ptr<HalvedPictures>> halved_;
+    std::vector<std::unique_ptr<PictureReader>> readers_;
     std::vector<std::unique_ptr<MovedChroma>> colors_;  ///< of films
 };
 

@@ -137,7 +137,7 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
     if (ScalesSubstreams(video)) {
         // Of pixels that share their colour and begin before the text, programs also read the first one.
         const bool readsMore = BeginsBetween(video, to) && (from.left >= 1 || from.top >= 1);
-        const ReadPicture text = video.Device().Get<BlitParts>()->halved.Read(
+        const ReadPicture text = video.Device().Get<BlitParts>()->reader.Read(
             substream, from, from,
             {.isProtected = NeedsProtection(video, substream), .seesOthers = readsMore});
         return DrawSubstream(video, *text.surface->MainPlane(), text.part, to);

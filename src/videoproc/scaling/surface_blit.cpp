@@ -97,17 +97,17 @@ private:
     }
     /// Few programs know UYVY.
     bool IsScaledUyvy() const { return had_ == UYVY && wanted_ == UYVY && MovesPixels(); }
-    HalvedPictures::Use Use() const {
-        return {.isProtected = NeedsProtection(destination_, source_),
-                .seesOthers = SeesOthers(),
-                .isLast = (options_.isSmooth || IsYuvToRgb()) &&
-                          !(IsTwoPlane420(had_) && IsTwoPlane420(wanted_)),
-                .hasPixels = IsYuvToRgb(),
-                .rotation = options_.rotation,
-                .siting = destination_.GetChromaSiting().TurnedBack(options_.rotation)};
+    PictureReader::Use Use() const {
+        return {
+            .isProtected = NeedsProtection(destination_, source_),
+            .seesOthers = SeesOthers(),
+            .isLast = (options_.isSmooth || IsYuvToRgb()) && !(IsTwoPlane420(had_) && IsTwoPlane420(wanted_)),
+            .hasPixels = IsYuvToRgb(),
+            .rotation = options_.rotation,
+            .siting = destination_.GetChromaSiting().TurnedBack(options_.rotation)};
     }
     bool GetsMuchSmaller() const {
-        return !ShrinksByPhases() && HalvedPictures::IsNeeded(source_, from_, to_, Use());
+        return !ShrinksByPhases() && PictureReader::Shrinks(source_, from_, to_, Use());
     }
     /// Programs that draw are told where a picture ends, but not where it begins. Kernels that copy begin
     /// with whole chroma, for which they may go back in the source. RGB that becomes luma and chroma is cut
@@ -120,7 +120,7 @@ private:
                BeginsInside(source_, from_) && (isDrawn || (IsCopy() && BeginsBetween(destination_, to_)));
     }
     Status RunWithPart() const {
-        const ReadPicture read = Parts()->halved.Read(source_, from_, to_, Use());
+        const ReadPicture read = Parts()->reader.Read(source_, from_, to_, Use());
         if (IsRgbToPlanes()) return ConvertToPlanes(*read.surface, read.part);
         // Sizes tell how colours are meant.
         const CscMatrix matrix = options_.matrix ? *options_.matrix : CscMatrix(source_);
@@ -252,7 +252,7 @@ BlitParts::BlitParts(GpuDevice& device)
     : scaler(device),
       converter(device),
       phaseScaler(device),
-      halved(device),
+      reader(device),
       compositor(MakeCompositor(device, UsesKernels(device))) {}
 
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,

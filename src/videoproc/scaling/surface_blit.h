@@ -12,7 +12,7 @@
 #include "videoproc/compositor/compose_plan.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/format_converter.h"
-#include "videoproc/scaling/halved_pictures.h"
+#include "videoproc/scaling/picture_reader.h"
 #include "videoproc/scaling/scaling_blit.h"
 #include "videoproc/scaling/vp_scale_pass.h"
 
@@ -36,7 +36,7 @@ public:
     ScalingBlit scaler;
     FormatConverter converter;
     VpScalePass phaseScaler;
-    HalvedPictures halved;
+    PictureReader reader;
     const std::unique_ptr<Compositor> compositor;
     ComposePlan plan;
     /// A UYVY picture and its target, as YUY2.

@@ -21,12 +21,13 @@ struct ReadPicture {
     OtherChroma colors{};
 };
 
-/// Filters see a few pixels around each place. Of pictures that get much smaller they would miss the others,
-/// and whatever is finer than the new pixels would come and go. So these pictures are halved first, as often
+/// Makes pictures such that programs can read them: without what lies beside the part that is shown, and
+/// smaller. Filters see a few pixels around each place. Of pictures that get much smaller they would miss the
+/// others, and whatever is finer than the new pixels would come and go. So these are halved first, as often
 /// as it takes. What that needs is kept for the next picture of the same kind. One for a device.
-class HalvedPictures {
+class PictureReader {
 public:
-    explicit HalvedPictures(GpuDevice& device) : device_(device) {}
+    explicit PictureReader(GpuDevice& device) : device_(device) {}
 
     /// What else matters of a picture.
     struct Use {
@@ -40,8 +41,8 @@ public:
     };
 
     /// Whether filters would miss some of the part. Pictures that no filter can read stay as they are.
-    static bool IsNeeded(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
-                         const Use& use);
+    static bool Shrinks(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
+                        const Use& use);
     /// A picture of which filters see enough, but nothing else, or that has the wanted size. It holds until
     /// the next one of the same kind. Without memory for it, the one that is there.
     ReadPicture Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to, const Use& use);

@@ -1,4 +1,4 @@
-#include "videoproc/scaling/halved_pictures.h"
+#include "videoproc/scaling/picture_reader.h"
 
 #include <algorithm>
 #include <array>
@@ -50,7 +50,7 @@ namespace {
 constexpr HalvingSteps kEightTaps{kMostForEightTaps, kMostForEightTaps}, kToTheEnd{1.05f, 1},
     kToTwice{1.3f, 1, 2}, kBeforeLight{2.02f, 1, 2}, kColors{2.02f, 2.02f};
 
-const HalvingSteps& StepsFor(const VideoSurface& picture, const HalvedPictures::Use& use) {
+const HalvingSteps& StepsFor(const VideoSurface& picture, const PictureReader::Use& use) {
     const SurfaceFormat format = picture.GetFormat();
     if (!IsPacked(format) && !IsTwoPlane420(format)) return kToTwice;
     if (use.hasPixels && use.isOneSurface) return use.isLast ? kToTwice : kBeforeLight;
@@ -82,8 +82,8 @@ bool CanHalve(VideoSurface& picture, const SurfaceRect& part) {
 
 }  // namespace
 
-bool HalvedPictures::IsNeeded(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
-                              const Use& use) {
+bool PictureReader::Shrinks(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
+                            const Use& use) {
     if (IsEmpty(part) || IsEmpty(to)) return false;
     const HalvingSteps& steps = StepsFor(picture, use);
     const auto [width, height] = SizeOf(to, use.rotation);
@@ -91,8 +91,8 @@ bool HalvedPictures::IsNeeded(VideoSurface& picture, const SurfaceRect& part, co
            CanHalve(picture, part);
 }
 
-ReadPicture HalvedPictures::Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
-                                 const Use& use) {
+ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
+                                const Use& use) {
     // In what was cut out already, only the film itself goes on.
     Kind& kept = KindOf(picture.GetFormat(), use.isProtected);
     if (use.seesOthers && &picture != kept.whole.get()) {
@@ -103,7 +103,7 @@ ReadPicture HalvedPictures::Read(VideoSurface& picture, const SurfaceRect& part,
             return Read(*alone.surface, alone.part, to, others);
     }
     const ReadPicture given{&picture, part};
-    if (!IsNeeded(picture, part, to, use)) return given;
+    if (!Shrinks(picture, part, to, use)) return given;
     Size wanted = SizeOf(to, use.rotation);
     const HalvingSteps& steps = StepsFor(picture, use);
     const SurfaceFormat had = picture.GetFormat();
@@ -132,8 +132,8 @@ ReadPicture HalvedPictures::Read(VideoSurface& picture, const SurfaceRect& part,
     return status == Status::Ok ? ReadPicture{made.picture, made.shown} : given;
 }
 
-Status HalvedPictures::Shrink(Part& part, const Size& wanted, const HalvingSteps& steps, Planes planes,
-                              Kind& kind, ChromaSiting siting) {
+Status PictureReader::Shrink(Part& part, const Size& wanted, const HalvingSteps& steps, Planes planes,
+                             Kind& kind, ChromaSiting siting) {
     auto& [made, shown] = part;
     const Size sharing = SharingPixels(*made);
     Status status = Status::Ok;
@@ -164,7 +164,7 @@ Status HalvedPictures::Shrink(Part& part, const Size& wanted, const HalvingSteps
     return status;
 }
 
-HalvedPictures::Kind& HalvedPictures::KindOf(SurfaceFormat format, bool isProtected) {
+PictureReader::Kind& PictureReader::KindOf(SurfaceFormat format, bool isProtected) {
     const auto found = std::ranges::find_if(
         kinds_, [&](const auto& kind) { return kind->format == format && kind->isProtected == isProtected; });
     if (found != kinds_.end()) return **found;
@@ -174,7 +174,7 @@ HalvedPictures::Kind& HalvedPictures::KindOf(SurfaceFormat format, bool isProtec
     return *kinds_.back();
 }
 
-Status HalvedPictures::MakeReadable(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const {
+Status PictureReader::MakeReadable(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const {
     if (IsPacked(picture->GetFormat())) return Unpack(picture, part, kind);
     return BeginsInside(*picture, part) && picture != kind.whole.get()
                ? CutOut(picture, part, kind.whole, kind.isProtected)
@@ -182,7 +182,7 @@ Status HalvedPictures::MakeReadable(VideoSurface*& picture, SurfaceRect& part, K
 }
 
 /// With all pixels that share their chroma.
-Status HalvedPictures::Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const {
+Status PictureReader::Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const {
     const PixelRect pixels{
         static_cast<int32_t>(std::floor(part.left)), static_cast<int32_t>(std::floor(part.top)),
         static_cast<int32_t>(std::ceil(part.right)), static_cast<int32_t>(std::ceil(part.bottom))};
@@ -200,14 +200,14 @@ Status HalvedPictures::Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& k
     return status;
 }
 
-Status HalvedPictures::Keep(Kind& kind, size_t index, const SurfaceRect& all) {
+Status PictureReader::Keep(Kind& kind, size_t index, const SurfaceRect& all) {
     if (index == kind.halves.size()) kind.halves.push_back(std::make_unique<Half>(device_));
     return KeepRoom(device_, kind.halves[index]->picture, static_cast<uint32_t>(all.right),
                     static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
 }
 
-Status HalvedPictures::Halve(Half& half, VideoSurface& picture, const SurfaceRect& to,
-                             const SurfaceRect& from, Planes planes, ScalerStep step) {
+Status PictureReader::Halve(Half& half, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from,
+                            Planes planes, ScalerStep step) {
     VideoSurface& target = *half.picture;
     PolyphaseScaler& taps = half.scaler.ByTaps();
     if (planes == Planes::Chroma)
@@ -221,8 +221,8 @@ Status HalvedPictures::Halve(Half& half, VideoSurface& picture, const SurfaceRec
     return half.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88, step);
 }
 
-Status HalvedPictures::ReadApart(ReadPicture& read, const Part& part, const Size& wanted,
-                                 const HalvingSteps& steps, Kind& kind) {
+Status PictureReader::ReadApart(ReadPicture& read, const Part& part, const Size& wanted,
+                                const HalvingSteps& steps, Kind& kind) {
     const SurfaceRect all{0, 0, wanted[0], wanted[1]}, twice{0, 0, 2 * wanted[0], 2 * wanted[1]};
     Part luma = part, chroma = part;
     Status status = Shrink(luma, wanted, steps, Planes::Luma, kind);
@@ -245,8 +245,8 @@ Status HalvedPictures::ReadApart(ReadPicture& read, const Part& part, const Size
                                                   siting);
 }
 
-Status HalvedPictures::Lengthen(Part& part, const Size& wanted, Planes planes, Kind& kind,
-                                ChromaSiting siting) {
+Status PictureReader::Lengthen(Part& part, const Size& wanted, Planes planes, Kind& kind,
+                               ChromaSiting siting) {
     auto& [made, shown] = part;
     const SurfaceRect all{0, 0, wanted[0], wanted[1]};
     if (all.LiesAt(shown) && all.HasSizeOf(WholeRect(*made))) return Status::Ok;
