@@ -215,15 +215,18 @@ struct DxxFunctionTable {
     /// looks at pictures to come shows the film late: by two pictures where it is steadied, by one where a
     /// single program cleans, sharpens and adjusts it, and by one more where it is interlaced and comes
     /// without its next picture. No entry tells. Beside each other, films may have different features: those
-    /// that must keep step do without. Where time goes on by over a second, nothing is late.
+    /// that must keep step do without. Where less than four pictures come in a
+    /// second, or time goes on by more, nothing is late.
     void (*SetAutoProcessing)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable){};
     /// For videos: pictures in RGB keep their colours. A layer of black that lets them through darkens them.
     void (*SetFilter)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t filter,
                       int32_t enable, int32_t level){};
     std::array<uint32_t (*)(), 2> StreamExtension{};
     /// `frame` is the film's time, in pictures at the enumerator's output rate. Where the film jumps, it does
-    /// so, too: else a steadied film that is paused may keep the old scene. It holds for all streams; where
-    /// their films are at different places, it may count what was shown.
+    /// so, too: else a steadied film that is paused may keep the old scene. A picture that the application has
+    /// drawn itself keeps its number while it is shown again: with another one it is taken for the next
+    /// picture, and its film isn't steadied. It holds for all streams; where their films are at different
+    /// places, it may count what was shown.
     uint32_t (*BlitProcessor)(DxxDevice* device, const Ticket* processor, const Ticket* outputView,
                               uint32_t frame, uint32_t count, const DxxProcessorStream* streams){};
 
