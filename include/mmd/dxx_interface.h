@@ -215,8 +215,8 @@ struct DxxFunctionTable {
     /// looks at pictures to come shows the film late: by two pictures where it is steadied, by one where a
     /// single program cleans, sharpens and adjusts it, and by one more where it is interlaced and comes
     /// without its next picture. No entry tells. Beside each other, films may have different features: those
-    /// that must keep step do without. Where less than four pictures come in a
-    /// second, or time goes on by more, nothing is late.
+    /// that must keep step do without. Where less than four pictures come in a second, or time goes on by
+    /// more, nothing is late.
     void (*SetAutoProcessing)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable){};
     /// For videos: pictures in RGB keep their colours. A layer of black that lets them through darkens them.
     void (*SetFilter)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t filter,

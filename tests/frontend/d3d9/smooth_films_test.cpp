@@ -94,6 +94,26 @@ TEST(SmoothFilms, GoOnWherePlayersMissAFrameOrTellAnOddTime) {
             }
 }
 
+/// Now and then a picture stays for a frame more, and no other frame notices.
+TEST(SmoothFilms, KeepTheirPaceWhereTheDisplayIsntExactlyTwiceAsFast) {
+    constexpr int64_t kFrame = 199'000, kBegin = 40'000;
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
+        SCOPED_TRACE(chip.family);
+        platform::ManualClock clock;
+        SmoothPlayer player(chip, true);
+        std::vector<std::byte> last;
+        int repetitions = 0;
+        for (int64_t frame = 0; frame < 70; ++frame) {
+            const int64_t time = kBegin + frame * kFrame;
+            std::vector<std::byte> shown =
+                player.ShowAt(static_cast<uint32_t>(time / kPicture), time % kPicture);
+            if (frame >= 12) repetitions += shown == last;
+            last = std::move(shown);
+        }
+        EXPECT_EQ(repetitions, 1);
+    }
+}
+
 /// While they play, their frames come late.
 TEST(SmoothFilms, ShowThePictureAtWhichTheyArePausedAndTheNextOnes) {
     constexpr uint32_t kPause = 12;

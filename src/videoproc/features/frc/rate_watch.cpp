@@ -10,6 +10,7 @@ RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
     // Clocks of displays aren't exact.
     constexpr int64_t kTolerance = 20;  // parts of a picture's duration
     const int64_t duration = end - start, step = time - std::exchange(last_, time);
+    const bool isNew = start != std::exchange(start_, start);
     if (duration < kTolerance || time < start || time >= end) return {.cadence = cadence_ = Cadence::None};
     const auto lasts = [&](int64_t pictures, int64_t frames) {
         return std::abs(frames * step - pictures * duration) <= frames * duration / kTolerance;
@@ -29,8 +30,12 @@ RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
     const auto part = [&](int64_t parts) {
         return static_cast<size_t>((time - start + duration / (2 * kTolerance)) * parts / duration);
     };
-    if (cadence_ == Cadence::TwoForOne)
-        return {.cadence = cadence_, .phase = static_cast<uint32_t>(part(2) % 2 + 1)};
+    if (cadence_ == Cadence::TwoForOne) {
+        // Where the display isn't exactly twice as fast, frames come close to the moment of the next picture.
+        // Then the pictures tell which frame it is.
+        if (step != 0) half_ = oddSteps_ != 0 ? part(2) % 2 : isNew ? 0 : 1;
+        return {.cadence = cadence_, .phase = static_cast<uint32_t>(half_ + 1)};
+    }
     // Three frames fall on one picture, and two on the next.
     constexpr std::array<uint32_t, 5> kPhases{1, 4, 2, 5, 3};
     if (cadence_ == Cadence::FiveForTwo) return {.cadence = cadence_, .phase = kPhases[part(5) % 5]};

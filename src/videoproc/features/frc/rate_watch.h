@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "videoproc/features/frc/rate_conversion.h"
@@ -15,7 +16,9 @@ public:
 
 private:
     int64_t last_ = 0;
+    int64_t start_ = 0;
     Cadence cadence_{};
+    size_t half_ = 0;        ///< of a picture that gets two frames
     uint32_t oddSteps_ = 0;  ///< that didn't fit the cadence, one after another
 };
 
