@@ -400,8 +400,8 @@ void FindNoisyPixels(const Dispatch& dispatch) {
         }
 }
 
-/// How much of the mean pixels take. Launchers tell gains from 1 on, and half of them for a second pass.
-float ShareOfMean(float gain) { return std::clamp(gain >= 1 ? gain - 0.7f : 2 * gain - 1, 0.0f, 1.0f); }
+/// How much of the mean pixels take. Launchers tell gains from 1 to 1.66, and half of them for a second pass.
+float ShareOfMean(float gain) { return std::clamp((gain < 1 ? 2 * gain : gain) - 0.6f, 0.0f, 1.0f); }
 
 /// Pixels count by how like they are, so that edges stay sharp.
 void AverageNoise(const Dispatch& dispatch) {
