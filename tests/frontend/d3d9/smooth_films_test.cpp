@@ -94,24 +94,29 @@ TEST(SmoothFilms, GoOnWherePlayersMissAFrameOrTellAnOddTime) {
             }
 }
 
-/// Now and then a picture stays for a frame more, and no other frame notices.
-TEST(SmoothFilms, KeepTheirPaceWhereTheDisplayIsntExactlyTwiceAsFast) {
-    constexpr int64_t kFrame = 199'000, kBegin = 40'000;
-    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
-        SCOPED_TRACE(chip.family);
-        platform::ManualClock clock;
-        SmoothPlayer player(chip, true);
-        std::vector<std::byte> last;
-        int repetitions = 0;
-        for (int64_t frame = 0; frame < 70; ++frame) {
-            const int64_t time = kBegin + frame * kFrame;
-            std::vector<std::byte> shown =
-                player.ShowAt(static_cast<uint32_t>(time / kPicture), time % kPicture);
-            if (frame >= 12) repetitions += shown == last;
-            last = std::move(shown);
+/// Now and then a picture gets a frame more or less, and the others don't notice.
+TEST(SmoothFilms, KeepTheirPaceWhereTheDisplayIsntExactlyAsFast) {
+    struct Display {
+        int64_t frame, begin;
+        int repetitions;
+    };
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130})
+        for (const auto& [length, begin, wanted] :
+             {Display{199'000, 40'000, 1}, {159'800, 6'000, 0}, {160'200, 75'000, 0}}) {
+            SCOPED_TRACE(std::to_string(chip.family) + " frames of " + std::to_string(length));
+            platform::ManualClock clock;
+            SmoothPlayer player(chip, true);
+            std::vector<std::byte> last;
+            int repetitions = 0;
+            for (int64_t frame = 0; frame < 70; ++frame) {
+                const int64_t time = begin + frame * length;
+                std::vector<std::byte> shown =
+                    player.ShowAt(static_cast<uint32_t>(time / kPicture), time % kPicture);
+                if (frame >= 12) repetitions += shown == last;
+                last = std::move(shown);
+            }
+            EXPECT_EQ(repetitions, wanted);
         }
-        EXPECT_EQ(repetitions, 1);
-    }
 }
 
 /// While they play, their frames come late.

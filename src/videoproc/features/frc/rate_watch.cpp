@@ -1,20 +1,29 @@
 #include "videoproc/features/frc/rate_watch.h"
 
+#include <algorithm>
 #include <array>
+#include <cstddef>
 #include <cstdlib>
 #include <utility>
 
+#include "videoproc/features/frc/video_filter.h"
+
 namespace mmd {
+namespace {
+
+/// Clocks of displays aren't exact.
+constexpr int64_t kTolerance = 20;  ///< parts of a picture's duration
+
+}  // namespace
 
 RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
-    // Clocks of displays aren't exact.
-    constexpr int64_t kTolerance = 20;  // parts of a picture's duration
     const int64_t duration = end - start, step = time - std::exchange(last_, time);
     const bool isNew = start != std::exchange(start_, start);
     if (duration < kTolerance || time < start || time >= end) return {.cadence = cadence_ = Cadence::None};
     const auto lasts = [&](int64_t pictures, int64_t frames) {
         return std::abs(frames * step - pictures * duration) <= frames * duration / kTolerance;
     };
+    const Cadence before = cadence_;
     // On another target the same is due.
     if (step != 0) {
         const Cadence found = lasts(1, 2)   ? Cadence::TwoForOne
@@ -27,19 +36,30 @@ RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
         oddSteps_ = isOdd ? oddSteps_ + 1 : 0;
         if (!isOdd || oddSteps_ > kMostOdd) cadence_ = found;
     }
-    const auto part = [&](int64_t parts) {
-        return static_cast<size_t>((time - start + duration / (2 * kTolerance)) * parts / duration);
-    };
-    if (cadence_ == Cadence::TwoForOne) {
-        // Where the display isn't exactly twice as fast, frames come close to the moment of the next picture.
-        // Then the pictures tell which frame it is.
-        if (step != 0) half_ = oddSteps_ != 0 ? part(2) % 2 : isNew ? 0 : 1;
-        return {.cadence = cadence_, .phase = static_cast<uint32_t>(half_ + 1)};
+    if (cadence_ == Cadence::None) return {};
+    if (step != 0) phase_ = FindPhase(cadence_ != before, isNew, step, time - start, duration);
+    return {.cadence = cadence_, .phase = phase_};
+}
+
+uint32_t RateWatch::FindPhase(bool isFirst, bool isNew, int64_t step, int64_t place, int64_t duration) const {
+    const bool isFiveForTwo = cadence_ == Cadence::FiveForTwo;
+    const int64_t frames = isFiveForTwo ? 5 : 2, pictures = isFiveForTwo ? 2 : 1;
+    // Players may miss frames.
+    const int64_t passed =
+        std::clamp<int64_t>((frames * step + pictures * duration / 2) / (pictures * duration), 1, frames);
+    uint32_t phase = phase_;
+    bool bringsNew = false;
+    for (int64_t i = 0; i < passed; ++i) {
+        phase = phase % static_cast<uint32_t>(frames) + 1;
+        bringsNew = bringsNew || VideoFilter::IsNewInputPhase(cadence_, phase);
     }
+    if (!isFirst && bringsNew == isNew) return phase;
+    // Where the display isn't exactly as fast, a picture gets a frame more or less now and then. One that
+    // comes close to the moment of the next picture is still this one's.
+    const int64_t part = std::min((place + duration / (2 * kTolerance)) * frames / duration, frames - 1);
     // Three frames fall on one picture, and two on the next.
     constexpr std::array<uint32_t, 5> kPhases{1, 4, 2, 5, 3};
-    if (cadence_ == Cadence::FiveForTwo) return {.cadence = cadence_, .phase = kPhases[part(5) % 5]};
-    return {};
+    return isFiveForTwo ? kPhases[static_cast<size_t>(part)] : static_cast<uint32_t>(part) + 1;
 }
 
 }  // namespace mmd

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 #include "videoproc/features/frc/rate_conversion.h"
@@ -15,10 +14,13 @@ public:
     RateConversion FindRates(int64_t time, int64_t start, int64_t end);
 
 private:
+    /// `place`: of the frame within its picture.
+    uint32_t FindPhase(bool isFirst, bool isNew, int64_t step, int64_t place, int64_t duration) const;
+
     int64_t last_ = 0;
     int64_t start_ = 0;
     Cadence cadence_{};
-    size_t half_ = 0;        ///< of a picture that gets two frames
+    uint32_t phase_ = 0;
     uint32_t oddSteps_ = 0;  ///< that didn't fit the cadence, one after another
 };
 
