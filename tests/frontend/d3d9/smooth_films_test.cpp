@@ -1,5 +1,6 @@
 // Films that applications show at a higher rate than they have.
 
+#include <array>
 #include <cmath>
 #include <gtest/gtest.h>
 #include <optional>
@@ -95,14 +96,19 @@ TEST(SmoothFilms, GoOnWherePlayersMissAFrameOrTellAnOddTime) {
 }
 
 /// Now and then a picture gets a frame more or less, and the others don't notice.
-TEST(SmoothFilms, KeepTheirPaceWhereTheDisplayIsntExactlyAsFast) {
+TEST(SmoothFilms, KeepTheirPaceWhereTheDisplayOrThePlayersClockIsntExact) {
     struct Display {
         int64_t frame, begin;
         int repetitions;
+        int64_t jitter = 0;
     };
+    constexpr std::array kJitter{0, 1, -1, 1, -1, 0, 0};
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130})
-        for (const auto& [length, begin, wanted] :
-             {Display{199'000, 40'000, 1}, {159'800, 6'000, 0}, {160'200, 75'000, 0}}) {
+        for (const auto& [length, begin, wanted, jitter] : {Display{199'000, 40'000, 1},
+                                                            {159'800, 6'000, 0},
+                                                            {160'200, 75'000, 0},
+                                                            {200'000, 100'000, 0, 18'000},
+                                                            {160'000, 40'000, 0, 18'000}}) {
             SCOPED_TRACE(std::to_string(chip.family) + " frames of " + std::to_string(length));
             platform::ManualClock clock;
             SmoothPlayer player(chip, true);
@@ -110,8 +116,9 @@ TEST(SmoothFilms, KeepTheirPaceWhereTheDisplayIsntExactlyAsFast) {
             int repetitions = 0;
             for (int64_t frame = 0; frame < 70; ++frame) {
                 const int64_t time = begin + frame * length;
-                std::vector<std::byte> shown =
-                    player.ShowAt(static_cast<uint32_t>(time / kPicture), time % kPicture);
+                std::vector<std::byte> shown = player.ShowAt(
+                    static_cast<uint32_t>(time / kPicture),
+                    time % kPicture + jitter * kJitter[static_cast<size_t>(frame) % kJitter.size()]);
                 if (frame >= 12) repetitions += shown == last;
                 last = std::move(shown);
             }

@@ -29,8 +29,8 @@ RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
         const Cadence found = lasts(1, 2)   ? Cadence::TwoForOne
                               : lasts(2, 5) ? Cadence::FiveForTwo
                                             : Cadence::None;
-        // Players may miss a frame, or tell an odd time, which makes two odd steps.
-        constexpr uint32_t kMostOdd = 2;
+        // Players may miss a frame. Each odd time that they tell makes two odd steps.
+        constexpr uint32_t kMostOdd = 4;
         const bool isOdd = cadence_ != Cadence::None && found != cadence_ && step > 0 &&
                            step <= duration + duration / kTolerance;
         oddSteps_ = isOdd ? oddSteps_ + 1 : 0;
