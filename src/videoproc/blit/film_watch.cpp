@@ -48,7 +48,7 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
                       lastDuration = std::exchange(duration_, duration);
         // Some applications tell of all pictures that they are long, others of none.
         const bool isStill = (std::max(duration, film.time) >= kShortestPause && waited >= kShortestPause) ||
-                             (duration >= kShortestPause && duration > 2 * lastDuration),
+                             (duration >= kShortestPause && duration / 2 > lastDuration),
                    wasPaused = !isFirst && WasPaused(waited);
         if (isFirst || isOther) beginning_ = shown_.start;
         // Thumbnails leave pictures out. Loops show all of theirs, so that the last ones come first where a

@@ -1,12 +1,14 @@
 #include <cmath>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <limits>
 #include <memory>
 
 #include "support/tweak_tool.h"
 #include "videoproc/features/film_noise.h"
 #include "videoproc/features/frc/newer_rate_converter.h"
 #include "videoproc/features/frc/older_rate_converter.h"
+#include "videoproc/features/frc/rate_watch.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::frame_rate_test {
@@ -307,6 +309,13 @@ TEST(FrameRateConversion, ReachesTheEdgesOfAnySize) {
                     << "family " << chip.family << ", width " << width << ", frame " << frame;
             }
         }
+}
+
+TEST(RateWatch, FindsNoRateWherePicturesHaveNoEnd) {
+    RateWatch watch;
+    for (int64_t frame = 0; frame < 6; ++frame)
+        EXPECT_FALSE(watch.FindRates(frame * 160'000, 0, std::numeric_limits<int64_t>::max()).IsWanted())
+            << frame;
 }
 
 }  // namespace

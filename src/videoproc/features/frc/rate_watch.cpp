@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "platform/clock.h"
 #include "videoproc/features/frc/video_filter.h"
 
 namespace mmd {
@@ -19,7 +20,9 @@ constexpr int64_t kTolerance = 20;  ///< parts of a picture's duration
 RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
     const int64_t duration = end - start, step = time - std::exchange(last_, time);
     const bool isNew = start != std::exchange(start_, start);
-    if (duration < kTolerance || time < start || time >= end) return {.cadence = cadence_ = Cadence::None};
+    // Not all pictures have an end.
+    if (duration < kTolerance || duration > platform::kTicksPerSecond || time < start || time >= end)
+        return {.cadence = cadence_ = Cadence::None};
     const auto lasts = [&](int64_t pictures, int64_t frames) {
         return std::abs(frames * step - pictures * duration) <= frames * duration / kTolerance;
     };
