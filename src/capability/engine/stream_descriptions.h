@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "gpu/decode_stream_info.h"
+#include "gpu/surface_rect.h"
 
 namespace mmd {
 
@@ -34,17 +35,9 @@ struct StreamDescriptor {
 
 /// What a Direct3D 11 blit shows. Streams keep the places that they have in the blit.
 struct Dx11StreamDescriptor {
-    struct Rect {
-        float left = 0;
-        float top = 0;
-        float right = 0;
-        float bottom = 0;
-
-        bool operator==(const Rect&) const = default;
-    };
     struct Stream {
         bool isEnabled = false;
-        Rect source;
+        SurfaceRect source;
         SurfaceFormat format = SurfaceFormat::Invalid;
         uint32_t deinterlaceMode = 0;  ///< as above
         bool isInterlaced = false;

@@ -450,7 +450,7 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
         const SurfaceRect source = Clipped(stream.source.value_or(WholeRect(*surface)), WholeRect(*surface));
         described.streams[i] = {
             .isEnabled = true,
-            .source = {source.left, source.top, source.right, source.bottom},
+            .source = source,
             .format = surface->GetFormat(),
             .deinterlaceMode = stream.frameFormat == 0 ? 0 : DeinterlacingOf(deinterlacer_),
             .isInterlaced = stream.frameFormat != 0,
