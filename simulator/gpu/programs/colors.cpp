@@ -8,6 +8,7 @@
 
 #include "programs/color_model.h"
 #include "programs/shaders/color_records.h"
+#include "simulator/gpu/programs/chroma_correction.h"
 #include "simulator/gpu/programs/plane_shader.h"
 #include "simulator/gpu/programs/program_lists.h"
 
@@ -297,40 +298,6 @@ void ChangeColors(const Dispatch& dispatch) {
                 }
                 for (uint32_t i = 0; i < 2; ++i)
                     newChroma[y][x + i] = ToByte(color[i] + DitherAt(x / 2 + i, y));
-            }
-    });
-}
-
-/// Colours that run over strong edges of luma take the mean of those around whose luma is alike, the more the
-/// higher the level is.
-void CorrectChroma(const Dispatch& dispatch) {
-    constexpr int64_t kReach = 3;
-    constexpr float kAlike = 24, kEdge = 50, kStrong = 75, kHighest = 10;
-    const PlaneArguments a(dispatch);
-    const auto told = a.Record<records::CorrectChroma>();
-    const ByteRows luma = a.Plane(0), chroma = a.Plane(1), target = a.Plane(0, told.pitch);
-    if (!a.AreValid()) return;
-    // What lies beside the picture in its memory has no colour.
-    const PlanePart part = PlanePart{0, 0, 4 * told.columns, told.rows}.CutTo(chroma).CutTo(target);
-    ForEachBand(part.bottom, 16 * part.right, [&](uint32_t first, uint32_t last) {
-        for (int64_t y = first; y < int64_t{last}; ++y)
-            for (int64_t x = 0; x < int64_t{part.right}; x += 2) {
-                float all = 0, u = 0, v = 0, edge = 0;
-                for (int64_t j = -kReach; j <= kReach; ++j)
-                    for (int64_t i = -kReach; i <= kReach; ++i) {
-                        const int64_t column = std::clamp<int64_t>(x + 2 * i, 0, part.right - 2),
-                                      row = std::clamp<int64_t>(y + j, 0, part.bottom - 1);
-                        const auto difference = float(std::abs(luma.At(column, 2 * row) - luma.At(x, 2 * y)));
-                        const float weight = std::max(1 - difference / kAlike, 0.0f);
-                        all += weight;
-                        u += weight * float(chroma[row][column]);
-                        v += weight * float(chroma[row][column + 1]);
-                        edge = std::max(edge, difference);
-                    }
-                const float share = std::min(float(told.level) / kHighest, 1.0f) *
-                                    std::clamp((edge - kEdge) / (kStrong - kEdge), 0.0f, 1.0f);
-                target[y][x] = ToByte(std::lerp(float(chroma[y][x]), u / all, share));
-                target[y][x + 1] = ToByte(std::lerp(float(chroma[y][x + 1]), v / all, share));
             }
     });
 }

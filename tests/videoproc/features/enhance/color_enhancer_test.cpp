@@ -320,7 +320,7 @@ TEST(ChromaCorrector, BringsColorsBackToTheirEdge) {
             return Pair(x < edge ? 100 : 150, 128 + ((x * 7 + y * 5) % 3 == 0 ? noise : 0));
         });
     };
-    const OwnedSurface truth = paint(80, 0), picture = paint(81, 0), target = bed.Target();
+    const OwnedSurface truth = paint(80, 0), picture = paint(81, 6), target = bed.Target();
     double last = bed.Likeness(*picture, *truth, 1);
     for (const uint32_t level : {2u, 10u}) {
         const HwSurface &from = *FindPlane(*picture, 1), &to = *FindPlane(*target, 1);
@@ -365,7 +365,33 @@ TEST(ChromaCorrector, MendsSoftAndLateColorsAndLeavesSharpOnes) {
         last = now;
     }
     const OwnedSurface late = paint(0, 2);
-    EXPECT_GT(correct(*late, 10), bed.Likeness(*late, *truth, 1) + 5);
+    EXPECT_LT(bed.Likeness(*late, *truth, 1), 30);
+    EXPECT_GT(correct(*late, 10), 40);
+}
+
+TEST(ChromaCorrector, MendsLateColorsOfThingsOutOfFocus) {
+    FeatureBed bed(sim::kChip130);
+    const auto paint = [&](float delay) {
+        const auto thing = [](float x, uint32_t y) {
+            const float near = std::sin(x / 31 + float(y) / 40), far = std::sin(x / 11 - float(y) / 23);
+            return std::tanh(3 * near) + far / 3;
+        };
+        return bed.Paint([=](uint32_t x, uint32_t y) { return std::lround(120 + 50 * thing(float(x), y)); },
+                         [=](uint32_t x, uint32_t y) {
+                             const float color = thing(2 * (float(x) - delay) + 0.5f, 2 * y);
+                             return Pair(std::lround(128 - 30 * color), std::lround(128 + 40 * color));
+                         });
+    };
+    const OwnedSurface truth = paint(0), late = paint(1), target = bed.Target();
+    const auto correct = [&](VideoSurface& picture) {
+        const HwSurface &from = *FindPlane(picture, 1), &to = *FindPlane(*target, 1);
+        EXPECT_EQ(
+            CorrectChroma(to, *picture.MainPlane(), from, FindPlanePart(from, to, WholeRect(picture)), 10),
+            Status::Ok);
+        return bed.Likeness(*target, *truth, 1);
+    };
+    EXPECT_GT(correct(*truth), 45);
+    EXPECT_GT(correct(*late), bed.Likeness(*late, *truth, 1) + 6);
 }
 
 }  // namespace
