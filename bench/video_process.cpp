@@ -1,3 +1,5 @@
+#include "videoproc/blit/video_process.h"
+
 #include <benchmark/benchmark.h>
 
 #include "bench/own_time.h"
@@ -6,7 +8,6 @@
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "simulator/host/testbed.h"
-#include "videoproc/blit/host_video_process.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace {
@@ -39,7 +40,7 @@ void OwnTimeToBlit(benchmark::State& state, const Blit& blit) {
     // What runs depends on what is shown.
     const StreamDescriptor streams{.main = {kWidth, kHeight, blit.source}, .streamCount = 1};
     QualityOf(device).SetStreamInfoDX9(device, streams);
-    HostVideoProcess process(device);
+    VideoProcess process(device);
     int64_t shown = 0;
     OwnTime(state, bed).MeasureCalls([&] {
         constexpr int64_t kFrame = 333'667;

@@ -9,7 +9,7 @@
 #include "mmd/event_records.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/frame.h"
-#include "videoproc/blit/host_video_process.h"
+#include "videoproc/blit/video_process.h"
 
 namespace quality {
 
@@ -55,7 +55,7 @@ private:
     const bool isWindow_;
     std::array<mmd::OwnedSurface, 8> pictures_;
     mmd::OwnedSurface target_;
-    mmd::HostVideoProcess process_{device_};
+    mmd::VideoProcess process_{device_};
     int64_t count_ = 0;  ///< of pictures
 };
 

@@ -128,7 +128,7 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     present.end = came_ + waited_;
 
     Announce(params);
-    if (!process_) process_ = std::make_unique<HostVideoProcess>(device_);
+    if (!process_) process_ = std::make_unique<VideoProcess>(device_);
     PerfMonitor& monitor = device_.GetPerfMonitor();
     monitor.BeginFrame();
     status = process_->Blit(*frame_, params);

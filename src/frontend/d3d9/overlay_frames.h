@@ -7,7 +7,7 @@
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/blit/host_video_process.h"
+#include "videoproc/blit/video_process.h"
 #include "videoproc/features/enhance/temporal_blend.h"
 
 namespace mmd {
@@ -57,7 +57,7 @@ private:
 
     GpuDevice& device_;
     const uint32_t number_;  ///< by which a capability provider knows the overlay
-    std::unique_ptr<HostVideoProcess> process_;
+    std::unique_ptr<VideoProcess> process_;
     TemporalBlend blend_;
     OverlayPace pace_;
     OwnedSurface frame_;

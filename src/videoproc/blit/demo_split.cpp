@@ -49,7 +49,7 @@ Status DemoSplit::BlitHalf(VideoSurface& target, const BlitParams& params, Mode 
     }
     if (!isPlain) return usual_.Blit(target, half);
     const PlainModes modes(device_);
-    if (!plain_) plain_ = std::make_unique<HostVideoProcess>(device_);
+    if (!plain_) plain_ = std::make_unique<VideoProcess>(device_);
     half.colors = {};
     return plain_->Blit(target, half);
 }

@@ -7,7 +7,7 @@
 #include "module/device_base.h"
 #include "module/device_parts.h"
 #include "videoproc/blit/demo_logo.h"
-#include "videoproc/blit/host_video_process.h"
+#include "videoproc/blit/video_process.h"
 
 namespace mmd {
 
@@ -43,8 +43,8 @@ private:
 
     GpuDevice& device_;
     DemoParts& shared_;
-    HostVideoProcess usual_;
-    std::unique_ptr<HostVideoProcess> plain_;  ///< once it is needed
+    VideoProcess usual_;
+    std::unique_ptr<VideoProcess> plain_;  ///< once it is needed
 };
 
 }  // namespace mmd

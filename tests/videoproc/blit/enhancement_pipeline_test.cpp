@@ -52,7 +52,7 @@ struct PipelineBed : PictureBed {
     explicit PipelineBed(const sim::Chip& chip) : PictureBed(chip) {
         blit.pictures = {{.surface = picture.get(), .source = WholeRect(*picture)}};
     }
-    /// As `HostVideoProcess` does.
+    /// As `VideoProcess` does.
     Status Show(EnhancementPipeline& shown) {
         VideoSurface* from = picture.get();
         blit.film = film.Follow(blit);

@@ -1,7 +1,7 @@
 #include <array>
 
 #include "decode/decode_output_converter.h"
-#include "videoproc/blit/host_video_process.h"
+#include "videoproc/blit/video_process.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::field_colors_test {
@@ -28,7 +28,7 @@ TEST(FieldColors, StayInTheirLines) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {XRGB8888, YUY2}) {
             FieldBed bed(chip);
-            HostVideoProcess process(bed.device);
+            VideoProcess process(bed.device);
             const OwnedSurface window = bed.Make(kWidth, kHeight, format);
             BlitParams params{.target = WholeRect(*window), .background = 0xFF108080};
             BlitSample sample{0, 400, bed.film.get(), WholeRect(*bed.film), WholeRect(*window)};

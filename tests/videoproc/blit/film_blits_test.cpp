@@ -5,7 +5,7 @@
 
 #include "capability/quality_manager.h"
 #include "module/device_services.h"
-#include "videoproc/blit/host_video_process.h"
+#include "videoproc/blit/video_process.h"
 #include "videoproc/features/blit_record.h"
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/scaling/film_picture.h"
@@ -61,7 +61,7 @@ std::vector<std::byte> Show(FilmPictureBed& bed, SurfaceFormat format, const Bli
     AddSamples(params, samples);
     // What the user and the GPU's class improve isn't looked at here.
     RecordBlit(film, params);
-    EXPECT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+    EXPECT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
     bed.device.MainWriter()->SubmitAndTime();
     std::vector<std::byte> bytes;
     for (size_t plane = 0; plane < (IsTwoPlane420(format) ? 2u : 1u); ++plane)

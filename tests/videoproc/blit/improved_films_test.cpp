@@ -18,8 +18,8 @@
 #include "simulator/gpu/command/skipped_programs.h"
 #include "support/failing_heap.h"
 #include "support/tweak_tool.h"
-#include "videoproc/blit/host_video_process.h"
 #include "videoproc/blit/stream_description.h"
+#include "videoproc/blit/video_process.h"
 #include "videoproc/features/film_noise.h"
 #include "videoproc/scaling/picture_bed.h"
 
@@ -90,7 +90,7 @@ struct FilmsBed : PictureBed {
                 }
         return picture;
     }
-    Status Show(HostVideoProcess& process, VideoSurface& target, int film, int field, bool hasFields,
+    Status Show(VideoProcess& process, VideoSurface& target, int film, int field, bool hasFields,
                 const std::optional<SurfaceRect>& part = {}) {
         const int present = hasFields || isAtDoubleRate ? field / 2 : field;
         const int64_t start = hasTimes ? (100 * (1 - film) + 10 + present) * kFrame : 0;
@@ -146,7 +146,7 @@ TEST(ImprovedFilms, LookTheSameWhateverIsShownBesideThem) {
             std::vector<Bytes> wanted;
             std::vector<OwnedSurface> targets;
             const OwnedSurface window = bed.Make(200, 120, XRGB8888);
-            HostVideoProcess alone(bed.device), other(bed.device), late(bed.device);
+            VideoProcess alone(bed.device), other(bed.device), late(bed.device);
             for (int i = kFirst; i < kEnd; ++i) {
                 targets.push_back(bed.Make(200, 120, NV12));
                 ASSERT_EQ(bed.Show(alone, *targets.back(), 0, i, hasFields), Status::Ok);
@@ -189,7 +189,7 @@ TEST(ImprovedFilms, LookTheSameAsCopiesAndNeedNoNewMemory) {
         const OwnedSurface target = bed.Make(200, 120, NV12), window = bed.Make(200, 120, XRGB8888);
         bed.hasTimes = false;
         for (const bool hasFields : {false, true}) {
-            HostVideoProcess plain(bed.device), copies(bed.device);
+            VideoProcess plain(bed.device), copies(bed.device);
             std::ptrdiff_t made = 0;
             for (int i = 2; i < 2 + kFrames; ++i) {
                 tool.Set(0, "", 0);
@@ -219,7 +219,7 @@ TEST(ImprovedFilms, TakeNothingFromTheHeapOnceTheyRun) {
             bed.isAtDoubleRate = settings == &doubles;
             const OwnedSurface target = bed.Make(200, 120, NV12), window = bed.Make(200, 120, XRGB8888);
             for (const bool hasFields : {false, true}) {
-                HostVideoProcess process(bed.device);
+                VideoProcess process(bed.device);
                 int field = 2;
                 const auto show = [&] {
                     const sim::HostScope application;
@@ -249,7 +249,7 @@ TEST(ImprovedFilms, GetTheirContrastAlsoWhereTheyAreSteadied) {
                     std::ranges::fill(bed.Row(*picture, 1, y / 2), std::byte{128});
                 }
             }
-            HostVideoProcess process(bed.device);
+            VideoProcess process(bed.device);
             std::array<int, 6> contrasts;
             for (int time = 0; int& contrast : contrasts) {
                 ASSERT_EQ(bed.Show(process, *target, 0, time++, false), Status::Ok);
@@ -266,8 +266,8 @@ TEST(ImprovedFilms, GoOnWhileTheGpuHangs) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143}) {
         FilmsBed bed(chip, {{"CmMode_DynamicContrast", "1"}, {"CmMode_Denoise", "1"}});
         const OwnedSurface target = bed.Make(200, 120, NV12), other = bed.Make(200, 120, NV12);
-        HostVideoProcess steady(bed.device), process(bed.device);
-        const auto show = [&](HostVideoProcess& by, VideoSurface& on, int first, int end) {
+        VideoProcess steady(bed.device), process(bed.device);
+        const auto show = [&](VideoProcess& by, VideoSurface& on, int first, int end) {
             for (int i = first; i < end; ++i) EXPECT_EQ(bed.Show(by, on, 0, i, false), Status::Ok) << i;
         };
         show(process, *target, 2, 10);
@@ -292,7 +292,7 @@ TEST(ImprovedFilms, NeedNoNewMemoryWhileTheyAreZoomed) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
         FilmsBed bed(chip, kMeasures);
         const OwnedSurface target = bed.Make(200, 120, NV12);
-        HostVideoProcess process(bed.device);
+        VideoProcess process(bed.device);
         size_t begin = 0;
         for (int i = 0; i < 50; ++i) {
             if (i == 10) begin = bed.bed.journal.calls.size();
@@ -313,7 +313,7 @@ TEST(ImprovedFilms, NeedNoNewMemoryWhileTheyArePlayedBackwards) {
         for (const bool hasFields : {false, true}) {
             FilmsBed bed(chip, *settings);
             const OwnedSurface target = bed.Make(200, 120, NV12);
-            HostVideoProcess process(bed.device);
+            VideoProcess process(bed.device);
             size_t begin = 0;
             for (int i = kLast; i > 2; --i) {
                 if (i == kBegin) begin = bed.bed.journal.calls.size();
@@ -347,7 +347,7 @@ TEST(ImprovedFilms, AreCleanedWhileTheyArePlayedBackwards) {
         ASSERT_EQ(BlitSurface(*picture, *small), Status::Ok);
     }
     const OwnedSurface target = bed.Make(640, 320, NV12), other = bed.Make(640, 320, NV12);
-    HostVideoProcess forwards(bed.device), backwards(bed.device);
+    VideoProcess forwards(bed.device), backwards(bed.device);
     for (int i = 0; i < 6; ++i) {
         ASSERT_EQ(bed.Show(forwards, *target, 0, i, false), Status::Ok);
         ASSERT_EQ(bed.Show(backwards, *other, 0, 11 - i, false), Status::Ok);
@@ -366,14 +366,14 @@ TEST(ImprovedFilms, LoseTheirNoiseAlsoBackwardsAndInTimeLapse) {
             sim::kChip130,
             {{"CmMode_Denoise", mode}, {"CmMode_DetailEnhance", "0"}, {"CmMode_DynamicContrast", "0"}});
         const OwnedSurface target = bed.Make(FilmsBed::kWidth, FilmsBed::kHeight, NV12);
-        const auto show = [&](HostVideoProcess& process, int i, int64_t start) {
+        const auto show = [&](VideoProcess& process, int i, int64_t start) {
             VideoSurface& picture = *bed.films[0][static_cast<size_t>(i)];
             BlitParams params{.target = WholeRect(*target), .time = start};
             AddSamples(params, {{start, start + kFrame, &picture, WholeRect(picture), WholeRect(*target)}});
             EXPECT_EQ(process.Blit(*target, params), Status::Ok);
         };
         const auto play = [&](int64_t step, int first) {
-            HostVideoProcess process(bed.device);
+            VideoProcess process(bed.device);
             for (int i = first; i < 10; ++i) {
                 // Cinema films on television show pictures for two fields and for three.
                 const int64_t start = 1000 * kFrame + i * step + i % 2 * step / 5;
@@ -383,7 +383,7 @@ TEST(ImprovedFilms, LoseTheirNoiseAlsoBackwardsAndInTimeLapse) {
             show(process, 0, 5000 * kFrame);
             return std::pair(played, bed.BytesOf(*target));
         };
-        HostVideoProcess other(bed.device);
+        VideoProcess other(bed.device);
         show(other, 0, 5000 * kFrame);
         const Bytes sought = bed.BytesOf(*target);
         const auto usual = play(kFrame, 1);
@@ -405,7 +405,7 @@ TEST(ImprovedFilms, AreWholeAfterAPartWasShown) {
                                      {"CmMode_FleshtoneEnhance", "0"}});
         bed.isAtDoubleRate = changed == std::string_view("CmMode_FrameRateConv");
         const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
-        HostVideoProcess alone(bed.device), other(bed.device);
+        VideoProcess alone(bed.device), other(bed.device);
         for (int i = 2; i < 12; ++i) {
             ASSERT_EQ(bed.Show(alone, *target, 0, i, false), Status::Ok);
             const Bytes wanted = bed.BytesOf(*target);
@@ -419,7 +419,7 @@ TEST(ImprovedFilms, AreWholeAfterAPartWasShown) {
 TEST(ImprovedFilms, GoOnWhileWhatTheyBecameIsShownAgain) {
     FilmsBed bed(sim::kChip130, kRemembers);
     const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
-    HostVideoProcess alone(bed.device), other(bed.device);
+    VideoProcess alone(bed.device), other(bed.device);
     for (int i = 2; i < 8; ++i) {
         ASSERT_EQ(bed.Show(alone, *target, 0, i, false), Status::Ok);
         const Bytes wanted = bed.BytesOf(*target);
@@ -437,20 +437,20 @@ TEST(ImprovedFilms, BeginAnewWhereMemoryRanOut) {
     FilmsBed bed(sim::kChip130, kRemembers);
     const OwnedSurface target = bed.Make(200, 120, NV12);
     constexpr int kFirst = 2, kRefused = 5;
-    const auto showOn = [&](HostVideoProcess& process) {
+    const auto showOn = [&](VideoProcess& process) {
         EXPECT_EQ(bed.Show(process, *target, 0, kRefused, false), Status::Ok);
         return bed.BytesOf(*target);
     };
-    const auto begin = [&](HostVideoProcess& process) {
+    const auto begin = [&](VideoProcess& process) {
         for (int i = kFirst; i < kRefused; ++i)
             ASSERT_EQ(bed.Show(process, *target, 0, i, false), Status::Ok);
     };
-    HostVideoProcess steady(bed.device), fresh(bed.device);
+    VideoProcess steady(bed.device), fresh(bed.device);
     begin(steady);
     const Bytes next = showOn(steady), first = showOn(fresh);
     bool hasFailed = true;
     for (size_t nth = 1; hasFailed; nth += 1 + nth / 2) {
-        HostVideoProcess process(bed.device);
+        VideoProcess process(bed.device);
         begin(process);
         {
             const FailingHeap heap(nth);
@@ -478,7 +478,7 @@ TEST(ImprovedFilms, LoseTheirNoiseByThemselves) {
                                      {"CmMode_DeBlock", "0"},
                                      {"CmMode_FalseContour", "0"}});
         const OwnedSurface target = bed.Make(FilmsBed::kWidth, FilmsBed::kHeight, NV12);
-        HostVideoProcess process(bed.device);
+        VideoProcess process(bed.device);
         for (int i = 2; i < 10; ++i) ASSERT_EQ(bed.Show(process, *target, 0, i, false), Status::Ok);
         EXPECT_EQ(bed.BytesOf(*target) != bed.BytesOf(*bed.films[0][9]), isAutomatic);
     }
@@ -493,7 +493,7 @@ TEST(ImprovedFilms, LookTheSameBesideOtherTargetsWhenTheyArePacked) {
         std::swap(packed, picture);
     }
     const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
-    HostVideoProcess alone(bed.device), other(bed.device);
+    VideoProcess alone(bed.device), other(bed.device);
     for (int i = 2; i < 8; ++i) {
         ASSERT_EQ(bed.Show(alone, *target, 0, i, false), Status::Ok);
         const Bytes wanted = bed.BytesOf(*target);
@@ -512,7 +512,7 @@ TEST(ImprovedFilms, StayFlatUpToTheirEdgesInEachSize) {
             const OwnedSurface picture = bed.Make(width, height, NV12),
                                target = bed.Make(scale * width, scale * height, NV12);
             ASSERT_EQ(FillSurface(*picture, 0xFF78645A), Status::Ok);
-            HostVideoProcess process(bed.device);
+            VideoProcess process(bed.device);
             for (int64_t time = kFrame; time < 5 * kFrame; time += kFrame) {
                 BlitParams params{.target = WholeRect(*target), .time = time};
                 AddSamples(params,
@@ -539,7 +539,7 @@ TEST(ImprovedFilms, HaveNoLinesWhereBarsAreCutOff) {
         ASSERT_EQ(FillSurface(*picture, 0xFF108080), Status::Ok);
         const SurfaceRect film{0, kBar, 160, 96 - kBar};
         ASSERT_EQ(FillSurfaceRect(*picture, film, 0xFF968080), Status::Ok);
-        HostVideoProcess process(bed.device);
+        VideoProcess process(bed.device);
         for (int64_t time = kFrame; time < 5 * kFrame; time += kFrame) {
             BlitParams params{.target = WholeRect(*target), .time = time};
             AddSamples(params, {{time, time + kFrame, picture.get(), film, WholeRect(*target)}});
@@ -563,7 +563,7 @@ TEST(ImprovedFilms, AreSharpenedWithoutACopyWhereTheirSurfaceEndsLater) {
             const OwnedSurface picture = bed.MakeNv12(160, height);
             for (uint32_t y = kEnd; y < height; ++y)
                 std::ranges::fill(bed.Row(*picture, 0, y), std::byte{250});
-            HostVideoProcess process(bed.device);
+            VideoProcess process(bed.device);
             size_t works = 0;
             for (int64_t time = kFrame; time < 4 * kFrame; time += kFrame) {
                 works = bed.bed.journal.submissions.size();
@@ -588,7 +588,7 @@ TEST(ImprovedFilms, AreSharpenedWithoutACopyWhereTheirSurfaceEndsLater) {
 TEST(ImprovedFilms, NeedNoNewMemoryWhileTheirWindowLeavesTheScreen) {
     FilmsBed bed(sim::kChip130, {{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "2"}});
     const OwnedSurface picture = bed.MakeNv12(160, 96), target = bed.Make(160, 96, NV12);
-    HostVideoProcess process(bed.device);
+    VideoProcess process(bed.device);
     const auto& calls = bed.bed.journal.calls;
     size_t begin = 0;
     for (int i = 1; i < 12; ++i) {
@@ -610,7 +610,7 @@ TEST(ImprovedFilms, KeepTheirColorsUpToTheEdgesOfRgbTargets) {
         // Its fields have an odd number of chroma lines.
         const OwnedSurface picture = bed.Make(102, 50, NV12), target = bed.Make(261, 123, XRGB8888);
         ASSERT_EQ(FillSurface(*picture, 0xFF78645A), Status::Ok);
-        HostVideoProcess process(bed.device);
+        VideoProcess process(bed.device);
         for (int64_t time = 2 * kFrame; time < 9 * kFrame; time += kFrame) {
             BlitParams params{.target = WholeRect(*target),
                               .time = time,

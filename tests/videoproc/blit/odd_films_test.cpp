@@ -1,6 +1,6 @@
 #include <array>
 
-#include "videoproc/blit/host_video_process.h"
+#include "videoproc/blit/video_process.h"
 #include "videoproc/features/blit_record.h"
 #include "videoproc/scaling/picture_bed.h"
 
@@ -36,7 +36,7 @@ struct FilmBed : PictureBed {
 };
 
 /// Luma of ten bits stays so below and around a text.
-TEST(HostVideoProcess, KeepsTheDepthOfFilmsBelowTexts) {
+TEST(VideoProcess, KeepsTheDepthOfFilmsBelowTexts) {
     constexpr uint32_t kWidth = 64, kHeight = 32;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
         FilmBed bed(chip);
@@ -62,7 +62,7 @@ TEST(HostVideoProcess, KeepsTheDepthOfFilmsBelowTexts) {
         samples[1].format.fields = HostSampleFormat::Overlay;
         AddSamples(params, samples);
         RecordBlit(*video, params);  // nothing improves it
-        ASSERT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+        ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
         bed.device.MainWriter()->SubmitAndTime();
         for (const uint32_t y : {2u, 5u, 12u})
             for (uint32_t x = 0; x < kWidth; ++x) {
@@ -77,7 +77,7 @@ TEST(HostVideoProcess, KeepsTheDepthOfFilmsBelowTexts) {
 }
 
 /// Films and texts that reach to the ends of their targets fill them, and keep their places.
-TEST(HostVideoProcess, ShowsTextsOverFilmsOfAnySize) {
+TEST(VideoProcess, ShowsTextsOverFilmsOfAnySize) {
     struct Case {
         SurfaceFormat from, to;
         bool isAdjusted = false;
@@ -105,7 +105,7 @@ TEST(HostVideoProcess, ShowsTextsOverFilmsOfAnySize) {
                 samples[0].format.fields = HostSampleFormat::Progressive;
                 samples[1].format.fields = HostSampleFormat::Overlay;
                 AddSamples(params, samples);
-                ASSERT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+                ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
                 bed.device.MainWriter()->SubmitAndTime();
                 for (size_t plane = 0; FindPlane(*target, plane); ++plane) {
                     const HwSurface& shown = *FindPlane(*target, plane);
@@ -123,7 +123,7 @@ TEST(HostVideoProcess, ShowsTextsOverFilmsOfAnySize) {
 }
 
 /// Lines of packed targets have chroma of their own, wherever the part that is shown ends.
-TEST(HostVideoProcess, ShowsWholeColorsInThePartOfAPackedTarget) {
+TEST(VideoProcess, ShowsWholeColorsInThePartOfAPackedTarget) {
     constexpr uint32_t kWidth = 64, kHeight = 48, kBegin = 8;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const uint32_t end : {22u, 23u}) {
@@ -138,7 +138,7 @@ TEST(HostVideoProcess, ShowsWholeColorsInThePartOfAPackedTarget) {
             samples[0].format.fields = HostSampleFormat::Progressive;
             samples[1].format.fields = HostSampleFormat::Overlay;
             AddSamples(params, samples);
-            ASSERT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+            ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
             bed.device.MainWriter()->SubmitAndTime();
             for (uint32_t y = kBegin; y < end; ++y)
                 for (uint32_t i = 2 * kBegin; i < 2 * kWidth; ++i)
@@ -149,7 +149,7 @@ TEST(HostVideoProcess, ShowsWholeColorsInThePartOfAPackedTarget) {
 }
 
 /// The last pixel of an odd width has its chroma for itself.
-TEST(HostVideoProcess, ColorsEnlargedFilmsUpToTheLastPixelOfPackedTargets) {
+TEST(VideoProcess, ColorsEnlargedFilmsUpToTheLastPixelOfPackedTargets) {
     constexpr uint32_t kWidth = 45, kHeight = 32;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const uint32_t left : {0u, 7u}) {
@@ -162,7 +162,7 @@ TEST(HostVideoProcess, ColorsEnlargedFilmsUpToTheLastPixelOfPackedTargets) {
                 {.surface = film.get(), .source = WholeRect(*film), .destination = to}};
             samples[0].format.fields = HostSampleFormat::Progressive;
             AddSamples(params, samples);
-            ASSERT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+            ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
             bed.device.MainWriter()->SubmitAndTime();
             for (uint32_t i = 2 * left + 2; i < 2 * kWidth + 2; ++i) {
                 if (i == 2 * kWidth) continue;  // nobody's luma
@@ -173,7 +173,7 @@ TEST(HostVideoProcess, ColorsEnlargedFilmsUpToTheLastPixelOfPackedTargets) {
 }
 
 /// Pixels share their chroma with others there than in the film.
-TEST(HostVideoProcess, KeepsTheColorsOfAdjustedFilmsInPlace) {
+TEST(VideoProcess, KeepsTheColorsOfAdjustedFilmsInPlace) {
     constexpr uint32_t kWidth = 96, kHeight = 64;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const auto& [left, top, width] : {std::array{4u, 2u, kWidth}, {5u, 3u, kWidth}, {4u, 2u, 91u}}) {
@@ -187,7 +187,7 @@ TEST(HostVideoProcess, KeepsTheColorsOfAdjustedFilmsInPlace) {
                                  .source = {0, 0, static_cast<float>(width), kHeight},
                                  .destination = {x, y, x + static_cast<float>(width), y + kHeight},
                                  .format = PictureFormat(2)}});
-            ASSERT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+            ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
             bed.device.MainWriter()->SubmitAndTime();
             for (uint32_t row = top / 2 + 1; row < (top + kHeight) / 2; ++row)
                 for (uint32_t i = left / 2 * 2 + 2; i < (left + width) / 2 * 2; ++i)
@@ -202,7 +202,7 @@ TEST(HostVideoProcess, KeepsTheColorsOfAdjustedFilmsInPlace) {
 
 /// Films with fields are read from copies whose rows go on. They are as colourful at their ends, and as large
 /// as before where sizes tell how colours are meant.
-TEST(HostVideoProcess, ShowsFieldsOfAnyWidthInTheirColors) {
+TEST(VideoProcess, ShowsFieldsOfAnyWidthInTheirColors) {
     constexpr std::array<int, 4> kShown{44, 78, 236, 255};  // kFilm in BT.601: blue, green, red
     struct Case {
         uint32_t width, height;
@@ -222,7 +222,7 @@ TEST(HostVideoProcess, ShowsFieldsOfAnyWidthInTheirColors) {
             sample.format.fields = HostSampleFormat::EvenFieldFirst;
             AddSamples(params, {sample});
             ASSERT_TRUE(params.ShowsField());
-            ASSERT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+            ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
             bed.device.MainWriter()->SubmitAndTime();
             for (size_t plane = 0; FindPlane(*target, plane); ++plane)
                 for (uint32_t y = 0; y < FindPlane(*target, plane)->height; ++y) {
@@ -239,7 +239,7 @@ TEST(HostVideoProcess, ShowsFieldsOfAnyWidthInTheirColors) {
 }
 
 /// Applications hand over more pictures than one frame is made of. Those take neither memory nor time.
-TEST(HostVideoProcess, CopiesOnlyTheNearestPictures) {
+TEST(VideoProcess, CopiesOnlyTheNearestPictures) {
     constexpr size_t kShown = 3;
     const auto blocksFor = [](size_t first, size_t last) {
         FilmBed bed(sim::kChip130);
@@ -261,7 +261,7 @@ TEST(HostVideoProcess, CopiesOnlyTheNearestPictures) {
         }
         AddSamples(params, samples);
         EXPECT_EQ(params.Current().surface, film[kShown].get());
-        HostVideoProcess process(bed.device);
+        VideoProcess process(bed.device);
         EXPECT_EQ(process.Blit(*target, params), Status::Ok);
         return bed.bed.gpu.GetMemory().All().size();
     };

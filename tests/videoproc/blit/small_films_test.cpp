@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "videoproc/blit/host_video_process.h"
+#include "videoproc/blit/video_process.h"
 #include "videoproc/compose/frame_composer.h"
 #include "videoproc/frames/composition_session.h"
 #include "videoproc/scaling/picture_bed.h"
@@ -90,8 +90,8 @@ struct SmallFilmBed : PictureBed {
                 std::ranges::fill(Row(picture, 1, y / 2), std::byte{128});
         }
     }
-    Status Show(HostVideoProcess& process, VideoSurface& target, VideoSurface& picture,
-                const SurfaceRect& from, const HdrDescriptions& light = {}) {
+    Status Show(VideoProcess& process, VideoSurface& target, VideoSurface& picture, const SurfaceRect& from,
+                const HdrDescriptions& light = {}) {
         BlitParams params{.target = WholeRect(target), .background = 0xFF108080};
         params.light = light;
         const std::vector<BlitSample> samples{{0, 400, &picture, from, WholeRect(target)}};
@@ -124,7 +124,7 @@ TEST(SmallFilms, KeepTheLightOfFinePatterns) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const Way& way : ways) {
             SmallFilmBed bed(chip);
-            HostVideoProcess process(bed.device);
+            VideoProcess process(bed.device);
             const OwnedSurface film = bed.Make(kWidth, kHeight, way.had);
             for (const float ratio : {1.6f, 1.9f, 2.4f, 3.0f, 5.0f, 8.0f, 16.0f}) {
                 const auto sizeOf = [&](uint32_t size) {
@@ -162,7 +162,7 @@ TEST(SmallFilms, KeepTheirDetailAlsoInBrightLight) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const float ratio : {1.6f, 2.0f, 3.0f, 5.0f}) {
             SmallFilmBed bed(chip);
-            HostVideoProcess process(bed.device);
+            VideoProcess process(bed.device);
             const auto sizeOf = [&](uint32_t size) { return static_cast<uint32_t>(size / ratio) & ~1u; };
             const OwnedSurface film = bed.Make(kWidth, kHeight, P010),
                                target = bed.Make(sizeOf(kWidth), sizeOf(kHeight), RGB2101010);
@@ -191,7 +191,7 @@ TEST(SmallFilms, HaveNoBlackRingsAroundLamps) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const uint32_t ratio : {3u, 5u}) {
             SmallFilmBed bed(chip);
-            HostVideoProcess process(bed.device);
+            VideoProcess process(bed.device);
             const OwnedSurface film = bed.Make(kWidth, kHeight, R16G16B16A16F),
                                target = bed.Make(kWidth / ratio, kHeight / ratio, R16G16B16A16F);
             bed.Draw(*film, [&](uint32_t x, uint32_t y) {
@@ -208,7 +208,7 @@ TEST(SmallFilms, HaveNoBlackRingsAroundLamps) {
 TEST(SmallFilms, KeepTheirPictureWhileOtherThreadsCopyOthers) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         SmallFilmBed bed(chip);
-        HostVideoProcess process(bed.device);
+        VideoProcess process(bed.device);
         const OwnedSurface film = bed.MakeNv12(kWidth, kHeight), other = bed.Make(300, 400, NV12),
                            copy = bed.Make(60, 50, NV12), target = bed.Make(64, 48, XRGB8888);
         const auto show = [&] {
@@ -239,7 +239,7 @@ TEST(SmallFilms, AreAsSharpWhereTheyBeginBetweenTwoPixels) {
                              << GetSurfaceFormatName(had) << " to " << GetSurfaceFormatName(wanted) << " on "
                              << chip.family << " from " << begin);
                 SmallFilmBed bed(chip);
-                HostVideoProcess process(bed.device);
+                VideoProcess process(bed.device);
                 const OwnedSurface film = bed.Make(kWidth, kHeight, had), target = bed.Make(120, 80, wanted);
                 const auto lightAt = [](float x, float y) {
                     return kGrey + 40 * std::cos(kWave * x) + 40 * std::cos(kWave * y);
@@ -275,7 +275,7 @@ TEST(SmallFilms, KeepTheFinestDetailThatTheyCanHold) {
         for (const auto& [had, wanted] : ways)
             for (const uint32_t ratio : {2u, 4u, 8u}) {
                 SmallFilmBed bed(chip);
-                HostVideoProcess process(bed.device);
+                VideoProcess process(bed.device);
                 const OwnedSurface film = bed.Make(kWidth, kHeight, had),
                                    target = bed.Make(kWidth / ratio, kHeight / ratio, wanted);
                 const auto lightAt = [&](float pixel) {
@@ -305,7 +305,7 @@ TEST(SmallFilms, KeepFineWavesWhereTheyAreHardlySmaller) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {NV12, YUY2}) {
             SmallFilmBed bed(chip);
-            HostVideoProcess process(bed.device);
+            VideoProcess process(bed.device);
             const OwnedSurface film = bed.Make(kWidth, kHeight, format),
                                target = bed.Make(kWidthShown, kHeight * 3 / 4, format);
             const auto lightAt = [](float x) {
@@ -380,7 +380,7 @@ TEST(SmallFilms, KeepColorsAsFineAsTheWindowCanShowThem) {
                                                .destination = WholeOf(*target)};
                         ASSERT_EQ(FrameComposer(bed.device).Compose({&layer, 1}, *target), Status::Ok);
                     } else {
-                        HostVideoProcess process(bed.device);
+                        VideoProcess process(bed.device);
                         ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
                     }
                     float furthest = 0;
@@ -409,7 +409,7 @@ TEST(SmallFilms, KeepTheLightOfFineLinesInTheWidestWindows) {
         SmallFilmBed bed(chip);
         const OwnedSurface film = bed.Make(kWidth, kHeight, NV12), target = bed.Make(9000, 50, XRGB8888);
         bed.Draw(*film, [](uint32_t, uint32_t y) { return kGrey + (y % 3 == 0 ? 100 : -50); });
-        HostVideoProcess process(bed.device);
+        VideoProcess process(bed.device);
         ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
         for (uint32_t y = 5; y < 45; ++y)
             EXPECT_NEAR(bed.At(*target, 0, 4 * 4500 + 1, y), (kGrey - 16) * 255 / 219, 8)
@@ -445,7 +445,7 @@ TEST(SmallFilms, AreShownWhereMemoryRunsOut) {
                 SCOPED_TRACE(testing::Message()
                              << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << refused);
                 SmallFilmBed bed(chip);
-                HostVideoProcess process(bed.device);
+                VideoProcess process(bed.device);
                 const SurfaceFormat shown = IsRgb(format) ? format : XRGB8888;
                 const OwnedSurface film = bed.Make(100, 80, format), target = bed.Make(20, 16, shown);
                 bed.Draw(*film, [](uint32_t, uint32_t) { return kGrey; });
@@ -466,7 +466,7 @@ TEST(SmallFilms, KeepTheirColorsInPlace) {
                 for (const SurfaceRect& part :
                      {SurfaceRect{0, 0, kWidth, kHeight}, {37, 21, 357, 211}, {8.4f, 6.7f, 359.3f, 203}}) {
                     SmallFilmBed bed(chip);
-                    HostVideoProcess process(bed.device);
+                    VideoProcess process(bed.device);
                     const OwnedSurface film = bed.Make(kWidth, kHeight, NV12),
                                        target = bed.Make(50, 30, NV12);
                     film->SetChromaSiting(had);

@@ -11,8 +11,8 @@
 #include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "services/thread_pool.h"
-#include "videoproc/blit/host_video_process.h"
 #include "videoproc/blit/stream_description.h"
+#include "videoproc/blit/video_process.h"
 #include "videoproc/features/enhance/feature_bed.h"
 
 namespace mmd::user_wishes_test {
@@ -102,7 +102,7 @@ struct Player : FeatureBed {
     }
 
     std::mt19937 random{5};
-    HostVideoProcess process{device};
+    VideoProcess process{device};
     int64_t time = 0;
 };
 

@@ -3,7 +3,7 @@
 #include <utility>
 #include <vector>
 
-#include "videoproc/blit/host_video_process.h"
+#include "videoproc/blit/video_process.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::zoomed_films_test {
@@ -29,8 +29,8 @@ struct ZoomBed : PictureBed {
         return {2 + 2 * zoomed, 3 + zoomed, kWidth - 2 * zoomed, kHeight - 1.5f * zoomed};
     }
     /// Its window grows and shrinks, too.
-    std::vector<std::byte> Show(HostVideoProcess& process, VideoSurface& target, VideoSurface& picture,
-                                int frame, const ColorControls& colors) {
+    std::vector<std::byte> Show(VideoProcess& process, VideoSurface& target, VideoSurface& picture, int frame,
+                                const ColorControls& colors) {
         const auto smaller = static_cast<float>(frame < 25 ? 25 - frame : frame - 25);
         const SurfaceRect window{0, 0, 200 - 3 * smaller, 120 - smaller};
         BlitParams params{.target = window, .background = 0xFF108080, .colors = colors};
@@ -62,7 +62,7 @@ TEST(ZoomedFilms, NeedNoNewMemoryForEachFrame) {
                              << GetSurfaceFormatName(bed.pictures[i]->GetFormat()) << " to "
                              << GetSurfaceFormatName(format) << " on " << chip.family);
                 const OwnedSurface target = bed.Make(200, 120, format), other = fresh.Make(200, 120, format);
-                HostVideoProcess process(bed.device);
+                VideoProcess process(bed.device);
                 const auto& calls = bed.bed.journal.calls;
                 std::ptrdiff_t made = 0;
                 for (int frame = 0; frame < 50; ++frame) {
@@ -71,7 +71,7 @@ TEST(ZoomedFilms, NeedNoNewMemoryForEachFrame) {
                     made += std::ranges::count(std::span(calls).subspan(begin), sim::Callback::CreateResource,
                                                &sim::HostCall::callback);
                     if (frame % 12 != 11) continue;
-                    HostVideoProcess alone(fresh.device);  // whose end takes all memory with it
+                    VideoProcess alone(fresh.device);  // whose end takes all memory with it
                     std::ranges::copy(shown, fresh.Look(*other).bytes.begin());
                     EXPECT_TRUE(fresh.Show(alone, *other, *fresh.pictures[i], frame, colors) == shown)
                         << "frame " << frame;

@@ -1,4 +1,4 @@
-#include "videoproc/blit/host_video_process.h"
+#include "videoproc/blit/video_process.h"
 
 #include <algorithm>
 #include <array>
@@ -12,7 +12,7 @@
 #include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/picture_bed.h"
 
-namespace mmd::host_video_process_test {
+namespace mmd::video_process_test {
 namespace {
 
 using enum SurfaceFormat;
@@ -99,7 +99,7 @@ constexpr Way kWays[] = {{NV12, XRGB8888}, {NV12, NV12}, {NV12, P010},     {YUY2
                          {YUY2, NV12},     {P010, P010}, {P010, XRGB8888}, {UYVY, XRGB8888}, {UYVY, UYVY}};
 
 /// Zoomed films show nothing of what lies around their part, such as black bars.
-TEST(HostVideoProcess, ShowsNothingBesideThePartOfAFilm) {
+TEST(VideoProcess, ShowsNothingBesideThePartOfAFilm) {
     constexpr Color kBars{16, 128, 128};
     constexpr uint32_t kTop = 6, kBottom = 26;
     for (const sim::Chip& chip :
@@ -127,7 +127,7 @@ TEST(HostVideoProcess, ShowsNothingBesideThePartOfAFilm) {
                 samples.back().format.fields =
                     hasText ? HostSampleFormat::Overlay : HostSampleFormat::Progressive;
                 AddSamples(params, samples);
-                HostVideoProcess process(bed.device);
+                VideoProcess process(bed.device);
                 ASSERT_EQ(process.Blit(*target, params), Status::Ok);
                 const Color wanted = IsRgb(format) ? ToRgb(kPicture) : kPicture;
                 for (const uint32_t y : {0u, 2u, 60u, 62u, 63u}) {
@@ -138,7 +138,7 @@ TEST(HostVideoProcess, ShowsNothingBesideThePartOfAFilm) {
     }
 }
 
-TEST(HostVideoProcess, ShowsBrightFilmsInTheUsersColorsOnEachKindOfRgb) {
+TEST(VideoProcess, ShowsBrightFilmsInTheUsersColorsOnEachKindOfRgb) {
     constexpr uint32_t kOwnMixture = 1 << 7, kVideoSettings = 2;
     BlitBed bed(sim::kChip142);
     const OwnedSurface film = bed.Paint(P010, kPicture);
@@ -151,7 +151,7 @@ TEST(HostVideoProcess, ShowsBrightFilmsInTheUsersColorsOnEachKindOfRgb) {
             .surface = film.get(), .source = params.target, .destination = {0, 8, BlitBed::kWidth, 24}};
         sample.format.fields = HostSampleFormat::Progressive;
         AddSamples(params, {sample});
-        EXPECT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+        EXPECT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
         return std::array{bed.PixelAt(*target, 10, 12)[1], bed.PixelAt(*target, 10, 2)[1]};
     };
     const auto [usual, bars] = show(ABGR8888);
@@ -165,7 +165,7 @@ TEST(HostVideoProcess, ShowsBrightFilmsInTheUsersColorsOnEachKindOfRgb) {
 }
 
 /// In small windows, too, fine colours don't depend on which one comes first.
-TEST(HostVideoProcess, ShrinksBrightFilmsAlikeToEachKindOfRgb) {
+TEST(VideoProcess, ShrinksBrightFilmsAlikeToEachKindOfRgb) {
     constexpr uint32_t kWidth = 480, kHeight = 288, kTimes = 6;
     BlitBed bed(sim::kChip130);
     const OwnedSurface film = bed.Make(kWidth, kHeight, P010);
@@ -182,7 +182,7 @@ TEST(HostVideoProcess, ShrinksBrightFilmsAlikeToEachKindOfRgb) {
             .surface = film.get(), .source = WholeRect(*film), .destination = WholeRect(*target)};
         sample.format.fields = HostSampleFormat::Progressive;
         AddSamples(params, {sample});
-        EXPECT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+        EXPECT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
         return target;
     };
     const OwnedSurface usual = show(ARGB8888), other = show(ABGR8888);
@@ -192,7 +192,7 @@ TEST(HostVideoProcess, ShrinksBrightFilmsAlikeToEachKindOfRgb) {
     }
 }
 
-TEST(HostVideoProcess, ShowsTheSameColorsWhateverTheWay) {
+TEST(VideoProcess, ShowsTheSameColorsWhateverTheWay) {
     const SurfaceRect all{0, 0, BlitBed::kWidth, BlitBed::kHeight};
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         BlitBed bed(chip);
@@ -201,7 +201,7 @@ TEST(HostVideoProcess, ShowsTheSameColorsWhateverTheWay) {
             if (from == P010 && to == XRGB8888 && chip.family < 141) continue;
             const OwnedSurface picture = bed.Paint(from, kPicture);
             const OwnedSurface target = bed.Make(128, 96, to);
-            HostVideoProcess process(bed.device);
+            VideoProcess process(bed.device);
             for (const SurfaceRect& place : {SurfaceRect{32, 32, 96, 64}, SurfaceRect{16, 16, 112, 80}})
                 for (const bool isAdjusted : {false, true})
                     for (const size_t texts : {0u, 1u, 2u}) {
@@ -257,7 +257,7 @@ struct FilmBed : BlitBed {
 };
 
 /// A GPU that can't go in steps has its filter, whatever developers ask for.
-TEST(HostVideoProcess, ShowsBrightPicturesTheSameWayWithoutTheKernelsForSteps) {
+TEST(VideoProcess, ShowsBrightPicturesTheSameWayWithoutTheKernelsForSteps) {
     const auto show = [](const char* isCombined) {
         FilmBed bed(sim::HostDescription{.chip = sim::kChip143,
                                          .settings = {{"HDREnableCombinedFilter", isCombined}}});
@@ -265,14 +265,14 @@ TEST(HostVideoProcess, ShowsBrightPicturesTheSameWayWithoutTheKernelsForSteps) {
         BlitParams params = bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96});
         params.light.source = {PictureColors::Matrix::Bt601, false, programs::LightCurve::Pq};
         params.light.target = {PictureColors::Matrix::Bt709};
-        EXPECT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+        EXPECT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
         return bed.PixelAt(*target, 64, 48);
     };
     EXPECT_EQ(show("0"), show("1"));
     EXPECT_NE(show("0"), ToRgb(kPicture));
 }
 
-TEST(HostVideoProcess, ShrinksRgbToThumbnails) {
+TEST(VideoProcess, ShrinksRgbToThumbnails) {
     for (const SurfaceFormat format : {RGB2101010, R16G16B16A16F}) {
         FilmBed bed(sim::kChip143);
         const OwnedSurface picture = bed.Make(3840, 64, format), target = bed.Make(64, 16, NV12);
@@ -284,18 +284,18 @@ TEST(HostVideoProcess, ShrinksRgbToThumbnails) {
         }
         BlitParams params = bed.Show(picture.get(), {0, 0, 3840, 64}, {0, 0, 64, 16});
         params.target = {0, 0, 64, 16};
-        ASSERT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+        ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
         EXPECT_NEAR(bed.PixelAt(*target, 30, 8)[0], 235, 2) << uint32_t(format);
     }
 }
 
-TEST(HostVideoProcess, FillsWhatNoPictureCovers) {
+TEST(VideoProcess, FillsWhatNoPictureCovers) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {XRGB8888, NV12}) {
             FilmBed bed(chip);
             const OwnedSurface picture = bed.Paint(NV12, kPicture), target = bed.Make(128, 96, format);
             const OwnedSurface text = bed.MakeText();
-            HostVideoProcess process(bed.device);
+            VideoProcess process(bed.device);
             const SurfaceRect all{0, 0, 64, 32};
             for (BlitParams params :
                  {bed.Show(nullptr, {}, {}), bed.Show(picture.get(), all, {10, 10, 10, 20}),
@@ -314,7 +314,7 @@ TEST(HostVideoProcess, FillsWhatNoPictureCovers) {
 }
 
 /// They share no colours with the pixels beside them, with or without a film below.
-TEST(HostVideoProcess, TextsEndAtAnyPixelWithoutAFilm) {
+TEST(VideoProcess, TextsEndAtAnyPixelWithoutAFilm) {
     constexpr uint32_t kEnd = 37;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         FilmBed bed(chip);
@@ -324,7 +324,7 @@ TEST(HostVideoProcess, TextsEndAtAnyPixelWithoutAFilm) {
         BlitParams params = bed.Show(picture.get(), {0, 0, 64, 32}, {200, 10, 264, 42});
         params.overlays.push_back(
             {.surface = text.get(), .source = part, .destination = {kEnd - 16, 9, kEnd, 17}});
-        ASSERT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+        ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
         for (size_t i = 0; i < 3; ++i) {
             EXPECT_NEAR(bed.PixelAt(*target, kEnd - 1, 16)[i], ToRgb(kText)[i], 3) << chip.family;
             EXPECT_NEAR(bed.PixelAt(*target, kEnd, 16)[i], ToRgb({0x50, 0x90, 0x40})[i], 3) << chip.family;
@@ -332,7 +332,7 @@ TEST(HostVideoProcess, TextsEndAtAnyPixelWithoutAFilm) {
     }
 }
 
-TEST(HostVideoProcess, ScalesOverlaysOnEachTarget) {
+TEST(VideoProcess, ScalesOverlaysOnEachTarget) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {XRGB8888, NV12, YUY2})
             for (const size_t texts : {1u, 2u}) {
@@ -345,7 +345,7 @@ TEST(HostVideoProcess, ScalesOverlaysOnEachTarget) {
                 BlitParams params = bed.Show(picture.get(), all, {0, 0, 128, 96});
                 params.overlays.assign(
                     texts, {.surface = text.get(), .source = all, .destination = {0, 32, 128, 96}});
-                ASSERT_EQ(HostVideoProcess(bed.device).Blit(*target, params), Status::Ok);
+                ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
                 const auto expect = [&](uint32_t x, uint32_t y, const Color& wanted) {
                     for (size_t i = 0; i < 3; ++i)
                         EXPECT_NEAR(bed.PixelAt(*target, x, y)[i],
@@ -358,7 +358,7 @@ TEST(HostVideoProcess, ScalesOverlaysOnEachTarget) {
             }
 }
 
-TEST(HostVideoProcess, NeverWaitsForTheGpuOnceItHasWhatItNeeds) {
+TEST(VideoProcess, NeverWaitsForTheGpuOnceItHasWhatItNeeds) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         BlitBed bed(chip);
         const OwnedSurface text = bed.MakeText(), picture = bed.Paint(NV12, kPicture);
@@ -377,7 +377,7 @@ TEST(HostVideoProcess, NeverWaitsForTheGpuOnceItHasWhatItNeeds) {
                 samples[0] = {.surface = picture.get(), .source = all, .destination = WholeRect(*target)};
                 samples[0].format.fields = HostSampleFormat::Progressive;
                 AddSamples(params, samples);
-                HostVideoProcess process(bed.device);
+                VideoProcess process(bed.device);
                 EXPECT_EQ(process.Blit(*target, params), Status::Ok);
 
                 sim::Gpu& gpu = bed.bed.gpu;
@@ -393,13 +393,13 @@ TEST(HostVideoProcess, NeverWaitsForTheGpuOnceItHasWhatItNeeds) {
 }
 
 /// As the format word of the film tells them, or that of the window, or else the film's size.
-TEST(HostVideoProcess, TellsDevelopersWhichColorsAFilmHas) {
+TEST(VideoProcess, TellsDevelopersWhichColorsAFilmHas) {
     constexpr uint32_t kWidth = 480, kHeight = 180;
     BlitBed bed({.settings = {{"EnableVisualizer", "1"}}});
     const OwnedSurface film = bed.Make(kWidth, kHeight, NV12), target = bed.Make(kWidth, kHeight, XRGB8888),
                        wanted = bed.Make(kWidth, kHeight, XRGB8888);
     ASSERT_EQ(FillSurface(*film, 0x108080), Status::Ok);
-    HostVideoProcess process(bed.device);
+    VideoProcess process(bed.device);
     struct {
         TransferMatrix film, window;
         const char* name;
@@ -427,10 +427,10 @@ TEST(HostVideoProcess, TellsDevelopersWhichColorsAFilmHas) {
     }
 }
 
-TEST(HostVideoProcess, MarksWhatItMade) {
+TEST(VideoProcess, MarksWhatItMade) {
     FilmBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Paint(NV12, kPicture), target = bed.Make(128, 96, NV12);
-    HostVideoProcess process(bed.device);
+    VideoProcess process(bed.device);
     EXPECT_FALSE(ComesFromBlit(*target));
     for (uint32_t blit = 1; blit < 13; ++blit) {
         ASSERT_EQ(process.Blit(*target, bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96})),
@@ -440,10 +440,10 @@ TEST(HostVideoProcess, MarksWhatItMade) {
 }
 
 /// Tools name filters by their taps, across and down.
-TEST(HostVideoProcess, ScalesWithTheFilterThatToolsWant) {
+TEST(VideoProcess, ScalesWithTheFilterThatToolsWant) {
     TweakTool tool;
     FilmBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
-    HostVideoProcess process(bed.device);
+    VideoProcess process(bed.device);
     const OwnedSurface picture = bed.Paint(NV12, kPicture), target = bed.Make(128, 96, XRGB8888);
     std::vector<uint32_t> programs;
     const ProgramWatch watch(bed.bed, [&](const RawProgram& got) { programs.push_back(got.Number()); });
@@ -460,10 +460,10 @@ TEST(HostVideoProcess, ScalesWithTheFilterThatToolsWant) {
 }
 
 /// Also where the screen is too large to do it there.
-TEST(HostVideoProcess, SharpensEnlargedPicturesOnce) {
+TEST(VideoProcess, SharpensEnlargedPicturesOnce) {
     TweakTool tool;
     FilmBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
-    HostVideoProcess process(bed.device);
+    VideoProcess process(bed.device);
     const OwnedSurface film = bed.MakeNv12(64, 32);
     const auto show = [&](VideoSurface& picture, uint32_t width) {
         OwnedSurface target = bed.Make(width, 64, NV12);
@@ -492,14 +492,14 @@ TEST(HostVideoProcess, SharpensEnlargedPicturesOnce) {
 
 /// Applications tell where colours lie once it is a picture's turn. It may have been copied for the one
 /// before.
-TEST(HostVideoProcess, KeepsTheColorsOfCopiesInPlace) {
+TEST(VideoProcess, KeepsTheColorsOfCopiesInPlace) {
     FilmBed bed(sim::kChip130);
     const OwnedSurface film = bed.Make(54, 32, NV12), target = bed.Make(108, 64, XRGB8888);
     for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*film, 0, y), std::byte{120});
     for (uint32_t y = 0; y < 16; ++y)
         for (size_t x = 0; x < 54; ++x) bed.Row(*film, 1, y)[x] = std::byte(x % 8 < 4 ? 90 : 160);
     PictureRecordOf(*film)[kDecodedByte] = std::byte{1};
-    const auto show = [&](HostVideoProcess& process) {
+    const auto show = [&](VideoProcess& process) {
         BlitParams params = bed.Show(film.get(), WholeRect(*film), WholeRect(*target));
         params.target = WholeRect(*target);
         params.wantedDeinterlacer = params.deinterlacer = DeintMode::Bob;
@@ -509,7 +509,7 @@ TEST(HostVideoProcess, KeepsTheColorsOfCopiesInPlace) {
         const auto row = bed.Row(*target, 0, 31);
         return std::vector(row.begin(), row.end());
     };
-    HostVideoProcess process(bed.device), other(bed.device);
+    VideoProcess process(bed.device), other(bed.device);
     const auto before = show(process);
     film->SetChromaSiting(ChromaSiting::Left);
     const auto shown = show(process);
@@ -518,7 +518,7 @@ TEST(HostVideoProcess, KeepsTheColorsOfCopiesInPlace) {
 }
 
 /// What is drawn into packed surfaces may change without a new time.
-TEST(HostVideoProcess, CopiesOnlyPlanesOnceForAsLongAsTheyAreShown) {
+TEST(VideoProcess, CopiesOnlyPlanesOnceForAsLongAsTheyAreShown) {
     TweakTool tool;
     tool.Set(0, "DetiledFormat", 1);
     FilmBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
@@ -554,7 +554,7 @@ TEST(HostVideoProcess, CopiesOnlyPlanesOnceForAsLongAsTheyAreShown) {
 
 /// Film among sixty frames a second jerks: its pictures last for three frames, then for two. Evenly spaced
 /// ones take the place of the repeated ones.
-TEST(HostVideoProcess, SmoothsFilmThatItFinds) {
+TEST(VideoProcess, SmoothsFilmThatItFinds) {
     constexpr uint32_t kWide = 512, kHigh = 96, kStep = 10, kFrames = 150;
     constexpr int64_t kSixtieth = 166'667;
     TweakTool tool;
@@ -562,7 +562,7 @@ TEST(HostVideoProcess, SmoothsFilmThatItFinds) {
     tool.Set(0, "FrcWithModel", 1);
     tool.Set(1, "FindFilm24", 1);
     BlitBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
-    HostVideoProcess process(bed.device);
+    VideoProcess process(bed.device);
     const auto wave = [](double x) {
         return static_cast<int>(120 + 45 * std::sin(x / 7) + 45 * std::sin(x / 11.3));
     };
@@ -600,4 +600,4 @@ TEST(HostVideoProcess, SmoothsFilmThatItFinds) {
 }
 
 }  // namespace
-}  // namespace mmd::host_video_process_test
+}  // namespace mmd::video_process_test

@@ -1,4 +1,4 @@
-#include "videoproc/blit/host_video_process.h"
+#include "videoproc/blit/video_process.h"
 
 #include <algorithm>
 #include <mutex>
@@ -29,18 +29,16 @@ constexpr uint32_t kVideoBlits = 1;  ///< a toss point: developers measure what 
 
 }  // namespace
 
-HostVideoProcess::HostVideoProcess(GpuDevice& device) : device_(device) {
-    PanelOf(device).FollowApplication(device);
-}
+VideoProcess::VideoProcess(GpuDevice& device) : device_(device) { PanelOf(device).FollowApplication(device); }
 
 /// What blits share is made anew for those that are left, in the sizes that these need.
-HostVideoProcess::~HostVideoProcess() {
+VideoProcess::~VideoProcess() {
     const std::scoped_lock turn(device_.GraphicsLock());
     device_.End<BlitParts>();
     device_.End<MovedChroma>();
 }
 
-Status HostVideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
+Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     if ((device_.GetBlitTestSettings().tossPoints & kVideoBlits) != 0) return Status::Ok;
     const auto hasPicture = [](const BlitSample& sample) { return sample.surface != nullptr; };
     // Programs would take other pixels for YUV, too.
@@ -81,7 +79,7 @@ Status HostVideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     return Status::Ok;
 }
 
-Status HostVideoProcess::Show(Stages& stages, VideoSurface& target, const BlitParams& params) {
+Status VideoProcess::Show(Stages& stages, VideoSurface& target, const BlitParams& params) {
     ShownPart picture;
     const bool isShown = !params.pictures.empty() && !IsEmpty(params.Current().destination) &&
                          !IsEmpty(params.Current().source);
@@ -93,7 +91,7 @@ Status HostVideoProcess::Show(Stages& stages, VideoSurface& target, const BlitPa
     return BlitDrawing(stages.drawing, target, params, plan).Draw(picture);
 }
 
-Status HostVideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BlitParams& params) const {
+Status VideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BlitParams& params) const {
     bool isCopied = false;
     for (std::vector<BlitSample>* const samples : {&params.pictures, &params.overlays})
         for (BlitSample& sample : *samples) {
@@ -111,7 +109,7 @@ Status HostVideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BlitPa
     return Status::Ok;
 }
 
-bool HostVideoProcess::MayImprove(const BlitParams& params) const {
+bool VideoProcess::MayImprove(const BlitParams& params) const {
     // Packed frames stay as they are. On some targets the same film has planes, and goes on there. Targets of
     // earlier blits have been through all this, and may be shown while the film goes on.
     VideoSurface& picture = *params.Current().surface;
@@ -120,7 +118,7 @@ bool HostVideoProcess::MayImprove(const BlitParams& params) const {
            (!ComesFromBlit(picture) && (hasPlanes || LooksForFilm(FeatureSettings(device_), device_)));
 }
 
-bool HostVideoProcess::WantsPlanes(const VideoSurface& target, const BlitParams& params) const {
+bool VideoProcess::WantsPlanes(const VideoSurface& target, const BlitParams& params) const {
     const bool isPackedTarget = IsPacked(target.GetFormat());
     return !isPackedTarget && (IsTwoPlane420(target.GetFormat()) || params.light.ChangesLight() ||
                                QualityOf(device_).IsOn(VqFeature::YUY2ToNV12));

@@ -13,12 +13,12 @@ namespace mmd {
 
 /// A video processor of an application: brings a picture and what lies over it onto a target. It keeps what
 /// the next picture of the same size can use.
-class HostVideoProcess {
+class VideoProcess {
 public:
-    explicit HostVideoProcess(GpuDevice& device);
-    HostVideoProcess(const HostVideoProcess&) = delete;
-    HostVideoProcess& operator=(const HostVideoProcess&) = delete;
-    ~HostVideoProcess();
+    explicit VideoProcess(GpuDevice& device);
+    VideoProcess(const VideoProcess&) = delete;
+    VideoProcess& operator=(const VideoProcess&) = delete;
+    ~VideoProcess();
 
     Status Blit(VideoSurface& target, const BlitParams& params);
     /// What is kept of the film is of no use: pictures will be missing.
