@@ -327,8 +327,6 @@ void FindEdges(const Dispatch& dispatch) {
     const ByteRows luma = a.Plane(0, 4 * told.pitch).CutTo(width, height);
     const ByteRows edges = a.Plane(1, 4 * told.mapPitch), half = a.Plane(2, 4 * told.halfPitch);
     if (!a.AreValid()) return;
-    // Who wants more removed doesn't mean fewer edges.
-    const int ringing = std::min(int(told.firstThreshold), 20);
     for (uint32_t y = 0; y < height; y += 2)
         for (uint32_t x = 0; x < width; x += 2) {
             int most = 0;
@@ -339,7 +337,7 @@ void FindEdges(const Dispatch& dispatch) {
                 if (edges.Has(atY)) edges[atY][atX] = uint8_t(edge);
                 most = std::max(most, edge);
             }
-            if (half.Has(y / 2)) half[y / 2][x / 2] = most > ringing ? 255 : 0;
+            if (half.Has(y / 2)) half[y / 2][x / 2] = most > int(told.secondThreshold) ? 255 : 0;
         }
 }
 
@@ -400,18 +398,16 @@ void FindNoisyPixels(const Dispatch& dispatch) {
         }
 }
 
-/// How much of the mean pixels take. Launchers tell gains from 1 to 1.66, and half of them for a second pass.
-float ShareOfMean(float gain) { return std::clamp((gain < 1 ? 2 * gain : gain) - 0.6f, 0.0f, 1.0f); }
-
 /// Pixels count by how like they are, so that edges stay sharp.
 void AverageNoise(const Dispatch& dispatch) {
+    constexpr float kNoGain = 0.65f;  // second passes have little more
     const PlaneArguments a(dispatch);
     const auto told = a.Record<records::AverageNoise>();
     const uint32_t left = 4 * told.left, top = told.top;
     const ByteRows source = a.Plane(0, 4 * told.sourcePitch).CutTo(left + 4 * told.columns, top + told.rows);
     const ByteRows strengths = a.Plane(1, 4 * told.mapPitch), target = a.Plane(3, 4 * told.targetPitch);
     const std::span weights = a.Values<float>(2, 64);
-    const float share = ShareOfMean(told.gain) / 255;
+    const float share = std::clamp(told.gain - kNoGain, 0.0f, 1.0f) / 255;
     if (!a.AreValid()) return;
     ForEachBand(told.rows, 4 * told.columns, [&](uint32_t first, uint32_t last) {
         for (int64_t y = top + first; y < int64_t{top + last}; ++y)

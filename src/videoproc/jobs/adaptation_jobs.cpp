@@ -83,7 +83,7 @@ Status SmoothChromaJob(const Job& job) {
 
 Status CopyRowsJob(const Job& job) { return CopyRows(job.Plane(0), job.Plane(1)); }
 
-/// Luma, two limits, two maps of artefacts.
+/// Luma, two strengths, two maps of artefacts.
 Status BlockEdgesJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     const PlanePart part = WholePlanePart(luma);
@@ -109,7 +109,7 @@ Status CopyPartJob(const Job& job) {
                            FindPlanePart(luma, target, WholeRect(job[0])));
 }
 
-/// Luma, chroma, limits, artefacts.
+/// Luma, chroma, strengths, artefacts.
 Status SmoothEdgesJob(const Job& job) {
     const HwSurface &luma = job.Plane(0), &chroma = job.Plane(1);
     const PlanePart part = WholePlanePart(luma);

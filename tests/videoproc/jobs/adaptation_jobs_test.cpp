@@ -177,7 +177,7 @@ TEST(AdaptationJobs, TakeNoiseAwayAroundEdges) {
         const auto step = [&](uint32_t x) {
             return std::abs(bed.At(*target, 0, x, 20) - bed.At(*target, 0, x + 1, 20));
         };
-        EXPECT_LE(step(kEdge - 4), 1);
+        EXPECT_LE(step(kEdge - 4), 2);
         EXPECT_EQ(step(kEdge - 40), 6);
         EXPECT_GE(step(kEdge - 1), 140);
     }

@@ -146,8 +146,8 @@ Status FindBlockEdges(const HwSurface& luma, const BlockMaps& maps, const PlaneP
                                                            .top = part.top,
                                                            .strength = strength},
                                 {{&luma},
-                                 {maps.limits[0], true},
-                                 {maps.limits[1], true},
+                                 {maps.strengths[0], true},
+                                 {maps.strengths[1], true},
                                  {maps.steps[0], true},
                                  {maps.steps[1], true}},
                                 groups);
@@ -169,7 +169,7 @@ Status CopyPicturePart(const PicturePlanes& target, const PicturePlanes& source,
                  GroupsFor(Shader::CopyBothPlanes, part.Width(), part.Height(), {4, 1}));
 }
 
-Status SmoothBlockEdges(const PicturePlanes& picture, const HwSurface& artefacts, const HwSurface& limits,
+Status SmoothBlockEdges(const PicturePlanes& picture, const HwSurface& artefacts, const HwSurface& strengths,
                         const PlanePart& part, bool areUpper, uint32_t mode) {
     return RunOn(areUpper ? Shader::SmoothUpperEdges : Shader::SmoothLeftEdges,
                  records::SmoothBlockEdges{.width = part.Width(),
@@ -178,7 +178,7 @@ Status SmoothBlockEdges(const PicturePlanes& picture, const HwSurface& artefacts
                                            .left = part.left,
                                            .top = part.top,
                                            .mode = mode},
-                 {{&picture.luma, true}, {&picture.chroma, true}, {&limits}, {&artefacts}},
+                 {{&picture.luma, true}, {&picture.chroma, true}, {&strengths}, {&artefacts}},
                  GroupsFor(Shader::SmoothLeftEdges, part.Width() / kBlock, part.Height() / kBlock));
 }
 

@@ -30,7 +30,7 @@ Status CountBlockEdges(const HwSurface& count, const HwSurface& luma, uint32_t r
 constexpr uint32_t BlockCounters(uint32_t right) { return 2 * right + 1; }
 struct BlockMaps {
     std::array<const HwSurface*, 2> steps;
-    std::array<const HwSurface*, 2> limits;
+    std::array<const HwSurface*, 2> strengths;
     std::array<const HwSurface*, 2> artefacts;
 };
 /// `strength` from 1 to 100.
@@ -42,7 +42,7 @@ struct PicturePlanes {
 };
 Status CopyPicturePart(const PicturePlanes& target, const PicturePlanes& source, const PlanePart& part);
 /// Nobody knows what a mode other than 0 changes.
-Status SmoothBlockEdges(const PicturePlanes& picture, const HwSurface& artefacts, const HwSurface& limits,
+Status SmoothBlockEdges(const PicturePlanes& picture, const HwSurface& artefacts, const HwSurface& strengths,
                         const PlanePart& part, bool areUpper, uint32_t mode = 0);
 
 // Smooth areas. Maps have a number for each 4 by 4 pixels, or two for as many pairs of chroma. Strengths go

@@ -134,7 +134,7 @@ Status BlockSmoother::Run(VideoSurface& target, VideoSurface& source, const Surf
     if (!strength_) return status;
     const BlockMaps maps = Maps();
     for (size_t i = 0; i < 2 && status == Status::Ok; ++i)
-        status = SmoothBlockEdges(to, *maps.artefacts[i], *maps.limits[i], part, i == 1, mode);
+        status = SmoothBlockEdges(to, *maps.artefacts[i], *maps.strengths[i], part, i == 1, mode);
     return status;
 }
 
