@@ -31,9 +31,11 @@ Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t 
     const SurfaceRect part{std::max(rect.left, 0.0f), std::max(rect.top, 0.0f), std::min(rect.right, width),
                            std::min(rect.bottom, height)};
     if (!(part.left < part.right && part.top < part.bottom)) return Status::Ok;
-    // The host would write into the wrong places.
-    const Status status = surface.HasPlaneDescriptors() ? module.DrawFill(surface, part, color)
-                                                        : module.HostColorFill(surface, part, color);
+    Status status = Status::Failed;
+    if (surface.HasPlaneDescriptors())  // the host would write into the wrong places
+        status = module.DrawFill(surface, part, color);
+    else if (writer->FollowThread())
+        status = module.HostColorFill(surface, part, color);
     if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
     return status;
 }

@@ -31,13 +31,15 @@ uint32_t& CommandWriter::LostSequences(EngineKind engine) {
     return lost[static_cast<size_t>(engine)];
 }
 
-void CommandWriter::FollowThread() {
+bool CommandWriter::FollowThread() {
+    if (Kind() != EngineKind::Graphics) return true;
     const bool isWanted = ThreadWorksOnProtected(), isNow = context_->WorksOnProtected();
-    if (Kind() != EngineKind::Graphics || isWanted == isNow) return;
-    ThreadWorksOnProtected() = isNow;  // what the instruments add belongs to the work before
-    SubmitAndTime();
-    ThreadWorksOnProtected() = isWanted;
-    context_->SetWorksOnProtected(isWanted);
+    if (isWanted != isNow) {
+        ThreadWorksOnProtected() = isNow;  // what the instruments add belongs to the work before
+        SubmitAndTime();
+        ThreadWorksOnProtected() = isWanted;
+    }
+    return context_->SetWorksOnProtected(isWanted);
 }
 
 void CommandWriter::BeginCommands(uint32_t budget, bool wantPreamble) {

@@ -32,8 +32,8 @@ public:
     /// Whether this thread works on protected surfaces. `ProtectedWork` decides.
     static bool& ThreadWorksOnProtected();
     /// Graphics goes on as this thread works. Sequences begin with it; who lets the host work in the stream
-    /// calls it before.
-    void FollowThread();
+    /// calls it before, and doesn't where it is false: what the host did then would be lost.
+    bool FollowThread();
 
     void BeginCommands(uint32_t budget, bool wantPreamble);
     /// Whether a sequence has begun and not ended.

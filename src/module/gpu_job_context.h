@@ -134,8 +134,11 @@ public:
         return Status::Ok;
     }
     virtual void Evict() {}
-    /// Tells the host whether the context works on protected surfaces.
-    virtual void SetWorksOnProtected(bool works) { worksOnProtected_ = works; }
+    /// Tells the host whether the context works on protected surfaces. False when it refuses to hear it.
+    virtual bool SetWorksOnProtected(bool works) {
+        worksOnProtected_ = works;
+        return true;
+    }
     bool WorksOnProtected() const { return worksOnProtected_; }
 
     /// Keeps the values that are or were not 0 until the next flush sends them to the host.

@@ -255,9 +255,9 @@ void DxxGpuContext::Evict() {
     resident_.clear();
 }
 
-void DxxGpuContext::SetWorksOnProtected(bool works) {
-    GpuJobContext::SetWorksOnProtected(works);
-    TellProtection() || TellProtection();  // the host itself may work there next
+bool DxxGpuContext::SetWorksOnProtected(bool works) {
+    worksOnProtected_ = works;
+    return TellProtection() || TellProtection();  // the host itself may work there next
 }
 
 bool DxxGpuContext::TellProtection() {

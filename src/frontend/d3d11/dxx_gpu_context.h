@@ -36,7 +36,7 @@ public:
 
     Status MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* read) override;
     void Evict() override;
-    void SetWorksOnProtected(bool works) override;
+    bool SetWorksOnProtected(bool works) override;
 
 private:
     const DxxDevice& Device() const;

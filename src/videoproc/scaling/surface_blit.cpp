@@ -280,7 +280,7 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
     if (IsEmpty(shown) || IsEmpty(part)) return Status::Ok;
     GpuDevice& device = source.Device();
     const auto writer = device.MainWriter();
-    writer->FollowThread();
+    if (!writer->FollowThread()) return Status::Failed;
     writer->SubmitAndTime();
     if (!IsYuv(source.GetFormat()) || IsYuv(destination.GetFormat()))
         return device.GetBlitModule().HostBlt(destination, source, shown, part);

@@ -184,6 +184,27 @@ TEST(ProtectedFilmsOnBadHosts, LookTheSameThoughTheHostRefusesOnceToChangeItsMod
     }
 }
 
+/// What the host fills or copies in the wrong mode is lost. The test bed tells of it.
+TEST(ProtectedFilmsOnBadHosts, AreRefusedWhileTheHostDoesNotChangeItsModeAndThenRight) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
+        for (int times = 0; times < 9; ++times) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", refused " << times << " times");
+            ProcessorApplication app(chip);
+            const auto make = [&](uint32_t format) {
+                return app.device.CreateSurface(
+                    {.width = 64, .height = 48, .format = format, .isProtected = true});
+            };
+            const sim::SurfaceHandle film = make(sim::kNv12), screen = make(sim::kArgb8888);
+            for (const size_t plane : {0, 1})
+                for (uint32_t y = 0; y < 48 / (plane + 1); ++y)
+                    std::ranges::fill(app.device.View(film).Row(plane, y), std::byte(plane ? 128 : 126));
+            const auto show = [&] { return app.Blit(app.Output(screen), {app.Input(film)}); };
+            app.bed.faults.Fail(sim::Callback::DxxSetContextMode, times);
+            for (int refused = 0; show() != 0; ++refused) ASSERT_LT(refused, times);
+            EXPECT_EQ(app.PixelAt(screen, 30, 20), (ProcessorApplication::Color{128, 128, 128}));
+        }
+}
+
 INSTANTIATE_TEST_SUITE_P(OnEachFamily, ProtectedFilms, testing::ValuesIn(sim::kChipOfEachFamily),
                          [](const auto& row) { return std::to_string(row.param.family); });
 
