@@ -336,6 +336,10 @@ public:
     /// Planes of ten bits whose picture had eight, which became the upper ones: no full range ends with 1023.
     bool CountsTo1020() const { return countsTo1020_; }
     void SetCountsTo1020(bool counts) { countsTo1020_ = counts; }
+    void CountLike(const VideoSurface& other) {
+        countsTo255_ = other.CountsTo255();
+        countsTo1020_ = other.countsTo1020_;
+    }
     /// What tells a picture from the one before it. Copies that are shown in the place of another surface
     /// count as that one, whichever picture they held before.
     Ref<VideoSurface> Original() { return original_.GetTicket() != Ticket::None ? original_ : this; }

@@ -103,6 +103,7 @@ Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, boo
                              static_cast<uint32_t>(all.bottom), whole.GetFormat(), isProtected);
     if (status != Status::Ok) return status;
     kept->SetChromaSiting(whole.GetChromaSiting());
+    kept->CountLike(whole);
     const auto moved = [&](const SurfaceRect& rect) {
         return SurfaceRect{rect.left - left, rect.top - top, rect.right - left, rect.bottom - top};
     };

@@ -118,7 +118,6 @@ ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, 
     Kind& kind = KindOf(!isFilm ? had : isDeep ? SurfaceFormat::P010 : SurfaceFormat::NV12, use.isProtected);
     Part made{&picture, part};
     Status status = MakeReadable(made.picture, made.shown, kind);
-    made.picture->SetCountsTo255(picture.CountsTo255());
     const Size sharing = isApart ? Size{1, 1} : SharingPixels(*made.picture);
     for (size_t i = 0; i < wanted.size(); ++i) wanted[i] = std::max(wanted[i], sharing[i]);
     ReadPicture read = given;
@@ -155,7 +154,7 @@ Status PictureReader::Shrink(Part& part, const Size& wanted, const HalvingSteps&
         status = Keep(kind, i, all);
         if (status != Status::Ok) break;
         Half& half = *kind.halves[i];
-        half.picture->SetCountsTo255(made->CountsTo255());
+        half.picture->CountLike(*made);
         half.picture->SetChromaSiting(IsLarger(all, 1, wanted) ? ChromaSiting::Middle : siting);
         status = Halve(half, *made, all, from, planes, i == 0 ? ScalerStep::First : ScalerStep::Later);
         made = half.picture.get();
@@ -193,6 +192,7 @@ Status PictureReader::Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& ki
     if (status != Status::Ok) return status;
     VideoSurface& planes = *kind.whole;
     planes.SetChromaSiting(picture->GetChromaSiting());
+    planes.CountLike(*picture);
     status = ConvertPackedToNv12(*FindPlane(planes, 0), *FindPlane(planes, 1), *FindPlane(*picture, 0), all,
                                  shown);
     picture = &planes;
@@ -255,7 +255,7 @@ Status PictureReader::Lengthen(Part& part, const Size& wanted, Planes planes, Ki
     Status status = KeepRoom(device_, longer.picture, static_cast<uint32_t>(all.right),
                              static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
     if (status != Status::Ok) return status;
-    longer.picture->SetCountsTo255(made->CountsTo255());
+    longer.picture->CountLike(*made);
     longer.picture->SetChromaSiting(siting);
     status = Halve(longer, *made, all, shown, planes, ScalerStep::None);
     part = {longer.picture.get(), all};

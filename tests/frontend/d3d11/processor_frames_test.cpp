@@ -1026,6 +1026,27 @@ TEST(ProcessorFrames, KeepPackedPictures) {
     }
 }
 
+/// They share the memory in which pictures are prepared.
+TEST(ProcessorFrames, KeepTheColorsOfTenBitsAfterPackedFilms) {
+    constexpr HostRect kPart{20, 16, 40, 30}, kSmall{0, 0, 10, 8}, kWhole{0, 0, kWidth, kHeight};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        Application app(chip);
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0),
+                                 packed = app.device.CreateSurface(
+                                     {.width = kWidth, .height = kHeight, .format = sim::kYuy2});
+        const auto show = [&](sim::SurfaceHandle film, const HostRect& part, const HostRect& to) {
+            app.Set(&Table::SetSourceRect, 0u, 1, &part);
+            app.Set(&Table::SetDestinationRect, 0u, 1, &to);
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
+            return app.PixelAt(screen, kWidth / 2, kHeight / 2);
+        };
+        const sim::SurfaceHandle film = app.Surface(sim::kP010, 222);
+        const Color before = show(film, kPart, kWhole);
+        show(packed, kWhole, kSmall);
+        EXPECT_EQ(show(film, kPart, kWhole), before) << chip.family;
+    }
+}
+
 /// They aren't copied where the same codes would look different.
 TEST(ProcessorFrames, HaveTheSameColorsUnderATextOnPackedOutputs) {
     constexpr int32_t kAll = 1 << 20;
