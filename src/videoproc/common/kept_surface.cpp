@@ -36,6 +36,9 @@ Status KeepSurfaces(GpuDevice& device, std::initializer_list<WantedSurface> want
 
 Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                 SurfaceFormat format, const SurfaceRequest& request, const std::source_location& place) {
+    static constexpr uint32_t kLargest = SurfaceLayoutPolicy::kLargestSide;
+    // Later pictures would share rows that programs can't read.
+    if (width > kLargest) return Traced(TraceCategory::VideoProcessing, Status::Failed, place);
     const bool isProtected = request.flags & SurfaceRequest::kProtected;
     const bool isLike =
         surface && IsKept(surface, surface->GetWidth(), surface->GetHeight(), format, isProtected);
@@ -43,7 +46,6 @@ Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32
     if (surface->FitPicture(width, height)) return Status::Ok;
     // Who needs more will soon need still more.
     const auto grown = [](uint32_t wanted, uint32_t most) {
-        constexpr uint32_t kLargest = SurfaceLayoutPolicy::kLargestSide;
         return wanted <= most ? most
                               : std::max(wanted, std::min((wanted + wanted / 2 + 15) / 16 * 16, kLargest));
     };

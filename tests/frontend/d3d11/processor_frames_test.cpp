@@ -1047,6 +1047,18 @@ TEST(ProcessorFrames, KeepTheColorsOfTenBitsAfterPackedFilms) {
     }
 }
 
+/// Some are too wide for the GPU once others lie over them.
+TEST(ProcessorFrames, AreShownAfterTheWidestOnes) {
+    constexpr uint32_t kWidest = 16384;
+    Application app;
+    const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 90));
+    for (const uint32_t width : {kWidest, kWidth}) {
+        const auto make = [&] { return app.device.CreateSurface({.width = width, .height = 8}); };
+        const uint32_t result = app.Blit(app.Output(make()), {app.Input(make()), text});
+        EXPECT_TRUE(result == 0 || width == kWidest);
+    }
+}
+
 /// They aren't copied where the same codes would look different.
 TEST(ProcessorFrames, HaveTheSameColorsUnderATextOnPackedOutputs) {
     constexpr int32_t kAll = 1 << 20;
