@@ -18,10 +18,10 @@ struct AlignedPlanes::Memory {
     bool Prepare(const HwSurface& plane, uint32_t pitch) {
         const VideoSurface& owner = plane.owner->Surface();
         const uint32_t bytes = pitch * plane.bytesPerElement;
+        const bool isProtected = CommandWriter::ThreadWorksOnProtected() || owner.IsProtected();
         const auto kept = std::ranges::find_if(spare, [&](const Copy& copy) {
             return copy.memory && copy.memory->GetWidth() == bytes &&
-                   copy.memory->GetHeight() == plane.height &&
-                   copy.memory->IsProtected() == owner.IsProtected();
+                   copy.memory->GetHeight() == plane.height && copy.memory->IsProtected() == isProtected;
         });
         if (kept != spare.end()) {
             spare.splice(spare.begin(), spare, kept);
@@ -31,7 +31,7 @@ struct AlignedPlanes::Memory {
         constexpr size_t kMost = 8;
         if (spare.empty() || (spare.front().memory && spare.size() < kMost)) spare.emplace_front();
         return CreateSurface(owner.Device(), spare.front().memory, bytes, plane.height, SurfaceFormat::X8,
-                             PictureRequest(owner.IsProtected())) == Status::Ok;
+                             PictureRequest(isProtected)) == Status::Ok;
     }
 };
 

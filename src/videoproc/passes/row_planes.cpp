@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "gpu/command_writer.h"
 #include "module/device_base.h"
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/passes/kernel_use.h"
@@ -71,7 +72,7 @@ RowPlanes::Copy* RowPlanes::CopyOf(VideoSurface& surface) {
     if (known != copies_.end()) return &*known;
     const HwSurface& plane = *FindPlane(surface, 0);
     const SurfaceFormat format = FormatInRows(surface);
-    const bool isProtected = surface.IsProtected();
+    const bool isProtected = CommandWriter::ThreadWorksOnProtected() || surface.IsProtected();
     const uint32_t width = plane.pitch * plane.columnsOfPixels;
     std::list<Copy>& spare = device_.Get<Memory>()->spare;
     const auto kept = std::ranges::find_if(spare, [&](const Copy& other) {

@@ -171,6 +171,29 @@ TEST_P(ProtectedFilms, LeaveNoTrace) {
     });
 }
 
+/// Programs that see parts of a text's pixels get copies of it there.
+TEST(ProtectedFrames, ShowTextsThatLieInTiles) {
+    constexpr uint32_t kWidth = ProcessorApplication::kWidth, kHeight = ProcessorApplication::kHeight;
+    constexpr HostRect kCorner{0, 0, 40, 30};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        ProcessorApplication app(chip, ProcessorApplication::kContent, 0, {}, true);
+        app.Set(&Table::SetDestinationRect, 1u, 1, &kCorner);
+        app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+        const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 200));
+        std::vector<ProcessorApplication::Color> seen;
+        for (const bool isProtected : {true, false}) {
+            const auto make = [&](uint32_t format) {
+                return app.device.CreateSurface(
+                    {.width = kWidth, .height = kHeight, .format = format, .isProtected = isProtected});
+            };
+            const sim::SurfaceHandle screen = make(sim::kArgb8888);
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(make(sim::kNv12)), text}), 0u);
+            seen.push_back(app.PixelAt(screen, 20, 15));
+        }
+        EXPECT_EQ(seen[0], seen[1]) << chip.family;
+    }
+}
+
 /// Where protection begins, and where it ends.
 TEST(ProtectedFilmsOnBadHosts, LookTheSameThoughTheHostRefusesOnceToChangeItsMode) {
     std::vector<Bytes> shown;
