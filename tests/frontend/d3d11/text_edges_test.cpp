@@ -99,7 +99,7 @@ TEST(EnlargedTexts, OfHalfFloatsFadeIntoTheFilmWithoutADarkEdge) {
 }
 
 /// One column of four is four times as bright as white, the others are invisible.
-TEST(ShrunkTexts, OfHalfFloatsKeepAllOfTheirFineLines) {
+TEST(SmallTexts, OfHalfFloatsKeepAllOfTheirFineLines) {
     constexpr uint32_t kRatio = 4;
     constexpr std::array<uint16_t, 4> kLamp{0x4400, 0x4400, 0x4400, 0x3C00};
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {

@@ -9,7 +9,7 @@
 #include "videoproc/compose/frame_composer.h"
 #include "videoproc/compositor/compose_plan.h"
 
-namespace mmd::layer_stack_test {
+namespace mmd::compose_plan_test {
 namespace {
 
 constexpr int32_t kWidth = 1200, kHeight = 900;
@@ -58,7 +58,7 @@ Color ColorAt(const std::vector<FrameLayer>& layers, const std::vector<Sheet>& s
     return {static_cast<int>(color[0]), static_cast<int>(color[1]), static_cast<int>(color[2])};
 }
 
-TEST(LayerStack, LooksAsIfAllWereBlendedAtOnce) {
+TEST(ComposePlan, LooksAsIfAllWereBlendedAtOnce) {
     std::mt19937 random(7);
     const auto pick = [&](int32_t count) { return static_cast<int32_t>(random() % uint32_t(count)); };
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
@@ -101,7 +101,7 @@ struct Case {
     std::vector<size_t> places;                       ///< of each step
 };
 
-TEST(LayerStack, DrawsNoMoreThanItHasTo) {
+TEST(ComposePlan, DrawsNoMoreThanItHasTo) {
     const PixelRect film{0, 100, kWidth, 800}, text{300, 700, 900, 780};
     const Case kCases[] = {
         {"a text on a film", {{1, kAll}, {0.5f, text}}, {1, 1}},
@@ -140,4 +140,4 @@ TEST(FrameLayer, ShowsPartsOfItsSourceInPartsOfItsPlace) {
 }
 
 }  // namespace
-}  // namespace mmd::layer_stack_test
+}  // namespace mmd::compose_plan_test
