@@ -103,7 +103,7 @@ const Improvement kImprovements[] = {
      MakeBlocks,
      kFace},
     {"ringing",
-     "Dirt beside edges goes",
+     "Dirt beside edges fades",
      "Compression has left it in the sky around this roof.",
      {{"MosquitoNoiseRemoval_ENABLE_DEF", "1"}, {"MosquitoNoiseRemoval_DEF", "100"}},
      MakeRings,
