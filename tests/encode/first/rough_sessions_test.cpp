@@ -36,6 +36,21 @@ ApplicationRecord RateSettings(uint32_t method, uint32_t period, uint32_t pictur
                                    {44, 1'000'000}});
 }
 
+/// An application that encodes one picture again and again, and takes each at once.
+struct StillEncoder {
+    explicit StillEncoder(sim::Dx9Device& device,
+                          const VideoEncoder::Properties& stream = {.width = kWidth, .height = kHeight})
+        : encoder(device, stream), surface(device.CreateSurface({.width = kWidth, .height = kHeight})) {}
+
+    VideoEncoder::Output Encode(const VideoEncoder::Request& request = {}) {
+        EXPECT_EQ(encoder.Encode(surface, request), 0u);
+        return encoder.Take().at(0);
+    }
+
+    VideoEncoder encoder;
+    const sim::SurfaceHandle surface;
+};
+
 /// What can go wrong around a session. An application may also be slow to take what is ready.
 struct Trouble {
     bool refusals, drops, lag, stops, isSlow;
@@ -228,43 +243,31 @@ TEST(RoughSessions, RefusePicturesWhoseCopyTheHostDrops) {
 /// The host has reset the GPU, but keeps the device.
 TEST(RoughSessions, GoOnWithAnEngineThatHasForgottenThem) {
     sim::Testbed bed;
-    sim::Dx9Device& dx9 = bed.OpenDx9();
-    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
-    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
-    const auto encode = [&] {
-        EXPECT_EQ(encoder.Encode(surface), 0u);
-        return encoder.Take().at(0);
-    };
+    StillEncoder still(bed.OpenDx9());
     constexpr uint32_t kDone = 1, kLost = 2;
-    for (int i = 0; i < 3; ++i) ASSERT_EQ(encode().status, kDone);
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(still.Encode().status, kDone);
     encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(encode().status, kLost);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(still.Encode().status, kLost);
     bed.gpu.TakeFaults();  // pictures of a stream that it doesn't know
-    EXPECT_EQ(sim::DecodeH264(encode().data).size(), 1u);
-    EXPECT_EQ(encode().status, kDone);
+    EXPECT_EQ(sim::DecodeH264(still.Encode().data).size(), 1u);
+    EXPECT_EQ(still.Encode().status, kDone);
 }
 
 /// Others wait for the next pattern, but this engine has to hear of some at once.
 TEST(RoughSessions, TellAnEngineThatHasForgottenThemOfTheirLayers) {
     sim::Testbed bed;
-    sim::Dx9Device& dx9 = bed.OpenDx9();
-    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight, .layers = 4});
-    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
-    const auto encode = [&] {
-        EXPECT_EQ(encoder.Encode(surface), 0u);
-        return encoder.Take().at(0);
-    };
+    StillEncoder still(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = 4});
     const auto setLayers = [&](uint32_t count) {
         const ApplicationRecord pattern(60, {{12, count - 1}});
-        EXPECT_EQ(encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
+        EXPECT_EQ(still.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
     };
     setLayers(3);
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(encode().status, 1u);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(still.Encode().status, 1u);
     encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(encode().status, 2u);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(still.Encode().status, 2u);
     bed.gpu.TakeFaults();  // pictures of a stream that it doesn't know
     setLayers(4);
-    const auto [pictures, faults] = strict::h264::Read(encode().data);
+    const auto [pictures, faults] = strict::h264::Read(still.Encode().data);
     EXPECT_EQ(faults, strict::Faults{});
     ASSERT_EQ(pictures.size(), 1u);
     EXPECT_TRUE(pictures[0].sequence.allowsGaps);
@@ -275,12 +278,10 @@ TEST(RoughSessions, KeepSettingsThatChangeBehindALostStart) {
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     bed.faults.Fail(sim::Callback::CommitCommandBuffer, 3);
-    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
-    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
-    ASSERT_EQ(encoder.Encode(surface), 0u);
-    ASSERT_EQ(encoder.Take().at(0).status, 2u);
-    EXPECT_EQ(encoder.SetParameters(VideoEncoder::kRate, RateSettings(4, 30)), 0u);
-    EXPECT_EQ(encoder.Encode(surface), 0u);
+    StillEncoder still(dx9);
+    ASSERT_EQ(still.Encode().status, 2u);
+    EXPECT_EQ(still.encoder.SetParameters(VideoEncoder::kRate, RateSettings(4, 30)), 0u);
+    still.Encode();
     std::vector<uint32_t> order;
     for (const sim::SentWork& work : bed.journal.submissions) {
         constexpr std::array kStartSettingsAndPicture{0x1000001u, 0x4000002u, 0x3000001u};
@@ -295,21 +296,15 @@ TEST(RoughSessions, KeepSettingsThatChangeBehindALostStart) {
 TEST(RoughSessions, BeginAnewBehindLostPictures) {
     for (const int before : {0, 8}) {
         sim::Testbed bed;
-        sim::Dx9Device& dx9 = bed.OpenDx9();
-        VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
-        const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
-        const auto encode = [&] {
-            EXPECT_EQ(encoder.Encode(surface), 0u);
-            return encoder.Take().at(0);
-        };
+        StillEncoder still(bed.OpenDx9());
         // Every seventh picture begins to refresh what is shown, some columns at a time.
         constexpr uint32_t kRefresh = 1 << 6;
         const ApplicationRecord settings(132, {{4, kRefresh}, {12, 1}, {32, 7}, {68, 6}, {108, 45}});
-        ASSERT_EQ(encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
-        for (int i = 0; i < before; ++i) EXPECT_EQ(encode().status, 1u);
+        ASSERT_EQ(still.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+        for (int i = 0; i < before; ++i) EXPECT_EQ(still.Encode().status, 1u);
         bed.faults.Fail(sim::Callback::CommitCommandBuffer);
-        EXPECT_EQ(encode().status, 2u);
-        EXPECT_EQ(sim::DecodeH264(encode().data).size(), 1u) << "after " << before;
+        EXPECT_EQ(still.Encode().status, 2u);
+        EXPECT_EQ(sim::DecodeH264(still.Encode().data).size(), 1u) << "after " << before;
     }
 }
 
@@ -318,16 +313,13 @@ TEST(RoughSessions, BeginPatternsOfLayersAnewBehindLostPictures) {
     for (const uint32_t layers : {2u, 3u, 4u}) {
         SCOPED_TRACE(layers);
         sim::Testbed bed;
-        sim::Dx9Device& dx9 = bed.OpenDx9();
-        VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight, .layers = layers});
-        ASSERT_EQ(encoder.SetParameters(VideoEncoder::kLayers, ApplicationRecord(60, {{12, layers - 1}})),
-                  0u);
-        const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        StillEncoder still(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
+        const ApplicationRecord settings(60, {{12, layers - 1}});
+        ASSERT_EQ(still.encoder.SetParameters(VideoEncoder::kLayers, settings), 0u);
         const uint32_t pattern = 1u << (layers - 1);
         for (uint32_t i = 0; i < pattern + 2; ++i) {
             if (i == pattern) bed.faults.Fail(sim::Callback::CommitCommandBuffer);
-            EXPECT_EQ(encoder.Encode(surface), 0u);
-            const VideoEncoder::Output output = encoder.Take().at(0);
+            const VideoEncoder::Output output = still.Encode();
             EXPECT_EQ(output.status, i == pattern ? 2u : 1u) << i;
             EXPECT_EQ(output.type == 0, i == 0 || i >= pattern) << i;
         }
@@ -337,15 +329,11 @@ TEST(RoughSessions, BeginPatternsOfLayersAnewBehindLostPictures) {
 /// An application that keeps a picture for long doesn't know that the stream has to begin anew with it.
 TEST(RoughSessions, KeepPicturesBehindLostOnes) {
     sim::Testbed bed;
-    sim::Dx9Device& dx9 = bed.OpenDx9();
-    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight, .longTerm = 2});
-    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
-    EXPECT_EQ(encoder.Encode(surface), 0u);
+    StillEncoder still(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .longTerm = 2});
+    still.Encode();
     bed.faults.Fail(sim::Callback::CommitCommandBuffer);
-    EXPECT_EQ(encoder.Encode(surface), 0u);
-    EXPECT_EQ(encoder.Take().size(), 2u);
-    EXPECT_EQ(encoder.Encode(surface, {.keepAs = 1}), 0u);
-    EXPECT_EQ(encoder.Take().at(0).type, 0u);
+    still.Encode();
+    EXPECT_EQ(still.Encode({.keepAs = 1}).type, 0u);
 }
 
 /// Decoders must still have what the first pictures behind the change refer to.

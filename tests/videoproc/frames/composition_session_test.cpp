@@ -738,34 +738,45 @@ TEST(CompositionSession, KeepsBlackAndWhiteOfFullFilmsWithTheUsersGamma) {
     }
 }
 
+/// A host that shows a film of moving waves.
+struct WavesBed : SessionBed {
+    explicit WavesBed(const sim::HostDescription& host) : SessionBed(host) {
+        for (uint32_t y = 0; y < kHigh / 2; ++y) std::ranges::fill(Row(film, 1, y), std::byte{128});
+    }
+
+    /// A line of what is shown.
+    std::vector<std::byte> Show(uint32_t picture, uint32_t ratePhase) {
+        for (uint32_t y = 0; y < kHigh; ++y)
+            for (uint32_t x = 0; x < kLarge; ++x)
+                Row(film, 0, y)[x] = std::byte(126 + 90 * std::sin((x + 4 * picture) / 9.0) *
+                                                         std::cos((x + 4 * picture + y) / 31.0));
+        Add(&film, {0, 0, kLarge, kHigh}, Stream::kMainVideo).ratePhase = ratePhase;
+        EXPECT_EQ(session.SetOutput({.target = {0, 0, kLarge, kHigh}}, &screen), Ok);
+        EXPECT_EQ(SetStreams(), Ok);
+        EXPECT_EQ(session.Blit({}), Ok);
+        device.MainWriter()->SubmitAndTime();
+        const auto line = Row(screen, 0, 90);
+        return {line.begin(), line.end()};
+    }
+
+    static constexpr uint32_t kLarge = 320, kHigh = 192;
+    VideoSurface& film = Keep(Make(kLarge, kHigh, SurfaceFormat::NV12));
+    VideoSurface& screen = Keep(Make(kLarge, kHigh, SurfaceFormat::ARGB8888));
+};
+
 /// A host that asks for two frames of each picture gets one from between two pictures.
 TEST(CompositionSession, ShowsFilmsAtTwiceTheirRate) {
     platform::ManualClock clock;  // players don't wait where the computer is busy
-    constexpr uint32_t kLarge = 320, kHigh = 192, kFirst = 17;
+    constexpr uint32_t kFirst = 17;
     for (const bool isTwice : {false, true}) {
-        SessionBed bed(sim::HostDescription{.settings = {{"CmMode_FrameRateConv", "2"}}});
-        VideoSurface& film = bed.Keep(bed.Make(kLarge, kHigh, SurfaceFormat::NV12));
-        VideoSurface& screen = bed.Keep(bed.Make(kLarge, kHigh, SurfaceFormat::ARGB8888));
-        for (uint32_t y = 0; y < kHigh / 2; ++y) std::ranges::fill(bed.Row(film, 1, y), std::byte{128});
+        WavesBed bed({.settings = {{"CmMode_FrameRateConv", "2"}}});
         std::array<std::vector<std::byte>, 2> lines;
-        for (uint32_t frame = 0; frame < 12; ++frame) {
-            for (uint32_t y = 0; frame % 2 == 0 && y < kHigh; ++y)
-                for (uint32_t x = 0; x < kLarge; ++x)
-                    bed.Row(film, 0, y)[x] = std::byte(126 + 90 * std::sin((x + 4 * frame) / 9.0) *
-                                                                 std::cos((x + 4 * frame + y) / 31.0));
-            bed.Add(&film, {0, 0, kLarge, kHigh}, Stream::kMainVideo).ratePhase =
-                isTwice ? kFirst + frame % 2 : 0;
-            EXPECT_EQ(bed.session.SetOutput({.target = {0, 0, kLarge, kHigh}}, &screen), Ok);
-            EXPECT_EQ(bed.SetStreams(), Ok);
-            EXPECT_EQ(bed.session.Blit({}), Ok);
-            bed.device.MainWriter()->SubmitAndTime();
-            const auto line = bed.Row(screen, 0, 90);
-            lines[frame % 2].assign(line.begin(), line.end());
-        }
+        for (uint32_t frame = 0; frame < 12; ++frame)
+            lines[frame % 2] = bed.Show(frame / 2 * 2, isTwice ? kFirst + frame % 2 : 0);
         int difference = 0;
         for (size_t i = 0; i < lines[0].size(); ++i)
             difference += std::abs(std::to_integer<int>(lines[0][i]) - std::to_integer<int>(lines[1][i]));
-        difference /= int(kLarge);
+        difference /= int(WavesBed::kLarge);
         if (isTwice) {
             EXPECT_GT(difference, 20);
         } else {
@@ -777,30 +788,15 @@ TEST(CompositionSession, ShowsFilmsAtTwiceTheirRate) {
 /// Whoever hears that five frames of two pictures can be had gets new ones.
 TEST(CompositionSession, TellsWhetherFilmsGetOtherRates) {
     platform::ManualClock clock;  // players don't wait where the computer is busy
-    constexpr uint32_t kLarge = 160, kHigh = 96, kFrames = 20, kMeasured = 10;
+    constexpr uint32_t kFrames = 20, kMeasured = 10;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip143})
         for (const char* const isWanted : {"0", "1"}) {
-            SessionBed bed(
-                sim::HostDescription{.chip = chip, .settings = {{"FrameRateConv_ENABLE_DEF", isWanted}}});
-            VideoSurface& film = bed.Keep(bed.Make(kLarge, kHigh, SurfaceFormat::NV12));
-            VideoSurface& screen = bed.Keep(bed.Make(kLarge, kHigh, SurfaceFormat::ARGB8888));
-            for (uint32_t y = 0; y < kHigh / 2; ++y) std::ranges::fill(bed.Row(film, 1, y), std::byte{128});
+            WavesBed bed({.chip = chip, .settings = {{"FrameRateConv_ENABLE_DEF", isWanted}}});
             std::vector<std::byte> last;
             uint32_t repetitions = 0;
             for (uint32_t frame = 0; frame < kFrames; ++frame) {
-                const uint32_t picture = frame * 2 / 5;
-                for (uint32_t y = 0; y < kHigh; ++y)
-                    for (uint32_t x = 0; x < kLarge; ++x)
-                        bed.Row(film, 0, y)[x] = std::byte(126 + 90 * std::sin((x + 4 * picture) / 9.0) *
-                                                                     std::cos((x + 4 * picture + y) / 31.0));
-                bed.Add(&film, {0, 0, kLarge, kHigh}, Stream::kMainVideo).ratePhase = 1 + frame % 5;
-                EXPECT_EQ(bed.session.SetOutput({.target = {0, 0, kLarge, kHigh}}, &screen), Ok);
-                EXPECT_EQ(bed.SetStreams(), Ok);
-                EXPECT_EQ(bed.session.Blit({}), Ok);
-                bed.device.MainWriter()->SubmitAndTime();
+                std::vector<std::byte> shown = bed.Show(frame * 2 / 5, 1 + frame % 5);
                 bed.device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &bed.device);
-                const auto row = bed.Row(screen, 0, 40);
-                std::vector<std::byte> shown(row.begin(), row.end());
                 if (frame >= kFrames - kMeasured) repetitions += shown == last;
                 last = std::move(shown);
             }
@@ -812,29 +808,14 @@ TEST(CompositionSession, TellsWhetherFilmsGetOtherRates) {
 /// Pictures from before the end don't show through the film that follows.
 TEST(CompositionSession, BeginsAnewAfterTheEndOfAFilm) {
     platform::ManualClock clock;  // players don't wait where the computer is busy
-    constexpr uint32_t kLarge = 320, kHigh = 192, kFirst = 17;
     const auto play = [](bool hasFilmBefore) {
-        SessionBed bed(sim::HostDescription{.settings = {{"CmMode_FrameRateConv", "2"}}});
-        VideoSurface& film = bed.Keep(bed.Make(kLarge, kHigh, SurfaceFormat::NV12));
-        VideoSurface& screen = bed.Keep(bed.Make(kLarge, kHigh, SurfaceFormat::ARGB8888));
-        for (uint32_t y = 0; y < kHigh / 2; ++y) std::ranges::fill(bed.Row(film, 1, y), std::byte{128});
-        const auto show = [&](uint32_t frame) {
-            for (uint32_t y = 0; frame % 2 == 0 && y < kHigh; ++y)
-                for (uint32_t x = 0; x < kLarge; ++x)
-                    bed.Row(film, 0, y)[x] = std::byte(126 + 90 * std::sin((x + 4 * frame) / 9.0) *
-                                                                 std::cos((x + 4 * frame + y) / 31.0));
-            bed.Add(&film, {0, 0, kLarge, kHigh}, Stream::kMainVideo).ratePhase = kFirst + frame % 2;
-            EXPECT_EQ(bed.session.SetOutput({.target = {0, 0, kLarge, kHigh}}, &screen), Ok);
-            EXPECT_EQ(bed.SetStreams(), Ok);
-            EXPECT_EQ(bed.session.Blit({}), Ok);
-            bed.device.MainWriter()->SubmitAndTime();
-        };
+        WavesBed bed({.settings = {{"CmMode_FrameRateConv", "2"}}});
+        const auto show = [&](uint32_t frame) { return bed.Show(frame / 2 * 2, 17 + frame % 2); };
         for (uint32_t frame = 0; hasFilmBefore && frame < 8; ++frame) show(frame);
         bed.session.EndVideos();
         std::vector<std::byte> lines;
         for (uint32_t frame = 8; frame < 12; ++frame) {
-            show(frame);
-            const auto line = bed.Row(screen, 0, 90);
+            const std::vector<std::byte> line = show(frame);
             lines.insert(lines.end(), line.begin(), line.end());
         }
         return lines;
