@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "frontend/d3d9/dx9_surface.h"
+#include "gpu/packet_writer.h"
 #include "gpu/resource_module.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
@@ -18,6 +19,14 @@ struct SurfaceBed {
         return {own.Resource(), own.Subresource()};
     }
     sim::SurfaceView Look(const VideoSurface& surface) { return dx9.View(HandleOf(surface)); }
+    std::span<std::byte> Row(const VideoSurface& surface, size_t plane, uint32_t row) {
+        return Look(surface).Row(plane, row);
+    }
+    /// A byte of what the GPU makes of all that was recorded.
+    int At(const VideoSurface& surface, size_t plane, uint32_t byte, uint32_t row) {
+        device.MainWriter()->SubmitAndTime();
+        return std::to_integer<int>(Row(surface, plane, row)[byte]);
+    }
     /// One of the library's own, where the CPU reaches it.
     OwnedSurface Make(uint32_t width, uint32_t height, SurfaceFormat format) {
         OwnedSurface surface;

@@ -63,16 +63,8 @@ std::vector<std::byte> Compute(Device& device) {
 constexpr uint32_t kSize = 64;
 constexpr HostRect kAll{0, 0, kSize, kSize};
 
-/// A film with a text above it, in one frame.
-std::vector<std::byte> Compose(sim::Dx9Device& device) {
-    const sim::SurfaceHandle film = device.CreateSurface({.width = kSize, .height = kSize}),
-                             text = device.CreateSurface(
-                                 {.width = kSize, .height = kSize, .format = sim::kArgb8888}),
-                             window = device.CreateSurface(
-                                 {.width = kSize, .height = kSize, .format = sim::kXrgb8888});
-    if (!film || !text || !window) return {};
-    sim::Fill(device.View(film), kAll, 0x515AF0);
-    sim::Fill(device.View(text), kAll, 0x40'0000FF);
+bool ShowBoth(sim::Dx9Device& device, sim::SurfaceHandle window, sim::SurfaceHandle film,
+              sim::SurfaceHandle text) {
     CompositionStreams streams{.count = 2};
     for (CompositionStream& stream : std::span(streams.views[0]).first(2)) {
         stream.surface = 1;
@@ -81,22 +73,26 @@ std::vector<std::byte> Compose(sim::Dx9Device& device) {
     streams.views[0][1].kind = CompositionStream::kPlane;
     streams.views[0][1].flags = CompositionStream::kHasAlpha;
     ComposingApplication app(device);
-    const bool isDone = app.Open() && app.Show(window, {0, 0, kSize, kSize}, streams, {film, text});
-    return isDone ? BytesOf(device.View(window), kSize) : std::vector<std::byte>();
+    return app.Open() && app.Show(window, {0, 0, kSize, kSize}, streams, {film, text});
+}
+bool ShowBoth(sim::Dx11Device& device, sim::SurfaceHandle window, sim::SurfaceHandle film,
+              sim::SurfaceHandle text) {
+    sim::StreamComposer composer(device, {.inputWidth = kSize, .inputHeight = kSize});
+    return composer.Blit(composer.Output(window), {composer.Input(film), composer.Input(text)}) == 0;
 }
 
-std::vector<std::byte> Compose(sim::Dx11Device& device) {
-    const sim::SurfaceHandle film = device.CreateSurface({.width = kSize, .height = kSize}),
-                             text = device.CreateSurface(
-                                 {.width = kSize, .height = kSize, .format = sim::kArgb8888}),
-                             window = device.CreateSurface(
-                                 {.width = kSize, .height = kSize, .format = sim::kArgb8888});
+/// A film with a text above it, in one frame.
+template <typename Device>
+std::vector<std::byte> Compose(Device& device) {
+    const auto make = [&](uint32_t format) {
+        return device.CreateSurface({.width = kSize, .height = kSize, .format = format});
+    };
+    const sim::SurfaceHandle film = make(sim::kNv12), text = make(sim::kArgb8888),
+                             window = make(sim::kArgb8888);
     if (!film || !text || !window) return {};
     sim::Fill(device.View(film), kAll, 0x515AF0);
     sim::Fill(device.View(text), kAll, 0x40'0000FF);
-    sim::StreamComposer composer(device, {.inputWidth = kSize, .inputHeight = kSize});
-    const bool isDone =
-        composer.Blit(composer.Output(window), {composer.Input(film), composer.Input(text)}) == 0;
+    const bool isDone = ShowBoth(device, window, film, text);
     return isDone ? BytesOf(device.View(window), kSize) : std::vector<std::byte>();
 }
 

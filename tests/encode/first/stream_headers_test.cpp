@@ -80,11 +80,17 @@ public:
         for (const auto& [offset, word] : words) record.Put(offset, word);
         return encoder.SetParameters(kUsability, record);
     }
-    strict::h264::Stream Read() const {
+    sim::ByteList Stream() const {
         sim::ByteList stream;
         for (const sim::ByteList& picture : pictures)
             stream.insert(stream.end(), picture.begin(), picture.end());
-        return strict::h264::Read(stream);
+        return stream;
+    }
+    strict::h264::Stream Read() const { return strict::h264::Read(Stream()); }
+    void ExpectAllShown() const {
+        const std::vector<sim::Frame> shown = sim::DecodeH264(Stream());
+        ASSERT_EQ(shown.size(), next);
+        for (uint32_t i = 0; i < next; ++i) EXPECT_EQ(shown[i], DrawPicture(i)) << i;
     }
 
 private:
@@ -260,11 +266,7 @@ TEST(StreamHeaders, TellOfEachSlice) {
         EXPECT_EQ(std::ranges::count_if(picture.units, [](uint32_t unit) { return unit <= 5; }),
                   kBlocks / kInSlice + 1);
     }
-    sim::ByteList all;
-    for (const sim::ByteList& picture : film.pictures) all.insert(all.end(), picture.begin(), picture.end());
-    const std::vector<sim::Frame> shown = sim::DecodeH264(all);
-    ASSERT_EQ(shown.size(), 4u);
-    for (uint32_t i = 0; i < shown.size(); ++i) EXPECT_EQ(shown[i], DrawPicture(i)) << i;
+    film.ExpectAllShown();
 }
 
 TEST(StreamHeaders, ChangeInFrontOfIdrPicturesAlone) {
@@ -449,12 +451,7 @@ TEST(StreamHeaders, CountPicturesAsTheApplicationWants) {
             const strict::h264::Stream stream = film.Read();
             EXPECT_EQ(stream.faults, strict::Faults{});
             EXPECT_EQ(stream.pictures.at(0).sequence.orderType, order);
-            sim::ByteList all;
-            for (const sim::ByteList& picture : film.pictures)
-                all.insert(all.end(), picture.begin(), picture.end());
-            const std::vector<sim::Frame> shown = sim::DecodeH264(all);
-            ASSERT_EQ(shown.size(), 9u);
-            for (uint32_t i = 0; i < shown.size(); ++i) EXPECT_EQ(shown[i], DrawPicture(i)) << i;
+            film.ExpectAllShown();
         }
     }
 }

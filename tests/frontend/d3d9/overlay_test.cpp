@@ -40,9 +40,15 @@ struct Player {
     explicit Player(const sim::Chip& chip = sim::kChip130,
                     const std::vector<std::pair<std::string, std::string>>& settings = {})
         : bed({.chip = chip, .displays = {{400, 200, 32, 60, false}}, .settings = settings}) {
-        surface = bed.dx9.CreateSurface(
-            {.width = kWidth, .height = kHeight, .format = sim::kXrgb8888, .use = sim::Use::Overlay});
+        UseSurface(sim::kXrgb8888);
         EXPECT_TRUE(surface);
+    }
+
+    /// In place of the one before.
+    void UseSurface(uint32_t format) {
+        if (surface) bed.dx9.DestroySurface(surface);
+        surface = bed.dx9.CreateSurface(
+            {.width = kWidth, .height = kHeight, .format = format, .use = sim::Use::Overlay});
     }
 
     /// Every pixel tells its picture and its place.
@@ -344,9 +350,7 @@ TEST(Overlay, GivesWayToTheSurfaceOfTheNextFilm) {
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     player.bed.bed.faults.Fail(Callback::DestroyOverlay);
     EXPECT_EQ(player.Destroy(), kFailed);
-    player.bed.dx9.DestroySurface(player.surface);
-    player.surface = player.bed.dx9.CreateSurface(
-        {.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = sim::Use::Overlay});
+    player.UseSurface(sim::kNv12);
     ASSERT_TRUE(player.surface);
     HostCreateOverlayRequest request{.picture = player.Picture(kWhole)};
     EXPECT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk);
@@ -476,9 +480,7 @@ TEST(Overlay, ShowsAllFormatsThatItOffers) {
             Player player(chip);
             AdapterCore* const adapter = player.bed.bed.OpenAdapter();
             if (!player.bed.bed.Entries().IsOverlayFormat(adapter, format, kOverlay)) continue;
-            player.bed.dx9.DestroySurface(player.surface);
-            player.surface = player.bed.dx9.CreateSurface(
-                {.width = kWidth, .height = kHeight, .format = format, .use = sim::Use::Overlay});
+            player.UseSurface(format);
             HostCreateOverlayRequest request{.picture = player.Picture(kWhole)};
             EXPECT_EQ(player.surface ? player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request) : 1, kOk);
         }
@@ -488,9 +490,7 @@ TEST(Overlay, ConvertsVideo) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip, {{"QMXNextVideoSettings_NA", "1"}});
         player.SetUnderlay(true);
-        player.bed.dx9.DestroySurface(player.surface);
-        player.surface = player.bed.dx9.CreateSurface(
-            {.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = sim::Use::Overlay});
+        player.UseSurface(sim::kNv12);
         sim::Fill(player.bed.dx9.View(player.surface), kWhole, 0x51'5A'F0);  // red
         HostCreateOverlayRequest request{.picture = player.Picture({0, 0, 2 * kWidth, 2 * kHeight})};
         ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk) << chip.family;
@@ -509,9 +509,7 @@ TEST(Overlay, HasTheColorsOfFilmsInTheirPlace) {
     constexpr int kBlue = 60, kStep = 6, kScale = 2;  // of each two columns
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
-        player.bed.dx9.DestroySurface(player.surface);
-        player.surface = player.bed.dx9.CreateSurface(
-            {.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = sim::Use::Overlay});
+        player.UseSurface(sim::kNv12);
         const sim::SurfaceView film = player.bed.dx9.View(player.surface);
         sim::Fill(film, kWhole, 0x6E'80'80);
         for (uint32_t y = 0; y < kHeight / 2; ++y)
@@ -535,9 +533,7 @@ TEST(Overlay, ShowsPicturesOfFewColors) {
     constexpr uint16_t kRed = 0x7C00;
     for (const uint32_t format : {sim::kXrgb1555, sim::kArgb1555}) {
         Player player;
-        player.bed.dx9.DestroySurface(player.surface);
-        player.surface = player.bed.dx9.CreateSurface(
-            {.width = kWidth, .height = kHeight, .format = format, .use = sim::Use::Overlay});
+        player.UseSurface(format);
         const sim::SurfaceView view = player.bed.dx9.View(player.surface);
         for (uint32_t x = 0; x < kWidth; ++x) std::memcpy(&view.Row(0, 0)[2 * x], &kRed, sizeof(kRed));
         HostCreateOverlayRequest request{.picture = player.Picture(kWhole)};
@@ -554,9 +550,7 @@ TEST(Overlay, ShowsNothingBesideThePartOfAVideo) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const HostRect& film : {HostRect{8, 8, 56, 24}, {0, 0, 55, 23}}) {
             Player player(chip);
-            player.bed.dx9.DestroySurface(player.surface);
-            player.surface = player.bed.dx9.CreateSurface(
-                {.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = sim::Use::Overlay});
+            player.UseSurface(sim::kNv12);
             sim::Fill(player.bed.dx9.View(player.surface), kWhole, 0x10'80'80);
             sim::Fill(player.bed.dx9.View(player.surface), film, 0xEB'80'80);
             HostCreateOverlayRequest request{.picture = player.Picture({0, 0, 192, 64})};
@@ -574,9 +568,7 @@ TEST(Overlay, ShowsFieldsAsFrames) {
         for (const char* const method : {"1", "2", "4", "8"}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << method);
             Player player(chip, {{"CmMode_Deinterlace", method}});
-            player.bed.dx9.DestroySurface(player.surface);
-            player.surface = player.bed.dx9.CreateSurface(
-                {.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = sim::Use::Overlay});
+            player.UseSurface(sim::kNv12);
             const sim::SurfaceView view = player.bed.dx9.View(player.surface);
             for (uint32_t y = 0; y < kHeight * 3 / 2; ++y)
                 std::ranges::fill(y < kHeight ? view.Row(0, y) : view.Row(1, y - kHeight),
@@ -801,9 +793,7 @@ TEST(Overlay, TakesEveryPlace) {
         for (const uint32_t format : {sim::kXrgb8888, sim::kNv12}) {
             Player player(chip, {{"QMXNextVideoSettings_NA", "1"}});
             player.SetUnderlay(true);
-            player.bed.dx9.DestroySurface(player.surface);
-            player.surface = player.bed.dx9.CreateSurface(
-                {.width = kWidth, .height = kHeight, .format = format, .use = sim::Use::Overlay});
+            player.UseSurface(format);
             sim::Fill(player.bed.dx9.View(player.surface), kWhole, 0x80'80'80);
             const auto picture = [&](const HostRect& to, const HostRect& from) {
                 HostOverlayPicture shown = player.Picture(to);

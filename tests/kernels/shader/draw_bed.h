@@ -24,9 +24,6 @@ inline constexpr sim::Chip kShaderChips[] = {
 struct DrawBed : SurfaceBed {
     explicit DrawBed(const sim::Chip& chip) : SurfaceBed({.chip = chip}) {}
 
-    std::span<std::byte> Row(const VideoSurface& surface, size_t plane, uint32_t row) {
-        return Look(surface).Row(plane, row);
-    }
     std::vector<uint8_t> Pixels(const VideoSurface& surface, size_t plane, uint32_t rows) {
         std::vector<uint8_t> all;
         for (uint32_t row = 0; row < rows; ++row)

@@ -19,9 +19,6 @@ struct ComputeBed : SurfaceBed {
             Status::Ok);
         return surface;
     }
-    std::span<std::byte> Row(const VideoSurface& surface, uint32_t row) {
-        return dx9.View(HandleOf(surface)).Row(0, row);
-    }
 };
 
 constexpr PassImage kBytes{HwFormat::R8};
@@ -30,7 +27,7 @@ TEST(ComputePass, CopiesPlanesInOneSubmission) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 0), sim::kChip130, sim::kChip141}) {
         ComputeBed bed(chip);
         const OwnedSurface first = bed.Make(), second = bed.Make(), third = bed.Make();
-        std::ranges::fill(bed.Row(*first, 11), std::byte{99});
+        std::ranges::fill(bed.Row(*first, 0, 11), std::byte{99});
         const auto copy = [&](const OwnedSurface& from, const OwnedSurface& to) {
             return ComputePass(bed.device, Shader::CopyElements)
                 .Constants({{1, {64, 16}}})
@@ -41,8 +38,8 @@ TEST(ComputePass, CopiesPlanesInOneSubmission) {
         EXPECT_EQ(copy(first, second), Status::Ok);
         EXPECT_EQ(copy(second, third), Status::Ok);
         bed.device.MainWriter()->SubmitAndTime();
-        EXPECT_EQ(bed.Row(*third, 11)[63], std::byte{99});
-        EXPECT_EQ(bed.Row(*third, 12)[63], std::byte{0});
+        EXPECT_EQ(bed.Row(*third, 0, 11)[63], std::byte{99});
+        EXPECT_EQ(bed.Row(*third, 0, 12)[63], std::byte{0});
     }
 }
 

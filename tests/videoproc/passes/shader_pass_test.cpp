@@ -55,12 +55,6 @@ struct PassBed : SurfaceBed {
             }
         return surface;
     }
-    std::span<std::byte> Row(const VideoSurface& surface, size_t plane, uint32_t row) {
-        return dx9.View(HandleOf(surface)).Row(plane, row);
-    }
-    int At(const VideoSurface& surface, size_t plane, uint32_t byte, uint32_t row) {
-        return std::to_integer<int>(Row(surface, plane, row)[byte]);
-    }
     void Run(const ShaderPass& pass, const PassWork& work) {
         EXPECT_EQ(RunPass(device, pass, work), Status::Ok);
         device.MainWriter()->SubmitAndTime();

@@ -17,14 +17,6 @@ struct PictureBed : SurfaceBed {
     explicit PictureBed(const sim::HostDescription& description = {}) : SurfaceBed(description) {}
     explicit PictureBed(const sim::Chip& chip) : PictureBed(sim::HostDescription{.chip = chip}) {}
 
-    std::span<std::byte> Row(const VideoSurface& surface, size_t plane, uint32_t row) {
-        return Look(surface).Row(plane, row);
-    }
-    int At(const VideoSurface& surface, size_t plane, uint32_t byte, uint32_t row) {
-        device.MainWriter()->SubmitAndTime();
-        return std::to_integer<int>(Row(surface, plane, row)[byte]);
-    }
-
     /// `component` 0 is luma, 1 and 2 are chroma. Coordinates count luma's pixels.
     static float WaveAt(int component, float x, float y) {
         const auto shift = static_cast<float>(component);

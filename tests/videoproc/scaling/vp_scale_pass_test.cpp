@@ -23,13 +23,6 @@ struct ScaleBed : SurfaceBed {
         return picture;
     }
     static int LumaAt(float x, float y) { return static_cast<int>(20 + x + y + 0.5f); }
-    std::span<std::byte> Row(const VideoSurface& surface, size_t plane, uint32_t row) {
-        return Look(surface).Row(plane, row);
-    }
-    int At(const VideoSurface& surface, size_t plane, uint32_t byte, uint32_t row) {
-        device.MainWriter()->SubmitAndTime();
-        return std::to_integer<int>(Row(surface, plane, row)[byte]);
-    }
 
     VpScalePass scaler{device};
 };
