@@ -179,7 +179,7 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
         .seesOthers = SeesOthers(target, given, to, picture.source),
         .isLast = !changesLight &&
                   !(IsTwoPlane420(had) && (IsTwoPlane420(wanted) || wanted == YUY2 || plan_.scaling.isAsked)),
-        .hasPixels = changesLight ? IsRgb(wanted) : IsPlainRgb(wanted),
+        .hasPixels = changesLight ? IsRgb(wanted) : IsWindowRgb(wanted),
         .isOneSurface = changesLight,
         .siting = target.GetChromaSiting()};
     const SurfaceRect& size = had == UYVY && wanted == UYVY ? picture.source : to;  // smaller as YUY2, later
@@ -265,7 +265,7 @@ Status BlitDrawing::ScaleWell(VideoSurface& target, const ShownPart& picture, co
     const SurfaceFormat had = picture.surface->GetFormat(), wanted = target.GetFormat();
     ScalingBlit& scaler = stages_.scaler;
     const bool isScaled = !to.HasSizeOf(picture.source);
-    if (IsTwoPlane420(had) && IsPlainRgb(wanted) && (isScaled || plan_.scaling.isForced))
+    if (IsTwoPlane420(had) && IsWindowRgb(wanted) && (isScaled || plan_.scaling.isForced))
         return scaler.ScaleToRgb(target, *picture.surface, to, picture.source,
                                  RgbColors(plan_.matrix, params_.gamma), plan_.scaling.filter);
     if (!isScaled) return scaler.MoveChroma(target, *picture.surface, to, picture.source);

@@ -152,6 +152,8 @@ StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, c
     const FrameLayer layer{
         .source = place.source, .destination = ToPixels(place.destination), .rotation = stream.rotation};
     known.isScaled = !IsEmpty(place.source) && layer.IsScaled();
+    const auto [across, down] = layer.Scale();
+    known.isReduced = known.isScaled && std::max(across, down) > 1;
     if (IsEmpty(place.source) || stream.alpha || stream.key) return known;
     const VideoSurface& output = *frame.outputs[0];
     const bool hasSameChroma =

@@ -39,12 +39,15 @@ SurfaceFormat FormatOfRecoded(const FrameFacts& frame) {
     return IsBright(frame) || frame.format == P010 ? P010 : NV12;
 }
 
-/// For films that keep their light. The best filters make RGB of eight bits at once, from all of the chroma.
+/// Features and fields of packed films want planes.
+bool CanBecomeRgb(const StreamFacts& stream) {
+    return !stream.hasKey && !stream.hasOtherLight && !(IsPacked(stream.format) && stream.isImproved);
+}
+
+/// For films that keep their light. The best filters make RGB at once, from all of the chroma.
 SurfaceFormat FormatOfImproved(const StreamFacts& stream, const FrameFacts& frame) {
-    const bool isRgb = !stream.hasKey && !stream.hasOtherLight &&
-                       (IsRgbOfEightBits(frame.format) || frame.format == RGB2101010_XR_BIAS);
-    // Features and fields of packed films want planes.
-    if (isRgb && !(IsPacked(stream.format) && stream.isImproved)) return XRGB8888;
+    if (CanBecomeRgb(stream) && (IsRgbOfEightBits(frame.format) || frame.format == RGB2101010_XR_BIAS))
+        return XRGB8888;
     const bool staysPacked = IsPacked(stream.format) && stream.format == frame.format;
     // Between the steps of a film that grows, or whose colours move to their place, such frames have others.
     const bool isDeep = frame.format == RGB2101010 || frame.format == R16G16B16A16F || frame.format == P010;
@@ -65,7 +68,7 @@ bool IsFinal(const StreamPlan& plan, const StreamFacts& stream, const FrameFacts
     using enum StreamPlan::Light;
     if (!frame.takesFilmsFirst || !stream.hasOwnPlace || plan.range == StreamPlan::Range::Last) return false;
     if (IsRgbFrame(frame))
-        return plan.format == frame.format || (IsPlainRgb(plan.format) && IsPlainRgb(frame.format));
+        return plan.format == frame.format || (IsPlainRgb(plan.format) && IsRgbOfEightBits(frame.format));
     const bool hasCodes =
         plan.light == IsFitted || (stream.colors.Light().IsLike(frame.colors.Light()) &&
                                    stream.colors.InFullRgb().ToRgb() == frame.colors.ToRgb());
@@ -108,6 +111,11 @@ StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame) {
         plan.format = stream.isVideo ? FormatOfFitted(stream, frame) : FormatOfRecoded(frame);
     } else if (stream.isVideo && (isMade || stream.hasShiftedChroma)) {
         plan.format = FormatOfImproved(stream, frame);
+        // What gets smaller as NV12 has no steps between those of eight bits, and older GPUs filter the
+        // chroma of ten bits better as a plane.
+        const bool isFinerFirst = stream.isReduced || (stream.format == P010 && !stream.isPlacedLater);
+        const StreamPlan atOnce{.range = plan.range, .format = RGB2101010};
+        if (CanBecomeRgb(stream) && !isFinerFirst && IsFinal(atOnce, stream, frame)) plan.format = RGB2101010;
     } else {
         plan.isReady = stream.isVideo || plan.range == StreamPlan::Range::Full;
     }

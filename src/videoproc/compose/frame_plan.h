@@ -36,6 +36,7 @@ struct StreamFacts {
     bool hasKey = false;         ///< luma tells where it shows
     bool hasOtherLight = false;  ///< than the frame, or more than its display shows
     bool isScaled = false;
+    bool isReduced = false;    ///< in one direction at least
     bool isImproved = false;  ///< by features, or it has fields
     bool isAdjusted = false;
     bool hasShiftedChroma = false;  ///< which the programs that compose would show beside its place

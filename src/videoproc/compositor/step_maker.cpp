@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "gpu/video_surface.h"
+#include "videoproc/passes/kernel_use.h"
 #include "videoproc/passes/picture_part.h"
 
 namespace mmd {
@@ -158,9 +159,13 @@ bool StepMaker::IsCopy(const FrameLayer& layer, std::span<const PixelRect> areas
     if (layer.kind != FrameLayer::Kind::Video || layer.view != PlaneRole::Frame) return false;
     const auto& [target, colors] = output_;
     const VideoSurface& picture = *layer.surface;
-    const bool isAlike =
-        picture.GetFormat() == target.GetFormat() && picture.GetChromaSiting() == target.GetChromaSiting() &&
-        layer.light.IsLike(colors.light) && layer.matrix == CscMatrix(InverseOf(colors.toYuv));
+    // Kernels for two planes change no depth, so that films would come as a copy first.
+    const bool canChangeDepth = IsTwoPlane420(picture.GetFormat()) && IsTwoPlane420(target.GetFormat()) &&
+                                UsesKernels(target.Device()) && !IsFullRange(colors.toYuv);
+    const bool isAlike = (canChangeDepth || picture.GetFormat() == target.GetFormat()) &&
+                         picture.GetChromaSiting() == target.GetChromaSiting() &&
+                         layer.light.IsLike(colors.light) &&
+                         layer.matrix == CscMatrix(InverseOf(colors.toYuv));
     const bool hasCurve =
         colors.light.curve == programs::LightCurve::Usual && GetOutputCurve(target.Device()).exponent != 1;
     if (!isAlike || hasCurve || !layer.IsOpaque() || layer.rotation != 0 || layer.IsScaled()) return false;

@@ -274,7 +274,7 @@ Status PolyphaseScaler::ScaleToRgb(VideoSurface& destination, VideoSurface& sour
                                    const SurfaceRect& from, ScalerFilter filter, const RgbColors& colors) {
     Request request{destination, source, to, from, FindShader(device_, filter, true)};
     request.gamma = colors.GammaFor(device_);
-    const CscMatrix scaled = colors.matrix.For(source);
+    const CscMatrix scaled = colors.matrix.For(source, destination);
     return Run(request, &scaled);
 }
 

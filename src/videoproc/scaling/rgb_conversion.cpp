@@ -183,7 +183,7 @@ bool IsYuvPicture(SurfaceFormat format) {
 Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const BlitOptions& options) {
     const SurfaceFormat wanted = destination.GetFormat();
-    if (!IsPlainRgb(wanted) || !destination.MainPlane() || !IsYuvPicture(source.GetFormat()) ||
+    if (!IsWindowRgb(wanted) || !destination.MainPlane() || !IsYuvPicture(source.GetFormat()) ||
         !FindPlane(source, 0))
         return Status::Failed;
     const CscMatrix matrix = options.matrix ? *options.matrix : CscMatrix(source);
@@ -192,7 +192,7 @@ Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const Surfa
                          to,
                          from,
                          options,
-                         matrix.For(source).Rows(),
+                         matrix.For(source, destination).Rows(),
                          options.gamma != 0 ? options.gamma : GetOutputGamma(source.Device())}
         .Run();
 }

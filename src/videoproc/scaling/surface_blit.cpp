@@ -130,7 +130,7 @@ private:
         options.colors = read.colors;
         return SurfaceBlit(destination_, *read.surface, to_, read.part, options).RunWhole();
     }
-    bool IsYuvToRgb() const { return IsPlainRgb(wanted_) && (IsTwoPlane420(had_) || IsPackedOrPlanar(had_)); }
+    bool IsYuvToRgb() const { return IsWindowRgb(wanted_) && (IsTwoPlane420(had_) || IsPackedOrPlanar(had_)); }
     bool CanTurn() const {
         return IsRepacking() || IsRepackingDeep() || IsYuvToRgb() ||
                (had_ == XRGB8888 && wanted_ == XRGB8888);
