@@ -1,6 +1,7 @@
 #include "videoproc/compose/planar_frame.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "gpu/surface_layout_policy.h"
 #include "videoproc/common/kept_surface.h"
@@ -73,10 +74,11 @@ Status PlanarFrame::Draw(std::span<const FrameLayer> layers, const ComposeOutput
     };
     Status status = Status::Ok;
     for (auto next = layers_.begin(); next != layers_.end() && status == Status::Ok;) {
-        const bool isMixed = meets(*next);
+        const bool isMixed = meets(*next), isLowest = next == layers_.begin();
+        // What fills the frame needs nothing around it, and between those that are drawn it is black.
+        const bool comesAlone = isMixed ? isLowest && next->destination == onPairs_ : !isLowest;
         auto end = next + 1;
-        // Between those that are drawn together it is black.
-        while (end != layers_.end() && meets(*end) == isMixed && (isMixed || next == layers_.begin())) ++end;
+        while (!comesAlone && end != layers_.end() && meets(*end) == isMixed) ++end;
         // Some GPUs know other light on pixels only.
         status = isMixed ? Status::NotSupported : draw({next, end}, output);
         if (status == Status::NotSupported) status = Meet({next, end}, output, draw);
@@ -88,54 +90,36 @@ Status PlanarFrame::Draw(std::span<const FrameLayer> layers, const ComposeOutput
 Status PlanarFrame::Meet(std::span<const FrameLayer> layers, const ComposeOutput& output,
                          const DrawLayers& draw) {
     const FrameLayer& lowest = layers[0];
-    const bool isPicture = &lowest == layers_.data() && IsText(lowest) && lowest.destination == onPairs_;
-    if (isPicture && layers.size() > 1) {
-        // A canvas is needed only where others lie over it.
-        const Status status = Meet(layers.first(1), output, draw);
-        if (status != Status::Ok) return status;
-    }
-    isOverPicture_ = isPicture && layers.size() > 1;
-    isAlone_ = layers.size() == 1 && IsText(lowest) && lowest.IsOpaque() &&
-               lowest.destination == OnPairs(lowest.destination);
+    const PixelRect& own = lowest.destination;
     distance_ = FindDistance(layers, output.target);
     // Beside the pixels of a picture alone lie its own.
-    VideoSurface* pixels = isPicture && isAlone_ && IsReady(lowest, output) ? lowest.surface : nullptr;
-    Status status = Status::Ok;
-    if (pixels) {
-        const PixelRect& area = lowest.destination;
+    const bool isAlone = layers.size() == 1 && lowest.IsOpaque() && own == OnPairs(own);
+    finishing_.inputs = {{.light = output.colors.light}};
+    VideoSurface*& pixels = finishing_.inputs[0].surface;
+    if (isAlone && own == onPairs_ && IsReady(lowest, output)) {
         const PixelRect shown = ToPixels(lowest.source);
-        places_.assign(1, {area, {shown.left - area.left, shown.top - area.top}});
+        places_.assign(1, {own, {shown.left - own.left, shown.top - own.top}});
+        pixels = lowest.surface;
     } else {
         FindPlaces(layers);
-        status = LayOnSheets(layers, output.target);
-        if (status == Status::Ok) status = DrawPixels(output, draw);
+        Status status = LayOnSheets(layers, output.target);
+        if (status == Status::Ok) status = DrawPixels(output, draw, !isAlone && distance_ != Offset{});
+        if (status != Status::Ok) return status;
         pixels = pixels_.get();
     }
-    if (status != Status::Ok) return status;
-    if (isAlone_) beside_ = {-distance_[0], -distance_[1]};
-    // What lies before it is there for its first colours only.
-    const auto behind = [&](PixelRect area) {
-        if (isAlone_) {
-            area.left = lowest.destination.left;
-            area.top = lowest.destination.top;
-        }
-        return area;
-    };
-    finishing_.inputs = {{.surface = pixels, .light = output.colors.light}};
-    status = GiveBack(finishing_, {}, behind(all_), output);
+    if (isAlone) beside_ = {-distance_[0], -distance_[1]};
+    const Status status = GiveBack(finishing_, {}, all_, output);
     if (status != Status::Ok || distance_ == Offset{}) return status;
     mixing_.inputs = {HeldBy(output), finishing_.inputs[0]};
     mixing_.inputs[1].alpha = 0.5f;
-    // Nothing lies beside texts that begin with the frame.
-    PixelRect limits = behind(WholeOf(output.target));
-    const auto begins = [&](int32_t PixelRect::*edge) {
-        return std::ranges::any_of(layers, [&](const FrameLayer& layer) {
-            return IsText(layer) && layer.destination.*edge == all_.*edge;
-        });
-    };
-    if (distance_[0] != 0 && begins(&PixelRect::left)) limits.left = onPairs_.left + 2;
-    if (distance_[1] != 0 && begins(&PixelRect::top)) limits.top = onPairs_.top + 2;
-    return GiveBack(mixing_, beside_, limits, output);
+    // Where texts begin with the frame, their first pixels go on before it.
+    PixelRect mixed = WholeOf(output.target);
+    for (const FrameLayer& layer : layers) {
+        if (!IsText(layer)) continue;
+        if (layer.destination.left == all_.left) mixed.left = onPairs_.left + 2 * distance_[0];
+        if (layer.destination.top == all_.top) mixed.top = onPairs_.top + 2 * distance_[1];
+    }
+    return GiveBack(mixing_, beside_, mixed, output);
 }
 
 PlanarFrame::Offset PlanarFrame::FindDistance(std::span<const FrameLayer> layers,
@@ -145,15 +129,17 @@ PlanarFrame::Offset PlanarFrame::FindDistance(std::span<const FrameLayer> layers
     return {siting.right != 0, siting.below != 0};
 }
 
+PixelRect PlanarFrame::Before(const PixelRect& area) const {
+    return {area.left - 2 * distance_[0], area.top - 2 * distance_[1], area.right, area.bottom};
+}
+
 void PlanarFrame::FindPlaces(std::span<const FrameLayer> layers) {
     // A kernel runs once for each place.
     const int64_t least = usesKernels_ ? kPixelsOfPlace : 0;
     areas_.clear();
-    for (const FrameLayer& layer : layers.subspan(isOverPicture_)) {
+    for (const FrameLayer& layer : layers) {
         const PixelRect& own = layer.destination;
-        PixelRect around = Join(own, Moved(own, distance_));
-        if (isAlone_) around = Join(around, Moved(own, {-distance_[0], -distance_[1]}));
-        PixelRect area = Intersect(OnPairs(around), onPairs_);
+        PixelRect area = Intersect(OnPairs(Join(own, Moved(own, distance_))), onPairs_);
         const auto isNear = [&](const PixelRect& other) {
             return !Intersect(area, other).IsEmpty() ||
                    PixelsOf(Join(area, other)) - PixelsOf(area) - PixelsOf(other) <= least;
@@ -167,9 +153,12 @@ void PlanarFrame::FindPlaces(std::span<const FrameLayer> layers) {
         areas_.push_back(area);
     }
     places_.clear();
-    PicturePlaces places;
+    int64_t pixels = 0;
+    for (const PixelRect& area : areas_) pixels += PixelsOf(area);
+    // Rows of narrow surfaces have much that nobody uses.
+    PicturePlaces places(static_cast<uint32_t>(std::sqrt(2 * pixels)));
     for (const PixelRect& area : areas_) {
-        const PixelRect around = Widened(area, 1);  // as texts may move
+        const PixelRect around = Before(area);
         const auto [left, top] = places.Next(static_cast<uint32_t>(around.right - around.left),
                                              static_cast<uint32_t>(around.bottom - around.top));
         places_.push_back({area, {left - around.left, top - around.top}});
@@ -181,15 +170,8 @@ Status PlanarFrame::LayOnSheets(std::span<const FrameLayer> layers, const VideoS
     const PixelRect whole{0, 0, static_cast<int32_t>(size_[0]), static_cast<int32_t>(size_[1])};
     placed_.clear();
     size_t sheets = 0;
-    if (isOverPicture_)
-        for (const Place& place : places_) {
-            FrameLayer part = layers[0];
-            part.ClipTo(Widened(place.area, 1));
-            part.destination = place.OnPixels(part.destination);
-            placed_.push_back(part);
-        }
-    size_t first = isOverPicture_, firstSheet = placed_.size();  // of texts that may come together
-    for (size_t i = first; i < layers.size(); ++i) {
+    size_t first = 0, firstSheet = 0;  // of texts that may come together
+    for (size_t i = 0; i < layers.size(); ++i) {
         FrameLayer layer = layers[i];
         const auto place = std::ranges::find_if(
             places_, [&](const Place& each) { return each.area.Contains(layer.destination); });
@@ -242,9 +224,8 @@ Status PlanarFrame::LayOnSheets(std::span<const FrameLayer> layers, const VideoS
     return Status::Ok;
 }
 
-Status PlanarFrame::DrawPixels(const ComposeOutput& output, const DrawLayers& draw) {
+Status PlanarFrame::DrawPixels(const ComposeOutput& output, const DrawLayers& draw, bool isTwice) {
     PicturePlaces all(SurfaceLayoutPolicy::kLargestSide);
-    const bool isTwice = distance_ != Offset{} && !isAlone_;
     for (size_t i = 0; i < 1u + isTwice; ++i) beside_ = all.Next(size_[0], size_[1]);
     // Films have colours that no RGB has. Where texts are YUV, too, all stays that.
     const bool isYuv =
@@ -256,27 +237,30 @@ Status PlanarFrame::DrawPixels(const ComposeOutput& output, const DrawLayers& dr
     pixels_->SetChromaSiting(output.target.GetChromaSiting());
     const ComposeInput held = HeldBy(output);
     met_.clear();
+    const auto drawn = [&](const Place& place) { return isTwice ? place.area : Before(place.area); };
     const auto add = [&](const Offset& further, const Offset& distance) {
-        for (const Place& place : places_)
+        for (const Place& place : places_) {
+            const PixelRect below = Intersect(drawn(place), onPairs_);
             met_.push_back({.kind = FrameLayer::Kind::Video,
                             .surface = held.surface,
-                            .source = ToSurfaceRect(place.area),
-                            .destination = Moved(place.OnPixels(place.area), further),
+                            .source = ToSurfaceRect(below),
+                            .destination = Moved(place.OnPixels(below), further),
                             .matrix = held.matrix,
                             .light = held.light,
                             .replaces = true,
                             .isFinished = true});
+        }
         for (const FrameLayer& layer : placed_)
             for (const Place& place : places_) {
                 FrameLayer shown = layer;
                 shown.destination = Moved(layer.destination, further);
                 if (IsText(layer)) shown.destination = Moved(shown.destination, distance);
-                if (shown.ClipTo(Moved(place.OnPixels(place.area), further))) met_.push_back(shown);
+                if (shown.ClipTo(Moved(place.OnPixels(drawn(place)), further))) met_.push_back(shown);
             }
     };
     add({}, {});
     if (isTwice) add(beside_, distance_);
-    return draw(met_, {*pixels_, output.colors});
+    return draw(met_, {*pixels_, output.colors, /*showsGaps=*/false});
 }
 
 Status PlanarFrame::GiveBack(ComposeStep& step, const Offset& further, const PixelRect& limits,

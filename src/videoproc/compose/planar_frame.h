@@ -41,11 +41,13 @@ private:
     /// Programs take the colours of texts for chroma in the middle of its pixels. Where it lies at their
     /// edge, it gets the mean of these colours and of those with the texts so far away.
     static Offset FindDistance(std::span<const FrameLayer> layers, const VideoSurface& target);
+    /// With the pixels before it that have a part in its first colours.
+    PixelRect Before(const PixelRect& area) const;
     void FindPlaces(std::span<const FrameLayer> layers);
     /// Each text would take programs of its own. Those that lie apart come together first, where there is
     /// memory for it.
     Status LayOnSheets(std::span<const FrameLayer> layers, const VideoSurface& target);
-    Status DrawPixels(const ComposeOutput& output, const DrawLayers& draw);
+    Status DrawPixels(const ComposeOutput& output, const DrawLayers& draw, bool isTwice);
     /// Brings what has met to the target, within these limits, from so much further on the surface.
     Status GiveBack(ComposeStep& step, const Offset& further, const PixelRect& limits,
                     const ComposeOutput& output);
@@ -62,8 +64,6 @@ private:
     Offset distance_{};
     std::vector<Place> places_;
     std::array<uint32_t, 2> size_{};        ///< of all places together
-    bool isAlone_ = false;                  ///< a picture that needs one canvas, or none
-    bool isOverPicture_ = false;            ///< which the target has already
     Offset beside_{};                       ///< from there to the same with its texts that far away
     std::vector<FrameLayer> placed_, met_;  ///< there, without and with what lies below
     std::vector<OwnedSurface> sheets_;      ///< of texts

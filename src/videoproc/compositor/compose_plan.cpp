@@ -59,7 +59,7 @@ bool ComposePlan::Draw(std::span<const FrameLayer> layers, StepMaker& maker) {
     drawn_.clear();
     filled_.clear();
     seen_.clear();
-    if (!FillGaps(layers, maker)) return false;
+    if (maker.Output().showsGaps && !FillGaps(layers, maker)) return false;
     for (size_t i = 0; i < layers.size(); ++i) {
         const FrameLayer& layer = layers[i];
         FindVisible(parts_, layers, i, maker);
