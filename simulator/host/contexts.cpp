@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <functional>
 #include <new>
 #include <span>
@@ -243,11 +244,12 @@ bool Contexts::SetProtection(HostHandle handle, bool isProtected) {
     return true;
 }
 
-bool Contexts::SetEngineValues(HostHandle handle, const EngineValues& changed) {
+bool Contexts::SetEngineValues(HostHandle handle, uint32_t mask, const uint32_t* values) {
     const std::scoped_lock lock(lock_);
     Context* context = FindContext(handle);
     if (!context) return false;
-    for (const auto& [number, value] : changed) context->values[number] = value;
+    for (; mask != 0; mask &= mask - 1)
+        context->values[static_cast<uint32_t>(std::countr_zero(mask)) + 1] = *values++;
     return true;
 }
 

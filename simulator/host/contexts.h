@@ -65,7 +65,8 @@ public:
 
     /// What the library told an engine about its work, by number.
     using EngineValues = std::map<uint32_t, uint32_t>;
-    bool SetEngineValues(HostHandle context, const EngineValues& changed);
+    /// `mask` has a bit for each of the values, the lowest one for number 1.
+    bool SetEngineValues(HostHandle context, uint32_t mask, const uint32_t* values);
     EngineValues GetEngineValues(HostHandle context);
 
     HostHandle CreateSyncObject(Engine engine, uint32_t value);

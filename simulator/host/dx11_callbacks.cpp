@@ -334,12 +334,7 @@ uint32_t SetContextMode(Dx11Device& device, const mmd::DxxContextMode* mode) {
 
 uint32_t SendEngineValues(Dx11Device& device, const mmd::DxxEngineValues* values) {
     if (!IsWhole(device, values) || values->code != mmd::DxxEngineValues::kCode) return kFailure;
-    Contexts::EngineValues changed;
-    const uint32_t* next = values->values;
-    for (uint32_t mask = values->mask; mask != 0; mask &= mask - 1) {
-        changed[static_cast<uint32_t>(std::countr_zero(mask)) + 1] = *next++;
-    }
-    return Answer(device.GetHost().contexts.SetEngineValues(values->context, changed));
+    return Answer(device.GetHost().contexts.SetEngineValues(values->context, values->mask, values->values));
 }
 
 uint32_t RegisterEngine(Dx11Device& device, const mmd::DxxEngineRegistration* registration,

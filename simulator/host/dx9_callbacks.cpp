@@ -350,12 +350,9 @@ uint32_t SendEngineValues(Dx9Device& device, const mmd::HostEngineValues* values
         host.journal.Misuse("no engine values have the code " + std::to_string(values->code));
         return kRefused;
     }
-    Contexts::EngineValues changed;
-    const uint32_t* next = values->values;
-    for (uint32_t mask = values->mask; mask != 0; mask &= mask - 1) {
-        changed[static_cast<uint32_t>(std::countr_zero(mask)) + 1] = *next++;
-    }
-    return host.contexts.SetEngineValues(ContextOf(device, values->context), changed) ? kDone : kRefused;
+    return host.contexts.SetEngineValues(ContextOf(device, values->context), values->mask, values->values)
+               ? kDone
+               : kRefused;
 }
 
 uint32_t CreateSyncObject(Dx9Device& device, const mmd::HostSyncObjectRequest* request,

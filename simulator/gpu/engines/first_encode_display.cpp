@@ -81,6 +81,14 @@ std::span<std::byte> FirstEncodeEngine::RecordAt(Work& work, const Group& group,
     return work.Resolve(group.reports + sizeof(driver::ReportIndices) + place * recordBytes, recordBytes);
 }
 
+bool FirstEncodeEngine::WriteRecord(Work& work, const Group& group, uint32_t place,
+                                    std::span<const std::byte> report) {
+    const std::span<std::byte> record = RecordAt(work, group, place);
+    std::ranges::fill(record, std::byte{0});
+    if (!record.empty()) std::ranges::copy(report, record.begin());
+    return !record.empty();
+}
+
 void FirstEncodeEngine::TellOfDisplay(Work& work, const Group& group, const driver::DisplayReport& report) {
     const std::span<std::byte> indices = work.Resolve(group.reports, sizeof(driver::ReportIndices));
     if (indices.empty() || group.records == 0) return;
@@ -89,11 +97,8 @@ void FirstEncodeEngine::TellOfDisplay(Work& work, const Group& group, const driv
     const uint32_t next = (index.load() + 1) % group.records;
     if (next == std::atomic_ref(places.read).load())
         return work.Report(FaultKind::BadMessage, next, "too many records");
-    const std::span<std::byte> bytes = RecordAt(work, group, index.load());
-    if (bytes.empty()) return;
-    std::ranges::fill(bytes, std::byte{0});
-    std::ranges::copy(std::as_bytes(std::span(&report, 1)), bytes.begin());
-    index.store(next, std::memory_order_release);
+    if (WriteRecord(work, group, index.load(), std::as_bytes(std::span(&report, 1))))
+        index.store(next, std::memory_order_release);
 }
 
 }  // namespace sim

@@ -263,21 +263,15 @@ void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& str
     }
 }
 
-void FirstEncodeEngine::Report(Work& work, Group& group, const driver::Report& report) {
+void FirstEncodeEngine::Report(Work& work, Group& group, driver::Report report) {
     const uint32_t place = group.head.reportPlace;
     if (place == UINT32_MAX) return;
     if (place >= group.records) {
         work.Report(FaultKind::BadMessage, place, "no such record");
         return;
     }
-    const size_t recordBytes = work.GetModel().reportBytes;
-    const uint64_t address = group.reports + sizeof(driver::ReportIndices) + place * recordBytes;
-    const std::span<std::byte> bytes = work.Resolve(address, recordBytes);
-    if (bytes.empty()) return;
-    std::ranges::fill(bytes, std::byte{0});
-    std::ranges::copy(std::as_bytes(std::span(&report, 1)), bytes.begin());
-    if (stopped_) work.Store(address, uint32_t{driver::Report::kNotExecuted});
-    group.isReported = true;
+    if (stopped_) report.status = driver::Report::kNotExecuted;
+    group.isReported = WriteRecord(work, group, place, std::as_bytes(std::span(&report, 1)));
 }
 
 void FirstEncodeEngine::PlaceInStream(const driver::Picture& packet, const Group& group, Stream& stream,

@@ -122,7 +122,9 @@ private:
     ByteList CodeShown(Stream& stream);
     static void TellOfDisplay(Work& work, const Group& group, const driver::DisplayReport& report);
     static std::span<std::byte> RecordAt(Work& work, const Group& group, uint32_t place);
-    void Report(Work& work, Group& group, const driver::Report& report);
+    static bool WriteRecord(Work& work, const Group& group, uint32_t place,
+                            std::span<const std::byte> report);
+    void Report(Work& work, Group& group, driver::Report report);
 
     std::map<std::pair<uint64_t, uint32_t>, Stream> streams_;  // by context and the driver's name
     uint32_t displayed_ = 0;                                   ///< pictures of all displays
