@@ -9,6 +9,7 @@
 #include "mmd/extension_records.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/stream_composer.h"
+#include "simulator/player/video_blitter.h"
 
 // Whole frames, as applications ask for them.
 
@@ -41,28 +42,24 @@ HostRect PlaceOf(size_t stream) {
 void OwnTimeToBlitOnDirect3D9(benchmark::State& state, const sim::Chip& chip, const HostRect& place = kAll) {
     sim::Testbed bed({.chip = chip});
     sim::Dx9Device& device = bed.OpenDx9();
-    HostExtensionRequest request{.guid = &processor::kProgressive};
-    device.Call<DeviceEntry::CreateExtensionDevice>(request);
     const sim::SurfaceHandle window =
         device.CreateSurface({.width = kScreenWidth, .height = kScreenHeight, .format = sim::kXrgb8888});
     std::array<sim::SurfaceHandle, 3> pictures;
     for (sim::SurfaceHandle& picture : pictures)
         picture = device.CreateSurface({.width = kScreenWidth, .height = kScreenHeight});
-    HostExtensionTarget target{request.extension, window.resource, window.subresource};
-    device.Call<DeviceEntry::ExtensionSetRenderTarget>(target);
-    HostVideoSample sample{
-        .format = static_cast<uint32_t>(HostSampleFormat::Progressive), .source = kAll, .destination = place};
-    HostExtensionBlit blit{.extension = request.extension};
-    blit.target = place;
-    blit.samples = &sample;
-    blit.sampleCount = 1;
+    sim::VideoBlitter blitter(device, window);
+    std::vector<HostVideoSample> samples{{.format = static_cast<uint32_t>(HostSampleFormat::Progressive),
+                                          .source = kAll,
+                                          .destination = place}};
     int64_t shown = 0;
     OwnTime(state, bed).MeasureCalls([&] {
         constexpr int64_t kFrame = 333'667;
+        HostVideoSample& sample = samples[0];
         sample.resource = pictures[shown % 3].resource;
-        sample.startTime = blit.targetTime = kFrame * shown++;
+        sample.startTime = kFrame * shown++;
         sample.endTime = sample.startTime + kFrame;
-        if (device.Call<DeviceEntry::ExtensionExecute>(blit) != 0) state.SkipWithError("refused");
+        if (blitter.Blit(samples, {.targetTime = sample.startTime, .target = place}) != 0)
+            state.SkipWithError("refused");
     });
 }
 BENCHMARK_CAPTURE(OwnTimeToBlitOnDirect3D9, Draws, sim::kChip130)->Apply(MeasurePictures);

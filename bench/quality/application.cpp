@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 #include <stdexcept>
 
 #include "bench/quality/likeness.h"
@@ -14,6 +15,7 @@
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/stream_composer.h"
+#include "simulator/player/video_blitter.h"
 
 namespace quality {
 
@@ -63,18 +65,10 @@ public:
         request.video.extendedFormat = static_cast<uint32_t>(Fields());
         request.video.format = format;
         request.targetFormat = sim::kXrgb8888;
-        uint32_t count = 0;
-        dx9_.GetCaps({.type = HostCapsQuery::ProcessorGuidCount, .info = &request.video, .data = &count});
-        std::vector<Guid> kinds(count);
-        dx9_.GetCaps({.type = HostCapsQuery::ProcessorGuids, .info = &request.video, .data = kinds.data()});
-        request.guid = &kinds.at(0);
-        dx9_.GetCaps({.type = HostCapsQuery::ProcessorCaps, .info = &request, .data = &caps_});
-        if (dx9_.Call<DeviceEntry::CreateExtensionDevice>(request) != 0)
-            throw std::runtime_error("the library refuses its own processor");
-        extension_ = request.extension;
-        const sim::SurfaceHandle screen = surfaces_.back();
-        dx9_.Call<DeviceEntry::ExtensionSetRenderTarget>(
-            HostExtensionTarget{extension_, screen.resource, screen.subresource});
+        const sim::OfferedProcessor offered(dx9_, request);
+        caps_ = offered.caps;
+        request.guid = &offered.guid;
+        blitter_.emplace(dx9_, surfaces_.back(), request);
     }
 
 private:
@@ -95,13 +89,8 @@ private:
                                .resource = surfaces_[static_cast<size_t>(i) % kPictures].resource,
                                .source = rectOf(film_),
                                .destination = rectOf(window_)});
-        HostExtensionBlit blit;
-        blit.extension = extension_;
-        blit.target = rectOf(window_);
-        blit.targetTime = (present + 1) * kDuration + (isSecondField ? kDuration / 2 : 0);
-        blit.samples = samples.data();
-        blit.sampleCount = static_cast<uint32_t>(samples.size());
-        if (dx9_.Call<DeviceEntry::ExtensionExecute>(blit) != 0)
+        const int64_t time = (present + 1) * kDuration + (isSecondField ? kDuration / 2 : 0);
+        if (blitter_->Blit(samples, {.targetTime = time, .target = rectOf(window_)}) != 0)
             throw std::runtime_error("a picture can't be shown");
         Settle(*dx9_.Library());
     }
@@ -112,7 +101,7 @@ private:
     sim::Dx9Device& dx9_ = bed_.OpenDx9();
     std::vector<sim::SurfaceHandle> surfaces_;
     HostProcessorCaps caps_;
-    HostHandle extension_ = 0;
+    std::optional<sim::VideoBlitter> blitter_;
 };
 
 class Application11 : public Application {

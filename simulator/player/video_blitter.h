@@ -41,4 +41,22 @@ private:
     mmd::HostHandle processor_ = 0;
 };
 
+/// What the library offers first for a video.
+struct OfferedProcessor {
+    /// `request` has all but the processor. Throws when there is none.
+    OfferedProcessor(Dx9Device& device, mmd::HostExtensionRequest request) {
+        using enum mmd::HostCapsQuery;
+        uint32_t count = 0;
+        device.GetCaps({.type = ProcessorGuidCount, .info = &request.video, .data = &count});
+        std::vector<mmd::Guid> all(count);
+        device.GetCaps({.type = ProcessorGuids, .info = &request.video, .data = all.data()});
+        guid = all.at(0);
+        request.guid = &guid;
+        device.GetCaps({.type = ProcessorCaps, .info = &request, .data = &caps});
+    }
+
+    mmd::Guid guid;
+    mmd::HostProcessorCaps caps;  ///< with the neighbours that it wants of each picture
+};
+
 }  // namespace sim

@@ -145,18 +145,14 @@ public:
           habits_(habits),
           bed_({.chip = chip, .settings = settings, .tilesPictures = habits.isInTiles}),
           shelf_(dx9_, film, habits.takesTurns) {
-        HostVideoDescription video{.width = kWidth,
-                                   .height = kHeight,
-                                   .extendedFormat = uint32_t(film.fields),
-                                   .format = sim::kNv12};
-        std::array<Guid, 6> kinds{};
-        const auto ask = [&](HostCapsQuery type, const void* info, auto& answer) {
-            EXPECT_EQ(dx9_.GetCaps({.type = type, .info = info, .data = &answer, .dataSize = sizeof(answer)}),
-                      0u);
-        };
-        ask(HostCapsQuery::ProcessorGuids, &video, kinds);
-        HostExtensionRequest request{.guid = &kinds[0], .video = video, .targetFormat = sim::kXrgb8888};
-        ask(HostCapsQuery::ProcessorCaps, &request, caps_);
+        HostExtensionRequest request{.video = {.width = kWidth,
+                                               .height = kHeight,
+                                               .extendedFormat = uint32_t(film.fields),
+                                               .format = sim::kNv12},
+                                     .targetFormat = sim::kXrgb8888};
+        const sim::OfferedProcessor offered(dx9_, request);
+        request.guid = &offered.guid;
+        caps_ = offered.caps;
         if (!habits.hasNext) caps_ = {.futureSamples = 0, .pastSamples = film.HasFields() ? 2u : 0u};
         blitter_.emplace(dx9_, screen_, request);
     }
