@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "coders.h"
+#include "planes.h"
 
 namespace {
 
@@ -48,19 +49,7 @@ public:
             aom_img_alloc(nullptr, bitDepth_ > 8 ? AOM_IMG_FMT_I42016 : AOM_IMG_FMT_I420,
                           static_cast<unsigned>(picture.width), static_cast<unsigned>(picture.height), 32);
         if (!image) throw std::bad_alloc();
-        const std::vector<uint16_t>* const planes[] = {&picture.y, &picture.u, &picture.v};
-        for (int plane = 0; plane < 3; ++plane) {
-            const auto width = static_cast<size_t>(plane == 0 ? picture.width : picture.chromaWidth);
-            for (size_t i = 0; i < planes[plane]->size(); ++i) {
-                uint8_t* const line =
-                    image->planes[plane] + i / width * static_cast<size_t>(image->stride[plane]);
-                if (bitDepth_ > 8) {
-                    reinterpret_cast<uint16_t*>(line)[i % width] = (*planes[plane])[i];
-                } else {
-                    line[i % width] = static_cast<uint8_t>((*planes[plane])[i]);
-                }
-            }
-        }
+        WritePlanes(picture, image->planes, image->stride, bitDepth_ > 8);
         Encode(image);
         aom_img_free(image);
     }

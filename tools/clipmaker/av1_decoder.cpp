@@ -3,33 +3,21 @@
 #include <stdexcept>
 
 #include "decoders.h"
+#include "planes.h"
 
 namespace {
 
-std::vector<uint16_t> CopyPlane(const aom_image_t& image, int plane, int width, int height) {
-    const bool isWide = image.fmt & AOM_IMG_FMT_HIGHBITDEPTH;
-    std::vector<uint16_t> samples;
-    for (int y = 0; y < height; ++y) {
-        const uint8_t* const row = image.planes[plane] + ptrdiff_t{y} * image.stride[plane];
-        for (int x = 0; x < width; ++x) {
-            samples.push_back(isWide ? reinterpret_cast<const uint16_t*>(row)[x] : row[x]);
-        }
-    }
-    return samples;
-}
-
 YuvPicture Copy(const aom_image_t& image) {
-    const auto width = static_cast<int>(image.d_w), height = static_cast<int>(image.d_h);
-    YuvPicture picture{width, height, (width + 1) / 2, (height + 1) / 2, {}, {}, {}};
-    picture.y = CopyPlane(image, 0, width, height);
-    if (image.monochrome) {
-        const auto grey = static_cast<uint16_t>(1 << (image.bit_depth - 1));
-        picture.u.assign(size_t(picture.chromaWidth) * picture.chromaHeight, grey);
-        picture.v = picture.u;
-    } else {
-        picture.u = CopyPlane(image, 1, picture.chromaWidth, picture.chromaHeight);
-        picture.v = CopyPlane(image, 2, picture.chromaWidth, picture.chromaHeight);
+    YuvPicture picture{static_cast<int>(image.d_w), static_cast<int>(image.d_h)};
+    const bool isWide = image.fmt & AOM_IMG_FMT_HIGHBITDEPTH;
+    if (!image.monochrome) {
+        ReadPlanes(picture, image.planes, image.stride, isWide);
+        return picture;
     }
+    const auto grey = static_cast<uint16_t>(1 << (image.bit_depth - 1));
+    picture.y = ReadPlane(image.planes[0], image.stride[0], picture.width, picture.height, isWide);
+    picture.u.assign(size_t(picture.chromaWidth) * picture.chromaHeight, grey);
+    picture.v = picture.u;
     return picture;
 }
 

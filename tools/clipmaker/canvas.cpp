@@ -185,7 +185,7 @@ std::vector<uint8_t> Canvas::Rgb() const {
 
 YuvPicture Canvas::Yuv(int bitDepth) const {
     const auto luma = [](Color c) { return 0.2126f * c.r + 0.7152f * c.g + 0.0722f * c.b; };
-    YuvPicture out{width_, height_, (width_ + 1) / 2, (height_ + 1) / 2, {}, {}, {}};
+    YuvPicture out{width_, height_};
     for (const Color& pixel : pixels_) out.y.push_back(Sample(luma(pixel), bitDepth, 219, 16));
     for (int y = 0; y < out.chromaHeight; ++y) {
         for (int x = 0; x < out.chromaWidth; ++x) {

@@ -17,8 +17,8 @@ struct Point {
 
 /// Three planes of samples. `chromaWidth` and `chromaHeight` are half the picture's, rounded up.
 struct YuvPicture {
-    int width, height, chromaWidth, chromaHeight;
-    std::vector<uint16_t> y, u, v;
+    int width, height, chromaWidth = (width + 1) / 2, chromaHeight = (height + 1) / 2;
+    std::vector<uint16_t> y{}, u{}, v{};
 };
 
 /// A picture on which scenes are drawn in units of a 640 x 360 sheet, whatever its size in pixels. Edges are

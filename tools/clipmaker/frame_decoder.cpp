@@ -2,6 +2,7 @@
 #include <stdexcept>
 
 #include "decoders.h"
+#include "planes.h"
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -13,24 +14,9 @@ namespace {
 YuvPicture Copy(const AVFrame& frame) {
     const AVPixFmtDescriptor& format = *av_pix_fmt_desc_get(static_cast<AVPixelFormat>(frame.format));
     const auto share = [](int side, int log2) { return (side + (1 << log2) - 1) >> log2; };
-    YuvPicture picture{frame.width,
-                       frame.height,
-                       share(frame.width, format.log2_chroma_w),
-                       share(frame.height, format.log2_chroma_h),
-                       {},
-                       {},
-                       {}};
-    std::vector<uint16_t>* const planes[] = {&picture.y, &picture.u, &picture.v};
-    for (int i = 0; i < 3; ++i) {
-        const int width = i == 0 ? frame.width : picture.chromaWidth;
-        for (int y = 0; y < (i == 0 ? frame.height : picture.chromaHeight); ++y) {
-            const uint8_t* const row = frame.data[i] + ptrdiff_t{y} * frame.linesize[i];
-            for (int x = 0; x < width; ++x) {
-                planes[i]->push_back(format.comp[0].depth > 8 ? reinterpret_cast<const uint16_t*>(row)[x]
-                                                              : row[x]);
-            }
-        }
-    }
+    YuvPicture picture{frame.width, frame.height, share(frame.width, format.log2_chroma_w),
+                       share(frame.height, format.log2_chroma_h)};
+    ReadPlanes(picture, frame.data, frame.linesize, format.comp[0].depth > 8);
     return picture;
 }
 

@@ -4,25 +4,13 @@
 #include <x264.h>
 
 #include "coders.h"
+#include "planes.h"
 
 namespace {
 
-void CopyPlane(const std::vector<uint16_t>& samples, int width, uint8_t* plane, int stride) {
-    for (size_t row = 0; row * width < samples.size(); ++row) {
-        std::copy_n(samples.begin() + static_cast<ptrdiff_t>(row) * width, width, plane + row * stride);
-    }
-}
-
-std::vector<uint16_t> ReadPlane(const uint8_t* plane, int stride, int width, int height) {
-    std::vector<uint16_t> samples;
-    for (int y = 0; y < height; ++y)
-        samples.insert(samples.end(), plane + y * stride, plane + y * stride + width);
-    return samples;
-}
-
 /// The picture as the encoder sees it in the end. Its chroma samples take turns.
 YuvPicture Read(const x264_image_t& image, const Film& film) {
-    YuvPicture picture{film.width, film.height, (film.width + 1) / 2, (film.height + 1) / 2, {}, {}, {}};
+    YuvPicture picture{film.width, film.height};
     picture.y = ReadPlane(image.plane[0], image.i_stride[0], film.width, film.height);
     if (image.i_plane == 1) {
         constexpr uint16_t kGrey = 128;
@@ -74,11 +62,10 @@ CodedFilm CodeH264(const Film& film, const Options& options, bool hasColors) {
     int count = 0;
     for (int picture = 0; picture < film.pictures; ++picture) {
         const YuvPicture yuv = film.Draw(picture).Yuv(8);
-        CopyPlane(yuv.y, yuv.width, in.img.plane[0], in.img.i_stride[0]);
-        if (hasColors) {
-            CopyPlane(yuv.u, yuv.chromaWidth, in.img.plane[1], in.img.i_stride[1]);
-            CopyPlane(yuv.v, yuv.chromaWidth, in.img.plane[2], in.img.i_stride[2]);
-        }
+        if (hasColors)
+            WritePlanes(yuv, in.img.plane, in.img.i_stride);
+        else
+            WritePlane(yuv.y, yuv.width, in.img.plane[0], in.img.i_stride[0]);
         in.i_pts = picture;
         const int bytes = x264_encoder_encode(encoder, &units, &count, &in, &out);
         Take(coded, film, units, bytes, out);

@@ -2,6 +2,7 @@
 #include <x265.h>
 
 #include "coders.h"
+#include "planes.h"
 
 namespace {
 
@@ -21,26 +22,10 @@ Bytes Plane(const std::vector<uint16_t>& samples, int bitDepth) {
     return bytes;
 }
 
-std::vector<uint16_t> ReadPlane(const void* plane, int stride, int width, int height, int bitDepth) {
-    std::vector<uint16_t> samples;
-    for (int y = 0; y < height; ++y) {
-        const auto* const row = static_cast<const uint8_t*>(plane) + ptrdiff_t{y} * stride;
-        for (int x = 0; x < width; ++x) {
-            samples.push_back(bitDepth > 8 ? static_cast<uint16_t>(row[2 * x] | row[2 * x + 1] << 8)
-                                           : row[x]);
-        }
-    }
-    return samples;
-}
-
 /// The picture as the encoder sees it in the end.
 YuvPicture Read(const x265_picture& out, const Film& film, int bitDepth) {
-    YuvPicture picture{film.width, film.height, (film.width + 1) / 2, (film.height + 1) / 2, {}, {}, {}};
-    std::vector<uint16_t>* const planes[] = {&picture.y, &picture.u, &picture.v};
-    for (int i = 0; i < 3; ++i) {
-        *planes[i] = ReadPlane(out.planes[i], out.stride[i], i == 0 ? picture.width : picture.chromaWidth,
-                               i == 0 ? picture.height : picture.chromaHeight, bitDepth);
-    }
+    YuvPicture picture{film.width, film.height};
+    ReadPlanes(picture, out.planes, out.stride, bitDepth > 8);
     return picture;
 }
 

@@ -1,7 +1,9 @@
+#include <array>
 #include <cstdint>
 #include <iterator>
 
 #include "decoders.h"
+#include "planes.h"
 
 extern "C" {
 #include <mpeg2dec/mpeg2.h>
@@ -10,17 +12,8 @@ extern "C" {
 namespace {
 
 YuvPicture Copy(const mpeg2_sequence_t& sequence, uint8_t* const* planes) {
-    const auto width = static_cast<int>(sequence.picture_width),
-               height = static_cast<int>(sequence.picture_height);
-    YuvPicture picture{width, height, (width + 1) / 2, (height + 1) / 2, {}, {}, {}};
-    const auto copy = [](const uint8_t* plane, unsigned stride, int columns, int rows) {
-        std::vector<uint16_t> samples;
-        for (int y = 0; y < rows; ++y, plane += stride) samples.insert(samples.end(), plane, plane + columns);
-        return samples;
-    };
-    picture.y = copy(planes[0], sequence.width, width, height);
-    picture.u = copy(planes[1], sequence.chroma_width, picture.chromaWidth, picture.chromaHeight);
-    picture.v = copy(planes[2], sequence.chroma_width, picture.chromaWidth, picture.chromaHeight);
+    YuvPicture picture{static_cast<int>(sequence.picture_width), static_cast<int>(sequence.picture_height)};
+    ReadPlanes(picture, planes, std::array{sequence.width, sequence.chroma_width, sequence.chroma_width});
     return picture;
 }
 

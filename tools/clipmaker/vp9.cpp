@@ -3,6 +3,7 @@
 #include <vpx/vpx_encoder.h>
 
 #include "coders.h"
+#include "planes.h"
 
 namespace {
 
@@ -51,19 +52,7 @@ public:
                           static_cast<unsigned>(picture.width), static_cast<unsigned>(picture.height), 32);
         if (!image) throw std::bad_alloc();
         image->bit_depth = static_cast<unsigned>(bitDepth);
-        const std::vector<uint16_t>* const planes[] = {&picture.y, &picture.u, &picture.v};
-        for (int plane = 0; plane < 3; ++plane) {
-            const int width = plane == 0 ? picture.width : picture.chromaWidth;
-            for (size_t i = 0; i < planes[plane]->size(); ++i) {
-                const size_t row = i / static_cast<size_t>(width), column = i % static_cast<size_t>(width);
-                uint8_t* const line = image->planes[plane] + row * static_cast<size_t>(image->stride[plane]);
-                if (isDeep) {
-                    reinterpret_cast<uint16_t*>(line)[column] = (*planes[plane])[i];
-                } else {
-                    line[column] = static_cast<uint8_t>((*planes[plane])[i]);
-                }
-            }
-        }
+        WritePlanes(picture, image->planes, image->stride, isDeep);
         Encode(image);
         vpx_img_free(image);
     }

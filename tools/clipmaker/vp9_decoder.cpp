@@ -3,23 +3,13 @@
 #include <vpx/vpx_decoder.h>
 
 #include "decoders.h"
+#include "planes.h"
 
 namespace {
 
 YuvPicture Copy(const vpx_image_t& image) {
-    const auto width = static_cast<int>(image.d_w), height = static_cast<int>(image.d_h);
-    YuvPicture picture{width, height, (width + 1) / 2, (height + 1) / 2, {}, {}, {}};
-    std::vector<uint16_t>* const planes[] = {&picture.y, &picture.u, &picture.v};
-    for (int i = 0; i < 3; ++i) {
-        const int columns = i == 0 ? width : picture.chromaWidth;
-        for (int y = 0; y < (i == 0 ? height : picture.chromaHeight); ++y) {
-            const uint8_t* const row = image.planes[i] + ptrdiff_t{y} * image.stride[i];
-            for (int x = 0; x < columns; ++x) {
-                planes[i]->push_back(image.bit_depth > 8 ? reinterpret_cast<const uint16_t*>(row)[x]
-                                                         : row[x]);
-            }
-        }
-    }
+    YuvPicture picture{static_cast<int>(image.d_w), static_cast<int>(image.d_h)};
+    ReadPlanes(picture, image.planes, image.stride, image.bit_depth > 8);
     return picture;
 }
 
