@@ -61,8 +61,6 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
         film.isAlone = isOther || isSought || stayed || wasPaused || isStill;
         beginning_ = std::min(beginning_, shown_.start);
     }
-    // Whoever hands pictures on before they are due knows where a film begins anew.
-    if (params.isAhead) film.isAlone = params.isJump;
     return film;
 }
 

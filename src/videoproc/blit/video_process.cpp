@@ -65,7 +65,7 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     Status status = CopyTarget(*stages, target, readable);
     if (status == Status::Ok && !params.pictures.empty())
         status = stages->samples.Replace(readable, WantsPlanes(target, params));
-    if (status == Status::Ok && !params.pictures.empty() && MayImprove(readable))
+    if (status == Status::Ok && !params.pictures.empty() && !params.isAhead && MayImprove(readable))
         readable.film = stages->film.Follow(readable);
     if (status == Status::Ok) status = Show(*stages, target, readable);
     ShowBlit(target, params);

@@ -18,6 +18,7 @@
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/frc/frame_rate_converter.h"
+#include "videoproc/features/frc/rate_watch.h"
 #include "videoproc/features/frc/video_filter.h"
 #include "videoproc/scaling/mixed_colors.h"
 #include "videoproc/scaling/moved_chroma.h"
@@ -312,75 +313,70 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     params.pictures = std::move(pictures_);
     AddSamples(params, samples_, static_cast<uint32_t>(shown.future.size()));
     params.showsOddField = stream.showsOddField;
-    const bool isAhead = stream.rates.IsWanted() &&
-                         (!shown.future.empty() || ahead_.picture != KnownPicture()) &&
+    if (stream.rates.IsWanted()) params.rates.phase = CountFrame(params);
+    const bool isAhead = stream.rates.IsWanted() && (!shown.future.empty() || handed_ != CountedFrame()) &&
                          FrameRateConverter::MayConvert(device_, *shown.surface);
-    if (!isAhead) ahead_ = {};
+    if (!isAhead) handed_ = {};
     const Status status =
         isAhead ? RunAhead(target, stream, params) : process_.Blit(target, params, stream.isMain);
     pictures_ = std::move(params.pictures);
     return status;
 }
 
+uint32_t StreamProcess::CountFrame(const BlitParams& params) {
+    const auto known = [&](size_t picture) { return KnownPicture(*params.pictures[picture].surface); };
+    const BlitSample& sample = params.Current();
+    const Cadence cadence = params.rates.cadence;
+    const uint32_t phases = cadence == Cadence::FiveForTwo ? 5 : 2, told = params.rates.phase,
+                   passed = (told + phases - std::exchange(told_, told)) % phases;
+    const int64_t step = sample.start - std::exchange(time_, sample.start);
+    const CountedFrame last = std::exchange(counted_, {known(params.current), told});
+    const bool isNew = counted_.picture != last.picture;
+    if (isNew && (params.current == 0 || known(params.current - 1) != last.picture)) return told;
+    const bool plays = (passed == 1 || passed == 2) && step > 0 && step == sample.end - sample.start;
+    return counted_.phase =
+               plays ? NextPhase(cadence, last.phase, passed, isNew) : (last.phase + passed - 1) % phases + 1;
+}
+
 Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params) {
     // The converter's frames come late: by those that it makes of two pictures, and by another one where they
     // lie evenly between pictures. To know what moves, it needs some frames before.
-    const Cadence cadence = stream.rates.cadence;
+    const Cadence cadence = params.rates.cadence;
+    const int now = static_cast<int>(params.rates.phase), present = static_cast<int>(params.current);
     const bool isFiveForTwo = cadence == Cadence::FiveForTwo;
     const int phases = isFiveForTwo ? 5 : 2, framesLate = isFiveForTwo ? 6 : 4,
               framesBefore = isFiveForTwo ? 11 : 8;
     // Frames count from the one that is shown now.
     const auto phaseOf = [&](int frame) {
-        return (stream.rates.phase - 1 + static_cast<uint32_t>(frame + 2 * framesBefore * phases)) % phases +
-               1;
+        return static_cast<uint32_t>((now - 1 + frame + framesBefore * phases) % phases + 1);
     };
-    const auto hasNewPicture = [&](int frame) {
-        return VideoFilter::IsNewInputPhase(cadence, phaseOf(frame));
+    // As far as the pictures are known.
+    const auto pictureAt = [&](int frame) {
+        int picture = present;
+        for (int i = 1; i <= frame; ++i) picture += VideoFilter::IsNewInputPhase(cadence, phaseOf(i));
+        for (int i = 0; i > frame; --i) picture -= VideoFilter::IsNewInputPhase(cadence, phaseOf(i));
+        return static_cast<size_t>(std::clamp(picture, 0, static_cast<int>(params.pictures.size()) - 1));
     };
-    // So it gets the picture that is due so many frames later, or the last one that is known.
-    size_t due = params.current;
-    for (int frame = 1; frame <= framesLate; ++frame) due += hasNewPicture(frame);
-    due = std::min(due, params.pictures.size() - 1);
-
-    const auto known = [&](size_t picture) { return KnownPicture(*params.pictures[picture].surface); };
-    const int64_t duration = params.pictures[due].end - params.pictures[due].start, now = params.time;
-    const Ahead last = std::exchange(ahead_, {});
-    // Not all applications count the frames of their output.
-    const int64_t passed = duration > 0 ? (now - last.shown) / duration : 0;
-    const bool isNear = now == last.shown + passed * duration && passed >= 0 && passed < framesBefore;
-    const bool isRepeated = isNear && passed <= 1 && last.phase == phaseOf(0) && last.picture == known(due);
-    // Players may miss some frames, which the converter gets now.
-    const int missed = std::max(static_cast<int>(isNear ? passed : 0) - 1, 0);
-    const bool goesOn = isNear && last.phase == phaseOf(-1 - missed) && [&] {
-        size_t before = due;
-        for (int frame = framesLate; frame >= framesLate - missed && last.picture != known(before); --frame)
-            if (before != 0 && hasNewPicture(frame)) --before;
-        return last.picture == known(before);
-    }();
-    const int64_t start = isRepeated ? last.start : params.pictures[due].start;
-    const auto handOn = [&](size_t picture, int frame) {
-        params.current = picture;
-        params.rates.phase = phaseOf(frame);
-        params.isAhead = true;
-        params.time = start - (framesLate - frame) * duration;
-        params.pictures[picture].start = params.time;
-        params.pictures[picture].end = params.time + duration;
-        return process_.Blit(target, params, stream.isMain);
+    const auto frameAt = [&](int frame) {
+        return CountedFrame{KnownPicture(*params.pictures[pictureAt(frame)].surface), phaseOf(frame)};
     };
-    Status status = Status::Ok;
-    const int first = framesLate - (isRepeated ? 0 : goesOn ? missed : framesBefore);
-    for (int frame = first; frame < framesLate; ++frame) {
-        size_t picture = due;
-        for (int after = frame + 1; after <= framesLate; ++after)
-            if (picture != 0 && hasNewPicture(after)) --picture;
-        params.isJump = !goesOn && frame == first;
-        status = handOn(picture, frame);
+    // So it gets the frame that is due so much later, and those that it doesn't know yet.
+    int frame = framesLate;
+    while (frame > framesLate - framesBefore && frameAt(frame) != handed_) --frame;
+    bool begins = frameAt(frame) != handed_;
+    if (!begins && frame < framesLate) ++frame;
+    params.isAhead = true;
+    for (; frame <= framesLate; ++frame, begins = false) {
+        const CountedFrame next = frameAt(frame), last = std::exchange(handed_, {});
+        params.current = pictureAt(frame);
+        params.rates.phase = next.phase;
+        params.film = {
+            .isRepeated = !begins && next.picture == last.picture, .isElsewhere = begins, .isAlone = begins};
+        const Status status = process_.Blit(target, params, stream.isMain);
         if (status != Status::Ok) return status;
+        handed_ = next;
     }
-    params.isJump = false;
-    status = handOn(due, framesLate);
-    if (status == Status::Ok) ahead_ = {known(due), phaseOf(0), now, start};
-    return status;
+    return Status::Ok;
 }
 
 }  // namespace mmd

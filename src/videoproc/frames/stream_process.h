@@ -55,6 +55,8 @@ private:
                     uint32_t scale, ChromaSiting siting);
     Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                const SurfaceRect& from, const SurfaceRect& to);
+    /// Finds the phase by the pictures that came, which some applications pick by a clock.
+    uint32_t CountFrame(const BlitParams& params);
     /// Frames between two pictures come later than these. Where the next pictures are known, they are handed
     /// on before they are due, so that films come in time. After a jump, that begins with the frames before.
     Status RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params);
@@ -71,14 +73,17 @@ private:
         Ticket surface = Ticket::None;
         uint32_t version = 0;
     };
-    /// The last frame of a film at another rate, and what was handed on for it.
-    struct Ahead {
-        KnownPicture picture;
-        uint32_t phase = 0;  ///< of the frame
-        int64_t shown = 0;
-        int64_t start = 0;  ///< of the picture, as it was told
+    /// Of a film at another rate.
+    struct CountedFrame {
+        bool operator==(const CountedFrame&) const = default;
+
+        KnownPicture picture{};
+        uint32_t phase = 0;
     };
-    Ahead ahead_;
+    CountedFrame counted_;                        ///< the last one
+    uint32_t told_ = 0;                           ///< its phase, as the application counts
+    int64_t time_ = 0;                            ///< that it had
+    CountedFrame handed_;                         ///< the last one that was handed on before it is due
     std::vector<BlitSample> samples_, pictures_;  ///< of the last blit, for their memory
     OwnedSurface picture_;
     OwnedSurface unbiased_;

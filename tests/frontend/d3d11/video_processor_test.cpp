@@ -658,7 +658,9 @@ TEST(VideoProcessor, ShowsFilmsAtTwiceTheirRate) {
 TEST(VideoProcessor, ShowsFilmsAtOtherRatesInTime) {
     platform::ManualClock clock;  // players don't wait where the computer is busy
     constexpr uint32_t kLarge = 320, kHigh = 64, kStep = 8;
-    for (const auto& [conversion, frames, pictures] : {std::array{1u, 5u, 2u}, {2u, 2u, 1u}}) {
+    // Some count the display's frames, but pick pictures by a clock that is ahead by parts of a frame.
+    for (const auto& [conversion, frames, pictures, ahead] :
+         {std::array{1u, 5u, 2u, 0u}, {2u, 2u, 1u, 0u}, {1u, 5u, 2u, 1u}}) {
         Application app(sim::kChip130, {.inputWidth = kLarge, .inputHeight = kHigh, .outputRate = {60, 1}},
                         conversion, {{"QMXNextVideoSettings_NA", "1"}, {"FrameRateConv_ENABLE_DEF", "1"}});
         app.Set(&Table::SetAutoProcessing, 0u, 1);
@@ -689,16 +691,20 @@ TEST(VideoProcessor, ShowsFilmsAtOtherRatesInTime) {
                     continue;
                 }
                 programs = 0;
-                const uint32_t moved = i * pictures * kStep / frames, present = first + i * pictures / frames;
+                const uint32_t time = i * pictures + ahead, moved = time * kStep / frames,
+                               present = first + time / frames,
+                               past = ahead != 0 ? std::min(present, asked.pastFrames) : 0;
                 const DxxProcessorStream stream{.isEnabled = 1,
                                                 .outputIndex = i,
+                                                .pastFrames = past,
                                                 .futureFrames = asked.futureFrames,
+                                                .past = &film[present - past],
                                                 .input = film[present],
                                                 .future = &film[present + 1]};
                 ASSERT_EQ(app.Blit(output, std::span(&stream, 1), frame++), 0u);
                 app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests,
                                                               app.device.Library());
-                if (i == kMissed - 1 || i == kMissed - 2) usual = std::max(usual, programs);
+                if (i < kMissed && i + frames >= kMissed) usual = std::max(usual, programs);
                 EXPECT_TRUE(i != kMissed + 1 || programs <= 2 * usual) << programs;
                 std::array<int, 160> errors{};
                 const auto line = app.device.View(screen).Row(0, 30);
@@ -708,7 +714,8 @@ TEST(VideoProcessor, ShowsFilmsAtOtherRatesInTime) {
                 const auto best = uint32_t(std::ranges::min_element(errors) - errors.begin());
                 // Between the first two pictures nothing is known of their motion yet.
                 EXPECT_NEAR(best, first * kStep + moved, i * pictures < frames ? kStep : 1)
-                    << conversion << ", frame " << i << " behind picture " << first;
+                    << conversion << (ahead != 0 ? " by a clock" : "") << ", frame " << i
+                    << " behind picture " << first;
                 // Colours don't leave their things by parts of a pixel.
                 std::array<double, 3> misplaced{};
                 const auto colors = app.device.View(screen).Row(1, 15);
