@@ -189,7 +189,8 @@ Status FrameComposer::ComposeFrame(const ComposedFrame& frame, const FrameFacts&
             const FrameStream::Processed processed =
                 view.processed ? *view.processed : AsTold(stream, view, frame, facts);
             auto layer = MakeLayer(stream, view, processed, area);
-            if (!layer) continue;
+            // What lies lowest may have to hide an older frame.
+            if (!layer || (layer->alpha == 0 && !layers_.empty())) continue;
             if (view.surface == &target) layer->wholeSource = {};  // nothing is scaled there
             const Status status = AddStream(view, *layer, processed.range, target, colors);
             if (status != Status::Ok) return status;

@@ -26,19 +26,6 @@ void FindVisible(std::vector<PixelRect>& parts, std::span<const FrameLayer> laye
             CutOut(parts, above.destination, above.surface == &maker.Output().target ? 0 : kPixelsOfPlace);
 }
 
-/// Layers by layers, over what the target holds. Turned ones can't come together with others.
-bool DrawOneByOne(std::span<const FrameLayer> layers, StepMaker& maker) {
-    return std::ranges::all_of(layers, [&](const FrameLayer& layer) {
-        const std::span areas(&layer.destination, 1);
-        if (layer.destination.IsEmpty()) return true;
-        if (&layer == layers.data() || layer.IsOpaque()) return maker.AddAlone(layer, areas);
-        const std::array<const FrameLayer*, 2> seen{nullptr, &layer};
-        const auto step = maker.Describe(seen);
-        if (step) maker.Add(*step, seen, areas);
-        return step.has_value();
-    });
-}
-
 }  // namespace
 
 std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layers,
@@ -53,6 +40,23 @@ std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layer
     if (!(comeOneByOne ? DrawOneByOne(layers, maker) : Draw(layers, maker))) return {};
     steps_.Join();
     return steps_.All();
+}
+
+bool ComposePlan::DrawOneByOne(std::span<const FrameLayer> layers, StepMaker& maker) {
+    for (size_t i = 0; i < layers.size(); ++i) {
+        const FrameLayer& layer = layers[i];
+        FindVisible(parts_, layers, i, maker);
+        if (parts_.empty()) continue;
+        if (i == 0 || layer.IsOpaque()) {
+            if (!maker.AddAlone(layer, parts_)) return false;
+            continue;
+        }
+        const std::array<const FrameLayer*, 2> seen{nullptr, &layer};
+        const auto step = maker.Describe(seen);
+        if (!step) return false;
+        maker.Add(*step, seen, parts_);
+    }
+    return true;
 }
 
 bool ComposePlan::Draw(std::span<const FrameLayer> layers, StepMaker& maker) {

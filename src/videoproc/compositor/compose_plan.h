@@ -31,6 +31,8 @@ private:
     };
     static constexpr size_t kBefore = ~size_t{0};
 
+    /// Over what the target holds. Turned layers can't come together with others.
+    bool DrawOneByOne(std::span<const FrameLayer> layers, StepMaker& maker);
     bool Draw(std::span<const FrameLayer> layers, StepMaker& maker);
     bool Add(const Seen& seen, const Parts& areas, StepMaker& maker);
     /// Draws the layer in its parts that can be seen.

@@ -1,3 +1,5 @@
+#include "videoproc/compositor/compose_plan.h"
+
 #include <algorithm>
 #include <cstdlib>
 #include <gtest/gtest.h>
@@ -7,7 +9,6 @@
 #include "support/failing_heap.h"
 #include "videoproc/compose/frame_bed.h"
 #include "videoproc/compose/frame_composer.h"
-#include "videoproc/compositor/compose_plan.h"
 
 namespace mmd::compose_plan_test {
 namespace {
@@ -99,6 +100,7 @@ struct Case {
     const char* what;
     std::vector<std::pair<float, PixelRect>> sheets;  ///< how opaque, and where
     std::vector<size_t> places;                       ///< of each step
+    uint32_t rotation = 0;                            ///< of the highest
 };
 
 TEST(ComposePlan, DrawsNoMoreThanItHasTo) {
@@ -108,6 +110,7 @@ TEST(ComposePlan, DrawsNoMoreThanItHasTo) {
         {"a menu over all of a film", {{1, kAll}, {0.5f, kAll}}, {1}},
         {"bars, a film, and a menu over both", {{1, kAll}, {1, film}, {0.5f, kAll}}, {2, 1}},
         {"a film over another", {{1, kAll}, {1, kAll}}, {1}},
+        {"a turned film over a background", {{1, kAll}, {1, kAll}}, {1}, 90},
         {"a small window on a film", {{1, kAll}, {1, text}}, {1, 1}},
         {"a text half outside of a film", {{1, film}, {0.5f, {300, 700, 900, 880}}}, {1, 1, 1}},
         {"windows in steps",
@@ -122,6 +125,7 @@ TEST(ComposePlan, DrawsNoMoreThanItHasTo) {
         const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::XRGB8888);
         std::vector<FrameLayer> layers;
         for (const auto& [alpha, place] : c.sheets) layers.push_back(bed.Lay({kRed, alpha}, place));
+        layers.back().rotation = c.rotation;
         std::vector<size_t> places;
         const auto make = [&] { return bed.plan.Make(layers, {*target}, *bed.compositor); };
         for (const ComposeStep& step : make()) places.push_back(step.places.size());

@@ -8,6 +8,7 @@
 #include "kernels/library/kernel_library.h"
 #include "programs/kernels/kernel_name.h"
 #include "support/failing_heap.h"
+#include "support/raw_programs.h"
 #include "videoproc/compose/frame_bed.h"
 #include "videoproc/compositor/kernel_compositor.h"
 #include "videoproc/frames/stream_process.h"
@@ -976,6 +977,32 @@ TEST(VpDevice, BlendsTurnedPicturesWithWhatTheTargetHolds) {
                 }
             }
         }
+}
+
+/// Players leave their menus over the film when they have faded away.
+TEST(VpDevice, DrawsNothingOfInvisibleTexts) {
+    for (const sim::Chip& chip : kBothWays) {
+        FrameBed bed(chip);
+        VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
+        std::vector streams{Show(bed.Video(235), kAll), Show(bed.Plane(kRed), {8, 8, 40, 40})};
+        FrameComposer device(bed.device);
+        const auto countPrograms = [&](std::span<const FrameStream> shown) {
+            size_t programs = 0;
+            const ProgramWatch watch(bed.bed, [&](const RawProgram&) { ++programs; });
+            const ComposedFrame frame{.outputs = {&target}, .target = kAll, .streams = shown};
+            EXPECT_EQ(device.ComposeFrame(frame), Status::Ok);
+            return programs;
+        };
+        streams[1].alpha = 0;
+        EXPECT_EQ(countPrograms(streams), countPrograms({streams.data(), 1})) << chip.family;
+        EXPECT_EQ(bed.At(target, 0, 20, 20), 235);
+        // The lowest one hides what the frame held before.
+        std::swap(streams[0], streams[1]);
+        streams.pop_back();
+        EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                  Status::Ok);
+        EXPECT_EQ(bed.At(target, 0, 20, 20), 16);
+    }
 }
 
 /// Each frame looks as if it were the first.
