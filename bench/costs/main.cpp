@@ -93,6 +93,10 @@ std::vector<Frame> UsualFrames() {
     frames.push_back({.name = "photo_nv12", .size = photo, .window = reduced, .warmUp = 2, .measured = 1});
     frames.push_back({.name = "quarters", .films = 4});
     frames.push_back({.name = "desktop_to_nv12", .format = sim::kXrgb8888, .windowFormat = sim::kNv12});
+    for (const auto& [name, window] :
+         {std::pair("small_desktop_nv12", twoThirds), {"large_desktop_nv12", twice}})
+        frames.push_back(
+            {.name = name, .format = sim::kXrgb8888, .windowFormat = sim::kNv12, .window = window});
     frames.push_back({.name = "cursor_to_nv12",
                       .format = sim::kXrgb8888,
                       .windowFormat = sim::kNv12,

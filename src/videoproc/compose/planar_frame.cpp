@@ -16,10 +16,12 @@ namespace {
 
 bool IsText(const FrameLayer& layer) { return layer.kind == FrameLayer::Kind::Plane && !layer.isSited; }
 
-/// Whether the pixels of a layer are those that the target gets.
+/// Whether the target gets a layer's pixels as they are. Where there are more of them, chroma would miss
+/// some.
 bool IsReady(const FrameLayer& layer, const ComposeOutput& output) {
-    return IsPlainRgb(layer.surface->GetFormat()) && layer.light == output.colors.light &&
-           !layer.IsScaled() && layer.rotation == 0 && ToSurfaceRect(ToPixels(layer.source)) == layer.source;
+    const auto [across, down] = layer.Scale();
+    return IsWindowRgb(layer.surface->GetFormat()) && layer.light == output.colors.light &&
+           layer.rotation == 0 && std::max(across, down) <= 1;
 }
 
 /// What the target holds.
@@ -94,18 +96,16 @@ Status PlanarFrame::Meet(std::span<const FrameLayer> layers, const ComposeOutput
     distance_ = FindDistance(layers, output.target);
     // Beside the pixels of a picture alone lie its own.
     const bool isAlone = layers.size() == 1 && lowest.IsOpaque() && own == OnPairs(own);
-    finishing_.inputs = {{.light = output.colors.light}};
-    VideoSurface*& pixels = finishing_.inputs[0].surface;
-    if (isAlone && own == onPairs_ && IsReady(lowest, output)) {
-        const PixelRect shown = ToPixels(lowest.source);
-        places_.assign(1, {own, {shown.left - own.left, shown.top - own.top}});
-        pixels = lowest.surface;
+    picture_ = isAlone && own == onPairs_ && IsReady(lowest, output) ? &lowest : nullptr;
+    if (picture_) {
+        places_.assign(1, {own});
+        finishing_.inputs = {DescribePicture(lowest)};
     } else {
         FindPlaces(layers);
         Status status = LayOnSheets(layers, output.target);
-        if (status == Status::Ok) status = DrawPixels(output, draw, !isAlone && distance_ != Offset{});
+        if (status == Status::Ok) status = DrawPixels(output, draw, isAlone);
         if (status != Status::Ok) return status;
-        pixels = pixels_.get();
+        finishing_.inputs = {{.surface = pixels_.get(), .light = output.colors.light}};
     }
     if (isAlone) beside_ = {-distance_[0], -distance_[1]};
     const Status status = GiveBack(finishing_, {}, all_, output);
@@ -224,13 +224,17 @@ Status PlanarFrame::LayOnSheets(std::span<const FrameLayer> layers, const VideoS
     return Status::Ok;
 }
 
-Status PlanarFrame::DrawPixels(const ComposeOutput& output, const DrawLayers& draw, bool isTwice) {
+Status PlanarFrame::DrawPixels(const ComposeOutput& output, const DrawLayers& draw, bool isAlone) {
+    const bool isTwice = !isAlone && distance_ != Offset{};
     PicturePlaces all(SurfaceLayoutPolicy::kLargestSide);
     for (size_t i = 0; i < 1u + isTwice; ++i) beside_ = all.Next(size_[0], size_[1]);
-    // Films have colours that no RGB has. Where texts are YUV, too, all stays that.
-    const bool isYuv =
-        output.colors.toYuv == ColorConversion::RgbAsYuv && output.target.GetFormat() == SurfaceFormat::NV12;
-    const SurfaceFormat format = isYuv ? SurfaceFormat::RGB2101010 : SurfaceFormat::R16G16B16A16F;
+    // Films have colours that no RGB has, but a picture alone covers them all. Where texts are YUV, too, all
+    // stays that.
+    const bool isPicture = isAlone && layers_.size() == 1;
+    const bool hasCodes = output.colors.toYuv == ColorConversion::RgbAsYuv ||
+                          (isPicture && output.colors.light.curve == programs::LightCurve::Usual);
+    const bool fits = hasCodes && output.target.GetFormat() == SurfaceFormat::NV12;
+    const SurfaceFormat format = fits ? SurfaceFormat::RGB2101010 : SurfaceFormat::R16G16B16A16F;
     const Status status =
         KeepRoom(device_, pixels_, all.Size()[0], all.Size()[1], format, output.target.IsProtected());
     if (status != Status::Ok) return status;
@@ -273,7 +277,8 @@ Status PlanarFrame::GiveBack(ComposeStep& step, const Offset& further, const Pix
         if (area.IsEmpty()) continue;
         ComposePlace& shown = step.places.emplace_back(ComposePlace{area});
         if (step.isChroma) shown.sources.push_back(ToSurfaceRect(area));
-        shown.sources.push_back(ToSurfaceRect(Moved(place.OnPixels(area), further)));
+        const PixelRect from = Moved(place.OnPixels(area), further);
+        shown.sources.push_back(picture_ ? picture_->SourceOf(from) : ToSurfaceRect(from));
     }
     return compositor_.Draw({&step, 1});
 }

@@ -47,7 +47,7 @@ private:
     /// Each text would take programs of its own. Those that lie apart come together first, where there is
     /// memory for it.
     Status LayOnSheets(std::span<const FrameLayer> layers, const VideoSurface& target);
-    Status DrawPixels(const ComposeOutput& output, const DrawLayers& draw, bool isTwice);
+    Status DrawPixels(const ComposeOutput& output, const DrawLayers& draw, bool isAlone);
     /// Brings what has met to the target, within these limits, from so much further on the surface.
     Status GiveBack(ComposeStep& step, const Offset& further, const PixelRect& limits,
                     const ComposeOutput& output);
@@ -62,6 +62,7 @@ private:
     PixelRect onPairs_{};  ///< the same with all pixels that share chroma with them
     // Of layers that meet.
     Offset distance_{};
+    const FrameLayer* picture_ = nullptr;  ///< which meets nothing, so that its own pixels do
     std::vector<Place> places_;
     std::array<uint32_t, 2> size_{};        ///< of all places together
     Offset beside_{};                       ///< from there to the same with its texts that far away

@@ -466,7 +466,7 @@ Status KernelCompositor::MixChroma(const ComposeStep& step, const ComposePlace& 
     constexpr float kMiddle = 0.5f;
     launch.Set((first[0] + kMiddle) * pair[0], (first[1] + kMiddle) * pair[1],
                (from.left + kMiddle) * pixel[0], (from.top + kMiddle) * pixel[1], pair[0], pair[1],
-               2 * pixel[0], 2 * pixel[1]);
+               2 * above.scale[0] * pixel[0], 2 * above.scale[1] * pixel[1]);
     return launch.Set(kSine, kCosine)
         .Run(static_cast<uint64_t>(std::ceil(right) - first[0]),
              static_cast<uint64_t>(std::ceil(bottom) - first[1]));

@@ -22,6 +22,15 @@ bool IsVideo(const FrameLayer* layer, const VideoSurface& target) {
     return layer->kind == FrameLayer::Kind::Video;
 }
 
+FixedList<SurfaceRect, kMostComposed> SourcesOf(StepLayers layers, const PixelRect& area) {
+    FixedList<SurfaceRect, kMostComposed> sources;
+    for (const FrameLayer* const layer : layers)
+        if (!IsColor(layer)) sources.push_back(layer ? layer->SourceOf(area) : ToSurfaceRect(area));
+    return sources;
+}
+
+}  // namespace
+
 ComposeInput DescribePicture(const FrameLayer& layer) {
     const auto endOf = [](float first, float last, float sharing) {
         constexpr float kMost = 1 << 20;
@@ -43,15 +52,6 @@ ComposeInput DescribePicture(const FrameLayer& layer) {
             .scale = layer.Scale(),
             .end = {endOf(whole.left, whole.right, columns), endOf(whole.top, whole.bottom, rows)}};
 }
-
-FixedList<SurfaceRect, kMostComposed> SourcesOf(StepLayers layers, const PixelRect& area) {
-    FixedList<SurfaceRect, kMostComposed> sources;
-    for (const FrameLayer* const layer : layers)
-        if (!IsColor(layer)) sources.push_back(layer ? layer->SourceOf(area) : ToSurfaceRect(area));
-    return sources;
-}
-
-}  // namespace
 
 ComposeStep& ComposeSteps::Add(ComposeStep step) {
     if (count_ == steps_.size()) steps_.emplace_back();

@@ -33,6 +33,9 @@ private:
     size_t count_ = 0;
 };
 
+/// What programs learn of a layer's picture.
+ComposeInput DescribePicture(const FrameLayer& layer);
+
 /// Tells programs how to draw layers.
 class StepMaker {
 public:
