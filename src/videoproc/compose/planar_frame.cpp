@@ -125,7 +125,9 @@ Status PlanarFrame::Meet(std::span<const FrameLayer> layers, const ComposeOutput
 PlanarFrame::Offset PlanarFrame::FindDistance(std::span<const FrameLayer> layers,
                                               const VideoSurface& target) {
     const ChromaSiting siting = target.GetChromaSiting();
-    if (std::ranges::none_of(layers, IsText)) return {};
+    // With the pixels before them, the widest frames would be too wide for programs.
+    if (target.GetWidth() + 2 > SurfaceLayoutPolicy::kLargestSide || std::ranges::none_of(layers, IsText))
+        return {};
     return {siting.right != 0, siting.below != 0};
 }
 

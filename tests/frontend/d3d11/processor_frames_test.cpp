@@ -1047,15 +1047,16 @@ TEST(ProcessorFrames, KeepTheColorsOfTenBitsAfterPackedFilms) {
     }
 }
 
-/// Some are too wide for the GPU once others lie over them.
-TEST(ProcessorFrames, AreShownAfterTheWidestOnes) {
+TEST(ProcessorFrames, HaveTextsInAllWidths) {
     constexpr uint32_t kWidest = 16384;
     Application app;
     const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 90));
+    app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
     for (const uint32_t width : {kWidest, kWidth}) {
         const auto make = [&] { return app.device.CreateSurface({.width = width, .height = 8}); };
-        const uint32_t result = app.Blit(app.Output(make()), {app.Input(make()), text});
-        EXPECT_TRUE(result == 0 || width == kWidest);
+        const sim::SurfaceHandle screen = make();
+        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(make()), text}), 0u) << width;
+        EXPECT_GT(std::to_integer<int>(app.device.View(screen).Row(0, 4)[width - 9]), 30) << width;
     }
 }
 

@@ -10,6 +10,7 @@
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/scene_change_detector.h"
 #include "videoproc/scaling/picture_bed.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd::own_memory_test {
 namespace {
@@ -55,6 +56,16 @@ TEST(OwnMemory, LiesWhereItIsUsed) {
     BlockDenoiser blocks(bed.device);
     EXPECT_THAT(AskedBy(bed, [&] { return blocks.Denoise(*target, *picture, FindBlockWeights(1), &motion); }),
                 IsSupersetOf({"512x1 in 0 2", "320x192 in 0 2", "320x192 in 0 2"}));
+}
+
+/// Later ones would have rows as long as theirs.
+TEST(OwnMemory, IsNeverSharedWithPicturesThatAreTooWideForPrograms) {
+    PictureBed bed(sim::kChip130);
+    const OwnedSurface film = bed.MakeNv12(64, 48);
+    OwnedSurface kept;
+    EXPECT_NE(KeepRoom(bed.device, kept, 16386, 2, SurfaceFormat::XRGB8888, false), Status::Ok);
+    ASSERT_EQ(KeepRoom(bed.device, kept, 64, 2, SurfaceFormat::XRGB8888, false), Status::Ok);
+    EXPECT_EQ(BlitSurface(*kept, *film), Status::Ok);
 }
 
 }  // namespace
