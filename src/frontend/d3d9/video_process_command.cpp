@@ -73,8 +73,6 @@ void VideoProcessCommand::FindProgress(BlitParams& params) {
     const bool isSmoothed = PanelOf(Device()).GetUserChoices().frameRateConv;
     const RateConversion rates = rates_.FindRates(params.time, sample.start, sample.end);
     if (isSmoothed && !sample.format.IsInterlaced()) params.rates = rates;
-    const int64_t step = params.time - std::exchange(lastTime_, params.time);
-    params.isJump = step < 0 || 2 * step > 3 * (sample.end - sample.start);
 }
 
 uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {

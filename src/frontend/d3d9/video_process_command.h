@@ -28,7 +28,6 @@ private:
     const uint32_t number_;     ///< counts the processors of the process
     DeintMode deinterlacer_{};  ///< that the application has chosen
     Ref<VideoSurface> target_;
-    int64_t lastTime_ = 0;
     FieldWatch fields_;
     RateWatch rates_;
     // Of the last blit, for the memory of their lists.

@@ -55,7 +55,7 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
         // film begins again. Another one begins where it doesn't go on and the last picture's surface has
         // gone with its player.
         const bool isSought = film.time > kLongestGap ||
-                              (film.time < 0 && shown_.start > beginning_ && !film.keepsPace) ||
+                              (film.time < 0 && shown_.start != beginning_ && !film.keepsPace) ||
                               (lastDuration > 0 && film.time - lastDuration >= kShortestPause) ||
                               (film.time <= 0 && !isFirst && !last.surface);
         film.isAlone = isOther || isSought || stayed || wasPaused || isStill;

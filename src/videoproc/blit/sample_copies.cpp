@@ -123,7 +123,7 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
         // Others may name any time. They have packed pictures, or rows of any length.
         const VideoSurface& source = *sample.surface;
         const bool isPacked = IsPacked(source.GetFormat()), isDecoded = IsOfDecoder(*sample.surface),
-                   tellsTime = !isPacked && !EndsInWord(source) && !params.isJump && sample.start != 0;
+                   tellsTime = !isPacked && !EndsInWord(source) && !params.film.isElsewhere && sample.start != 0;
         auto copy = std::ranges::find_if(last_, [&](const Copy& made) {
             return made.surface && made.source.Get() == &source && made.version == source.Version() &&
                    made.hasFields == hasFields && (isDecoded || (tellsTime && made.start == sample.start));

@@ -63,10 +63,12 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     std::unique_ptr<Stages> stages = stages_ ? std::move(stages_) : std::make_unique<Stages>(device_);
     const SequenceWatch watch;
     Status status = CopyTarget(*stages, target, readable);
-    if (status == Status::Ok && !params.pictures.empty())
-        status = stages->samples.Replace(readable, WantsPlanes(target, params));
-    if (status == Status::Ok && !params.pictures.empty() && !params.isAhead && MayImprove(readable))
-        readable.film = stages->film.Follow(readable);
+    if (status == Status::Ok && !params.pictures.empty()) {
+        const bool wantsPlanes = WantsPlanes(target, params);
+        if (!params.isAhead && MayImprove(readable, wantsPlanes))
+            readable.film = stages->film.Follow(readable);
+        status = stages->samples.Replace(readable, wantsPlanes);
+    }
     if (status == Status::Ok) status = Show(*stages, target, readable);
     ShowBlit(target, params);
     device_.MainWriter()->SubmitAndTime();
@@ -109,11 +111,12 @@ Status VideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BlitParams
     return Status::Ok;
 }
 
-bool VideoProcess::MayImprove(const BlitParams& params) const {
+bool VideoProcess::MayImprove(const BlitParams& params, bool wantsPlanes) const {
     // Packed frames stay as they are. On some targets the same film has planes, and goes on there. Targets of
     // earlier blits have been through all this, and may be shown while the film goes on.
     VideoSurface& picture = *params.Current().surface;
-    const bool hasPlanes = IsNv12Layout(picture.GetFormat()) || picture.GetFormat() == P010;
+    const bool hasPlanes =
+        IsTwoPlane420(picture.GetFormat()) || (wantsPlanes && IsPacked(picture.GetFormat()));
     return params.ShowsField() ||
            (!ComesFromBlit(picture) && (hasPlanes || LooksForFilm(FeatureSettings(device_), device_)));
 }

@@ -40,8 +40,8 @@ private:
     static Status Show(Stages& stages, VideoSurface& target, const BlitParams& params);
     /// Shows a copy where the target itself is among the pictures, which would be read while it is written.
     Status CopyTarget(Stages& stages, VideoSurface& target, BlitParams& params) const;
-    /// Whether features may work on the picture.
-    bool MayImprove(const BlitParams& params) const;
+    /// Whether features may work on the picture, which gets planes if the blit wants them.
+    bool MayImprove(const BlitParams& params, bool wantsPlanes) const;
     /// Whether packed pictures must lie in planes for this blit.
     bool WantsPlanes(const VideoSurface& target, const BlitParams& params) const;
 

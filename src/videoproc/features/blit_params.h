@@ -85,9 +85,8 @@ struct BlitParams {
 
     // Compared with the last blit.
 
-    bool isJump = false;   ///< time went back, or pictures were left out
-    bool isAhead = false;  ///< the picture isn't due yet: frames between two of them come late
     FilmStep film{};
+    bool isAhead = false;  ///< the picture isn't due yet, and whoever hands it on knows how the film goes on
 
     const BlitSample& Current() const { return pictures[current]; }
     /// Of the shown picture's YUV.

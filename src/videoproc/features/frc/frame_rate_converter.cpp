@@ -44,7 +44,7 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& par
     }
     if (!filter_) return Status::Ok;
     // On another target, or while the film stands still, the same is due.
-    const bool isNew = params.film.isAlone || params.film.isElsewhere || params.isJump;
+    const bool isNew = params.film.isAlone || params.film.isElsewhere;
     if (frame_ && conversion == last_ && params.film.isRepeated && !isNew) {
         picture = frame_;
         return Status::Ok;

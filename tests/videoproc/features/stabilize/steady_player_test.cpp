@@ -508,6 +508,23 @@ TEST(SteadyPlayer, GoesOnAfterAPauseWhateverTheDisplaysRate) {
     }
 }
 
+/// A film that begins again has its last pictures shown first. Others go back to before where they began.
+TEST(SteadyPlayer, ShowsTheNewSceneWhereAFilmJumpsToBeforeItsFirstPicture) {
+    constexpr int kFirst = 50, kLast = 65, kBack = 10;
+    const ShakyFilm film, other{.cut = 0};
+    platform::ManualClock clock;
+    Dx9Player player(sim::kChip130);
+    player.duration = kUsualDuration;
+    for (int frame = kFirst; frame <= kLast; ++frame) {
+        clock.Advance(kFrameTime);
+        EXPECT_EQ(player.Show(film, frame), 0u);
+    }
+    player.pictures.clear();
+    clock.Advance(kFrameTime);
+    EXPECT_EQ(player.Show(other, kBack), 0u);
+    EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(kBack))), 12);
+}
+
 /// However the player counts, and whether it draws its window again.
 TEST(SteadyPlayer, ShowsEachPictureToWhichAPausedFilmIsMoved) {
     constexpr int64_t kOwnUnit = 400;
