@@ -162,6 +162,18 @@ Status WriteFittedWeights(GpuDevice& device, OwnedSurface& surface, const std::a
     return WriteRows(device, surface, {weigh(ratios[0]), weigh(ratios[1])});
 }
 
+Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
+                        bool isLast) {
+    // Fitted to photographs, with all steps at once: neither the light of each pixel nor its finest waves may
+    // get lost, and lines that are too fine mustn't flicker.
+    const auto weigh = [isLast](float ratio) {
+        const float cutoff = isLast ? 2.65f / ratio : std::min(1.8f / ratio, 1.64f);
+        const float window = isLast ? 0.6f : std::min(0.44f * ratio, 0.68f);
+        return ScalerTaps({.response = window / cutoff, .cutoff = cutoff, .phases = kSurfacePhases});
+    };
+    return WriteRows(device, surface, {weigh(ratios[0]), weigh(ratios[1])});
+}
+
 std::vector<float> ScalerTaps(const FilterShape& shape) {
     const auto taps = static_cast<float>(shape.taps);
     float window = taps * shape.response * 0.5f;

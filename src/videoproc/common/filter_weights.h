@@ -28,6 +28,11 @@ inline Status WriteCubicWeights(GpuDevice& device, OwnedSurface& surface) {
 Status WriteFittedWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                           float sharpness);
 
+/// For a picture that gets smaller in several steps, of which the last one sharpens what the others have left
+/// too soft. That gets it from 1.5 times or twice its size. `ratios` are old sizes by new ones.
+Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
+                        bool isLast);
+
 /// What the sinc of a filter is multiplied with: another one that grows with the taps, spans all of them or
 /// two more, or is as wide as the response says. `ResponseIfNeeded` leaves it out where pictures shrink so
 /// much that all taps lie in the sinc's middle.

@@ -19,40 +19,54 @@
 
 namespace mmd {
 
-constexpr float kMostForEightTaps = 2.2f;
+constexpr float kMostForEightTaps = 2.2f, kMostForFourTaps = 2.7f;
 constexpr float kRounding = 1.0f / 64;  ///< of edges
 
 /// How pictures of a kind get smaller, old size by new size.
 struct HalvingSteps {
-    float most;       ///< that is left to the caller
-    float until;      ///< the same once there are any steps
-    float times = 1;  ///< the wanted size; 2 for callers that only halve well
+    float most;              ///< that is left to the caller
+    float until;             ///< the same once there are any steps
+    float times = 1;         ///< the wanted size; 2 for callers that only halve well
+    float reach = 2;         ///< the most that a single step does well
+    bool isWeighed = false;  ///< by the caller, who does better with less than half
 
     /// Whether the caller sees all of a side.
     bool SeeAll(float size, float wanted) const {
         return size <= most * wanted || (times == 2 && std::fabs(size - 2 * wanted) < 1);
     }
+    /// What the caller gets for a side.
+    float Last(float size, float wanted) const {
+        constexpr float kWeighed = 1.5f;
+        return isWeighed && size > times * wanted ? std::floor(kWeighed * wanted) : times * wanted;
+    }
     /// One side of the next picture, in whole pixels, and in pairs where these share their chroma.
     float Next(float size, float wanted, float sharing) const {
         if (size <= until * wanted) return std::ceil(size - kRounding);
-        const float halves = std::exp2(std::floor(std::log2(size / wanted))) * wanted;
-        if (times == 2 && size >= halves + 1) return halves;
-        if (times == 1 && until == 1 && size <= kMostForEightTaps * wanted) return wanted;
+        // The first step does the most, so that the others have less to do.
+        if (times == 2)
+            return std::exp2(std::max(std::ceil(std::log2((size - 1) / (reach * wanted))), 0.0f)) * wanted;
+        if (until == 1 && size <= reach * wanted) return wanted;
         return std::max(std::ceil(size / 2 / sharing - kRounding) * sharing, sharing);
     }
 };
 
 namespace {
 
-/// Eight taps do any step well, also the last one. Two or four miss some pixels unless they halve, so they
-/// get exact halves last. Packed pictures lose half of their lines of chroma on the way, which is seen far
-/// less than luma that two taps have blurred.
-constexpr HalvingSteps kEightTaps{kMostForEightTaps, kMostForEightTaps}, kToTheEnd{1.05f, 1},
-    kToTwice{1.3f, 1, 2}, kBeforeLight{2.02f, 1, 2}, kColors{2.02f, 2.02f};
+/// Eight taps do any step well, also the last one. Two miss some pixels unless they halve, so they get exact
+/// halves last. Packed pictures lose half of their lines of chroma on the way, which is seen far less than
+/// luma that two taps have blurred.
+constexpr HalvingSteps kEightTaps{kMostForEightTaps, kMostForEightTaps},
+    kToTheEnd{1.05f, 1, 1, kMostForEightTaps}, kToTwice{1.3f, 1, 2}, kBeforeLight{2.02f, 1, 2},
+    kColors{2.02f, 2.02f}, kFourTaps{1.3f, 1, 2, kMostForFourTaps},
+    kFourTapsToTheEnd{1.3f, 1, 2, kMostForFourTaps, true};
 
-const HalvingSteps& StepsFor(const VideoSurface& picture, const PictureReader::Use& use) {
+const HalvingSteps& StepsFor(VideoSurface& picture, const PictureReader::Use& use) {
     const SurfaceFormat format = picture.GetFormat();
-    if (!IsPacked(format) && !IsTwoPlane420(format)) return kToTwice;
+    if (!IsPacked(format) && !IsTwoPlane420(format)) {
+        if (!ScalesByWeights(picture)) return kToTwice;
+        return IsPlainRgb(format) && use.isLast && use.hasPixels && !use.isOneSurface ? kFourTapsToTheEnd
+                                                                                      : kFourTaps;
+    }
     if (use.hasPixels && use.isOneSurface) return use.isLast ? kToTwice : kBeforeLight;
     return use.isLast ? kToTheEnd : kEightTaps;
 }
@@ -106,16 +120,21 @@ ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, 
     if (!Shrinks(picture, part, to, use)) return given;
     Size wanted = SizeOf(to, use.rotation);
     const HalvingSteps& steps = StepsFor(picture, use);
-    const SurfaceFormat had = picture.GetFormat();
+    const SurfaceFormat format = picture.GetFormat();
     // Twice the size also has chroma for each pixel.
     constexpr auto kLargest = static_cast<float>(SurfaceLayoutPolicy::kLargestSide);
-    for (float& side : wanted) side = std::min(side * steps.times, std::max(side, kLargest));
+    const Size had{part.right - part.left, part.bottom - part.top};
+    for (size_t i = 0; i < wanted.size(); ++i)
+        wanted[i] = std::min(steps.Last(had[i], wanted[i]), std::max(wanted[i], kLargest));
     const bool isApart = use.hasPixels && !use.isOneSurface && steps.until == 1 && steps.times == 1;
     // Half of all means of two samples lie between the steps of eight bits. Rounded up there, they would tint
     // the whole film. Programs that change light take more bits for brighter films.
-    const bool isFilm = IsPacked(had) || had == SurfaceFormat::NV12;
-    const bool isDeep = isApart ? IsPacked(had) : use.hasPixels && use.isLast;
-    Kind& kind = KindOf(!isFilm ? had : isDeep ? SurfaceFormat::P010 : SurfaceFormat::NV12, use.isProtected);
+    const bool isFilm = IsPacked(format) || format == SurfaceFormat::NV12;
+    const bool isDeep = isApart ? IsPacked(format) : use.hasPixels && use.isLast;
+    Kind& kind = KindOf(!isFilm  ? format
+                        : isDeep ? SurfaceFormat::P010
+                                 : SurfaceFormat::NV12,
+                        use.isProtected);
     Part made{&picture, part};
     Status status = MakeReadable(made.picture, made.shown, kind);
     const Size sharing = isApart ? Size{1, 1} : SharingPixels(*made.picture);
@@ -218,7 +237,8 @@ Status PictureReader::Halve(Half& half, VideoSurface& picture, const SurfaceRect
         taps.ScaleByKernel(target, picture, to, from, 0, step) == Status::Ok &&
         (isLuma || taps.ScaleByKernel(target, picture, to, from, 1) == Status::Ok))
         return Status::Ok;
-    return half.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88, step);
+    return half.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88,
+                             IsTwoPlane420(target.GetFormat()) ? step : ScalerStep::Soft);
 }
 
 Status PictureReader::ReadApart(ReadPicture& read, const Part& part, const Size& wanted,

@@ -25,9 +25,9 @@ enum class ScalerFilter : uint32_t {
     Adaptive = 8822
 };
 
-/// What weights eight taps have: the usual ones, or those for the steps in which pictures get smaller. A
-/// single step is a first one.
-enum class ScalerStep : uint8_t { None, First, Later };
+/// What weights taps have: the usual ones, or those for the steps in which pictures get smaller. A single
+/// step is a first one. Four taps are soft until the last step, which sharpens.
+enum class ScalerStep : uint8_t { None, First, Later, Soft };
 
 /// Numbers that no filter has stand for the best one.
 ScalerFilter ToScalerFilter(uint32_t number);

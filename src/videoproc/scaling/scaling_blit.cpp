@@ -93,7 +93,8 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     if (!target || !picture) return Status::Failed;
     const Status status =
         ScalePlanes(*target, *picture, to, from,
-                    {.isSmooth = havePlanes || !to.HasSizeOf(from), .weights = FindWeights(to, from, step)});
+                    {.isSmooth = havePlanes || !to.HasSizeOf(from),
+                     .weights = FindWeights(to, from, havePlanes ? ScalerStep::None : step)});
     if (!UsesKernels(device_))
         DrawDebugText(destination, havePlanes ? "NV12toNV12 Bicubic" : "RGBtoRGB Bicubic",
                       {.x = 10, .y = 10});
@@ -155,18 +156,20 @@ const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const Surfac
                                              ScalerStep step) {
     AdapterCore& adapter = device_.Adapter();
     const TweakParameters& tweaks = adapter.Tweaks();
+    const std::array<float, 2> ratios = RatiosOf(to, from);
     // Enlarged pictures all get the same filter. Others would shimmer with it, so cubic weights follow the
     // ratio, too.
-    constexpr float kForSoftOnes = 10;  ///< which an earlier step has left
-    const auto [x, y] = RatiosOf(to, from);
-    Weights wanted{.ratios = {std::min(1 / x, 1.0f), std::min(1 / y, 1.0f)}};
-    if (tweaks.GetBool("FittedTaps", adapter.Quality().HasNewPrograms()))
-        wanted.sharpness =
-            tweaks.GetFloat("FilterStrength", 0) + (step == ScalerStep::Later ? kForSoftOnes : 0);
+    Weights wanted{.ratios = {std::min(1 / ratios[0], 1.0f), std::min(1 / ratios[1], 1.0f)}};
+    const bool isStep = step == ScalerStep::Soft || step == ScalerStep::Later;
+    if (isStep)
+        wanted = {ratios, {}, step};
+    else if (tweaks.GetBool("FittedTaps", adapter.Quality().HasNewPrograms()))
+        wanted.sharpness = tweaks.GetFloat("FilterStrength", 0);
     if (written_ == wanted) return weights_.get();
     written_.reset();
     constexpr float kStrength = 4;
-    const Status status = wanted.sharpness
+    const Status status = isStep ? WriteStepWeights(device_, weights_, ratios, step == ScalerStep::Later)
+                          : wanted.sharpness
                               ? WriteFittedWeights(device_, weights_, wanted.ratios, *wanted.sharpness)
                               : WriteWeights(device_, weights_, wanted.ratios, kStrength);
     if (status != Status::Ok) return nullptr;

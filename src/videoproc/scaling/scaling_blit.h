@@ -38,7 +38,8 @@ private:
     /// What the weights were made for.
     struct Weights {
         std::array<float, 2> ratios{};
-        std::optional<float> sharpness{};  ///< null for the filter that has none
+        std::optional<float> sharpness{};  ///< null for filters that have none
+        ScalerStep step{};
 
         bool operator==(const Weights&) const = default;
     };
