@@ -110,11 +110,13 @@ private:
         return !ShrinksByPhases() && PictureReader::Shrinks(source_, from_, to_, Use());
     }
     /// Programs that draw are told where a picture ends, but not where it begins. Kernels that copy begin
-    /// with whole chroma, for which they may go back in the source. RGB that becomes luma and chroma is cut
-    /// out on all sides.
+    /// with whole chroma, for which they may go back in the source. Those that make planes of RGB know the
+    /// last row, but not the last column.
     bool SeesOthers() const {
         if (!MixesPixels(destination_, to_, source_, from_, options_.rotation)) return false;
-        if (IsRgbToPlanes()) return BeginsInside(source_, from_) || EndsInside(source_, from_);
+        const bool hasMoreColumns = from_.right < static_cast<float>(source_.GetWidth());
+        if (IsRgbToPlanes())
+            return BeginsInside(source_, from_) || (hasMoreColumns && UsesKernels(source_.Device()));
         const bool isDrawn = source_.Device().Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader);
         return (IsYuvToRgb() || IsRepacking() || IsRepackingDeep() || IsCopy()) &&
                BeginsInside(source_, from_) && (isDrawn || (IsCopy() && BeginsBetween(destination_, to_)));
@@ -130,7 +132,9 @@ private:
         options.colors = read.colors;
         return SurfaceBlit(destination_, *read.surface, to_, read.part, options).RunWhole();
     }
-    bool IsYuvToRgb() const { return IsWindowRgb(wanted_) && (IsTwoPlane420(had_) || IsPackedOrPlanar(had_)); }
+    bool IsYuvToRgb() const {
+        return IsWindowRgb(wanted_) && (IsTwoPlane420(had_) || IsPackedOrPlanar(had_));
+    }
     bool CanTurn() const {
         return IsRepacking() || IsRepackingDeep() || IsYuvToRgb() ||
                (had_ == XRGB8888 && wanted_ == XRGB8888);
@@ -185,6 +189,7 @@ private:
                                  .surface = &part,
                                  .source = from,
                                  .destination = ToPixels(to_),
+                                 .wholeSource = from,
                                  .rotation = options_.rotation,
                                  .replaces = true};
         Compositor& compositor = *Parts()->compositor;
