@@ -37,18 +37,13 @@ sim::ByteList EncodeWithFirstEngine(sim::Dx9Device& device, std::span<const sim:
     const sim::SurfaceHandle picture =
         device.CreateSurface({.width = film[0].width, .height = film[0].height});
     sim::ByteList stream;
-    const auto take = [&] {
-        for (const sim::VideoEncoder::Output& output : encoder.Take()) {
-            stream.insert(stream.end(), output.data.begin(), output.data.end());
-        }
-    };
     for (const sim::Frame& frame : film) {
         sim::DrawFrame(device.View(picture), frame);
         ExpectCoded(encoder.Encode(picture));
-        take();
+        encoder.Collect(stream);
     }
     ExpectCoded(encoder.Finish());
-    take();
+    encoder.Collect(stream);
     return stream;
 }
 
@@ -67,9 +62,7 @@ sim::ByteList Encode(sim::Dx9Device& device, uint32_t interface, std::span<const
         sim::DrawFrame(device.View(picture), frame);
         ExpectCoded(encoder.SetSurface(inputId, picture));
         ExpectCoded(encoder.Encode());
-        while (const auto output = encoder.Poll()) {
-            stream.insert(stream.end(), output->data.begin(), output->data.end());
-        }
+        encoder.Collect(stream);
     }
     return stream;
 }

@@ -23,6 +23,7 @@
 #include "bench/quality/sliders.h"
 #include "bench/quality/steadiness.h"
 #include "demo/picture_file.h"
+#include "platform/clock.h"
 
 namespace quality {
 namespace {
@@ -518,6 +519,7 @@ void MeasureAll(int count, char** arguments) {
 }  // namespace quality
 
 int main(int count, char** arguments) try {
+    const mmd::platform::ManualClock clock;  // on busy computers players would seem paused
     quality::MeasureAll(count, arguments);
     return 0;
 } catch (const std::exception& error) {

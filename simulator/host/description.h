@@ -28,6 +28,11 @@ struct Chip {
     uint32_t arraysPerEngine = 2;
 };
 
+/// For messages.
+inline std::string NameOf(const Chip& chip) {
+    return "on " + std::to_string(chip.family) + "." + std::to_string(chip.revision);
+}
+
 namespace detail {
 inline constexpr std::array<uint8_t, 9> kSeparateEngines{3, 4, 8, 9, 19, 20, 22, 23, 33};
 inline constexpr std::array<uint8_t, 10> kPairedEngines{4, 8, 9, 19, 28, 29, 30, 31, 32, 33};

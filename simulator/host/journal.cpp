@@ -1,6 +1,7 @@
 #include "simulator/host/journal.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "simulator/host/instruction_count.h"
@@ -50,6 +51,10 @@ void Journal::Note(SentWork work) {
 void Journal::Misuse(const std::string& what) {
     const std::scoped_lock lock(lock_);
     misuses.push_back(currentCallback ? NameOf(*currentCallback) + ": " + what : what);
+}
+
+ptrdiff_t Journal::Count(Callback callback, size_t begin) const {
+    return std::ranges::count(std::span(calls).subspan(begin), callback, &HostCall::callback);
 }
 
 const HostCall* Journal::Last(Callback callback) const {

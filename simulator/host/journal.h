@@ -81,6 +81,8 @@ struct Journal {
     /// Names the callback in which it happens.
     void Misuse(const std::string& what);
 
+    /// Calls of this kind, from that one on.
+    ptrdiff_t Count(Callback callback, size_t begin = 0) const;
     /// The last call or escape of this kind; null without one.
     const HostCall* Last(Callback callback) const;
     const EscapeCall* Last(uint32_t codeOrCommand) const;

@@ -118,4 +118,8 @@ std::optional<PropertyEncoder::Output> PropertyEncoder::Poll() {
                   .data = ByteList(data, data + size)};
 }
 
+void PropertyEncoder::Collect(ByteList& stream) {
+    while (const auto output = Poll()) stream.insert(stream.end(), output->data.begin(), output->data.end());
+}
+
 }  // namespace sim

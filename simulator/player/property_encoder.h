@@ -67,6 +67,8 @@ public:
 
     uint32_t Encode(uint32_t* picture = nullptr);
     std::optional<Output> Poll();
+    /// Adds all that is ready to a stream.
+    void Collect(ByteList& stream);
     /// How the next output went, which is passed over.
     uint32_t PollStatus();
 

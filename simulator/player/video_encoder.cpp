@@ -150,4 +150,8 @@ std::vector<VideoEncoder::Output> VideoEncoder::Take() {
     return outputs;
 }
 
+void VideoEncoder::Collect(ByteList& stream) {
+    for (const Output& output : Take()) stream.insert(stream.end(), output.data.begin(), output.data.end());
+}
+
 }  // namespace sim

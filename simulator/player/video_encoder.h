@@ -120,6 +120,8 @@ public:
     uint32_t Finish();
     /// What is ready. The encoder gets its memory back.
     std::vector<Output> Take();
+    /// Adds it to a stream.
+    void Collect(ByteList& stream);
 
     mmd::HostHandle Extension() const { return channel_.Extension(); }
 

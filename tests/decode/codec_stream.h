@@ -1,6 +1,7 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <initializer_list>
 #include <map>
 #include <memory>
 #include <span>
@@ -19,6 +20,12 @@ template <typename Record>
 std::vector<std::byte> BytesOf(const Record& record) {
     const auto bytes = std::as_bytes(std::span(&record, 1));
     return {bytes.begin(), bytes.end()};
+}
+
+inline std::vector<std::byte> ToBytes(std::initializer_list<int> values) {
+    std::vector<std::byte> bytes;
+    for (const int value : values) bytes.push_back(static_cast<std::byte>(value));
+    return bytes;
 }
 
 /// A stream for the decoder of one codec, and the last message that it made.

@@ -239,11 +239,6 @@ TEST(H264Decoder, TakesWideInterlacedFramesForWhole) {
 }
 
 TEST(H264Decoder, PutsStartCodesBeforeSlices) {
-    const auto toBytes = [](std::initializer_list<int> values) {
-        Bytes bytes;
-        for (const int value : values) bytes.push_back(static_cast<std::byte>(value));
-        return bytes;
-    };
     struct Case {
         std::initializer_list<int> slice, expected;
         HostShortSlice::Chopping chopping = HostShortSlice::kWhole;
@@ -263,8 +258,8 @@ TEST(H264Decoder, PutsStartCodesBeforeSlices) {
     Stream stream({.codecs = kNewEngine}, Views::None, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     for (const Case& test : cases) {
-        const Bytes slice = toBytes(test.slice);
-        Bytes expected = toBytes(test.expected);
+        const Bytes slice = ToBytes(test.slice);
+        Bytes expected = ToBytes(test.expected);
         expected.resize(16);
         ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
         ASSERT_EQ(stream.SendParameters(), Status::Ok);

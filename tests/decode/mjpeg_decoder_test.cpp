@@ -24,12 +24,6 @@ Bytes Join(std::initializer_list<Bytes> parts) {
     return bytes;
 }
 
-Bytes ToBytes(std::initializer_list<int> values) {
-    Bytes bytes;
-    for (const int value : values) bytes.push_back(static_cast<std::byte>(value));
-    return bytes;
-}
-
 Bytes Segment(int marker, const Bytes& content) {
     const auto length = static_cast<int>(content.size() + 2);
     return Join({ToBytes({0xFF, marker, length >> 8, length & 0xFF}), content});

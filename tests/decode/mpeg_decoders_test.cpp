@@ -294,21 +294,16 @@ TEST(Vc1Decoder, UnderstandsSizesInPixelsAndInMacroblocks) {
 }
 
 TEST(Vc1Decoder, FramesBeginWithAStartCode) {
-    const auto toBytes = [](std::initializer_list<int> values) {
-        Bytes bytes;
-        for (const int value : values) bytes.push_back(static_cast<std::byte>(value));
-        return bytes;
-    };
     struct Case {
         bool isAdvanced;
         Bytes slice, sent;
         HostShortSlice::Chopping chopping = HostShortSlice::kWhole;
     };
-    const Case cases[] = {{true, toBytes({0, 0, 1, 0x0B, 7}), toBytes({0, 0, 1, 0x0B, 7})},
-                          {true, toBytes({0, 0, 1}), toBytes({0, 0, 1, 0x0D, 0, 0, 1})},
-                          {true, toBytes({5, 6, 7, 8}), toBytes({0, 0, 1, 0x0D, 5, 6, 7, 8})},
-                          {true, toBytes({5, 6, 7, 8}), toBytes({5, 6, 7, 8, 0}), HostShortSlice::kMiddle},
-                          {false, toBytes({5, 6, 7, 8}), toBytes({5, 6, 7, 8, 0, 0, 0, 0})}};
+    const Case cases[] = {{true, ToBytes({0, 0, 1, 0x0B, 7}), ToBytes({0, 0, 1, 0x0B, 7})},
+                          {true, ToBytes({0, 0, 1}), ToBytes({0, 0, 1, 0x0D, 0, 0, 1})},
+                          {true, ToBytes({5, 6, 7, 8}), ToBytes({0, 0, 1, 0x0D, 5, 6, 7, 8})},
+                          {true, ToBytes({5, 6, 7, 8}), ToBytes({5, 6, 7, 8, 0}), HostShortSlice::kMiddle},
+                          {false, ToBytes({5, 6, 7, 8}), ToBytes({5, 6, 7, 8, 0, 0, 0, 0})}};
     Stream stream(CodecFlag::Vc1, 64, 32);
     for (const Case& test : cases) {
         const HostVc1Parameters parameters{

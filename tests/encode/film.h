@@ -121,11 +121,7 @@ public:
         if (collects) Collect();
         return status;
     }
-    void Collect() {
-        while (auto output = encoder.Poll()) {
-            stream.insert(stream.end(), output->data.begin(), output->data.end());
-        }
-    }
+    void Collect() { encoder.Collect(stream); }
     /// The next picture is left out.
     void Skip() { ++number_; }
     std::vector<sim::Frame> Decode(sim::ByteView other) const { return codec_.decode(other); }

@@ -24,8 +24,7 @@ TEST(AlignedPlanes, NeedNoNewMemoryWhereSizesTakeTurns) {
             EXPECT_TRUE(copy && copy != &between);
             planes.GiveBack();
         }
-        return std::ranges::count(std::span(bed.bed.journal.calls).subspan(begin),
-                                  sim::Callback::CreateResource, &sim::HostCall::callback);
+        return bed.bed.journal.Count(sim::Callback::CreateResource, begin);
     };
     EXPECT_GT(countNew(), 0);
     EXPECT_EQ(countNew(), 0);

@@ -13,10 +13,6 @@ namespace {
 using sim::EngineBuffer;
 using testing::ElementsAre;
 
-std::string NameOf(const sim::Chip& chip) {
-    return "on " + std::to_string(chip.family) + "." + std::to_string(chip.revision);
-}
-
 EngineKind KindFor(const sim::Chip& chip, EngineKind older, EngineKind newer) {
     return chip.family < 142 ? older : newer;
 }

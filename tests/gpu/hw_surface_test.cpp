@@ -19,10 +19,6 @@ using enum SurfaceFormat;
 
 constexpr uint32_t kUserData = 0x2E40;
 
-std::string NameOf(const sim::Chip& chip) {
-    return "on " + std::to_string(chip.family) + "." + std::to_string(chip.revision);
-}
-
 /// A plane with what the host knows of it.
 struct PlaneCase {
     const HwSurface& plane;

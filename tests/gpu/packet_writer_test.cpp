@@ -29,10 +29,6 @@ constexpr sim::Chip kChips[] = {
     ChipFor(142, 145), ChipFor(143, 0),  ChipFor(143, 40), ChipFor(146, 1),
 };
 
-std::string NameOf(const sim::Chip& chip) {
-    return "on " + std::to_string(chip.family) + "." + std::to_string(chip.revision);
-}
-
 /// Copies registers to where a test can read them: one after the other from the first word on.
 void Reveal(PacketWriter& w, const HwSurface& data, std::initializer_list<uint32_t> numbers) {
     uint32_t offset = 0;

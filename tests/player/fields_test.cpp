@@ -278,8 +278,7 @@ TEST(Fields, OfH264ComeBackFromTheEncoder) {
                 encoder.Set(H264::kIsBottomField, isBottom);
                 encoder.SetSurface(H264::kInputPicture, surface);
                 ASSERT_EQ(encoder.Encode(), 0u);
-                while (const auto output = encoder.Poll())
-                    stream.insert(stream.end(), output->data.begin(), output->data.end());
+                encoder.Collect(stream);
             }
         }
     }

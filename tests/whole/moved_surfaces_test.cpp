@@ -97,8 +97,7 @@ TEST(MovedSurfaces, AreRecorded) {
     EXPECT_EQ(encoder.Encode(), 0u);
     computer.bed.gpu.Release();
     sim::ByteList stream;
-    while (const auto output = encoder.Poll())
-        stream.insert(stream.end(), output->data.begin(), output->data.end());
+    encoder.Collect(stream);
     const std::vector<sim::Frame> frames = codec.decode(stream);
     ASSERT_EQ(frames.size(), 2u);
     EXPECT_EQ(frames[0].planes[0][0], 40);

@@ -346,8 +346,7 @@ TEST(SideBySideOnDx11, PhotographsAreRecordedOnceTheyAreConverted) {
         sim::ByteList stream;
         platform::WaitUntil(
             [&] {
-                for (const auto& output : encoder.Take())
-                    stream.insert(stream.end(), output.data.begin(), output.data.end());
+                encoder.Collect(stream);
                 return !stream.empty();
             },
             std::chrono::seconds(20));

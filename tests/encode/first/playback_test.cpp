@@ -85,9 +85,7 @@ std::vector<uint32_t> PatchesFor(std::span<const uint32_t> packets) {
 
 sim::ByteList Collect(sim::VideoEncoder& encoder) {
     sim::ByteList stream;
-    for (const sim::VideoEncoder::Output& output : encoder.Take()) {
-        stream.insert(stream.end(), output.data.begin(), output.data.end());
-    }
+    encoder.Collect(stream);
     return stream;
 }
 

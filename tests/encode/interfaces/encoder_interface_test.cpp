@@ -109,8 +109,7 @@ TEST(EncoderInterface, GivesTheParameterSetsOfItsStream) {
         encoder.SetSurface(subject.surfaces[0], bed.surface);
         ASSERT_EQ(encoder.Encode(), 0u);
         sim::ByteList stream;
-        while (const auto output = encoder.Poll())
-            stream.insert(stream.end(), output->data.begin(), output->data.end());
+        encoder.Collect(stream);
         EXPECT_FALSE(std::ranges::search(stream, sets).empty());
     }
 }

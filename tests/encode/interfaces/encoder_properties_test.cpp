@@ -139,8 +139,7 @@ std::optional<Outcome> Record(Bed& bed, const Steps& needs, std::optional<uint32
             continue;
         }
         EXPECT_EQ(encoder.Encode(), 0u);
-        while (const auto output = encoder.Poll())
-            outcome.stream.insert(outcome.stream.end(), output->data.begin(), output->data.end());
+        encoder.Collect(outcome.stream);
     }
     encoder.SetState(PropertyEncoder::kIdle);
     outcome.packets = PacketsOf(bed.bed.journal.submissions, first);

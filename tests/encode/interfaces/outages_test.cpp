@@ -132,8 +132,7 @@ public:
         if (wish.referTo) request.useOnly = 1u << *wish.referTo;
         if (encoder_.Encode(picture, request) != 0) return {};
         CodedPicture coded{.keptAs = wish.keepAs};
-        for (const VideoEncoder::Output& output : encoder_.Take())
-            coded.data.insert(coded.data.end(), output.data.begin(), output.data.end());
+        encoder_.Collect(coded.data);
         return coded;
     }
 

@@ -50,9 +50,7 @@ public:
     }
     uint32_t Encode(sim::SurfaceHandle picture) override { return encoder_.Encode(picture); }
     void Collect(sim::ByteList& stream) override {
-        for (int i = 0; i < 4; ++i)
-            for (const VideoEncoder::Output& output : encoder_.Take())
-                stream.insert(stream.end(), output.data.begin(), output.data.end());
+        for (int i = 0; i < 4; ++i) encoder_.Collect(stream);
     }
 
 private:
@@ -74,10 +72,7 @@ public:
         const uint32_t status = encoder_.SetSurface(codec_.input, picture);
         return status == 0 ? encoder_.Encode() : status;
     }
-    void Collect(sim::ByteList& stream) override {
-        while (const auto output = encoder_.Poll())
-            stream.insert(stream.end(), output->data.begin(), output->data.end());
-    }
+    void Collect(sim::ByteList& stream) override { encoder_.Collect(stream); }
 
 private:
     const encode_test::PropertyFilm::Codec& codec_;

@@ -257,8 +257,7 @@ TEST(Windows, HaveTheirColoursWhereTheStreamTells) {
             sim::ByteList stream;
             for (const sim::SurfaceHandle picture : {window, film, window}) {
                 ASSERT_EQ(encoder.Encode(picture), 0u);
-                for (const auto& output : encoder.Take())
-                    stream.insert(stream.end(), output.data.begin(), output.data.end());
+                encoder.Collect(stream);
             }
             ExpectPlaces(sim::DecodeH264(stream), ReadSignals(stream, true), place);
         }

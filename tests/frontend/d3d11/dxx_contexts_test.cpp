@@ -26,17 +26,13 @@ GpuJobContext& ContextOf(sim::Dx11Device& device, EngineKind kind) {
     return device.Library()->GetEngineWriter(kind)->Context();
 }
 
-size_t CountCalls(const Testbed& bed, Callback callback) {
-    return std::ranges::count(bed.journal.calls, callback, &sim::HostCall::callback);
-}
-
 TEST(DxxContext, AsksForTheClocksOfItsEngineInTheEnd) {
     ExpectClocks(
         {{sim::ChipFor(130, 80), kBlitEngine, {{100'000, 100'000}}},
          {sim::ChipFor(130, 80), EngineKind::Decode, {{0, 0}}}},
         [](Testbed& bed, EngineKind kind) -> GpuJobContext& { return ContextOf(bed.OpenDx11(), kind); },
         [](const Testbed& bed, EngineKind kind) {
-            EXPECT_EQ(CountCalls(bed, Callback::DxxRegisterEngine), kind == EngineKind::Decode ? 1u : 0u);
+            EXPECT_EQ(bed.journal.Count(Callback::DxxRegisterEngine), kind == EngineKind::Decode ? 1u : 0u);
         });
 }
 
@@ -101,7 +97,7 @@ TEST(DxxContext, TellsTheHostOfGraphicsWork) {
         device.MainWriter()->BeginCommands(100, false);
         device.MainWriter()->EnsureRoom(1);
         device.MainWriter()->AbortCommands();
-        EXPECT_EQ(CountCalls(bed, Callback::DxxSendEngineValues), buffers);
+        EXPECT_EQ(bed.journal.Count(Callback::DxxSendEngineValues), buffers);
     }
     EXPECT_THAT(bed.contexts.GetEngineValues(device.GraphicsContext()),
                 testing::ElementsAre(testing::Pair(5, 1)));

@@ -332,10 +332,9 @@ TEST(DxxDevice, GivesUpTargetsOfPicturesThatFindNoMemory) {
             player.DecodeNext();
             hasFailed = heap.HasFailed();
         }
-        const auto count = [&](sim::Callback callback) {
-            return std::ranges::count(bed.journal.calls, callback, &sim::HostCall::callback);
-        };
-        EXPECT_EQ(count(sim::Callback::DxxMakeResident), count(sim::Callback::DxxEvict)) << nth;
+        EXPECT_EQ(bed.journal.Count(sim::Callback::DxxMakeResident),
+                  bed.journal.Count(sim::Callback::DxxEvict))
+            << nth;
     }
 }
 

@@ -42,10 +42,7 @@ TEST(DxxSurfaces, PutLargeMemoryTogetherFromPieces) {
                             {4096, 1000, visible, SurfaceFormat::X8, 0}}) {
         sim::Testbed bed;
         GpuDevice& device = *bed.OpenDx11().Library();
-        const auto taken = [&] {
-            return static_cast<size_t>(
-                std::ranges::count(bed.journal.calls, Callback::DxxAllocateMemory, &sim::HostCall::callback));
-        };
+        const auto taken = [&] { return bed.journal.Count(Callback::DxxAllocateMemory); };
         OwnedSurface surface;
         ASSERT_EQ(CreateSurface(device, surface, row.width, row.height, row.format, row.request), Status::Ok);
         EXPECT_EQ(taken(), row.allocations);
@@ -200,9 +197,7 @@ TEST(DxxSurfaces, DontStayLockedWhereTheHostTellsNoAddress) {
     });
     const sim::SurfaceHandle handle = device.CreateSurface({.width = 64, .height = 32});
     VideoSurface& surface = *FindAt<DxxVideoSurface>(device.PlaceOf(handle.resource));
-    const auto count = [&](Callback which) {
-        return std::ranges::count(bed.journal.calls, which, &sim::HostCall::callback);
-    };
+    const auto count = [&](Callback which) { return bed.journal.Count(which); };
     const auto locks = count(Callback::DxxLockAllocation), unlocks = count(Callback::DxxUnlockAllocation);
     EXPECT_EQ(surface.Lock(0), Status::Failed);
     EXPECT_EQ(surface.Lock(VideoSurface::kDoNotWait), Status::Busy);
@@ -276,10 +271,7 @@ TEST(DxxSurfaces, AreGoneOnlyAfterPicturesThatTheHostHeldBack) {
         device.DestroySurface(target);
         return result;
     };
-    const auto countReleases = [&] {
-        return std::ranges::count(bed.journal.calls, Callback::DxxReleaseCommandBuffer,
-                                  &sim::HostCall::callback);
-    };
+    const auto countReleases = [&] { return bed.journal.Count(Callback::DxxReleaseCommandBuffer); };
     ASSERT_EQ(decode(), 0u);
     const auto before = countReleases();
     ASSERT_EQ(decode(), 0u);

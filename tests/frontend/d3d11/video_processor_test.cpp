@@ -161,9 +161,7 @@ TEST(VideoProcessor, LeavesPartsToTheHostWhereDevelopersWantIt) {
         app.Set(&Table::SetSourceRect, 0u, 1, &place);
         app.bed.journal.calls.clear();
         EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
-        EXPECT_EQ(std::ranges::count(app.bed.journal.calls, sim::Callback::DxxBlt, &sim::HostCall::callback),
-                  blits)
-            << mode;
+        EXPECT_EQ(app.bed.journal.Count(sim::Callback::DxxBlt), blits) << mode;
         EXPECT_EQ(std::to_integer<int>(app.device.View(screen).Row(0, 10)[4 * 20]), 200) << mode;
     }
 }

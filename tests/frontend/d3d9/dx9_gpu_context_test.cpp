@@ -31,10 +31,6 @@ GpuJobContext& ContextOf(GpuDevice& device, EngineKind kind) {
     return device.GetEngineWriter(kind)->Context();
 }
 
-size_t CountCalls(const Testbed& bed, Callback callback) {
-    return std::ranges::count(bed.journal.calls, callback, &sim::HostCall::callback);
-}
-
 TEST(Dx9GpuContext, UsersShareOneContextOfTheHost) {
     for (const EngineKind kind :
          {EngineKind::Decode, EngineKind::Jpeg, kBlitEngine, kFirstEncoder, kSecondEncoder}) {
@@ -49,7 +45,7 @@ TEST(Dx9GpuContext, UsersShareOneContextOfTheHost) {
         EXPECT_NE(context.GetContext(), 0u);
         context.Close(second);
         EXPECT_EQ(context.GetContext(), 0u);
-        EXPECT_EQ(CountCalls(bed, Callback::CreateContextEx), 1u);
+        EXPECT_EQ(bed.journal.Count(Callback::CreateContextEx), 1u);
     }
 }
 
@@ -195,7 +191,7 @@ TEST(Dx9GpuContext, TellsTheEngineWhatChanged) {
     GpuJobContext& context = ContextOf(*dx9.Library(), EngineKind::Graphics);
     const auto flush = [&] {
         context.FlushEngineValues();
-        return CountCalls(bed, Callback::SendEngineValues);
+        return bed.journal.Count(Callback::SendEngineValues);
     };
     context.SetEngineValues({99, 0, 5, 0, 8});
     EXPECT_EQ(flush(), 1u);

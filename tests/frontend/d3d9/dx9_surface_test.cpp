@@ -220,10 +220,7 @@ TEST(Dx9Surface, WaitsUntilTheHostTellsItsLayout) {
 /// The last three questions are about tiles.
 TEST(Dx9Surface, IsUsedInRowsWhateverElseTheHostTells) {
     SurfaceBed bed({.chip = sim::kChip130});
-    const auto countQuestions = [&] {
-        return std::ranges::count(bed.bed.journal.calls, Callback::QueryAllocationInfo,
-                                  &sim::HostCall::callback);
-    };
+    const auto countQuestions = [&] { return bed.bed.journal.Count(Callback::QueryAllocationInfo); };
     const auto use = [&] {
         const sim::SurfaceHandle handle = bed.dx9.CreateSurface({.width = 64, .height = 48});
         return Dx9VideoSurface::ResolveHostSurface(bed.device, handle.resource, 0) != nullptr;

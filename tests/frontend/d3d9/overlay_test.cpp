@@ -216,9 +216,7 @@ TEST(Overlay, TellsWhichPicturesTheGpuDidNotGet) {
     constexpr Callback kCallback = Callback::AddAllocationRefEx2;
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
-    const auto countReferences = [&] {
-        return std::ranges::count(player.bed.bed.journal.calls, kCallback, &sim::HostCall::callback);
-    };
+    const auto countReferences = [&] { return player.bed.bed.journal.Count(kCallback); };
     const ptrdiff_t before = countReferences();
     ASSERT_EQ(player.Flip(2), kOk);
     const auto references = int(countReferences() - before);

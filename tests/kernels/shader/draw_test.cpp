@@ -12,10 +12,6 @@
 namespace mmd::draw_test {
 namespace {
 
-std::string NameOf(const sim::Chip& chip) {
-    return "on " + std::to_string(chip.family) + "." + std::to_string(chip.revision);
-}
-
 /// Whether all elements of the plane are this one.
 bool IsFilled(DrawBed& bed, const VideoSurface& surface, size_t plane, const std::vector<uint8_t>& element) {
     const std::vector<uint8_t> pixels = bed.Pixels(surface, plane, surface.GetHeight());

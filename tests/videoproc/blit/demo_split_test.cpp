@@ -160,9 +160,7 @@ TEST(DemoSplit, ShowsItsSignOnEachTarget) {
         if (i == 6) begin = screen.bed.journal.calls.size();
         screen.Show();
     }
-    EXPECT_EQ(std::ranges::count(std::span(screen.bed.journal.calls).subspan(begin),
-                                 sim::Callback::CreateResource, &sim::HostCall::callback),
-              0);
+    EXPECT_EQ(screen.bed.journal.Count(sim::Callback::CreateResource, begin), 0u);
     std::filesystem::remove_all(folder);
 }
 

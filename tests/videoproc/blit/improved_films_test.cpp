@@ -114,8 +114,7 @@ struct FilmsBed : PictureBed {
         return process.Blit(target, params);
     }
     std::ptrdiff_t CountNewSurfaces(size_t begin) const {
-        const auto latest = std::span(bed.journal.calls).subspan(begin);
-        return std::ranges::count(latest, sim::Callback::CreateResource, &sim::HostCall::callback);
+        return bed.journal.Count(sim::Callback::CreateResource, begin);
     }
     Bytes BytesOf(const VideoSurface& surface) {
         device.MainWriter()->SubmitAndTime();
@@ -598,9 +597,7 @@ TEST(ImprovedFilms, NeedNoNewMemoryWhileTheirWindowLeavesTheScreen) {
         AddSamples(params, {{i * kFrame, (i + 1) * kFrame, picture.get(), WholeRect(*picture), window}});
         ASSERT_EQ(process.Blit(*target, params), Status::Ok);
     }
-    EXPECT_EQ(std::ranges::count(std::span(calls).subspan(begin), sim::Callback::CreateResource,
-                                 &sim::HostCall::callback),
-              0);
+    EXPECT_EQ(bed.bed.journal.Count(sim::Callback::CreateResource, begin), 0u);
 }
 
 TEST(ImprovedFilms, KeepTheirColorsUpToTheEdgesOfRgbTargets) {

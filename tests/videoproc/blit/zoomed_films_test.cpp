@@ -68,8 +68,7 @@ TEST(ZoomedFilms, NeedNoNewMemoryForEachFrame) {
                 for (int frame = 0; frame < 50; ++frame) {
                     const size_t begin = calls.size();
                     const auto shown = bed.Show(process, *target, *bed.pictures[i], frame, colors);
-                    made += std::ranges::count(std::span(calls).subspan(begin), sim::Callback::CreateResource,
-                                               &sim::HostCall::callback);
+                    made += bed.bed.journal.Count(sim::Callback::CreateResource, begin);
                     if (frame % 12 != 11) continue;
                     VideoProcess alone(fresh.device);  // whose end takes all memory with it
                     std::ranges::copy(shown, fresh.Look(*other).bytes.begin());

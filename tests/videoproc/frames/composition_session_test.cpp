@@ -316,8 +316,7 @@ TEST(CompositionSession, TellsWhatTheGpuDidNotGet) {
             if (bed.Compose() == Ok) {
                 EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kWhite) << refused << ' ' << isReduced;
             }
-            if (refused < 0)
-                references = std::ranges::count(bed.bed.journal.calls, kCallback, &sim::HostCall::callback);
+            if (refused < 0) references = bed.bed.journal.Count(kCallback);
         }
     }
 }

@@ -4,7 +4,7 @@
 #include <numbers>
 
 #include "videoproc/features/enhance/feature_bed.h"
-#include "videoproc/jobs/job_executor.h"
+#include "videoproc/jobs/job_bed.h"
 
 namespace mmd::adaptation_jobs_test {
 namespace {
@@ -13,14 +13,7 @@ using enum SurfaceFormat;
 
 constexpr uint32_t kWidth = 256, kHeight = 64;
 
-struct AdaptationJobBed : FeatureBed {
-    using FeatureBed::FeatureBed;
-
-    Status Run(uint32_t job, std::initializer_list<VideoSurface*> surfaces,
-               std::vector<uint32_t> words = {}) {
-        return ExecuteJob({device, job, std::span(surfaces.begin(), surfaces.size()), words});
-    }
-};
+using AdaptationJobBed = JobBed<FeatureBed>;
 
 TEST(AdaptationJobs, SmoothStepsOfChromaButNoStripes) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {

@@ -10,7 +10,7 @@
 
 #include "frontend/shader_test.h"
 #include "videoproc/common/csc_matrix.h"
-#include "videoproc/jobs/job_executor.h"
+#include "videoproc/jobs/job_bed.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::blit_jobs_test {
@@ -20,13 +20,9 @@ using enum SurfaceFormat;
 
 constexpr uint32_t kWidth = 64, kHeight = 32;
 
-struct BlitJobBed : PictureBed {
-    explicit BlitJobBed(const sim::HostDescription& description) : PictureBed(description) {}
-    explicit BlitJobBed(const sim::Chip& chip) : PictureBed(chip) {}
+struct BlitJobBed : JobBed<PictureBed> {
+    using JobBed::JobBed;
 
-    Status Run(uint32_t job, std::vector<VideoSurface*> surfaces, std::vector<uint32_t> words = {}) {
-        return ExecuteJob({device, job, surfaces, words});
-    }
     OwnedSurface Plain(SurfaceFormat format, int value, uint32_t width = kWidth, uint32_t height = kHeight) {
         OwnedSurface surface = Make(width, height, format);
         for (size_t plane = 0; FindPlane(*surface, plane); ++plane)

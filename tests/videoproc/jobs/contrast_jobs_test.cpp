@@ -3,20 +3,16 @@
 
 #include "gpu/surface_lock.h"
 #include "videoproc/features/enhance/feature_bed.h"
-#include "videoproc/jobs/job_executor.h"
+#include "videoproc/jobs/job_bed.h"
 
 namespace mmd::contrast_jobs_test {
 namespace {
 
 using enum SurfaceFormat;
 
-struct ContrastJobBed : FeatureBed {
-    using FeatureBed::FeatureBed;
+struct ContrastJobBed : JobBed<FeatureBed> {
+    using JobBed::JobBed;
 
-    Status Run(uint32_t job, std::initializer_list<VideoSurface*> surfaces,
-               std::vector<uint32_t> words = {}) {
-        return ExecuteJob({device, job, std::span(surfaces.begin(), surfaces.size()), words});
-    }
     template <typename T>
     T NumberAt(VideoSurface& surface, size_t index) {
         const SurfaceLock lock(surface);

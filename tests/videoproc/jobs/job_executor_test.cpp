@@ -13,6 +13,7 @@
 #include "programs/block_search.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/jobs/command_op_runner.h"
+#include "videoproc/jobs/job_bed.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/scaling/picture_bed.h"
 
@@ -23,9 +24,8 @@ using enum SurfaceFormat;
 
 constexpr uint32_t kWidth = 64, kHeight = 32;
 
-struct JobBed : PictureBed {
-    explicit JobBed(const sim::HostDescription& description) : PictureBed(description) {}
-    explicit JobBed(const sim::Chip& chip) : PictureBed(chip) {}
+struct PlainJobBed : JobBed<PictureBed> {
+    using JobBed::JobBed;
 
     OwnedSurface Plain(SurfaceFormat format, int value, int chroma = 0) {
         OwnedSurface surface = Make(kWidth, kHeight, format);
@@ -34,10 +34,6 @@ struct JobBed : PictureBed {
             for (uint32_t y = 0; y < kHeight / 2; ++y)
                 std::ranges::fill(Row(*surface, plane, y), std::byte(chroma));
         return surface;
-    }
-    Status Run(uint32_t job, std::initializer_list<VideoSurface*> surfaces,
-               std::vector<uint32_t> words = {}) {
-        return ExecuteJob({device, job, std::span(surfaces.begin(), surfaces.size()), words});
     }
     int Middle(const OwnedSurface& surface, size_t plane = 0) { return At(*surface, plane, 20, kHeight / 4); }
 };
@@ -56,7 +52,7 @@ std::vector<uint32_t> WholeRects(size_t count) {
 
 TEST(JobExecutor, RefusesMissingSurfacesAndWords) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
-        JobBed bed(chip);
+        PlainJobBed bed(chip);
         const OwnedSurface surface = bed.Plain(NV12, 50, 128);
         constexpr uint32_t kHostsOwnFormat = 50;
         VideoSurface* const strange =
@@ -93,7 +89,7 @@ TEST(JobExecutor, RefusesMissingSurfacesAndWords) {
 
 TEST(CommandOpRunner, RefusesFormatsThatOnlyTheHostKnows) {
     constexpr uint32_t kHostsOwnFormat = 50;
-    JobBed bed(sim::kChip110);
+    PlainJobBed bed(sim::kChip110);
     CommandOpRunner runner(bed.device);
     const OwnedSurface picture = bed.Plain(NV12, 50, 128);
     VideoSurface* const strange = bed.Create({.width = kWidth, .height = kHeight, .format = kHostsOwnFormat});
@@ -112,7 +108,7 @@ TEST(CommandOpRunner, RefusesFormatsThatOnlyTheHostKnows) {
 /// Whatever the words say, and each surface and word behind them belongs to somebody else.
 TEST(JobExecutor, ReadsAndWritesWhatItWasGiven) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141, sim::kChip143}) {
-        JobBed bed(chip);
+        PlainJobBed bed(chip);
         for (const std::span<const JobRow>* const list : kJobLists)
             for (const JobRow& row : *list) {
                 if (row.surfaces == JobRow::kCounted) continue;
@@ -133,7 +129,7 @@ TEST(JobExecutor, ReadsAndWritesWhatItWasGiven) {
 TEST(JobExecutor, KeepsToSurfacesOfAnyFormat) {
     constexpr uint32_t kFullRows = 256;  // without room behind them
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip141, sim::kChip143}) {
-        JobBed bed(chip);
+        PlainJobBed bed(chip);
         for (const SurfaceFormat format : {P010, YUY2, AYUV8888, YV12, R16G16B16A16F}) {
             const OwnedSurface picture = bed.Make(kFullRows, 64, format);
             for (const std::span<const JobRow>* const list : kJobLists)
@@ -155,7 +151,7 @@ TEST(JobExecutor, KeepsToSurfacesOfAnyFormat) {
 TEST(JobExecutor, LeavesFurtherSurfacesAloneWhereTheyDontCount) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
-        JobBed bed(chip);
+        PlainJobBed bed(chip);
         const OwnedSurface video = bed.Plain(NV12, 235, 128), target = bed.Plain(NV12, 7),
                            other = bed.Plain(NV12, 9);
         const std::vector<uint32_t> taps{0, kHeight, 0, kWidth, 0, kHeight, 0, kWidth, 44, 0};
@@ -172,7 +168,7 @@ TEST(JobExecutor, LeavesFurtherSurfacesAloneWhereTheyDontCount) {
 TEST(JobExecutor, RunsWhatTheGpuHas) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
-        JobBed bed(chip);
+        PlainJobBed bed(chip);
         const bool canFill = chip.family < 146;
         const OwnedSurface video = bed.Plain(NV12, 235, 128), other = bed.Plain(NV12, 0),
                            packed = bed.Make(kWidth, kHeight, YUY2);
@@ -227,7 +223,7 @@ JobRow FindRow(uint32_t job) {
 
 /// The GPU would read and write behind them.
 TEST(JobExecutor, RefusesSurfacesThatAreTooSmall) {
-    JobBed bed(sim::kChip120);
+    PlainJobBed bed(sim::kChip120);
     const OwnedSurface video = bed.Make(320, 192, NV12), small = bed.Make(2, 2, XRGB8888);
     constexpr uint32_t kHuge = 0x7FFFFF00;
     for (const uint32_t job :
@@ -296,7 +292,7 @@ TEST(JobExecutor, RefusesWhateverSurfaceIsTooSmall) {
     };
     std::set<uint32_t> known;  // each GPU lacks some
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
-        JobBed bed(chip);
+        PlainJobBed bed(chip);
         const OwnedSurface picture = bed.Make(320, 192, NV12), large = bed.Make(320, 400, NV12),
                            small = bed.Make(2, 2, NV12);
         for (const Needs& needs : jobs) {
@@ -323,7 +319,7 @@ TEST(JobExecutor, RefusesWhateverSurfaceIsTooSmall) {
 /// Its colours would be missing, or lie where others have theirs.
 TEST(JobExecutor, RefusesPicturesOfOtherKinds) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
-        JobBed bed(chip);
+        PlainJobBed bed(chip);
         const OwnedSurface video = bed.Plain(NV12, 50, 128), deep = bed.Make(kWidth, kHeight, P010),
                            rgb = bed.Make(kWidth, kHeight, XRGB8888),
                            pairs = bed.Make(kWidth, kHeight, R32G32);
@@ -339,7 +335,7 @@ TEST(JobExecutor, RefusesPicturesOfOtherKinds) {
 /// There would be no picture.
 TEST(JobExecutor, RefusesWhereNothingCanBeDrawn) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
-        JobBed bed(chip);
+        PlainJobBed bed(chip);
         const OwnedSurface pairs = bed.Make(kWidth, kHeight, R32G32), video = bed.Plain(NV12, 235, 128),
                            target = bed.Plain(NV12, 7);
         EXPECT_EQ(bed.Run(47, {pairs.get(), pairs.get(), pairs.get()}), Status::Failed);
@@ -353,7 +349,7 @@ TEST(JobExecutor, RefusesWhereNothingCanBeDrawn) {
 }
 
 TEST(JobExecutor, DrawsTheOtherJobs) {
-    JobBed bed(sim::kChip120);
+    PlainJobBed bed(sim::kChip120);
     const OwnedSurface video = bed.Plain(NV12, 80, 128), planes = bed.Plain(YV12, 80, 128);
     const OwnedSurface target = bed.Make(kWidth, kHeight, NV12), rgb = bed.Make(kWidth, kHeight, XRGB8888);
     const OwnedSurface over = bed.Plain(AYUV8888, 255), ayuv = bed.Make(kWidth, kHeight, AYUV8888);
@@ -408,7 +404,7 @@ TEST(JobExecutor, DrawsTheOtherJobs) {
 /// There and back again, by the cubic filter.
 TEST(JobExecutor, ScalesFromOneWholeSurfaceToAnother) {
     constexpr uint32_t kLarger = 96, kHigher = 60, kEdge = 6;
-    JobBed bed(sim::kChip120);
+    PlainJobBed bed(sim::kChip120);
     const OwnedSurface film = bed.MakeNv12(kWidth, kHeight), larger = bed.Make(kLarger, kHigher, AYUV8888),
                        back = bed.Make(kWidth, kHeight, AYUV8888);
     ASSERT_EQ(bed.Run(49, {larger.get(), film.get(), film.get()}), Status::Ok);
@@ -421,7 +417,7 @@ TEST(JobExecutor, ScalesFromOneWholeSurfaceToAnother) {
                     const float column = (static_cast<float>(x) + 0.5f) * kWidth / static_cast<float>(width);
                     const float row = (static_cast<float>(y) + 0.5f) * kHeight / static_cast<float>(height);
                     ASSERT_NEAR(bed.At(picture, 0, 4 * x + 2 - static_cast<uint32_t>(component), y),
-                                JobBed::WaveAt(component, column - 0.5f, row - 0.5f), error)
+                                PlainJobBed::WaveAt(component, column - 0.5f, row - 0.5f), error)
                         << x << ' ' << y << ' ' << component;
                 }
     };
@@ -431,7 +427,7 @@ TEST(JobExecutor, ScalesFromOneWholeSurfaceToAnother) {
 
 /// By a table, by how bright greys are, or by both.
 TEST(JobExecutor, ChangesChroma) {
-    JobBed bed(sim::kChip120);
+    PlainJobBed bed(sim::kChip120);
     const OwnedSurface table = bed.Make(256, 256, XX88), dark = bed.Plain(NV12, 60, 100),
                        white = bed.Plain(NV12, 230, 128), target = bed.Plain(NV12, 7);
     for (uint32_t u = 0; u < 256; ++u)
@@ -455,7 +451,7 @@ TEST(JobExecutor, ChangesChroma) {
 }
 
 TEST(JobExecutor, SharpensAsToldByTheFirstWord) {
-    JobBed bed(sim::kChip120);
+    PlainJobBed bed(sim::kChip120);
     const OwnedSurface edge = bed.Plain(NV12, 90), target = bed.Plain(NV12, 7);
     for (uint32_t y = 0; y < kHeight; ++y) {
         const std::span<std::byte> row = bed.Row(*edge, 0, y);
@@ -475,7 +471,7 @@ TEST(JobExecutor, SharpensAsToldByTheFirstWord) {
 /// No other program may take the place of the one that is asked for.
 TEST(JobExecutor, RefusesFiltersThatTheGpuLacks) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
-        JobBed bed(chip);
+        PlainJobBed bed(chip);
         const OwnedSurface video = bed.Plain(NV12, 80, 128), target = bed.Plain(NV12, 7),
                            ayuv = bed.Plain(AYUV8888, 7), rgb = bed.Plain(XRGB8888, 7);
         std::vector<uint32_t> words = WholeRects(20);
@@ -491,7 +487,7 @@ TEST(JobExecutor, RefusesFiltersThatTheGpuLacks) {
 
 TEST(JobExecutor, ComposesAnyNumberOfPictures) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
-        JobBed bed(chip);
+        PlainJobBed bed(chip);
         const OwnedSurface target = bed.Make(kWidth, kHeight, ARGB8888), video = bed.Plain(NV12, 235, 128);
         constexpr size_t kStreamWords = sizeof(CompositionStream) / sizeof(uint32_t);
         std::vector<uint32_t> words(2 + 2 * kStreamWords);
@@ -514,7 +510,7 @@ TEST(JobExecutor, ComposesAnyNumberOfPictures) {
 }
 
 TEST(JobExecutor, PlacesSmallBlocksFromTheCornerOn) {
-    JobBed bed(sim::kChip120);
+    PlainJobBed bed(sim::kChip120);
     const OwnedSurface blocks = bed.Make(256, 4, XRGB8888), found = bed.Make(256, 4, XRGB8888);
     std::array<programs::BlockVector, 4 * 2> vectors{};
     vectors.back().vector = {6, 2};
@@ -536,7 +532,7 @@ TEST(JobExecutor, PlacesSmallBlocksFromTheCornerOn) {
 
 /// Blocks of a search lie from edge to edge, or half a block inside.
 TEST(JobExecutor, SearchesForBlocksWhereItIsTold) {
-    JobBed bed(sim::kChip120);
+    PlainJobBed bed(sim::kChip120);
     const OwnedSurface vectors = bed.Make(1024, 1, XRGB8888), picture = bed.Make(160, 128, NV12);
     const auto middleOfFirst = [&](uint32_t leavesEdges) {
         EXPECT_EQ(bed.Run(74, {vectors.get(), picture.get(), picture.get()}, {0, leavesEdges}), Status::Ok);
@@ -556,7 +552,8 @@ TEST(JobExecutor, SearchesForBlocksWhereItIsTold) {
 
 TEST(JobExecutor, DeinterlacesWhicheverWay) {
     for (const char* const kernels : {"0", "1"}) {
-        JobBed bed(sim::HostDescription{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", kernels}}});
+        PlainJobBed bed(
+            sim::HostDescription{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", kernels}}});
         const OwnedSurface video = bed.Plain(NV12, 90, 128), still = bed.Plain(NV12, 0),
                            motion = bed.Plain(NV12, 0), frame = bed.Plain(NV12, 0);
         std::vector<VideoSurface*> surfaces(6, video.get());
@@ -572,7 +569,7 @@ TEST(JobExecutor, DeinterlacesWhicheverWay) {
 
 /// By way of light itself, or at once.
 TEST(JobExecutor, BringsBrightPicturesToPlainDisplays) {
-    JobBed bed(sim::kChip130);
+    PlainJobBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Make(kWidth, kHeight, P010),
                        light = bed.Make(kWidth, kHeight, R16G16B16A16F),
                        inSteps = bed.Make(kWidth / 2, kHeight / 2, XRGB8888),
@@ -619,7 +616,7 @@ TEST(JobExecutor, ReportsPrograms) {
     std::vector<uint32_t> words(357 * kWords);
     words[7 * kWords + 2] = 61;   // a kernel that all have
     words[8 * kWords + 2] = 154;  // one of newer GPUs
-    JobBed bed(sim::kChip120);
+    PlainJobBed bed(sim::kChip120);
     EXPECT_EQ(ExecuteJob({bed.device, 202, {}, words}), Status::Ok);
     const auto at = [&](size_t index) { return words[index * kWords]; };
     EXPECT_EQ(at(0), 0u);
@@ -629,7 +626,7 @@ TEST(JobExecutor, ReportsPrograms) {
     EXPECT_EQ(at(7) >> 24, 1u);
     EXPECT_EQ(at(8) & 0xFF0000FF, 0u);
 
-    JobBed newer(sim::kChip130);
+    PlainJobBed newer(sim::kChip130);
     EXPECT_EQ(ExecuteJob({newer.device, 202, {}, words}), Status::Ok);
     EXPECT_EQ(at(39), 0x010001u);
     EXPECT_EQ(at(171), 0x000101u);

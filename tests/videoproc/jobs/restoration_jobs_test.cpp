@@ -3,7 +3,7 @@
 #include <cstring>
 #include <vector>
 
-#include "videoproc/jobs/job_executor.h"
+#include "videoproc/jobs/job_bed.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::restoration_jobs_test {
@@ -11,14 +11,7 @@ namespace {
 
 using enum SurfaceFormat;
 
-struct RestorationBed : PictureBed {
-    explicit RestorationBed(const sim::Chip& chip) : PictureBed(chip) {}
-
-    Status Run(uint32_t job, std::initializer_list<VideoSurface*> surfaces,
-               std::vector<uint32_t> words = {}) {
-        return ExecuteJob({device, job, std::span(surfaces.begin(), surfaces.size()), words});
-    }
-};
+using RestorationBed = JobBed<PictureBed>;
 
 /// A film that stands still gets all of its lines back, whichever field is shown.
 TEST(RestorationJobs, JoinFiveFields) {

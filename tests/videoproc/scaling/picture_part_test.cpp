@@ -374,8 +374,7 @@ TEST(SurfaceBlit, PartsOfAllSizesTakeTurnsOnOneSurface) {
         showAll();
         const size_t begin = bed.bed.journal.calls.size();
         showAll();
-        const auto latest = std::span(bed.bed.journal.calls).subspan(begin);
-        EXPECT_EQ(std::ranges::count(latest, sim::Callback::CreateResource, &sim::HostCall::callback), 0)
+        EXPECT_EQ(bed.bed.journal.Count(sim::Callback::CreateResource, begin), 0u)
             << GetSurfaceFormatName(format);
     }
 }
