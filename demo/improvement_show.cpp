@@ -200,7 +200,8 @@ void ShowImprovements(Page& page, std::span<const quality::Photograph> landscape
         page.Add(entry, {{"", TakePicture(player.Window())}});
     };
     show({"comparison", "Viewers can compare",
-          "The right half has lost its noise. The left one is as it came.", "DemoMode_DEF = 1"},
+          "The right half, with the sign, has lost its noise. The left one is as it came.",
+          "DemoMode_DEF = 1"},
          "DemoMode_DEF");
     show({"explanation", "Developers can look behind it", "Pictures tell how they were made.",
           "EnableVisualizer = 1"},
