@@ -186,17 +186,20 @@ CallStatus Kernel::SetMemObject(uint32_t index, const void* value) {
     return SetBuffer(index, object, plane, object->GetSize());
 }
 
-CallStatus Kernel::SetArgPlaneBuffer(uint32_t index, const HwSurface& plane) {
+CallStatus Kernel::SetArgPlaneBuffer(uint32_t index, const HwSurface& plane, uint32_t start) {
     if (index >= slots_.size()) return CallStatus::InvalidArgIndex;
     const KernelArgInfo& argument = info_.arguments[index];
     if (!argument.isPointer || !IsBuffer(argument)) return CallStatus::InvalidArgValue;
-    return SetBuffer(index, nullptr, &plane, CountPlaneBytes(plane));
+    const uint64_t bytes = CountPlaneBytes(plane);
+    if (start >= bytes) return CallStatus::InvalidArgValue;
+    return SetBuffer(index, nullptr, &plane, bytes - start, start);
 }
 
-CallStatus Kernel::SetBuffer(uint32_t index, MemObject* object, const HwSurface* plane, uint64_t bytes) {
+CallStatus Kernel::SetBuffer(uint32_t index, MemObject* object, const HwSurface* plane, uint64_t bytes,
+                             uint32_t start) {
     const KernelArgInfo& argument = info_.arguments[index];
     // Kernels whose arguments share one slot get addresses in place of slots.
-    const uint64_t address = info_.sharesBuffer && plane ? plane->GetGpuAddress() : 0;
+    const uint64_t address = info_.sharesBuffer && plane ? plane->GetGpuAddress() + start : 0;
     if (!WriteValue(argument.offset, BytesOf(address))) return CallStatus::OutOfHostMemory;
     Bindings::Buffer& buffer = TakeBinding(index, bindings_.buffers);
     const uint64_t elements = argument.alignment != 0 ? DivideUp(bytes, argument.alignment) : 0;
@@ -205,6 +208,7 @@ CallStatus Kernel::SetBuffer(uint32_t index, MemObject* object, const HwSurface*
               .slot = argument.buffer,
               .alignment = argument.alignment,
               .elements = static_cast<uint32_t>(elements),
+              .start = start,
               .memory = argument.memory};
     return CallStatus::Success;
 }

@@ -29,6 +29,7 @@ struct Bindings {
         uint32_t slot = 0;
         uint32_t alignment = 0;
         uint32_t elements = 0;  ///< of that size
+        uint32_t start = 0;     ///< in the plane, in bytes
         MemoryKind memory{};
     };
     struct Sampler {
@@ -70,7 +71,8 @@ public:
     CallStatus SetArgPlaneImage(uint32_t index, const ImagePlane& plane) {
         return SetArgPlaneImage(index, nullptr, plane);
     }
-    CallStatus SetArgPlaneBuffer(uint32_t index, const HwSurface& plane);
+    /// From so many bytes on.
+    CallStatus SetArgPlaneBuffer(uint32_t index, const HwSurface& plane, uint32_t start = 0);
     /// A copy of the bytes becomes what the argument points to.
     CallStatus SetArgData(uint32_t index, std::span<const std::byte> bytes);
     /// Applications may release what they have set for an argument.
@@ -99,7 +101,8 @@ private:
     /// False, and nothing written, when the value would reach behind the block.
     bool WriteValue(uint32_t offset, std::span<const std::byte> value);
     CallStatus SetMemObject(uint32_t index, const void* value);
-    CallStatus SetBuffer(uint32_t index, MemObject* object, const HwSurface* plane, uint64_t bytes);
+    CallStatus SetBuffer(uint32_t index, MemObject* object, const HwSurface* plane, uint64_t bytes,
+                         uint32_t start = 0);
     CallStatus SetSampler(uint32_t index, const void* value);
     CallStatus SetLocalMemory(uint32_t index);
     CallStatus SetValue(uint32_t index, uint64_t size, const void* value);

@@ -235,10 +235,11 @@ void Dispatch::BindBuffer(BindingTable& table, const Bindings::Buffer& buffer) {
         context.ConstantPlane().BindWritableBuffer(table, buffer.slot, buffer.alignment, buffer.elements,
                                                    place);
     } else if (buffer.memory == MemoryKind::Constants) {
-        buffer.plane->BindConstants(table, bytes, 0, buffer.slot);
+        buffer.plane->BindConstants(table, bytes, buffer.start, buffer.slot);
     } else {
-        buffer.plane->BindWritableBuffer(table, buffer.slot, buffer.alignment, buffer.elements, 0,
-                                         kernel_.Info().sharesBuffer);
+        const bool sharesBuffer = kernel_.Info().sharesBuffer;
+        buffer.plane->BindWritableBuffer(table, buffer.slot, buffer.alignment, buffer.elements,
+                                         sharesBuffer ? 0 : buffer.start, sharesBuffer);
     }
 }
 

@@ -337,7 +337,6 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
                              });
     if (!areAllThere) return Status::Failed;
     target.AnnounceUse(VideoSurface::kWriteUse);
-    const PicturesUse madeUse(composed_);
     const auto draw = [this](std::span<const FrameLayer> each, const ComposeOutput& output) {
         return Draw(each, output);
     };

@@ -87,11 +87,11 @@ KernelLaunch& KernelLaunch::Codes(const HwSurface& plane, compute::ChannelOrder 
         size);
 }
 
-KernelLaunch& KernelLaunch::Buffer(const HwSurface& plane) {
+KernelLaunch& KernelLaunch::Buffer(const HwSurface& plane, uint32_t start) {
     const HwSurface* frame = isGood_ ? FindPlaneOf(PlaneRole::Frame, plane) : nullptr;
     if (frame) frame = Find(*frame, HwFormat::None);
     isGood_ = frame != nullptr;
-    if (isGood_) Note(objects_.kernel->SetArgPlaneBuffer(next_++, *frame));
+    if (isGood_) Note(objects_.kernel->SetArgPlaneBuffer(next_++, *frame, start));
     return *this;
 }
 

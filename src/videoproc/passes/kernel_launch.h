@@ -45,8 +45,8 @@ public:
     /// The same for kernels that read or write the numbers as they lie in memory, not parts of the largest
     /// one.
     KernelLaunch& Codes(const HwSurface& plane, compute::ChannelOrder order, const TextureSize& size = {});
-    /// A plane as memory.
-    KernelLaunch& Buffer(const HwSurface& plane);
+    /// A plane as memory, from so many bytes on.
+    KernelLaunch& Buffer(const HwSurface& plane, uint32_t start = 0);
     /// Numbers that go with the command, for a kernel that reads them only.
     KernelLaunch& Data(std::span<const float> values);
     /// Memory that a group shares.

@@ -162,8 +162,8 @@ Status CountVectors(GpuDevice& device, const HwSurface& vectors, const VectorCou
     const FieldSize size(vectors);
     return KernelLaunch(device, KernelName::CountVectors)
         .Buffer(vectors)
-        .Buffer(counts.histogram)
-        .Buffer(counts.sum)
+        .Buffer(counts.histogram, counts.histogramStart)
+        .Buffer(counts.sum, counts.sumStart)
         .Set(counts.mostAcross, counts.mostDown, counts.pitch, size.width, size.height, size.pitch)
         .Run({AlignUp(size.width, 16), AlignUp(size.height, 8), 1}, {16, 8, 1});
 }
@@ -174,11 +174,11 @@ Status FindMotionModel(GpuDevice& device, const HwSurface& model, const VectorCo
     const uint32_t width = 2 * counts.mostAcross + 1, height = 2 * counts.mostDown + 1;
     const auto items = [](uint32_t side) { return AlignUp(side + side / kGroup, kGroup); };
     return KernelLaunch(device, KernelName::FindMotionModel)
-        .Buffer(counts.histogram)
+        .Buffer(counts.histogram, counts.histogramStart)
         .Buffer(completion)
         .Buffer(zeros)
         .Buffer(model)
-        .Buffer(counts.sum)
+        .Buffer(counts.sum, counts.sumStart)
         .Set(width, height, counts.pitch, counts.mostAcross, counts.mostDown)
         .Run({items(width), items(height), 1}, {kGroup, kGroup, 1});
 }
@@ -245,9 +245,6 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
             if (status == Status::Ok) status = MakeFields(fields);
     if (status == Status::Ok) status = MakeFields(scratch_);
     if (kernels_.hasModel && status == Status::Ok)
-        status = KeepSurface(device_, weights_, kKnown, 1, kNumbers,
-                             PictureRequest(isProtected_, HeapType::Dynamic));
-    if (kernels_.hasModel && status == Status::Ok)
         status = KeepSurfaces(device_,
                               {{models_[0], kKnown, 1, kNumbers},
                                {models_[1], kKnown, 1, kNumbers},
@@ -293,7 +290,9 @@ Status MotionEstimator::Estimate(Direction direction, const HwSurface& sceneChan
     const PerfScope section(device_, perf_section::kEstimateMotion);
     if (frames_ < 2) return Status::Ok;
     const HwSurface& trusted = Trusted(sceneChange);
-    Status status = StartMotionModel(device_, *models_[direction]->MainPlane(), trusted, searchedLevels_);
+    Status status = PrepareCounts();
+    if (status == Status::Ok)
+        status = StartMotionModel(device_, *models_[direction]->MainPlane(), trusted, searchedLevels_);
     for (size_t level = levels_; level-- > 0 && status == Status::Ok;)
         status = SearchLevel(direction, level, trusted, Part::All);
     return status;
@@ -341,7 +340,7 @@ Status MotionEstimator::SearchLevel(Direction direction, size_t level, const HwS
     VideoSurface *const first = pyramids_[newest_ ^ direction].At(level),
                         *const second = pyramids_[1 - (newest_ ^ direction)].At(level);
     if (!first || !second) return Status::Failed;
-    const bool isSearched = !kernels_.hasModel || level + searchedLevels_ >= levels_;
+    const bool isSearched = IsSearched(level);
     if (isSearched) {
         if (part != Part::Rest) {
             Status status = Status::Ok;
@@ -405,16 +404,28 @@ Status MotionEstimator::Refine(const VideoSurface& first, const VideoSurface& se
                           .area = area});
 }
 
+uint32_t MotionEstimator::CountBytes(size_t level) const {
+    const uint32_t side = 2 * MostSteps(level) + 1;
+    return kSumBytes + AlignUp(side * side * sizeof(uint32_t), kSumBytes);
+}
+
+/// One run clears the memory of all levels.
+Status MotionEstimator::PrepareCounts() {
+    uint32_t bytes = 0;
+    for (size_t level = 0; level + 1 < levels_; ++level)
+        if (IsSearched(level)) bytes += CountBytes(level);
+    countsUsed_ = 0;
+    const Status status = KeepSurface(device_, counts_, bytes / sizeof(uint32_t), 1, SurfaceFormat::XRGB8888,
+                                      WorkspaceRequest(isProtected_));
+    return status == Status::Ok ? ClearCounts(device_, *counts_->MainPlane()) : status;
+}
+
 Status MotionEstimator::FindModel(Direction direction, size_t level, const MotionField& field) {
-    const uint32_t most = 8u << (levels_ - 1 - level), side = 2 * most + 1;
-    OwnedSurface& histogram = histograms_[level];
-    Status status = KeepSurface(device_, histogram, side * side, 1, SurfaceFormat::XRGB8888,
-                                WorkspaceRequest(isProtected_));
-    if (status != Status::Ok) return status;
-    const VectorCounts counts{*histogram->MainPlane(), *weights_->MainPlane(), most, most, side};
-    for (const HwSurface* const memory : {&counts.histogram, &counts.sum})
-        if (status == Status::Ok) status = ClearCounts(device_, *memory);
-    if (status == Status::Ok) status = CountVectors(device_, *field.vectors->MainPlane(), counts);
+    const uint32_t most = MostSteps(level), side = 2 * most + 1;
+    const HwSurface& memory = *counts_->MainPlane();
+    const VectorCounts counts{memory, memory, most, most, side, countsUsed_ + kSumBytes, countsUsed_};
+    countsUsed_ += CountBytes(level);
+    Status status = CountVectors(device_, *field.vectors->MainPlane(), counts);
     if (status != Status::Ok) return status;
     return FindMotionModel(device_, *models_[direction]->MainPlane(), counts, *zeros_->MainPlane(),
                            *completion_->MainPlane());

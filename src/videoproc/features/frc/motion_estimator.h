@@ -72,6 +72,7 @@ struct VectorCounts {
     const HwSurface &histogram, &sum;
     uint32_t mostAcross, mostDown;
     uint32_t pitch;
+    uint32_t histogramStart = 0, sumStart = 0;  ///< in bytes
 };
 Status ClearCounts(GpuDevice& device, const HwSurface& counts);
 /// Adds to what the histogram and its sum hold.
@@ -123,6 +124,7 @@ public:
 
 private:
     static constexpr size_t kMostLevels = 5;
+    static constexpr uint32_t kSumBytes = 256;
 
     /// The finest field, then one for each level.
     using Fields = std::array<MotionField, kMostLevels + 1>;
@@ -141,7 +143,13 @@ private:
     Status FilterMedian(MotionField& field, MotionField& scratch);
     Status Refine(const VideoSurface& first, const VideoSurface& second, const MotionField& from,
                   MotionField& to, const SurfaceRect* area, uint32_t gain);
+    Status PrepareCounts();
     Status FindModel(Direction direction, size_t level, const MotionField& field);
+    bool IsSearched(size_t level) const { return !kernels_.hasModel || level + searchedLevels_ >= levels_; }
+    /// How far blocks move on a level, each way.
+    uint32_t MostSteps(size_t level) const { return 8u << (levels_ - 1 - level); }
+    /// Of a level's counts, with their sum before them.
+    uint32_t CountBytes(size_t level) const;
     /// What to believe about scene changes while there are few pictures.
     const HwSurface& Trusted(const HwSurface& sceneChange) const;
 
@@ -163,10 +171,10 @@ private:
     OwnedSurface unknownChange_;  ///< says that everything is new, and of how many pictures that is known
 
     std::array<OwnedSurface, 2> models_;  ///< by direction
-    OwnedSurface weights_;
     OwnedSurface zeros_;
     OwnedSurface completion_;
-    std::array<OwnedSurface, kMostLevels> histograms_;
+    OwnedSurface counts_;      ///< of all levels, one after the other
+    uint32_t countsUsed_ = 0;  ///< bytes, in this search
 
     /// Of a search that began.
     struct Pending {
