@@ -178,7 +178,7 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
         .isProtected = NeedsProtection(target, given),
         .seesOthers = SeesOthers(target, given, to, picture.source),
         .isLast = !changesLight &&
-                  !(IsTwoPlane420(had) && (IsTwoPlane420(wanted) || wanted == YUY2 || plan_.scaling.isAsked)),
+                  !(IsTwoPlane420(had) && (IsTwoPlane420(wanted) || wanted == YUY2 || plan_.scaling.isForced)),
         .hasPixels = changesLight ? IsRgb(wanted) : IsWindowRgb(wanted),
         .isOneSurface = changesLight,
         .siting = target.GetChromaSiting()};

@@ -108,8 +108,8 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
         const ScalerFilter filter = ToScalerFilter(wanted);
         const bool isAsked = wanted != usual;
         // The one that most GPUs choose by themselves brings pictures nothing that keep their size.
-        const bool isForced = mayChangeLight && (isAsked || filter != ScalerFilter::Adaptive);
-        return {filter, shrinks && !isAsked, isAsked && !hasOneFilter, isForced && !hasOneFilter};
+        const bool isForced = isAsked || filter != ScalerFilter::Adaptive;
+        return {filter, shrinks && !isAsked, isForced && mayChangeLight && !hasOneFilter};
     }
     // The plain filter would leave much of what is finer than the new pixels.
     if (shrinks) return {ScalerFilter::Taps88, true};

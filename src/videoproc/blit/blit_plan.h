@@ -11,7 +11,6 @@ namespace mmd {
 struct FilterChoice {
     ScalerFilter filter{};
     bool shrinks = false;   ///< pictures get smaller, and nobody asked for a filter
-    bool isAsked = false;   ///< by a tool, of a GPU that has a choice
     bool isForced = false;  ///< also where pictures keep their size, by a tool or a setting
 };
 FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params);
