@@ -183,8 +183,12 @@ Status PlanarFrame::LayOnSheets(std::span<const FrameLayer> layers, const VideoS
         const bool isCut =
             layer.IsScaled() && !IsEmpty(layer.wholeSource) &&
             (layer.source.left > layer.wholeSource.left || layer.source.top > layer.wholeSource.top);
+        // Shaders draw all of one surface at once.
+        const bool areTogether = !usesKernels_ && std::ranges::any_of(layers, [&](const FrameLayer& other) {
+            return &other != &layers[i] && other.surface == layer.surface;
+        });
         const bool comesTogether =
-            IsText(layer) && !layer.replaces && layer.rotation == 0 && !isCut &&
+            !areTogether && IsText(layer) && !layer.replaces && layer.rotation == 0 && !isCut &&
             (layer.surface->GetFormat() == SurfaceFormat::X8 || HasAlpha(layer.surface->GetFormat()));
         const auto liesBelow = [&](const FrameLayer& other) {
             return !Intersect(other.destination, layers[i].destination).IsEmpty();
@@ -244,7 +248,10 @@ Status PlanarFrame::DrawPixels(const ComposeOutput& output, const DrawLayers& dr
     const ComposeInput held = HeldBy(output);
     met_.clear();
     const auto drawn = [&](const Place& place) { return isTwice ? place.area : Before(place.area); };
-    const auto add = [&](const Offset& further, const Offset& distance) {
+    const Offset none{};
+    const std::array<std::pair<Offset, Offset>, 2> canvases{{{none, none}, {beside_, distance_}}};
+    const std::span shown = std::span(canvases).first(1u + isTwice);
+    for (const auto& [further, distance] : shown)
         for (const Place& place : places_) {
             const PixelRect below = Intersect(drawn(place), onPairs_);
             met_.push_back({.kind = FrameLayer::Kind::Video,
@@ -256,16 +263,14 @@ Status PlanarFrame::DrawPixels(const ComposeOutput& output, const DrawLayers& dr
                             .replaces = true,
                             .isFinished = true});
         }
-        for (const FrameLayer& layer : placed_)
+    for (const FrameLayer& layer : placed_)
+        for (const auto& [further, distance] : shown)
             for (const Place& place : places_) {
-                FrameLayer shown = layer;
-                shown.destination = Moved(layer.destination, further);
-                if (IsText(layer)) shown.destination = Moved(shown.destination, distance);
-                if (shown.ClipTo(Moved(place.OnPixels(drawn(place)), further))) met_.push_back(shown);
+                FrameLayer part = layer;
+                part.destination = Moved(layer.destination, further);
+                if (IsText(layer)) part.destination = Moved(part.destination, distance);
+                if (part.ClipTo(Moved(place.OnPixels(drawn(place)), further))) met_.push_back(part);
             }
-    };
-    add({}, {});
-    if (isTwice) add(beside_, distance_);
     return draw(met_, {*pixels_, output.colors, /*showsGaps=*/false});
 }
 

@@ -80,6 +80,13 @@ void PremultipliedTexts::Add(const FrameLayer& text) {
     texts_.push_back({.shown = text.WithSurroundings(1), .destination = text.destination});
 }
 
+/// All that may be shown of its picture.
+PixelRect PremultipliedTexts::WholeOf(const Text& text) {
+    const PixelRect all = mmd::WholeOf(*text.shown.surface);
+    const SurfaceRect& whole = text.shown.wholeSource;
+    return IsEmpty(whole) ? all : Intersect(all, Widened(SeenOf(whole), -1));
+}
+
 /// Sides that aren't halved keep their pixels, others begin with as many as give exact halves, if surfaces
 /// can have so many.
 void PremultipliedTexts::FindSteps(Text& text) {
@@ -134,7 +141,7 @@ Status PremultipliedTexts::Premultiply(Sheet& sheet, Compositor& compositor, con
     PicturePlaces places;
     for (Text* const text : alike_) {
         text->seen = SeenOf(text->shown.source);
-        if (isAlone) text->seen = Intersect(text->seen, WholeOf(*first.surface));
+        if (isAlone) text->seen = Intersect(text->seen, WholeOf(*text));
         text->place = places.Next(static_cast<uint32_t>(text->seen.right - text->seen.left),
                                   static_cast<uint32_t>(text->seen.bottom - text->seen.top));
     }
@@ -156,8 +163,8 @@ Status PremultipliedTexts::Premultiply(Sheet& sheet, Compositor& compositor, con
         const PixelRect &seen = text->seen,
                         place{left, top, left + seen.right - seen.left, top + seen.bottom - seen.top};
         if (!isAlone && status == Status::Ok)
-            status = ScalePlane(*picture->MainPlane(), *text->shown.surface->MainPlane(),
-                                ToSurfaceRect(place), ToSurfaceRect(seen));
+            status = ScaleText(*picture->MainPlane(), *text->shown.surface->MainPlane(), ToSurfaceRect(place),
+                               ToSurfaceRect(seen), ToSurfaceRect(WholeOf(*text)));
         const auto move = [&, right = static_cast<float>(left - seen.left),
                            down = static_cast<float>(top - seen.top)](SurfaceRect& part) {
             part = {part.left + right, part.top + down, part.right + right, part.bottom + down};
@@ -236,8 +243,10 @@ PremultipliedTexts::Layers PremultipliedTexts::LayersOf(size_t index) const {
     Layers layers{text.shown, text.shown};
     for (size_t i = 0; i < layers.size(); ++i) {
         layers[i].surface = (*text.parts)[i].get();
-        // Filters see nothing beside pictures that don't grow. Programs draw all of these at once.
-        if (std::ranges::min(layers[i].Scale()) >= 1) layers[i].wholeSource = {};
+        // Filters miss nothing beside pictures that don't grow, or aren't cut. Programs draw all of these at
+        // once.
+        if (std::ranges::min(text.shown.Scale()) >= 1 || text.shown.destination == text.destination)
+            layers[i].wholeSource = {};
         layers[i].ClipTo(text.destination);
     }
     layers[1].isAdded = true;

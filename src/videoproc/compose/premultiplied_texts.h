@@ -80,6 +80,7 @@ private:
     };
 
     static bool AreAlike(const Text& first, const Text& second);
+    static PixelRect WholeOf(const Text& text);
     static void FindSteps(Text& text);
     bool FitOnSheet() const;
     Status Premultiply(Sheet& sheet, Compositor& compositor, const TargetColors& colors, bool isProtected);

@@ -112,7 +112,12 @@ bool ComposePlan::AddOver(const FrameLayer& layer, StepMaker& maker) {
 }
 
 bool ComposePlan::Join(const FrameLayer& layer, StepMaker& maker) {
-    const auto isBelow = [&](const Drawn& drawn) { return Meet(drawn.area, layer.destination); };
+    // All else lies below what has the same place.
+    const auto same = std::ranges::find_if(
+        drawn_, [&](const Drawn& drawn) { return drawn.area == layer.destination && !drawn.isCovered; });
+    const auto isBelow = [&](const Drawn& drawn) {
+        return same == drawn_.end() ? Meet(drawn.area, layer.destination) : &drawn == &*same;
+    };
     joins_.assign(seen_.size(), false);
     for (const Drawn& drawn : drawn_) {
         if (!isBelow(drawn)) continue;

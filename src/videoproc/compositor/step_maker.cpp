@@ -108,6 +108,16 @@ std::optional<ComposeStep> StepMaker::Describe(StepLayers layers) const {
         else
             step->inputs.push_back(layer ? DescribePicture(*layer) : DescribeTarget());
     }
+    if (compositor_.Knows(*step)) return step;
+    // Kernels lay more planes over a video, which RGB may be.
+    if (known.planesBelow == 0 || layers[0] || known.videos != 0) return {};
+    known = {.videos = 1, .planesAbove = known.planesAbove};
+    step->keepsGamma = true;
+    ComposeInput& held = step->inputs[0];
+    held.isVideo = true;
+    held.colors = target.MainPlane();
+    held.matrix = IsRedFirst(colors, target.GetFormat()) ? CscMatrix::Of({{{1}, {0, 0, 1}, {0, 1}}})
+                                                         : CscMatrix::Of({{{0, 1}, {0, 0, 1}, {1}}});
     if (!compositor_.Knows(*step)) return {};
     return step;
 }

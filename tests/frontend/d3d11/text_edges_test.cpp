@@ -171,7 +171,8 @@ TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
     for (const uint32_t quarters : {0u, 1u, 2u}) ExpectSharedColors(kOnTheLeft, true, quarters);
 }
 
-/// Several that are scaled get ready together. What lies beside their parts still belongs to nobody.
+/// Several that are scaled get ready together. What lies beside their parts still belongs to nobody, whatever
+/// it is.
 TEST(EnlargedTexts, StayAsTheyAreWhenOthersCome) {
     constexpr uint32_t kSide = 24;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
@@ -181,9 +182,15 @@ TEST(EnlargedTexts, StayAsTheyAreWhenOthersCome) {
                 const sim::SurfaceHandle letters = app.Surface(sim::kArgb8888, 0),
                                          screen = app.Surface(format, 0);
                 std::minstd_rand random(5);
-                for (uint32_t y = 0; y < ProcessorApplication::kHeight; ++y)
-                    for (std::byte& byte : app.device.View(letters).Row(0, y))
-                        byte = std::byte(random() >> 8);
+                const auto paint = [&](const HostRect& kept) {
+                    for (int y = 0; y < int(ProcessorApplication::kHeight); ++y)
+                        for (int x = 0; x < int(kWidth); ++x)
+                            for (int i = 0; i < 4; ++i)
+                                if (x < kept.left || x >= kept.right || y < kept.top || y >= kept.bottom)
+                                    app.device.View(letters).Row(0, uint32_t(y))[size_t(4 * x + i)] =
+                                        std::byte(random() >> 8);
+                };
+                paint({});
                 std::vector<const Ticket*> shown{app.Input(app.Surface(sim::kNv12, 90))};
                 std::array<std::vector<std::byte>, 2> texts;
                 for (uint32_t i = 0; i < texts.size(); ++i) {
@@ -194,6 +201,7 @@ TEST(EnlargedTexts, StayAsTheyAreWhenOthersCome) {
                     app.Set(&DxxFunctionTable::SetDestinationRect, i + 1, 1, &place);
                     shown.push_back(app.Input(letters));
                     ASSERT_EQ(app.Blit(app.Output(screen), shown), 0u);
+                    paint(part);
                     for (uint32_t y = 0; y < kSide + 8; ++y) {
                         const auto row = app.device.View(screen).Row(0, y);
                         const auto first = row.first((kSide + 4) * (format == sim::kNv12 ? 1 : 4));
