@@ -74,7 +74,7 @@ std::vector<Frame> UsualFrames() {
     frames.push_back({.name = "24_to_60",
                       .rate = Rate::From24To60,
                       .settings = chosen("FrameRateConv_ENABLE_DEF", "0"),
-                      .warmUp = 10,
+                      .warmUp = 25,
                       .measured = 5});
     frames.push_back({.name = "hdr_to_hdr",
                       .format = sim::kP010,
