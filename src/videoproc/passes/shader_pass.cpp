@@ -50,6 +50,8 @@ const PassTarget& TargetOf(const ShaderPass& pass, size_t index) {
     return pass.targets[std::min(index, pass.targets.size() - 1)];
 }
 
+constexpr float kTapStrength = 4;
+
 /// The sampler's filters of four taps, across and down, for the ratios that were wanted last. A filter is the
 /// same for both halves of the way between two texels.
 class SamplerTaps {
@@ -73,14 +75,14 @@ private:
     };
 
     static Words Encode(float ratio, uint32_t direction) {
-        constexpr float kStrength = 4, kUnit = 512;
+        constexpr float kUnit = 512;
         const auto code = [](float weight) {
             return static_cast<uint32_t>(std::fabs(weight) * kUnit) | (weight < 0 ? 1u << 10 : 0);
         };
         Words words;
         for (uint32_t phase = 0; phase < kPhases; ++phase) {
             const auto weights =
-                FourTapWeights(static_cast<float>(phase) / 16, std::min(ratio, 1.0f), kStrength);
+                FourTapWeights(static_cast<float>(phase) / 16, std::min(ratio, 1.0f), kTapStrength);
             const uint32_t place = phase << 23 | direction << 27;
             words[2 * phase] = code(weights[1]) | code(weights[0]) << 11 | place;
             words[2 * phase + 1] = code(weights[3]) | code(weights[2]) << 11 | 1 << 22 | place;
@@ -158,6 +160,11 @@ private:
 };
 
 }  // namespace
+
+float PlaceForTaps(float place) {
+    const float part = place - std::floor(place);
+    return place - 0.2f * kTapStrength * part * (1 - part) * (1 - 2 * part);
+}
 
 ConstantList FloatConstants(std::initializer_list<std::array<float, 4>> values) {
     ConstantList constants;

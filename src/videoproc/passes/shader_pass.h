@@ -69,6 +69,10 @@ struct ShaderPass {
 /// Constants from the first place on.
 ConstantList FloatConstants(std::initializer_list<std::array<float, 4>> values);
 
+/// Where `Reading::Taps` has to read, so that what only moves comes from this place: its taps lean towards the
+/// middle between two texels.
+float PlaceForTaps(float place);
+
 /// Binds a plane as the image of this unit. `Reading`s that depend on scaling count as not scaled.
 void BindPassImage(BindingTable& table, const HwSurface& plane, uint32_t unit, const PassImage& image,
                    const TextureSize& size = {}, bool isScaled = false);

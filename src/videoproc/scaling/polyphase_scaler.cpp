@@ -482,7 +482,8 @@ Status PolyphaseScaler::ScaleChroma(const HwSurface& target, VideoSurface& sourc
     const HwSurface& chroma = *FindPlane(source, 1);
     const float x = (from.right - from.left) / (to.right - to.left),
                 y = (from.bottom - from.top) / (to.bottom - to.top);
-    const float left = (from.left - siting.right) / 2, top = (from.top - siting.below) / 2;
+    float left = (from.left - siting.right) / 2, top = (from.top - siting.below) / 2;
+    if (to.HasSizeOf(from)) left = PlaceForTaps(left), top = PlaceForTaps(top);
     const SurfaceRect all{0, 0, std::ceil(to.right / 2), std::ceil(to.bottom / 2)};
     return RunPass(device_, pass,
                    {.targets = {&target},
