@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <gtest/gtest.h>
+#include <vector>
 
 #include "gpu/packet_writer.h"
 #include "gpu/surface_bed.h"
@@ -37,6 +38,30 @@ struct PictureBed : SurfaceBed {
             }
         return picture;
     }
+    std::vector<std::byte> BytesOf(const VideoSurface& picture, size_t plane) {
+        device.MainWriter()->SubmitAndTime();
+        std::vector<std::byte> bytes;
+        for (uint32_t y = 0; y < picture.GetHeight() >> plane; ++y) {
+            const auto row = Row(picture, plane, y).first(picture.GetWidth());
+            bytes.insert(bytes.end(), row.begin(), row.end());
+        }
+        return bytes;
+    }
+    /// How near the second picture comes to the first one, in dB; 99 for the same. It may be wider.
+    float Likeness(const VideoSurface& a, const VideoSurface& b, size_t plane = 0) {
+        device.MainWriter()->SubmitAndTime();
+        const uint32_t width = a.GetWidth(), height = a.GetHeight() >> plane;
+        double sum = 0;
+        for (uint32_t y = 0; y < height; ++y) {
+            const auto first = Row(a, plane, y), second = Row(b, plane, y);
+            for (uint32_t x = 0; x < width; ++x) {
+                const int error = std::to_integer<int>(first[x]) - std::to_integer<int>(second[x]);
+                sum += error * error;
+            }
+        }
+        return sum == 0 ? 99 : static_cast<float>(10 * std::log10(255.0 * 255 * width * height / sum));
+    }
+
     /// How far an NV12 picture is from the waves, in dB. `from` is the part of them that fills it.
     float Quality(const VideoSurface& picture, const SurfaceRect& from, size_t plane = 0) {
         device.MainWriter()->SubmitAndTime();

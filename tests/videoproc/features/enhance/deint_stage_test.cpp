@@ -205,7 +205,7 @@ TEST(DeintStage, KeepsDropsWholeThatFallWhereOthersWere) {
                     {pictures[i - 1].get(), pictures[i].get(), pictures[i + 1].get()}, field % 2 != 0);
                 ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
             }
-            const std::vector<std::byte> luma = bed.Bytes(*frame, 0);
+            const std::vector<std::byte> luma = bed.BytesOf(*frame, 0);
             for (const uint32_t y : {20u, 21u, 30u})
                 EXPECT_NEAR(std::to_integer<int>(luma[size_t{y} * kWidth + kColumn]), 200, 4)
                     << chip.family << " " << int(mode) << " " << y;

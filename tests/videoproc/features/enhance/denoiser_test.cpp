@@ -280,7 +280,7 @@ TEST(Denoiser, MakesTheSameByKernelsAsByDrawing) {
             pictures[2] = bed.Noisy(i, true, 4, kOddWidth);
             const auto keep = [&](VideoSurface* denoised) {
                 for (size_t plane = 0; denoised && plane < 2; ++plane)
-                    made[byKernels].push_back(bed.Bytes(*denoised, plane));
+                    made[byKernels].push_back(bed.BytesOf(*denoised, plane));
             };
             keep(frames.DenoiseFrame(*pictures[2], kUsual));
             for (const bool isOdd : {false, true}) {

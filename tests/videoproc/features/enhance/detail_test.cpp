@@ -34,7 +34,7 @@ struct DetailBed : FieldBed {
     }
     /// How much neighbours in a row differ, on average.
     float Contrast(const VideoSurface& picture) {
-        const std::vector<std::byte> luma = Bytes(picture, 0);
+        const std::vector<std::byte> luma = BytesOf(picture, 0);
         float sum = 0;
         for (size_t i = 1; i < luma.size(); ++i)
             sum += std::fabs(
@@ -125,7 +125,7 @@ TEST(DetailEnhancer, LeavesNoDotsAlongBlurredEdgesOfSoftPictures) {
     DetailEnhancer enhancer(bed.device);
     enhancer.Use({.limits = {10.0f / 255, 40.0f / 255, 0.475f, 2}, .looksFurther = true});
     ASSERT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
-    const std::vector<std::byte> luma = bed.Bytes(*target, 0);
+    const std::vector<std::byte> luma = bed.BytesOf(*target, 0);
     float worst = 0;
     for (int y = 8; y < int{kHeight} - 8; ++y)
         for (int x = kEdge - 40; x < kWide - 8; ++x)

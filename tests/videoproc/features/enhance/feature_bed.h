@@ -58,29 +58,13 @@ struct FeatureBed : PictureBed {
         }
         return curve;
     }
+    using PictureBed::BytesOf;
+    /// Both planes.
     std::vector<std::byte> BytesOf(const VideoSurface& picture) {
-        device.MainWriter()->SubmitAndTime();
-        std::vector<std::byte> bytes;
-        for (size_t plane = 0; plane < 2; ++plane)
-            for (uint32_t y = 0; y < picture.GetHeight() / (plane + 1); ++y) {
-                const auto row = Row(picture, plane, y);
-                bytes.insert(bytes.end(), row.begin(), row.begin() + picture.GetWidth());
-            }
+        std::vector<std::byte> bytes = BytesOf(picture, 0);
+        const std::vector<std::byte> chroma = BytesOf(picture, 1);
+        bytes.insert(bytes.end(), chroma.begin(), chroma.end());
         return bytes;
-    }
-    /// How far two pictures are from each other, in dB.
-    double Likeness(const VideoSurface& a, const VideoSurface& b, size_t plane = 0) {
-        device.MainWriter()->SubmitAndTime();
-        double sum = 1e-9;
-        const uint32_t height = a.GetHeight() / static_cast<uint32_t>(plane + 1);
-        for (uint32_t y = 0; y < height; ++y) {
-            const auto first = Row(a, plane, y), second = Row(b, plane, y);
-            for (uint32_t x = 0; x < a.GetWidth(); ++x) {
-                const int error = std::to_integer<int>(first[x]) - std::to_integer<int>(second[x]);
-                sum += error * error;
-            }
-        }
-        return 10 * std::log10(255.0 * 255 * height * a.GetWidth() / sum);
     }
 };
 
@@ -107,8 +91,8 @@ void ExpectOwnPicturesOnly(const sim::Chip& chip, MakeFeature make) {
                                 const std::vector<OwnedSurface>& got) {
         for (size_t i = 0; i < kPictures; ++i) {
             SCOPED_TRACE(i);
-            EXPECT_GT(bed.Likeness(*wanted[i], *got[i]), 100);
-            EXPECT_GT(bed.Likeness(*wanted[i], *got[i], 1), 100);
+            EXPECT_EQ(bed.Likeness(*wanted[i], *got[i]), 99);
+            EXPECT_EQ(bed.Likeness(*wanted[i], *got[i], 1), 99);
         }
     };
     const std::vector<OwnedSurface> plain = makeTargets(false), mixed = makeTargets(true),

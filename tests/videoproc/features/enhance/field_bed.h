@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cmath>
-#include <vector>
 
 #include "videoproc/features/enhance/fields/field_window.h"
 #include "videoproc/scaling/picture_bed.h"
@@ -51,27 +50,6 @@ struct FieldBed : PictureBed {
                     picture->GetPlane(field % 2 == 0 ? PlaneRole::TopField : PlaneRole::BottomField);
         }
         return window;
-    }
-
-    std::vector<std::byte> Bytes(const VideoSurface& picture, size_t plane) {
-        device.MainWriter()->SubmitAndTime();
-        std::vector<std::byte> bytes;
-        for (uint32_t y = 0; y < picture.GetHeight() >> plane; ++y) {
-            const auto row = Row(picture, plane, y).first(picture.GetWidth());
-            bytes.insert(bytes.end(), row.begin(), row.end());
-        }
-        return bytes;
-    }
-    /// How near both pictures are, in dB; 99 for equal ones.
-    float Likeness(const VideoSurface& a, const VideoSurface& b, size_t plane = 0) {
-        const auto first = Bytes(a, plane), second = Bytes(b, plane);
-        double sum = 0;
-        for (size_t i = 0; i < first.size(); ++i) {
-            const int error = std::to_integer<int>(first[i]) - std::to_integer<int>(second[i]);
-            sum += error * error;
-        }
-        if (sum == 0) return 99;
-        return static_cast<float>(10 * std::log10(255.0 * 255 * static_cast<double>(first.size()) / sum));
     }
 };
 

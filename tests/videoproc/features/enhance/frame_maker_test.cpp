@@ -444,8 +444,8 @@ TEST(FrameMaker, InterlacedFilmsHaveNoDotsAfterJumps) {
                 for (BlitSample& sample : params.pictures) sample.start += 100 * field * kFrame;
                 VideoSurface* picture = params.Current().surface;
                 ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = mode}), Status::Ok);
-                const std::vector<std::byte> shown = bed.Bytes(*picture, 0),
-                                             wanted = bed.Bytes(*bed.Pan({field, field}), 0);
+                const std::vector<std::byte> shown = bed.BytesOf(*picture, 0),
+                                             wanted = bed.BytesOf(*bed.Pan({field, field}), 0);
                 size_t dots = 0;
                 for (size_t i = 0; i < shown.size(); ++i) {
                     const int error = std::to_integer<int>(shown[i]) - std::to_integer<int>(wanted[i]);
