@@ -126,27 +126,6 @@ Status CopyPictures(std::span<const ComposeStep> steps) {
     return Status::Ok;
 }
 
-/// Graphics works with the pictures of layers meanwhile, also where only parts of them are copied.
-class PicturesUse {
-public:
-    explicit PicturesUse(std::span<const FrameLayer> layers) : layers_(layers) {
-        for (const FrameLayer& layer : layers_)
-            if (layer.surface) {
-                layer.surface->AnnounceUse(VideoSurface::kReadUse);
-                layer.surface->BeginGraphicsUse();
-            }
-    }
-    PicturesUse(const PicturesUse&) = delete;
-    PicturesUse& operator=(const PicturesUse&) = delete;
-    ~PicturesUse() {
-        for (const FrameLayer& layer : layers_)
-            if (layer.surface) layer.surface->EndGraphicsUse();
-    }
-
-private:
-    const std::span<const FrameLayer> layers_;
-};
-
 }  // namespace
 
 bool ComposesByKernels(const AdapterCore& adapter) {
@@ -276,9 +255,7 @@ Status FrameComposer::GiveShape(FrameLayer& layer, VideoSurface& shape, bool isP
         if (status == Status::Ok) status = JoinAlpha(*shaped, *shaped, *mask_, all, AlphaSource::Grey);
     } else {
         shape.AnnounceUse(VideoSurface::kReadUse);
-        shape.BeginGraphicsUse();
         status = JoinAlpha(*shaped, *shaped, shape, all);
-        shape.EndGraphicsUse();
     }
     // Kernels leave the chroma of films where it is.
     layer.isSited = FrameLayer::KindOf(shape) == FrameLayer::Kind::Video && usesKernels_;
@@ -328,7 +305,8 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
                                   const TargetColors& colors) {
     const SequenceWatch watch;
     const std::scoped_lock turn(device_.GraphicsLock());
-    const PicturesUse use(layers);
+    for (const FrameLayer& layer : layers)
+        if (layer.surface) layer.surface->AnnounceUse(VideoSurface::kReadUse);
     composed_.assign(layers.begin(), layers.end());
     Status status = MakePictures(target, colors);
     if (status != Status::Ok) return status;
