@@ -76,6 +76,7 @@ TEST(ComposePlan, LooksAsIfAllWereBlendedAtOnce) {
                 sheets.push_back({{pick(256), pick(256), pick(256)}, alphas[size_t(pick(3))]});
                 layers.push_back(bed.Lay(sheets.back(), (hasFloor && i == 0) || pick(6) == 0 ? kAll : place));
             }
+            if (hasFloor && frame % 2 == 0) layers.back().rotation = 90;  // so they come one by one
             const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::ARGB8888);
             const Color before{10, 200, 90};
             FillSurface(*target, 0xFF5AC80A);
