@@ -57,11 +57,14 @@ std::optional<ChromaSiting> FindSiting(const ComposedFrame& frame, const FrameFa
         const VideoSurface* const picture = stream.views[0].surface;
         return picture && !ColorsOf(stream, *picture).Light().IsLike(facts.colors.Light());
     };
+    const auto isLitText = [&](const FrameStream& stream) {
+        return facts.lightsTexts && !stream.IsVideo() && changesLight(stream);
+    };
     // On bright frames they are needed as soon as a text comes. Films have their chroma in place before.
     const bool isBright = !facts.colors.Light().IsLike(PictureColors{}.Light());
-    const bool hasKernels =
-        ComposesByKernels(adapter) || (facts.programs == LightPrograms::Composing &&
-                                       (isBright || std::ranges::any_of(frame.streams, changesLight)));
+    const bool hasKernels = ComposesByKernels(adapter) || std::ranges::any_of(frame.streams, isLitText) ||
+                            (facts.programs == LightPrograms::Composing &&
+                             (isBright || std::ranges::any_of(frame.streams, changesLight)));
     if (!hasKernels) return {};
     return IsYuv(facts.format) ? frame.outputs[0]->GetChromaSiting() : ChromaSiting::Middle;
 }
@@ -93,6 +96,8 @@ FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
         .takesFilmsFirst = TakesFilmsFirst(frame, device),
         .usersRange = UsersRange(device),
         .isProtected = frame.IsProtected()};
+    facts.lightsTexts =
+        !IsYuv(format) && colors.curve != LightCurve::Usual && KernelCompositor::KnowsLight(device);
     facts.siting = FindSiting(frame, facts, device.Adapter());
     return facts;
 }
@@ -140,6 +145,7 @@ StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, c
         // Programs that work on a whole picture also fit it to its display.
         if (known.isVideo && facts.programs == LightPrograms::First)
             known.hasOtherLight = LightOf(stream, *shown.surface, frame, facts).ChangesLight();
+        if (!known.isVideo && facts.lightsTexts) known.hasOtherLight = false;
     }
     if (known.isVideo && facts.siting) {
         // All programs know where packed pixels have theirs.

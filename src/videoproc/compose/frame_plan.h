@@ -18,6 +18,9 @@ struct FrameFacts {
     SurfaceFormat format = SurfaceFormat::Invalid;  ///< Invalid: there is no output yet
     PictureColors colors{};
     LightPrograms programs{};
+    /// Whether the programs that compose bring RGB into the light of this bright frame. Pictures are the same
+    /// as by way of planes, for a quarter of the memory traffic.
+    bool lightsTexts = false;
     float gamma = 1;  ///< the power that the user wants films raised to, unless the frame is bright
     /// Whether films may be drawn to their places before all else is composed around and over them.
     bool takesFilmsFirst = false;
@@ -36,7 +39,7 @@ struct StreamFacts {
     bool hasKey = false;         ///< luma tells where it shows
     bool hasOtherLight = false;  ///< than the frame, or more than its display shows
     bool isScaled = false;
-    bool isReduced = false;    ///< in one direction at least
+    bool isReduced = false;   ///< in one direction at least
     bool isImproved = false;  ///< by features, or it has fields
     bool isAdjusted = false;
     bool hasShiftedChroma = false;  ///< which the programs that compose would show beside its place

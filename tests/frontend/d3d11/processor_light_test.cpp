@@ -244,6 +244,50 @@ TEST(ProcessorLight, LeavesColorsInTheirPlace) {
         }
 }
 
+/// Nor does a subtitle cost more there than a few programs, where some that compose know its light.
+TEST(ProcessorLight, LeavesColorsOfFilmsInTheirPlaceUnderTexts) {
+    constexpr uint32_t kHdr10 = 1, kMostMore = 3;
+    const DxxLightData display{.red = {35400, 14600},
+                               .green = {8500, 39850},
+                               .blue = {6550, 2300},
+                               .white = {15635, 16450},
+                               .mostLuminance = 4000};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip142, sim::kChip143}) {
+        SCOPED_TRACE(chip.family);
+        ProcessorApplication app(chip);
+        app.Set(&Table::SetColorSpace, 0u, kStudioPq);
+        app.Set(&Table::SetColorSpace, 1u, kUntold);
+        app.Set(&Table::SetOutputColorSpace, kPqRgb);
+        const auto data = static_cast<const void*>(&display);
+        app.Set(&Table::SetOutputLightData, kHdr10, uint32_t(sizeof(display)), data);
+        app.Set(&Table::SetLightData, 0u, kHdr10, uint32_t(sizeof(display)), data);
+        const sim::SurfaceHandle film = app.Surface(sim::kP010, 120),
+                                 screen = app.Surface(sim::kRgb2101010, 0);
+        for (uint32_t y = 0; y < app.kHeight / 2; ++y)
+            for (uint32_t x = 0; x < app.kWidth; x += 2) {
+                const auto code = static_cast<uint16_t>((352 + 5 * x) << 6);
+                std::memcpy(&app.device.View(film).Row(1, y)[2 * x], &code, sizeof(code));
+            }
+        uint32_t programs = 0, alone = 0;
+        std::vector<int> usual;
+        app.bed.gpu.Watch([&](const sim::ProgramStart&) { ++programs; });
+        app.ShowAloneAndUnderText(screen, film, [&] {
+            std::vector<int> blue;
+            for (uint32_t x = 4; x < app.kWidth - 4; ++x) {
+                uint32_t pixel = 0;
+                std::memcpy(&pixel, &app.device.View(screen).Row(0, 10)[4 * x], sizeof(pixel));
+                blue.push_back(int(pixel >> 20 & 0x3FF));
+            }
+            if (usual.empty()) usual = blue;
+            for (size_t i = 0; i < blue.size(); ++i) EXPECT_NEAR(blue[i], usual[i], 2) << i;
+            if (alone == 0) alone = programs;
+            EXPECT_LE(programs, alone + kMostMore);
+            programs = 0;
+        });
+        app.bed.gpu.Watch({});
+    }
+}
+
 /// Films that fade in over others become neither brighter nor darker than both on the way.
 TEST(ProcessorLight, OfFilmsThatFadeInLiesBetweenBoth) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip146})
