@@ -92,11 +92,13 @@ PixelRect PremultipliedTexts::WholeOf(const Text& text) {
 void PremultipliedTexts::FindSteps(Text& text) {
     const SurfaceRect& part = text.shown.source;
     const std::array had{part.right - part.left, part.bottom - part.top}, scale = text.shown.Scale();
+    const PixelRect seen = SeenOf(part);
+    const std::array pixels{static_cast<uint32_t>(seen.right - seen.left),
+                            static_cast<uint32_t>(seen.bottom - seen.top)};
     text.halvings = CountHalvings(scale);
     for (size_t i = 0; i < had.size(); ++i) {
         uint32_t& halvings = text.halvings[i];
-        text.size[i] =
-            static_cast<uint32_t>(halvings == 0 ? std::ceil(had[i]) : std::round(had[i] / scale[i]));
+        text.size[i] = halvings == 0 ? pixels[i] : static_cast<uint32_t>(std::round(had[i] / scale[i]));
         while (halvings != 0 && text.size[i] << halvings > SurfaceLayoutPolicy::kLargestSide) --halvings;
     }
 }
@@ -223,8 +225,19 @@ Status PremultipliedTexts::Halve(Sheet& sheet, bool isProtected) {
                 RectAt({static_cast<int32_t>(at(static_cast<uint32_t>(place[0]), 0, level)),
                         static_cast<int32_t>(at(static_cast<uint32_t>(place[1]), 1, level))},
                        {at(shown[0], 0, level), at(shown[1], 1, level)});
-            if (level == steps) scale(sheet.whole, to, text.source);
-            text.source = text.wholeSource = to;
+            SurfaceRect from = text.source, part = to;
+            const SurfaceRect seen = ToSurfaceRect(SeenOf(from));
+            const auto keep = [&](auto first, auto end) {
+                part.*first += from.*first - seen.*first;
+                part.*end += from.*end - seen.*end;
+                from.*first = seen.*first;
+                from.*end = seen.*end;
+            };
+            if (halvings[0] == 0) keep(&SurfaceRect::left, &SurfaceRect::right);
+            if (halvings[1] == 0) keep(&SurfaceRect::top, &SurfaceRect::bottom);
+            if (level == steps) scale(sheet.whole, to, from);
+            text.source = part;
+            text.wholeSource = to;
             each->parts = &next;
         }
         if (status != Status::Ok) return status;

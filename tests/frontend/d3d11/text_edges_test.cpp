@@ -214,5 +214,23 @@ TEST(EnlargedTexts, StayAsTheyAreWhenOthersCome) {
             }
 }
 
+/// Each is halved across only, below the one before, and nothing lies beside the first one.
+TEST(EnlargedTexts, HaveNothingOfOthersInThemWhereTheyAreNarrower) {
+    constexpr HostRect kParts[]{{0, 0, 6, 1}, {0, 0, 24, 1}}, kPlaces[]{{10, 2, 11, 8}, {4, 10, 7, 46}};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        ProcessorApplication app(chip);
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+        std::vector<const Ticket*> shown{app.Input(app.Surface(sim::kNv12, 16))};
+        for (uint32_t i = 0; i < 2; ++i) {
+            app.Set(&DxxFunctionTable::SetAlpha, i + 1, 1, 1.0f);
+            app.Set(&DxxFunctionTable::SetSourceRect, i + 1, 1, &kParts[i]);
+            app.Set(&DxxFunctionTable::SetDestinationRect, i + 1, 1, &kPlaces[i]);
+            shown.push_back(app.Input(app.Surface(sim::kArgb8888, 255)));
+        }
+        ASSERT_EQ(app.Blit(app.Output(screen), shown), 0u);
+        for (const uint32_t y : {10u, 20u, 45u}) EXPECT_GT(app.PixelAt(screen, 5, y)[1], 250) << chip.family;
+    }
+}
+
 }  // namespace
 }  // namespace mmd::text_edges_test
