@@ -2,7 +2,6 @@
 // pictures come to it, in dB, before and after. `--help` tells what may be chosen.
 
 #include <algorithm>
-#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>

@@ -1,14 +1,12 @@
 #include "simulator/host/dx9_callbacks.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstring>
 #include <initializer_list>
 #include <optional>
 #include <span>
 #include <string>
-#include <utility>
 
 #include "mmd/surface_query.h"
 #include "simulator/host/dx9_host.h"

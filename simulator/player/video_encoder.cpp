@@ -1,7 +1,6 @@
 #include "simulator/player/video_encoder.h"
 
 #include <array>
-#include <cstring>
 #include <utility>
 
 #include "mmd/h264_encoder_records.h"

@@ -1,8 +1,6 @@
 #include "gpu/aligned_planes.h"
 
-#include <algorithm>
 #include <gtest/gtest.h>
-#include <span>
 
 #include "gpu/surface_bed.h"
 

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <string>
 
 #include "gpu/plane_bed.h"
 #include "simulator/gpu/engines/streams.h"

@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <cstdlib>
 #include <gtest/gtest.h>
 #include <span>

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+
 #include "canvas.h"
 
 // Pictures in the memory of codec libraries. Samples are bytes there, or words (`isWide`).

@@ -3,7 +3,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <gtest/gtest.h>
-#include <memory>
 #include <optional>
 #include <utility>
 #include <vector>

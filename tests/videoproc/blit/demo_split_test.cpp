@@ -5,7 +5,6 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <optional>
-#include <span>
 #include <string>
 
 #include "mmd/extension_records.h"

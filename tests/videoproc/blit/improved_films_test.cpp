@@ -4,7 +4,6 @@
 #include <cstdlib>
 #include <new>
 #include <optional>
-#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
