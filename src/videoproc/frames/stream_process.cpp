@@ -248,7 +248,7 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
         2 * std::max(picture.GetWidth(), picture.GetHeight()) > SurfaceLayoutPolicy::kLargestSide;
     const uint32_t scale = hasPlanes || isTooLarge ? 1 : 2;
     const bool toHlg = facts.colors.curve == LightCurve::Hlg && !IsTwoPlane420(facts.format);
-    status = Separate(picture, colors, frame, toHlg, scale, siting);
+    status = Separate(picture, colors, toHlg, scale, siting);
     if (status == Status::Ok)
         status = light_->Recode(*picture_, *planes_, colors, toHlg ? kCodes : facts.colors,
                                 static_cast<float>(scale));
@@ -267,26 +267,18 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     return Status::Ok;
 }
 
-Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, const ComposedFrame& frame,
-                               bool toHlg, uint32_t scale, ChromaSiting siting) {
-    using enum SurfaceFormat;
-    const bool isProtected = picture_->IsProtected();
+Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, bool toHlg, uint32_t scale,
+                               ChromaSiting siting) {
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
-    Status status =
-        KeepSurface(device_, planes_, OnPairs(scale * width), OnPairs(scale * height), P010, isProtected);
+    const Status status = KeepSurface(device_, planes_, OnPairs(scale * width), OnPairs(scale * height),
+                                      SurfaceFormat::P010, picture_->IsProtected());
     if (status != Status::Ok) return status;
     planes_->SetChromaSiting(siting);
-    VideoSurface* deep = &picture;
-    if (picture.GetFormat() != RGB2101010 && picture.GetFormat() != R16G16B16A16F) {
-        status = Mix(deep_, RGB2101010, picture, {{{1}, {0, 1}, {0, 0, 1}}}, frame);
-        if (status != Status::Ok) return status;
-        deep = deep_.get();
-    }
     const bool fromHlg = colors.curve == LightCurve::Hlg;
     const PictureColors had = fromHlg ? kCodes : colors;
     const PictureColors wanted = fromHlg ? kCodes : toHlg ? kHlgPlanes : kPqPlanes;
     colors = fromHlg ? kHlgPlanes : toHlg ? kCodes : kPqPlanes;
-    return light_->Recode(*planes_, *deep, had, wanted, 1 / static_cast<float>(scale));
+    return light_->Recode(*planes_, picture, had, wanted, 1 / static_cast<float>(scale));
 }
 
 Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,

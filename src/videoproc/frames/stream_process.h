@@ -51,8 +51,8 @@ private:
                   SurfaceFormat format);
     /// Puts RGB on planes that are larger by the scale, from which programs take light, and tells how they
     /// are to take it.
-    Status Separate(VideoSurface& picture, PictureColors& colors, const ComposedFrame& frame, bool toHlg,
-                    uint32_t scale, ChromaSiting siting);
+    Status Separate(VideoSurface& picture, PictureColors& colors, bool toHlg, uint32_t scale,
+                    ChromaSiting siting);
     Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                const SurfaceRect& from, const SurfaceRect& to);
     /// Finds the phase by the pictures that came, which some applications pick by a clock.
@@ -87,7 +87,6 @@ private:
     std::vector<BlitSample> samples_, pictures_;  ///< of the last blit, for their memory
     OwnedSurface picture_;
     OwnedSurface unbiased_;
-    OwnedSurface deep_;             ///< RGB on its way to planes
     OwnedSurface ranged_;           ///< RGB in another range
     OwnedSurface planes_;           ///< on the way to the picture
     OwnedSurface keyed_;            ///< in its own light, for which programs want planes, too

@@ -120,7 +120,7 @@ private:
 const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Launch::kArguments{{
     {"srcImageY", [](auto& a, auto& launch) { launch.Codes(a.Source(0), compute::ChannelOrder::R); }},
     {"srcImageUV", [](auto& a, auto& launch) { launch.Image(a.Source(1), compute::ChannelOrder::RG); }},
-    {"inputRGB", [](auto& a, auto& launch) { launch.Image(a.Source(0), compute::ChannelOrder::RGBA); }},
+    {"inputRGB", [](auto& a, auto& launch) { launch.Image(a.Source(0), OrderOfRgb(a.picture.GetFormat())); }},
     {"dstImageY", [](auto& a, auto& launch) { launch.Image(a.Target(0), compute::ChannelOrder::R); }},
     {"dstImageUV", [](auto& a, auto& launch) { launch.Image(a.Target(1), compute::ChannelOrder::RG); }},
     {"dstImageRGB",
@@ -213,7 +213,7 @@ KernelName HdrCombinedFilter::Launch::ChooseKernel() const {
         if (!isRgb || conversion.targetColors.curve == LightCurve::Hlg) return KernelName::None;
         return isLinear ? KernelName::HdrToRgbLinear : KernelName::HdrToRgbByTables;
     }
-    if (!toPlanes || (had != RGB2101010 && had != R16G16B16A16F)) return KernelName::None;
+    if (!toPlanes || !(IsWindowRgb(had) || had == R16G16B16A16F)) return KernelName::None;
     // The kernel for half floats knows light itself only.
     return had == R16G16B16A16F && conversion.sourceColors.curve == LightCurve::Linear
                ? KernelName::HdrLightToYuvByTables
