@@ -18,7 +18,6 @@
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/frc/frame_rate_converter.h"
-#include "videoproc/features/frc/rate_watch.h"
 #include "videoproc/features/frc/video_filter.h"
 #include "videoproc/scaling/mixed_colors.h"
 #include "videoproc/scaling/moved_chroma.h"
@@ -318,16 +317,18 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
 uint32_t StreamProcess::CountFrame(const BlitParams& params) {
     const auto known = [&](size_t picture) { return KnownPicture(*params.pictures[picture].surface); };
     const BlitSample& sample = params.Current();
-    const Cadence cadence = params.rates.cadence;
-    const uint32_t phases = cadence == Cadence::FiveForTwo ? 5 : 2, told = params.rates.phase,
-                   passed = (told + phases - std::exchange(told_, told)) % phases;
-    const int64_t step = sample.start - std::exchange(time_, sample.start);
-    const CountedFrame last = std::exchange(counted_, {known(params.current), told});
-    const bool isNew = counted_.picture != last.picture;
-    if (isNew && (params.current == 0 || known(params.current - 1) != last.picture)) return told;
-    const bool plays = (passed == 1 || passed == 2) && step > 0 && step == sample.end - sample.start;
-    return counted_.phase =
-               plays ? NextPhase(cadence, last.phase, passed, isNew) : (last.phase + passed - 1) % phases + 1;
+    const int64_t told = params.rates.phase, passed = told - std::exchange(told_, told),
+                  step = sample.start - std::exchange(time_, sample.start),
+                  frames = step / std::max<int64_t>(sample.end - sample.start, 1),
+                  phases = params.rates.cadence == Cadence::FiveForTwo ? 5 : 2;
+    const CountedFrame last = std::exchange(counted_, {known(params.current), params.rates.phase});
+    const bool isNew = counted_.picture != last.picture,
+               goesOn = !isNew || (params.current > 0 && known(params.current - 1) == last.picture);
+    if (!goesOn || (frames - passed) % phases != 0) return counted_.phase;
+    counted_.phase = static_cast<uint32_t>((last.phase + passed + phases - 1) % phases + 1);
+    if (isNew && frames == 1 && !VideoFilter::IsNewInputPhase(params.rates.cadence, counted_.phase))
+        counted_.phase = 1;
+    return counted_.phase;
 }
 
 Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params) {

@@ -55,7 +55,8 @@ private:
                     ChromaSiting siting);
     Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                const SurfaceRect& from, const SurfaceRect& to);
-    /// Finds the phase by the pictures that came, which some applications pick by a clock.
+    /// Finds the phase by the pictures that came: some applications count frames, but pick pictures by a
+    /// clock.
     uint32_t CountFrame(const BlitParams& params);
     /// Frames between two pictures come later than these. Where the next pictures are known, they are handed
     /// on before they are due, so that films come in time. After a jump, that begins with the frames before.
@@ -81,7 +82,7 @@ private:
         uint32_t phase = 0;
     };
     CountedFrame counted_;                        ///< the last one
-    uint32_t told_ = 0;                           ///< its phase, as the application counts
+    int64_t told_ = 0;                            ///< its phase, as the application counts
     int64_t time_ = 0;                            ///< that it had
     CountedFrame handed_;                         ///< the last one that was handed on before it is due
     std::vector<BlitSample> samples_, pictures_;  ///< of the last blit, for their memory
