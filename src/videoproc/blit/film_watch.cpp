@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/clock.h"
+#include "videoproc/common/rect_bands.h"
 #include "videoproc/features/blit_record.h"
 #include "videoproc/features/frc/video_filter.h"
 
@@ -36,7 +37,10 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
         film.isAlone = stays && !stayed;
     } else {
         came_ = now;
-        const bool isOther = !isFirst && shown_.stream != last.stream;
+        // Players that share a processor may share a window, too, as thumbnails do.
+        const SurfaceRect place = std::exchange(place_, params.Current().destination);
+        const bool isBeside = !IsEmpty(place) && IsEmpty(Clipped(place, place_)),
+                   isOther = !isFirst && (shown_.stream != last.stream || isBeside);
         film.isElsewhere = film.time < 0 || film.time > kLongestGap || isOther;
         if (film.time != 0) {
             const int64_t before = std::exchange(step_, film.time);

@@ -35,6 +35,7 @@ private:
     bool WasPaused(int64_t waited);
 
     Picture shown_;
+    SurfaceRect place_{};             ///< where it was shown first
     int64_t came_ = 0;                ///< when it was shown first, by the computer's clock
     int64_t step_ = 0;                ///< from the picture before, by the film's time
     int64_t beginning_ = 0;           ///< of the film, as far as it was shown

@@ -525,6 +525,36 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAFilmJumpsToBeforeItsFirstPicture) {
     EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(kBack))), 12);
 }
 
+/// However soon they follow each other in their film.
+TEST(SteadyPlayer, ShowsEachThumbnailAlone) {
+    constexpr int kAcross = 3, kThumbnails = 9, kWide = kWidth / kAcross, kHigh = kHeight / kAcross;
+    platform::ManualClock clock;
+    Dx9Player player(sim::kChip130);
+    for (int i = 0; i < kThumbnails; ++i) {
+        const int grey = 40 + 20 * (i * 4 % kThumbnails);
+        const sim::SurfaceHandle picture = player.dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        for (uint32_t y = 0; y < kHeight; ++y)
+            std::ranges::fill(player.dx9.View(picture).Row(0, y), std::byte(grey));
+        for (uint32_t y = 0; y < kHeight / 2; ++y)
+            std::ranges::fill(player.dx9.View(picture).Row(1, y), std::byte{128});
+        const int left = i % kAcross * kWide, top = i / kAcross * kHigh;
+        const HostVideoSample sample{.startTime = 3 * i * kUsualDuration,
+                                     .endTime = (3 * i + 1) * kUsualDuration,
+                                     .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
+                                     .resource = picture.resource,
+                                     .subresource = picture.subresource,
+                                     .source = {0, 0, kWidth, kHeight},
+                                     .destination = {left, top, left + kWide, top + kHigh}};
+        clock.Advance(kFrameTime);
+        EXPECT_EQ(
+            player.blitter.Blit({sample}, {.targetTime = sample.startTime, .target = sample.destination}),
+            0u);
+        const auto row = player.Window().Row(0, uint32_t(top + kHigh / 2));
+        EXPECT_NEAR(std::to_integer<int>(row[size_t(4 * (left + kWide / 2))]), (grey - 16) * 255 / 219, 3)
+            << i;
+    }
+}
+
 /// However the player counts, and whether it draws its window again.
 TEST(SteadyPlayer, ShowsEachPictureToWhichAPausedFilmIsMoved) {
     constexpr int64_t kOwnUnit = 400;
