@@ -224,7 +224,10 @@ Status BlitDrawing::CopyShrunk(VideoSurface& target, const ReadPicture& read, co
     }
     if (!read.colors && ScaleWell(target, picture, to, step) == Status::Ok) return Status::Ok;
     return BlitSurface(target, *picture.surface, to, picture.source,
-                       {.matrix = &plan_.matrix, .gamma = params_.gamma, .colors = read.colors});
+                       {.isOpaque = params_.isOpaque,
+                        .matrix = &plan_.matrix,
+                        .gamma = params_.gamma,
+                        .colors = read.colors});
 }
 
 /// Programs that change light leave chroma on its side of the pixels, and in the middle between their lines.
@@ -271,7 +274,8 @@ Status BlitDrawing::ScaleWell(VideoSurface& target, const ShownPart& picture, co
     if (!isScaled) return scaler.MoveChroma(target, *picture.surface, to, picture.source);
     if (IsTwoPlane420(had) && wanted == YUY2) return ScaleBeforePacking(target, picture, to, step);
     const bool areAlike = IsTwoPlane420(had) ? IsTwoPlane420(wanted) : IsPlainRgb(had) && IsPlainRgb(wanted);
-    return areAlike ? scaler.Scale(target, *picture.surface, to, picture.source, plan_.scaling.filter, step)
+    return areAlike ? scaler.Scale(target, *picture.surface, to, picture.source, plan_.scaling.filter, step,
+                                   params_.isOpaque)
                     : Status::NotSupported;
 }
 

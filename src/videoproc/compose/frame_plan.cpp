@@ -118,7 +118,11 @@ StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame) {
         const StreamPlan atOnce{.range = plan.range, .format = RGB2101010};
         if (CanBecomeRgb(stream) && !isFinerFirst && IsFinal(atOnce, stream, frame)) plan.format = RGB2101010;
     } else {
-        plan.isReady = stream.isVideo || plan.range == StreamPlan::Range::Full;
+        // Blits have better filters for RGB that gets smaller than programs that compose.
+        const bool isShrunkFirst = !stream.isVideo && stream.isReduced && !stream.hasOtherLight &&
+                                   IsPlainRgb(stream.format) && IsPlainRgb(frame.format) &&
+                                   IsFinal(plan, stream, frame);
+        plan.isReady = stream.isVideo || (plan.range == StreamPlan::Range::Full && !isShrunkFirst);
     }
     plan.isFinal =
         !plan.isReady && (plan.light == Stays || plan.light == IsFitted) && IsFinal(plan, stream, frame);

@@ -71,7 +71,8 @@ struct BlitParams {
     PictureFormat format{};  ///< of the output
     /// What else is known about colours and light. It comes before what the format words say.
     HdrDescriptions light{};
-    float gamma = 0;  ///< the power that RGB of the picture is raised to; 0 for the display's
+    bool isOpaque = false;  ///< whatever the alpha of RGB says
+    float gamma = 0;        ///< the power that RGB of the picture is raised to; 0 for the display's
     RateConversion rates{};
     std::vector<BlitSample> pictures{};
     std::vector<BlitSample> overlays{};

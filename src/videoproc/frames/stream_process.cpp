@@ -136,6 +136,7 @@ Status StreamProcess::DrawInPlace(FrameStream& stream, size_t view, const Compos
     FrameStream::View& shown = stream.views[view];
     const PicturePlace place = FindPlace(stream, shown, frame), drawn = FindDrawn(stream, shown, frame);
     params.target = place.destination;
+    params.isOpaque = true;
     const Status status =
         Run(*frame.outputs[view], stream, view, std::move(params), drawn.source, drawn.destination);
     shown.surface = frame.outputs[view];

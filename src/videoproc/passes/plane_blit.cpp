@@ -32,10 +32,11 @@ struct PlaneCopy {
     TextureSize size;  ///< of what is shown of the source
 
     bool IsPlain() const { return !options.isSmooth && options.rotation == 0; }
-    /// From pixels whose fourth byte means nothing to others whose does.
+    /// From pixels whose fourth byte means nothing, or no longer, to others whose does.
     bool BecomesOpaque() const {
         const auto formatOf = [](const HwSurface& plane) { return plane.owner->Surface().GetFormat(); };
-        return formatOf(source) == SurfaceFormat::XRGB8888 && formatOf(target) == SurfaceFormat::ARGB8888;
+        return (options.isOpaque || formatOf(source) == SurfaceFormat::XRGB8888) &&
+               formatOf(target) == SurfaceFormat::ARGB8888;
     }
     /// Of luma or chroma.
     bool ChangesDepth() const {

@@ -24,6 +24,7 @@ struct OtherChroma {
 struct BlitOptions {
     bool isSmooth = false;                  ///< a change of size uses the better filters
     bool isByHost = false;                  ///< no program of the library draws
+    bool isOpaque = false;                  ///< whatever the alpha of RGB says
     bool shrinksByPhases = false;           ///< smaller NV12 pictures get filters that suit their size
     uint32_t rotation = 0;                  ///< clockwise, in degrees
     const VideoSurface* weights = nullptr;  ///< for smooth changes of size, of four taps; null: the sampler's

@@ -61,7 +61,7 @@ bool SeesOthers(const VideoSurface& target, const VideoSurface& picture, const S
 }
 
 Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                          const SurfaceRect& from, ScalerFilter filter, ScalerStep step) {
+                          const SurfaceRect& from, ScalerFilter filter, ScalerStep step, bool isOpaque) {
     if (IsEmpty(to) || IsEmpty(from)) return Status::Failed;
     const bool havePlanes = IsTwoPlane420(destination.GetFormat()) && IsTwoPlane420(source.GetFormat());
     const auto ratios = RatiosOf(to, from);
@@ -94,6 +94,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     const Status status =
         ScalePlanes(*target, *picture, to, from,
                     {.isSmooth = havePlanes || !to.HasSizeOf(from),
+                     .isOpaque = isOpaque,
                      .weights = FindWeights(to, from, havePlanes ? ScalerStep::None : step)});
     if (!UsesKernels(device_))
         DrawDebugText(destination, havePlanes ? "NV12toNV12 Bicubic" : "RGBtoRGB Bicubic",

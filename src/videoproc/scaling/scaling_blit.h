@@ -25,7 +25,7 @@ public:
     /// Between pictures with luma and chroma in two planes, of any depth, or between others of one kind.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter = ScalerFilter::None,
-                 ScalerStep step = ScalerStep::None);
+                 ScalerStep step = ScalerStep::None, bool isOpaque = false);
     /// `NotSupported` where nothing has to be moved.
     Status MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from);

@@ -1000,5 +1000,32 @@ TEST(VideoProcessor, TakesProvidersOfCapabilities) {
     EXPECT_EQ(told.processor, 0u) << "the first processor";
 }
 
+/// Whatever their own alpha says, and however much smaller they get.
+TEST(VideoProcessor, ShowsPicturesWithoutAStreamsAlphaOpaque) {
+    constexpr int32_t kSide = 50;
+    constexpr uint32_t kSeen = 0x806020;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        for (const uint32_t side : {50u, 60u, 100u, 200u}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", " << side);
+            Application app(chip);
+            const sim::SurfaceHandle picture = app.device.CreateSurface(
+                                         {.width = side, .height = side, .format = sim::kArgb8888}),
+                                     screen = app.device.CreateSurface(
+                                         {.width = kSide, .height = kSide, .format = sim::kArgb8888});
+            const std::vector<uint32_t> row(side, 0x40 << 24 | kSeen);
+            for (uint32_t y = 0; y < side; ++y)
+                std::ranges::copy(std::as_bytes(std::span(row)), app.device.View(picture).Row(0, y).begin());
+            const HostRect all{0, 0, static_cast<int32_t>(side), static_cast<int32_t>(side)},
+                window{0, 0, kSide, kSide};
+            app.Set(&Table::SetSourceRect, 0u, 1, &all);
+            app.Set(&Table::SetDestinationRect, 0u, 1, &window);
+            app.Set(&Table::SetTargetRect, 1, &window);
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
+            uint32_t pixel = 0;
+            std::memcpy(&pixel, &app.device.View(screen).Row(0, 20)[size_t{4} * 30], sizeof(pixel));
+            EXPECT_EQ(pixel, 0xFF000000 | kSeen);
+        }
+}
+
 }  // namespace
 }  // namespace mmd::video_processor_test
