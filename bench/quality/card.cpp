@@ -32,10 +32,10 @@
 // well the simulated GPU's programs do their part has none.
 //
 // Some lines were better when others were worse, and are left so:
-// - RGB has filters of two or four taps. Eight would be 0.6 to 1.2 dB better by waves (1.7 to 3.5 worse by
-//   light, as letters have rings then), and fine lines would flicker by 2 % in place of 4 to 13 (by 9 in
-//   place of 33 at two thirds), but a photograph would take seven programs in place of two, and twice the
-//   memory.
+// - RGB has filters of four taps, and of two from GPU family 143 on. Eight would be 0.2 to 0.7 dB better by
+//   waves (0.6 to 1.4 where there are two), and fine lines would flicker by 2 % at half and a quarter of
+//   their size in place of 4 to 6 (9), and by 9 at two thirds in place of 17 (26). But a photograph would
+//   take seven programs in place of two, and more than twice the memory.
 // - By waves, small films of photographs are up to 2.6 dB behind a longer filter: eight taps are softer. By
 //   light, they are ahead. Weights that let a tenth more through would gain 0.5 dB at half their size, but
 //   lines that come every 2.5 pixels would flicker by 8 % there in place of 5.
