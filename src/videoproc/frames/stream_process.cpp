@@ -19,6 +19,7 @@
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/frc/frame_rate_converter.h"
 #include "videoproc/features/frc/video_filter.h"
+#include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/mixed_colors.h"
 #include "videoproc/scaling/moved_chroma.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -226,10 +227,19 @@ Status StreamProcess::MixStream(FrameStream& stream, size_t view, OwnedSurface& 
 Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFrame& frame,
                              const FrameFacts& facts, SurfaceFormat format) {
     FrameStream::View& shown = stream.views[view];
+    Status status = Status::Ok;
+    const bool isPart =
+        BeginsInside(*shown.surface, shown.source) || EndsInside(*shown.surface, shown.source);
+    if (isPart && !shown.shape && HoldsAll(*shown.surface, shown.source)) {
+        // Each pixel takes several passes, and menus may be little of a large picture.
+        shown.surface->AnnounceUse(VideoSurface::kReadUse);
+        status = CutOut(shown.surface, shown.source, part_, WorksOnProtected(*shown.surface, frame));
+        if (status != Status::Ok) return status;
+    }
     VideoSurface& picture = *shown.surface;
     const auto sizeOf = [&](uint32_t size) { return IsTwoPlane420(format) ? OnPairs(size) : size; };
-    Status status = KeepSurface(device_, picture_, sizeOf(picture.GetWidth()), sizeOf(picture.GetHeight()),
-                                format, WorksOnProtected(picture, frame));
+    status = KeepSurface(device_, picture_, sizeOf(picture.GetWidth()), sizeOf(picture.GetHeight()), format,
+                         WorksOnProtected(picture, frame));
     if (status != Status::Ok) return status;
     const bool hasPlanes = IsTwoPlane420(format);
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;

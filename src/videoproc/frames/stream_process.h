@@ -86,6 +86,7 @@ private:
     int64_t time_ = 0;                            ///< that it had
     CountedFrame handed_;                         ///< the last one that was handed on before it is due
     std::vector<BlitSample> samples_, pictures_;  ///< of the last blit, for their memory
+    OwnedSurface part_;                           ///< of a picture whose light changes
     OwnedSurface picture_;
     OwnedSurface unbiased_;
     OwnedSurface ranged_;           ///< RGB in another range

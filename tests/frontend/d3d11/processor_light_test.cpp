@@ -515,6 +515,32 @@ TEST(ProcessorLight, OfPartsHasNothingOfTheColorsBesideThem) {
     }
 }
 
+/// Menus are often small parts of large pictures.
+TEST(ProcessorLight, OfPartsTakesNoMemoryForTheWhole) {
+    constexpr uint32_t kSide = 1024, kMostBytes = 1 << 20;
+    constexpr HostRect kPart{501, 301, 517, 313};
+    ProcessorApplication app(sim::kChip146);
+    app.Set(&Table::SetColorSpace, 0u, kUntold);
+    app.Set(&Table::SetOutputColorSpace, kPqRgb);
+    app.Set(&Table::SetSourceRect, 0u, 1, &kPart);
+    const sim::SurfaceHandle menus = app.device.CreateSurface(
+                                 {.width = kSide, .height = kSide, .format = sim::kArgb8888}),
+                             screen = app.Surface(sim::kRgb2101010, 0);
+    for (int y = kPart.top; y < kPart.bottom; ++y)
+        std::ranges::fill(app.device.View(menus).Row(0, uint32_t(y)).subspan(4 * kPart.left, 4 * 16),
+                          std::byte{255});
+    const Ticket *const input = app.Input(menus), *const output = app.Output(screen);
+    const auto held = [&] {
+        size_t bytes = 0;
+        for (const sim::Memory::Pin& block : app.bed.gpu.GetMemory().All()) bytes += block->bytes.size();
+        return bytes;
+    };
+    const size_t before = held();
+    ASSERT_EQ(app.Blit(output, {input}), 0u);
+    EXPECT_LT(held() - before, kMostBytes);
+    for (const double part : ReadPixel(app, screen, sim::kRgb2101010)) EXPECT_NEAR(part, NitsToPq(80), 0.01);
+}
+
 TEST(ProcessorLight, OfStreamsEndsWithThem) {
     constexpr uint32_t kWidth = 62, kHeight = 46;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
