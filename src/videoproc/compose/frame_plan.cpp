@@ -111,10 +111,10 @@ StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame) {
         plan.format = stream.isVideo ? FormatOfFitted(stream, frame) : FormatOfRecoded(frame);
     } else if (stream.isVideo && (isMade || stream.hasShiftedChroma)) {
         plan.format = FormatOfImproved(stream, frame);
-        // What gets smaller as NV12 has no steps between those of eight bits, and older GPUs scale chroma
-        // less exactly than ten bits show.
-        const bool scalesWell = stream.isPlacedLater || IsPacked(stream.format);
-        const bool isFinerFirst = stream.isReduced || (stream.isScaled && !scalesWell);
+        // What gets smaller as NV12 has no steps between those of eight bits, and older GPUs enlarge the chroma
+        // of ten bits better as a plane.
+        const bool isFinerFirst =
+            stream.isReduced || (stream.isScaled && stream.format == P010 && !stream.isPlacedLater);
         const StreamPlan atOnce{.range = plan.range, .format = RGB2101010};
         if (CanBecomeRgb(stream) && !isFinerFirst && IsFinal(atOnce, stream, frame)) plan.format = RGB2101010;
     } else {

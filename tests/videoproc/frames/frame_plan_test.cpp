@@ -50,7 +50,7 @@ TEST(FramePlan, SaysHowAStreamIsMade) {
          {RGB2101010, kPlain},
          {.format = P010}},
         {"larger, in a place of its own",
-         {.format = NV12, .colors = kPlain, .isScaled = true, .isPlacedLater = true, .hasOwnPlace = true},
+         {.format = NV12, .colors = kPlain, .isScaled = true, .hasOwnPlace = true},
          {.format = RGB2101010, .colors = kPlain, .takesFilmsFirst = true},
          {.format = RGB2101010, .isFinal = true}},
         {"smaller, with steps between its own",
