@@ -179,35 +179,27 @@ Status PlanarFrame::LayOnSheets(std::span<const FrameLayer> layers, const VideoS
             places_, [&](const Place& each) { return each.area.Contains(layer.destination); });
         layer.Widen(all_, onPairs_);
         layer.destination = place->OnPixels(layer.destination);
-        // Copies don't see what lies before their part.
-        const bool isCut =
-            layer.IsScaled() && !IsEmpty(layer.wholeSource) &&
-            (layer.source.left > layer.wholeSource.left || layer.source.top > layer.wholeSource.top);
-        // Shaders draw all of one surface at once.
-        const bool areTogether = !usesKernels_ && std::ranges::any_of(layers, [&](const FrameLayer& other) {
-            return &other != &layers[i] && other.surface == layer.surface;
-        });
-        const bool comesTogether =
-            !areTogether && IsText(layer) && !layer.replaces && layer.rotation == 0 && !isCut &&
-            (layer.surface->GetFormat() == SurfaceFormat::X8 || HasAlpha(layer.surface->GetFormat()));
-        const auto liesBelow = [&](const FrameLayer& other) {
-            return !Intersect(other.destination, layers[i].destination).IsEmpty();
-        };
-        if (!comesTogether ||
-            (!layer.isAdded && std::ranges::any_of(layers.subspan(first, i - first), liesBelow))) {
-            first = i;
-            firstSheet = placed_.size();
-        }
+        // Those that are scaled lie on a surface together already.
+        const bool comesTogether = IsText(layer) && !layer.replaces && !layer.isAdded &&
+                                   layer.rotation == 0 && !layer.IsScaled() &&
+                                   HasAlpha(layer.surface->GetFormat());
         if (!comesTogether) {
             placed_.push_back(layer);
             continue;
         }
+        const auto liesBelow = [&](const FrameLayer& other) {
+            return !Intersect(other.destination, layers[i].destination).IsEmpty();
+        };
+        if (std::ranges::any_of(layers.subspan(first, i - first), liesBelow)) {
+            first = i;
+            firstSheet = placed_.size();
+        }
         const auto isAlike = [&](const FrameLayer& other) {
             return other.destination == whole && other.surface->GetFormat() == layer.surface->GetFormat() &&
-                   other.isAdded == layer.isAdded && other.alpha == layer.alpha && other.light == layer.light;
+                   other.alpha == layer.alpha && other.light == layer.light;
         };
-        auto sheet =
-            std::find_if(placed_.begin() + static_cast<ptrdiff_t>(firstSheet), placed_.end(), isAlike);
+        const auto next = placed_.begin() + static_cast<ptrdiff_t>(firstSheet);
+        auto sheet = std::find_if(next, placed_.end(), isAlike);
         Status status = Status::Ok;
         if (sheet == placed_.end()) {
             if (sheets_.size() == sheets) sheets_.emplace_back();
@@ -216,15 +208,13 @@ Status PlanarFrame::LayOnSheets(std::span<const FrameLayer> layers, const VideoS
                               target.IsProtected() || layer.surface->IsProtected());
             if (status == Status::Ok) status = ClearOnGpu(*surface);
             if (status != Status::Ok) return status;
-            // What is added to a text's shadow comes behind that.
-            sheet = placed_.insert(
-                layer.isAdded ? placed_.end() : placed_.begin() + static_cast<ptrdiff_t>(firstSheet), layer);
+            sheet = placed_.insert(next, layer);
             sheet->surface = surface.get();
-            sheet->source = sheet->wholeSource = ToSurfaceRect(whole);
+            sheet->source = ToSurfaceRect(whole);
             sheet->destination = whole;
         }
         status = ScaleText(*sheet->surface->MainPlane(), *layer.surface->MainPlane(),
-                           ToSurfaceRect(layer.destination), layer.source, layer.wholeSource);
+                           ToSurfaceRect(layer.destination), layer.source);
         if (status != Status::Ok) return status;
     }
     return Status::Ok;

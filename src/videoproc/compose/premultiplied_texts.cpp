@@ -256,10 +256,7 @@ PremultipliedTexts::Layers PremultipliedTexts::LayersOf(size_t index) const {
     Layers layers{text.shown, text.shown};
     for (size_t i = 0; i < layers.size(); ++i) {
         layers[i].surface = (*text.parts)[i].get();
-        // Filters miss nothing beside pictures that don't grow, or aren't cut. Programs draw all of these at
-        // once.
-        if (std::ranges::min(text.shown.Scale()) >= 1 || text.shown.destination == text.destination)
-            layers[i].wholeSource = {};
+        layers[i].wholeSource = {};  // programs draw all of these at once
         layers[i].ClipTo(text.destination);
     }
     layers[1].isAdded = true;
