@@ -45,6 +45,11 @@ constexpr std::array<CscMatrix::Row, 3> WithoutBias() {
 /// Four pixels share their colour on planes.
 uint32_t OnPairs(uint32_t size) { return size + size % 2; }
 
+/// Tells a picture from the next one in the same surface.
+std::pair<Ticket, uint32_t> Know(const BlitSample& picture) {
+    return {picture.surface->GetTicket(), picture.surface->Version()};
+}
+
 /// What is to be drawn of a picture, and where: some more than shows, as filters see it.
 PicturePlace FindDrawn(const FrameStream& stream, const FrameStream::View& shown,
                        const ComposedFrame& frame) {
@@ -326,17 +331,18 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
 }
 
 uint32_t StreamProcess::CountFrame(const BlitParams& params) {
-    const auto known = [&](size_t picture) { return KnownPicture(*params.pictures[picture].surface); };
     const BlitSample& sample = params.Current();
     const int64_t told = params.rates.phase, passed = told - std::exchange(told_, told),
                   step = sample.start - std::exchange(time_, sample.start),
                   frames = step / std::max<int64_t>(sample.end - sample.start, 1),
                   phases = params.rates.cadence == Cadence::FiveForTwo ? 5 : 2;
-    const CountedFrame last = std::exchange(counted_, {known(params.current), params.rates.phase});
+    const CountedFrame last = std::exchange(counted_, {Know(sample), params.rates.phase});
     const bool isNew = counted_.picture != last.picture,
-               goesOn = !isNew || (params.current > 0 && known(params.current - 1) == last.picture);
+               goesOn = !isNew ||
+                        (params.current > 0 && Know(params.pictures[params.current - 1]) == last.picture);
     if (!goesOn || (frames - passed) % phases != 0) return counted_.phase;
-    counted_.phase = static_cast<uint32_t>((last.phase + passed + phases - 1) % phases + 1);
+    constexpr int64_t kPhases = 10;  // a multiple of any cadence's
+    counted_.phase = static_cast<uint32_t>((last.phase + passed + kPhases - 1) % phases + 1);
     if (isNew && frames == 1 && !VideoFilter::IsNewInputPhase(params.rates.cadence, counted_.phase))
         counted_.phase = 1;
     return counted_.phase;
@@ -362,7 +368,7 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
         return static_cast<size_t>(std::clamp(picture, 0, static_cast<int>(params.pictures.size()) - 1));
     };
     const auto frameAt = [&](int frame) {
-        return CountedFrame{KnownPicture(*params.pictures[pictureAt(frame)].surface), phaseOf(frame)};
+        return CountedFrame{Know(params.pictures[pictureAt(frame)]), phaseOf(frame)};
     };
     // So it gets the frame that is due so much later, and those that it doesn't know yet.
     int frame = framesLate;

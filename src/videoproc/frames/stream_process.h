@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "videoproc/blit/demo_split.h"
@@ -64,21 +65,11 @@ private:
 
     GpuDevice& device_;
     DemoSplit process_;
-    /// Tells a picture from the next one in the same surface.
-    struct KnownPicture {
-        KnownPicture() = default;
-        explicit KnownPicture(const VideoSurface& picture)
-            : surface(picture.GetTicket()), version(picture.Version()) {}
-        bool operator==(const KnownPicture&) const = default;
-
-        Ticket surface = Ticket::None;
-        uint32_t version = 0;
-    };
     /// Of a film at another rate.
     struct CountedFrame {
         bool operator==(const CountedFrame&) const = default;
 
-        KnownPicture picture{};
+        std::pair<Ticket, uint32_t> picture{};  ///< its surface, and the version of what that holds
         uint32_t phase = 0;
     };
     CountedFrame counted_;                        ///< the last one

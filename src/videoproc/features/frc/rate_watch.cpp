@@ -40,32 +40,29 @@ RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
         if (!isOdd || oddSteps_ > kMostOdd) cadence_ = found;
     }
     if (cadence_ == Cadence::None) return {};
-    const int64_t frames = cadence_ == Cadence::FiveForTwo ? 5 : 2, pictures = frames / 2;
-    if (cadence_ != before) {
-        // Clocks that aren't exact may come close to the next picture. Three frames fall on one, and two on
-        // the next.
-        constexpr std::array<uint32_t, 5> kPhases{1, 4, 2, 5, 3};
-        const int64_t part =
-            std::min((time - start + duration / (2 * kTolerance)) * frames / duration, frames - 1);
-        phase_ = pictures == 2 ? kPhases[static_cast<size_t>(part)] : static_cast<uint32_t>(part) + 1;
-    } else if (step != 0) {
-        // Players may miss frames.
-        const int64_t passed = (frames * step + pictures * duration / 2) / (pictures * duration);
-        phase_ =
-            NextPhase(cadence_, phase_, static_cast<uint32_t>(std::clamp<int64_t>(passed, 1, frames)), isNew);
-    }
+    if (step != 0) phase_ = FindPhase(cadence_ != before, isNew, step, time - start, duration);
     return {.cadence = cadence_, .phase = phase_};
 }
 
-uint32_t NextPhase(Cadence cadence, uint32_t phase, uint32_t passed, bool isNew) {
-    const bool isFiveForTwo = cadence == Cadence::FiveForTwo;
-    bool isDue = false;
-    for (; passed > 0; --passed) {
-        phase = phase % (isFiveForTwo ? 5 : 2) + 1;
-        isDue = isDue || VideoFilter::IsNewInputPhase(cadence, phase);
+uint32_t RateWatch::FindPhase(bool isFirst, bool isNew, int64_t step, int64_t place, int64_t duration) const {
+    const bool isFiveForTwo = cadence_ == Cadence::FiveForTwo;
+    const int64_t frames = isFiveForTwo ? 5 : 2, pictures = isFiveForTwo ? 2 : 1;
+    // Players may miss frames.
+    const int64_t passed =
+        std::clamp<int64_t>((frames * step + pictures * duration / 2) / (pictures * duration), 1, frames);
+    uint32_t phase = phase_;
+    bool bringsNew = false;
+    for (int64_t i = 0; i < passed; ++i) {
+        phase = phase % static_cast<uint32_t>(frames) + 1;
+        bringsNew = bringsNew || VideoFilter::IsNewInputPhase(cadence_, phase);
     }
-    if (isDue == isNew) return phase;
-    return isNew ? 1 : isFiveForTwo ? 3 : 2;
+    if (!isFirst && bringsNew == isNew) return phase;
+    // Where the display isn't exactly as fast, a picture gets a frame more or less now and then. One that
+    // comes close to the moment of the next picture is still this one's.
+    const int64_t part = std::min((place + duration / (2 * kTolerance)) * frames / duration, frames - 1);
+    // Three frames fall on one picture, and two on the next.
+    constexpr std::array<uint32_t, 5> kPhases{1, 4, 2, 5, 3};
+    return isFiveForTwo ? kPhases[static_cast<size_t>(part)] : static_cast<uint32_t>(part) + 1;
 }
 
 }  // namespace mmd

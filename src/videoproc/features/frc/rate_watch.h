@@ -6,10 +6,6 @@
 
 namespace mmd {
 
-/// Of the frame that comes so many later. Displays and players aren't exact, and others pick pictures by a
-/// clock: where one stays for longer or shorter than is usual, the cadence goes on from there.
-uint32_t NextPhase(Cadence cadence, uint32_t phase, uint32_t passed, bool isNew);
-
 /// Finds out at which rate an application shows a film that it doesn't tell: many show each picture for
 /// several frames, and tell when each is due.
 class RateWatch {
@@ -18,6 +14,9 @@ public:
     RateConversion FindRates(int64_t time, int64_t start, int64_t end);
 
 private:
+    /// `place`: of the frame within its picture.
+    uint32_t FindPhase(bool isFirst, bool isNew, int64_t step, int64_t place, int64_t duration) const;
+
     int64_t last_ = 0;
     int64_t start_ = 0;
     Cadence cadence_{};
