@@ -28,6 +28,7 @@ struct HalvingSteps {
     float until;             ///< the same once there are any steps
     float times = 1;         ///< the wanted size; 2 for callers that only halve well
     float reach = 2;         ///< the most that a single step does well
+    float kept = 0;          ///< the most with which sides are left alone while others get smaller
     bool isWeighed = false;  ///< by the caller, who does better with less than half
 
     /// Whether the caller sees all of a side.
@@ -37,6 +38,7 @@ struct HalvingSteps {
     /// What the caller gets for a side.
     float Last(float size, float wanted) const {
         constexpr float kWeighed = 1.5f;
+        if (size > wanted - 1 && size <= kept * wanted) return std::ceil(size - kRounding);
         return isWeighed && size > times * wanted ? std::floor(kWeighed * wanted) : times * wanted;
     }
     /// One side of the next picture, in whole pixels, and in pairs where these share their chroma.
@@ -57,13 +59,13 @@ namespace {
 /// luma that two taps have blurred.
 constexpr HalvingSteps kEightTaps{kMostForEightTaps, kMostForEightTaps},
     kToTheEnd{1.05f, 1, 1, kMostForEightTaps}, kToTwice{1.3f, 1, 2}, kBeforeLight{2.02f, 1, 2},
-    kColors{2.02f, 2.02f}, kFourTaps{1.3f, 1, 2, kMostForFourTaps},
-    kFourTapsToTheEnd{1.3f, 1, 2, kMostForFourTaps, true};
+    kColors{2.02f, 2.02f}, kTwoTaps{1.3f, 1, 2, 2, 1}, kFourTaps{1.3f, 1, 2, kMostForFourTaps, 1},
+    kFourTapsToTheEnd{1.3f, 1, 2, kMostForFourTaps, 1.3f, true};
 
 const HalvingSteps& StepsFor(VideoSurface& picture, const PictureReader::Use& use) {
     const SurfaceFormat format = picture.GetFormat();
     if (!IsPacked(format) && !IsTwoPlane420(format)) {
-        if (!ScalesByWeights(picture)) return kToTwice;
+        if (!ScalesByWeights(picture)) return kTwoTaps;
         return IsPlainRgb(format) && use.isLast && use.hasPixels && !use.isOneSurface ? kFourTapsToTheEnd
                                                                                       : kFourTaps;
     }

@@ -102,6 +102,26 @@ struct SmallFilmBed : PictureBed {
     }
 };
 
+TEST(SmallFilms, AreAsSharpAsBeforeAlongSidesThatKeepTheirLength) {
+    constexpr float kPeriod = 3, kMost = 2;
+    const auto lightAt = [](uint32_t, uint32_t y) {
+        return kGrey + 80 * std::cos(2 * std::numbers::pi_v<float> * static_cast<float>(y) / kPeriod);
+    };
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
+        SmallFilmBed bed(chip);
+        VideoProcess process(bed.device);
+        const OwnedSurface photo = bed.Make(kWidth, kHeight, XRGB8888);
+        bed.Draw(*photo, lightAt);
+        for (const uint32_t width : {kWidth / 3, kWidth / 8}) {
+            const OwnedSurface target = bed.Make(width, kHeight, XRGB8888);
+            ASSERT_EQ(bed.Show(process, *target, *photo, WholeRect(*photo)), Status::Ok);
+            for (uint32_t y = 4; y + 4 < kHeight; ++y)
+                EXPECT_NEAR(GreyAt(bed.Row(*target, 0, y), XRGB8888, width / 2), lightAt(0, y), kMost)
+                    << chip.family << ", " << width << ", line " << y;
+        }
+    }
+}
+
 /// What is finer than the new pixels turns grey, wherever it moves, instead of coming and going.
 TEST(SmallFilms, KeepTheLightOfFinePatterns) {
     struct Way {
