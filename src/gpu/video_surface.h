@@ -332,7 +332,6 @@ public:
     /// Also on planes of ten bits, for a picture of eight that was filtered there and keeps what lies between
     /// its steps.
     bool CountsTo255() const { return countsTo255_ || format_ != SurfaceFormat::P010; }
-    void SetCountsTo255(bool counts) { countsTo255_ = counts; }
     /// Planes of ten bits whose picture had eight, which became the upper ones: no full range ends with 1023.
     bool CountsTo1020() const { return countsTo1020_; }
     void SetCountsTo1020(bool counts) { countsTo1020_ = counts; }

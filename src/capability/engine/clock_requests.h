@@ -41,7 +41,6 @@ private:
     bool AsksForDevice() const;
     Status Send(GpuDevice& device, EngineKind engine, const ClockRequest& request);
     Status SendFloor(GpuDevice& device, bool isWanted);
-    Status SendToContexts(GpuDevice& device, const ClockRequest& request);
 
     AdapterCore& adapter_;
     bool hasPowerFloor_ = false;
