@@ -145,7 +145,6 @@ StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, c
         // Programs that work on a whole picture also fit it to its display.
         if (known.isVideo && facts.programs == LightPrograms::First)
             known.hasOtherLight = LightOf(stream, *shown.surface, frame, facts).ChangesLight();
-        if (!known.isVideo && facts.lightsTexts) known.hasOtherLight = false;
     }
     if (known.isVideo && facts.siting) {
         // All programs know where packed pixels have theirs.

@@ -102,7 +102,9 @@ StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) 
 StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame) {
     using enum StreamPlan::Light;
     StreamPlan plan{.range = PlanRange(stream, frame), .format = stream.format};
-    const bool changesLight = stream.hasOtherLight && frame.programs == LightPrograms::First;
+    const bool isLitLater = frame.lightsTexts && !stream.isVideo;
+    const bool changesLight =
+        stream.hasOtherLight && frame.programs == LightPrograms::First && !isLitLater;
     // Packed pictures are only copied to packed frames.
     const bool isAdjustedFirst = stream.isAdjusted && IsPacked(frame.format);
     const bool isMade = stream.isScaled || stream.isImproved || isAdjustedFirst;

@@ -120,6 +120,25 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameOnAllDisplays) {
                 }
 }
 
+/// Windows of eight bits get them in their size at once.
+TEST(ProcessorLight, OfDesktopsThatGetSmallerIsThatOfTheDisplay) {
+    constexpr HostRect kSmaller{0, 0, 48, 36};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip146}) {
+        SCOPED_TRACE(chip.family);
+        ProcessorApplication app(chip);
+        app.Set(&Table::SetOutputColorSpace, kPqRgb);
+        app.Set(&Table::SetDestinationRect, 0u, 1, &kSmaller);
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+        ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kArgb8888))}), 0u);
+        Light wanted;
+        for (size_t i = 0; i < wanted.size(); ++i) wanted[i] = LightOfDesktop(kColor[i] / 255.0);
+        wanted = EncodedFor(kPqRgb, wanted, false);
+        const auto pixel = app.device.View(screen).Row(0, 20).subspan(80, 4);
+        for (size_t i = 0; i < wanted.size(); ++i)
+            EXPECT_NEAR(std::to_integer<int>(pixel[2 - i]) / 255.0, wanted[i], 0.01) << i;
+    }
+}
+
 /// Developers may have it done in steps, and leave tones as they are.
 TEST(ProcessorLight, OfPlainWhiteIsTheSameInAnySteps) {
     for (const char* const isAtOnce : {"0", "1"})
