@@ -340,12 +340,17 @@ uint32_t StreamProcess::CountFrame(const BlitParams& params) {
     const bool isNew = counted_.picture != last.picture,
                goesOn = !isNew ||
                         (params.current > 0 && Know(params.pictures[params.current - 1]) == last.picture);
+    if (isNew) came_ = goesOn ? sample.start : 0;
     if (!goesOn || (frames - passed) % phases != 0) return counted_.phase;
     constexpr int64_t kPhases = 10;  // a multiple of any cadence's
     counted_.phase = static_cast<uint32_t>((last.phase + passed + kPhases - 1) % phases + 1);
-    if (isNew && frames == 1 && !VideoFilter::IsNewInputPhase(params.rates.cadence, counted_.phase))
-        counted_.phase = 1;
-    return counted_.phase;
+    const bool isDue = VideoFilter::IsNewInputPhase(params.rates.cadence, counted_.phase);
+    if (frames != 1 || isDue == isNew) return counted_.phase;
+    if (isNew) counted_.phase = 1;
+    // A late one comes with the next frame, and the last one stays so long. Paused films go on counting.
+    constexpr int64_t kMostFrames = 3;
+    const bool isLate = !isNew && sample.start - came_ <= kMostFrames * step;
+    return isLate ? last.phase : counted_.phase;
 }
 
 Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params) {

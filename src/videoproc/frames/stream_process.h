@@ -75,6 +75,7 @@ private:
     CountedFrame counted_;                        ///< the last one
     int64_t told_ = 0;                            ///< its phase, as the application counts
     int64_t time_ = 0;                            ///< that it had
+    int64_t came_ = 0;                            ///< when its picture came, if it was the next one
     CountedFrame handed_;                         ///< the last one that was handed on before it is due
     std::vector<BlitSample> samples_, pictures_;  ///< of the last blit, for their memory
     OwnedSurface part_;                           ///< of a picture whose light changes
