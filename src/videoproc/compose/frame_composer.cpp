@@ -18,6 +18,7 @@
 #include "videoproc/compose/frame_facts.h"
 #include "videoproc/compose/picture_alpha.h"
 #include "videoproc/compositor/kernel_compositor.h"
+#include "videoproc/passes/packed_video.h"
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/moved_chroma.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -370,12 +371,22 @@ Status FrameComposer::MakePictures(const VideoSurface& target, const TargetColor
             const FrameLayer& made = layers[static_cast<size_t>(other - below.begin())];
             if (made.surface != layer.surface) ShowInstead(layer, made.surface, made.wholeSource);
         }
-        if (layer.surface && layer.surface->GetFormat() == SurfaceFormat::NV12Stacked) {
-            status = KeepSurface(device_, picture, layer.surface->GetWidth(), layer.surface->GetHeight(),
-                                 SurfaceFormat::NV12, areProtected || layer.surface->IsProtected());
+        const SurfaceFormat format = layer.surface ? layer.surface->GetFormat() : SurfaceFormat::Invalid;
+        // Kernels would put the chroma of packed pixels in the middle of those that share it. That is hardly
+        // seen in much larger films, which keep the chroma of each line.
+        const bool isUnpacked = format == SurfaceFormat::YUY2 && usesKernels_ && layer.Scale()[0] > 0.5f &&
+                                HasPlanes(*layer.surface) && IsTwoPlane420(target.GetFormat()) &&
+                                target.GetChromaSiting() != ChromaSiting::Middle;
+        if (isUnpacked || format == SurfaceFormat::NV12Stacked) {
+            const VideoSurface& video = *layer.surface;
+            status = KeepSurface(device_, picture, video.GetWidth(), video.GetHeight(), SurfaceFormat::NV12,
+                                 areProtected || video.IsProtected());
             if (status == Status::Ok) {
-                picture->SetChromaSiting(layer.surface->GetChromaSiting());
-                status = BlitSurface(*picture, *layer.surface);
+                picture->SetChromaSiting(video.GetChromaSiting());
+                const SurfaceRect all = WholeRect(*picture);
+                status = isUnpacked ? ConvertPackedToNv12(*FindPlane(*picture, 0), *FindPlane(*picture, 1),
+                                                          *layer.surface->MainPlane(), all, all)
+                                    : BlitSurface(*picture, *layer.surface);
             }
             layer.surface = picture.get();
         } else if (i != 0 && layer.kind == FrameLayer::Kind::Color && !layer.IsOpaque()) {

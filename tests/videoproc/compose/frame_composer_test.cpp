@@ -160,6 +160,23 @@ TEST(VpDevice, KeepsTheColorsOfEnlargedFilmsInPlaceOnPlanes) {
         }
 }
 
+TEST(VpDevice, KeepsTheColorsOfPackedFilmsInPlaceOnPlanes) {
+    constexpr int kStep = 12;
+    for (const sim::Chip& chip : kBothWays) {
+        FrameBed bed(chip);
+        VideoSurface &film = bed.Video(100, YUY2), &target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
+        target.SetChromaSiting(ChromaSiting::Left);
+        for (uint32_t y = 0; y < film.GetHeight(); ++y)
+            for (uint32_t x = 0; x < 16; ++x) bed.Row(film, 0, y)[4 * x + 1] = std::byte(40 + kStep * x);
+        FrameComposer device(bed.device);
+        const std::vector streams{Show(film, WholeRect(film))};
+        EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                  Status::Ok);
+        for (uint32_t x = 2; x < 14; ++x)
+            EXPECT_NEAR(bed.At(target, 1, 2 * x, 4), 40 + kStep * int(x), 1) << chip.family << ' ' << x;
+    }
+}
+
 /// Its blue lies between two steps, and isn't rounded before it is shown.
 TEST(VpDevice, KeepsTheTintOfFilmsThatGetSmaller) {
     for (const sim::Chip& chip : kBothWays)
