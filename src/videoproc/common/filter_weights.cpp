@@ -168,10 +168,10 @@ Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::arr
     // get lost, and lines that are too fine mustn't flicker.
     const auto weigh = [isLast](float ratio) {
         // Sides that keep their length, or nearly so, stay sharp all the way.
-        const float mostKept = isLast ? 1.3f : 0.65f;
-        if (ratio <= mostKept || ratio == 1)
-            return ScalerTaps({.phases = kSurfacePhases, .window = FilterWindow::Growing});
-        const float cutoff = isLast ? 2.65f / ratio : std::min(1.8f / ratio, 1.64f);
+        if (ratio == 1 || (isLast && ratio <= 1.3f))
+            return ScalerTaps(
+                {.response = 0.4f, .cutoff = std::min(2 / ratio, 2.0f), .phases = kSurfacePhases});
+        const float cutoff = isLast ? 3.27f - ratio : std::min(1.8f / ratio, 1.64f);
         const float window = isLast ? 0.6f : std::min(0.44f * ratio, 0.68f);
         return ScalerTaps({.response = window / cutoff, .cutoff = cutoff, .phases = kSurfacePhases});
     };

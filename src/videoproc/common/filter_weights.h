@@ -29,7 +29,8 @@ Status WriteFittedWeights(GpuDevice& device, OwnedSurface& surface, const std::a
                           float sharpness);
 
 /// For a picture that gets smaller in several steps, of which the last one sharpens what the others have left
-/// too soft. That gets it from 1.5 times or twice its size. `ratios` are old sizes by new ones.
+/// too soft. That gets it from 1.5 times or twice its size, and also does single steps. `ratios` are old
+/// sizes by new ones.
 Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                         bool isLast);
 

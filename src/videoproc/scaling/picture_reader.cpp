@@ -19,27 +19,26 @@
 
 namespace mmd {
 
-constexpr float kMostForEightTaps = 2.2f, kMostForFourTaps = 2.7f;
+constexpr float kMostForEightTaps = 2.2f;
 constexpr float kRounding = 1.0f / 64;  ///< of edges
 
 /// How pictures of a kind get smaller, old size by new size.
 struct HalvingSteps {
-    float most;              ///< that is left to the caller
-    float until;             ///< the same once there are any steps
-    float times = 1;         ///< the wanted size; 2 for callers that only halve well
-    float reach = 2;         ///< the most that a single step does well
-    float kept = 0;          ///< the most with which sides are left alone while others get smaller
-    bool isWeighed = false;  ///< by the caller, who does better with less than half
+    float most;       ///< that is left to the caller
+    float until;      ///< the same once there are any steps
+    float times = 1;  ///< the wanted size; 2 for callers that only halve well
+    float reach = 2;  ///< the most that a single step does well; more than 2 for four taps with weights
 
     /// Whether the caller sees all of a side.
     bool SeeAll(float size, float wanted) const {
         return size <= most * wanted || (times == 2 && std::fabs(size - 2 * wanted) < 1);
     }
-    /// What the caller gets for a side.
+    /// What the caller gets for a side while others get smaller.
     float Last(float size, float wanted) const {
-        constexpr float kWeighed = 1.5f;
-        if (size > wanted - 1 && size <= kept * wanted) return std::ceil(size - kRounding);
-        return isWeighed && size > times * wanted ? std::floor(kWeighed * wanted) : times * wanted;
+        constexpr float kWeighed = 1.5f;  // weights do better than halve
+        if (times != 2) return wanted;
+        if (SeeAll(size, wanted)) return std::ceil(size - kRounding);
+        return reach > 2 && size > 2 * wanted ? std::floor(kWeighed * wanted) : 2 * wanted;
     }
     /// One side of the next picture, in whole pixels, and in pairs where these share their chroma.
     float Next(float size, float wanted, float sharing) const {
@@ -59,15 +58,13 @@ namespace {
 /// luma that two taps have blurred.
 constexpr HalvingSteps kEightTaps{kMostForEightTaps, kMostForEightTaps},
     kToTheEnd{1.05f, 1, 1, kMostForEightTaps}, kToTwice{1.3f, 1, 2}, kBeforeLight{2.02f, 1, 2},
-    kColors{2.02f, 2.02f}, kTwoTaps{1.3f, 1, 2, 2, 1}, kFourTaps{1.3f, 1, 2, kMostForFourTaps, 1},
-    kFourTapsToTheEnd{1.3f, 1, 2, kMostForFourTaps, 1.3f, true};
+    kColors{2.02f, 2.02f}, kFourTaps{1.3f, 1, 2, 2.7f};
 
 const HalvingSteps& StepsFor(VideoSurface& picture, const PictureReader::Use& use) {
     const SurfaceFormat format = picture.GetFormat();
     if (!IsPacked(format) && !IsTwoPlane420(format)) {
-        if (!ScalesByWeights(picture)) return kTwoTaps;
-        return IsPlainRgb(format) && use.isLast && use.hasPixels && !use.isOneSurface ? kFourTapsToTheEnd
-                                                                                      : kFourTaps;
+        const bool isPlain = IsPlainRgb(format) && use.isLast && use.hasPixels && !use.isOneSurface;
+        return isPlain && ScalesByWeights(picture) ? kFourTaps : kToTwice;
     }
     if (use.hasPixels && use.isOneSurface) return use.isLast ? kToTwice : kBeforeLight;
     return use.isLast ? kToTheEnd : kEightTaps;

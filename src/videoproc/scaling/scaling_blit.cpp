@@ -161,7 +161,7 @@ const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const Surfac
     // Enlarged pictures all get the same filter. Others would shimmer with it, so cubic weights follow the
     // ratio, too.
     Weights wanted{.ratios = {std::min(1 / ratios[0], 1.0f), std::min(1 / ratios[1], 1.0f)}};
-    const bool isStep = step == ScalerStep::Soft || step == ScalerStep::Later;
+    const bool isStep = step != ScalerStep::None;
     if (isStep)
         wanted = {ratios, {}, step};
     else if (tweaks.GetBool("FittedTaps", adapter.Quality().HasNewPrograms()))
@@ -169,7 +169,7 @@ const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const Surfac
     if (written_ == wanted) return weights_.get();
     written_.reset();
     constexpr float kStrength = 4;
-    const Status status = isStep ? WriteStepWeights(device_, weights_, ratios, step == ScalerStep::Later)
+    const Status status = isStep ? WriteStepWeights(device_, weights_, ratios, step != ScalerStep::Soft)
                           : wanted.sharpness
                               ? WriteFittedWeights(device_, weights_, wanted.ratios, *wanted.sharpness)
                               : WriteWeights(device_, weights_, wanted.ratios, kStrength);
