@@ -80,6 +80,22 @@ std::array<float, 2> SizeOf(const SurfaceRect& rect, uint32_t rotation) {
     return rotation % 180 == 0 ? std::array{width, height} : std::array{height, width};
 }
 
+/// Sides that keep their length keep their pixels, also where the part begins or ends between two.
+template <typename IsKept>
+void KeepPixels(const SurfaceRect& shown, const std::array<float, 2>& wanted, const IsKept& isKept,
+                SurfaceRect& from, SurfaceRect& all, SurfaceRect& next) {
+    const auto keep = [&](size_t side, auto first, auto end) {
+        if (!isKept(shown.*end - shown.*first, wanted[side])) return;
+        from.*first = std::floor(shown.*first + kRounding);
+        from.*end = std::ceil(shown.*end - kRounding);
+        all.*end = from.*end - from.*first;
+        next.*first = shown.*first - from.*first;
+        next.*end = shown.*end - from.*first;
+    };
+    keep(0, &SurfaceRect::left, &SurfaceRect::right);
+    keep(1, &SurfaceRect::top, &SurfaceRect::bottom);
+}
+
 /// Parts that reach beyond their picture go on with its last pixels, or with none.
 bool CanHalve(VideoSurface& picture, const SurfaceRect& part) {
     using enum SurfaceFormat;
@@ -120,11 +136,14 @@ ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, 
     Size wanted = SizeOf(to, use.rotation);
     const HalvingSteps& steps = StepsFor(picture, use);
     const SurfaceFormat format = picture.GetFormat();
-    // Twice the size also has chroma for each pixel.
     constexpr auto kLargest = static_cast<float>(SurfaceLayoutPolicy::kLargestSide);
     const Size had{part.right - part.left, part.bottom - part.top};
-    for (size_t i = 0; i < wanted.size(); ++i)
-        wanted[i] = std::min(steps.Last(had[i], wanted[i]), std::max(wanted[i], kLargest));
+    for (size_t i = 0; i < wanted.size(); ++i) {
+        // Twice the size also has chroma for each pixel, and callers that make planes enlarge less well.
+        const bool growsFirst = IsYuv(format) || (!use.hasPixels && had[i] <= wanted[i] - 1);
+        const float last = growsFirst ? steps.times * wanted[i] : steps.Last(had[i], wanted[i]);
+        wanted[i] = std::min(last, std::max(wanted[i], kLargest));
+    }
     const bool isApart = use.hasPixels && !use.isOneSurface && steps.until == 1 && steps.times == 1;
     // Half of all means of two samples lie between the steps of eight bits. Rounded up there, they would tint
     // the whole film. Programs that change light take more bits for brighter films.
@@ -158,17 +177,8 @@ Status PictureReader::Shrink(Part& part, const Size& wanted, const HalvingSteps&
         SurfaceRect from = shown, all{0, 0, steps.Next(shown.right - shown.left, wanted[0], sharing[0]),
                                       steps.Next(shown.bottom - shown.top, wanted[1], sharing[1])};
         SurfaceRect next = all;
-        // Sides that aren't to be shorter keep their pixels.
-        const auto keep = [&](size_t side, auto first, auto end) {
-            if (shown.*end - shown.*first > steps.until * wanted[side]) return;
-            from.*first = std::floor(shown.*first + kRounding);
-            from.*end = std::ceil(shown.*end - kRounding);
-            all.*end = from.*end - from.*first;
-            next.*first = shown.*first - from.*first;
-            next.*end = shown.*end - from.*first;
-        };
-        keep(0, &SurfaceRect::left, &SurfaceRect::right);
-        keep(1, &SurfaceRect::top, &SurfaceRect::bottom);
+        const auto isKept = [&](float size, float most) { return size <= steps.until * most; };
+        KeepPixels(shown, wanted, isKept, from, all, next);
         status = Keep(kind, i, all);
         if (status != Status::Ok) break;
         Half& half = *kind.halves[i];
@@ -267,8 +277,12 @@ Status PictureReader::ReadApart(ReadPicture& read, const Part& part, const Size&
 Status PictureReader::Lengthen(Part& part, const Size& wanted, Planes planes, Kind& kind,
                                ChromaSiting siting) {
     auto& [made, shown] = part;
-    const SurfaceRect all{0, 0, wanted[0], wanted[1]};
-    if (all.LiesAt(shown) && all.HasSizeOf(WholeRect(*made))) return Status::Ok;
+    SurfaceRect from = shown, all{0, 0, wanted[0], wanted[1]}, next = all;
+    // Films come in whole pairs.
+    const bool isFilm = IsYuv(made->GetFormat());
+    const auto isKept = [&](float size, float length) { return !isFilm && length - size < 1; };
+    KeepPixels(shown, wanted, isKept, from, all, next);
+    if (all.LiesAt(from) && all.HasSizeOf(WholeRect(*made))) return Status::Ok;
     if (!kind.longer) kind.longer = std::make_unique<Half>(device_);
     Half& longer = *kind.longer;
     Status status = KeepRoom(device_, longer.picture, static_cast<uint32_t>(all.right),
@@ -276,8 +290,8 @@ Status PictureReader::Lengthen(Part& part, const Size& wanted, Planes planes, Ki
     if (status != Status::Ok) return status;
     longer.picture->CountLike(*made);
     longer.picture->SetChromaSiting(siting);
-    status = Halve(longer, *made, all, shown, planes, ScalerStep::None);
-    part = {longer.picture.get(), all};
+    status = Halve(longer, *made, all, from, planes, ScalerStep::None);
+    part = {longer.picture.get(), next};
     return status;
 }
 

@@ -122,6 +122,28 @@ TEST(SmallFilms, AreAsSharpAsBeforeAlongSidesThatKeepTheirLength) {
     }
 }
 
+/// A window's edge may lie between two of their pixels.
+TEST(SmallFilms, GoOnBeforeTheWindowAlongSidesThatGrow) {
+    constexpr float kStep = 16, kMost = 3;
+    constexpr uint32_t kTimes = 10;
+    constexpr SurfaceRect kPart{0.5f, 0, 10.5f, kHeight};
+    const auto lightAt = [](uint32_t x, uint32_t) {
+        return 20 + kStep * static_cast<float>(std::min(x, 12u));
+    };
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
+        SmallFilmBed bed(chip);
+        VideoProcess process(bed.device);
+        const OwnedSurface photo = bed.Make(kWidth, kHeight, XRGB8888),
+                           target = bed.Make(10 * kTimes, kHeight * 5 / 7, XRGB8888);
+        bed.Draw(*photo, lightAt);
+        ASSERT_EQ(bed.Show(process, *target, *photo, kPart), Status::Ok);
+        for (uint32_t x = 0; x < 9 * kTimes; ++x)
+            EXPECT_NEAR(GreyAt(bed.Row(*target, 0, 90), XRGB8888, x),
+                        20 + kStep * (static_cast<float>(x) + 0.5f) / kTimes, kMost)
+                << chip.family << ", " << x;
+    }
+}
+
 /// What is finer than the new pixels turns grey, wherever it moves, instead of coming and going.
 TEST(SmallFilms, KeepTheLightOfFinePatterns) {
     struct Way {
