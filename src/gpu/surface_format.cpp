@@ -201,8 +201,10 @@ bool IsRgb(SurfaceFormat format) {
 
 bool IsPlainRgb(SurfaceFormat format) { return IsOneOf(format, {XRGB8888, ARGB8888}); }
 
+bool IsAbgr(SurfaceFormat format) { return IsOneOf(format, {ABGR8888, ABGR8888_SRGB}); }
+
 bool IsRgbOfEightBits(SurfaceFormat format) {
-    return IsPlainRgb(format) || IsOneOf(format, {ARGB8888_SRGB, ABGR8888, ABGR8888_SRGB});
+    return IsPlainRgb(format) || format == ARGB8888_SRGB || IsAbgr(format);
 }
 
 bool IsWindowRgb(SurfaceFormat format) { return IsRgbOfEightBits(format) || format == RGB2101010; }

@@ -94,7 +94,9 @@ bool IsYuv(SurfaceFormat format);
 bool IsRgb(SurfaceFormat format);
 /// Four bytes, blue first.
 bool IsPlainRgb(SurfaceFormat format);
-/// The same, or red first.
+/// Four bytes, red first.
+bool IsAbgr(SurfaceFormat format);
+/// Either of these.
 bool IsRgbOfEightBits(SurfaceFormat format);
 /// What a desktop's windows hold: those, or ten bits.
 bool IsWindowRgb(SurfaceFormat format);

@@ -111,13 +111,6 @@ ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, Transf
     return isStudio ? Bt709ToStudioRgb : Bt709ToRgb;
 }
 
-/// Others begin with blue.
-bool BeginsWithRed(const VideoSurface& target) {
-    const SurfaceFormat format = target.GetFormat();
-    return format == SurfaceFormat::ABGR8888 || format == SurfaceFormat::ABGR8888_SRGB ||
-           (format == SurfaceFormat::RGB2101010 && target.BeginsWithRed());
-}
-
 }  // namespace
 
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment) {
@@ -300,7 +293,9 @@ CscMatrix CscMatrix::For(const VideoSurface& surface) const {
 
 CscMatrix CscMatrix::For(const VideoSurface& surface, const VideoSurface& target) const {
     CscMatrix scaled = For(surface);
-    if (BeginsWithRed(target)) std::swap(scaled.rows_[0], scaled.rows_[2]);
+    const SurfaceFormat format = target.GetFormat();
+    if (format == SurfaceFormat::RGB2101010 ? target.BeginsWithRed() : IsAbgr(format))
+        std::swap(scaled.rows_[0], scaled.rows_[2]);
     return scaled;
 }
 

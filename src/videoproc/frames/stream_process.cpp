@@ -76,8 +76,7 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     using enum StreamPlan::Light;
     FrameStream::View& shown = stream.views[view];
     if (shown.surface->GetFormat() == SurfaceFormat::RGB2101010_XR_BIAS) {
-        const Status status =
-            MixStream(stream, view, unbiased_, SurfaceFormat::RGB2101010, WithoutBias(), frame);
+        const Status status = Mix(stream, view, unbiased_, SurfaceFormat::RGB2101010, WithoutBias(), frame);
         if (status != Status::Ok) return status;
     }
     const StreamFacts known = FactsOf(stream, shown, frame, facts, IsImproved(stream, *shown.surface, facts));
@@ -97,7 +96,7 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     if (!known.isVideo && plan.range != StreamPlan::Range::Full) {
         const CscMatrix matrix =
             plan.range == StreamPlan::Range::Widened ? CscMatrix::FromStudioRgb() : CscMatrix::ToStudioRgb();
-        const Status status = MixStream(stream, view, ranged_, SurfaceFormat::ARGB8888, matrix.Rows(), frame);
+        const Status status = Mix(stream, view, ranged_, SurfaceFormat::ARGB8888, matrix.Rows(), frame);
         if (status != Status::Ok || plan.light == Stays) return status;
     }
     if (plan.light == IsRecoded) return Recode(stream, view, frame, facts, plan.format);
@@ -204,24 +203,19 @@ void StreamProcess::ForgetLight() {
     light_.reset();
 }
 
-Status StreamProcess::Mix(OwnedSurface& kept, SurfaceFormat format, VideoSurface& picture,
+Status StreamProcess::Mix(FrameStream& stream, size_t view, OwnedSurface& kept, SurfaceFormat format,
                           std::array<CscMatrix::Row, 3> rows, const ComposedFrame& frame) {
-    const Status status = KeepRoom(device_, kept, picture.GetWidth(), picture.GetHeight(), format,
-                                   WorksOnProtected(picture, frame));
+    FrameStream::View& shown = stream.views[view];
+    VideoSurface& picture = *shown.surface;
+    Status status = KeepRoom(device_, kept, picture.GetWidth(), picture.GetHeight(), format,
+                             WorksOnProtected(picture, frame));
     if (status != Status::Ok) return status;
     const TargetColors order{.tenBitsBeginWithRed = frame.tenBitsBeginWithRed};
     if (IsRedFirst(order, picture.GetFormat()))
         for (CscMatrix::Row& row : rows) std::swap(row[0], row[2]);
     if (IsRedFirst(order, format)) std::swap(rows[0], rows[2]);
     const SurfaceRect all = WholeRect(picture);
-    return MixColors(*kept, picture, all, all, rows);
-}
-
-Status StreamProcess::MixStream(FrameStream& stream, size_t view, OwnedSurface& kept, SurfaceFormat format,
-                                const std::array<CscMatrix::Row, 3>& rows, const ComposedFrame& frame) {
-    FrameStream::View& shown = stream.views[view];
-    VideoSurface& picture = *shown.surface;
-    const Status status = Mix(kept, format, picture, rows, frame);
+    status = MixColors(*kept, picture, all, all, rows);
     if (status != Status::Ok) return status;
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
     if (hasAlpha && !shown.shape) shown.shape = &picture;
@@ -232,19 +226,20 @@ Status StreamProcess::MixStream(FrameStream& stream, size_t view, OwnedSurface& 
 Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFrame& frame,
                              const FrameFacts& facts, SurfaceFormat format) {
     FrameStream::View& shown = stream.views[view];
+    const bool isProtected = WorksOnProtected(*shown.surface, frame);
     Status status = Status::Ok;
     const bool isPart =
         BeginsInside(*shown.surface, shown.source) || EndsInside(*shown.surface, shown.source);
     if (isPart && !shown.shape && HoldsAll(*shown.surface, shown.source)) {
         // Each pixel takes several passes, and menus may be little of a large picture.
         shown.surface->AnnounceUse(VideoSurface::kReadUse);
-        status = CutOut(shown.surface, shown.source, part_, WorksOnProtected(*shown.surface, frame));
+        status = CutOut(shown.surface, shown.source, part_, isProtected);
         if (status != Status::Ok) return status;
     }
     VideoSurface& picture = *shown.surface;
     const auto sizeOf = [&](uint32_t size) { return IsTwoPlane420(format) ? OnPairs(size) : size; };
     status = KeepSurface(device_, picture_, sizeOf(picture.GetWidth()), sizeOf(picture.GetHeight()), format,
-                         WorksOnProtected(picture, frame));
+                         isProtected);
     if (status != Status::Ok) return status;
     const bool hasPlanes = IsTwoPlane420(format);
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
@@ -263,7 +258,7 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
         2 * std::max(picture.GetWidth(), picture.GetHeight()) > SurfaceLayoutPolicy::kLargestSide;
     const uint32_t scale = hasPlanes || isTooLarge ? 1 : 2;
     const bool toHlg = facts.colors.curve == LightCurve::Hlg && !IsTwoPlane420(facts.format);
-    status = Separate(picture, colors, toHlg, scale, siting);
+    status = Separate(picture, colors, toHlg, scale);
     if (status == Status::Ok)
         status = light_->Recode(*picture_, *planes_, colors, toHlg ? kCodes : facts.colors,
                                 static_cast<float>(scale));
@@ -282,13 +277,12 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     return Status::Ok;
 }
 
-Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, bool toHlg, uint32_t scale,
-                               ChromaSiting siting) {
+Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, bool toHlg, uint32_t scale) {
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
     const Status status = KeepSurface(device_, planes_, OnPairs(scale * width), OnPairs(scale * height),
                                       SurfaceFormat::P010, picture_->IsProtected());
     if (status != Status::Ok) return status;
-    planes_->SetChromaSiting(siting);
+    planes_->SetChromaSiting(picture_->GetChromaSiting());
     const bool fromHlg = colors.curve == LightCurve::Hlg;
     const PictureColors had = fromHlg ? kCodes : colors;
     const PictureColors wanted = fromHlg ? kCodes : toHlg ? kHlgPlanes : kPqPlanes;

@@ -41,19 +41,16 @@ private:
                     SurfaceFormat format, const ColorControls& controls);
     /// The tables of light may not all be there.
     void ForgetLight();
-    /// Makes RGB whose colours are mixed of the picture's, red, green and blue from 0 to 1.
-    Status Mix(OwnedSurface& kept, SurfaceFormat format, VideoSurface& picture,
+    /// Makes RGB whose colours are mixed of the picture's, red, green and blue from 0 to 1. The stream goes
+    /// on with it and keeps its alpha.
+    Status Mix(FrameStream& stream, size_t view, OwnedSurface& kept, SurfaceFormat format,
                std::array<CscMatrix::Row, 3> rows, const ComposedFrame& frame);
-    /// The same for a stream, which goes on with it and keeps its alpha.
-    Status MixStream(FrameStream& stream, size_t view, OwnedSurface& kept, SurfaceFormat format,
-                     const std::array<CscMatrix::Row, 3>& rows, const ComposedFrame& frame);
     /// Gives RGB the light of its frame.
     Status Recode(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
                   SurfaceFormat format);
     /// Puts RGB on planes that are larger by the scale, from which programs take light, and tells how they
     /// are to take it.
-    Status Separate(VideoSurface& picture, PictureColors& colors, bool toHlg, uint32_t scale,
-                    ChromaSiting siting);
+    Status Separate(VideoSurface& picture, PictureColors& colors, bool toHlg, uint32_t scale);
     Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                const SurfaceRect& from, const SurfaceRect& to);
     /// Finds the phase by the pictures that came: some applications count frames, but pick pictures by a

@@ -193,12 +193,6 @@ HwSurface* FindPlane(VideoSurface& surface, size_t index) {
     return frame ? frame->GetPlaneResource(index) : nullptr;
 }
 
-bool ScalesByWeights(VideoSurface& picture) {
-    const HwSurface* const plane = FindPlane(picture, 0);
-    return plane && plane->format == HwFormat::R8G8B8A8 &&
-           picture.Device().Get<ShaderLibrary>().HasProgram(passes::kScaleRgb.shader);
-}
-
 Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work) {
     const HwSurface& picture = *work.images[0];
     const bool hasChroma = work.images.size() > 2;

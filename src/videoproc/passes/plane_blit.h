@@ -62,9 +62,6 @@ TextureSize ChromaSize(const HwSurface& chroma, const TextureSize& luma);
 /// Of luma and one or two planes of chroma.
 PassList<TextureSize> SizesOf(const PassList<const HwSurface*>& planes, const SurfaceRect& from);
 
-/// Whether smooth changes of its size can use weights. Only for pictures with all components side by side.
-bool ScalesByWeights(VideoSurface& picture);
-
 /// Scales by weights of four taps, which lie in the second image. Chroma may follow. The first size tells
 /// where the source ends; without it, that is the end of the part.
 Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work);

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "gpu/surface_layout_policy.h"
+#include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "videoproc/common/filter_weights.h"
 #include "videoproc/common/kept_surface.h"
@@ -60,11 +61,13 @@ constexpr HalvingSteps kEightTaps{kMostForEightTaps, kMostForEightTaps},
     kToTheEnd{1.05f, 1, 1, kMostForEightTaps}, kToTwice{1.3f, 1, 2}, kBeforeLight{2.02f, 1, 2},
     kColors{2.02f, 2.02f}, kFourTaps{1.3f, 1, 2, 2.7f};
 
-const HalvingSteps& StepsFor(VideoSurface& picture, const PictureReader::Use& use) {
+const HalvingSteps& StepsFor(const VideoSurface& picture, const PictureReader::Use& use) {
     const SurfaceFormat format = picture.GetFormat();
     if (!IsPacked(format) && !IsTwoPlane420(format)) {
         const bool isPlain = IsPlainRgb(format) && use.isLast && use.hasPixels && !use.isOneSurface;
-        return isPlain && ScalesByWeights(picture) ? kFourTaps : kToTwice;
+        return isPlain && picture.Device().Get<ShaderLibrary>().HasProgram(passes::kScaleRgb.shader)
+                   ? kFourTaps
+                   : kToTwice;
     }
     if (use.hasPixels && use.isOneSurface) return use.isLast ? kToTwice : kBeforeLight;
     return use.isLast ? kToTheEnd : kEightTaps;

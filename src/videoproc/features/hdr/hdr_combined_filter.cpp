@@ -34,8 +34,6 @@ std::array<int32_t, 4> SourceCorners(const SurfaceRect& rect) {
 
 uint32_t RoundUpTo(uint32_t unit, float value) { return AlignUp(static_cast<uint32_t>(value), unit); }
 
-bool IsAbgr(SurfaceFormat format) { return format == ABGR8888 || format == ABGR8888_SRGB; }
-
 bool IsBright(LightCurve curve) { return curve != LightCurve::Usual; }
 
 LuminanceRange SourceRange(const HdrConversion& conversion) {
@@ -208,7 +206,7 @@ KernelName HdrCombinedFilter::Launch::ChooseKernel() const {
     const bool toPlanes = IsNv12OrP010(wanted);
     if (had == P010 || had == NV12) {
         if (toPlanes) return isLinear ? KernelName::HdrToYuvLinear : KernelName::HdrToYuvByTables;
-        const bool isRgb = IsRgbOfEightBits(wanted) || wanted == RGB2101010 || wanted == R16G16B16A16F;
+        const bool isRgb = IsWindowRgb(wanted) || wanted == R16G16B16A16F;
         // Nobody has RGB of that curve.
         if (!isRgb || conversion.targetColors.curve == LightCurve::Hlg) return KernelName::None;
         return isLinear ? KernelName::HdrToRgbLinear : KernelName::HdrToRgbByTables;
