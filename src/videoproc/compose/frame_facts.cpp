@@ -53,18 +53,16 @@ PictureColors UsualColors(const ComposedFrame& frame, LightPrograms programs) {
 /// for frames in which light changes.
 std::optional<ChromaSiting> FindSiting(const ComposedFrame& frame, const FrameFacts& facts,
                                        const AdapterCore& adapter) {
-    const auto changesLight = [&](const FrameStream& stream) {
+    const bool lightsAll = facts.programs == LightPrograms::Composing;
+    const auto isLitLater = [&](const FrameStream& stream) {
         const VideoSurface* const picture = stream.views[0].surface;
-        return picture && !ColorsOf(stream, *picture).Light().IsLike(facts.colors.Light());
-    };
-    const auto isLitText = [&](const FrameStream& stream) {
-        return facts.lightsTexts && !stream.IsVideo() && changesLight(stream);
+        return picture && (lightsAll || (facts.lightsTexts && !stream.IsVideo())) &&
+               !ColorsOf(stream, *picture).Light().IsLike(facts.colors.Light());
     };
     // On bright frames they are needed as soon as a text comes. Films have their chroma in place before.
     const bool isBright = !facts.colors.Light().IsLike(PictureColors{}.Light());
-    const bool hasKernels = ComposesByKernels(adapter) || std::ranges::any_of(frame.streams, isLitText) ||
-                            (facts.programs == LightPrograms::Composing &&
-                             (isBright || std::ranges::any_of(frame.streams, changesLight)));
+    const bool hasKernels = ComposesByKernels(adapter) || (lightsAll && isBright) ||
+                            std::ranges::any_of(frame.streams, isLitLater);
     if (!hasKernels) return {};
     return IsYuv(facts.format) ? frame.outputs[0]->GetChromaSiting() : ChromaSiting::Middle;
 }

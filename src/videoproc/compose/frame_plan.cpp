@@ -103,8 +103,7 @@ StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame) {
     using enum StreamPlan::Light;
     StreamPlan plan{.range = PlanRange(stream, frame), .format = stream.format};
     const bool isLitLater = frame.lightsTexts && !stream.isVideo;
-    const bool changesLight =
-        stream.hasOtherLight && frame.programs == LightPrograms::First && !isLitLater;
+    const bool changesLight = stream.hasOtherLight && frame.programs == LightPrograms::First && !isLitLater;
     // Packed pictures are only copied to packed frames.
     const bool isAdjustedFirst = stream.isAdjusted && IsPacked(frame.format);
     const bool isMade = stream.isScaled || stream.isImproved || isAdjustedFirst;
@@ -113,16 +112,15 @@ StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame) {
         plan.format = stream.isVideo ? FormatOfFitted(stream, frame) : FormatOfRecoded(frame);
     } else if (stream.isVideo && (isMade || stream.hasShiftedChroma)) {
         plan.format = FormatOfImproved(stream, frame);
-        // What gets smaller as NV12 has no steps between those of eight bits, and older GPUs enlarge the chroma
-        // of ten bits better as a plane.
+        // What gets smaller as NV12 has no steps between those of eight bits, and older GPUs enlarge the
+        // chroma of ten bits better as a plane.
         const bool isFinerFirst =
             stream.isReduced || (stream.isScaled && stream.format == P010 && !stream.isPlacedLater);
         const StreamPlan atOnce{.range = plan.range, .format = RGB2101010};
         if (CanBecomeRgb(stream) && !isFinerFirst && IsFinal(atOnce, stream, frame)) plan.format = RGB2101010;
     } else {
         // Blits have better filters for RGB that gets smaller than programs that compose.
-        const bool isShrunkFirst = !stream.isVideo && stream.isReduced && !stream.hasOtherLight &&
-                                   IsPlainRgb(stream.format) && IsPlainRgb(frame.format) &&
+        const bool isShrunkFirst = stream.isReduced && !stream.hasOtherLight && IsPlainRgb(frame.format) &&
                                    IsFinal(plan, stream, frame);
         plan.isReady = stream.isVideo || (plan.range == StreamPlan::Range::Full && !isShrunkFirst);
     }

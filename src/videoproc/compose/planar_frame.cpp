@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "gpu/surface_layout_policy.h"
+#include "services/fixed_list.h"
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/common/readback.h"
@@ -161,8 +163,7 @@ void PlanarFrame::FindPlaces(std::span<const FrameLayer> layers) {
     PicturePlaces places(static_cast<uint32_t>(std::sqrt(2 * pixels)));
     for (const PixelRect& area : areas_) {
         const PixelRect around = Before(area);
-        const auto [left, top] = places.Next(static_cast<uint32_t>(around.right - around.left),
-                                             static_cast<uint32_t>(around.bottom - around.top));
+        const auto [left, top] = places.Next(around);
         places_.push_back({area, {left - around.left, top - around.top}});
     }
     size_ = places.Size();
@@ -223,7 +224,12 @@ Status PlanarFrame::LayOnSheets(std::span<const FrameLayer> layers, const VideoS
 Status PlanarFrame::DrawPixels(const ComposeOutput& output, const DrawLayers& draw, bool isAlone) {
     const bool isTwice = !isAlone && distance_ != Offset{};
     PicturePlaces all(SurfaceLayoutPolicy::kLargestSide);
-    for (size_t i = 0; i < 1u + isTwice; ++i) beside_ = all.Next(size_[0], size_[1]);
+    // How far away they begin, and how far texts move there.
+    FixedList<std::pair<Offset, Offset>, 2> canvases{{all.Next(size_[0], size_[1]), {}}};
+    if (isTwice) {
+        beside_ = all.Next(size_[0], size_[1]);
+        canvases.push_back({beside_, distance_});
+    }
     // Films have colours that no RGB has, but a picture alone covers them all. Where texts are YUV, too, all
     // stays that.
     const bool isPicture = isAlone && layers_.size() == 1;
@@ -238,10 +244,7 @@ Status PlanarFrame::DrawPixels(const ComposeOutput& output, const DrawLayers& dr
     const ComposeInput held = HeldBy(output);
     met_.clear();
     const auto drawn = [&](const Place& place) { return isTwice ? place.area : Before(place.area); };
-    const Offset none{};
-    const std::array<std::pair<Offset, Offset>, 2> canvases{{{none, none}, {beside_, distance_}}};
-    const std::span shown = std::span(canvases).first(1u + isTwice);
-    for (const auto& [further, distance] : shown)
+    for (const auto& [further, distance] : canvases)
         for (const Place& place : places_) {
             const PixelRect below = Intersect(drawn(place), onPairs_);
             met_.push_back({.kind = FrameLayer::Kind::Video,
@@ -254,14 +257,14 @@ Status PlanarFrame::DrawPixels(const ComposeOutput& output, const DrawLayers& dr
                             .isFinished = true});
         }
     for (const FrameLayer& layer : placed_)
-        for (const auto& [further, distance] : shown)
+        for (const auto& [further, distance] : canvases)
             for (const Place& place : places_) {
                 FrameLayer part = layer;
                 part.destination = Moved(layer.destination, further);
                 if (IsText(layer)) part.destination = Moved(part.destination, distance);
                 if (part.ClipTo(Moved(place.OnPixels(drawn(place)), further))) met_.push_back(part);
             }
-    return draw(met_, {*pixels_, output.colors, /*showsGaps=*/false});
+    return draw(met_, {*pixels_, output.colors});
 }
 
 Status PlanarFrame::GiveBack(ComposeStep& step, const Offset& further, const PixelRect& limits,

@@ -92,9 +92,9 @@ PixelRect PremultipliedTexts::WholeOf(const Text& text) {
 void PremultipliedTexts::FindSteps(Text& text) {
     const SurfaceRect& part = text.shown.source;
     const std::array had{part.right - part.left, part.bottom - part.top}, scale = text.shown.Scale();
-    const PixelRect seen = SeenOf(part);
-    const std::array pixels{static_cast<uint32_t>(seen.right - seen.left),
-                            static_cast<uint32_t>(seen.bottom - seen.top)};
+    text.seen = SeenOf(part);
+    const auto& [left, top, right, bottom] = text.seen;
+    const std::array pixels{static_cast<uint32_t>(right - left), static_cast<uint32_t>(bottom - top)};
     text.halvings = CountHalvings(scale);
     for (size_t i = 0; i < had.size(); ++i) {
         uint32_t& halvings = text.halvings[i];
@@ -107,9 +107,7 @@ void PremultipliedTexts::FindSteps(Text& text) {
 bool PremultipliedTexts::FitOnSheet() const {
     PicturePlaces whole, first;
     for (const Text* const text : alike_) {
-        const PixelRect seen = SeenOf(text->shown.source);
-        whole.Next(static_cast<uint32_t>(seen.right - seen.left),
-                   static_cast<uint32_t>(seen.bottom - seen.top));
+        whole.Next(text->seen);
         first.Next(text->size[0] << text->halvings[0], text->size[1] << text->halvings[1]);
     }
     return std::max(whole.Size()[0], first.Size()[0]) <= PicturePlaces::kMostSide;
@@ -142,10 +140,8 @@ Status PremultipliedTexts::Premultiply(Sheet& sheet, Compositor& compositor, con
     const FrameLayer first = alike_[0]->shown;
     PicturePlaces places;
     for (Text* const text : alike_) {
-        text->seen = SeenOf(text->shown.source);
         if (isAlone) text->seen = Intersect(text->seen, WholeOf(*text));
-        text->place = places.Next(static_cast<uint32_t>(text->seen.right - text->seen.left),
-                                  static_cast<uint32_t>(text->seen.bottom - text->seen.top));
+        text->place = places.Next(text->seen);
     }
     const Size& size = places.Size();
     const SurfaceRect all = RectAt({}, size);
@@ -161,18 +157,15 @@ Status PremultipliedTexts::Premultiply(Sheet& sheet, Compositor& compositor, con
         from = all;
     }
     for (Text* const text : alike_) {
-        const auto [left, top] = text->place;
-        const PixelRect &seen = text->seen,
-                        place{left, top, left + seen.right - seen.left, top + seen.bottom - seen.top};
+        const PixelRect& seen = text->seen;
+        const std::array distance{text->place[0] - seen.left, text->place[1] - seen.top};
         if (!isAlone && status == Status::Ok)
-            status = ScaleText(*picture->MainPlane(), *text->shown.surface->MainPlane(), ToSurfaceRect(place),
-                               ToSurfaceRect(seen), ToSurfaceRect(WholeOf(*text)));
-        const auto move = [&, right = static_cast<float>(left - seen.left),
-                           down = static_cast<float>(top - seen.top)](SurfaceRect& part) {
-            part = {part.left + right, part.top + down, part.right + right, part.bottom + down};
-        };
-        move(text->shown.source);
-        if (!IsEmpty(text->shown.wholeSource)) move(text->shown.wholeSource);
+            status = ScaleText(*picture->MainPlane(), *text->shown.surface->MainPlane(),
+                               ToSurfaceRect(Moved(seen, distance)), ToSurfaceRect(seen),
+                               ToSurfaceRect(WholeOf(*text)));
+        const auto right = static_cast<float>(distance[0]), down = static_cast<float>(distance[1]);
+        SurfaceRect& part = text->shown.source;
+        part = {part.left + right, part.top + down, part.right + right, part.bottom + down};
         text->shown.light = colors.light;
         text->parts = &sheet.whole;
     }
@@ -237,7 +230,6 @@ Status PremultipliedTexts::Halve(Sheet& sheet, bool isProtected) {
             if (halvings[1] == 0) keep(&SurfaceRect::top, &SurfaceRect::bottom);
             if (level == steps) scale(sheet.whole, to, from);
             text.source = part;
-            text.wholeSource = to;
             each->parts = &next;
         }
         if (status != Status::Ok) return status;

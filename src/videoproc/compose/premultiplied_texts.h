@@ -33,6 +33,10 @@ public:
         size_ = {std::max(size_[0], left_ + width), std::max(size_[1], top_)};
         return place;
     }
+    std::array<int32_t, 2> Next(const PixelRect& part) {
+        return Next(static_cast<uint32_t>(part.right - part.left),
+                    static_cast<uint32_t>(part.bottom - part.top));
+    }
     const std::array<uint32_t, 2>& Size() const { return size_; }
 
 private:

@@ -1,7 +1,6 @@
 #include "videoproc/compositor/compose_plan.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdint>
 #include <limits>
 #include <utility>
@@ -37,6 +36,8 @@ std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layer
         layers.size() == 1 || isAnyTurned || settings.GetValue(Setting::VForcePCOMMultipass) == 1;
     StepMaker maker(output, compositor, steps_);
     steps_.Clear();
+    drawn_.clear();
+    seen_.clear();
     if (!(comeOneByOne ? DrawOneByOne(layers, maker) : Draw(layers, maker))) return {};
     steps_.Join();
     return steps_.All();
@@ -47,23 +48,15 @@ bool ComposePlan::DrawOneByOne(std::span<const FrameLayer> layers, StepMaker& ma
         const FrameLayer& layer = layers[i];
         FindVisible(parts_, layers, i, maker);
         if (parts_.empty()) continue;
-        if (i == 0 || layer.IsOpaque()) {
-            if (!maker.AddAlone(layer, parts_)) return false;
-            continue;
-        }
-        const std::array<const FrameLayer*, 2> seen{nullptr, &layer};
-        const auto step = maker.Describe(seen);
-        if (!step) return false;
-        maker.Add(*step, seen, parts_);
+        const bool isAlone = i == 0 || layer.IsOpaque();
+        if (!Add(isAlone ? Seen{&layer} : Seen{nullptr, &layer}, parts_, maker)) return false;
     }
     return true;
 }
 
 bool ComposePlan::Draw(std::span<const FrameLayer> layers, StepMaker& maker) {
-    drawn_.clear();
     filled_.clear();
-    seen_.clear();
-    if (maker.Output().showsGaps && !FillGaps(layers, maker)) return false;
+    if (!FillGaps(layers, maker)) return false;
     for (size_t i = 0; i < layers.size(); ++i) {
         const FrameLayer& layer = layers[i];
         FindVisible(parts_, layers, i, maker);
@@ -148,9 +141,10 @@ bool ComposePlan::Join(const FrameLayer& layer, StepMaker& maker) {
 
 bool ComposePlan::FillGaps(std::span<const FrameLayer> layers, StepMaker& maker) {
     const auto holdsAll = [&](const FrameLayer& layer) {
-        return std::ranges::all_of(layers, [&](const FrameLayer& other) {
-            return other.destination.IsEmpty() || layer.destination.Contains(other.destination);
-        });
+        // Between parts of a finished picture lies what nobody shows.
+        return layer.isFinished || std::ranges::all_of(layers, [&](const FrameLayer& other) {
+                   return other.destination.IsEmpty() || layer.destination.Contains(other.destination);
+               });
     };
     if (std::ranges::any_of(layers, holdsAll)) return true;
     lines_.clear();

@@ -67,7 +67,7 @@ struct FrameLayer {
     uint32_t rotation = 0;    ///< clockwise, in degrees
     bool replaces = false;    ///< nothing below it shows, whatever its pixels' alpha says
     bool isSited = false;     ///< of pixels: their colours lie where the target has its chroma
-    bool isFinished = false;  ///< of a video: it has the display's curve
+    bool isFinished = false;  ///< of a video: the target held it, with the display's curve
     bool isAdded = false;     ///< to what lies below; its colours are `kAddedFactor` times as bright for that
 
     /// Half floats have room for colours that are brighter than white, too, and ten bits lose no step.

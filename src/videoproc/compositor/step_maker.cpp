@@ -81,7 +81,7 @@ void ComposeSteps::Join() {
 }
 
 std::optional<ComposeStep> StepMaker::Describe(StepLayers layers) const {
-    const auto& [target, colors, showsGaps] = output_;
+    const auto& [target, colors] = output_;
     const bool isFinished = !layers.empty() && layers[0] && layers[0]->isFinished;
     std::optional<ComposeStep> step{
         {.target = &target,
@@ -167,7 +167,7 @@ bool StepMaker::IsThere(const FrameLayer& layer) const {
 
 bool StepMaker::IsCopy(const FrameLayer& layer, std::span<const PixelRect> areas) const {
     if (layer.kind != FrameLayer::Kind::Video || layer.view != PlaneRole::Frame) return false;
-    const auto& [target, colors, showsGaps] = output_;
+    const auto& [target, colors] = output_;
     const VideoSurface& picture = *layer.surface;
     // Kernels for two planes change no depth, so that films would come as a copy first.
     const bool canChangeDepth = IsTwoPlane420(picture.GetFormat()) && IsTwoPlane420(target.GetFormat()) &&

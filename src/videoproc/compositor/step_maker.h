@@ -13,7 +13,6 @@ namespace mmd {
 struct ComposeOutput {
     VideoSurface& target;
     TargetColors colors{};
-    bool showsGaps = true;  ///< between the layers
 };
 
 /// Layers that are drawn at once, the lowest first. Null stands for what the target holds.
