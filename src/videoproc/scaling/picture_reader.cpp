@@ -37,17 +37,16 @@ struct HalvingSteps {
     /// What the caller gets for a side while others get smaller.
     float Last(float size, float wanted) const {
         constexpr float kWeighed = 1.5f;  // weights do better than halve
-        if (times != 2) return wanted;
         if (SeeAll(size, wanted)) return std::ceil(size - kRounding);
         return reach > 2 && size > 2 * wanted ? std::floor(kWeighed * wanted) : 2 * wanted;
     }
-    /// One side of the next picture, in whole pixels, and in pairs where these share their chroma.
+    /// A side that gets smaller, in the next picture: in whole pixels, and in pairs where these share their
+    /// chroma.
     float Next(float size, float wanted, float sharing) const {
-        if (size <= until * wanted) return std::ceil(size - kRounding);
         // The first step does the most, so that the others have less to do.
         if (times == 2)
             return std::exp2(std::max(std::ceil(std::log2((size - 1) / (reach * wanted))), 0.0f)) * wanted;
-        if (until == 1 && size <= reach * wanted) return wanted;
+        if (size <= reach * wanted) return wanted;
         return std::max(std::ceil(size / 2 / sharing - kRounding) * sharing, sharing);
     }
 };
@@ -84,11 +83,10 @@ std::array<float, 2> SizeOf(const SurfaceRect& rect, uint32_t rotation) {
 }
 
 /// Sides that keep their length keep their pixels, also where the part begins or ends between two.
-template <typename IsKept>
-void KeepPixels(const SurfaceRect& shown, const std::array<float, 2>& wanted, const IsKept& isKept,
-                SurfaceRect& from, SurfaceRect& all, SurfaceRect& next) {
+void KeepPixels(const SurfaceRect& shown, const std::array<bool, 2>& areKept, SurfaceRect& from,
+                SurfaceRect& all, SurfaceRect& next) {
     const auto keep = [&](size_t side, auto first, auto end) {
-        if (!isKept(shown.*end - shown.*first, wanted[side])) return;
+        if (!areKept[side]) return;
         from.*first = std::floor(shown.*first + kRounding);
         from.*end = std::ceil(shown.*end - kRounding);
         all.*end = from.*end - from.*first;
@@ -147,7 +145,7 @@ ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, 
         const float last = growsFirst ? steps.times * wanted[i] : steps.Last(had[i], wanted[i]);
         wanted[i] = std::min(last, std::max(wanted[i], kLargest));
     }
-    const bool isApart = use.hasPixels && !use.isOneSurface && steps.until == 1 && steps.times == 1;
+    const bool isApart = use.hasPixels && steps.until == 1 && steps.times == 1;
     // Half of all means of two samples lie between the steps of eight bits. Rounded up there, they would tint
     // the whole film. Programs that change light take more bits for brighter films.
     const bool isFilm = IsPacked(format) || format == SurfaceFormat::NV12;
@@ -177,11 +175,12 @@ Status PictureReader::Shrink(Part& part, const Size& wanted, const HalvingSteps&
     const Size sharing = SharingPixels(*made);
     Status status = Status::Ok;
     for (size_t i = 0; status == Status::Ok && IsLarger(shown, steps.until, wanted); ++i) {
-        SurfaceRect from = shown, all{0, 0, steps.Next(shown.right - shown.left, wanted[0], sharing[0]),
-                                      steps.Next(shown.bottom - shown.top, wanted[1], sharing[1])};
+        const float width = shown.right - shown.left, height = shown.bottom - shown.top;
+        SurfaceRect from = shown, all{0, 0, steps.Next(width, wanted[0], sharing[0]),
+                                      steps.Next(height, wanted[1], sharing[1])};
         SurfaceRect next = all;
-        const auto isKept = [&](float size, float most) { return size <= steps.until * most; };
-        KeepPixels(shown, wanted, isKept, from, all, next);
+        KeepPixels(shown, {width <= steps.until * wanted[0], height <= steps.until * wanted[1]}, from, all,
+                   next);
         status = Keep(kind, i, all);
         if (status != Status::Ok) break;
         Half& half = *kind.halves[i];
@@ -282,9 +281,10 @@ Status PictureReader::Lengthen(Part& part, const Size& wanted, Planes planes, Ki
     auto& [made, shown] = part;
     SurfaceRect from = shown, all{0, 0, wanted[0], wanted[1]}, next = all;
     // Films come in whole pairs.
-    const bool isFilm = IsYuv(made->GetFormat());
-    const auto isKept = [&](float size, float length) { return !isFilm && length - size < 1; };
-    KeepPixels(shown, wanted, isKept, from, all, next);
+    if (!IsYuv(made->GetFormat()))
+        KeepPixels(shown,
+                   {wanted[0] - (shown.right - shown.left) < 1, wanted[1] - (shown.bottom - shown.top) < 1},
+                   from, all, next);
     if (all.LiesAt(from) && all.HasSizeOf(WholeRect(*made))) return Status::Ok;
     if (!kind.longer) kind.longer = std::make_unique<Half>(device_);
     Half& longer = *kind.longer;
