@@ -167,11 +167,11 @@ Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::arr
     // Fitted to photographs, with all steps at once: neither the light of each pixel nor its finest waves may
     // get lost, and lines that are too fine mustn't flicker.
     const auto weigh = [isLast](float ratio) {
-        // Sides that keep their length, or nearly so, stay sharp all the way.
-        if (ratio == 1 || (isLast && ratio <= 1.3f))
+        // Sides that grow or keep their length, or nearly so, stay sharp all the way.
+        if (ratio == 1 || ratio <= (isLast ? 1.3f : 0.65f))
             return ScalerTaps(
                 {.response = 0.4f, .cutoff = std::min(2 / ratio, 2.0f), .phases = kSurfacePhases});
-        const float cutoff = isLast ? 3.27f - ratio : std::min(1.8f / ratio, 1.64f);
+        const float cutoff = isLast ? std::max(3.27f - ratio, 0.5f) : std::min(1.8f / ratio, 1.64f);
         const float window = isLast ? 0.6f : std::min(0.44f * ratio, 0.68f);
         return ScalerTaps({.response = window / cutoff, .cutoff = cutoff, .phases = kSurfacePhases});
     };

@@ -130,18 +130,41 @@ TEST(SmallFilms, GoOnBeforeTheWindowAlongSidesThatGrow) {
     const auto lightAt = [](uint32_t x, uint32_t) {
         return 20 + kStep * static_cast<float>(std::min(x, 12u));
     };
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
-        SmallFilmBed bed(chip);
-        VideoProcess process(bed.device);
-        const OwnedSurface photo = bed.Make(kWidth, kHeight, XRGB8888),
-                           target = bed.Make(10 * kTimes, kHeight * 5 / 7, XRGB8888);
-        bed.Draw(*photo, lightAt);
-        ASSERT_EQ(bed.Show(process, *target, *photo, kPart), Status::Ok);
-        for (uint32_t x = 0; x < 9 * kTimes; ++x)
-            EXPECT_NEAR(GreyAt(bed.Row(*target, 0, 90), XRGB8888, x),
-                        20 + kStep * (static_cast<float>(x) + 0.5f) / kTimes, kMost)
-                << chip.family << ", " << x;
-    }
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const SurfaceFormat format : {XRGB8888, NV12}) {
+            SmallFilmBed bed(chip);
+            VideoProcess process(bed.device);
+            const OwnedSurface photo = bed.Make(kWidth, kHeight, XRGB8888),
+                               target = bed.Make(10 * kTimes, kHeight * 5 / 12, format);
+            bed.Draw(*photo, lightAt);
+            ASSERT_EQ(bed.Show(process, *target, *photo, kPart), Status::Ok);
+            for (uint32_t x = 0; x < 9 * kTimes; ++x) {
+                const float light = 20 + kStep * (static_cast<float>(x) + 0.5f) / kTimes;
+                EXPECT_NEAR(GreyAt(bed.Row(*target, 0, 50), format, x),
+                            format == NV12 ? 16 + light * 219 / 255 : light, kMost)
+                    << chip.family << ", " << x;
+            }
+        }
+}
+
+/// Then a single step has more to do than it does well.
+TEST(SmallFilms, KeepTheirLightWithoutMemoryForSteps) {
+    constexpr uint32_t kSize = 100, kLarge = 327;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130})
+        for (int refused = 1; refused < 5; ++refused) {
+            SmallFilmBed bed(chip);
+            VideoProcess process(bed.device);
+            const OwnedSurface photo = bed.Make(kLarge, kLarge, XRGB8888),
+                               target = bed.Make(kSize, kSize, XRGB8888);
+            bed.Draw(*photo, [](uint32_t, uint32_t) { return kGrey; });
+            bed.bed.faults.FailAllocation(refused);
+            const Status status = bed.Show(process, *target, *photo, {0, 0, kLarge, kLarge});
+            bed.bed.faults = {};
+            if (status == Status::Ok) {
+                EXPECT_NEAR(GreyAt(bed.Row(*target, 0, 50), XRGB8888, 50), kGrey, 2)
+                    << chip.family << ", " << refused;
+            }
+        }
 }
 
 /// What is finer than the new pixels turns grey, wherever it moves, instead of coming and going.
