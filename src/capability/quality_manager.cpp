@@ -29,6 +29,11 @@ void QualityManager::Published::Take(const FeatureModes& state) {
     pipelineWord.store(state.pipelineWord, std::memory_order_relaxed);
 }
 
+void QualityManager::Published::Take(const CapabilityEngine& engine) {
+    Take(engine.GetCurrentModes());
+    adaptOptions = engine.GetHolisticAdaptOptions();
+}
+
 void QualityManager::Published::Take(const Published& other) {
     for (size_t i = 0; i < modes.size(); ++i) modes[i] = other.modes[i].load(std::memory_order_relaxed);
     pipelineWord = other.pipelineWord.load();
@@ -40,6 +45,12 @@ QualityManager::OwnModes::OwnModes(const QualityManager& manager)
     const std::scoped_lock lock(manager.lock_);
     modes_.Take(manager.current_);
 }
+
+QualityManager::OwnModes::OwnModes(const QualityManager& manager, const FeatureModes& modes, bool isOverride)
+    : manager_(manager), outer_(std::exchange(ownModes, this)), isOverride_(isOverride) {
+    modes_.Take(modes);
+}
+
 QualityManager::OwnModes::~OwnModes() { ownModes = outer_; }
 
 QualityManager::QualityManager() = default;
@@ -96,20 +107,18 @@ RequestMode QualityManager::ChooseKind() const {
     return kind == static_cast<uint32_t>(RequestMode::Threaded) ? RequestMode::Threaded : RequestMode::Direct;
 }
 
-const QualityManager::Published& QualityManager::Current() const {
-    return ownModes && &ownModes->manager_ == this ? ownModes->modes_ : current_;
+QualityManager::OwnModes* QualityManager::Own() const {
+    return ownModes && &ownModes->manager_ == this ? ownModes : nullptr;
 }
 
+const QualityManager::Published& QualityManager::Current() const { return Own() ? Own()->modes_ : current_; }
+
+bool QualityManager::IsOverridden() const { return Own() && Own()->isOverride_; }
+
 void QualityManager::Publish() {
-    const auto take = [&](Published& current) {
-        current.Take(engine_->GetCurrentModes());
-        current.adaptOptions = engine_->GetHolisticAdaptOptions();
-    };
-    take(current_);
-    if (ownModes && &ownModes->manager_ == this) take(ownModes->modes_);
+    current_.Take(*engine_);
     available_.Take(engine_->GetAvailableModes());
     supported_.Take(engine_->GetSupportedModes());
-    isOverridden_ = engine_->IsOverrideActive();
     hasNewPrograms_ = engine_->HasNewPrograms();
     isStabilizationClass_ = engine_->IsStabilizationClass();
 }
@@ -120,15 +129,18 @@ uint32_t QualityManager::Query(VqFeature feature, const Published& modes, bool m
 }
 
 uint32_t QualityManager::AskProvider(uint32_t providerId, uint32_t value, bool mayRun) const {
-    return provider_.Ask(providerId, value, mayRun, isOverridden_);
+    return provider_.Ask(providerId, value, mayRun, IsOverridden());
 }
 
-void QualityManager::TellProvider(uint32_t device, uint32_t processor) {
-    if (!ProviderAnswers::IsWanted()) return;
+FeatureModes QualityManager::GetRunningModes() const {
     FeatureModes running;
     for (size_t i = 0; i < kVqFeatureCount; ++i) running[static_cast<VqFeature>(i)] = Current().modes[i];
     running.pipelineWord = Current().pipelineWord;
-    provider_.Tell(running, device, processor);
+    return running;
+}
+
+void QualityManager::TellProvider(uint32_t device, uint32_t processor) {
+    if (ProviderAnswers::IsWanted()) provider_.Tell(GetRunningModes(), device, processor);
 }
 
 uint32_t QualityManager::QueryDetail() const {

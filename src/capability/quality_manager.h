@@ -34,8 +34,8 @@ enum class RequestMode : uint32_t { Threaded = 2, Direct = 3 };
 /// events, and answers everybody's questions about features. Any thread may use it; one at a time reaches the
 /// engine.
 ///
-/// On some GPUs a worker tells the engine, so that decoders and blits don't wait for decisions. It has no
-/// status to give back: then every request succeeds.
+/// On some GPUs a worker tells the engine, so that decoders don't wait for decisions. It has no status to
+/// give back: then every request succeeds.
 class QualityManager : public TrackedObject, private CapabilityEngine::Listener {
 public:
     QualityManager();
@@ -46,8 +46,8 @@ public:
     /// Newer GPUs have that engine, others the `UseCaseEngine`.
     static bool UsesBandwidthEngine(const AdapterCore& adapter);
 
-    /// Lives during a blit: for its thread those modes run that ran before or were decided on there, whatever
-    /// other threads need.
+    /// Lives during a blit: for its thread those modes run that ran before or were decided on for what it
+    /// shows, whatever others need.
     class OwnModes;
 
     /// A feature's modes: those that run now, that may run now, and that the GPU can run at all. A capability
@@ -59,6 +59,8 @@ public:
     bool IsOn(VqFeature feature, uint32_t modes = 1) const { return (QueryCurrent(feature) & modes) != 0; }
     /// The provider's answer for modes that the caller puts together: whether they may run, or do.
     uint32_t AskProvider(uint32_t providerId, uint32_t value, bool mayRun) const;
+    /// What runs now, whatever a provider says.
+    FeatureModes GetRunningModes() const;
     /// After each blit: a provider with a table hears what runs now, by the numbers of device and processor.
     void TellProvider(uint32_t device, uint32_t processor);
 
@@ -69,8 +71,8 @@ public:
     bool UsesLargePrograms() const;
     /// Whether the GPU and its system get the newer forms of features that exist twice.
     bool HasNewPrograms() const { return hasNewPrograms_; }
-    /// Whether modes run that somebody tries out in place of those that were decided on.
-    bool IsOverridden() const { return isOverridden_; }
+    /// Whether plain modes run in place of those that were decided on.
+    bool IsOverridden() const;
     /// What adapts itself to pictures: 1 mosquito noise, 2 denoise, 4 deblocking.
     uint32_t GetHolisticAdaptOptions() const { return Current().adaptOptions; }
     /// Whether pictures are steadied only once they shake.
@@ -122,11 +124,9 @@ public:
 
     /// What a blit shows, before it is prepared.
     Status SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams);
-    Status SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info);
+    Status SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info,
+                             const StreamDescriptor* videos = nullptr);
     Status SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams);
-    void SelectStreamModes(uint32_t stream);
-    void ClearStreamModes();
-    void SetOverrideMode(OverrideMode mode);
     /// While a blit is prepared, no decision of a worker may change what it sees. Blits may overlap.
     void PauseQueue();
     void ResumeQueue();
@@ -185,6 +185,7 @@ private:
         std::atomic<uint32_t> adaptOptions = 0;
 
         void Take(const FeatureModes& state);
+        void Take(const CapabilityEngine& engine);
         void Take(const Published& other);
         uint32_t operator[](VqFeature feature) const { return modes[static_cast<size_t>(feature)]; }
     };
@@ -195,10 +196,12 @@ private:
         return ignoresRequests_ ? Status::Ok : WithEngine(request);
     }
 
-    /// Runs the request here, or posts it and waits until all that concerns the device is done. Without
-    /// memory to post it, it runs here if it is to be waited for. Here it needs none of its own.
+    /// Posts the request, or runs it here: if it is to be waited for, behind all that waits for the device.
     template <typename Request>
     Status Carry(GpuDevice& device, Waiting waiting, const Request& request);
+    /// The same for what a blit shows.
+    template <typename Request>
+    Status Decide(GpuDevice& device, bool isShown, const Request& request);
 
     enum class News : uint32_t { UserChoices, Displays, Power, PowerPolicy, Protection, Heat, Clocks };
     /// The same for what nobody waits for. If memory runs out, the next picture has it told again.
@@ -208,12 +211,13 @@ private:
     void Miss(News news) { missed_ |= 1u << static_cast<uint32_t>(news); }
 
     RequestMode ChooseKind() const;
+    /// Null outside of blits.
+    OwnModes* Own() const;
     const Published& Current() const;
     uint32_t Query(VqFeature feature, const Published& modes, bool mayRun) const;
     uint32_t LimitFor(uint32_t hostLimit) const;
     void Publish();
     Status OnAvailableModesChanged(GpuDevice& device) override;
-    Waiting NotePicture(GpuDevice& device, bool isShown);
     void PostStreamState(GpuDevice& device, CapabilityEngine& engine);
     Status AddStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle);
     void ForceDecodeStreamDescriptor(GpuDevice& device, const DecodeStreamInfo& info);
@@ -239,9 +243,6 @@ private:
     AdapterCore* adapter_ = nullptr;
     RequestMode kind_ = RequestMode::Direct;
     RequestMemory requests_;
-    // Of Direct3D 11.
-    std::atomic<uint32_t> lastProcessor_ = 0;
-    std::atomic<uint32_t> lastMainStream_ = 0;
     std::atomic<uint32_t> missed_ = 0;  ///< a bit for each kind of news
     std::atomic<uint32_t> heatClock_ = 0;
     std::unique_ptr<ActivityList> streams_;
@@ -256,7 +257,6 @@ private:
     Published current_;
     Published available_;
     Published supported_;
-    std::atomic<bool> isOverridden_ = false;
     std::atomic<bool> hasNewPrograms_ = false;
     std::atomic<bool> isStabilizationClass_ = false;
     ProviderAnswers provider_;
@@ -265,6 +265,8 @@ private:
 class QualityManager::OwnModes {
 public:
     explicit OwnModes(const QualityManager& manager);
+    /// For a part of a blit, in which others run. `isOverride`: somebody tries them out.
+    OwnModes(const QualityManager& manager, const FeatureModes& modes, bool isOverride = false);
     OwnModes(const OwnModes&) = delete;
     OwnModes& operator=(const OwnModes&) = delete;
     ~OwnModes();
@@ -274,6 +276,7 @@ private:
 
     const QualityManager& manager_;
     OwnModes* const outer_;
+    const bool isOverride_ = false;
     Published modes_;
 };
 

@@ -26,7 +26,7 @@ constexpr WorkerKind kWorker = WorkerKind::CapabilityRequests;
 
 }  // namespace
 
-/// Blits post one for each picture, so it lives in memory that is used again.
+/// It lives in memory that is used again.
 template <typename Request>
 class QualityManager::PostedRequest : public PoolTask {
 public:
@@ -62,16 +62,16 @@ Status QualityManager::Carry(GpuDevice& device, Waiting waiting, const Request& 
     if (kind_ == RequestMode::Direct) return request();
     if (adapter_->GetSettings().IsOn(Setting::CmStrategyTossPoint)) return Status::Ok;
     ThreadPool& pool = *adapter_->Pool();
-    std::unique_ptr<PoolTask> task = PostedRequest<Request>::Make(device, waiting, request, requests_);
-    const bool isPosted = task != nullptr;
-    if (isPosted) pool.Push(kWorker, std::move(task));
     if (waiting == Waiting::Yes) {
         pool.Flush(kWorker, &device);
-        if (!isPosted) return request();
-    } else {
-        pool.Wake(kWorker);
+        if (request() != Status::Ok) TracePoint(TraceCategory::CapabilityRequests);
+        return Status::Ok;
     }
-    return isPosted ? Status::Ok : Status::OutOfMemory;
+    std::unique_ptr<PoolTask> task = PostedRequest<Request>::Make(device, waiting, request, requests_);
+    if (!task) return Status::OutOfMemory;
+    pool.Push(kWorker, std::move(task));
+    pool.Wake(kWorker);
+    return Status::Ok;
 } catch (const std::bad_alloc&) {
     TracePoint(TraceCategory::CapabilityRequests);
     return Status::OutOfMemory;
@@ -257,48 +257,40 @@ Status QualityManager::RequestInitialClocks(GpuDevice& device) {
     return WithEngine([&](CapabilityEngine& engine) { return engine.RequestInitialClocks(device); });
 }
 
-/// The first picture behind a pause waits for its clocks.
-QualityManager::Waiting QualityManager::NotePicture(GpuDevice& device, bool isShown) {
+/// The blit takes its modes along with the lock: by the next request they may be others'.
+template <typename Request>
+Status QualityManager::Decide(GpuDevice& device, bool isShown, const Request& request) {
     if (missed_ != 0) TellMissed(device);
-    return isShown && device.Get<PictureWatch>().Note() ? Waiting::Yes : Waiting::No;
-}
-
-Status QualityManager::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
-    return Carry(device, NotePicture(device, streams.isShown), [this, &device, streams] {
-        return WithEngine([&](CapabilityEngine& engine) { return engine.SetStreamInfoDX9(device, streams); });
+    if (isShown) device.Get<PictureWatch>().Note();
+    return Carry(device, Waiting::Yes, [&] {
+        return WithEngine([&](CapabilityEngine& engine) {
+            const Status status = request(engine);
+            if (Own()) Own()->modes_.Take(engine);
+            return status;
+        });
     });
 }
 
-Status QualityManager::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
-    return Carry(device, NotePicture(device, info.IsShown()), [this, &device, info] {
-        return WithEngine([&](CapabilityEngine& engine) { return engine.SetStreamInfoPCOM(device, info); });
+Status QualityManager::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
+    return Decide(device, streams.isShown,
+                  [&](CapabilityEngine& engine) { return engine.SetStreamInfoDX9(device, streams); });
+}
+
+Status QualityManager::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info,
+                                         const StreamDescriptor* videos) {
+    return Decide(device, info.IsShown(), [&](CapabilityEngine& engine) {
+        if (videos) engine.SetStreamInfoDX9(device, *videos);
+        return engine.SetStreamInfoPCOM(device, info);
     });
 }
 
 Status QualityManager::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
-    // The demonstration splits the picture by the modes that run, so it waits for them. So does a processor
-    // that follows on another one, or is the first, and a main stream that follows on another: the last modes
-    // aren't those of its film.
-    const bool isNew = lastProcessor_.exchange(streams.processor) != streams.processor;
-    const bool isOther = lastMainStream_.exchange(streams.mainStream) != streams.mainStream;
-    const bool waits = isNew || isOther || QueryCurrent(VqFeature::DemoMode) != 0 || streams.wantsQuality;
-    const Waiting waiting = NotePicture(device, true);
-    return Carry(device, waits ? Waiting::Yes : waiting, [this, &device, streams] {
-        return WithEngine(
-            [&](CapabilityEngine& engine) { return engine.SetStreamInfoDX11(device, streams); });
+    return Decide(device, true, [&](CapabilityEngine& engine) {
+        // What lies over the main film doesn't tell what may be done for it.
+        if (streams.enabledCount != 0)
+            engine.SetDx11VideoQuality(!streams.streams[streams.mainStream].isAutomatic);
+        return engine.SetStreamInfoDX11(device, streams);
     });
-}
-
-void QualityManager::SelectStreamModes(uint32_t stream) {
-    WithEngine([&](CapabilityEngine& engine) { engine.SelectStreamModes(stream); });
-}
-
-void QualityManager::ClearStreamModes() {
-    WithEngine([](CapabilityEngine& engine) { engine.ClearStreamModes(); });
-}
-
-void QualityManager::SetOverrideMode(OverrideMode mode) {
-    WithEngine([&](CapabilityEngine& engine) { engine.SetOverrideMode(mode); });
 }
 
 void QualityManager::PauseQueue() {

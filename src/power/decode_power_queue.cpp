@@ -91,7 +91,8 @@ Status DecodePowerQueue::Post(GpuDevice& device, DecodePowerLevel level, std::ch
     const DecodePowerLevel requested = timer->GetRequestedLevel();
     if (delay.count() != 0 && IsStepDown(requested, level)) return timer->SetLevel(device, level, delay);
     timer->ClearPending();
-    if (level == requested && level != DecodePowerLevel::None) return Status::Ok;
+    // What was pending may have come true before.
+    if (level == timer->GetRequestedLevel() && level != DecodePowerLevel::None) return Status::Ok;
     const AdapterCore& adapter = device.Adapter();
     if (adapter.Pool() && adapter.GetSettings().IsOn(Setting::EnableWimPowerQueue)) {
         return timer->PostLevelAsync(device, level);

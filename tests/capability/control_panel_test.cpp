@@ -175,7 +175,6 @@ TEST(ControlPanel, Direct3D11DeinterlacesAsTheApplicationAndTheUserWant) {
         const Dx11StreamDescriptor film = FilmOfFields(8);
         const auto methodOf = [&] {
             computer.adapter.Quality().SetStreamInfoDX11(computer.device, film);
-            computer.adapter.Quality().SelectStreamModes(0);
             return computer.manager.QueryCurrent(Deinterlace);
         };
         computer.manager.WithEngine([](CapabilityEngine& engine) { engine.SetDx11VideoQuality(true); });

@@ -479,7 +479,6 @@ TEST(QualityManager, DeinterlacesWideColorsInOneWayWhileTextsComeAndGo) {
         film.enabledCount = film.streamTotal = streams;
         film.streams[1].isEnabled = streams == 2;
         computer.manager.SetStreamInfoDX11(computer.device, film);
-        computer.manager.SelectStreamModes(0);
         EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 64u) << streams;
     }
 }
@@ -496,8 +495,11 @@ TEST(QualityManager, OffersAllFeaturesAgainBehindWideColors) {
 
     Dx11StreamDescriptor film;
     film.enabledCount = film.streamTotal = 1;
-    film.streams[0] = {
-        .isEnabled = true, .source = {0, 0, 1920, 1080}, .format = SurfaceFormat::NV12, .isBt2020 = true};
+    film.streams[0] = {.isEnabled = true,
+                       .source = {0, 0, 1920, 1080},
+                       .format = SurfaceFormat::NV12,
+                       .isAutomatic = true,
+                       .isBt2020 = true};
     computer.manager.SetStreamInfoDX11(computer.device, film);
     EXPECT_EQ(offered(), usual);
     computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
@@ -528,10 +530,12 @@ TEST(QualityManager, KeepsTheModesOfABlitWhileOthersBlit) {
             EXPECT_EQ(show(0, true), kInternet);
         }).join();
         EXPECT_EQ(modes(), kFields);
+        computer.manager.AddHoldReference();
+        EXPECT_EQ(modes(), kFields) << "it hasn't shown anything else";
     }
     EXPECT_EQ(modes(), kInternet);
     {
-        const BlitNotices blit(computer.device, {});
+        const BlitNotices blit(computer.device);
         std::thread([&] { EXPECT_EQ(show(64, false), kFields); }).join();
         EXPECT_EQ(modes(), kInternet) << "it has decided nothing, but has begun with these";
     }

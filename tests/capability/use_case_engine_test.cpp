@@ -329,25 +329,6 @@ TEST(UseCaseEngine, KeepsClocksLowWhereDirect3D11OnlyJoinsFields) {
     }
 }
 
-/// A small film beside the main one may have fields at times.
-TEST(UseCaseEngine, DeinterlacesEachStreamThatHasFields) {
-    EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", "3"}}});
-    Dx11StreamDescriptor films;
-    films.enabledCount = films.streamTotal = 2;
-    films.streams[0] = films.streams[1] = {.isEnabled = true,
-                                           .source = {0, 0, 720, 576},
-                                           .format = SurfaceFormat::NV12,
-                                           .deinterlaceMode = 64,
-                                           .isInterlaced = true};
-    for (const bool hasFields : {false, true, false}) {
-        films.streams[1].isInterlaced = hasFields;
-        computer.manager.SetStreamInfoDX11(computer.device, films);
-        computer.manager.SelectStreamModes(1);
-        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), hasFields ? 64u : 0u);
-        computer.manager.SelectStreamModes(0);
-    }
-}
-
 /// Codecs without fields are no reason to show the fields of others in a simpler way.
 TEST(UseCaseEngine, JoinsFieldsAsWellBesideFilmsOfAnyCodec) {
     struct Case {

@@ -14,7 +14,6 @@
 #include "power/decode_power_queue.h"
 #include "services/debug_print.h"
 #include "services/settings.h"
-#include "services/trace.h"
 #include "services/tweak_parameters.h"
 
 namespace mmd {
@@ -272,23 +271,19 @@ Status BandwidthEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingRepo
 }
 
 Status BandwidthEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
-    KeepStreamModes(streams);
+    const Dx11StreamDescriptor::Stream& main = streams.streams[streams.mainStream];
     Shown shown = shown_;
     Describe(shown.inputs, streams);
     FillCommon(device, shown);
     shown.isBypassed = streams.isBypassed;
     shown.restrictsLevels = streams.restrictsLevels;
-    shown.takesLevel2 = streams.streams[mainStream_].isBt2020;
+    shown.takesLevel2 = main.isBt2020;
     source_ = Source::Direct3D11;
     const Status status = Show(device, shown, "SetStreamInfoDX11");
     RequestClocks(device);
-    // Whatever was decided, each stream is deinterlaced as the application wants, if the user allows it.
-    const UserChoices choices = adapter_.Quality().GetUserChoices();
-    for (uint32_t i = 0; i < streamCount_; ++i) {
-        const Dx11StreamDescriptor::Stream& stream = streams.streams[i];
-        streamModes_[i][VqFeature::Deinterlace] =
-            stream.isInterlaced ? DeinterlacingFor(stream.deinterlaceMode, choices) : 0;
-    }
+    // Whatever was decided, films are deinterlaced as the application wants, if the user allows it.
+    current_[VqFeature::Deinterlace] =
+        main.isInterlaced ? DeinterlacingFor(main.deinterlaceMode, adapter_.Quality().GetUserChoices()) : 0;
     return status;
 }
 
@@ -296,28 +291,6 @@ bool BandwidthEngine::SetDecisionInputs(const DecisionInputs& inputs) {
     if (inputs.main.width == 0 || inputs.main.height == 0) return false;
     shown_ = {.inputs = inputs};
     return true;
-}
-
-/// Another main stream begins anew with the modes that run.
-void BandwidthEngine::KeepStreamModes(const Dx11StreamDescriptor& streams) {
-    const uint32_t mainStream = std::min<uint32_t>(streams.mainStream, kDescribedStreams - 1);
-    if (std::exchange(mainStream_, mainStream) != mainStream) {
-        streamModes_ = {};
-        streamModes_[mainStream] = current_;
-    }
-    streamCount_ = std::min<uint32_t>(streams.streamTotal, kDescribedStreams);
-}
-
-void BandwidthEngine::SelectStreamModes(uint32_t stream) {
-    if (stream >= kDescribedStreams) {
-        TracePoint(TraceCategory::CapabilityEngine);
-    } else if (stream < streamCount_) {
-        current_ = streamModes_[stream];
-    }
-}
-
-void BandwidthEngine::SetOverrideMode(OverrideMode mode) {
-    Override(mode == OverrideMode::WithDemo && RunsDemonstration(), shown_.inputs.isInterlaced);
 }
 
 }  // namespace mmd

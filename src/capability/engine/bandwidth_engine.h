@@ -30,9 +30,6 @@ public:
     void SetDx11VideoQuality(bool on) override { asksForPermission_ = on; }
     bool IsVideoQualityAllowed() const override;
 
-    void SelectStreamModes(uint32_t stream) override;
-    uint32_t GetMainStreamIndex() const override { return mainStream_; }
-
     FeatureModes GetModelSummary() const override { return supported_; }
     FeatureModes ReadUserModes(const UserChoices& choices) const override;
 
@@ -40,7 +37,6 @@ public:
     Status UpdateAvailableModes(GpuDevice& device) override;
     Status UpdateCurrentModes(GpuDevice& device) override;
     bool UpdateDecodeModes(GpuDevice&) override { return current_.activeMask != 0; }
-    void SetOverrideMode(OverrideMode mode) override;
 
     void OnPower(GpuDevice& device) override;
     Status OnPowerPolicy(GpuDevice& device) override;
@@ -81,7 +77,6 @@ private:
     void FillCommon(GpuDevice& device, Shown& shown) const;
     /// Decides anew if something differs from what was shown before.
     Status Show(GpuDevice& device, const Shown& shown, const char* operation);
-    void KeepStreamModes(const Dx11StreamDescriptor& streams);
 
     bool HasLimitedLevels() const;
     int FindLevelCap() const;
@@ -111,8 +106,6 @@ private:
 
     std::optional<int> availableLevel_;
     std::optional<int> pcomAvailableLevel_;
-    uint32_t mainStream_ = 0;
-    uint32_t streamCount_ = 1;
 
     Shown shown_;
     bool isDecided_ = true;  ///< what runs for it

@@ -162,7 +162,6 @@ Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     ApplyRunningOverrides(GetSettings(), choices, user, current_);
     current_.pipelineWord = best.passed;
     current_.StateAll();
-    streamModes_[mainStream_] = current_;
     KeepNeeds(totals);
     if (GetSettings().IsOn(Setting::RIR_ExportEnable)) {
         WriteSystemCsv(gpu_.family, gpu_.revision, adapter_.Info().Hardware().pciRevision, inputs_);

@@ -19,9 +19,6 @@ struct ComposingReport;
 struct StreamDescriptor;
 struct UserChoices;
 
-/// When plain modes take the place of the current ones: while a demonstration runs, never or always.
-enum class OverrideMode : uint32_t { WithDemo = 0, Off = 1, On = 2 };
-
 /// What a report to a watching tool is about. The settings may limit reports to streams.
 enum class ReportSubject : uint8_t { Anything, Streams };
 
@@ -82,19 +79,12 @@ public:
     virtual void SetDx11VideoQuality(bool on) = 0;
     virtual bool IsVideoQualityAllowed() const = 0;
 
-    // Each stream of a blit keeps modes of its own. One of them is the main stream.
-    virtual void SelectStreamModes(uint32_t stream) = 0;
-    virtual uint32_t GetMainStreamIndex() const = 0;
-    virtual void ClearStreamModes() {}
-
     // The modes that were decided last.
     virtual const FeatureModes& GetSupportedModes() const = 0;
     virtual const FeatureModes& GetPcomSupportedModes() const = 0;
     virtual const FeatureModes& GetAvailableModes() const = 0;
     virtual const FeatureModes& GetPcomAvailableModes() const = 0;
-    /// Those of the demonstration while it runs.
     virtual const FeatureModes& GetCurrentModes() const = 0;
-    virtual bool IsOverrideActive() const = 0;
     /// Everything that the GPU's use cases offer.
     virtual FeatureModes GetModelSummary() const { return {}; }
     virtual uint32_t GetHolisticAdaptOptions() const { return 0; }
@@ -110,9 +100,8 @@ public:
     virtual Status UpdateCurrentModes(GpuDevice& device) = 0;
     /// While only decode streams run. True: the device's pictures may go to an underlay plane.
     virtual bool UpdateDecodeModes(GpuDevice&) { return false; }
-    virtual void RefreshCurrentModes(GpuDevice&, bool /*clearStreams*/) {}
+    virtual void RefreshCurrentModes(GpuDevice&) {}
     virtual Status ReevaluatePowerState(GpuDevice&) { return Status::Ok; }
-    virtual void SetOverrideMode(OverrideMode mode) = 0;
     virtual void ApplyModel(GpuDevice&) {}
     virtual void ReloadModel() {}
 

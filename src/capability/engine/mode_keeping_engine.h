@@ -1,9 +1,6 @@
 #pragma once
 
-#include <array>
-
 #include "capability/engine/capability_engine.h"
-#include "capability/engine/stream_descriptions.h"
 #include "power/held_clocks.h"
 
 namespace mmd {
@@ -19,8 +16,7 @@ public:
     const FeatureModes& GetPcomSupportedModes() const final { return pcomSupported_; }
     const FeatureModes& GetAvailableModes() const final { return available_; }
     const FeatureModes& GetPcomAvailableModes() const final { return pcomAvailable_; }
-    const FeatureModes& GetCurrentModes() const final { return isOverridden_ ? override_ : current_; }
-    bool IsOverrideActive() const final { return isOverridden_; }
+    const FeatureModes& GetCurrentModes() const final { return current_; }
 
     Status PauseClocks(GpuDevice& device) override { return Held().Pause(device); }
     void ResumeClocks(GpuDevice& device) final { Held().Resume(device); }
@@ -28,18 +24,6 @@ public:
 
 protected:
     virtual HeldClocks& Held() = 0;
-
-    /// A demonstration keeps to the film's lines and rate.
-    void Override(bool isOn, bool isInterlaced) {
-        const uint32_t demo = current_[VqFeature::DemoMode];
-        isOverridden_ = isOn;
-        if (isOn) {
-            override_[VqFeature::Deinterlace] = isInterlaced;
-            override_[VqFeature::FrameRateConv] = current_[VqFeature::FrameRateConv];
-        }
-        override_[VqFeature::DemoMode] = demo;
-    }
-    bool RunsDemonstration() const { return (current_[VqFeature::DemoMode] & 3) != 0; }
 
     /// Tells the control panel that it may offer something else. When that fails, the next decision tells it.
     Status TellPanel(Listener& listener, GpuDevice& device, bool isChanged) {
@@ -55,9 +39,6 @@ protected:
     FeatureModes available_;
     FeatureModes pcomAvailable_;
     FeatureModes current_;
-    FeatureModes override_;  ///< in place of the current modes while a demonstration runs
-    std::array<FeatureModes, kDescribedStreams> streamModes_;
-    bool isOverridden_ = false;
     bool isPanelTold_ = true;  ///< of what is supported and available
     uint32_t holders_ = 0;
 };

@@ -54,8 +54,6 @@ struct Dx11StreamDescriptor {
     bool isInternetVideo = false;  ///< as above
     bool isBypassed = false;       ///< the main surface wants to be shown as it is
     bool restrictsLevels = false;  ///< some surface allows the basic features only
-    bool wantsQuality = false;     ///< and not speed
-    uint32_t processor = 0;        ///< which of the device's shows them; 0: nobody tells
 };
 
 /// What kernels are about to compose.

@@ -6,7 +6,6 @@
 
 #include "capability/engine/activity_list.h"
 #include "capability/engine/shown_streams.h"
-#include "capability/engine/vq_feature_rules.h"
 #include "capability/model/decode_classes.h"
 #include "capability/model/gpu_facts.h"
 #include "capability/quality_manager.h"
@@ -109,10 +108,8 @@ Status UseCaseEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor
     shown.inputs.isStereo |= streams.isStereo;
     // Clocks may fall when pictures begin to be shown as they are.
     shown.isProcessed = !streams.isBypassed || shown_.isBypassed;
-    if (Show(shown, static_cast<float>(uint64_t{streams.main.width} * streams.main.height))) {
-        streamModes_ = {};
+    if (Show(shown, static_cast<float>(uint64_t{streams.main.width} * streams.main.height)))
         return Decide(device, streams.isShown);
-    }
     if (streams.isShown) AdaptClocks(device);
     return Status::Ok;
 }
@@ -131,10 +128,7 @@ Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport
     Describe(shown.inputs, info);
     DescribeDevice(shown.inputs, streams_, device);
     shown.inputs.isStereo |= info.isStereo;
-    if (Show(shown, info.mainArea)) {
-        streamModes_ = {};
-        return Decide(device, info.IsShown());
-    }
+    if (Show(shown, info.mainArea)) return Decide(device, info.IsShown());
     if (info.IsShown()) AdaptClocks(device);
     return Status::Ok;
 }
@@ -148,18 +142,8 @@ Status UseCaseEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescr
     Describe(shown.inputs, streams);
     DescribeDevice(shown.inputs, streams_, device);
     shown.isProcessed = !streams.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
-    for (uint32_t i = 0; i < shown.streamCount; ++i)
-        if (streams.streams[i].isInterlaced) shown.deinterlacing[i] = streams.streams[i].deinterlaceMode;
     const PictureDescription& main = shown.inputs.main;
-    if (Show(shown, static_cast<float>(uint64_t{main.width} * main.height))) {
-        streamModes_ = {};
-        const UserChoices choices = adapter_.Quality().GetUserChoices();
-        for (uint32_t i = 0; i < shown.streamCount; ++i) {
-            const uint32_t wanted = shown.deinterlacing[i];
-            if (wanted != 0) streamModes_[i][VqFeature::Deinterlace] = DeinterlacingFor(wanted, choices);
-        }
-        return Decide(device, true);
-    }
+    if (Show(shown, static_cast<float>(uint64_t{main.width} * main.height))) return Decide(device, true);
     AdaptClocks(device);
     return Status::Ok;
 }
@@ -169,22 +153,7 @@ bool UseCaseEngine::SetDecisionInputs(const DecisionInputs& inputs) {
     shown_.inputs = inputs;
     shown_.isProcessed = true;
     wasShown_ = true;
-    isOverridden_ = false;
     return true;
-}
-
-void UseCaseEngine::SelectStreamModes(uint32_t stream) {
-    if (stream < shown_.streamCount) current_ = streamModes_[stream];
-}
-
-void UseCaseEngine::SetOverrideMode(OverrideMode mode) {
-    Override(mode == OverrideMode::On || (mode == OverrideMode::WithDemo && RunsDemonstration()),
-             shown_.inputs.isInterlaced);
-}
-
-void UseCaseEngine::RefreshCurrentModes(GpuDevice& device, bool clearStreams) {
-    if (clearStreams) streamModes_ = {};
-    Decide(device, false);
 }
 
 void UseCaseEngine::OnPower(GpuDevice& device) {

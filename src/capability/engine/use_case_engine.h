@@ -39,11 +39,6 @@ public:
     }
     bool IsVideoQualityAllowed() const override;
 
-    void SelectStreamModes(uint32_t stream) override;
-    uint32_t GetMainStreamIndex() const override { return shown_.mainStream; }
-    /// The next description decides about them. Until then, films that are shown keep theirs.
-    void ClearStreamModes() override { isDirty_ = true; }
-
     FeatureModes GetModelSummary() const override { return summary_; }
     uint32_t GetHolisticAdaptOptions() const override { return holisticOptions_; }
     uint32_t GetFrameRateConversionCode() const override { return shown_.inputs.frameRateConversion; }
@@ -55,9 +50,8 @@ public:
     Status UpdateAvailableModes(GpuDevice& device) override;
     Status UpdateCurrentModes(GpuDevice& device) override;
     bool UpdateDecodeModes(GpuDevice& device) override;
-    void RefreshCurrentModes(GpuDevice& device, bool clearStreams) override;
+    void RefreshCurrentModes(GpuDevice& device) override { Decide(device, false); }
     Status ReevaluatePowerState(GpuDevice& device) override;
-    void SetOverrideMode(OverrideMode mode) override;
     void ApplyModel(GpuDevice& device) override;
     void ReloadModel() override;
 
@@ -84,8 +78,6 @@ private:
         bool isProcessed = true;  ///< the streams may get video quality
         uint32_t mainStream = 0;
         uint32_t streamCount = 1;
-        /// What applications want for each stream of Direct3D 11; 0 where it has no fields.
-        std::array<uint32_t, kDescribedStreams> deinterlacing{};
 
         bool operator==(const Shown&) const = default;
     };

@@ -301,7 +301,6 @@ FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
 
 Status UseCaseEngine::UpdateCurrentModes(GpuDevice& device) {
     current_ = ChooseModes(device);
-    streamModes_[shown_.mainStream] = current_;
     return Status::Ok;
 }
 

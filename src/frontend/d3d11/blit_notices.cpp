@@ -6,12 +6,8 @@
 
 namespace mmd {
 
-BlitNotices::BlitNotices(GpuDevice& device, std::optional<bool> isAutomatic) : device_(device) {
+BlitNotices::BlitNotices(GpuDevice& device) : device_(device) {
     AdapterCore& adapter = device.Adapter();
-    if (isAutomatic) {
-        adapter.Quality().WithEngine(
-            [&](CapabilityEngine& engine) { engine.SetDx11VideoQuality(!*isAutomatic); });
-    }
     adapter.Quality().PauseQueue();
     adapter.Dispatcher().HandleQueued(device);
     modes_.emplace(adapter.Quality());

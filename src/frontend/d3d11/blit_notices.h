@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "capability/quality_manager.h"
 
 namespace mmd {
@@ -10,8 +8,7 @@ namespace mmd {
 /// quality comes in between. Those that other threads can't wait for change nothing that the blit sees.
 class BlitNotices {
 public:
-    /// `isAutomatic`: the application lets the driver improve its pictures. Empty if there are none.
-    BlitNotices(GpuDevice& device, std::optional<bool> isAutomatic);
+    explicit BlitNotices(GpuDevice& device);
     BlitNotices(const BlitNotices&) = delete;
     BlitNotices& operator=(const BlitNotices&) = delete;
     ~BlitNotices();

@@ -93,7 +93,7 @@ uint32_t CreateProcessor(DxxDevice* device, const DxxProcessorArguments* argumen
                          HostHandle /*hostHandle*/) {
     const auto* const enumerator = arguments ? FindAt<ProcessorEnumerator>(arguments->enumerator) : nullptr;
     return device && enumerator && place
-               ? Make<VideoProcessor>(device, place, *device, *enumerator, arguments->rateConversion)
+               ? Make<VideoProcessor>(device, place, *device, arguments->rateConversion)
                : kInvalidArgument;
 }
 

@@ -17,8 +17,6 @@ public:
     uint32_t GetUses(uint32_t format) const;
     DxxProcessorCaps GetCaps() const;
     DxxRateConversion GetRateConversion(uint32_t index) const;
-    /// What the application uses its pictures for.
-    bool WantsQuality() const { return content_.usage == 2; }
     /// Of the output, in units of 100 ns; 0 if nobody tells.
     int64_t FrameTime() const;
     /// Whether pictures of one format and colour space can become those of the other.

@@ -5,13 +5,14 @@
 #include <tuple>
 #include <utility>
 
+#include "capability/control_panel.h"
 #include "capability/engine/deinterlacing.h"
 #include "capability/engine/stream_descriptions.h"
+#include "capability/engine/vq_feature_rules.h"
 #include "capability/quality_manager.h"
 #include "frontend/announced_work.h"
 #include "frontend/d3d11/blit_notices.h"
 #include "frontend/d3d11/dxx_device.h"
-#include "frontend/d3d11/processor_enumerator.h"
 #include "frontend/host_result.h"
 #include "gpu/command_scope.h"
 #include "gpu/instruments/perf_monitor.h"
@@ -111,6 +112,15 @@ std::span<const Ticket* const> References(const Ticket* const* places, uint32_t 
     return {places, places ? count : 0};
 }
 
+/// What runs for a stream beside the main one: its fields become frames.
+FeatureModes OnlyFields(const FrameStream& stream, GpuDevice& device) {
+    FeatureModes modes;
+    if (stream.fields != HostSampleFormat::Progressive)
+        modes[VqFeature::Deinterlace] =
+            DeinterlacingFor(DeinterlacingOf(stream.deinterlacer), PanelOf(device).GetUserChoices());
+    return modes;
+}
+
 /// The value of a colour control, for which applications choose a number of steps.
 float ControlValue(const VideoProcessor::Stream& stream, uint32_t filter) {
     const ControlRange range = FindControlRange(1u << filter).value_or(ControlRange{});
@@ -145,20 +155,16 @@ ChromaSiting ProcessorColors::Siting() const {
     return kind == Kind::Space ? SpaceOf(value).siting : ChromaSiting::Left;
 }
 
-VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enumerator,
-                               uint32_t rateConversion)
+VideoProcessor::VideoProcessor(DxxDevice& device, uint32_t rateConversion)
     : device_(device),
       number_(ProcessState::Get()->nextProcessorNumber++),
-      wantsQuality_(enumerator.WantsQuality()),
       cadence_(rateConversion <= 2 ? static_cast<Cadence>(rateConversion) : Cadence::None),
       composer_(device),
       films_(device),
       interim_(device) {
     if (ObjectRegistry* const registry = FindRegistry())
         registry->Register(this, &device_, NoticeKind::VideoProcessing);
-    QualityManager& manager = QualityOf(device);
-    manager.ClearStreamModes();
-    manager.AddHoldReference();
+    QualityOf(device).AddHoldReference();
 }
 
 VideoProcessor::~VideoProcessor() {
@@ -191,10 +197,8 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     frame_ = frame;
     // Other films that begin take nothing from this one.
     deinterlacer_ = std::max(deinterlacer_, BestForFields(device_.Adapter()));
-    const std::optional<uint32_t> main = FindMainStream(*outputs[0], shown);
-    mainStream_ = main.value_or(0);
-    // What lies over the main film doesn't tell what may be done for it.
-    const BlitNotices notices(device_, main ? std::optional(streams[*main].isAutomatic) : std::nullopt);
+    mainStream_ = FindMainStream(*outputs[0], shown).value_or(0);
+    const BlitNotices notices(device_);
     device_.MainWriter()->SubmitAndTime();
     Describe(*outputs[0], shown);
     const AnnouncedWork work(device_, NoticeKind::VideoProcessing);
@@ -353,12 +357,11 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
                               .background = background,
                               .streams = shown_,
                               .tenBitsBeginWithRed = true};
-    QualityManager& manager = QualityOf(device_);
     // What holds for the main picture decides the range and the gamma of the frame's colours.
-    manager.SelectStreamModes(mainStream_);
     const FrameFacts facts = FactsOf(frame, device_);
     for (size_t i = 0; i < shown_.size(); ++i) {
-        manager.SelectStreamModes(indices[i]);
+        std::optional<QualityManager::OwnModes> others;
+        if (!shown_[i].isMain) others.emplace(QualityOf(device_), OnlyFields(shown_[i], device_));
         for (size_t view = 0; view < outputs.size() && shown_[i].views[view].surface; ++view) {
             const VideoSurface& picture = *shown_[i].views[view].surface;
             const ProtectedWork work(device_, StreamProcess::WorksOnProtected(picture, frame));
@@ -366,7 +369,6 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
             if (status != Status::Ok) return status;
         }
     }
-    manager.SelectStreamModes(mainStream_);
     return composer_.ComposeFrame(frame, facts);
 }
 
@@ -440,8 +442,6 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
     described.streamTotal = static_cast<uint32_t>(shown.size());
     described.mainStream = mainStream_;
     described.outputKind = IsYuv(output.GetFormat()) ? OutputKind::Yuv : OutputKind::Rgb;
-    described.wantsQuality = wantsQuality_;
-    described.processor = number_ + 1;
     for (size_t i = 0; i < shown.size(); ++i) {
         VideoSurface* const surface = FindInput(shown[i].input).surface;
         if (shown[i].isEnabled != 1 || !surface) continue;

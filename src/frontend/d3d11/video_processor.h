@@ -20,7 +20,6 @@ namespace mmd {
 
 class DxxDevice;
 class ObjectRegistry;
-class ProcessorEnumerator;
 
 /// What an application says about colours: by bits, or by a number that names a colour space.
 struct ProcessorColors {
@@ -67,7 +66,7 @@ public:
     };
 
     /// `rateConversion` is one of those that the enumerator tells.
-    VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enumerator, uint32_t rateConversion);
+    VideoProcessor(DxxDevice& device, uint32_t rateConversion);
     ~VideoProcessor() override;
 
     /// Processors of the process count from 0.
@@ -137,7 +136,6 @@ private:
     const uint32_t number_;
     /// For streams with fields, whatever the processor was made for: the best one that was ever possible.
     DeintMode deinterlacer_{};
-    const bool wantsQuality_;  ///< and not speed
     const Cadence cadence_;
     uint32_t frame_ = 0;
     uint32_t mainStream_ = 0;

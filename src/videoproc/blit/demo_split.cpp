@@ -13,19 +13,15 @@
 namespace mmd {
 namespace {
 
-/// While it lives, blits see the modes of a GPU that improves nothing.
-class PlainModes {
-public:
-    explicit PlainModes(GpuDevice& device) : device_(device) { Set(OverrideMode::WithDemo); }
-    PlainModes(const PlainModes&) = delete;
-    PlainModes& operator=(const PlainModes&) = delete;
-    ~PlainModes() { Set(OverrideMode::Off); }
-
-private:
-    void Set(OverrideMode mode) { QualityOf(device_).SetOverrideMode(mode); }
-
-    GpuDevice& device_;
-};
+/// Those of a GPU that improves nothing. A demonstration keeps to the film's lines and rate.
+FeatureModes PlainModes(const FeatureModes& running, bool isInterlaced) {
+    using enum VqFeature;
+    FeatureModes modes;
+    modes[Deinterlace] = isInterlaced;
+    modes[FrameRateConv] = running[FrameRateConv];
+    modes[DemoMode] = running[DemoMode];
+    return modes;
+}
 
 }  // namespace
 
@@ -48,7 +44,9 @@ Status DemoSplit::BlitHalf(VideoSurface& target, const BlitParams& params, Mode 
         ApplyDemoSplit(half, {.isRight = !isPlain, .layout = static_cast<SplitLayout>(layout)});
     }
     if (!isPlain) return usual_.Blit(target, half);
-    const PlainModes modes(device_);
+    const QualityManager& manager = QualityOf(device_);
+    const bool isInterlaced = params.Current().format.IsInterlaced();
+    const QualityManager::OwnModes plain(manager, PlainModes(manager.GetRunningModes(), isInterlaced), true);
     if (!plain_) plain_ = std::make_unique<VideoProcess>(device_);
     half.colors = {};
     return plain_->Blit(target, half);

@@ -259,9 +259,7 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
     load.isInterlaced = videos.deinterlaceMode != 0;
     if (const VideoTime* const time = layers.TimeOf(CompositionStream::kMainVideo))
         load.frameRateConversion = kRateCodes[static_cast<size_t>(time->rates.cadence)];
-    // One right after the other, as blits of other devices describe what they show, too.
-    if (videos.streamCount != 0) manager.SetStreamInfoDX9(device_, videos);
-    manager.SetStreamInfoPCOM(device_, load);
+    manager.SetStreamInfoPCOM(device_, load, videos.streamCount != 0 ? &videos : nullptr);
     manager.TellProvider(device_.SerialNumber(), number_);
 }
 

@@ -41,10 +41,7 @@ bool ImprovesVideos(GpuDevice& device) {
     video.streamCount = 1;
     video.main = video.streams[0] = {1920, 1080, SurfaceFormat::NV12};
     video.deinterlaceMode = HighestDeinterlacing(features.QueryAvailable(Deinterlace));
-    // The answer can't wait for a worker.
-    const bool isKnown = features.WithEngine([&](CapabilityEngine& engine) {
-        return engine.SetStreamInfoDX9(device, video);
-    }) == Status::Ok;
+    const bool isKnown = features.SetStreamInfoDX9(device, video) == Status::Ok;
     const auto modes = [&](VqFeature feature) {
         return isKnown ? features.QueryCurrent(feature) : features.QueryAvailable(feature);
     };
