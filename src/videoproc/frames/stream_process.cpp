@@ -1,6 +1,7 @@
 #include "videoproc/frames/stream_process.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "capability/quality_manager.h"
@@ -14,6 +15,7 @@
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/compose/frame_facts.h"
 #include "videoproc/compositor/compose_step.h"
+#include "videoproc/features/blit_record.h"
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/feature_settings.h"
@@ -46,7 +48,7 @@ constexpr std::array<CscMatrix::Row, 3> WithoutBias() {
 uint32_t OnPairs(uint32_t size) { return size + size % 2; }
 
 /// Tells a picture from the next one in the same surface.
-std::pair<Ticket, uint32_t> Know(const BlitSample& picture) {
+CadenceWatch::Picture Know(const BlitSample& picture) {
     return {picture.surface->GetTicket(), picture.surface->Version()};
 }
 
@@ -314,37 +316,24 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     params.pictures = std::move(pictures_);
     AddSamples(params, samples_, static_cast<uint32_t>(shown.future.size()));
     params.showsOddField = stream.showsOddField;
-    if (stream.rates.IsWanted()) params.rates.phase = CountFrame(params);
     const bool isAhead = stream.rates.IsWanted() && (!shown.future.empty() || handed_ != CountedFrame()) &&
                          FrameRateConverter::MayConvert(device_, *shown.surface);
-    if (!isAhead) handed_ = {};
+    const bool goesOn = stream.rates.IsWanted() && GoesOn(params);
+    if (!isAhead || !goesOn) handed_ = {};
     const Status status =
         isAhead ? RunAhead(target, stream, params) : process_.Blit(target, params, stream.isMain);
     pictures_ = std::move(params.pictures);
     return status;
 }
 
-uint32_t StreamProcess::CountFrame(const BlitParams& params) {
+bool StreamProcess::GoesOn(BlitParams& params) {
+    std::vector<CadenceWatch::Picture> pictures;
+    // Alone, one may be a new picture in the same surface.
+    if (params.pictures.size() > 1 || IsOfDecoder(*params.Current().surface))
+        std::ranges::transform(params.pictures, std::back_inserter(pictures), Know);
     const BlitSample& sample = params.Current();
-    const int64_t told = params.rates.phase, passed = told - std::exchange(told_, told),
-                  step = sample.start - std::exchange(time_, sample.start),
-                  frames = step / std::max<int64_t>(sample.end - sample.start, 1),
-                  phases = params.rates.cadence == Cadence::FiveForTwo ? 5 : 2;
-    const CountedFrame last = std::exchange(counted_, {Know(sample), params.rates.phase});
-    const bool isNew = counted_.picture != last.picture,
-               goesOn = !isNew ||
-                        (params.current > 0 && Know(params.pictures[params.current - 1]) == last.picture);
-    if (isNew) came_ = goesOn ? sample.start : 0;
-    if (!goesOn || (frames - passed) % phases != 0) return counted_.phase;
-    constexpr int64_t kPhases = 10;  // a multiple of any cadence's
-    counted_.phase = static_cast<uint32_t>((last.phase + passed + kPhases - 1) % phases + 1);
-    const bool isDue = VideoFilter::IsNewInputPhase(params.rates.cadence, counted_.phase);
-    if (frames != 1 || isDue == isNew) return counted_.phase;
-    if (isNew) counted_.phase = 1;
-    // A late one comes with the next frame, and the last one stays so long. Paused films go on counting.
-    constexpr int64_t kMostFrames = 3;
-    const bool isLate = !isNew && sample.start - came_ <= kMostFrames * step;
-    return isLate ? last.phase : counted_.phase;
+    const int64_t number = sample.start / std::max<int64_t>(sample.end - sample.start, 1);
+    return cadence_.Follow(params.rates, number, std::move(pictures), params.current);
 }
 
 Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params) {

@@ -7,6 +7,7 @@
 #include "videoproc/blit/demo_split.h"
 #include "videoproc/compose/composed_frame.h"
 #include "videoproc/compose/frame_plan.h"
+#include "videoproc/features/frc/rate_watch.h"
 #include "videoproc/features/hdr/hdr_blit.h"
 
 namespace mmd {
@@ -53,9 +54,8 @@ private:
     Status Separate(VideoSurface& picture, PictureColors& colors, bool toHlg, uint32_t scale);
     Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                const SurfaceRect& from, const SurfaceRect& to);
-    /// Finds the phase by the pictures that came: some applications count frames, but pick pictures by a
-    /// clock.
-    uint32_t CountFrame(const BlitParams& params);
+    /// Whether the film does. Finds the phase that is due.
+    bool GoesOn(BlitParams& params);
     /// Frames between two pictures come later than these. Where the next pictures are known, they are handed
     /// on before they are due, so that films come in time. After a jump, that begins with the frames before.
     Status RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params);
@@ -66,13 +66,10 @@ private:
     struct CountedFrame {
         bool operator==(const CountedFrame&) const = default;
 
-        std::pair<Ticket, uint32_t> picture{};  ///< its surface, and the version of what that holds
+        CadenceWatch::Picture picture{};
         uint32_t phase = 0;
     };
-    CountedFrame counted_;                        ///< the last one
-    int64_t told_ = 0;                            ///< its phase, as the application counts
-    int64_t time_ = 0;                            ///< that it had
-    int64_t came_ = 0;                            ///< when its picture came, if it was the next one
+    CadenceWatch cadence_;
     CountedFrame handed_;                         ///< the last one that was handed on before it is due
     std::vector<BlitSample> samples_, pictures_;  ///< of the last blit, for their memory
     OwnedSurface part_;                           ///< of a picture whose light changes

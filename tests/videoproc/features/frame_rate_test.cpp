@@ -311,6 +311,47 @@ TEST(FrameRateConversion, ReachesTheEdgesOfAnySize) {
         }
 }
 
+/// Of players whose surfaces take turns, with five frames for two pictures. Some count what they show.
+TEST(CadenceWatch, FollowsThePicturesWhateverIsCounted) {
+    constexpr uint32_t kSurfaces = 8;
+    struct Frame {
+        uint32_t picture, number, told, wanted;
+        bool goesOn = true;
+    };
+    const std::vector<Frame> films[] = {
+        {{10, 25, 1, 1, false},
+         {10, 26, 2, 2},
+         {10, 27, 3, 3},
+         {11, 28, 4, 4},
+         {11, 29, 5, 5},
+         {12, 30, 1, 1}},
+        // A pause, in which some go on counting.
+        {{10, 25, 1, 1, false},
+         {10, 26, 2, 2},
+         {10, 27, 3, 3},
+         {10, 28, 4, 3},
+         {10, 29, 5, 3},
+         {11, 30, 1, 4}},
+        // Pictures by a clock, whose frames have no number.
+        {{10, 0, 1, 1, false}, {10, 0, 2, 2}, {11, 0, 3, 1}, {11, 0, 4, 2}, {11, 0, 5, 3}, {12, 0, 1, 4}},
+        // A jump to a place where the surfaces look as if the film went on.
+        {{10, 25, 1, 1, false}, {10, 26, 2, 2}, {11 + 3 * kSurfaces, 88, 4, 4, false}},
+        // Back by a frame, and faster.
+        {{10, 25, 1, 1, false}, {10, 26, 2, 2}, {10, 25, 1, 1, false}, {11, 28, 4, 4}, {12, 31, 2, 2}}};
+    for (const std::vector<Frame>& film : films) {
+        CadenceWatch watch;
+        for (const Frame& frame : film) {
+            std::vector<CadenceWatch::Picture> pictures;
+            for (uint32_t i = frame.picture - 2; i <= frame.picture + 3; ++i)
+                pictures.emplace_back(Ticket{1 + i % kSurfaces}, 0);
+            RateConversion rates{.cadence = Cadence::FiveForTwo, .phase = frame.told};
+            EXPECT_EQ(watch.Follow(rates, frame.number, pictures, 2), frame.goesOn);
+            EXPECT_EQ(rates.phase, frame.wanted)
+                << "film " << &film - films << ", frame " << &frame - &film[0];
+        }
+    }
+}
+
 TEST(RateWatch, FindsNoRateWherePicturesHaveNoEnd) {
     RateWatch watch;
     for (int64_t frame = 0; frame < 6; ++frame)

@@ -17,9 +17,55 @@ constexpr int64_t kTolerance = 20;  ///< parts of a picture's duration
 
 }  // namespace
 
+uint32_t NextPhase(Cadence cadence, uint32_t phase, int64_t frames, int64_t pictures) {
+    const bool isFiveForTwo = cadence == Cadence::FiveForTwo;
+    const uint32_t phases = isFiveForTwo ? 5 : 2;
+    uint32_t next = phase;
+    int64_t due = 0;
+    for (; frames > 0; --frames) {
+        next = next % phases + 1;
+        due += VideoFilter::IsNewInputPhase(cadence, next);
+    }
+    if (due == pictures) return next;
+    // Three frames fall on one picture, and two on the next. Which one it was shows with the last of them.
+    if (pictures == 0) return !isFiveForTwo ? 2 : phase == 4 ? 5 : 3;
+    const bool hadThree = phase == 1 || phase == 3;
+    return isFiveForTwo && hadThree == (pictures % 2 != 0) ? 4 : 1;
+}
+
+bool CadenceWatch::Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures,
+                          size_t present) {
+    const int64_t frames = rates.cadence == Cadence::FiveForTwo ? 5 : 2, perCycle = frames / 2;
+    const RateConversion last = std::exchange(told_, rates);
+    const int64_t step = number - std::exchange(number_, number),
+                  counted = (frames + rates.phase - last.phase) % frames, passed = step != 0 ? step : counted;
+    const std::optional<int64_t> moved = FindMoved(pictures, present);
+    pictures_ = std::move(pictures);
+    present_ = present;
+    // Surfaces take turns, so that a picture from elsewhere may look like the next one.
+    const bool goesOn = moved && rates.cadence == last.cadence && passed >= 0 &&
+                        std::abs(passed * perCycle - *moved * frames) <= frames;
+    if (goesOn) rates.phase = NextPhase(rates.cadence, phase_, passed, *moved);
+    phase_ = rates.phase;
+    return goesOn;
+}
+
+std::optional<int64_t> CadenceWatch::FindMoved(const std::vector<Picture>& pictures, size_t present) const {
+    const auto last = static_cast<ptrdiff_t>(pictures_.size()), all = static_cast<ptrdiff_t>(pictures.size());
+    // What both lists hold lies at the same places then.
+    const ptrdiff_t first = static_cast<ptrdiff_t>(present_) - static_cast<ptrdiff_t>(present);
+    for (ptrdiff_t at = first; at < last; ++at) {
+        const ptrdiff_t begin = std::max<ptrdiff_t>(at, 0), end = std::min(last, at + all);
+        if (begin < end &&
+            std::equal(pictures_.begin() + begin, pictures_.begin() + end, pictures.begin() + begin - at))
+            return at - first;
+    }
+    return {};
+}
+
 RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
     const int64_t duration = end - start, step = time - std::exchange(last_, time);
-    const bool isNew = start != std::exchange(start_, start);
+    const int64_t moved = start - std::exchange(start_, start);
     // Not all pictures have an end.
     if (duration < kTolerance || duration > platform::kTicksPerSecond || time < start || time >= end)
         return {.cadence = cadence_ = Cadence::None};
@@ -40,29 +86,18 @@ RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
         if (!isOdd || oddSteps_ > kMostOdd) cadence_ = found;
     }
     if (cadence_ == Cadence::None) return {};
-    if (step != 0) phase_ = FindPhase(cadence_ != before, isNew, step, time - start, duration);
-    return {.cadence = cadence_, .phase = phase_};
-}
-
-uint32_t RateWatch::FindPhase(bool isFirst, bool isNew, int64_t step, int64_t place, int64_t duration) const {
-    const bool isFiveForTwo = cadence_ == Cadence::FiveForTwo;
-    const int64_t frames = isFiveForTwo ? 5 : 2, pictures = isFiveForTwo ? 2 : 1;
-    // Players may miss frames.
-    const int64_t passed =
-        std::clamp<int64_t>((frames * step + pictures * duration / 2) / (pictures * duration), 1, frames);
-    uint32_t phase = phase_;
-    bool bringsNew = false;
-    for (int64_t i = 0; i < passed; ++i) {
-        phase = phase % static_cast<uint32_t>(frames) + 1;
-        bringsNew = bringsNew || VideoFilter::IsNewInputPhase(cadence_, phase);
+    const int64_t frames = cadence_ == Cadence::FiveForTwo ? 5 : 2, pictures = frames / 2,
+                  passed = (frames * step + pictures * duration / 2) / (pictures * duration);
+    if (cadence_ == before && step >= 0 && moved >= 0 && passed <= frames) {
+        phase_ = NextPhase(cadence_, phase_, passed, (moved + duration / 2) / duration);
+    } else {
+        // One that comes close to the moment of the next picture is still this one's.
+        const int64_t part =
+            std::min((time - start + duration / (2 * kTolerance)) * frames / duration, frames - 1);
+        constexpr std::array<uint32_t, 5> kPhases{1, 4, 2, 5, 3};
+        phase_ = frames == 5 ? kPhases[static_cast<size_t>(part)] : static_cast<uint32_t>(part) + 1;
     }
-    if (!isFirst && bringsNew == isNew) return phase;
-    // Where the display isn't exactly as fast, a picture gets a frame more or less now and then. One that
-    // comes close to the moment of the next picture is still this one's.
-    const int64_t part = std::min((place + duration / (2 * kTolerance)) * frames / duration, frames - 1);
-    // Three frames fall on one picture, and two on the next.
-    constexpr std::array<uint32_t, 5> kPhases{1, 4, 2, 5, 3};
-    return isFiveForTwo ? kPhases[static_cast<size_t>(part)] : static_cast<uint32_t>(part) + 1;
+    return {.cadence = cadence_, .phase = phase_};
 }
 
 }  // namespace mmd
