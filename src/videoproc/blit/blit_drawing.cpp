@@ -177,9 +177,10 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
     const PictureReader::Use use{
         .isProtected = NeedsProtection(target, given),
         .seesOthers = SeesOthers(target, given, to, picture.source),
-        .isLast = !changesLight &&
-                  !(IsTwoPlane420(had) && (IsTwoPlane420(wanted) || wanted == YUY2 || plan_.scaling.isForced)),
+        .isLast = !changesLight && !(IsTwoPlane420(had) &&
+                                     (IsTwoPlane420(wanted) || wanted == YUY2 || plan_.scaling.isForced)),
         .hasPixels = changesLight ? IsRgb(wanted) : IsWindowRgb(wanted),
+        .keepsAlpha = IsRgbOfEightBits(wanted) && wanted != XRGB8888 && !params_.isOpaque,
         .isOneSurface = changesLight,
         .siting = target.GetChromaSiting()};
     const SurfaceRect& size = had == UYVY && wanted == UYVY ? picture.source : to;  // smaller as YUY2, later

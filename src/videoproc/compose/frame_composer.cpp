@@ -467,6 +467,7 @@ void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& 
     const PictureReader::Use use{.isProtected = NeedsProtection(target, *layer.surface),
                                  .isLast = true,
                                  .hasPixels = !IsTwoPlane420(target.GetFormat()),
+                                 .keepsAlpha = index != 0 && !layer.replaces,
                                  .isOneSurface = true,
                                  .rotation = layer.rotation};
     if (!PictureReader::Shrinks(*layer.surface, layer.source, ToSurfaceRect(layer.destination), use)) return;

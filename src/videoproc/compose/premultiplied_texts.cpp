@@ -12,7 +12,7 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_blit.h"
-#include "videoproc/scaling/surface_blit.h"
+#include "videoproc/scaling/halving_steps.h"
 
 namespace mmd {
 namespace {
@@ -53,17 +53,6 @@ Status TakeAlpha(const HwSurface& target, const HwSurface& text, const SurfaceRe
         .Run(static_cast<uint64_t>(to.right), static_cast<uint64_t>(to.bottom));
 }
 
-/// How often sides are halved until two taps see most of both. A first step makes room for that.
-std::array<uint32_t, 2> CountHalvings(const std::array<float, 2>& ratios) {
-    constexpr float kMostAtOnce = 2.34f, kFirst = 1.4f, kRounding = 1.0f / 64;
-    if (std::max(ratios[0], ratios[1]) <= kMostAtOnce) return {};
-    const auto count = [](float ratio) {
-        return ratio <= 2 * kFirst ? 0
-                                   : static_cast<uint32_t>(std::ceil(std::log2(ratio / kFirst) - kRounding));
-    };
-    return {count(ratios[0]), count(ratios[1])};
-}
-
 }  // namespace
 
 bool HasAlpha(SurfaceFormat format) {
@@ -73,7 +62,8 @@ bool HasAlpha(SurfaceFormat format) {
 
 bool PremultipliedTexts::AreAlike(const Text& first, const Text& second) {
     return first.shown.surface->GetFormat() == second.shown.surface->GetFormat() &&
-           first.shown.light == second.shown.light && first.halvings == second.halvings;
+           first.shown.light == second.shown.light && first.areKept == second.areKept &&
+           first.halvings == second.halvings;
 }
 
 void PremultipliedTexts::Add(const FrameLayer& text) {
@@ -95,10 +85,13 @@ void PremultipliedTexts::FindSteps(Text& text) {
     text.seen = SeenOf(part);
     const auto& [left, top, right, bottom] = text.seen;
     const std::array pixels{static_cast<uint32_t>(right - left), static_cast<uint32_t>(bottom - top)};
-    text.halvings = CountHalvings(scale);
+    const std::array wanted{std::round(had[0] / scale[0]), std::round(had[1] / scale[1])};
+    const bool isKept = kTexts.SeeAll(had[0], wanted[0]) && kTexts.SeeAll(had[1], wanted[1]);
     for (size_t i = 0; i < had.size(); ++i) {
         uint32_t& halvings = text.halvings[i];
-        text.size[i] = halvings == 0 ? pixels[i] : static_cast<uint32_t>(std::round(had[i] / scale[i]));
+        text.areKept[i] = isKept || scale[i] <= 1;
+        halvings = text.areKept[i] ? 0 : kTexts.CountHalvings(had[i], wanted[i]);
+        text.size[i] = text.areKept[i] ? pixels[i] : static_cast<uint32_t>(wanted[i]);
         while (halvings != 0 && text.size[i] << halvings > SurfaceLayoutPolicy::kLargestSide) --halvings;
     }
 }
@@ -127,8 +120,10 @@ Status PremultipliedTexts::Make(const FindCompositor& findCompositor, const Targ
         for (Text& text : texts_)
             if (!text.parts && AreAlike(first, text)) alike_.push_back(&text);
         while (alike_.size() > 1 && !FitOnSheet()) alike_.resize(alike_.size() / 2);
-        Status status = Premultiply(*sheet, findCompositor(first.shown), colors, isProtected);
-        if (status == Status::Ok) status = Halve(*sheet++, isProtected);
+        Compositor& compositor = findCompositor(first.shown);
+        Status status = Premultiply(*sheet, compositor, colors, isProtected);
+        if (status == Status::Ok) status = Halve(*sheet, isProtected);
+        if (status == Status::Ok) status = Brighten(*sheet++, compositor, colors, isProtected);
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
@@ -143,12 +138,11 @@ Status PremultipliedTexts::Premultiply(Sheet& sheet, Compositor& compositor, con
         if (isAlone) text->seen = Intersect(text->seen, WholeOf(*text));
         text->place = places.Next(text->seen);
     }
-    const Size& size = places.Size();
+    const Size& size = sheet.size = places.Size();
     const SurfaceRect all = RectAt({}, size);
     const bool isDeep = first.surface->GetFormat() == kColors || !first.light.IsLike(colors.light);
     const SurfaceFormat plain = isDeep ? kColors : SurfaceFormat::ABGR8888;  // in the same order
-    Status status = Keep(sheet.whole, size, isProtected);
-    if (status == Status::Ok) status = KeepRoom(device_, sheet.colors, size[0], size[1], plain, isProtected);
+    Status status = Keep(sheet.whole, size, plain, isProtected);
     VideoSurface* picture = first.surface;
     SurfaceRect from = ToSurfaceRect(alike_[0]->seen);
     if (!isAlone && status == Status::Ok) {
@@ -171,28 +165,37 @@ Status PremultipliedTexts::Premultiply(Sheet& sheet, Compositor& compositor, con
     }
     if (status == Status::Ok)
         status = TakeAlpha(*sheet.whole[0]->MainPlane(), *picture->MainPlane(), all, from);
-    overBlack_.target = sheet.colors.get();
+    overBlack_.target = sheet.whole[1].get();
     overBlack_.colors = colors;
     overBlack_.inputs = {{.surface = picture, .light = first.light}};
     overBlack_.places.assign(1, {ToPixels(all), {from}});
-    if (status == Status::Ok) status = compositor.Draw({&overBlack_, 1});
+    sheet.colors = sheet.whole[1].get();
+    brightening_.places.assign(1, {ToPixels(all), {all}});
+    return status == Status::Ok ? compositor.Draw({&overBlack_, 1}) : status;
+}
+
+Status PremultipliedTexts::Brighten(Sheet& sheet, Compositor& compositor, const TargetColors& colors,
+                                    bool isProtected) {
+    VideoSurface& plain = *sheet.colors;
+    const Status status = KeepRoom(device_, sheet.bright, sheet.size[0], sheet.size[1], kColors, isProtected);
     if (status != Status::Ok) return status;
+    for (Text* const text : alike_) text->bright = sheet.bright.get();
     constexpr float kFactor = FrameLayer::kAddedFactor;
-    brightening_.target = sheet.whole[1].get();
+    brightening_.target = sheet.bright.get();
     brightening_.colors = colors;
-    brightening_.inputs = {{.surface = sheet.colors.get(),
-                            .colors = sheet.colors->MainPlane(),
+    brightening_.inputs = {{.surface = &plain,
+                            .colors = plain.MainPlane(),
                             .isVideo = true,
                             .matrix = CscMatrix::Of({{{kFactor}, {0, 0, kFactor}, {0, kFactor}}}),
                             .light = colors.light}};
-    brightening_.places.assign(1, {ToPixels(all), {all}});
     return compositor.Draw({&brightening_, 1});
 }
 
 Status PremultipliedTexts::Halve(Sheet& sheet, bool isProtected) {
     const Size halvings = alike_[0]->halvings;
-    const uint32_t steps = std::max(halvings[0], halvings[1]);
-    if (steps == 0) return Status::Ok;
+    const std::array<bool, 2> areKept = alike_[0]->areKept;
+    if (areKept[0] && areKept[1]) return Status::Ok;
+    const uint32_t highest = std::max(halvings[0], halvings[1]), steps = std::max(highest, 1u);
     PicturePlaces places(PicturePlaces::kMostSide >> halvings[1]);
     for (Text* const text : alike_) text->place = places.Next(text->size[0], text->size[1]);
     const auto at = [&](uint32_t value, size_t axis, uint32_t level) {
@@ -200,16 +203,25 @@ Status PremultipliedTexts::Halve(Sheet& sheet, bool isProtected) {
     };
     // The last halves are made as the texts are shown.
     sheet.smaller.resize(std::max<size_t>(sheet.smaller.size(), steps));
-    for (uint32_t level = steps; level != 0; --level) {
-        Parts& next = sheet.smaller[steps - level];
-        const Size size{at(places.Size()[0], 0, level), at(places.Size()[1], 1, level)};
-        Status status = Keep(next, size, isProtected);
+    for (uint32_t step = 0; step < steps; ++step) {
+        const uint32_t level = highest - step;
+        Parts& next = sheet.smaller[step];
+        const Size size = sheet.size = {at(places.Size()[0], 0, level), at(places.Size()[1], 1, level)};
+        Status status = Keep(next, size, sheet.whole[1]->GetFormat(), isProtected);
+        const bool isLast = step + 1 == steps;
+        if (isLast) brightening_.places.clear();
         const auto scale = [&](const Parts& from, const SurfaceRect& to, const SurfaceRect& part) {
-            for (size_t i = 0; i < next.size() && status == Status::Ok; ++i)
-                status = ScaleText(*next[i]->MainPlane(), *from[i]->MainPlane(), to, part);
+            if (status == Status::Ok)
+                status = ScaleText(*next[0]->MainPlane(), *from[0]->MainPlane(), to, part);
+            // Colours get their last size as they become bright.
+            sheet.colors = from[1].get();
+            if (isLast)
+                brightening_.places.push_back({ToPixels(to), {part}});
+            else if (status == Status::Ok)
+                status = ScaleText(*next[1]->MainPlane(), *from[1]->MainPlane(), to, part);
         };
-        if (level != steps)
-            scale(sheet.smaller[steps - level - 1], RectAt({}, size),
+        if (step != 0)
+            scale(sheet.smaller[step - 1], RectAt({}, size),
                   RectAt({}, {at(places.Size()[0], 0, level + 1), at(places.Size()[1], 1, level + 1)}));
         for (Text* const each : alike_) {
             const auto& [place, shown] = std::tie(each->place, each->size);
@@ -226,9 +238,9 @@ Status PremultipliedTexts::Halve(Sheet& sheet, bool isProtected) {
                 from.*first = seen.*first;
                 from.*end = seen.*end;
             };
-            if (halvings[0] == 0) keep(&SurfaceRect::left, &SurfaceRect::right);
-            if (halvings[1] == 0) keep(&SurfaceRect::top, &SurfaceRect::bottom);
-            if (level == steps) scale(sheet.whole, to, from);
+            if (areKept[0]) keep(&SurfaceRect::left, &SurfaceRect::right);
+            if (areKept[1]) keep(&SurfaceRect::top, &SurfaceRect::bottom);
+            if (step == 0) scale(sheet.whole, to, from);
             text.source = part;
             each->parts = &next;
         }
@@ -237,17 +249,17 @@ Status PremultipliedTexts::Halve(Sheet& sheet, bool isProtected) {
     return Status::Ok;
 }
 
-Status PremultipliedTexts::Keep(Parts& parts, const Size& size, bool isProtected) const {
+Status PremultipliedTexts::Keep(Parts& parts, const Size& size, SurfaceFormat format,
+                                bool isProtected) const {
     const Status status = KeepRoom(device_, parts[0], size[0], size[1], kAlpha, isProtected);
-    return status == Status::Ok ? KeepRoom(device_, parts[1], size[0], size[1], kColors, isProtected)
-                                : status;
+    return status == Status::Ok ? KeepRoom(device_, parts[1], size[0], size[1], format, isProtected) : status;
 }
 
 PremultipliedTexts::Layers PremultipliedTexts::LayersOf(size_t index) const {
     const Text& text = texts_[index];
     Layers layers{text.shown, text.shown};
     for (size_t i = 0; i < layers.size(); ++i) {
-        layers[i].surface = (*text.parts)[i].get();
+        layers[i].surface = i == 0 ? (*text.parts)[0].get() : text.bright;
         layers[i].wholeSource = {};  // programs draw all of these at once
         layers[i].ClipTo(text.destination);
     }

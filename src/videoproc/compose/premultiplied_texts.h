@@ -72,15 +72,19 @@ private:
         FrameLayer shown{};
         PixelRect destination{};
         PixelRect seen{};                ///< what filters see of the picture
-        Size halvings{};                 ///< of columns and rows
+        std::array<bool, 2> areKept{};   ///< columns and rows
+        Size halvings{};                 ///< of the others
         std::array<int32_t, 2> place{};  ///< on the sheet at hand
         Size size{};                     ///< of the smallest picture
         const Parts* parts = nullptr;
+        VideoSurface* bright = nullptr;  ///< the colours as they are added
     };
     struct Sheet {
-        OwnedSurface pictures{}, colors{};  ///< before they are premultiplied, and before they are bright
+        OwnedSurface pictures{}, bright{};  ///< before they are premultiplied, and once they are bright
         Parts whole{};
         std::vector<Parts> smaller{};
+        Size size{};                     ///< of the last ones
+        VideoSurface* colors = nullptr;  ///< before they are bright
     };
 
     static bool AreAlike(const Text& first, const Text& second);
@@ -90,7 +94,8 @@ private:
     Status Premultiply(Sheet& sheet, Compositor& compositor, const TargetColors& colors, bool isProtected);
     /// Until two taps see all of a text.
     Status Halve(Sheet& sheet, bool isProtected);
-    Status Keep(Parts& parts, const Size& size, bool isProtected) const;
+    Status Brighten(Sheet& sheet, Compositor& compositor, const TargetColors& colors, bool isProtected);
+    Status Keep(Parts& parts, const Size& size, SurfaceFormat format, bool isProtected) const;
 
     GpuDevice& device_;
     std::vector<Text> texts_;

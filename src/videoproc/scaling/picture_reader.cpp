@@ -16,49 +16,20 @@
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/passes/plane_blit.h"
+#include "videoproc/scaling/halving_steps.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
-
-constexpr float kMostForEightTaps = 2.2f;
-constexpr float kRounding = 1.0f / 64;  ///< of edges
-
-/// How pictures of a kind get smaller, old size by new size.
-struct HalvingSteps {
-    float most;       ///< that is left to the caller
-    float until;      ///< the same once there are any steps
-    float times = 1;  ///< the wanted size; 2 for callers that only halve well
-    float reach = 2;  ///< the most that a single step does well; more than 2 for four taps with weights
-
-    /// Whether the caller sees all of a side.
-    bool SeeAll(float size, float wanted) const {
-        return size <= most * wanted || (times == 2 && std::fabs(size - 2 * wanted) < 1);
-    }
-    /// What the caller gets for a side while others get smaller.
-    float Last(float size, float wanted) const {
-        constexpr float kWeighed = 1.5f;  // weights do better than halve
-        if (SeeAll(size, wanted)) return std::ceil(size - kRounding);
-        return reach > 2 && size > 2 * wanted ? std::floor(kWeighed * wanted) : 2 * wanted;
-    }
-    /// A side that gets smaller, in the next picture: in whole pixels, and in pairs where these share their
-    /// chroma.
-    float Next(float size, float wanted, float sharing) const {
-        // The first step does the most, so that the others have less to do.
-        if (times == 2)
-            return std::exp2(std::max(std::ceil(std::log2((size - 1) / (reach * wanted))), 0.0f)) * wanted;
-        if (size <= reach * wanted) return wanted;
-        return std::max(std::ceil(size / 2 / sharing - kRounding) * sharing, sharing);
-    }
-};
 
 namespace {
 
 /// Eight taps do any step well, also the last one. Two miss some pixels unless they halve, so they get exact
 /// halves last. Packed pictures lose half of their lines of chroma on the way, which is seen far less than
 /// luma that two taps have blurred.
+constexpr float kMostForEightTaps = 2.2f;
 constexpr HalvingSteps kEightTaps{kMostForEightTaps, kMostForEightTaps},
-    kToTheEnd{1.05f, 1, 1, kMostForEightTaps}, kToTwice{1.3f, 1, 2}, kBeforeLight{2.02f, 1, 2},
-    kColors{2.02f, 2.02f}, kFourTaps{1.3f, 1, 2, 2.7f};
+    kToTheEnd{1.05f, 1, 1, kMostForEightTaps}, kBeforeLight{2.02f, 1, 2}, kColors{2.02f, 2.02f},
+    kFourTaps{1.3f, 1, 2, 2.7f};
 
 const HalvingSteps& StepsFor(const VideoSurface& picture, const PictureReader::Use& use) {
     const SurfaceFormat format = picture.GetFormat();
@@ -66,9 +37,9 @@ const HalvingSteps& StepsFor(const VideoSurface& picture, const PictureReader::U
         const bool isPlain = IsPlainRgb(format) && use.isLast && use.hasPixels && !use.isOneSurface;
         return isPlain && picture.Device().Get<ShaderLibrary>().HasProgram(passes::kScaleRgb.shader)
                    ? kFourTaps
-                   : kToTwice;
+                   : kOnePlace;
     }
-    if (use.hasPixels && use.isOneSurface) return use.isLast ? kToTwice : kBeforeLight;
+    if (use.hasPixels && use.isOneSurface) return use.isLast ? kOnePlace : kBeforeLight;
     return use.isLast ? kToTheEnd : kEightTaps;
 }
 
@@ -87,8 +58,8 @@ void KeepPixels(const SurfaceRect& shown, const std::array<bool, 2>& areKept, Su
                 SurfaceRect& all, SurfaceRect& next) {
     const auto keep = [&](size_t side, auto first, auto end) {
         if (!areKept[side]) return;
-        from.*first = std::floor(shown.*first + kRounding);
-        from.*end = std::ceil(shown.*end - kRounding);
+        from.*first = std::floor(shown.*first + kRoundingOfEdges);
+        from.*end = std::ceil(shown.*end - kRoundingOfEdges);
         all.*end = from.*end - from.*first;
         next.*first = shown.*first - from.*first;
         next.*end = shown.*end - from.*first;
@@ -150,9 +121,11 @@ ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, 
     // the whole film. Programs that change light take more bits for brighter films.
     const bool isFilm = IsPacked(format) || format == SurfaceFormat::NV12;
     const bool isDeep = isApart ? IsPacked(format) : use.hasPixels && use.isLast;
-    Kind& kind = KindOf(!isFilm  ? format
-                        : isDeep ? SurfaceFormat::P010
-                                 : SurfaceFormat::NV12,
+    const bool losesAlpha = format == SurfaceFormat::ARGB8888 && !use.keepsAlpha;
+    Kind& kind = KindOf(losesAlpha ? SurfaceFormat::XRGB8888
+                        : !isFilm  ? format
+                        : isDeep   ? SurfaceFormat::P010
+                                   : SurfaceFormat::NV12,
                         use.isProtected);
     Part made{&picture, part};
     Status status = MakeReadable(made.picture, made.shown, kind);

@@ -35,6 +35,7 @@ public:
         bool seesOthers = false;    ///< programs would also show what lies beside the part
         bool isLast = false;        ///< only plain filters follow, which had better do nothing
         bool hasPixels = false;     ///< each pixel of the target has a colour of its own
+        bool keepsAlpha = false;    ///< somebody wants that of RGB
         bool isOneSurface = false;  ///< programs follow that take chroma for that of four pixels
         uint32_t rotation = 0;      ///< that is still to come
         ChromaSiting siting = ChromaSiting::Middle;  ///< where chroma is wanted

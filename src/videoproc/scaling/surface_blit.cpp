@@ -103,6 +103,7 @@ private:
             .seesOthers = SeesOthers(),
             .isLast = (options_.isSmooth || IsYuvToRgb()) && !(IsTwoPlane420(had_) && IsTwoPlane420(wanted_)),
             .hasPixels = IsYuvToRgb(),
+            .keepsAlpha = IsRgbOfEightBits(wanted_) && wanted_ != XRGB8888 && !options_.isOpaque,
             .rotation = options_.rotation,
             .siting = destination_.GetChromaSiting().TurnedBack(options_.rotation)};
     }
