@@ -230,12 +230,11 @@ Status PlanarFrame::DrawPixels(const ComposeOutput& output, const DrawLayers& dr
         beside_ = all.Next(size_[0], size_[1]);
         canvases.push_back({beside_, distance_});
     }
-    // Films have colours that no RGB has, but a picture alone covers them all. Where texts are YUV, too, all
-    // stays that.
-    const bool isPicture = isAlone && layers_.size() == 1;
-    const bool hasCodes = output.colors.toYuv == ColorConversion::RgbAsYuv ||
-                          (isPicture && output.colors.light.curve == programs::LightCurve::Usual);
-    const bool fits = hasCodes && output.target.GetFormat() == SurfaceFormat::NV12;
+    // Programs mix the colours of films with those beside them unless they draw half floats, but a picture
+    // alone covers them all.
+    const bool fits = isAlone && layers_.size() == 1 &&
+                      output.colors.light.curve == programs::LightCurve::Usual &&
+                      output.target.GetFormat() == SurfaceFormat::NV12;
     const SurfaceFormat format = fits ? SurfaceFormat::RGB2101010 : SurfaceFormat::R16G16B16A16F;
     const Status status =
         KeepRoom(device_, pixels_, all.Size()[0], all.Size()[1], format, output.target.IsProtected());
