@@ -19,12 +19,12 @@ struct Extent {
     float &first, &last, &otherFirst, &otherLast;
 
     void ClipAround(double begin, double end) const {
-        if (!(last > first) || !(otherLast > otherFirst)) return;
+        if (!(last > first) || otherLast == otherFirst) return;
         const double start = first, otherStart = otherFirst,
                      step = (double{otherLast} - otherFirst) / (double{last} - first);
         // Eight taps reach over four pixels of the film, or as many of a smaller one.
         constexpr double kReach = 5, kMost = 256;
-        const double margin = std::min(std::ceil(kReach * std::max(1 / step, 1.0)) + 3, kMost);
+        const double margin = std::min(std::ceil(kReach * std::max(1 / std::fabs(step), 1.0)) + 3, kMost);
         // Outwards, to where pixels begin that share their chroma on both sides.
         const auto findCut = [&](double from, double outwards) {
             constexpr int kPlaces = 64;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cstddef>
+#include <cstdint>
 
 #include "gpu/surface_rect.h"
 
@@ -17,6 +19,13 @@ constexpr SurfaceRect Clipped(const SurfaceRect& rect, const SurfaceRect& all) {
 }
 constexpr SurfaceRect Scaled(const SurfaceRect& rect, const std::array<float, 2>& scale) {
     return {rect.left * scale[0], rect.top * scale[1], rect.right * scale[0], rect.bottom * scale[1]};
+}
+
+/// Which edges of a picture lie to the left, above, to the right and below once it is turned clockwise.
+constexpr SurfaceRect Turned(const SurfaceRect& rect, uint32_t degrees) {
+    const std::array edges{rect.left, rect.top, rect.right, rect.bottom};
+    const size_t first = 4 - degrees / 90 % 4;
+    return {edges[first % 4], edges[(first + 1) % 4], edges[(first + 2) % 4], edges[(first + 3) % 4]};
 }
 
 /// Cuts a rectangle to the area, and in proportion the one that belongs to it.

@@ -116,18 +116,10 @@ HdrDescriptions LightOf(const FrameStream& stream, const VideoSurface& picture, 
 PicturePlace FindPlace(const FrameStream& stream, const FrameStream::View& shown,
                        const ComposedFrame& frame) {
     if (!frame.outputs[0] || !HoldsAll(*shown.surface, shown.source)) return {};
-    PicturePlace place{shown.source, ToSurfaceRect(ToPixels(stream.destination))};
-    const PixelRect area = Intersect(ToPixels(frame.target), ToPixels(WholeRect(*frame.outputs[0])));
-    if (area.IsEmpty() || IsEmpty(place.destination)) return {};
-    if (stream.rotation == 0) {
-        ClipTogether(place.destination, place.source, ToSurfaceRect(area));
-    } else {
-        FrameLayer turned{
-            .source = place.source, .destination = ToPixels(place.destination), .rotation = stream.rotation};
-        if (!turned.ClipTo(area)) return {};
-        place = {turned.source, ToSurfaceRect(turned.destination)};
-    }
-    return IsEmpty(place.destination) || IsEmpty(place.source) ? PicturePlace{} : place;
+    FrameLayer layer{
+        .source = shown.source, .destination = ToPixels(stream.destination), .rotation = stream.rotation};
+    if (!layer.ClipTo(Intersect(ToPixels(frame.target), WholeOf(*frame.outputs[0])))) return {};
+    return {layer.source, ToSurfaceRect(layer.destination)};
 }
 
 StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, const ComposedFrame& frame,

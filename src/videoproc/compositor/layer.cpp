@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
-#include <tuple>
 
 #include "gpu/video_surface.h"
 #include "videoproc/common/output_gamma.h"
@@ -102,25 +101,16 @@ bool FrameLayer::IsOpaque() const {
 }
 
 SurfaceRect FrameLayer::SourceOf(const PixelRect& area) const {
-    using Part = std::array<float, 2>;
-    const float width = source.right - source.left, height = source.bottom - source.top;
-    const bool isTurned = rotation % 180 == 90;
-    // Pixels that aren't scaled stay whole.
-    const auto partOf = [](int32_t begin, int32_t end, int32_t first, int32_t last, float length) {
-        const auto size = static_cast<float>(last - first);
-        const float scale = IsSame(length, size) ? 1 : length / size;
-        return Part{static_cast<float>(begin - first) * scale, static_cast<float>(end - first) * scale};
+    const SurfaceRect seen = Turned(source, rotation);
+    const auto& [left, top, right, bottom] = destination;
+    const auto at = [](int32_t edge, int32_t first, int32_t last, double begin, double end) {
+        return static_cast<float>(begin + (end - begin) * (edge - first) / (last - first));
     };
-    const PixelRect& to = destination;
-    Part across = partOf(area.left, area.right, to.left, to.right, isTurned ? height : width);
-    Part down = partOf(area.top, area.bottom, to.top, to.bottom, isTurned ? width : height);
-    const auto reverse = [](const Part& part, float length) {
-        return Part{length - part[1], length - part[0]};
-    };
-    if (rotation == 90) std::tie(across, down) = std::pair(down, reverse(across, height));
-    if (rotation == 180) std::tie(across, down) = std::pair(reverse(across, width), reverse(down, height));
-    if (rotation == 270) std::tie(across, down) = std::pair(reverse(down, width), across);
-    return {source.left + across[0], source.top + down[0], source.left + across[1], source.top + down[1]};
+    return Turned(
+        {at(area.left, left, right, seen.left, seen.right), at(area.top, top, bottom, seen.top, seen.bottom),
+         at(area.right, left, right, seen.left, seen.right),
+         at(area.bottom, top, bottom, seen.top, seen.bottom)},
+        360 - rotation);
 }
 
 bool FrameLayer::IsScaled() const {

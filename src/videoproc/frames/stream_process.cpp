@@ -56,9 +56,10 @@ CadenceWatch::Picture Know(const BlitSample& picture) {
 PicturePlace FindDrawn(const FrameStream& stream, const FrameStream::View& shown,
                        const ComposedFrame& frame) {
     const PicturePlace place = FindPlace(stream, shown, frame);
-    if (IsEmpty(place.source) || stream.rotation != 0) return place;
-    PicturePlace drawn{shown.source, ToSurfaceRect(ToPixels(stream.destination))};
+    if (IsEmpty(place.source)) return place;
+    PicturePlace drawn{Turned(shown.source, stream.rotation), ToSurfaceRect(ToPixels(stream.destination))};
     ClipAround(drawn.destination, drawn.source, place.destination);
+    drawn.source = Turned(drawn.source, 360 - stream.rotation);
     return drawn;
 }
 
