@@ -33,7 +33,8 @@ bool TakesFilmsFirst(const ComposedFrame& frame, const GpuDevice& device) {
     });
 }
 
-/// Where nobody tells the colours of planes, they are those of the lowest film, unless its light is bright.
+/// Where nobody tells the colours of planes, they are those of the lowest film, unless its light is bright or
+/// it lies on a picture without alpha, such as a desktop.
 PictureColors UsualColors(const ComposedFrame& frame, LightPrograms programs) {
     const VideoSurface* const output = frame.outputs[0];
     if (!output || !IsYuv(output->GetFormat())) {
@@ -41,8 +42,9 @@ PictureColors UsualColors(const ComposedFrame& frame, LightPrograms programs) {
         return {.matrix = PictureColors::Matrix::Bt709,
                 .curve = isLight ? LightCurve::Linear : LightCurve::Usual};
     }
-    const auto film = std::ranges::find_if(frame.streams, &FrameStream::IsVideo);
-    if (film == frame.streams.end()) return PictureColors::UsualFor(*output);
+    const auto film = std::ranges::find_if(
+        frame.streams, [](const FrameStream& stream) { return stream.IsVideo() || !stream.alpha; });
+    if (film == frame.streams.end() || !film->IsVideo()) return PictureColors::UsualFor(*output);
     PictureColors colors = ColorsOf(*film, *film->views[0].surface);
     if (programs == LightPrograms::None) colors.curve = LightCurve::Usual;
     const bool isPlain = programs == LightPrograms::None || colors.Light() == PictureColors{}.Light();
