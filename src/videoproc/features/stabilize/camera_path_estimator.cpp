@@ -154,6 +154,15 @@ void CameraPathEstimator::Estimate(const SearchedFrame& frame, const PathSetting
     record.delay = settings_.delay;
 }
 
+/// Two scenes may be as bright and as rich in contrast as each other, but then hardly any block goes the way
+/// of the others.
+bool CameraPathEstimator::GoesOn(const SearchedFrame& frame) const {
+    constexpr size_t kFew = 20;  // one of so many
+    const auto agreeing = std::ranges::count(frame.vectors, 0, &programs::BlockVector::isDoubtful);
+    return !frame.restarts && frame.change < settings_.changeLimit &&
+           kFew * static_cast<size_t>(agreeing) >= frame.vectors.size();
+}
+
 void CameraPathEstimator::Merge(MotionModels& models) const {
     if (settings_.mergeDistance <= 0) return;
     for (size_t i = 0; i < settings_.models.count; ++i)
@@ -390,10 +399,10 @@ void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& 
     const size_t paths = settings_.hasSinglePath ? 1 : settings_.models.count;
     Advance(paths);
     Merge(models);
+    const bool goesOn = GoesOn(frame);
     std::array<bool, kMostModels> isValid;
     for (size_t i = 0; i < kMostModels; ++i)
-        isValid[i] = !frame.restarts && frame.change < settings_.changeLimit &&
-                     !(settings_.ignoresUnreliable && models[i].isUnreliable);
+        isValid[i] = goesOn && !(settings_.ignoresUnreliable && models[i].isUnreliable);
     if (settings_.hasSinglePath)
         AddSinglePath(models, isValid);
     else
@@ -468,7 +477,7 @@ void CameraPathEstimator::SmoothShared(const SearchedFrame& frame, MotionModels&
                                        StabilizationFrameRecord& record) {
     Advance(2);
     Merge(models);
-    AddSharedPath(models, frame.change < settings_.changeLimit && !frame.restarts);
+    AddSharedPath(models, GoesOn(frame));
     if (frame.restarts) Restart();
 
     const size_t output = std::min<size_t>(settings_.delay, frames_.size() - 1);

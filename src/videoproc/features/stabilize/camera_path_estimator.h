@@ -59,6 +59,7 @@ private:
     };
     void Advance(size_t paths);
     void Restart();
+    bool GoesOn(const SearchedFrame& frame) const;  ///< from the frame before: it shows the same scene
     void Merge(MotionModels& models) const;
     void AddSinglePath(const MotionModels& models, const std::array<bool, kMostModels>& isValid);
     void AddPaths(const MotionModels& models, const std::array<bool, kMostModels>& isValid);

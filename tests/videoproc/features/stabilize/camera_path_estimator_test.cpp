@@ -23,7 +23,8 @@ struct Camera {
         settings.reportsShake = true;
     }
     /// The picture's contents have moved so far since the last one, but for half of it with a `crowd`.
-    void Move(int x, int y, bool restarts = false, bool crowd = false) {
+    /// After a `cut` a single block seems to have a place.
+    void Move(int x, int y, bool restarts = false, bool crowd = false, bool cut = false) {
         std::vector<programs::BlockVector> vectors;
         for (uint32_t row = 0; row < level.down; ++row)
             for (uint32_t column = 0; column < level.across; ++column) {
@@ -31,6 +32,7 @@ struct Camera {
                 const std::array own{int32_t(column % 3 + 1), -int32_t(row % 3 + 1)};
                 vectors.push_back({.next = 4000,
                                    .most = 9000,
+                                   .isDoubtful = cut && row + column != 0,
                                    .vector = {2 * (isAstray ? own[0] : x), 2 * (isAstray ? own[1] : y)},
                                    .middle = {int32_t(32 * column + 32), int32_t(32 * row + 32)}});
             }
@@ -113,6 +115,21 @@ TEST(CameraPathEstimator, BeginsAnewWithAnotherScene) {
         EXPECT_FLOAT_EQ(correction.xx, camera.settings.zoom);
         EXPECT_EQ(correction.x, 0);
         EXPECT_FALSE(correction.isUsable);
+    }
+}
+
+/// Scenes may be as bright as each other.
+TEST(CameraPathEstimator, TakesNoCutForAJolt) {
+    constexpr int kCut = 40, kShake = 6;
+    for (const auto kind : {PathSettings::Kind::SeparateParts, PathSettings::Kind::SharedMotion}) {
+        Camera camera(kind);
+        for (int frame = 0; frame < 60; ++frame) {
+            if (frame == kCut)
+                camera.Move(-40, 30, false, false, true);
+            else
+                camera.Move(frame % 2 == 0 ? kShake : -kShake, 0, frame == 0);
+            EXPECT_LT(camera.Way(), kShake) << frame;
+        }
     }
 }
 
