@@ -12,7 +12,8 @@
 namespace mmd {
 namespace {
 
-constexpr int64_t kLongestGap = platform::kTicksPerSecond, kShortestPause = platform::kTicksPerSecond / 4;
+constexpr int64_t kLongestGap = platform::kTicksPerSecond, kShortestPause = platform::kTicksPerSecond / 4,
+                  kShortestSlide = 5 * platform::kTicksPerSecond / 2;
 
 }  // namespace
 
@@ -84,12 +85,12 @@ bool FilmWatch::IsRepeated(const BlitParams& params, const Picture& last, bool i
 
 bool FilmWatch::WasPaused(int64_t waited) {
     const int64_t shortest = std::ranges::min(waits_);
-    // Recordings may take any time for each picture, one after another.
-    const bool wasPaused = waited >= std::max(kShortestPause, 4 * shortest);
+    // Recordings may take long for each picture, one after another, but slides stay for longer.
+    const bool wasPaused = waited >= std::clamp(4 * shortest, kShortestPause, kShortestSlide);
     if (shortest == 0) waits_.fill(waited);
     std::shift_right(waits_.begin(), waits_.end(), 1);
     // However often the user looks for a place, the film plays as fast as before.
-    waits_[0] = std::max(wasPaused && shortest != 0 ? 2 * shortest : waited, int64_t{1});
+    waits_[0] = std::max(wasPaused && shortest != 0 ? std::min(2 * shortest, waited) : waited, int64_t{1});
     return wasPaused;
 }
 

@@ -100,5 +100,21 @@ TEST(FilmWatch, LetsNoPictureWaitForOthersThatComeSeldom) {
     }
 }
 
+/// Neither tells more than that pictures follow each other. What is recorded may take long for each one.
+TEST(FilmWatch, TellsSlidesFromRecordings) {
+    PictureBed bed(sim::kChip130);
+    const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12)};
+    for (const int wait : {2000, 3000}) {
+        platform::ManualClock clock;
+        FilmWatch watch;
+        for (int64_t i = 0; i < 12; ++i) {
+            clock.Advance(platform::ms(wait));
+            const FilmStep film = watch.Follow(
+                {.pictures = {{.start = i * 400, .end = (i + 1) * 400, .surface = &*pictures[i % 2]}}});
+            EXPECT_EQ(film.isAlone, i == 1 || (i > 1 && wait == 3000)) << "picture " << i;
+        }
+    }
+}
+
 }  // namespace
 }  // namespace mmd::film_watch_test
