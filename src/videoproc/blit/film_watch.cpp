@@ -79,8 +79,13 @@ bool FilmWatch::IsRepeated(const BlitParams& params, const Picture& last, bool i
     if (isSame && shown_.isOddField == last.isOddField && IsOfDecoder(*shown_.surface.Get())) return true;
     repetitions_ = shown_ == last && shown_.surface ? repetitions_ + 1 : 0;
     if (hasClock_) return repetitions_ != 0;
+    // A field that comes again is paused where each picture came in another surface than the one before.
+    if (shown_.surface != last.surface) ++turns_;
+    const bool isFew = repetitions_ <= kMostWithoutClock,
+               takesTurns = params.ShowsField() && turns_ > kMostWithoutClock;
+    if (!isFew && !takesTurns) turns_ = 0;
     const BlitSample& sample = params.Current();
-    return repetitions_ != 0 && repetitions_ <= kMostWithoutClock && sample.end != sample.start;
+    return repetitions_ != 0 && (isFew || takesTurns) && sample.end != sample.start;
 }
 
 bool FilmWatch::WasPaused(int64_t waited) {

@@ -116,5 +116,27 @@ TEST(FilmWatch, TellsSlidesFromRecordings) {
     }
 }
 
+/// Nobody tells a pause from new pictures that all lie in one surface.
+TEST(FilmWatch, KnowsPausesOfFieldsWithoutAClockWhereSurfacesTakeTurns) {
+    PictureBed bed(sim::kChip130);
+    const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12),
+                              bed.Make(64, 32, SurfaceFormat::NV12)};
+    for (const size_t surfaces : {1, 3}) {
+        platform::ManualClock clock;
+        FilmWatch watch;
+        constexpr size_t kPause = 12, kFew = 2;
+        for (size_t i = 0; i < 24; ++i) {
+            clock.Advance(platform::ms(20));
+            const size_t field = std::min(i, kPause);
+            BlitParams params{.pictures = {{.end = 400, .surface = &*pictures[field / 2 % surfaces]}},
+                              .deinterlacer = DeintMode::Bob,
+                              .showsOddField = field % 2 != 0};
+            params.pictures[0].format.fields = HostSampleFormat::EvenFieldFirst;
+            const bool isPause = i > kPause && (surfaces > 1 || i <= kPause + kFew);
+            EXPECT_EQ(watch.Follow(params).isRepeated, isPause) << "blit " << i;
+        }
+    }
+}
+
 }  // namespace
 }  // namespace mmd::film_watch_test
