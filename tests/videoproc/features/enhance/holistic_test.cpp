@@ -137,6 +137,23 @@ TEST(BlockSmoother, KeepsTheLastColorOfOddPictures) {
     EXPECT_EQ(bed.At(*target, 1, kOdd, 5), 170);
 }
 
+/// Such a picture has more blocks than a surface can be wide.
+TEST(BlockSmoother, SmoothsLargeFilmsToTheirEnd) {
+    constexpr uint32_t kAcross = 1920, kDown = 1080;
+    FeatureBed bed(sim::kChip130);
+    const OwnedSurface target = bed.Target(kAcross, kDown),
+                       film = bed.Paint([](uint32_t x, uint32_t) { return 90 + 4 * int(x / 8 % 2); }, Grey,
+                                        kAcross, kDown);
+    const auto step = [&](const VideoSurface& picture, uint32_t x, uint32_t y) {
+        return std::abs(bed.At(picture, 0, x, y) - bed.At(picture, 0, x - 1, y));
+    };
+    BlockSmoother smoother(bed.device);
+    ASSERT_EQ(smoother.Analyze(*film, WholeRect(*film), 0.5f), Status::Ok);
+    ASSERT_EQ(smoother.Run(*target, *film, WholeRect(*film)), Status::Ok);
+    for (const uint32_t y : {20u, kDown - 20})
+        for (const uint32_t x : {16u, kAcross - 16}) EXPECT_LT(step(*target, x, y), step(*film, x, y));
+}
+
 TEST(BlockSmoother, FindsItsStrengthInThePictures) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface target = bed.Target();

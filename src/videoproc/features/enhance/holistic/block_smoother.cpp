@@ -6,6 +6,7 @@
 
 #include "gpu/blit_module.h"
 #include "gpu/instruments/perf_scope.h"
+#include "services/bytes.h"
 #include "services/traced.h"
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/passes/plane_blit.h"
@@ -108,10 +109,12 @@ Status BlockSmoother::MakeMaps(const Size& blocks, bool isProtected) {
     if (blocks == blocks_) return Status::Ok;
     blocks_ = {};  // until everything is there
     Status status = Status::Ok;
-    constexpr size_t kSteps = 2;  // programs only write those that they find
+    constexpr size_t kSteps = 2;        // programs only write those that they find
+    constexpr uint32_t kAcross = 4096;  // a row of all blocks would be too long for large films
+    const auto rows = static_cast<uint32_t>(DivideUp(blocks[0] * blocks[1], kAcross));
     for (size_t i = 0; i < maps_.size(); ++i)
         if (status == Status::Ok)
-            status = KeepRoom(device_, maps_[i], blocks[0] * blocks[1], 1, SurfaceFormat::XRGB8888,
+            status = KeepRoom(device_, maps_[i], kAcross, rows, SurfaceFormat::XRGB8888,
                               i < kSteps ? WorkspaceRequest(isProtected) : PictureRequest(isProtected));
     for (size_t i = 0; i < kSteps; ++i)
         if (status == Status::Ok) status = FillSurface(*maps_[i], 0);
