@@ -94,7 +94,7 @@ BENCHMARK(SwizzledAddresses)
     ->ArgName("family")
     ->Arg(141)
     ->Arg(143)
-    ->Iterations(20)
+    ->Iterations(5)
     ->Unit(benchmark::kMillisecond);
 
 void SwizzledCopy(benchmark::State& state) {
@@ -113,7 +113,7 @@ void SwizzledCopy(benchmark::State& state) {
         benchmark::ClobberMemory();
     });
 }
-BENCHMARK(SwizzledCopy)->ArgName("family")->Arg(141)->Arg(143)->Iterations(20)->Unit(benchmark::kMillisecond);
+BENCHMARK(SwizzledCopy)->ArgName("family")->Arg(141)->Arg(143)->Iterations(5)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace mmd

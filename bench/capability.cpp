@@ -1,5 +1,6 @@
 #include <benchmark/benchmark.h>
 
+#include "bench/measured_call.h"
 #include "capability/control_panel.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/quality_manager.h"
@@ -49,7 +50,8 @@ void ShowSameStreams(benchmark::State& state, const sim::Chip& chip) {
     sim::Testbed bed({.chip = chip});
     mmd::GpuDevice& device = *bed.OpenDx9().Library();
     const mmd::StreamDescriptor streams{.main = {1920, 1080, mmd::SurfaceFormat::NV12}, .streamCount = 1};
-    for (auto _ : state) QualityOf(device).SetStreamInfoDX9(device, streams);
+    for (auto _ : state)
+        mmd::Works(state, [&] { return QualityOf(device).SetStreamInfoDX9(device, streams); });
 }
 BENCHMARK_CAPTURE(ShowSameStreams, byUseCases, sim::ChipFor(130, 20));
 BENCHMARK_CAPTURE(ShowSameStreams, byLevels, sim::kChip141);

@@ -18,12 +18,7 @@ void OwnTimeToEncode(benchmark::State& state) {
     sim::Dx9Device& device = bed.OpenDx9();
     sim::VideoEncoder encoder(device, {.width = kCodedWidth, .height = kCodedHeight});
     const sim::SurfaceHandle surface = device.CreateSurface({.width = kCodedWidth, .height = kCodedHeight});
-    mmd::OwnTime(state, bed)
-        .MeasureCalls(
-            [&] {
-                if (encoder.Encode(surface) != 0) state.SkipWithError("The picture was refused");
-            },
-            [&] { encoder.Take(); });
+    mmd::OwnTime(state, bed).MeasureCalls([&] { return encoder.Encode(surface); }, [&] { encoder.Take(); });
 }
 BENCHMARK(OwnTimeToEncode)->Apply(mmd::MeasurePictures);
 
@@ -39,15 +34,14 @@ void OwnTimeToEncodeByProperties(benchmark::State& state, sim::PropertyEncoder::
     sim::Dx9Device& device = bed.OpenDx9();
     sim::PropertyEncoder encoder(device, number);
     const sim::SurfaceHandle surface = device.CreateSurface({.width = kCodedWidth, .height = kCodedHeight});
-    if (encoder.Set(properties.width, kCodedWidth) != 0 ||
-        encoder.Set(properties.height, kCodedHeight) != 0 ||
-        encoder.SetState(sim::PropertyEncoder::kRunning) != 0)
-        return state.SkipWithError("It doesn't start");
+    encoder.Set(properties.width, kCodedWidth);
+    encoder.Set(properties.height, kCodedHeight);
+    encoder.SetState(sim::PropertyEncoder::kRunning);
     mmd::OwnTime(state, bed)
         .MeasureCalls(
             [&] {
                 encoder.SetSurface(properties.picture, surface);
-                if (encoder.Encode() != 0) state.SkipWithError("The picture was refused");
+                return encoder.Encode();
             },
             [&] {
                 while (encoder.Poll()) {

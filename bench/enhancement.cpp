@@ -33,8 +33,9 @@ void OwnTimeOf(benchmark::State& state, const sim::Chip& chip, Show show) {
     const SurfaceRect all = WholeRect(*source);
     Feature feature(device);
     OwnTime(state, bed).Measure([&] {
-        if (show(feature, *target, *source, all) != Status::Ok) state.SkipWithError("The GPU can't");
+        const Status status = show(feature, *target, *source, all);
         device.MainWriter()->SubmitAndTime();
+        return status;
     });
 }
 
@@ -106,16 +107,16 @@ BENCHMARK(OwnTimeForColorTable)->Apply(MeasurePictures);
 
 void OwnTimeForDeblocking(benchmark::State& state) {
     OwnTimeOf<BlockSmoother>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
-        f.Analyze(from, all, 0.5f);
-        return f.Run(to, from, all);
+        const Status status = f.Analyze(from, all, 0.5f);
+        return status == Status::Ok ? f.Run(to, from, all) : status;
     });
 }
 BENCHMARK(OwnTimeForDeblocking)->Apply(MeasurePictures);
 
 void OwnTimeForNoiseAroundEdges(benchmark::State& state) {
     OwnTimeOf<EdgeNoiseRemover>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
-        f.Estimate(from, all, {.removesNoise = true, .strength = 0.6f});
-        return f.Apply(to, from, all);
+        const Status status = f.Estimate(from, all, {.removesNoise = true, .strength = 0.6f});
+        return status == Status::Ok ? f.Apply(to, from, all) : status;
     });
 }
 BENCHMARK(OwnTimeForNoiseAroundEdges)->Apply(MeasurePictures);

@@ -58,8 +58,7 @@ void OwnTimeToBlitOnDirect3D9(benchmark::State& state, const sim::Chip& chip, co
         sample.resource = pictures[shown % 3].resource;
         sample.startTime = kFrame * shown++;
         sample.endTime = sample.startTime + kFrame;
-        if (blitter.Blit(samples, {.targetTime = sample.startTime, .target = place}) != 0)
-            state.SkipWithError("refused");
+        return blitter.Blit(samples, {.targetTime = sample.startTime, .target = place});
     });
 }
 BENCHMARK_CAPTURE(OwnTimeToBlitOnDirect3D9, Draws, sim::kChip130)->Apply(MeasurePictures);
@@ -78,8 +77,7 @@ void OwnTimeToComposeOnDirect3D9(benchmark::State& state) {
         HostExtensionBlit blit{.extension = request.extension, .data = &call};
         blit.samples = surfaces.data();
         blit.sampleCount = static_cast<uint32_t>(surfaces.size());
-        if (device.Call<DeviceEntry::ExtensionExecute>(blit) != 0 || call.result != CompositionResult::Ok)
-            state.SkipWithError("refused");
+        return device.Call<DeviceEntry::ExtensionExecute>(blit) == 0 && call.result == CompositionResult::Ok;
     };
     const auto make = [](CompositionFunction function, const auto& record) {
         CompositionCall call{.function = function};
@@ -113,9 +111,7 @@ void OwnTimeToComposeOnDirect3D9(benchmark::State& state) {
     CompositionCall setOutput = make(SetOutput, CompositionOutput{.target = toRecord(kAll), .surface = 1}),
                     setStreams = make(SetStreams, streams), blit = make(Blt, CompositionRequest{});
     OwnTime(state, bed).MeasureCalls([&] {
-        send(setOutput, output);
-        send(setStreams, surfaces);
-        send(blit, {});
+        return send(setOutput, output) && send(setStreams, surfaces) && send(blit, {});
     });
 }
 
@@ -135,7 +131,7 @@ void OwnTimeToComposeOnDirect3D11(benchmark::State& state) {
     uint32_t frame = 0;
     OwnTime(state, bed).MeasureCalls([&] {
         for (DxxProcessorStream& stream : streams) stream.outputIndex = frame;
-        if (composer.Blit(output, streams, frame++) != 0) state.SkipWithError("refused");
+        return composer.Blit(output, streams, frame++);
     });
 }
 
@@ -172,7 +168,7 @@ void OwnTimeToScaleText(benchmark::State& state, const sim::Chip& chip, const Te
     uint32_t frame = 0;
     OwnTime(state, bed).MeasureCalls([&] {
         for (DxxProcessorStream& stream : streams) stream.outputIndex = frame;
-        if (composer.Blit(output, streams, frame++) != 0) state.SkipWithError("refused");
+        return composer.Blit(output, streams, frame++);
     });
 }
 BENCHMARK_CAPTURE(OwnTimeToScaleText, Draws, sim::kChip130)->Apply(MeasurePictures);
@@ -208,7 +204,7 @@ void OwnTimeToLayTextsOnPlanes(benchmark::State& state) {
     uint32_t frame = 0;
     OwnTime(state, bed).MeasureCalls([&] {
         for (DxxProcessorStream& stream : streams) stream.outputIndex = frame;
-        if (composer.Blit(output, streams, frame++) != 0) state.SkipWithError("refused");
+        return composer.Blit(output, streams, frame++);
     });
 }
 BENCHMARK(OwnTimeToLayTextsOnPlanes)

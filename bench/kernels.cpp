@@ -1,6 +1,7 @@
 #include <array>
 #include <benchmark/benchmark.h>
 
+#include "bench/measured_call.h"
 #include "compute/mem_object.h"
 #include "compute/nd_range.h"
 #include "gpu/packet_writer.h"
@@ -54,7 +55,8 @@ void BM_LaunchKernel(benchmark::State& state) {
     Composition composition(64, 64);
     composition.Launch();
     for (auto _ : state) {
-        for (int i = 0; i < kLaunches; ++i) composition.Launch();
+        for (int i = 0; i < kLaunches; ++i)
+            if (!Works(state, [&] { return composition.Launch(); })) return;
         state.PauseTiming();
         composition.device.MainWriter()->SubmitAndTime();
         state.ResumeTiming();
@@ -66,7 +68,7 @@ BENCHMARK(BM_LaunchKernel);
 void BM_ComposeVideo1080p(benchmark::State& state) {
     Composition composition(1920, 1080);
     for (auto _ : state) {
-        if (!composition.Launch()) state.SkipWithError("refused");
+        Works(state, [&] { return composition.Launch(); });
         composition.device.MainWriter()->SubmitAndTime();
     }
 }

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <vector>
 
+#include "bench/measured_call.h"
 #include "simulator/gpu/command/packet.h"
 #include "simulator/gpu/command/skipped_programs.h"
 #include "simulator/host/instruction_count.h"
@@ -22,8 +23,9 @@ public:
     OwnTime(benchmark::State& state, sim::Testbed& bed) : state_(state), bed_(bed) {}
 
     /// `work` does the same for each picture, `after` what isn't counted.
-    template <typename Work, typename After>
-    void Measure(const Work& work, const After& after) {
+    template <typename Call, typename After>
+    void Measure(const Call& call, const After& after) {
+        const auto work = [&] { Works(state_, call); };
         constexpr int kUntilSteady = 40;
         constexpr size_t kMostPictures = 2000;
         constexpr Seconds kLongest(0.5);
@@ -64,7 +66,7 @@ public:
     void MeasureCalls(const Work& work, const After& after) {
         const auto use = [&] {
             const sim::CallbackScope application(bed_.journal, sim::Callback{});
-            work();
+            return work();
         };
         Measure(use, after);
     }
@@ -107,6 +109,7 @@ private:
             dwords += sent.dwords.size();
             if (sent.engine == sim::Engine::Graphics) draws += CountDraws(sent.dwords);
         }
+        if (dwords == 0) state_.SkipWithError("Nothing is sent to the GPU");
         state_.counters["callbacks"] = static_cast<double>(callbacks_);
         state_.counters["dwords"] = static_cast<double>(dwords);
         state_.counters["draws"] = static_cast<double>(draws);

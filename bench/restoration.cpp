@@ -37,6 +37,10 @@ struct Restoration {
         }
         return next;
     }
+    Status Send(Status recorded) {
+        device.MainWriter()->SubmitAndTime();
+        return recorded;
+    }
     EnhancementStep Step() { return {*target, *pictures[0], WholeRect(*target)}; }
 
     sim::Testbed bed;
@@ -47,10 +51,7 @@ struct Restoration {
 };
 
 void Record(benchmark::State& state, Restoration& work, const std::function<Status()>& record) {
-    OwnTime(state, work.bed).Measure([&] {
-        if (record() != Status::Ok) state.SkipWithError("The GPU can't");
-        work.device.MainWriter()->SubmitAndTime();
-    });
+    OwnTime(state, work.bed).Measure([&] { return work.Send(record()); });
 }
 
 void OwnTimeForDeinterlacing(benchmark::State& state) {
@@ -66,11 +67,8 @@ void BM_SimulatedDeinterlacing(benchmark::State& state) {
     Restoration work;
     DeintStage stage(work.device);
     const auto mode = static_cast<DeintMode>(state.range(0));
-    for (auto _ : state) {
-        if (stage.Deinterlace(mode, *work.target, work.window) != Status::Ok)
-            state.SkipWithError("The GPU can't");
-        work.device.MainWriter()->SubmitAndTime();
-    }
+    for (auto _ : state)
+        Works(state, [&] { return work.Send(stage.Deinterlace(mode, *work.target, work.window)); });
 }
 BENCHMARK(BM_SimulatedDeinterlacing)
     ->DenseRange(1, 5)
@@ -127,10 +125,9 @@ BENCHMARK(OwnTimeForOlderDetail)->Apply(MeasurePictures);
 void OwnTimeForDenoisedFields(benchmark::State& state) {
     Restoration work;
     Denoiser denoiser(work.device);
-    SurfaceView* const same = work.window.At(0);
+    size_t field = 0;
     Record(state, work, [&] {
-        FieldWindow window = work.window;
-        window.At(-1) = same;  // each window follows the one before
+        FieldWindow window = work.WindowFrom(field++);
         return denoiser.DenoiseFields(window, {.isOn = true, .level = 0.64f});
     });
 }

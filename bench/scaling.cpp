@@ -2,6 +2,7 @@
 #include <libyuv/scale.h>
 #include <vector>
 
+#include "bench/measured_call.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
@@ -17,9 +18,9 @@ struct Scaling {
         CreateSurface(device, source, width, height, SurfaceFormat::NV12, PictureRequest(false));
         CreateSurface(device, target, width, height, SurfaceFormat::NV12, PictureRequest(false));
     }
-    void Record(float width) {
+    Status Record(float width) {
         const SurfaceRect to{0, 0, width, static_cast<float>(target->GetHeight() / 2)};
-        scaler.Scale(*target, *source, to, WholeRect(*source), ScalerFilter::Taps88);
+        return scaler.Scale(*target, *source, to, WholeRect(*source), ScalerFilter::Taps88);
     }
 
     sim::Testbed bed{};
@@ -36,8 +37,10 @@ void BM_RecordScaling(benchmark::State& state) {
     scaling.Record(320);
     for (auto _ : state) {
         scaling.bed.gpu.Hold();
-        for (int i = 0; i < kPictures; ++i)
-            scaling.Record(static_cast<float>(state.range(0) == 0 ? 320 : 280 + i));
+        for (int i = 0; i < kPictures; ++i) {
+            const auto width = static_cast<float>(state.range(0) == 0 ? 320 : 280 + i);
+            if (!Works(state, [&] { return scaling.Record(width); })) return;
+        }
         state.PauseTiming();
         scaling.device.MainWriter()->SubmitAndTime();
         scaling.bed.gpu.Release();
@@ -51,7 +54,7 @@ BENCHMARK(BM_RecordScaling)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
 void BM_SimulatedScaler(benchmark::State& state) {
     Scaling scaling(1920, 1080);
     for (auto _ : state) {
-        scaling.Record(960);
+        Works(state, [&] { return scaling.Record(960); });
         scaling.device.MainWriter()->SubmitAndTime();
     }
 }

@@ -60,8 +60,8 @@ void OwnTimeToBlit(benchmark::State& state, const Blit& blit) {
         }
         AddSamples(params, samples);
         const sim::LibraryScope library(bed.journal);
-        if (process.Blit(*target, params) != Status::Ok) state.SkipWithError("refused");
         ++shown;
+        return process.Blit(*target, params);
     });
 }
 BENCHMARK_CAPTURE(OwnTimeToBlit, Plain, Blit{})->Apply(MeasurePictures);

@@ -168,6 +168,9 @@ void AddLines(Card& card, std::istream& text) {
         if (line.size() > kNameLength) card[line.substr(0, kNameLength)] = line.substr(kNameLength);
 }
 
+/// Set where the library refuses a frame, or the GPU would hang.
+bool hasFailed = false;
+
 void PrintFrames(const sim::Chip& chip, bool isDx11, const std::set<std::string>& wanted) {
     for (const Frame& frame : UsualFrames()) {
         if ((!wanted.empty() && !wanted.contains(frame.name)) ||
@@ -183,6 +186,7 @@ void PrintFrames(const sim::Chip& chip, bool isDx11, const std::set<std::string>
                 Measure<sim::Dx9Device, Player9>(bed, bed.OpenDx9(), frame);
         } catch (const std::exception& refusal) {
             std::printf(" %s\n", refusal.what());
+            hasFailed = true;
         }
     }
 }
@@ -196,7 +200,7 @@ std::string MeasureFrames(const sim::Chip& chip, bool isDx11, const std::set<std
         dup2(ends[1], STDOUT_FILENO);
         PrintFrames(chip, isDx11, wanted);
         std::fflush(stdout);
-        std::_Exit(0);
+        std::_Exit(hasFailed ? 1 : 0);
     }
     close(ends[1]);
     std::string lines;
@@ -204,7 +208,9 @@ std::string MeasureFrames(const sim::Chip& chip, bool isDx11, const std::set<std
     for (ssize_t size; (size = read(ends[0], text.data(), text.size())) > 0;)
         lines.append(text.data(), static_cast<size_t>(size));
     close(ends[0]);
-    wait(nullptr);
+    int result = 0;
+    wait(&result);
+    hasFailed = hasFailed || result != 0;
     return lines;
 }
 
@@ -250,6 +256,7 @@ int main(int argc, char** argv) {
     sim::useManyCores = false;               // programs count alike on each computer
     sim::Testbed::reportProblem = [](const std::string& problem) {
         std::fprintf(stderr, "%s\n", problem.c_str());
+        hasFailed = true;
     };
     Card last, card;
     std::ifstream file(MMD_CARD);
@@ -266,6 +273,7 @@ int main(int argc, char** argv) {
             AddLines(card, text);
         }
     PrintChanges(last, card);
+    if (hasFailed || card.empty()) return 1;
     if (!keeps) return 0;
     card.merge(last);
     std::ofstream kept(MMD_CARD);
