@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <map>
 #include <span>
+#include <unordered_map>
 
 #include "platform/text.h"
 
@@ -51,6 +53,8 @@ private:
     bool ReadValue(std::string_view name, std::string_view value);
 
     std::string section_;
+    /// Of values, by section and name: files may have many thousands.
+    std::map<std::string, std::unordered_map<std::string, size_t>, IgnoringCase> places_;
     bool isMachine_ = false;
     bool ownDisplays_ = false;
 };
@@ -123,8 +127,11 @@ bool MachineReader::ReadDisplay(std::string_view text) {
 bool MachineReader::ReadValue(std::string_view name, std::string_view value) {
     const auto store = [&](ValueType type, const auto& content) {
         const auto bytes = std::as_bytes(std::span(content));
-        machine.SetValue(section_,
-                         {.name = std::string(name), .type = type, .data = {bytes.begin(), bytes.end()}});
+        std::vector<StoredValue>& values = machine.keys[section_];
+        const auto [place, isNew] = places_[section_].try_emplace(std::string(name), values.size());
+        if (isNew) values.emplace_back();
+        values[place->second] = {
+            .name = std::string(name), .type = type, .data = {bytes.begin(), bytes.end()}};
         return true;
     };
     const auto takePrefix = [&](std::string_view prefix) {
@@ -154,13 +161,16 @@ bool MachineReader::ReadValue(std::string_view name, std::string_view value) {
 }  // namespace
 
 Machine ParseMachine(std::string_view text) {
+    constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+    constexpr size_t kMostNamed = 80;
+    if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
     MachineReader reader;
     for (uint32_t number = 1; !text.empty(); ++number) {
         const std::string_view line = text.substr(0, text.find('\n'));
         text.remove_prefix(std::min(line.size() + 1, text.size()));
         if (!reader.ReadLine(line)) {
             DebugOutput("Machine file, line " + std::to_string(number) +
-                        " makes no sense: " + std::string(line) + "\n");
+                        " makes no sense: " + std::string(line.substr(0, kMostNamed)) + "\n");
         }
     }
     return std::move(reader.machine);

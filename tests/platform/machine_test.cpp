@@ -1,6 +1,7 @@
 #include "platform/machine.h"
 
 #include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -86,6 +87,24 @@ TEST_F(MachineFileTest, KeysHaveLettersOfAnyCaseAndMayChange) {
     EXPECT_EQ(value(), 2u) << "where the file is gone, what was read stays";
 }
 
+TEST_F(MachineFileTest, MayBeginWithAByteOrderMark) {
+    Attach("\xEF\xBB\xBF[machine]\nversion = 6.1\n");
+    EXPECT_EQ(CurrentSystem().major, 6u);
+}
+
+/// As many as a broken tool may leave there: the library reads the file for each adapter.
+TEST_F(MachineFileTest, ManyValuesOfOneKeyTakeNoTime) {
+    constexpr int kValues = 80'000;
+    std::string text = "[*\\DXVA]\n";
+    for (int i = 0; i < kValues; ++i) text += "Value" + std::to_string(i) + " = " + std::to_string(i) + "\n";
+    const std::clock_t start = std::clock();
+    Attach(text + "Value7 = last\n");
+    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
+    const auto values = ReadKey("SYSTEM\\Video\\0000\\DXVA");
+    ASSERT_EQ(values->size(), size_t{kValues});
+    EXPECT_EQ((*values)[7].data.size(), 4u);
+}
+
 TEST_F(MachineFileTest, DescribesTheComputer) {
     Attach(
         "[machine]\r\n"
@@ -120,6 +139,10 @@ TEST_F(MachineFileTest, NamesLinesThatMakeNoSenseAndGoesOn) {
         EXPECT_NE(complaints.find(line), std::string::npos) << complaints;
     }
     EXPECT_EQ(CurrentSystem().major, 6u);
+
+    testing::internal::CaptureStderr();
+    Attach(std::string(1'000'000, 'x'));
+    EXPECT_LT(testing::internal::GetCapturedStderr().size(), 200u) << "a file of another kind";
 }
 
 TEST(ScopedMachine, StandsInFrontOfTheRealOne) {
