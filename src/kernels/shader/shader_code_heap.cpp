@@ -5,7 +5,6 @@
 
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
-#include "gpu/surface_lock.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 
@@ -40,7 +39,7 @@ Status ShaderCodeHeap::AddBlock() {
                                   gpuCopies_ ? PictureRequest(false) : kCode);
     if (status == Status::Ok && gpuCopies_)
         status = CreateSurface(device_, block.source, kAlignment, kBlockRows + 1, SurfaceFormat::X8, kCode);
-    if (status == Status::Ok && gpuCopies_) status = block.source->Lock(VideoSurface::kDoNotFlush);
+    if (status == Status::Ok) status = WrittenOf(block).Lock(VideoSurface::kDoNotFlush);
     if (status != Status::Ok) return status;
     if (gpuCopies_) block.ArrivedWord().store(0, std::memory_order_release);
     blocks_.push_back(std::move(block));
@@ -54,28 +53,16 @@ Status ShaderCodeHeap::Upload(std::span<const std::span<const uint32_t>> pieces,
     if (bytes > kBlockBytes) return Status::Failed;
     if (blocks_.empty() || blocks_.back().used + bytes > kBlockBytes)
         if (const Status status = AddBlock(); status != Status::Ok) return status;
-    if (const Status status = Write(pieces); status != Status::Ok) return status;
 
     Block& block = blocks_.back();
+    std::byte* const memory = WrittenOf(block).MainPlane()->cpuAddress;
+    WritePieces(pieces, kAlignment, std::span(memory, kBlockBytes).subspan(block.used));
     const HwSurface& plane = *block.code->MainPlane();
     for (size_t i = 0; i < pieces.size(); ++i) {
         places[i] = {plane.allocation, plane.GetGpuAddress() + block.used};
         block.used += AlignTo(pieces[i], kAlignment);
     }
     return Status::Ok;
-}
-
-Status ShaderCodeHeap::Write(std::span<const std::span<const uint32_t>> pieces) {
-    const Block& block = blocks_.back();
-    if (gpuCopies_) {
-        std::byte* const source = block.source->MainPlane()->cpuAddress;
-        WritePieces(pieces, kAlignment, std::span(source, kBlockBytes).subspan(block.used));
-        return Status::Ok;
-    }
-    SurfaceLock lock(*block.code);  // one for all pieces: each waits for the GPU
-    if (lock.Result() != Status::Ok) return lock.Result();
-    WritePieces(pieces, kAlignment, lock.Bytes().subspan(block.used));
-    return lock.Unlock();
 }
 
 Status ShaderCodeHeap::Copy(Block& block) {

@@ -43,7 +43,7 @@ private:
         /// How much of the code has arrived, as the GPU says.
         std::atomic_ref<uint32_t> ArrivedWord() const;
 
-        OwnedSurface source{};  ///< from where the GPU copies; behind the code lies that word. Always locked
+        OwnedSurface source{};  ///< from where the GPU copies; behind the code lies that word
         uint32_t used = 0;      ///< bytes
         uint32_t arrived = 0;   ///< of them
         uint32_t copied = 0;    ///< with those that the present sequence copies
@@ -51,7 +51,8 @@ private:
     };
 
     Status AddBlock();
-    Status Write(std::span<const std::span<const uint32_t>> pieces);
+    /// Always locked: new code goes where the GPU reads nothing yet, so nobody has to wait for it.
+    VideoSurface& WrittenOf(const Block& block) const { return gpuCopies_ ? *block.source : *block.code; }
     Status Copy(Block& block);
 
     GpuDevice& device_;

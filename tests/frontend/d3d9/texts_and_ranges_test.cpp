@@ -61,6 +61,26 @@ TEST(TextsOverFilms, HaveCleanEdgesInAnySize) {
             }
 }
 
+/// Their programs are new to a GPU that has hung, or has much to do.
+TEST(TextsOverFilms, AppearWhileTheGpuIsBehind) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const uint32_t format : {kXrgb, sim::kNv12, kYuy2}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << format);
+            Player player(chip, processor::kProgressive, format);
+            player.Add(player.MakeVideo([](uint32_t) { return 126; }), {0, 0, 128, 96});
+            ASSERT_EQ(player.Show(), 0u);
+            player.bed.gpu.Hold();
+            player.bed.faults.GiveUpWaiting(true);
+            ASSERT_EQ(player.Show(), 0u);
+            player.Add(MakeText(player), kAll, HostSampleFormat::Overlay);
+            for (int i = 0; i < 5; ++i) EXPECT_EQ(player.Show(), 0u);
+            EXPECT_EQ(player.bed.faults.WaitsInVain(), 0u);
+            player.bed.faults.GiveUpWaiting(false);
+            player.bed.gpu.Release();
+            EXPECT_GE(ByteAt(player, 0, 8, 8), 234);
+        }
+}
+
 TEST(TextsOverFilms, AreRefusedInColorsThatNobodyOffers) {
     constexpr uint32_t kArgb = 21;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
