@@ -169,6 +169,7 @@ Status VideoSurface::ReleaseAllocation() {
 }
 
 Status VideoSurface::LockCopy(uint32_t flags, std::byte*& data, uint32_t& pitch) {
+    if (isProtected_) return Status::NotSupported;
     const Status status = cpuPicture_ ? cpuPicture_->Lock(flags, data, pitch) : Status::Failed;
     if (status == Status::Ok || status == Status::Busy) return status;
     return gpuAccessible_ ? LockAllocation(flags, data, pitch) : Status::Failed;

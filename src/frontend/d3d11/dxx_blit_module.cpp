@@ -35,6 +35,7 @@ void DxxBlitModule::EndContext() {
 
 Status DxxBlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
                               const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {
+    if (source.IsProtected() && !destination.IsProtected()) return Status::Failed;  // the host copies all
     const DxxBox to = BoxOf(destinationRect), from = BoxOf(sourceRect);
     const DxxBltRecord record{.destination = SideOf(destination, to), .source = SideOf(source, from)};
     const auto blit = device_.Callbacks().Blt;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "frontend/d3d11/processor_application.h"
+#include "simulator/player/clip_player.h"
 
 /// The simulated GPU lets protected work write to protected memory only, and complains of whoever tries more.
 /// The test bed passes that on.
@@ -226,6 +227,47 @@ TEST(ProtectedFilmsOnBadHosts, AreRefusedWhileTheHostDoesNotChangeItsModeAndThen
             for (int refused = 0; show() != 0; ++refused) ASSERT_LT(refused, times);
             EXPECT_EQ(app.PixelAt(screen, 30, 20), (ProcessorApplication::Color{128, 128, 128}));
         }
+}
+
+/// The host refuses what it knows of, but the library makes copies where the CPU can't read a picture itself.
+TEST(ProtectedPictures, ArentForTheCpu) {
+    for (const char* const name : {"jpeg_422.mjpeg", "h264_main.h264"})
+        for (const bool isInTiles : {false, true}) {
+            SCOPED_TRACE(testing::Message() << name << (isInTiles ? " in tiles" : ""));
+            const sim::Clip clip = sim::OpenClip(name);
+            const sim::Clip::Picture& first = clip.pictures[0];
+            sim::Testbed bed({.tilesPictures = isInTiles});
+            sim::Dx11Device& device = bed.OpenDx11();
+            sim::VideoDecoder decoder(device, clip.stream, first.width, first.height);
+            for (const bool isProtected : {false, true}) {
+                const sim::SurfaceHandle target = device.CreateSurface({.width = first.width,
+                                                                        .height = first.height,
+                                                                        .format = clip.stream.format,
+                                                                        .use = sim::Use::DecodeTarget,
+                                                                        .isProtected = isProtected});
+                ASSERT_EQ(decoder.Decode(target, first.buffers), 0u);
+                const DxxLockArguments lock{.resource = *device.PlaceOf(target.resource)};
+                DxxLockedMemory memory;
+                const bool isLocked = device.Call(&Table::LockResource, &lock, &memory) == 0;
+                EXPECT_NE(isLocked, isProtected);
+                if (isLocked) device.Call(&Table::UnlockResource, &lock);
+            }
+        }
+}
+
+/// The host copies packed pictures, and heeds no protection.
+TEST(ProtectedPictures, ArentCopiedWhereTheCpuReadsThem) {
+    ProcessorApplication app;
+    constexpr std::byte kOld{7};
+    const auto make = [&](bool isProtected, std::byte value) {
+        const sim::SurfaceHandle surface = app.device.CreateSurface(
+            {.width = 64, .height = 48, .format = sim::kYuy2, .isProtected = isProtected});
+        std::ranges::fill(app.device.View(surface).bytes, value);
+        return surface;
+    };
+    const sim::SurfaceHandle film = make(true, std::byte{200}), screen = make(false, kOld);
+    EXPECT_NE(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
+    EXPECT_EQ(std::ranges::count(app.device.View(screen).bytes, std::byte{200}), 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(OnEachFamily, ProtectedFilms, testing::ValuesIn(sim::kChipOfEachFamily),
