@@ -14,7 +14,8 @@ inline constexpr uint32_t kFailed = 0x80004005;
 /// The call makes no sense: there is no decoder, or a record lacks something.
 inline constexpr uint32_t kUnexpected = 0x8000FFFF;
 /// There is no memory, or no surface of the library's behind one that the call names. With Direct3D 9 also
-/// the answer to data that a decoder can't take, such as an image of a kind that the engine doesn't know.
+/// the answer to data that a decoder can't take, such as an image of a kind that the engine doesn't know, or
+/// a slice that claims more bytes than its buffer has.
 inline constexpr uint32_t kOutOfMemory = 0x8007000E;
 inline constexpr uint32_t kInvalidArgument = 0x80070057;
 /// `GetCaps` can't answer, or a picture ends that never began.
