@@ -6,6 +6,7 @@
 
 #include "compute/kernel.h"
 #include "compute/program.h"
+#include "gpu/gpu_patience.h"
 #include "gpu/packet_writer.h"
 #include "kernels/library/kernel_library.h"
 #include "module/device_base.h"
@@ -53,9 +54,8 @@ bool Context::TakeBlock() {
         nextSlot_ = 0;
         return true;
     }
-    // Whoever sends that much has to wait, but not again and again for a GPU that hangs.
-    if (!isFree && !isHung_) isFree = oldest.Lock(0) == Status::Ok;
-    isHung_ = !isFree;
+    // Whoever sends that much has to wait.
+    if (!isFree) isFree = HostDevice().Get<GpuPatience>().Lock(oldest) == Status::Ok;
     if (!isFree) return false;
     std::ranges::rotate(blocks_, blocks_.begin() + 1);
     nextSlot_ = 0;

@@ -66,7 +66,6 @@ private:
     Ref<Program> builtInProgram_;
     std::array<Ref<Kernel>, kBuiltInKernels> builtInKernels_;
     std::vector<OwnedSurface> blocks_;  ///< of constants; the present one is the last, and locked
-    bool isHung_ = false;               ///< the GPU has read none of them for too long
     uint32_t nextSlot_ = 0;
 };
 

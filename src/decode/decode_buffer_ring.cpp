@@ -4,9 +4,12 @@
 #include <array>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
+#include "gpu/gpu_patience.h"
+#include "module/device_base.h"
 
 namespace mmd {
 namespace {
@@ -49,6 +52,19 @@ Status AllocateDecodeBuffer(const DecodeEnvironment& environment, const DecodeBu
         {.heapType = request.heap, .flags = flags, .alignment = 1, .cpuUse = request.cpuUse});
 }
 
+/// Graphics has no use for these buffers, and another thread may be writing its commands.
+Status LockDecodeBuffer(const DecodeEnvironment& environment, const DecodeBufferRequest& request,
+                        OwnedSurface& buffer) {
+    GpuPatience& patience = environment.device.Get<GpuPatience>();
+    const Status status = buffer->Lock(VideoSurface::kDoNotFlush | patience.LockFlags(TurnOf::VideoEngines));
+    OwnedSurface other;
+    if (status == Status::Failed && AllocateDecodeBuffer(environment, request, other) == Status::Ok) {
+        std::swap(buffer, other);
+        patience.End(TurnOf::VideoEngines, std::move(other));
+    }
+    return status;
+}
+
 uint32_t GetBufferBytes(VideoSurface& buffer) {
     const HwSurface* plane = buffer.MainPlane();
     const uint32_t allocated = plane ? plane->GetAllocSizeBytes() : 0;
@@ -88,17 +104,13 @@ void DecodeBufferRing::Release() {
     open_ = false;
 }
 
-/// Graphics has no use for these buffers, and another thread may be writing its commands.
-uint32_t DecodeBufferRing::LockFlags() const {
-    uint32_t flags = VideoSurface::kDoNotFlush;
-    if (kind_ == Kind::Renamed) flags |= VideoSurface::kDiscard;
-    return flags;
-}
-
 Status DecodeBufferRing::Lock() {
     if (open_) return Status::Ok;
-    const Status status = Current()->Lock(LockFlags());
+    const Status status = kind_ == Kind::Renamed
+                              ? Current()->Lock(VideoSurface::kDoNotFlush | VideoSurface::kDiscard)
+                              : LockDecodeBuffer(environment_, request_, buffers_[current_]);
     open_ = status == Status::Ok;
+    capacity_ = GetBufferBytes(*Current());
     return status;
 }
 
@@ -109,7 +121,6 @@ Status DecodeBufferRing::Open() {
         if (const Status status = Lock(); status != Status::Ok) return status;
     }
     used_ = 0;
-    capacity_ = GetBufferBytes(*Current());
     return Status::Ok;
 }
 
@@ -169,7 +180,7 @@ Status DecodeBufferRing::Grow(uint32_t bytes, bool keepContents) {
     OwnedSurface larger;
     Status status = AllocateDecodeBuffer(environment_, request, larger);
     if (status != Status::Ok) return status;
-    status = larger->Lock(LockFlags());
+    status = larger->Lock(VideoSurface::kDoNotFlush);
     if (status != Status::Ok) return status;
 
     if (keepContents) CopyToBuffer(environment_, larger->MainPlane()->cpuAddress, Contents());

@@ -22,6 +22,10 @@ struct DecodeBufferRequest {
 /// A failure leaves `buffer` empty.
 Status AllocateDecodeBuffer(const DecodeEnvironment& environment, const DecodeBufferRequest& request,
                             OwnedSurface& buffer);
+/// Locks a buffer that the engine has got with an earlier job, and waits for that. An engine that hangs keeps
+/// it: who has waited in vain gets another one for his next job.
+Status LockDecodeBuffer(const DecodeEnvironment& environment, const DecodeBufferRequest& request,
+                        OwnedSurface& buffer);
 /// The bytes that a buffer really has.
 uint32_t GetBufferBytes(VideoSurface& buffer);
 /// Writes into a locked buffer the way its memory needs it.
@@ -69,7 +73,6 @@ public:
     uint32_t Capacity() const { return capacity_; }
 
 private:
-    uint32_t LockFlags() const;
     Status Lock();
     std::byte* Data() const;
     Status MakeRoom(uint64_t bytes, bool keepContents);

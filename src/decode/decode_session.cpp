@@ -11,7 +11,6 @@
 #include "decode/decode_stats_writer.h"
 #include "decode/decode_submitter.h"
 #include "decode/decoder_base.h"
-#include "gpu/surface_lock.h"
 #include "gpu/surface_marks.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -23,9 +22,6 @@
 
 namespace mmd {
 namespace {
-
-/// Returns once the engine has done what came with the buffer.
-void WaitForEngine(VideoSurface& buffer) { const SurfaceLock lock(buffer, VideoSurface::kDoNotFlush); }
 
 /// In the record that the submitter has made for the target. What others knew of its last picture is over.
 void MarkDecoded(VideoSurface& target) {
@@ -168,7 +164,7 @@ Status DecodeSession::SubmitStreamMessage(const DecodeSubmission& submission, bo
     const Status status = submitter_->Submit(submission, false);
     // The engine still gets what the host holds back, and mustn't be told twice.
     if (status == Status::Ok || submitter_->IsHeldBack()) createSent_ = creates;
-    if (status == Status::Ok) WaitForEngine(*submission[DecodeBuffer::Message]);
+    if (status == Status::Ok) decoder_->AwaitStreamMessage();
     return status;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
@@ -51,8 +52,7 @@ Status DecoderBase::AllocateBuffers() {
 
     const uint32_t messageBytes = message_->BufferBytes();
     const HeapType messageHeap = caps.Heaps().message;
-    Status status = AllocateDecodeBuffer(
-        environment_, {.bytes = messageBytes, .heap = messageHeap, .cpuUse = CpuUse::Reads}, streamMessage_);
+    Status status = AllocateDecodeBuffer(environment_, StreamMessageRequest(), streamMessage_);
     if (status != Status::Ok) return status;
     if (caps.Has(DecodeFeature::AuxBuffer)) {
         status = AllocateDecodeBuffer(
@@ -86,9 +86,22 @@ DecodeMessage::Form DecoderBase::MessageForm() const {
                                                              : DecodeMessage::Form::Block;
 }
 
+DecodeBufferRequest DecoderBase::StreamMessageRequest() const {
+    return {
+        .bytes = message_->BufferBytes(), .heap = environment_.caps.Heaps().message, .cpuUse = CpuUse::Reads};
+}
+
 template <typename Write>
 Status DecoderBase::FillStreamMessage(DecodeSubmission& submission, Write write) {
     if (!initialized_) return Status::Failed;
+    constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    // An engine that hangs has yet to read the last one.
+    if (SurfaceLock(*streamMessage_, kTry).Result() != Status::Ok) {
+        OwnedSurface next;
+        const Status status = AllocateDecodeBuffer(environment_, StreamMessageRequest(), next);
+        if (status != Status::Ok) return status;
+        streamMessage_ = std::move(next);
+    }
     SurfaceLock lock(*streamMessage_, VideoSurface::kDoNotFlush);
     if (lock.Result() != Status::Ok) return lock.Result();
     write(lock.Bytes().first(message_->BufferBytes()));
@@ -108,6 +121,11 @@ Status DecoderBase::BuildCreateMessage(DecodeSubmission& submission) {
 Status DecoderBase::BuildDestroyMessage(DecodeSubmission& submission) {
     return FillStreamMessage(submission,
                              [this](std::span<std::byte> buffer) { message_->WriteDestroy(buffer); });
+}
+
+void DecoderBase::AwaitStreamMessage() {
+    if (LockDecodeBuffer(environment_, StreamMessageRequest(), streamMessage_) == Status::Ok)
+        streamMessage_->Unlock();
 }
 
 void DecoderBase::TakePicture(const CodedPicture& picture) {
@@ -168,10 +186,13 @@ Status DecoderBase::OpenPictureBuffers() {
         // The next buffer is the oldest picture's.
         FeedbackQueue::Picture picture;
         PictureReport report;
-        if (feedback_.TakeOldest(true, picture, report) != Status::Ok) {
+        Status status = feedback_.TakeOldest(true, picture, report);
+        if (status == Status::Busy) return status;  // the engine hangs, and may still report
+        if (status == Status::Ok) {
+            status = KeepReport(picture, report);
+            if (status != Status::Ok) return status;
+        } else {
             feedback_.DropOldest();
-        } else if (const Status status = KeepReport(picture, report); status != Status::Ok) {
-            return status;
         }
     }
     if (const Status status = messageRing_.Open(); status != Status::Ok) return status;

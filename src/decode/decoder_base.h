@@ -44,6 +44,8 @@ public:
     /// Fill a submission with the message that opens the engine's stream, or closes it.
     Status BuildCreateMessage(DecodeSubmission& submission);
     Status BuildDestroyMessage(DecodeSubmission& submission);
+    /// Returns once the engine has done what that message told it, unless it hangs.
+    void AwaitStreamMessage();
 
     /// The stream must be closed and opened anew, with `Reconfigure` in between, before the picture ends.
     bool NeedsReset() const {
@@ -162,6 +164,7 @@ private:
     };
 
     Status AllocateBuffers();
+    DecodeBufferRequest StreamMessageRequest() const;
     template <typename Write>
     Status FillStreamMessage(DecodeSubmission& submission, Write write);
     Status KeepReport(FeedbackQueue::Picture& picture, const PictureReport& report);

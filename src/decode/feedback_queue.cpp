@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "decode/decode_buffer_ring.h"
-#include "decode/decode_caps.h"
 #include "decode/decode_stats_writer.h"
+#include "gpu/gpu_patience.h"
 #include "gpu/surface_lock.h"
+#include "module/device_base.h"
 
 namespace mmd {
 namespace {
@@ -93,11 +93,8 @@ FeedbackQueue::FeedbackQueue(const DecodeEnvironment& environment)
 Status FeedbackQueue::Create(uint32_t length) {
     Release();
     std::vector<Slot> slots(length);
-    const DecodeBufferRequest request{.bytes = static_cast<uint32_t>(layout_.Template().size()),
-                                      .heap = environment_.caps.Heaps().feedback,
-                                      .cpuUse = CpuUse::Reads};
     for (Slot& slot : slots) {
-        const Status status = AllocateDecodeBuffer(environment_, request, slot.buffer);
+        const Status status = AllocateDecodeBuffer(environment_, Request(), slot.buffer);
         if (status != Status::Ok) return status;
     }
     slots_ = std::move(slots);
@@ -120,10 +117,14 @@ bool FeedbackQueue::HoldsTarget(Ticket target) const {
 
 Status FeedbackQueue::TakeOldest(bool wait, Picture& picture, PictureReport& report) {
     if (IsEmpty()) return Status::Failed;
-    VideoSurface& buffer = *slots_[first_].buffer;
-    uint32_t flags = VideoSurface::kDoNotFlush;
-    if (!wait) flags |= VideoSurface::kDoNotWait;
-    const SurfaceLock lock(buffer, flags);
+    OwnedSurface& buffer = slots_[first_].buffer;
+    if (wait) {
+        const Status status = LockDecodeBuffer(environment_, Request(), buffer);
+        if (status != Status::Ok) return status;
+        buffer->Unlock();
+    }
+    const SurfaceLock lock(*buffer,
+                           VideoSurface::kDoNotFlush | (wait ? 0 : uint32_t{VideoSurface::kDoNotWait}));
     if (lock.Result() != Status::Ok) return lock.Result();
     const std::span<const std::byte> feedback = lock.Bytes().first(layout_.Template().size());
     report = layout_.Read(feedback);
@@ -142,7 +143,7 @@ void FeedbackQueue::DropOldest() {
 Status FeedbackQueue::Open() {
     if (IsFull()) return Status::Failed;
     if (open_) return Status::Ok;
-    const Status status = slots_[IndexOf(count_)].buffer->Lock(VideoSurface::kDoNotFlush);
+    const Status status = LockDecodeBuffer(environment_, Request(), slots_[IndexOf(count_)].buffer);
     open_ = status == Status::Ok;
     return status;
 }
@@ -172,7 +173,8 @@ void FeedbackQueue::SetStatistics(DecodeStatsWriter* statistics) {
 void FeedbackQueue::FlushStatistics(DecodeStatsWriter& statistics) {
     for (size_t i = 0; i < count_; ++i) {
         const Slot& slot = slots_[IndexOf(i)];
-        const SurfaceLock lock(*slot.buffer);
+        const SurfaceLock lock(*slot.buffer,
+                               environment_.device.Get<GpuPatience>().LockFlags(TurnOf::VideoEngines));
         if (lock.Result() != Status::Ok) return;
         statistics.Complete(slot.picture.target, lock.Bytes().first(layout_.Template().size()));
     }

@@ -5,6 +5,8 @@
 #include <span>
 #include <vector>
 
+#include "decode/decode_buffer_ring.h"
+#include "decode/decode_caps.h"
 #include "decode/decode_environment.h"
 #include "decode/status_history.h"
 #include "gpu/video_surface.h"
@@ -54,7 +56,7 @@ public:
     bool HoldsTarget(Ticket target) const;
 
     /// Takes the oldest picture out together with the engine's report. `Status::Busy` while the engine still
-    /// works on it, unless `wait`. After any answer but `Ok` the picture stays.
+    /// works on it, or hangs if `wait`. After any answer but `Ok` the picture stays.
     Status TakeOldest(bool wait, Picture& picture, PictureReport& report);
     void DropOldest();
 
@@ -79,6 +81,11 @@ private:
         Picture picture;
     };
 
+    DecodeBufferRequest Request() const {
+        return {.bytes = static_cast<uint32_t>(layout_.Template().size()),
+                .heap = environment_.caps.Heaps().feedback,
+                .cpuUse = CpuUse::Reads};
+    }
     size_t IndexOf(size_t place) const { return (first_ + place) % slots_.size(); }
 
     DecodeEnvironment environment_;

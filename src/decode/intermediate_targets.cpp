@@ -9,6 +9,7 @@
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "gpu/command_scope.h"
+#include "gpu/gpu_patience.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_layout_policy.h"
 #include "gpu/surface_lock.h"
@@ -283,6 +284,7 @@ Status IntermediateTargets::Picture::Lock(uint32_t flags, std::byte*& data, uint
         return status != Status::Busy;
     };
     if (isAnswered(VideoSurface::kDoNotWait) || (flags & VideoSurface::kDoNotWait) != 0) return status;
+    if (target_.Device().Get<GpuPatience>().IsOver(TurnOf::Graphics)) return status;
     // Others go on while the GPU makes the copy. A host that has lost it only tells who would wait.
     if (!platform::WaitUntil([&] { return isAnswered(kTry); }, kLongestWait)) isAnswered(0);
     return status;
@@ -297,7 +299,8 @@ Status IntermediateTargets::Picture::LockCopied(uint32_t flags, std::byte*& data
     VideoSurface* const surface = Surface();
     if (!surface) return Status::Failed;
     constexpr uint32_t kWhole = VideoSurface::kDiscard | VideoSurface::kReadOnly | VideoSurface::kWriteOnly;
-    if (const Status status = surface->Lock(flags & ~kWhole); status != Status::Ok) return status;
+    const Status status = target_.Device().Get<GpuPatience>().Lock(*surface, flags & ~kWhole);
+    if (status != Status::Ok) return status;
     data = surface->MainPlane()->cpuAddress;
     pitch = PitchOf(*surface);
     return Status::Ok;

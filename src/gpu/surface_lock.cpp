@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "gpu/command_scope.h"
+#include "gpu/gpu_patience.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "platform/clock.h"
@@ -12,8 +13,10 @@
 
 namespace mmd {
 
-SurfaceLock::SurfaceLock(VideoSurface& surface, uint32_t flags)
-    : surface_(surface), result_(surface.Lock(flags)), isLocked_(result_ == Status::Ok) {}
+SurfaceLock::SurfaceLock(VideoSurface& surface, uint32_t flags) : SurfaceLock(surface, surface.Lock(flags)) {}
+
+SurfaceLock::SurfaceLock(VideoSurface& surface, Status result)
+    : surface_(surface), result_(result), isLocked_(result == Status::Ok) {}
 
 std::span<std::byte> SurfaceLock::Bytes() const {
     const HwSurface* const plane = isLocked_ ? surface_.MainPlane() : nullptr;
@@ -81,7 +84,7 @@ Status AwaitGraphics(GpuDevice& device) {
     const Status status = CreateSurface(device, mark, 256, 1, SurfaceFormat::X8, kReadByCpu);
     if (status != Status::Ok) return status;
     SendMark(*mark);
-    return SurfaceLock(*mark, VideoSurface::kReadOnly).Result();
+    return device.Get<GpuPatience>().Lock(*mark, VideoSurface::kReadOnly);
 }
 
 Status WaitUntilIdle(VideoSurface& surface) {
@@ -96,7 +99,9 @@ Status WaitUntilIdle(VideoSurface& surface) {
         status = lock.Result() == Status::Busy ? Status::Busy : lock.Unlock();
         return status != Status::Busy;
     };
-    if (platform::WaitUntil(isIdle, kLongestWait)) return status;
+    GpuPatience& patience = surface.Device().Get<GpuPatience>();
+    const bool isInVain = patience.IsOver(TurnOf::Graphics) || patience.IsOver(TurnOf::VideoEngines);
+    if (platform::WaitUntil(isIdle, isInVain ? platform::ms{0} : kLongestWait) || isInVain) return status;
     // A host that has lost its GPU answers as if it were busy, but not to who would wait.
     return SurfaceLock(surface, VideoSurface::kDoNotFlush).Unlock();
 }

@@ -14,6 +14,8 @@ class SurfaceLock {
 public:
     /// `flags` as in `VideoSurface::Lock`.
     explicit SurfaceLock(VideoSurface& surface, uint32_t flags = 0);
+    /// For who has locked the surface in another way, and how that went.
+    SurfaceLock(VideoSurface& surface, Status result);
     SurfaceLock(const SurfaceLock&) = delete;
     SurfaceLock& operator=(const SurfaceLock&) = delete;
     ~SurfaceLock() { Unlock(); }

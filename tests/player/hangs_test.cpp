@@ -1,0 +1,168 @@
+#include <chrono>
+#include <functional>
+#include <gtest/gtest.h>
+#include <utility>
+
+#include "platform/clock.h"
+#include "player/film.h"
+
+/// A GPU hangs. Its host gives up each lock that waits for it, but only after seconds, for which the
+/// application's window doesn't answer.
+namespace mmd::hangs_test {
+namespace {
+
+using sim::Engine;
+using sim::Testbed;
+
+/// Ways to one device.
+using Paths = std::function<std::unique_ptr<sim::VideoPath>()>;
+
+struct Host {
+    const char* name;
+    Paths (*open)(Testbed& bed);
+};
+constexpr Host kHosts[] = {
+    {"Direct3D 9", [](Testbed& bed) -> Paths { return [&to = bed.OpenDx9()] { return MakeVideoPath(to); }; }},
+    {"Direct3D 11",
+     [](Testbed& bed) -> Paths { return [&to = bed.OpenDx11()] { return MakeVideoPath(to); }; }}};
+
+/// All of the GPU, or only what decodes.
+void Hang(Testbed& bed, bool isWhole) {
+    if (isWhole)
+        bed.gpu.Hold();
+    else
+        bed.gpu.Delay({Engine::Decode, Engine::Jpeg}, std::chrono::hours(1));
+    bed.faults.GiveUpWaiting(true);
+}
+
+void GoOn(Testbed& bed) {
+    bed.faults.GiveUpWaiting(false);
+    bed.gpu.Delay({});
+    bed.gpu.Release();
+}
+
+/// The first one again and again, since others refer to those that are refused meanwhile.
+void Decode(sim::ClipPlayer& player, int pictures) {
+    for (int i = 0; i < pictures; ++i) {
+        player.Rewind();
+        player.DecodeNext();
+    }
+}
+
+/// Whoever decodes, opens or closes decoders meanwhile: one of them waits once, and none again before the GPU
+/// has gone on.
+TEST(Hangs, AreWaitedForOnce) {
+    constexpr std::pair<bool, const char*> kWays[] = {{true, "0"}, {false, "0"}, {false, "1"}};
+    size_t way = 0;
+    for (const FilmOfCodec& codec : kFilmOfEachCodec)
+        for (const Host& host : kHosts) {
+            const auto& [isWhole, hasRings] = kWays[way++ % std::size(kWays)];
+            SCOPED_TRACE(std::string(codec.name) + " through " + host.name + ", " +
+                         (isWhole ? "graphics, too, " : "") + hasRings);
+            Testbed bed({.chip = codec.chip,
+                         .settings = {{"HWWim_NumInputBuffers", "8"}, {"HWWim_DisableRenaming", hasRings}}});
+            const Film& film = Film::Get(codec.name);
+            const Paths open = host.open(bed);
+            sim::ClipPlayer player(open(), film.clip);
+            for (size_t hang = 1; hang <= 2; ++hang) {
+                Decode(player, 3);
+                Hang(bed, isWhole);
+                Decode(player, 100);
+                { const sim::ClipPlayer other(open(), film.clip); }
+                EXPECT_LE(bed.faults.WaitsInVain(), hang);
+                GoOn(bed);
+            }
+            player.Rewind();
+            player.DecodeNext();  // one may be lost with the stream
+            player.Rewind();
+            constexpr size_t kEnough = 2;
+            for (size_t shown = 0; player.HasNext() && shown < kEnough;) {
+                EXPECT_EQ(player.DecodeNext(), 0u);
+                for (const sim::Frame& frame : player.Show())
+                    EXPECT_TRUE(film.Shows(frame, shown++)) << shown;
+            }
+        }
+}
+
+/// A GPU that is behind isn't taken for one that hangs.
+TEST(Hangs, ArentSeenWhereTheHostRefusesALockOnce) {
+    constexpr int kPictures = 12;
+    for (const auto& [host, callback] :
+         {std::pair(kHosts[0], sim::Callback::LockAllocation), {kHosts[1], sim::Callback::DxxLockAllocation}})
+        for (const char* const hasRings : {"0", "1"})
+            for (int after = 0; after < 10 * kPictures; after += 11) {
+                SCOPED_TRACE(testing::Message() << host.name << ' ' << hasRings << ' ' << after);
+                Testbed bed(
+                    {.settings = {{"HWWim_NumInputBuffers", "3"}, {"HWWim_DisableRenaming", hasRings}}});
+                sim::ClipPlayer player(host.open(bed)(), Film::Get("h264_main.h264").clip);
+                bed.gpu.Delay({Engine::Decode});
+                bed.faults.Fail(callback, 1, after);
+                int refused = 0;
+                for (int i = 0; i < kPictures; ++i, player.Rewind()) refused += player.DecodeNext() != 0;
+                EXPECT_LE(refused, 1);
+                bed.gpu.Delay({});
+            }
+}
+
+/// An application that looks at each decoded picture with the CPU.
+template <typename Device, typename Lock>
+void ExpectReadersToWaitOnce(Testbed& bed, Device& device, const Lock& lock, bool isWhole) {
+    const platform::ManualClock clock;
+    const sim::Clip& clip = Film::Get("h264_main.h264").clip;
+    const sim::Clip::Picture& picture = clip.pictures[0];
+    sim::VideoDecoder decoder(device, clip.stream, picture.width, picture.height);
+    const sim::SurfaceHandle target = device.CreateSurface(
+        {.width = picture.width, .height = picture.height, .use = sim::Use::DecodeTarget});
+    const auto read = [&] {
+        EXPECT_EQ(decoder.Decode(target, picture.buffers), 0u);
+        return lock(decoder, target);
+    };
+    EXPECT_TRUE(read());
+    Hang(bed, isWhole);
+    const int64_t start = platform::Ticks();
+    for (int i = 0; i < 10; ++i) EXPECT_FALSE(read());
+    EXPECT_LE(bed.faults.WaitsInVain(), 1u);
+    EXPECT_LE(platform::Ticks() - start, 5 * platform::kTicksPerSecond);
+    GoOn(bed);
+    EXPECT_TRUE(read());
+}
+
+TEST(Hangs, AreWaitedForOnceByWhoReadsPictures) {
+    for (const bool isWhole : {true, false})
+        for (const bool wantsCopies : {false, true}) {
+            SCOPED_TRACE(testing::Message() << isWhole << wantsCopies);
+            Testbed bed;
+            sim::Dx9Device& device = bed.OpenDx9();
+            bool asks = wantsCopies;
+            const auto lock = [&](const sim::VideoDecoder& decoder, sim::SurfaceHandle target) {
+                std::array<uint32_t, 10> in{};
+                std::array<uint32_t, 2> out{};
+                const HostPrivateData input{in.data(), sizeof(in)}, output{out.data(), sizeof(out)};
+                if (std::exchange(asks, false))
+                    device.Call<DeviceEntry::DecodeExtensionExecute>(HostDecodeExtension{
+                        .decoder = decoder.Handle(), .function = 150, .input = &input, .output = &output});
+                HostLockArguments how;
+                const Ticket ticket = device.Facts(target).library;
+                const bool isLocked = bed.Entries().LockSurface(device.Library(), ticket, &how) == 0;
+                if (isLocked) bed.Entries().UnlockSurface(device.Library(), ticket, &how);
+                return isLocked;
+            };
+            ExpectReadersToWaitOnce(bed, device, lock, isWhole);
+        }
+    for (const bool isWhole : {true, false}) {
+        SCOPED_TRACE(testing::Message() << "Direct3D 11 " << isWhole);
+        Testbed bed;
+        sim::Dx11Device& device = bed.OpenDx11();
+        const auto lock = [&](const sim::VideoDecoder&, sim::SurfaceHandle target) {
+            const DxxLockArguments how{.resource = *device.PlaceOf(target.resource)};
+            DxxLockedMemory memory;
+            const bool isLocked = device.Call(&DxxFunctionTable::LockResource, &how, &memory) == 0;
+            if (isLocked) device.Call(&DxxFunctionTable::UnlockResource, &how);
+            return isLocked;
+        };
+        ExpectReadersToWaitOnce(bed, device, lock, isWhole);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::hangs_test
