@@ -216,7 +216,8 @@ struct DxxFunctionTable {
     /// single program cleans, sharpens and adjusts it, and by one more where it is interlaced and comes
     /// without its next picture. No entry tells. Beside each other, films may have different features: those
     /// that must keep step do without. Where less than four pictures come in a second, or time goes on by
-    /// more, nothing is late.
+    /// more, nothing is late. Parts of one film on several outputs want 0: steadying enlarges each about
+    /// its own middle, so that they no longer fit together.
     void (*SetAutoProcessing)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable){};
     /// For videos: pictures in RGB keep their colours. A layer of black that lets them through darkens them.
     void (*SetFilter)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t filter,
@@ -272,6 +273,7 @@ struct DxxFunctionTable {
                                   uint32_t format, uint32_t count, const DxxProcessorStream* streams,
                                   uint32_t* hints){};
     Unused unused944{};
+    /// An HDR display whose light isn't told counts as one of 500 nits.
     void (*SetOutputLightData)(DxxDevice* device, const Ticket* processor, uint32_t type, uint32_t size,
                                const void* data){};
     void (*SetLightData)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t type,

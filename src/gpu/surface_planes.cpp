@@ -125,7 +125,7 @@ Status VideoSurface::BuildTargetPlanes() {
     TargetLayout layout;
     const SurfaceLayoutPolicy& policy = device_.Get<SurfaceLayoutPolicy>();
     const Status status =
-        tiledCopy_ ? policy.ComputeNv12Layout(width_, height_, format_, layout) : Status::Failed;
+        hasRoom_ ? policy.ComputeNv12Layout(width_, height_, format_, layout) : Status::Failed;
     if (status != Status::Ok) {
         TracePoint(TraceCategory::Surfaces);
         DestroyPlaneDescriptors();

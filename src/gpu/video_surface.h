@@ -242,8 +242,8 @@ public:
     /// For decode targets that change their layout: their planes go before, and come back with the next
     /// set-up.
     void SetFormat(SurfaceFormat format) { format_ = format; }
-    /// The host knows that the library may lay the surface out anew.
-    bool HasTiledCopy() const { return tiledCopy_; }
+    /// The host has taken memory for any layout of decode targets, so that the library may change theirs.
+    bool HasRoom() const { return hasRoom_; }
 
     /// Gives the planes their CPU addresses until the surface is unlocked.
     virtual Status Lock(uint32_t flags) = 0;
@@ -369,7 +369,7 @@ protected:
     bool lockable_ = true;
     bool gpuAccessible_ = false;
     bool planesBuilt_ = false;
-    bool tiledCopy_ = false;
+    bool hasRoom_ = false;
     bool videoFormat_ = false;
     bool underlayCapable_ = false;
     bool isNewTarget_ = true;

@@ -107,7 +107,7 @@ TEST(TargetLayout, IsForPicturesThatTheHostMadeRoomFor) {
         EXPECT_EQ(record.flags, each.flags);
         EXPECT_EQ(record.layoutSize >= 1920 * 1080 * 3 / 2, hasRoom);
         EXPECT_EQ(record.layoutAlignment != 0, hasRoom);
-        EXPECT_EQ(Find<VideoSurface>(surface)->HasTiledCopy(), hasRoom);
+        EXPECT_EQ(Find<VideoSurface>(surface)->HasRoom(), hasRoom);
         Dx9VideoSurface::Destroy(&bed.device, surface);
 
         VideoSurface& target = *bed.Create({.width = 64, .height = 48, .format = each.format});

@@ -129,14 +129,14 @@ Status DxxVideoSurface::SetupAllocation() {
                             .layoutWordA = LayoutWord(layout_.swizzle),
                             .layoutWordB = LayoutWord(layout_.secondSwizzle),
                             .allocation = layout_.allocation,
-                            .placesTiledTargets = !tiledCopy_};
+                            .placesTiledTargets = !hasRoom_};
     if (hasSwizzleModes) {
         if (layout_.swizzle < kNoSwizzleMode) layout.swizzleMode = layout_.swizzle;
     } else {
         layout.tileMode = TileModeOf(layout_.tileMode);
     }
     // Targets for underlays may lie like others, which have no tile mode or are swizzled as a whole.
-    const bool isPlain = !tiledCopy_ && layout.tileMode == 0;
+    const bool isPlain = !hasRoom_ && layout.tileMode == 0;
     if (format_ == SurfaceFormat::NV12Tiled && isPlain) format_ = SurfaceFormat::NV12;
     if (IsTwoPlane420(format_)) layout.chromaOffset = uint64_t{layout_.pitch} * layout_.chromaRow;
     const Status status = BuildPlaneDescriptors(layout);

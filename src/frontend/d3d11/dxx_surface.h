@@ -38,8 +38,7 @@ public:
     /// Callbacks that don't name commands know a slice by the allocation of the first one and its index.
     HostHandle ArrayAllocation() const { return array_.Allocation(); }
     uint32_t SliceIndex() const { return sliceIndex_; }
-    /// The host has taken memory for a layout of the library's.
-    void SetHasRoom() { tiledCopy_ = true; }
+    void SetHasRoom() { hasRoom_ = true; }
 
     Status SetupAllocation() override;
     Status Lock(uint32_t flags) override;

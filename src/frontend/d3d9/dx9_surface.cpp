@@ -98,8 +98,8 @@ Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arg
     }
     if (surface->videoFormat_) allocation->flags |= kPhysicalAccess;
     if (surface->format_ == SurfaceFormat::NV12 && device->Get<SurfaceLayoutPolicy>().LaysOutTargets()) {
-        surface->tiledCopy_ = surface->AskForRoom(*allocation);
-        if (!surface->tiledCopy_) TracePoint(TraceCategory::Surfaces);
+        surface->hasRoom_ = surface->AskForRoom(*allocation);
+        if (!surface->hasRoom_) TracePoint(TraceCategory::Surfaces);
     }
     if (arguments->flags & HostCreateArguments::kCompressedBuffer) {
         allocation->flags |= kIsBuffer;

@@ -27,7 +27,7 @@ FrameStream Show(VideoSurface& surface, const SurfaceRect& to) {
 
 constexpr sim::Chip kBothWays[] = {sim::kChip125, sim::kChip146};  // by drawing and by kernels
 
-TEST(VpDevice, LaysStreamsOverTheBackground) {
+TEST(FrameComposer, LaysStreamsOverTheBackground) {
     for (const sim::Chip& chip : kBothWays) {
         SCOPED_TRACE(chip.family);
         FrameBed bed(chip);
@@ -38,11 +38,11 @@ TEST(VpDevice, LaysStreamsOverTheBackground) {
         keyed.key = {0.3f, 0.5f};
         const std::vector streams{Show(video, {8, 0, 56, 40}), faint, keyed,
                                   Show(bed.Plane(kBlue), {-8, 36, 16, 60})};
-        FrameComposer device(bed.device);
-        EXPECT_EQ(device.ComposeFrame({.outputs = {&target},
-                                       .target = {0, 0, kWidth, 44},
-                                       .background = {{.color = {1, 0, 0}}},
-                                       .streams = streams}),
+        FrameComposer composer(bed.device);
+        EXPECT_EQ(composer.ComposeFrame({.outputs = {&target},
+                                         .target = {0, 0, kWidth, 44},
+                                         .background = {{.color = {1, 0, 0}}},
+                                         .streams = streams}),
                   Status::Ok);
         EXPECT_EQ(bed.PixelAt(target, 60, 10), kRed);  // nothing but the background
         EXPECT_EQ(bed.PixelAt(target, 20, 20), kWhite);
@@ -54,7 +54,7 @@ TEST(VpDevice, LaysStreamsOverTheBackground) {
     }
 }
 
-TEST(VpDevice, KeepsTheColorOfYuvBackgrounds) {
+TEST(FrameComposer, KeepsTheColorOfYuvBackgrounds) {
     using Matrix = PictureColors::Matrix;
     constexpr int kColor[] = {120, 90, 190};
     const ComposedFrame::Background background{
@@ -66,8 +66,8 @@ TEST(VpDevice, KeepsTheColorOfYuvBackgrounds) {
             SCOPED_TRACE(testing::Message() << chip.family << " " << (colors ? int(colors->matrix) : -1));
             FrameBed bed(chip);
             VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
-            FrameComposer device(bed.device);
-            EXPECT_EQ(device.ComposeFrame(
+            FrameComposer composer(bed.device);
+            EXPECT_EQ(composer.ComposeFrame(
                           {.outputs = {&target}, .target = kAll, .colors = colors, .background = background}),
                       Status::Ok);
             EXPECT_NEAR(bed.At(target, 0, 20, 20), kColor[0], 2);
@@ -76,22 +76,23 @@ TEST(VpDevice, KeepsTheColorOfYuvBackgrounds) {
         }
 }
 
-TEST(VpDevice, ShowsBlackYuvBackgroundsAsBlackInAnyRgb) {
+TEST(FrameComposer, ShowsBlackYuvBackgroundsAsBlackInAnyRgb) {
     using Matrix = PictureColors::Matrix;
     for (const Matrix matrix : {Matrix::Bt601, Matrix::Bt709, Matrix::Bt2020}) {
         FrameBed bed(sim::kChip146);
         VideoSurface& target = bed.Target();
-        FrameComposer device(bed.device);
-        EXPECT_EQ(device.ComposeFrame({.outputs = {&target},
-                                       .target = kAll,
-                                       .colors = {{matrix}},
-                                       .background = {{.color = {16 / 255.0f, 0.5f, 0.5f}, .isYuv = true}}}),
-                  Status::Ok);
+        FrameComposer composer(bed.device);
+        EXPECT_EQ(
+            composer.ComposeFrame({.outputs = {&target},
+                                   .target = kAll,
+                                   .colors = {{matrix}},
+                                   .background = {{.color = {16 / 255.0f, 0.5f, 0.5f}, .isYuv = true}}}),
+            Status::Ok);
         for (const int part : bed.PixelAt(target, 20, 20)) EXPECT_LE(part, 1);
     }
 }
 
-TEST(VpDevice, KeysLumaOfAnyDepthExactly) {
+TEST(FrameComposer, KeysLumaOfAnyDepthExactly) {
     for (const sim::Chip& chip : kBothWays)
         for (const SurfaceFormat format : {NV12, P010}) {
             FrameBed bed(chip);
@@ -102,8 +103,8 @@ TEST(VpDevice, KeysLumaOfAnyDepthExactly) {
                 FrameStream keyed = Show(video, kAll);
                 keyed.key = {key / 255, key / 255};
                 const std::vector streams{Show(bed.Plane(kRed), kAll), keyed};
-                FrameComposer device(bed.device);
-                EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                FrameComposer composer(bed.device);
+                EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                           Status::Ok);
                 EXPECT_EQ(bed.PixelAt(target, 20, 20) == kRed, key == 200.5f)
                     << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << key;
@@ -112,7 +113,7 @@ TEST(VpDevice, KeysLumaOfAnyDepthExactly) {
 }
 
 /// What filters leave between two steps of eight bits counts as the nearer one.
-TEST(VpDevice, KeysFilmsThatGetSmaller) {
+TEST(FrameComposer, KeysFilmsThatGetSmaller) {
     for (const sim::Chip& chip : kBothWays)
         for (const SurfaceFormat format : {NV12, YUY2}) {
             FrameBed bed(chip);
@@ -125,8 +126,8 @@ TEST(VpDevice, KeysFilmsThatGetSmaller) {
                 FrameStream keyed = Show(video, {16, 16, 24, 24});
                 keyed.key = {0, key / 255};
                 const std::vector streams{Show(bed.Plane(kRed), kAll), keyed};
-                FrameComposer device(bed.device);
-                EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                FrameComposer composer(bed.device);
+                EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                           Status::Ok);
                 EXPECT_EQ(bed.PixelAt(target, 20, 20) == kRed, key == 100)
                     << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << key;
@@ -135,7 +136,7 @@ TEST(VpDevice, KeysFilmsThatGetSmaller) {
 }
 
 /// Chroma of both lies on the left of its pixels, which are larger in the film.
-TEST(VpDevice, KeepsTheColorsOfEnlargedFilmsInPlaceOnPlanes) {
+TEST(FrameComposer, KeepsTheColorsOfEnlargedFilmsInPlaceOnPlanes) {
     constexpr uint32_t kRatio = 4, kSize = 32 * kRatio;
     constexpr double kFirst = 40, kStep = 12;
     for (const sim::Chip& chip : kBothWays)
@@ -146,11 +147,11 @@ TEST(VpDevice, KeepsTheColorsOfEnlargedFilmsInPlaceOnPlanes) {
             for (uint32_t y = 0; y < 16; ++y)
                 for (uint32_t x = 0; x < 16; ++x)
                     bed.Row(film, 1, y)[2 * x] = std::byte(static_cast<int>(kFirst + kStep * x));
-            FrameComposer device(bed.device);
+            FrameComposer composer(bed.device);
             const std::vector streams{Show(film, WholeRect(target))};
-            EXPECT_EQ(
-                device.ComposeFrame({.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
-                Status::Ok);
+            EXPECT_EQ(composer.ComposeFrame(
+                          {.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
+                      Status::Ok);
             const uint32_t bytes = format == P010 ? 2 : 1;
             for (uint32_t x = 16; x < 48; ++x) {
                 const double column = ((2 * x + 0.5) / kRatio - 0.5) / 2;
@@ -160,7 +161,7 @@ TEST(VpDevice, KeepsTheColorsOfEnlargedFilmsInPlaceOnPlanes) {
         }
 }
 
-TEST(VpDevice, KeepsTheColorsOfPackedFilmsInPlaceOnPlanes) {
+TEST(FrameComposer, KeepsTheColorsOfPackedFilmsInPlaceOnPlanes) {
     constexpr int kStep = 12;
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
@@ -168,9 +169,9 @@ TEST(VpDevice, KeepsTheColorsOfPackedFilmsInPlaceOnPlanes) {
         target.SetChromaSiting(ChromaSiting::Left);
         for (uint32_t y = 0; y < film.GetHeight(); ++y)
             for (uint32_t x = 0; x < 16; ++x) bed.Row(film, 0, y)[4 * x + 1] = std::byte(40 + kStep * x);
-        FrameComposer device(bed.device);
+        FrameComposer composer(bed.device);
         const std::vector streams{Show(film, WholeRect(film))};
-        EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+        EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                   Status::Ok);
         for (uint32_t x = 2; x < 14; ++x)
             EXPECT_NEAR(bed.At(target, 1, 2 * x, 4), 40 + kStep * int(x), 1) << chip.family << ' ' << x;
@@ -178,7 +179,7 @@ TEST(VpDevice, KeepsTheColorsOfPackedFilmsInPlaceOnPlanes) {
 }
 
 /// Its blue lies between two steps, and isn't rounded before it is shown.
-TEST(VpDevice, KeepsTheTintOfFilmsThatGetSmaller) {
+TEST(FrameComposer, KeepsTheTintOfFilmsThatGetSmaller) {
     for (const sim::Chip& chip : kBothWays)
         for (const SurfaceFormat format : {NV12, YUY2}) {
             FrameBed bed(chip);
@@ -188,9 +189,9 @@ TEST(VpDevice, KeepsTheTintOfFilmsThatGetSmaller) {
                 for (uint32_t pair = 0; pair < 16; ++pair)
                     bed.Row(film, isPacked ? 0 : 1, y)[isPacked ? 4 * pair + 1 : 2 * pair] =
                         std::byte(100 + pair % 2);
-            FrameComposer device(bed.device);
+            FrameComposer composer(bed.device);
             const std::vector streams{Show(film, {0, 0, 8, 8})};
-            EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+            EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                       Status::Ok);
             constexpr double kBlue = (151 - 16) * 255 / 219.0 + (100.5 - 128) * 1.772 * 255 / 224;
             EXPECT_NEAR(bed.PixelAt(target, 4, 4)[0], kBlue, 0.6)
@@ -199,17 +200,17 @@ TEST(VpDevice, KeepsTheTintOfFilmsThatGetSmaller) {
 }
 
 /// They get taller and much narrower, and the last line that is shown lies between two of the film.
-TEST(VpDevice, ShowsNarrowFilmsToTheEdgeOfTheFrame) {
+TEST(FrameComposer, ShowsNarrowFilmsToTheEdgeOfTheFrame) {
     constexpr uint32_t kRatio = 8, kShown = 20 * kRatio;
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
         VideoSurface &film = bed.Video(16), &target = bed.Keep(bed.Make(12, kShown, ARGB8888));
         for (uint32_t y = 0; y < 32; ++y)
             std::ranges::fill(bed.Row(film, 0, y).first(32), std::byte(16 + 6 * y));
-        FrameComposer device(bed.device);
+        FrameComposer composer(bed.device);
         const std::vector streams{Show(film, {0, 0, 12, 32 * kRatio})};
         EXPECT_EQ(
-            device.ComposeFrame({.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
+            composer.ComposeFrame({.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
             Status::Ok);
         for (const uint32_t y : {kShown / 2, kShown - 1})
             EXPECT_NEAR(bed.PixelAt(target, 6, y)[0], 6 * ((y + 0.5) / kRatio - 0.5) * 255 / 219, 1.5)
@@ -218,7 +219,7 @@ TEST(VpDevice, ShowsNarrowFilmsToTheEdgeOfTheFrame) {
 }
 
 /// All together they are wider than any surface.
-TEST(VpDevice, ShrinksManyWideTexts) {
+TEST(FrameComposer, ShrinksManyWideTexts) {
     constexpr uint32_t kTexts = 6, kTextWidth = 4000, kTextHeight = 4, kShownWidth = 660;
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
@@ -232,9 +233,9 @@ TEST(VpDevice, ShrinksManyWideTexts) {
             streams.push_back(Show(text, {0, top, kShownWidth, top + 1}));
             streams.back().alpha = 1;
         }
-        FrameComposer device(bed.device);
+        FrameComposer composer(bed.device);
         EXPECT_EQ(
-            device.ComposeFrame({.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
+            composer.ComposeFrame({.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
             Status::Ok);
         for (uint32_t i = 0; i < kTexts; ++i) {
             const int alpha = static_cast<int>(100 + 20 * i);
@@ -244,7 +245,7 @@ TEST(VpDevice, ShrinksManyWideTexts) {
 }
 
 /// Each pixel counts as much as it is seen, whatever colour those have that nobody sees.
-TEST(VpDevice, ShrinksTextsWithTheirColorsAndAlpha) {
+TEST(FrameComposer, ShrinksTextsWithTheirColorsAndAlpha) {
     struct Pixel {
         Color color;
         int alpha;
@@ -273,11 +274,11 @@ TEST(VpDevice, ShrinksTextsWithTheirColorsAndAlpha) {
                     }
                 FrameStream text = Show(picture, kAll);
                 text.alpha = 1;
-                FrameComposer device(bed.device);
-                ASSERT_EQ(device.ComposeFrame({.outputs = {&target},
-                                               .target = kAll,
-                                               .background = {{.color = {0, 0, 1}}},
-                                               .streams = {&text, 1}}),
+                FrameComposer composer(bed.device);
+                ASSERT_EQ(composer.ComposeFrame({.outputs = {&target},
+                                                 .target = kAll,
+                                                 .background = {{.color = {0, 0, 1}}},
+                                                 .streams = {&text, 1}}),
                           Status::Ok);
                 constexpr int kShown = 40;
                 Color light{};
@@ -289,7 +290,7 @@ TEST(VpDevice, ShrinksTextsWithTheirColorsAndAlpha) {
             }
 }
 
-TEST(VpDevice, ForgetsSmallTextsOfFramesForWhichMemoryRanOut) {
+TEST(FrameComposer, ForgetsSmallTextsOfFramesForWhichMemoryRanOut) {
     FrameBed bed(sim::kChip130);
     VideoSurface &target = bed.Target(), &picture = bed.Keep(bed.Make(kWidth, kHeight, ARGB8888));
     for (uint32_t y = 0; y < kHeight; ++y)
@@ -297,14 +298,14 @@ TEST(VpDevice, ForgetsSmallTextsOfFramesForWhichMemoryRanOut) {
             std::ranges::fill(bed.Row(picture, 0, y).subspan(size_t{4} * x, 4), std::byte{255});
     bool hasFailed = true;
     for (size_t nth = 1; hasFailed; ++nth) {
-        FrameComposer device(bed.device);
+        FrameComposer composer(bed.device);
         const auto show = [&](const SurfaceRect& to) {
             FrameStream text = Show(picture, to);
             text.alpha = 1;
-            return device.ComposeFrame({.outputs = {&target},
-                                        .target = kAll,
-                                        .background = {{.color = {0, 0, 1}}},
-                                        .streams = {&text, 1}});
+            return composer.ComposeFrame({.outputs = {&target},
+                                          .target = kAll,
+                                          .background = {{.color = {0, 0, 1}}},
+                                          .streams = {&text, 1}});
         };
         {
             const FailingHeap heap(nth);
@@ -349,11 +350,11 @@ TEST(KernelCompositor, UnpacksAFilmOnceForAllPlacesThatShowIt) {
     EXPECT_LT(CountNamed(bed, draw), 3 * one);
 }
 
-TEST(VpDevice, ShrinksManyTextsTogether) {
+TEST(FrameComposer, ShrinksManyTextsTogether) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
         FrameBed bed(chip);
         VideoSurface& target = bed.Target();
-        FrameComposer device(bed.device);
+        FrameComposer composer(bed.device);
         const auto countNamed = [&](int texts) {
             std::vector<FrameStream> streams;
             for (int i = 0; i < texts; ++i) {
@@ -363,10 +364,10 @@ TEST(VpDevice, ShrinksManyTextsTogether) {
                 streams.back().alpha = 1;
             }
             return CountNamed(bed, [&] {
-                return device.ComposeFrame({.outputs = {&target},
-                                            .target = kAll,
-                                            .background = {{.color = {0, 0, 1}}},
-                                            .streams = streams});
+                return composer.ComposeFrame({.outputs = {&target},
+                                              .target = kAll,
+                                              .background = {{.color = {0, 0, 1}}},
+                                              .streams = streams});
             });
         };
         countNamed(8);
@@ -375,7 +376,7 @@ TEST(VpDevice, ShrinksManyTextsTogether) {
 }
 
 /// Each kind of text has copies of its own format.
-TEST(VpDevice, NeedsNoNewMemoryForTextsOfSeveralKinds) {
+TEST(FrameComposer, NeedsNoNewMemoryForTextsOfSeveralKinds) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         FrameBed bed(chip);
         VideoSurface& target = bed.Target();
@@ -385,12 +386,12 @@ TEST(VpDevice, NeedsNoNewMemoryForTextsOfSeveralKinds) {
             streams.push_back(Show(bed.Keep(bed.Make(8, 8, format)), {left, 4, left + 12, 16}));
             streams.back().alpha = 1;
         }
-        FrameComposer device(bed.device);
+        FrameComposer composer(bed.device);
         const auto show = [&] {
-            ASSERT_EQ(device.ComposeFrame({.outputs = {&target},
-                                           .target = kAll,
-                                           .background = {{.color = {0, 0, 1}}},
-                                           .streams = streams}),
+            ASSERT_EQ(composer.ComposeFrame({.outputs = {&target},
+                                             .target = kAll,
+                                             .background = {{.color = {0, 0, 1}}},
+                                             .streams = streams}),
                       Status::Ok);
         };
         show();
@@ -402,7 +403,7 @@ TEST(VpDevice, NeedsNoNewMemoryForTextsOfSeveralKinds) {
 }
 
 /// Texts that turn around or fly in are at times narrow, but as high as before.
-TEST(VpDevice, SqueezesTextsInLittleMemory) {
+TEST(FrameComposer, SqueezesTextsInLittleMemory) {
     constexpr uint32_t kRatio = 16;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         FrameBed bed(chip);
@@ -413,12 +414,12 @@ TEST(VpDevice, SqueezesTextsInLittleMemory) {
                 bed.Row(picture, 0, y)[x] = std::byte(x / 4 % 2 == 0 && y < kHeight / 2 ? 255 : 0);
         FrameStream text = Show(picture, kAll);
         text.alpha = 1;
-        FrameComposer device(bed.device);
+        FrameComposer composer(bed.device);
         bed.bed.journal.calls.clear();
-        ASSERT_EQ(device.ComposeFrame({.outputs = {&target},
-                                       .target = kAll,
-                                       .background = {{.color = {0, 0, 1}}},
-                                       .streams = {&text, 1}}),
+        ASSERT_EQ(composer.ComposeFrame({.outputs = {&target},
+                                         .target = kAll,
+                                         .background = {{.color = {0, 0, 1}}},
+                                         .streams = {&text, 1}}),
                   Status::Ok);
         uint64_t most = 0;  // pixels of anything that it takes
         for (const sim::HostCall& call : bed.bed.journal.calls) {
@@ -435,7 +436,7 @@ TEST(VpDevice, SqueezesTextsInLittleMemory) {
 }
 
 /// Filters that took their colours and their alpha apart would make a dark seam of it.
-TEST(VpDevice, MixesLettersWithTheirShadowsAsMuchAsBothAreSeen) {
+TEST(FrameComposer, MixesLettersWithTheirShadowsAsMuchAsBothAreSeen) {
     constexpr uint32_t kRatio = 4, kLetter = kWidth / kRatio / 2;
     constexpr float kShadow = 128, kBelow = 128, kWhole = 255;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
@@ -465,7 +466,7 @@ TEST(VpDevice, MixesLettersWithTheirShadowsAsMuchAsBothAreSeen) {
 }
 
 /// What lies beside the part that is shown doesn't mix with its edges.
-TEST(VpDevice, ShowsNothingBesideThePartOfAPicture) {
+TEST(FrameComposer, ShowsNothingBesideThePartOfAPicture) {
     struct Case {
         SurfaceFormat format;
         uint32_t start, end;
@@ -487,8 +488,8 @@ TEST(VpDevice, ShowsNothingBesideThePartOfAPicture) {
             const auto first = static_cast<float>(start), last = static_cast<float>(end);
             part.views[0].source = {first, first, last, last};
             const std::vector streams{part, Show(bed.Plane(kBlue), {20, 20, 36, 36})};
-            FrameComposer device(bed.device);
-            ASSERT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+            FrameComposer composer(bed.device);
+            ASSERT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                       Status::Ok);
             for (const auto& [x, y] : {std::pair{0u, 0u},
                                        {kWidth - 1, 0u},
@@ -500,7 +501,7 @@ TEST(VpDevice, ShowsNothingBesideThePartOfAPicture) {
 }
 
 /// Also where it needn't become a picture of its own for the first place.
-TEST(VpDevice, ShowsAPartInSeveralPlaces) {
+TEST(FrameComposer, ShowsAPartInSeveralPlaces) {
     for (const sim::Chip& chip : kBothWays)
         for (const SurfaceFormat format : {NV12, ARGB8888}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << GetSurfaceFormatName(format));
@@ -517,8 +518,8 @@ TEST(VpDevice, ShowsAPartInSeveralPlaces) {
                 streams.push_back(Show(picture, to));
                 streams.back().views[0].source = {4, 4, 12, 12};
             }
-            FrameComposer device(bed.device);
-            ASSERT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+            FrameComposer composer(bed.device);
+            ASSERT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                       Status::Ok);
             for (const FrameStream& stream : streams) {
                 const auto& [left, top, right, bottom] = stream.destination;
@@ -529,7 +530,7 @@ TEST(VpDevice, ShowsAPartInSeveralPlaces) {
         }
 }
 
-TEST(VpDevice, TakesTheShapeOfAPictureFromTheSamePart) {
+TEST(FrameComposer, TakesTheShapeOfAPictureFromTheSamePart) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
         VideoSurface &target = bed.Target(), &shape = bed.Plane(kBlue, 0, ABGR8888);
@@ -540,8 +541,8 @@ TEST(VpDevice, TakesTheShapeOfAPictureFromTheSamePart) {
         part.views[0].source = {4, 4, 12, 12};
         part.views[0].shape = &shape;
         const std::vector streams{Show(bed.Plane(kBlue), kAll), part};
-        FrameComposer device(bed.device);
-        ASSERT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+        FrameComposer composer(bed.device);
+        ASSERT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                   Status::Ok);
         for (const auto& [x, y] : {std::pair{4u, 4u}, {32u, 24u}, {60u, 44u}})
             EXPECT_EQ(bed.PixelAt(target, x, y), kRed) << chip.family << ": " << x << ", " << y;
@@ -549,7 +550,7 @@ TEST(VpDevice, TakesTheShapeOfAPictureFromTheSamePart) {
 }
 
 /// The host lost what the CPU wrote on its way to the picture; it comes there with the next use.
-TEST(VpDevice, ShowsLateChangesInPartsOfPictures) {
+TEST(FrameComposer, ShowsLateChangesInPartsOfPictures) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
         VideoSurface &target = bed.Target(), &picture = bed.Video(16, YUY2);
@@ -564,15 +565,15 @@ TEST(VpDevice, ShowsLateChangesInPartsOfPictures) {
         FrameStream part = Show(picture, kAll);
         part.views[0].source = {4, 4, 12, 12};
         const std::vector streams{part, Show(bed.Plane(kBlue), {20, 20, 36, 36})};
-        FrameComposer device(bed.device);
-        ASSERT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+        FrameComposer composer(bed.device);
+        ASSERT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                   Status::Ok);
         EXPECT_EQ(bed.PixelAt(target, 4, 4), kWhite) << chip.family;
     }
 }
 
 /// Cut at the frame's edge, a picture keeps its size and place however it is turned.
-TEST(VpDevice, CutsPicturesAtTheTarget) {
+TEST(FrameComposer, CutsPicturesAtTheTarget) {
     for (const sim::Chip& chip : kBothWays) {
         for (const uint32_t rotation : {0u, 90u, 180u, 270u}) {
             SCOPED_TRACE(testing::Message() << chip.family << " by " << rotation);
@@ -581,20 +582,20 @@ TEST(VpDevice, CutsPicturesAtTheTarget) {
             FrameStream stream = Show(video, {-16, -8, 48, 56});
             stream.rotation = rotation;
             VideoSurface &cut = bed.Target(), &whole = bed.Keep(bed.Make(96, 96, ARGB8888));
-            FrameComposer device(bed.device);
-            EXPECT_EQ(device.ComposeFrame({.outputs = {&cut}, .target = kAll, .streams = {&stream, 1}}),
+            FrameComposer composer(bed.device);
+            EXPECT_EQ(composer.ComposeFrame({.outputs = {&cut}, .target = kAll, .streams = {&stream, 1}}),
                       Status::Ok);
             stream.destination = {0, 0, 64, 64};
-            EXPECT_EQ(
-                device.ComposeFrame({.outputs = {&whole}, .target = {0, 0, 96, 96}, .streams = {&stream, 1}}),
-                Status::Ok);
+            EXPECT_EQ(composer.ComposeFrame(
+                          {.outputs = {&whole}, .target = {0, 0, 96, 96}, .streams = {&stream, 1}}),
+                      Status::Ok);
             for (const auto& [x, y] : {std::pair{0u, 0u}, {47u, 0u}, {20u, 30u}, {47u, 47u}})
                 EXPECT_EQ(bed.PixelAt(cut, x, y), bed.PixelAt(whole, x + 16, y + 8)) << x << ", " << y;
         }
     }
 }
 
-TEST(VpDevice, ShowsColorsAsTheirStreamsSay) {
+TEST(FrameComposer, ShowsColorsAsTheirStreamsSay) {
     using enum PictureColors::Matrix;
     struct Case {
         PictureColors colors;
@@ -604,12 +605,12 @@ TEST(VpDevice, ShowsColorsAsTheirStreamsSay) {
                           {{FullBt601}, 16, 16}, {{Bt2020, true}, 16, 0}, {{Bt2020, true}, 235, 255},
                           {{Bt2020}, 235, 235}};
     FrameBed bed(sim::kChip130);
-    FrameComposer device(bed.device);
+    FrameComposer composer(bed.device);
     for (const auto& [colors, luma, shown] : cases) {
         FrameStream stream = Show(bed.Video(luma), kAll);
         stream.colors = colors;
         VideoSurface& target = bed.Target();
-        EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = {&stream, 1}}),
+        EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = {&stream, 1}}),
                   Status::Ok);
         for (const int part : bed.PixelAt(target, 30, 20))
             EXPECT_NEAR(part, shown, 1) << int(colors.matrix) << ' ' << colors.isStudio << ' ' << luma;
@@ -618,7 +619,7 @@ TEST(VpDevice, ShowsColorsAsTheirStreamsSay) {
 
 /// The same light on plain displays and on bright ones. Films that are brighter than a plain one have their
 /// white at 203 nits there.
-TEST(VpDevice, ShowsLightOnEachDisplay) {
+TEST(FrameComposer, ShowsLightOnEachDisplay) {
     using programs::LightCurve;
     constexpr PictureColors kPq{.matrix = PictureColors::Matrix::Bt2020, .curve = LightCurve::Pq},
         kHlg{.matrix = PictureColors::Matrix::Bt2020, .curve = LightCurve::Hlg},
@@ -638,7 +639,7 @@ TEST(VpDevice, ShowsLightOnEachDisplay) {
         const auto kernels = bed.device.Get<KernelLibrary>();
         if (!kernels->GetKernel(KernelName::ComposeNv12Light)) continue;  // values are shown as they are
         ++capable;
-        FrameComposer device(bed.device, true);
+        FrameComposer composer(bed.device, true);
         for (const SurfaceFormat format : {NV12, YUY2}) {
             if (format == YUY2 && !kernels->GetKernel(KernelName::ComposeYuy2Light)) continue;
             for (const auto& [colors, output, luma, shown] : cases) {
@@ -651,7 +652,7 @@ TEST(VpDevice, ShowsLightOnEachDisplay) {
                                               .target = kAll,
                                               .colors = output,
                                               .streams = {streams.data(), count}};
-                    EXPECT_EQ(device.ComposeFrame(frame), Status::Ok);
+                    EXPECT_EQ(composer.ComposeFrame(frame), Status::Ok);
                     for (const int part : bed.PixelAt(target, 30, 20))
                         EXPECT_NEAR(part, shown, 2)
                             << chip.family << ": " << luma << ' ' << int(format) << " of " << count;
@@ -663,7 +664,7 @@ TEST(VpDevice, ShowsLightOnEachDisplay) {
 }
 
 /// Which lies on the left ones of the pixels that share it.
-TEST(VpDevice, PutsTheColorsOfPicturesWhereTheFrameHasItsOwn) {
+TEST(FrameComposer, PutsTheColorsOfPicturesWhereTheFrameHasItsOwn) {
     constexpr uint32_t kStep = 16;
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
@@ -672,10 +673,10 @@ TEST(VpDevice, PutsTheColorsOfPicturesWhereTheFrameHasItsOwn) {
         for (uint32_t y = 0; y < 16; ++y)
             for (uint32_t x = 0; x < 16; ++x)
                 bed.Row(picture, 0, y)[4 * x] = static_cast<std::byte>(kStep * x);
-        FrameComposer device(bed.device);
+        FrameComposer composer(bed.device);
         const std::vector streams{Show(picture, WholeRect(target))};
         EXPECT_EQ(
-            device.ComposeFrame({.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
+            composer.ComposeFrame({.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
             Status::Ok);
         for (const uint32_t pair : {2, 4, 6})
             EXPECT_NEAR(bed.At(target, 1, 2 * pair, 4), 128 + 112 * 2 * kStep * pair / 255.0, 1)
@@ -683,19 +684,19 @@ TEST(VpDevice, PutsTheColorsOfPicturesWhereTheFrameHasItsOwn) {
     }
 }
 
-TEST(VpDevice, KeepsVideoOnTwoPlanes) {
+TEST(FrameComposer, KeepsVideoOnTwoPlanes) {
     std::vector<sim::Chip> chips(std::begin(sim::kChipOfEachFamily), std::end(sim::kChipOfEachFamily));
     chips.push_back(sim::kChip110);
     chips.back().deviceId = 0x6610;  // gets another pass
     for (const sim::Chip& chip : chips) {
         FrameBed bed(chip);
-        FrameComposer device(bed.device, true);
+        FrameComposer composer(bed.device, true);
         const OwnedSurface video = bed.MakeNv12(kWidth, kHeight), target = bed.Make(kWidth, kHeight, NV12),
                            deep = bed.Make(kWidth, kHeight, P010);
         FrameStream stream = Show(*video, kAll);
         const auto show = [&](VideoSurface& from, VideoSurface& to) {
             stream.views[0].surface = &from;
-            EXPECT_EQ(device.ComposeFrame({.outputs = {&to}, .target = kAll, .streams = {&stream, 1}}),
+            EXPECT_EQ(composer.ComposeFrame({.outputs = {&to}, .target = kAll, .streams = {&stream, 1}}),
                       Status::Ok);
         };
         show(*video, *deep);
@@ -707,7 +708,7 @@ TEST(VpDevice, KeepsVideoOnTwoPlanes) {
 }
 
 /// Planes of two pixels by two have no odd places, but the picture keeps its own.
-TEST(VpDevice, PutsPicturesAtOddPlacesOfTwoPlanes) {
+TEST(FrameComposer, PutsPicturesAtOddPlacesOfTwoPlanes) {
     constexpr SurfaceRect kTo{5, 7, 45, 39};
     for (const sim::Chip& chip : kBothWays)
         for (const uint32_t rotation : {0u, 90u, 180u, 270u}) {
@@ -722,26 +723,27 @@ TEST(VpDevice, PutsPicturesAtOddPlacesOfTwoPlanes) {
                     std::ranges::fill(bed.Row(picture, 0, y).subspan(4 * x, 4), std::byte(3 * x + 2 * y));
             FrameStream stream = Show(picture, kTo);
             stream.rotation = rotation;
-            FrameComposer device(bed.device);
+            FrameComposer composer(bed.device);
             for (VideoSurface* const target : {&rgb, &yuv})
-                EXPECT_EQ(device.ComposeFrame({.outputs = {target}, .target = kAll, .streams = {&stream, 1}}),
-                          Status::Ok);
+                EXPECT_EQ(
+                    composer.ComposeFrame({.outputs = {target}, .target = kAll, .streams = {&stream, 1}}),
+                    Status::Ok);
             for (const auto& [x, y] : {std::pair{6u, 8u}, {20u, 21u}, {43u, 37u}})
                 EXPECT_NEAR(bed.At(yuv, 0, x, y), 16 + bed.PixelAt(rgb, x, y)[0] * 219.0 / 255, 1)
                     << x << ", " << y;
         }
 }
 
-TEST(VpDevice, MixesChromaWithNothingOfEarlierFrames) {
+TEST(FrameComposer, MixesChromaWithNothingOfEarlierFrames) {
     for (const uint32_t edge : {0u, 5u}) {
         FrameBed bed(sim::kChip146);
         FrameStream red = Show(bed.Plane(kRed), kAll), white = Show(bed.Plane(kWhite), {3, 9, 48, 25});
         red.alpha = white.alpha = 0.5f;
         const std::vector before{Show(bed.Video(126), kAll), red}, streams{Show(bed.Video(126), kAll), white};
         VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
-        FrameComposer device(bed.device);
+        FrameComposer composer(bed.device);
         const auto show = [&](const SurfaceRect& part, const std::vector<FrameStream>& shown) {
-            EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = part, .streams = shown}),
+            EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = part, .streams = shown}),
                       Status::Ok);
         };
         show(kAll, before);
@@ -753,7 +755,7 @@ TEST(VpDevice, MixesChromaWithNothingOfEarlierFrames) {
 }
 
 /// However many places that makes.
-TEST(VpDevice, ShowsAnyNumberOfCrossingPictures) {
+TEST(FrameComposer, ShowsAnyNumberOfCrossingPictures) {
     constexpr int kCount = 160;
     constexpr auto kSize = static_cast<float>(4 * kCount);
     FrameBed bed(sim::kChip130);
@@ -771,33 +773,33 @@ TEST(VpDevice, ShowsAnyNumberOfCrossingPictures) {
 }
 
 /// Until its last picture is there, a line has no chroma of its own.
-TEST(VpDevice, KeepsGreyAtOddPlacesOfTwoPlanes) {
+TEST(FrameComposer, KeepsGreyAtOddPlacesOfTwoPlanes) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
         VideoSurface &grey = bed.Plane({128, 128, 128}), &target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
         std::vector streams{Show(bed.Video(126), kAll), Show(grey, {10, 3, 17, 5}),
                             Show(grey, {14, 4, 30, 12})};
         streams[1].alpha = streams[2].alpha = 0.5f;
-        FrameComposer device(bed.device);
-        EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+        FrameComposer composer(bed.device);
+        EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                   Status::Ok);
         for (uint32_t x = 0; x < kWidth; ++x) EXPECT_NEAR(bed.At(target, 0, x, 4), 126, 1) << x;
     }
 }
 
 /// Nothing of the last frame's chroma, which lies beside places that are drawn early.
-TEST(VpDevice, BlendsPlanesWithChromaOfTheirFrame) {
+TEST(FrameComposer, BlendsPlanesWithChromaOfTheirFrame) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
         VideoSurface &grey = bed.Plane({20, 20, 20}), &target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
         for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(bed.Row(target, 1, y), std::byte{16});
         std::vector streams{Show(grey, {10, 2, 26, 18}), Show(grey, {14, 4, 30, 20})};
         for (FrameStream& stream : streams) stream.alpha = 0.5f;
-        FrameComposer device(bed.device);
-        EXPECT_EQ(device.ComposeFrame({.outputs = {&target},
-                                       .target = kAll,
-                                       .background = {{.color = {20 / 255.0f, 20 / 255.0f, 20 / 255.0f}}},
-                                       .streams = streams}),
+        FrameComposer composer(bed.device);
+        EXPECT_EQ(composer.ComposeFrame({.outputs = {&target},
+                                         .target = kAll,
+                                         .background = {{.color = {20 / 255.0f, 20 / 255.0f, 20 / 255.0f}}},
+                                         .streams = streams}),
                   Status::Ok);
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < kWidth; ++x) {
@@ -808,7 +810,7 @@ TEST(VpDevice, BlendsPlanesWithChromaOfTheirFrame) {
 }
 
 /// Subtitles often lie in the bar below the film, or half in it.
-TEST(VpDevice, ColorsTextsBesideTheFilmAsThoseOnIt) {
+TEST(FrameComposer, ColorsTextsBesideTheFilmAsThoseOnIt) {
     constexpr int kFullRed = 240;
     constexpr float kFilmHeight = 24;
     for (const sim::Chip& chip : kBothWays)
@@ -818,8 +820,8 @@ TEST(VpDevice, ColorsTextsBesideTheFilmAsThoseOnIt) {
             target.SetChromaSiting(ChromaSiting::Left);
             const std::vector streams{Show(bed.Video(100), {0, 0, kWidth, kFilmHeight}),
                                       Show(bed.Plane(kRed), {10, top, 26, top + 16})};
-            FrameComposer device(bed.device);
-            ASSERT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+            FrameComposer composer(bed.device);
+            ASSERT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                       Status::Ok);
             for (uint32_t y = 0; y < 8; ++y)
                 EXPECT_NEAR(bed.At(target, 1, 17, static_cast<uint32_t>(top) / 2 + y), kFullRed, 1)
@@ -828,7 +830,7 @@ TEST(VpDevice, ColorsTextsBesideTheFilmAsThoseOnIt) {
 }
 
 /// Their shadows come below their colours, whatever lies between them and the texts before.
-TEST(VpDevice, ShowsScaledTextsBesideOthersOnPlanes) {
+TEST(FrameComposer, ShowsScaledTextsBesideOthersOnPlanes) {
     constexpr PixelRect kCut{-8, -8, 24, 24}, kScaled[] = {{30, 2, 42, 14}, {4, 30, 36, 46}};
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
@@ -847,7 +849,7 @@ TEST(VpDevice, ShowsScaledTextsBesideOthersOnPlanes) {
 }
 
 /// Also codes beyond black and white, and colours that no RGB has.
-TEST(VpDevice, LeavesFilmsAsTheyAreAroundTexts) {
+TEST(FrameComposer, LeavesFilmsAsTheyAreAroundTexts) {
     constexpr PixelRect kTexts[] = {{5, 3, 16, 12}, {30, 20, 47, 31}};
     for (const sim::Chip& chip : kBothWays)
         for (const SurfaceFormat format : {NV12, P010})
@@ -896,7 +898,7 @@ TEST(VpDevice, LeavesFilmsAsTheyAreAroundTexts) {
 }
 
 /// At whose edges pixels share their chroma with others.
-TEST(VpDevice, ShowsNoColorsOfFilmsThatOthersHide) {
+TEST(FrameComposer, ShowsNoColorsOfFilmsThatOthersHide) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
         VideoSurface &hidden = bed.Video(100), &target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
@@ -915,7 +917,7 @@ TEST(VpDevice, ShowsNoColorsOfFilmsThatOthersHide) {
     }
 }
 
-TEST(VpDevice, KeepsTenBitsUnderOtherPictures) {
+TEST(FrameComposer, KeepsTenBitsUnderOtherPictures) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
         VideoSurface &video = bed.Keep(bed.Make(kWidth, kHeight, P010)),
@@ -933,8 +935,8 @@ TEST(VpDevice, KeepsTenBitsUnderOtherPictures) {
         FrameStream faint = Show(bed.Plane(kRed), {0, 0, kWidth, 16});
         faint.alpha = 0.0f;
         const std::vector streams{Show(video, kAll), faint};
-        FrameComposer device(bed.device);
-        EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+        FrameComposer composer(bed.device);
+        EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                   Status::Ok);
         for (uint32_t x = 0; x < kWidth; ++x)
             EXPECT_NEAR(wordAt(target, 0, x, 8) >> 6, 400 + x, 1) << chip.family << ", " << x;
@@ -943,7 +945,7 @@ TEST(VpDevice, KeepsTenBitsUnderOtherPictures) {
 
 /// A host that shows protected pictures lets the GPU write to protected surfaces only. Other films are made
 /// ready in work of their own, so that they look the same beside them.
-TEST(VpDevice, ProtectsWhatItMakesOfTextsBesideProtectedPictures) {
+TEST(FrameComposer, ProtectsWhatItMakesOfTextsBesideProtectedPictures) {
     FrameBed bed;
     OwnedSurface guarded;
     ASSERT_EQ(CreateSurface(bed.device, guarded, kWidth, kHeight, NV12,
@@ -971,12 +973,12 @@ TEST(VpDevice, ProtectsWhatItMakesOfTextsBesideProtectedPictures) {
 }
 
 /// Turned pictures are drawn one by one, over the background if there is one.
-TEST(VpDevice, BlendsTurnedPicturesWithWhatTheTargetHolds) {
+TEST(FrameComposer, BlendsTurnedPicturesWithWhatTheTargetHolds) {
     for (const sim::Chip& chip : kBothWays)
         for (const SurfaceFormat format : {ARGB8888, NV12}) {
             FrameBed bed(chip);
             VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, format));
-            FrameComposer device(bed.device);
+            FrameComposer composer(bed.device);
             for (const uint8_t held : {235, 16, 126}) {
                 const uint32_t color = format == NV12 ? held << 16 | 0x8080u : 0x10101u * held;
                 EXPECT_EQ(FillSurface(target, color), Status::Ok);
@@ -987,7 +989,7 @@ TEST(VpDevice, BlendsTurnedPicturesWithWhatTheTargetHolds) {
                 const int black = format == NV12 ? 16 : 0, white = format == NV12 ? 235 : 255;
                 ComposedFrame frame{.outputs = {&target}, .target = kAll, .streams = streams};
                 for (const int below : {int{held}, white}) {
-                    EXPECT_EQ(device.ComposeFrame(frame), Status::Ok);
+                    EXPECT_EQ(composer.ComposeFrame(frame), Status::Ok);
                     EXPECT_NEAR(bed.At(target, 0, format == NV12 ? 40 : 160, 8), (below + black) / 2, 2)
                         << chip.family;
                     frame.background = {{1, 1, 1}};
@@ -997,17 +999,17 @@ TEST(VpDevice, BlendsTurnedPicturesWithWhatTheTargetHolds) {
 }
 
 /// Players leave their menus over the film when they have faded away.
-TEST(VpDevice, DrawsNothingOfInvisibleTexts) {
+TEST(FrameComposer, DrawsNothingOfInvisibleTexts) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
         VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
         std::vector streams{Show(bed.Video(235), kAll), Show(bed.Plane(kRed), {8, 8, 40, 40})};
-        FrameComposer device(bed.device);
+        FrameComposer composer(bed.device);
         const auto countPrograms = [&](std::span<const FrameStream> shown) {
             size_t programs = 0;
             const ProgramWatch watch(bed.bed, [&](const RawProgram&) { ++programs; });
             const ComposedFrame frame{.outputs = {&target}, .target = kAll, .streams = shown};
-            EXPECT_EQ(device.ComposeFrame(frame), Status::Ok);
+            EXPECT_EQ(composer.ComposeFrame(frame), Status::Ok);
             return programs;
         };
         streams[1].alpha = 0;
@@ -1016,14 +1018,14 @@ TEST(VpDevice, DrawsNothingOfInvisibleTexts) {
         // The lowest one hides what the frame held before.
         std::swap(streams[0], streams[1]);
         streams.pop_back();
-        EXPECT_EQ(device.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+        EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                   Status::Ok);
         EXPECT_EQ(bed.At(target, 0, 20, 20), 16);
     }
 }
 
 /// Each frame looks as if it were the first.
-TEST(VpDevice, FollowsStreamsThatComeAndGo) {
+TEST(FrameComposer, FollowsStreamsThatComeAndGo) {
     for (const sim::Chip& chip : kBothWays) {
         SCOPED_TRACE(chip.family);
         FrameBed bed(chip);
@@ -1042,12 +1044,12 @@ TEST(VpDevice, FollowsStreamsThatComeAndGo) {
                                                            {red},           {},
                                                            {outside},       {video, red},
                                                            {red, outside},  {video, moved, faint, blue, red}};
-        FrameComposer device(bed.device);
+        FrameComposer composer(bed.device);
         for (size_t i = 0; i < frames.size(); ++i) {
             VideoSurface &target = bed.Target(), &alone = bed.Target();
             ComposedFrame frame{
                 .outputs = {&target}, .target = kAll, .background = {{}}, .streams = frames[i]};
-            EXPECT_EQ(device.ComposeFrame(frame), Status::Ok) << i;
+            EXPECT_EQ(composer.ComposeFrame(frame), Status::Ok) << i;
             frame.outputs = {&alone};
             EXPECT_EQ(FrameComposer(bed.device).ComposeFrame(frame), Status::Ok) << i;
             for (uint32_t y = 0; y < kHeight; y += 4)
@@ -1060,17 +1062,17 @@ TEST(VpDevice, FollowsStreamsThatComeAndGo) {
     }
 }
 
-TEST(VpDevice, ShowsEachEyeItsView) {
+TEST(FrameComposer, ShowsEachEyeItsView) {
     FrameBed bed(sim::kChip130);
     FrameStream stream = Show(bed.Plane(kRed), kAll);
     VideoSurface &blue = bed.Plane(kBlue), &left = bed.Target(), &right = bed.Target();
     stream.views[1] = {&blue, WholeRect(blue)};
-    FrameComposer device(bed.device);
-    EXPECT_EQ(device.ComposeFrame({.outputs = {&left, &right}, .target = kAll, .streams = {&stream, 1}}),
+    FrameComposer composer(bed.device);
+    EXPECT_EQ(composer.ComposeFrame({.outputs = {&left, &right}, .target = kAll, .streams = {&stream, 1}}),
               Status::Ok);
     EXPECT_EQ(bed.PixelAt(left, 30, 20), kRed);
     EXPECT_EQ(bed.PixelAt(right, 30, 20), kBlue);
-    EXPECT_EQ(device.ComposeFrame({.target = kAll, .streams = {&stream, 1}}), Status::Failed);
+    EXPECT_EQ(composer.ComposeFrame({.target = kAll, .streams = {&stream, 1}}), Status::Failed);
 }
 
 }  // namespace

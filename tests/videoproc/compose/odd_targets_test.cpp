@@ -87,7 +87,7 @@ std::vector<Ramp> MakeRamps(std::mt19937& random, int width, int height) {
 }
 
 /// Four pixels share their chroma, but for those at the end of odd sizes.
-TEST(VpDevice, FillsTwoPlanesOfAnySize) {
+TEST(FrameComposer, FillsTwoPlanesOfAnySize) {
     constexpr uint32_t kFrames = 50;
     for (const sim::Chip& chip :
          {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146})
