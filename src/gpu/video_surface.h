@@ -306,7 +306,8 @@ public:
     virtual uint32_t AllocationNumber() const { return 0; }
 
     /// In RGB of ten bits, which either colour may begin.
-    virtual bool BeginsWithRed() const { return false; }
+    virtual bool BeginsWithRed() const { return beginsWithRed_; }
+    void SetBeginsWithRed(bool does) { beginsWithRed_ = does; }
 
     /// Whether the display may show the surface on an underlay.
     bool IsUnderlayCapable() const { return underlayCapable_; }
@@ -370,6 +371,7 @@ protected:
     bool gpuAccessible_ = false;
     bool planesBuilt_ = false;
     bool hasRoom_ = false;
+    bool beginsWithRed_ = false;
     bool videoFormat_ = false;
     bool underlayCapable_ = false;
     bool isNewTarget_ = true;

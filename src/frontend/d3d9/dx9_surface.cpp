@@ -197,12 +197,12 @@ Dx9VideoSurface::Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& a
       resource_(allocation.resource),
       subresource_(subresource),
       hasAddress_(kHeapOfPool[arguments.pool] != HeapType::System),
-      hostFormat_(format_),
-      beginsWithRed_(arguments.format == kAbgr2101010) {
+      hostFormat_(format_) {
     constexpr uint32_t kDecodes = HostCreateArguments::kDecodeTarget | HostCreateArguments::kCompressedBuffer;
     const Settings& settings = SettingsOf(device);
     decodes_ = arguments.flags & kDecodes;
     shared_ = arguments.resource != 0;
+    beginsWithRed_ = arguments.format == kAbgr2101010;
     heapType_ = kHeapOfPool[arguments.pool];
     videoFormat_ =
         IsNv12Yuy2OrP010(format_) || settings.GetValue(Setting::ForceVidMemAccessedPhysically) == 1;

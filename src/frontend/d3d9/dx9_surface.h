@@ -36,7 +36,6 @@ public:
     uint32_t Subresource() const { return subresource_; }
     /// Engines can't reach an application's system memory.
     bool HasAddress() const { return hasAddress_; }
-    bool BeginsWithRed() const override { return beginsWithRed_; }
     /// The host knows the library's surfaces of one or two bytes only by larger pixels.
     uint32_t ElementsInHostPixel() const;
     /// Null until `PrepareTurns`.
@@ -82,7 +81,6 @@ private:
     const uint32_t subresource_;
     const bool hasAddress_;
     const SurfaceFormat hostFormat_;
-    const bool beginsWithRed_;
     mutable platform::Mutex layoutLock_;  // several threads may begin to use a surface at a time
     HostHandle allocation_ = 0;           // 0: not known yet
     AllocationLayout layout_;             ///< that the planes were made for

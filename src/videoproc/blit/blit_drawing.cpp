@@ -159,6 +159,7 @@ Status BlitDrawing::CopyWithin(VideoSurface& target, const ShownPart& picture, c
     if (status != Status::Ok) return status;
     VideoSurface& wider = *stages_.wider;
     wider.SetChromaSiting(target.GetChromaSiting());
+    wider.SetBeginsWithRed(target.BeginsWithRed());
     status = FillAround(wider, WholeRect(wider), all);
     if (status == Status::Ok) status = Copy(wider, picture, all);
     if (IsYuv(target.GetFormat())) shown = Clipped(ToSurfaceRect(OnPairs(ToPixels(shown))), area);

@@ -1,6 +1,7 @@
 // Texts over films, and films whose black and white lie elsewhere than usual.
 
 #include <cmath>
+#include <cstring>
 #include <gtest/gtest.h>
 #include <random>
 #include <vector>
@@ -302,6 +303,29 @@ TEST(TextsOverFilms, LeaveColorsAsSharp) {
         }
         for (uint32_t x = 0; x < kWidth; ++x) ExpectNear(seen[1][x], seen[0][x], kRounded);
     }
+}
+
+/// Ten bits begin with red or with blue, wherever the film ends.
+TEST(DeepWindows, ShowRedAsRed) {
+    constexpr uint32_t kBeginsWithRed = 31, kBeginsWithBlue = 35, kMost = 1023;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const uint32_t format : {kBeginsWithRed, kBeginsWithBlue})
+            for (const HostRect& place : {kAll, HostRect{-32, 0, 96, 64}, HostRect{-64, -32, 192, 96}}) {
+                SCOPED_TRACE(testing::Message()
+                             << chip.family << ", format " << format << ", from " << place.left);
+                Player player(chip, processor::kProgressive, format);
+                player.Add(player.MakeVideo([](uint32_t) { return 81; }, 90, 240), place);
+                for (const bool hasText : {false, true}) {
+                    ASSERT_EQ(player.Show(), 0u) << hasText;
+                    uint32_t word = 0;
+                    std::memcpy(&word, &player.dx9.View(player.window).Row(0, 20)[80], sizeof word);
+                    const uint32_t first = word & kMost, last = word >> 20 & kMost;
+                    EXPECT_GT(format == kBeginsWithRed ? first : last, 1000u) << hasText;
+                    EXPECT_LT(format == kBeginsWithRed ? last : first, 20u) << hasText;
+                    player.Add(MakeBox(player, 200, 0), {8, 8, 24, 24}, HostSampleFormat::Overlay);
+                    player.samples.back().source = {0, 0, 16, 16};
+                }
+            }
 }
 
 TEST(TextsOverFilms, LeaveWindowsWithAlphaAsOpaqueAsTheyAre) {
