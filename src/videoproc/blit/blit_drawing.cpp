@@ -82,11 +82,19 @@ Status BlitDrawing::LayTexts() {
         area = area.IsEmpty() ? text.destination : Join(area, text.destination);
         layers.push_back(text);
     }
-    if (layers.size() == 1) return Status::Ok;
+    const std::span texts = std::span(layers).subspan(1);
+    if (texts.empty()) return Status::Ok;
     layers[0] = HeldBy(target_, ToPixels(params_.target));
     if (IsTwoPlane420(target_.GetFormat())) return Compose(target_);
 
     const bool isPacked = IsPacked(target_.GetFormat());
+    if (isPacked && std::ranges::none_of(texts, &FrameLayer::IsScaled)) {  // the film keeps its own colours
+        Status status = Status::Ok;
+        for (const FrameLayer& text : texts)
+            if (status == Status::Ok)
+                status = BlendSubstream(target_, *text.surface, text.source, ToSurfaceRect(text.destination));
+        return status;
+    }
     if (isPacked) area = Intersect(OnPairs(area), WholeOf(target_));
     const SurfaceRect place = ToSurfaceRect(area),
                       all{0, 0, place.right - place.left, place.bottom - place.top};

@@ -305,6 +305,36 @@ TEST(TextsOverFilms, LeaveColorsAsSharp) {
     }
 }
 
+/// Nor do they change where a text is invisible, however fine they are.
+TEST(TextsOverFilms, LeaveColorsAloneWhereTheyAreInvisible) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const uint32_t format : {sim::kNv12, kYuy2})
+            for (const int side : {16, 32}) {
+                if (format == kYuy2 && side != 16) continue;  // there, scaled texts soften them
+                SCOPED_TRACE(testing::Message() << chip.family << ", format " << format << ", side " << side);
+                Player player(chip, processor::kProgressive, format);
+                const sim::SurfaceHandle film = player.MakeVideo([](uint32_t) { return 120; });
+                for (uint32_t y = 0; y < kHeight / 2; ++y)
+                    for (uint32_t x = 0; x < kWidth; ++x)
+                        player.dx9.View(film).Row(1, y)[x] = std::byte(x / 2 % 2 == 0 ? 100 : 150);
+                player.Add(film, kAll);
+                std::array<std::vector<int>, 2> seen;
+                for (std::vector<int>& codes : seen) {
+                    ASSERT_EQ(player.Show(), 0u);
+                    for (const size_t plane : {0, 1}) {
+                        if (plane == 1 && format == kYuy2) break;
+                        for (const std::byte code :
+                             player.dx9.View(player.window).Row(plane, 12).first(kWidth))
+                            codes.push_back(std::to_integer<int>(code));
+                    }
+                    player.Add(MakeBox(player, 200, 0), {8, 8, 8 + side, 8 + side},
+                               HostSampleFormat::Overlay);
+                    player.samples.back().source = {0, 0, 16, 16};
+                }
+                for (size_t i = 0; i < seen[0].size(); ++i) EXPECT_NEAR(seen[1][i], seen[0][i], 1) << i;
+            }
+}
+
 /// Ten bits begin with red or with blue, wherever the film ends.
 TEST(DeepWindows, ShowRedAsRed) {
     constexpr uint32_t kBeginsWithRed = 31, kBeginsWithBlue = 35, kMost = 1023;
