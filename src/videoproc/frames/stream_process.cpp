@@ -241,8 +241,8 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     }
     VideoSurface& picture = *shown.surface;
     const auto sizeOf = [&](uint32_t size) { return IsTwoPlane420(format) ? OnPairs(size) : size; };
-    status = KeepSurface(device_, picture_, sizeOf(picture.GetWidth()), sizeOf(picture.GetHeight()), format,
-                         isProtected);
+    status = KeepRoom(device_, picture_, sizeOf(picture.GetWidth()), sizeOf(picture.GetHeight()), format,
+                      isProtected);
     if (status != Status::Ok) return status;
     const bool hasPlanes = IsTwoPlane420(format);
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
@@ -282,8 +282,8 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
 
 Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, bool toHlg, uint32_t scale) {
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
-    const Status status = KeepSurface(device_, planes_, OnPairs(scale * width), OnPairs(scale * height),
-                                      SurfaceFormat::P010, picture_->IsProtected());
+    const Status status = KeepRoom(device_, planes_, OnPairs(scale * width), OnPairs(scale * height),
+                                   SurfaceFormat::P010, picture_->IsProtected());
     if (status != Status::Ok) return status;
     planes_->SetChromaSiting(picture_->GetChromaSiting());
     const bool fromHlg = colors.curve == LightCurve::Hlg;

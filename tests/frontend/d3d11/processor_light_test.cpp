@@ -534,6 +534,36 @@ TEST(ProcessorLight, OfPartsHasNothingOfTheColorsBesideThem) {
     }
 }
 
+/// What is made of them on their way takes turns in the same memory.
+TEST(ProcessorLight, OfPhotosThatZoomSlowlyTakesNoNewSurfaces) {
+    constexpr int32_t kSide = 256, kSteps = 32;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        ProcessorApplication app(chip);
+        app.Set(&Table::SetColorSpace, 0u, kUntold);
+        app.Set(&Table::SetOutputColorSpace, kPqRgb);
+        const sim::SurfaceHandle photo = app.device.CreateSurface(
+                                     {.width = kSide, .height = kSide, .format = sim::kArgb8888}),
+                                 screen = app.Surface(sim::kRgb2101010, 0);
+        sim::Fill(app.device.View(photo), {0, 0, kSide, kSide}, ~0u);
+        const Ticket *const input = app.Input(photo), *const output = app.Output(screen);
+        size_t made = 0;
+        for (int32_t i = 1; i <= kSteps; ++i) {
+            const HostRect part{i, i, kSide - i, kSide - i};
+            app.Set(&Table::SetSourceRect, 0u, 1, &part);
+            const size_t first = app.bed.journal.calls.size();
+            ASSERT_EQ(app.Blit(output, {input}), 0u);
+            if (i > 1)
+                made += size_t(std::count_if(app.bed.journal.calls.begin() + std::ptrdiff_t(first),
+                                             app.bed.journal.calls.end(), [](const sim::HostCall& call) {
+                                                 return call.callback == sim::Callback::DxxCreateResource;
+                                             }));
+            for (const double light : ReadPixel(app, screen, sim::kRgb2101010))
+                EXPECT_NEAR(light, NitsToPq(80), 0.01) << chip.family << ", step " << i;
+        }
+        EXPECT_EQ(made, 0u) << chip.family;
+    }
+}
+
 /// Menus are often small parts of large pictures.
 TEST(ProcessorLight, OfPartsTakesNoMemoryForTheWhole) {
     constexpr uint32_t kSide = 1024, kMostBytes = 1 << 20;
