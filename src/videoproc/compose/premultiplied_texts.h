@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "gpu/surface_layout_policy.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/compositor/compose_step.h"
@@ -27,6 +28,10 @@ public:
         if (top_ != 0 && top_ + height > most_) {
             top_ = 0;
             left_ = size_[0];
+        }
+        if (left_ + width > SurfaceLayoutPolicy::kLargestSide) {  // only below there is room for it
+            left_ = 0;
+            top_ = size_[1];
         }
         const std::array place{static_cast<int32_t>(left_), static_cast<int32_t>(top_)};
         top_ += height;

@@ -982,6 +982,67 @@ TEST(ProcessorFrames, KeepTheUsualColorsBesideOthers) {
     }
 }
 
+/// So does a desktop when a film enters that is usually coded in others. Red has these codes in BT.709.
+TEST(ProcessorFrames, KeepTheColorsOfDesktopsUnderFilms) {
+    constexpr HostRect kAll{0, 0, 1280, 720}, kCorner{0, 0, 64, 48};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        Application app(chip);
+        const auto make = [&](uint32_t format) {
+            return app.device.CreateSurface({.width = 1280, .height = 720, .format = format});
+        };
+        const sim::SurfaceHandle desktop = make(sim::kXrgb8888), recorded = make(sim::kNv12);
+        sim::Fill(app.device.View(desktop), kAll, 0xFF0000);
+        const Ticket *const below = app.Input(desktop), *const film = app.Input(app.Surface(sim::kNv12, 126)),
+                            *const output = app.Output(recorded);
+        app.Set(&Table::SetDestinationRect, 1u, 1, &kCorner);
+        for (const std::vector<const Ticket*>& shown : {std::vector{below}, {below, film}}) {
+            ASSERT_EQ(app.Blit(output, shown), 0u);
+            const sim::SurfaceView view = app.device.View(recorded);
+            const std::array codes{view.Row(0, 360)[640], view.Row(1, 180)[640], view.Row(1, 180)[641]};
+            for (const auto& [part, wanted] : {std::pair{0u, 63}, {1u, 102}, {2u, 240}})
+                EXPECT_NEAR(std::to_integer<int>(codes[part]), wanted, 1)
+                    << chip.family << ", " << shown.size() << " streams, part " << part;
+        }
+    }
+}
+
+/// Between them, texts meet the film in places that lie below each other.
+TEST(ProcessorFrames, HaveTextsBelowALineAsLongAsPicturesCanBe) {
+    constexpr int32_t kLongest = 16384, kSide = 20;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip142, sim::kChip146}) {
+        Application app(chip);
+        const auto make = [&](uint32_t width, uint32_t height, uint32_t format, uint32_t color) {
+            const sim::SurfaceHandle made =
+                app.device.CreateSurface({.width = width, .height = height, .format = format});
+            sim::Fill(app.device.View(made), {0, 0, kLongest, kLongest}, color);
+            return app.Input(made);
+        };
+        const sim::SurfaceHandle screen =
+            app.device.CreateSurface({.width = kLongest, .height = 64, .format = sim::kNv12});
+        std::vector shown{make(kLongest, 64, sim::kNv12, 0x10'80'80), make(kLongest, 2, sim::kArgb8888, ~0u)};
+        const Ticket* const text = make(kSide, kSide, sim::kArgb8888, ~0u);
+        const auto leftOf = [](int32_t i) { return 100 + 1000 * i; };
+        const HostRect line{0, 0, kLongest, 2};
+        app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+        app.Set(&Table::SetDestinationRect, 1u, 1, &line);
+        for (int32_t i = 0; i < 14; ++i) {
+            const HostRect place{leftOf(i), 30, leftOf(i) + kSide, 30 + kSide};
+            app.Set(&Table::SetAlpha, uint32_t(i) + 2, 1, 1.0f);
+            app.Set(&Table::SetDestinationRect, uint32_t(i) + 2, 1, &place);
+            shown.push_back(text);
+        }
+        ASSERT_EQ(app.Blit(app.Output(screen), shown), 0u) << chip.family;
+        const auto lumaAt = [&](int32_t x, uint32_t y) {
+            return std::to_integer<int>(app.device.View(screen).Row(0, y)[size_t(x)]);
+        };
+        EXPECT_EQ(lumaAt(kLongest - 1, 1), 235);
+        for (int32_t i = 0; i < 14; ++i) {
+            EXPECT_EQ(lumaAt(leftOf(i) + 10, 40), 235) << chip.family << ", text " << i;
+            EXPECT_EQ(lumaAt(leftOf(i) - 10, 40), 16) << chip.family << ", beside text " << i;
+        }
+    }
+}
+
 TEST(ProcessorFrames, EndWithTheLastRowOfOddOutputs) {
     constexpr uint32_t kHalfFloat = 113, kOddWidth = 79, kOddHeight = 39;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
