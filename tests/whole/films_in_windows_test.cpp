@@ -29,6 +29,7 @@ struct Look {
     uint32_t film, window;
     std::array<int, 2> size, shown;  ///< of the film
     std::optional<std::array<uint32_t, 2>> spaces{};
+    uint32_t quarters = 0;  ///< that it is turned, clockwise
 };
 
 constexpr Look kLooks[] = {
@@ -52,19 +53,27 @@ constexpr Look kBrightLooks[] = {
     {"HDR on a plain display, enlarged", sim::kP010, sim::kArgb8888, {96, 64}, {144, 96}, kBrightToPlain},
 };
 
+constexpr Look kTurnedLooks[] = {
+    {"turned, enlarged", sim::kNv12, sim::kXrgb8888, {96, 64}, {96, 144}, {}, 1},
+    {"turned, smaller", sim::kNv12, sim::kXrgb8888, {144, 192}, {136, 100}, {}, 3},
+    {"turned, in its own size", sim::kNv12, sim::kXrgb8888, {96, 144}, {144, 96}, {}, 3},
+    {"upside down, enlarged", sim::kNv12, sim::kXrgb8888, {96, 64}, {144, 96}, {}, 2},
+};
+
 bool HasPlanes(uint32_t format) { return format == sim::kNv12 || format == sim::kP010; }
 
 /// Waves of light and colour that all sizes can hold, and an edge.
 template <typename Device>
 sim::SurfaceHandle Paint(Device& device, const Look& look) {
     const auto [width, height] = look.size;
+    const std::array upright{look.shown[look.quarters % 2], look.shown[1 - look.quarters % 2]};
     const sim::SurfaceHandle picture =
         device.CreateSurface({.width = uint32_t(width), .height = uint32_t(height), .format = look.film});
     const auto view = device.View(picture);
-    const float wave = 45.0f / float(look.shown[0]);  // a pixel of the film in one of the window
+    const float wave = 45.0f / float(upright[0]);  // a pixel of the film in one of the window
     const auto at = [&](float x, float y, float phase) {
-        const float across = x * float(look.shown[0]) / float(width),
-                    down = y * float(look.shown[1]) / float(height);
+        const float across = x * float(upright[0]) / float(width),
+                    down = y * float(upright[1]) / float(height);
         return 120 + 40 * std::sin(0.9f * across + phase) + 30 * std::cos(0.7f * down + 2 * phase) +
                (across + down > 2 / wave ? 20 : -20);
     };
@@ -138,6 +147,7 @@ public:
         composer_->Set(&Table::SetColorSpace, 0u, look.spaces ? (*look.spaces)[0] : kBt709);
         composer_->Set(&Table::SetSourceRect, 0u, 1, &source);
         composer_->Set(&Table::SetDestinationRect, 0u, 1, &place);
+        composer_->Set(&Table::SetRotation, 0u, 1, look.quarters);
         const sim::SurfaceHandle window = device_.CreateSurface(size);
         const std::vector pictures{composer_->Input(picture)};
         EXPECT_EQ(composer_->Blit(composer_->Output(window), pictures), 0u);
@@ -224,6 +234,7 @@ TEST(SlidingFilms, LookTheSameAtTheEdgesOfTheirWindows) {
         SlideAll<Player9>(chip, kPackedLooks, places);
         SlideAll<Player11>(chip, kLooks, places);
         SlideAll<Player11>(chip, kBrightLooks, places);
+        SlideAll<Player11>(chip, kTurnedLooks, places);
     }
 }
 
