@@ -124,8 +124,7 @@ public:
 
     /// What a blit shows, before it is prepared.
     Status SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams);
-    Status SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info,
-                             const StreamDescriptor* videos = nullptr);
+    Status SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info);
     Status SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams);
     /// While a blit is prepared, no decision of a worker may change what it sees. Blits may overlap.
     void PauseQueue();

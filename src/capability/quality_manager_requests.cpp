@@ -276,19 +276,15 @@ Status QualityManager::SetStreamInfoDX9(GpuDevice& device, const StreamDescripto
                   [&](CapabilityEngine& engine) { return engine.SetStreamInfoDX9(device, streams); });
 }
 
-Status QualityManager::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info,
-                                         const StreamDescriptor* videos) {
-    return Decide(device, info.IsShown(), [&](CapabilityEngine& engine) {
-        if (videos) engine.SetStreamInfoDX9(device, *videos);
-        return engine.SetStreamInfoPCOM(device, info);
-    });
+Status QualityManager::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
+    return Decide(device, info.IsShown(),
+                  [&](CapabilityEngine& engine) { return engine.SetStreamInfoPCOM(device, info); });
 }
 
 Status QualityManager::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
     return Decide(device, true, [&](CapabilityEngine& engine) {
         // What lies over the main film doesn't tell what may be done for it.
-        if (streams.enabledCount != 0)
-            engine.SetDx11VideoQuality(!streams.streams[streams.mainStream].isAutomatic);
+        if (streams.enabledCount != 0) engine.SetDx11VideoQuality(!streams.Main().isAutomatic);
         return engine.SetStreamInfoDX11(device, streams);
     });
 }

@@ -56,8 +56,7 @@ DecisionInputs InputsOf(const SystemDescription& system, SurfaceFormat format) {
                            .streamCount = 1};
     shown.streams[0] = shown.main;
     if (system.isInterlaced != 0 && method <= kLastMethod) shown.deinterlaceMode = kDeintBits[method];
-    DecisionInputs inputs;
-    Describe(inputs, shown);
+    DecisionInputs inputs = InputsOf(shown);
     // That a player has the whole screen (`kExclusive`) decides nothing.
     inputs.usesPcom = (system.platform & SystemDescription::kComposesFrames) != 0;
     inputs.isStereo = (system.platform & SystemDescription::kStereoDisplay) != 0;

@@ -93,6 +93,30 @@ TEST(QualityManager, AsksForTheClocksOfDecodeEngines) {
     }
 }
 
+/// What another application composes is nothing to a film that stands alone.
+TEST(QualityManager, GivesFilmsTheSameBesideACompositionOfOthers) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, sim::ChipFor(130, 60), sim::kChip130,
+                                  sim::ChipFor(135, 1), sim::kChip141}) {
+        SCOPED_TRACE(NameOf(chip));
+        Computer computer(
+            {.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}}});
+        const auto look = [&] {
+            computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080));
+            std::vector<uint32_t> modes;
+            for (size_t i = 0; i < kVqFeatureCount; ++i)
+                modes.push_back(computer.manager.QueryCurrent(static_cast<VqFeature>(i)));
+            return modes;
+        };
+        const std::vector<uint32_t> alone = look();
+        EXPECT_NE(alone[static_cast<size_t>(CameraShake)], 0u);
+        constexpr float kArea = 1920 * 1080;
+        computer.manager.SetStreamInfoPCOM(
+            computer.device,
+            {.usesPcom = true, .mainArea = kArea, .substreamArea = kArea, .mainTarget = kArea});
+        EXPECT_EQ(look(), alone);
+    }
+}
+
 /// A GPU that has no time for two films with all features runs simpler ones. 30 s after its last picture a
 /// stream counts no more.
 TEST(QualityManager, FollowsStreamsThatBecomeIdle) {

@@ -247,12 +247,8 @@ Status BandwidthEngine::Show(GpuDevice& device, const Shown& shown, const char* 
 }
 
 Status BandwidthEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
-    Shown shown = shown_;
-    Describe(shown.inputs, streams);
+    Shown shown{.inputs = InputsOf(streams), .isBypassed = streams.isBypassed};
     FillCommon(device, shown);
-    shown.inputs.isStereo |= streams.isStereo;
-    shown.isBypassed = streams.isBypassed;
-    shown.restrictsLevels = shown.takesLevel2 = false;
     source_ = Source::Direct3D9;
     const Status status = Show(device, shown, "SetStreamInfoDX9");
     if (streams.isShown) RequestClocks(device);
@@ -262,7 +258,8 @@ Status BandwidthEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescript
 Status BandwidthEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
     if (source_ == Source::Direct3D11) return Status::Failed;
     Shown shown = shown_;
-    Describe(shown.inputs, info);
+    if (info.videos) shown = {.inputs = InputsOf(*info.videos), .isBypassed = info.videos->isBypassed};
+    AddLoad(shown.inputs, info);
     FillCommon(device, shown);
     shown.inputs.isStereo |= info.isStereo;
     const Status status = Show(device, shown, "SetStreamInfoPCOM");
@@ -271,13 +268,12 @@ Status BandwidthEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingRepo
 }
 
 Status BandwidthEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
-    const Dx11StreamDescriptor::Stream& main = streams.streams[streams.mainStream];
-    Shown shown = shown_;
-    Describe(shown.inputs, streams);
+    const Dx11StreamDescriptor::Stream& main = streams.Main();
+    Shown shown{.inputs = InputsOf(streams),
+                .isBypassed = streams.isBypassed,
+                .restrictsLevels = streams.restrictsLevels,
+                .takesLevel2 = main.isBt2020};
     FillCommon(device, shown);
-    shown.isBypassed = streams.isBypassed;
-    shown.restrictsLevels = streams.restrictsLevels;
-    shown.takesLevel2 = main.isBt2020;
     source_ = Source::Direct3D11;
     const Status status = Show(device, shown, "SetStreamInfoDX11");
     RequestClocks(device);

@@ -1,6 +1,7 @@
 #include "capability/engine/stream_descriptions.h"
 
 #include <algorithm>
+#include <span>
 
 namespace mmd {
 namespace {
@@ -25,32 +26,31 @@ float DecisionInputs::Coverage() const {
     return std::min(substreamArea * 100 / mainArea, kMost);
 }
 
-void Describe(DecisionInputs& inputs, const StreamDescriptor& streams) {
-    inputs.main = streams.main;
-    inputs.streamField = streams.streamCount;
-    inputs.others = streams.streams;
-    inputs.isInterlaced = streams.deinterlaceMode != 0;
-    inputs.deinterlaceMode = streams.deinterlaceMode;
-    inputs.internetVideoMode = streams.isInternetVideo ? static_cast<uint32_t>(streams.outputKind) : 0;
+DecisionInputs InputsOf(const StreamDescriptor& streams) {
+    return {.main = streams.main,
+            .streamField = streams.streamCount,
+            .others = streams.streams,
+            .isInterlaced = streams.deinterlaceMode != 0,
+            .deinterlaceMode = streams.deinterlaceMode,
+            .internetVideoMode = streams.isInternetVideo ? static_cast<uint32_t>(streams.outputKind) : 0};
 }
 
-void Describe(DecisionInputs& inputs, const Dx11StreamDescriptor& streams) {
-    const size_t mainIndex = std::min<size_t>(streams.mainStream, kDescribedStreams - 1);
-    const Dx11StreamDescriptor::Stream& main = streams.streams[mainIndex];
-    inputs.main = PictureOf(main);
-    inputs.streamField = streams.enabledCount - 1;
-    inputs.others = {};
+DecisionInputs InputsOf(const Dx11StreamDescriptor& streams) {
+    const Dx11StreamDescriptor::Stream& main = streams.Main();
+    DecisionInputs inputs{
+        .main = PictureOf(main),
+        .streamField = streams.enabledCount - 1,
+        .isInterlaced = main.isInterlaced,
+        .deinterlaceMode = main.deinterlaceMode,
+        .internetVideoMode = streams.isInternetVideo ? static_cast<uint32_t>(streams.outputKind) : 0};
     size_t next = 0;
-    for (size_t i = 0; i < std::min<size_t>(streams.streamTotal, kDescribedStreams); ++i) {
-        const Dx11StreamDescriptor::Stream& stream = streams.streams[i];
-        if (i != mainIndex && stream.isEnabled) inputs.others[next++] = PictureOf(stream);
-    }
-    inputs.isInterlaced = main.isInterlaced;
-    inputs.deinterlaceMode = main.deinterlaceMode;
-    if (streams.isInternetVideo) inputs.internetVideoMode = static_cast<uint32_t>(streams.outputKind);
+    for (const Dx11StreamDescriptor::Stream& stream :
+         std::span(streams.streams).first(std::min<size_t>(streams.streamTotal, kDescribedStreams)))
+        if (&stream != &main && stream.isEnabled) inputs.others[next++] = PictureOf(stream);
+    return inputs;
 }
 
-void Describe(DecisionInputs& inputs, const ComposingReport& info) {
+void AddLoad(DecisionInputs& inputs, const ComposingReport& info) {
     inputs.isInterlaced = info.isInterlaced;
     if (!info.isInterlaced) inputs.deinterlaceMode = 0;
     inputs.usesPcom = info.usesPcom;

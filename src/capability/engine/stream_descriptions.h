@@ -1,8 +1,10 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 
 #include "gpu/decode_stream_info.h"
 #include "gpu/surface_rect.h"
@@ -27,9 +29,7 @@ struct StreamDescriptor {
     std::array<PictureDescription, kDescribedStreams> streams{};
     bool isInternetVideo = false;  ///< for hosts that can tell; none does
     bool isBypassed = false;       ///< the main surface wants to be shown as it is
-    bool isStereo = false;         ///< whatever the display is
-    /// Clocks are asked for. Not where somebody wants to know what would run, or a report on the whole frame
-    /// follows.
+    /// Clocks are asked for. Not where somebody only wants to know what would run.
     bool isShown = true;
 };
 
@@ -46,6 +46,8 @@ struct Dx11StreamDescriptor {
 
         bool operator==(const Stream&) const = default;
     };
+    const Stream& Main() const { return streams[std::min<size_t>(mainStream, kDescribedStreams - 1)]; }
+
     uint32_t enabledCount = 0;
     uint32_t streamTotal = 0;
     uint32_t mainStream = 0;  ///< for which features are chosen
@@ -66,7 +68,8 @@ struct ComposingReport {
     float substreamArea = 0;
     float mainTarget = 0;
     float substreamTarget = 0;
-    uint32_t frameRateConversion = 0;  ///< 0, 2460 or 3060: the rates before and after
+    uint32_t frameRateConversion = 0;          ///< 0, 2460 or 3060: the rates before and after
+    std::optional<StreamDescriptor> videos{};  ///< without them, those of the last description
 
     bool IsShown() const { return mainArea > 0 || substreamArea > 0; }
 };
@@ -95,9 +98,10 @@ struct DecisionInputs {
     bool operator==(const DecisionInputs&) const = default;
 };
 
-/// Takes over what a description tells of the streams. The rest of the inputs stays.
-void Describe(DecisionInputs& inputs, const StreamDescriptor& streams);
-void Describe(DecisionInputs& inputs, const Dx11StreamDescriptor& streams);
-void Describe(DecisionInputs& inputs, const ComposingReport& info);
+/// What a description tells of the streams, which nobody composes.
+DecisionInputs InputsOf(const StreamDescriptor& streams);
+DecisionInputs InputsOf(const Dx11StreamDescriptor& streams);
+/// What is composed of them. The rest of the inputs stays.
+void AddLoad(DecisionInputs& inputs, const ComposingReport& info);
 
 }  // namespace mmd

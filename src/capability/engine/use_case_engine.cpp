@@ -101,13 +101,17 @@ Status UseCaseEngine::Decide(GpuDevice& device, bool isShown) try {
     throw;
 }
 
+UseCaseEngine::Shown UseCaseEngine::ShownBy(const StreamDescriptor& streams) const {
+    return {.inputs = InputsOf(streams),
+            .source = Source::Direct3D9,
+            .isBypassed = streams.isBypassed,
+            // Clocks may fall when pictures begin to be shown as they are.
+            .isProcessed = !streams.isBypassed || shown_.isBypassed};
+}
+
 Status UseCaseEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
-    Shown shown{.inputs = shown_.inputs, .source = Source::Direct3D9, .isBypassed = streams.isBypassed};
-    Describe(shown.inputs, streams);
+    Shown shown = ShownBy(streams);
     DescribeDevice(shown.inputs, streams_, device);
-    shown.inputs.isStereo |= streams.isStereo;
-    // Clocks may fall when pictures begin to be shown as they are.
-    shown.isProcessed = !streams.isBypassed || shown_.isBypassed;
     if (Show(shown, static_cast<float>(uint64_t{streams.main.width} * streams.main.height)))
         return Decide(device, streams.isShown);
     if (streams.isShown) AdaptClocks(device);
@@ -124,8 +128,8 @@ Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport
     // What the smaller streams take counts with the next decision only.
     shown_.inputs.substreamArea = info.substreamArea;
     shown_.inputs.substreamTarget = info.substreamTarget;
-    Shown shown = shown_;
-    Describe(shown.inputs, info);
+    Shown shown = info.videos ? ShownBy(*info.videos) : shown_;
+    AddLoad(shown.inputs, info);
     DescribeDevice(shown.inputs, streams_, device);
     shown.inputs.isStereo |= info.isStereo;
     if (Show(shown, info.mainArea)) return Decide(device, info.IsShown());
@@ -134,12 +138,7 @@ Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport
 }
 
 Status UseCaseEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
-    Shown shown{.inputs = shown_.inputs,
-                .source = Source::Direct3D11,
-                .isBypassed = streams.isBypassed,
-                .mainStream = std::min<uint32_t>(streams.mainStream, kDescribedStreams - 1),
-                .streamCount = std::min<uint32_t>(streams.streamTotal, kDescribedStreams)};
-    Describe(shown.inputs, streams);
+    Shown shown{.inputs = InputsOf(streams), .source = Source::Direct3D11, .isBypassed = streams.isBypassed};
     DescribeDevice(shown.inputs, streams_, device);
     shown.isProcessed = !streams.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
     const PictureDescription& main = shown.inputs.main;

@@ -76,14 +76,13 @@ private:
         Source source = Source::None;
         bool isBypassed = false;
         bool isProcessed = true;  ///< the streams may get video quality
-        uint32_t mainStream = 0;
-        uint32_t streamCount = 1;
 
         bool operator==(const Shown&) const = default;
     };
 
     const Settings& GetSettings() const;
 
+    Shown ShownBy(const StreamDescriptor& streams) const;
     /// Keeps what is shown now, and tells whether to decide anew. `pixels` is the size of the main picture.
     bool Show(const Shown& shown, float pixels);
     Status Decide(GpuDevice& device, bool isShown);

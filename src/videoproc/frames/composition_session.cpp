@@ -251,15 +251,14 @@ void CompositionSession::ReleaseSurfaces() {
 
 void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& target) {
     QualityManager& manager = QualityOf(device_);
-    StreamDescriptor videos = DescribeVideos(layers, target);
-    videos.isStereo = IsStereo();
-    videos.isShown = false;
+    const StreamDescriptor videos = DescribeVideos(layers, target);
     ComposingReport load = load_.Measure(layers);
     load.isStereo = IsStereo();
     load.isInterlaced = videos.deinterlaceMode != 0;
     if (const VideoTime* const time = layers.TimeOf(CompositionStream::kMainVideo))
         load.frameRateConversion = kRateCodes[static_cast<size_t>(time->rates.cadence)];
-    manager.SetStreamInfoPCOM(device_, load, videos.streamCount != 0 ? &videos : nullptr);
+    if (videos.streamCount != 0) load.videos = videos;
+    manager.SetStreamInfoPCOM(device_, load);
     manager.TellProvider(device_.SerialNumber(), number_);
 }
 
