@@ -13,7 +13,6 @@
 #include "capability/provider_answers.h"
 #include "module/tracked_object.h"
 #include "platform/sync.h"
-#include "services/pool_memory.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -221,27 +220,8 @@ private:
     Status AddStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle);
     void ForceDecodeStreamDescriptor(GpuDevice& device, const DecodeStreamInfo& info);
 
-    /// Any thread may use it.
-    class RequestMemory final : public std::pmr::memory_resource {
-        void* do_allocate(size_t bytes, size_t alignment) override {
-            const std::scoped_lock lock(lock_);
-            return pool_.allocate(bytes, alignment);
-        }
-        void do_deallocate(void* place, size_t bytes, size_t alignment) override {
-            const std::scoped_lock lock(lock_);
-            pool_.deallocate(place, bytes, alignment);
-        }
-        bool do_is_equal(const std::pmr::memory_resource& other) const noexcept override {
-            return this == &other;
-        }
-
-        std::mutex lock_;
-        PoolMemory pool_;
-    };
-
     AdapterCore* adapter_ = nullptr;
     RequestMode kind_ = RequestMode::Direct;
-    RequestMemory requests_;
     std::atomic<uint32_t> missed_ = 0;  ///< a bit for each kind of news
     std::atomic<uint32_t> heatClock_ = 0;
     std::unique_ptr<ActivityList> streams_;

@@ -1,6 +1,6 @@
 // What decoders, blits and events tell the capability engine, at once or on a worker.
 
-#include <memory_resource>
+#include <memory>
 #include <new>
 
 #include "capability/app_detector.h"
@@ -26,35 +26,18 @@ constexpr WorkerKind kWorker = WorkerKind::CapabilityRequests;
 
 }  // namespace
 
-/// It lives in memory that is used again.
 template <typename Request>
 class QualityManager::PostedRequest : public PoolTask {
 public:
-    PostedRequest(GpuDevice& device, Waiting waiting, const Request& request,
-                  std::pmr::memory_resource& memory)
-        : PoolTask(&device, waiting == Waiting::Anybody), request_(request), memory_(memory) {}
-    static std::unique_ptr<PoolTask> Make(GpuDevice& device, Waiting waiting, const Request& request,
-                                          std::pmr::memory_resource& memory) try {
-        return std::unique_ptr<PoolTask>(::new (memory.allocate(
-            sizeof(PostedRequest), alignof(PostedRequest))) PostedRequest(device, waiting, request, memory));
-    } catch (const std::bad_alloc&) {
-        return nullptr;
-    }
-    static void operator delete(PostedRequest* task, std::destroying_delete_t) {
-        std::pmr::memory_resource& memory = task->memory_;
-        task->~PostedRequest();
-        memory.deallocate(task, sizeof(PostedRequest), alignof(PostedRequest));
-    }
+    PostedRequest(GpuDevice& device, Waiting waiting, const Request& request)
+        : PoolTask(&device, waiting == Waiting::Anybody), request_(request) {}
 
-    void Run() override try {
+    void Run() override {
         if (request_() != Status::Ok) TracePoint(TraceCategory::CapabilityRequests);
-    } catch (const std::bad_alloc&) {
-        TracePoint(TraceCategory::CapabilityRequests);
     }
 
 private:
     const Request request_;
-    std::pmr::memory_resource& memory_;
 };
 
 template <typename Request>
@@ -67,9 +50,7 @@ Status QualityManager::Carry(GpuDevice& device, Waiting waiting, const Request& 
         if (request() != Status::Ok) TracePoint(TraceCategory::CapabilityRequests);
         return Status::Ok;
     }
-    std::unique_ptr<PoolTask> task = PostedRequest<Request>::Make(device, waiting, request, requests_);
-    if (!task) return Status::OutOfMemory;
-    pool.Push(kWorker, std::move(task));
+    pool.Push(kWorker, std::make_unique<PostedRequest<Request>>(device, waiting, request));
     pool.Wake(kWorker);
     return Status::Ok;
 } catch (const std::bad_alloc&) {

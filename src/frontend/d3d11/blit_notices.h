@@ -1,6 +1,8 @@
 #pragma once
 
-#include "capability/quality_manager.h"
+#include "capability/queue_pause.h"
+#include "module/device_services.h"
+#include "power/event_dispatcher.h"
 
 namespace mmd {
 
@@ -8,14 +10,14 @@ namespace mmd {
 /// quality comes in between. Those that other threads can't wait for change nothing that the blit sees.
 class BlitNotices {
 public:
-    explicit BlitNotices(GpuDevice& device);
+    explicit BlitNotices(GpuDevice& device) : device_(device), pause_(device) {}
     BlitNotices(const BlitNotices&) = delete;
     BlitNotices& operator=(const BlitNotices&) = delete;
-    ~BlitNotices();
+    ~BlitNotices() { DispatcherOf(device_).DeliverQueued(); }
 
 private:
     GpuDevice& device_;
-    std::optional<QualityManager::OwnModes> modes_;
+    const BlitPause pause_;
 };
 
 }  // namespace mmd
