@@ -1,11 +1,9 @@
 #include "frontend/d3d11/video_processor.h"
 
 #include <algorithm>
-#include <barrier>
 #include <cmath>
 #include <cstring>
 #include <gtest/gtest.h>
-#include <thread>
 
 #include "capability/engine/capability_engine.h"
 #include "capability/quality_manager.h"
@@ -550,44 +548,6 @@ TEST(VideoProcessor, KeepsTheLinesOfFieldsThatStandStill) {
         }
         EXPECT_NEAR(app.PixelAt(screen, 10, 10)[1], 51, 2);
         EXPECT_NEAR(app.PixelAt(screen, 10, 11)[1], 214, 2);
-    }
-}
-
-/// What is recorded stays as it is while a preview of it is improved.
-TEST(VideoProcessor, ImprovesNothingForOthers) {
-    for (const sim::Chip& chip : {sim::kChip120, sim::kChip141}) {
-        SCOPED_TRACE(chip.family);
-        Application preview(chip, Application::kContent, 0,
-                            {{"QMXNextVideoSettings_NA", "1"}, {"Detail_ENABLE_DEF", "1"}});
-        preview.Set(&Table::SetAutoProcessing, 0u, 1);
-        sim::StreamComposer recorder(preview.device, Application::kContent);
-        const sim::SurfaceHandle camera = preview.Surface(sim::kNv12, 0),
-                                 recorded = preview.Surface(sim::kNv12, 0),
-                                 window = preview.Surface(sim::kArgb8888, 0);
-        constexpr uint32_t kPictures = 100;
-        std::barrier step(3);
-        const auto show = [&](sim::StreamComposer& composer, sim::SurfaceHandle target) {
-            for (uint32_t i = 0; i < kPictures; ++i) {
-                step.arrive_and_wait();
-                EXPECT_EQ(composer.Blit(composer.Output(target), {composer.Input(camera)}), 0u);
-                step.arrive_and_wait();
-            }
-        };
-        std::jthread watching([&] { show(preview, window); }), recording([&] { show(recorder, recorded); });
-        const auto row = [&](sim::SurfaceHandle surface, uint32_t y) {
-            return preview.device.View(surface).Row(0, y).first(kWidth);
-        };
-        uint32_t changed = 0;
-        for (uint32_t i = 0; i < kPictures; ++i) {
-            for (uint32_t y = 0; y < kHeight; ++y)
-                for (uint32_t x = 0; x < kWidth; ++x)
-                    row(camera, y)[x] = std::byte(100 + ((x + i) / 6 + y / 6) % 2 * 40);
-            step.arrive_and_wait();
-            step.arrive_and_wait();
-            for (uint32_t y = 0; y < kHeight; ++y)
-                changed += !std::ranges::equal(row(recorded, y), row(camera, y));
-        }
-        EXPECT_EQ(changed, 0u);
     }
 }
 

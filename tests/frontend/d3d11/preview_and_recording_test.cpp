@@ -1,0 +1,161 @@
+#include <barrier>
+#include <cstdint>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <string>
+#include <thread>
+#include <unistd.h>
+#include <utility>
+#include <vector>
+
+#include "simulator/host/testbed.h"
+#include "simulator/host/use_case_table.h"
+#include "simulator/player/stream_composer.h"
+
+/// A camera's pictures are shown and recorded at once, each on its thread. The user wants films improved, but
+/// whoever records wants them as they are.
+namespace mmd::preview_and_recording_test {
+namespace {
+
+using Table = DxxFunctionTable;
+using Picture = std::vector<std::byte>;
+using Pictures = std::vector<Picture>;
+
+constexpr uint32_t kWide = 160, kHigh = 128;  // smaller films aren't steadied
+constexpr DxxProcessorContent kContent{.inputWidth = kWide, .inputHeight = kHigh};
+
+/// Older GPUs improve films only where a table says that they may.
+class UseCases {
+public:
+    UseCases() {
+        CapabilityRecord record = sim::PlainUseCase();
+        record.features.denoise = 1;
+        record.features.cameraShake = 2;
+        const std::vector<std::byte> table = sim::UseCaseTable({{37, 0, 0, 0}}, {record});
+        std::filesystem::create_directory(folder);
+        std::ofstream(folder / "oxqumd6a.cap", std::ios::binary)
+            .write(reinterpret_cast<const char*>(table.data()), static_cast<std::streamsize>(table.size()));
+    }
+    UseCases(const UseCases&) = delete;
+    UseCases& operator=(const UseCases&) = delete;
+    ~UseCases() { std::filesystem::remove_all(folder); }
+
+    const std::filesystem::path folder = testing::TempDir() + "cameras_" + std::to_string(getpid());
+};
+
+class Camera {
+public:
+    Camera(const sim::Chip& chip, const UseCases& cases, bool trembles, uint32_t count)
+        : bed_(Describe(chip, cases, trembles)), preview_(device_, kContent), recorder_(device_, kContent) {
+        preview_.Set(&Table::SetAutoProcessing, 0u, 1);
+        for (uint32_t i = 0; i < count; ++i) pictures_.push_back(Take(trembles ? i : 0));
+    }
+
+    Pictures Taken() {
+        Pictures taken;
+        for (const sim::SurfaceHandle picture : pictures_) taken.push_back(Read(picture));
+        return taken;
+    }
+    Pictures Preview() {
+        return Show(preview_, [] {});
+    }
+    std::pair<Pictures, Pictures> PreviewAndRecord() {
+        std::pair<Pictures, Pictures> shown;
+        std::barrier step(2);
+        const auto wait = [&] { step.arrive_and_wait(); };
+        std::jthread recording([&] { shown.second = Show(recorder_, wait); });
+        shown.first = Show(preview_, wait);
+        return shown;
+    }
+
+private:
+    /// Its user wants films cleaned, and those steadied that tremble.
+    static sim::HostDescription Describe(const sim::Chip& chip, const UseCases& cases, bool trembles) {
+        sim::HostDescription computer{
+            .chip = chip,
+            .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", trembles ? "1" : "0"}}};
+        computer.machine.systemDirectory = cases.folder;
+        return computer;
+    }
+
+    /// There is little light, so pictures are noisy.
+    sim::SurfaceHandle Take(uint32_t number) {
+        constexpr int kTremble[] = {0, 3, -2, 4, -3, 1, -4, 2};
+        const sim::SurfaceHandle picture = device_.CreateSurface({.width = kWide, .height = kHigh});
+        const sim::SurfaceView view = device_.View(picture);
+        const int right = kTremble[number % 8], down = kTremble[number * 3 % 8];
+        for (uint32_t y = 0; y < kHigh; ++y)
+            for (uint32_t x = 0; x < kWide; ++x) {
+                const uint32_t across = x + 64 + right, along = y + 64 + down;
+                const uint32_t scene = (across / 11 * 7919 + along / 9 * 104729) % 97;
+                random_ = random_ * 1664525 + 1013904223;
+                view.Row(0, y)[x] = std::byte(70 + scene + (random_ >> 24) % 9);
+                if (y % 2 == 0) view.Row(1, y / 2)[x] = std::byte(128);
+            }
+        return picture;
+    }
+
+    Picture Read(sim::SurfaceHandle surface) {
+        Picture picture;
+        for (uint32_t y = 0; y < kHigh; ++y) {
+            const auto row = device_.View(surface).Row(0, y).first(kWide);
+            picture.insert(picture.end(), row.begin(), row.end());
+        }
+        return picture;
+    }
+
+    template <typename Wait>
+    Pictures Show(sim::StreamComposer& processor, Wait wait) {
+        Pictures shown;
+        const sim::SurfaceHandle target = device_.CreateSurface({.width = kWide, .height = kHigh});
+        const Ticket* const output = processor.Output(target);
+        for (const sim::SurfaceHandle picture : pictures_) {
+            const Ticket* const input = processor.Input(picture);
+            wait();
+            EXPECT_EQ(processor.Blit(output, {input}), 0u);
+            shown.push_back(Read(target));
+        }
+        return shown;
+    }
+
+    sim::Testbed bed_;
+    sim::Dx11Device& device_ = bed_.OpenDx11();
+    sim::StreamComposer preview_, recorder_;
+    std::vector<sim::SurfaceHandle> pictures_;
+    uint32_t random_ = 1;
+};
+
+uint32_t CountDifferent(const Pictures& some, const Pictures& others) {
+    uint32_t count = 0;
+    for (size_t i = 0; i < some.size(); ++i) count += some[i] != others[i];
+    return count;
+}
+
+/// More pictures where MMD_CAMERA_PICTURES is set.
+TEST(PreviewAndRecording, GetWhatEachOfThemWants) {
+    const char* const wanted = std::getenv("MMD_CAMERA_PICTURES");
+    const uint32_t count = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 12;
+    const UseCases cases;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip125, sim::ChipFor(130, 60),
+                                  sim::kChip130, sim::ChipFor(135, 1), sim::kChip141}) {
+        for (const bool trembles : {false, true}) {
+            const std::string what = NameOf(chip) + (trembles ? ", steadied" : ", cleaned");
+            SCOPED_TRACE(what);
+            Camera usual(chip, cases, trembles, count), camera(chip, cases, trembles, count);
+            const Pictures taken = camera.Taken(), improved = usual.Preview();
+            const auto [shown, recorded] = camera.PreviewAndRecord();
+            EXPECT_GT(CountDifferent(improved, taken), count / 2) << "the user wants them improved";
+            EXPECT_EQ(CountDifferent(shown, improved), 0u) << "of the preview";
+            EXPECT_EQ(CountDifferent(recorded, taken), 0u) << "of the recording";
+            if (wanted)
+                std::printf("%s: %u improved, preview %u others, recording %u changed\n", what.c_str(),
+                            CountDifferent(improved, taken), CountDifferent(shown, improved),
+                            CountDifferent(recorded, taken));
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::preview_and_recording_test
