@@ -242,10 +242,11 @@ Status QualityManager::RequestInitialClocks(GpuDevice& device) {
 template <typename Request>
 Status QualityManager::Decide(GpuDevice& device, bool isShown, const Request& request) {
     if (missed_ != 0) TellMissed(device);
-    if (isShown) device.Get<PictureWatch>().Note();
+    const bool isFirst = isShown && device.Get<PictureWatch>().Note();
     return Carry(device, Waiting::Yes, [&] {
         return WithEngine([&](CapabilityEngine& engine) {
             const Status status = request(engine);
+            if (isFirst) engine.ResumeClocks(device);  // of decoders, which may go on unnoticed
             if (Own()) Own()->modes_.Take(engine);
             return status;
         });

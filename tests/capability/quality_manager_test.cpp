@@ -117,6 +117,24 @@ TEST(QualityManager, GivesFilmsTheSameBesideACompositionOfOthers) {
     }
 }
 
+/// While a player is paused, its window may be drawn again before the film goes on.
+TEST(QualityManager, GivesDecodeEnginesTheirClocksBehindAPause) {
+    constexpr DecodeStreamInfo kJpeg{.width = 1920, .height = 1080, .codec = CodecFlag::MotionJpeg};
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip142}) {
+        SCOPED_TRACE(chip.family);
+        Computer computer({.chip = chip});
+        computer.manager.RegisterDecodeStream(computer.device, kJpeg, 7);
+        const Clocks playing = computer.SentClocks();
+        ASSERT_EQ(playing.size(), 1u);
+        computer.clock.Advance(seconds(3));
+        computer.SentClocks();
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080));
+        computer.manager.TouchDecodeStream(computer.device, 7);
+        const Clocks behind = computer.SentClocks();
+        EXPECT_EQ(std::ranges::count(behind, playing[0]), 1);
+    }
+}
+
 /// A GPU that has no time for two films with all features runs simpler ones. 30 s after its last picture a
 /// stream counts no more.
 TEST(QualityManager, FollowsStreamsThatBecomeIdle) {
