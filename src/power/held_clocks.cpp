@@ -3,7 +3,18 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/clock.h"
+
 namespace mmd {
+namespace {
+
+void Raise(ClockRequest& highest, const ClockRequest& clocks) {
+    highest.engine = std::max(highest.engine, clocks.engine);
+    highest.memory = std::max(highest.memory, clocks.memory);
+    highest.load = std::max(highest.load, clocks.load);
+}
+
+}  // namespace
 
 HeldClocks::Holder& HeldClocks::Find(GpuDevice& device, EngineKind engine) {
     const auto found = std::ranges::find_if(
@@ -27,6 +38,20 @@ Status HeldClocks::Change(GpuDevice& device, EngineKind engine, const ClockReque
     return Status::Ok;
 }
 
+Status HeldClocks::HoldToShow(GpuDevice& device, uint32_t processor, const ClockRequest& needed) {
+    constexpr int64_t kLongestPause = 2 * platform::kTicksPerSecond;
+    const int64_t now = platform::Ticks();
+    std::erase_if(shows_, [&](const Show& show) {
+        return (show.device == &device && show.processor == processor) ||
+               now - show.lastPicture > kLongestPause;
+    });
+    shows_.push_back({&device, processor, now, needed});
+    ClockRequest highest;
+    for (const Show& show : shows_)
+        if (show.device == &device) Raise(highest, show.needed);
+    return Hold(device, EngineKind::Graphics, highest);
+}
+
 ClockRequest HeldClocks::Of(const GpuDevice& device, EngineKind engine) const {
     for (const Holder& holder : holders_)
         if (holder.device == &device && holder.engine == engine) return holder.held;
@@ -35,15 +60,13 @@ ClockRequest HeldClocks::Of(const GpuDevice& device, EngineKind engine) const {
 
 ClockRequest HeldClocks::Highest(EngineKind engine, const GpuDevice* except) const {
     ClockRequest highest;
-    for (const Holder& holder : holders_) {
-        if (holder.engine != engine || holder.device == except) continue;
-        highest.engine = std::max(highest.engine, holder.held.engine);
-        highest.memory = std::max(highest.memory, holder.held.memory);
-    }
+    for (const Holder& holder : holders_)
+        if (holder.engine == engine && holder.device != except) Raise(highest, holder.held);
     return highest;
 }
 
 Status HeldClocks::Pause(GpuDevice& device) {
+    std::erase_if(shows_, [&](const Show& show) { return show.device == &device; });
     Status result = Status::Ok;
     for (Holder& holder : holders_) {
         if (holder.device != &device || holder.held == ClockRequest{}) continue;

@@ -20,6 +20,8 @@ public:
     Status Hold(GpuDevice& device, EngineKind engine, const ClockRequest& clocks);
     /// The same for a device that may be paused, and then gets them later.
     Status Change(GpuDevice& device, EngineKind engine, const ClockRequest& clocks);
+    /// For a processor's picture: the highest clocks of all whose films the device shows at the time.
+    Status HoldToShow(GpuDevice& device, uint32_t processor, const ClockRequest& needed);
     ClockRequest Of(const GpuDevice& device, EngineKind engine) const;
     /// The highest clocks that a device holds for an engine, or another one than `except`.
     ClockRequest Highest(EngineKind engine, const GpuDevice* except = nullptr) const;
@@ -41,10 +43,19 @@ private:
         ClockRequest paused;
     };
 
+    /// What a processor shows.
+    struct Show {
+        const GpuDevice* device;
+        uint32_t processor;
+        int64_t lastPicture;  ///< as `platform::Ticks` counts
+        ClockRequest needed;
+    };
+
     Holder& Find(GpuDevice& device, EngineKind engine);
 
     const Request request_;
     std::vector<Holder> holders_;
+    std::vector<Show> shows_;
 };
 
 }  // namespace mmd

@@ -359,6 +359,33 @@ TEST(QualityManager, LowersClocksForTheFilmThatRemains) {
     }
 }
 
+/// A large and a small film play on one device. Its clocks suit both, and later the one that remains.
+TEST(QualityManager, KeepsClocksWhileFilmsTakeTurns) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, sim::ChipFor(130, 60), sim::kChip130,
+                                  sim::ChipFor(135, 1), sim::kChip135, sim::kChip141, sim::kChip142}) {
+        SCOPED_TRACE(NameOf(chip));
+        Computer computer({.chip = chip});
+        computer.manager.AddHoldReference();
+        const auto show = [&](uint32_t processor, uint32_t width, uint32_t height) {
+            computer.clock.Advance(std::chrono::milliseconds(20));
+            StreamDescriptor film = Picture(width, height);
+            film.processor = processor;
+            computer.manager.SetStreamInfoDX9(computer.device, film);
+            return computer.SentClocks();
+        };
+        Clocks both = show(1, 3840, 2160);
+        if (const Clocks more = show(2, 720, 576); !more.empty()) both = more;
+        ASSERT_EQ(both.size(), 1u);
+        size_t more = 0;
+        for (int i = 0; i < 100; ++i) more += show(1, 3840, 2160).size() + show(2, 720, 576).size();
+        EXPECT_EQ(more, 0u);
+        Clocks remaining;
+        for (int i = 0; i < 200 && remaining.empty(); ++i) remaining = show(2, 720, 576);
+        ASSERT_EQ(remaining.size(), 1u);
+        for (const size_t clock : {0, 1}) EXPECT_LE(remaining[0][clock], both[0][clock]);
+    }
+}
+
 /// Clocks stay up as long as films play, and no longer.
 TEST(QualityManager, CountsFilmsThatGetNoClocksAtFirst) {
     for (const char* strategy : {"2", "3"}) {

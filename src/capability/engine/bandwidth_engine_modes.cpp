@@ -292,7 +292,7 @@ void BandwidthEngine::RequestClocks(GpuDevice& device) {
         DebugPrint("Reg key to disable RIR clock requests enabled. SKIPPED request to WLLIB.\n");
         return;
     }
-    const Status status = clocks_.Hold(device, EngineKind::Graphics, needed_);
+    const Status status = clocks_.HoldToShow(device, processor_, needed_);
     DebugPrint("Made request to WLLIB.\n");
     DebugPrint("WLLIB Result: %d\n", static_cast<int>(status));
 }

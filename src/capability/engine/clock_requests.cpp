@@ -44,7 +44,8 @@ EngineClocks ClockRequests::Granted() const {
     return {highest.engine / kClockUnitsPerMHz, highest.memory / kClockUnitsPerMHz};
 }
 
-Status ClockRequests::Request(GpuDevice& device, const std::optional<EngineClocks>& needed) {
+Status ClockRequests::Request(GpuDevice& device, uint32_t processor,
+                              const std::optional<EngineClocks>& needed) {
     const Settings& settings = adapter_.GetSettings();
     EngineClocks clocks;
     if (needed) {
@@ -68,8 +69,8 @@ Status ClockRequests::Request(GpuDevice& device, const std::optional<EngineClock
         }
     }
     if (settings.GetValue(Setting::Cm_DisableClockRequests) == 1) return Status::Ok;
-    return held_.Hold(
-        device, EngineKind::Graphics,
+    return held_.HoldToShow(
+        device, processor,
         {.engine = clocks.engine * kClockUnitsPerMHz, .memory = clocks.memory * kClockUnitsPerMHz});
 }
 

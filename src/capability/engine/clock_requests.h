@@ -29,8 +29,8 @@ public:
     void SetPowerFloor(bool isUsed) { hasPowerFloor_ = isUsed; }
     bool HasPowerFloor() const { return hasPowerFloor_; }
 
-    /// Nothing: any clocks will do.
-    Status Request(GpuDevice& device, const std::optional<EngineClocks>& needed);
+    /// For what a processor shows. Nothing: any clocks will do.
+    Status Request(GpuDevice& device, uint32_t processor, const std::optional<EngineClocks>& needed);
     /// What was asked for until now doesn't keep the clocks up.
     void ForgetHistory() { history_ = {}; }
     /// The last clocks that the driver gave.

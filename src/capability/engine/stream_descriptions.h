@@ -31,6 +31,7 @@ struct StreamDescriptor {
     bool isBypassed = false;       ///< the main surface wants to be shown as it is
     /// Clocks are asked for. Not where somebody only wants to know what would run.
     bool isShown = true;
+    uint32_t processor = 0;  ///< whose blit it is
 };
 
 /// What a Direct3D 11 blit shows. Streams keep the places that they have in the blit.
@@ -56,6 +57,7 @@ struct Dx11StreamDescriptor {
     bool isInternetVideo = false;  ///< as above
     bool isBypassed = false;       ///< the main surface wants to be shown as it is
     bool restrictsLevels = false;  ///< some surface allows the basic features only
+    uint32_t processor = 0;        ///< whose blit it is
 };
 
 /// What kernels are about to compose.
@@ -70,6 +72,7 @@ struct ComposingReport {
     float substreamTarget = 0;
     uint32_t frameRateConversion = 0;          ///< 0, 2460 or 3060: the rates before and after
     std::optional<StreamDescriptor> videos{};  ///< without them, those of the last description
+    uint32_t processor = 0;                    ///< whose frame it is
 
     bool IsShown() const { return mainArea > 0 || substreamArea > 0; }
 };

@@ -111,6 +111,7 @@ UseCaseEngine::Shown UseCaseEngine::ShownBy(const StreamDescriptor& streams) con
 
 Status UseCaseEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
     Shown shown = ShownBy(streams);
+    processor_ = streams.processor;
     DescribeDevice(shown.inputs, streams_, device);
     if (Show(shown, static_cast<float>(uint64_t{streams.main.width} * streams.main.height)))
         return Decide(device, streams.isShown);
@@ -130,6 +131,7 @@ Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport
     shown_.inputs.substreamTarget = info.substreamTarget;
     Shown shown = info.videos ? ShownBy(*info.videos) : shown_;
     AddLoad(shown.inputs, info);
+    processor_ = info.processor;
     DescribeDevice(shown.inputs, streams_, device);
     shown.inputs.isStereo |= info.isStereo;
     if (Show(shown, info.mainArea)) return Decide(device, info.IsShown());
@@ -141,6 +143,7 @@ Status UseCaseEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescr
     Shown shown{.inputs = InputsOf(streams), .source = Source::Direct3D11, .isBypassed = streams.isBypassed};
     DescribeDevice(shown.inputs, streams_, device);
     shown.isProcessed = !streams.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
+    processor_ = streams.processor;
     const PictureDescription& main = shown.inputs.main;
     if (Show(shown, static_cast<float>(uint64_t{main.width} * main.height))) return Decide(device, true);
     AdaptClocks(device);

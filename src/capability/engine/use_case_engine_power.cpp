@@ -91,7 +91,7 @@ bool UseCaseEngine::RequestClocks(GpuDevice& device) {
     if (!asksForClocks_) return false;
     const EngineClocks before = clocks_.Granted();
     const bool isSmall = AreaOf(shown_.inputs.main) <= kSmallPicture;
-    clocks_.Request(device, isSmall ? std::nullopt : std::optional(needed_));
+    clocks_.Request(device, processor_, isSmall ? std::nullopt : std::optional(needed_));
     const EngineClocks now = clocks_.Granted();
     return now.engine != before.engine || now.memory != before.memory;
 }

@@ -441,6 +441,7 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
     Dx11StreamDescriptor described;
     described.streamTotal = static_cast<uint32_t>(shown.size());
     described.mainStream = mainStream_;
+    described.processor = number_;
     described.outputKind = IsYuv(output.GetFormat()) ? OutputKind::Yuv : OutputKind::Rgb;
     for (size_t i = 0; i < shown.size(); ++i) {
         VideoSurface* const surface = FindInput(shown[i].input).surface;

@@ -139,8 +139,10 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
 
 void OverlayFrames::Announce(const BlitParams& params) {
     QualityManager& manager = QualityOf(device_);
+    StreamDescriptor streams = DescribeStreams(params, *frame_);
+    streams.processor = number_;
     manager.AddHoldReference();
-    manager.SetStreamInfoDX9(device_, DescribeStreams(params, *frame_));
+    manager.SetStreamInfoDX9(device_, streams);
     manager.ReleaseHoldReference();
     manager.TellProvider(device_.SerialNumber(), number_);
 }

@@ -116,7 +116,9 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
     if (params.pictures.empty()) return kFailed;  // texts alone aren't video
     FindProgress(params);
     AdapterCore& adapter = Device().Adapter();
-    adapter.Quality().SetStreamInfoDX9(Device(), DescribeStreams(params, *target));
+    StreamDescriptor streams = DescribeStreams(params, *target);
+    streams.processor = number_;
+    adapter.Quality().SetStreamInfoDX9(Device(), streams);
     adapter.Quality().TellProvider(Device().SerialNumber(), number_);
 
     PerfMonitor& monitor = Device().GetPerfMonitor();

@@ -258,6 +258,7 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
     if (const VideoTime* const time = layers.TimeOf(CompositionStream::kMainVideo))
         load.frameRateConversion = kRateCodes[static_cast<size_t>(time->rates.cadence)];
     if (videos.streamCount != 0) load.videos = videos;
+    load.processor = number_;
     manager.SetStreamInfoPCOM(device_, load);
     manager.TellProvider(device_.SerialNumber(), number_);
 }
