@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/clock.h"
 #include "simulator/host/testbed.h"
 #include "simulator/host/use_case_table.h"
 #include "simulator/player/stream_composer.h"
@@ -59,11 +60,11 @@ public:
         return taken;
     }
     Pictures Preview() {
-        return Show(preview_, [] {});
+        return Show(preview_, [&] { Wait(); });
     }
     std::pair<Pictures, Pictures> PreviewAndRecord() {
         std::pair<Pictures, Pictures> shown;
-        std::barrier step(2);
+        std::barrier step(2, [&]() noexcept { Wait(); });
         const auto wait = [&] { step.arrive_and_wait(); };
         std::jthread recording([&] { shown.second = Show(recorder_, wait); });
         shown.first = Show(preview_, wait);
@@ -106,8 +107,11 @@ private:
         return picture;
     }
 
-    template <typename Wait>
-    Pictures Show(sim::StreamComposer& processor, Wait wait) {
+    /// For the next picture.
+    void Wait() { clock_.Advance(platform::ms(40)); }
+
+    template <typename Waiting>
+    Pictures Show(sim::StreamComposer& processor, Waiting wait) {
         Pictures shown;
         const sim::SurfaceHandle target = device_.CreateSurface({.width = kWide, .height = kHigh});
         const Ticket* const output = processor.Output(target);
@@ -120,6 +124,7 @@ private:
         return shown;
     }
 
+    platform::ManualClock clock_;  // films that come to a halt look different
     sim::Testbed bed_;
     sim::Dx11Device& device_ = bed_.OpenDx11();
     sim::StreamComposer preview_, recorder_;
@@ -143,8 +148,9 @@ TEST(PreviewAndRecording, GetWhatEachOfThemWants) {
         for (const bool trembles : {false, true}) {
             const std::string what = NameOf(chip) + (trembles ? ", steadied" : ", cleaned");
             SCOPED_TRACE(what);
-            Camera usual(chip, cases, trembles, count), camera(chip, cases, trembles, count);
-            const Pictures taken = camera.Taken(), improved = usual.Preview();
+            const Pictures improved = Camera(chip, cases, trembles, count).Preview();
+            Camera camera(chip, cases, trembles, count);
+            const Pictures taken = camera.Taken();
             const auto [shown, recorded] = camera.PreviewAndRecord();
             EXPECT_GT(CountDifferent(improved, taken), count / 2) << "the user wants them improved";
             EXPECT_EQ(CountDifferent(shown, improved), 0u) << "of the preview";
