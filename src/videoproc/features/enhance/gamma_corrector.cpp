@@ -1,7 +1,7 @@
 #include "videoproc/features/enhance/gamma_corrector.h"
 
-#include <algorithm>
 #include <array>
+#include <bit>
 
 #include "module/device_base.h"
 #include "videoproc/common/csc_matrix.h"
@@ -9,22 +9,12 @@
 #include "videoproc/passes/plane_blit.h"
 
 namespace mmd {
-namespace {
-
-std::array<float, 12> Coefficients(const CscMatrix& matrix) {
-    std::array<float, 12> result;
-    auto next = result.begin();
-    for (const CscMatrix::Row& row : matrix.Rows()) next = std::ranges::copy(row, next).out;
-    return result;
-}
-
-}  // namespace
-
 bool CanCorrectGamma(GpuDevice& device) { return KernelsOf(device).Find(KernelName::Gamma); }
 
 Status CorrectGamma(VideoSurface& target, VideoSurface& source, const CscMatrix& toRgb, float gamma) {
     using enum compute::ChannelOrder;
     using enum compute::ChannelType;
+    using Numbers = std::array<float, 12>;
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
     const HwSurface *const chroma = FindPlane(source, 1), *const newChroma = FindPlane(target, 1);
     if (!chroma || !newChroma) return Status::Failed;
@@ -32,8 +22,8 @@ Status CorrectGamma(VideoSurface& target, VideoSurface& source, const CscMatrix&
     return KernelLaunch(source.Device(), KernelName::Gamma)
         .Image(luma, R, UnsignedInt32)
         .Image(*chroma, R, UnsignedInt32)
-        .Data(Coefficients(toRgb.For(source)))
-        .Data(Coefficients(back.For(target)))
+        .Data(std::bit_cast<Numbers>(toRgb.For(source).Rows()))
+        .Data(std::bit_cast<Numbers>(back.For(target).Rows()))
         .Set(gamma)
         .Image(newLuma, R, UnsignedInt32)
         .Image(*newChroma, R, UnsignedInt32)

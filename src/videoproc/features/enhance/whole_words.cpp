@@ -18,8 +18,7 @@ Status FillWords(GpuDevice& device, OwnedSurface& filled, const HwSurface*& luma
     Status status = KeepSurface(device, filled, width, luma->height, SurfaceFormat::X8, luma->IsProtected());
     if (status != Status::Ok) return status;
     const HwSurface& whole = *filled->MainPlane();
-    const SurfaceRect shown =
-        part.value_or(SurfaceRect{0, 0, static_cast<float>(luma->width), static_cast<float>(luma->height)});
+    const SurfaceRect shown = part.value_or(WholeRect(*luma));
     status = ScalePlane(whole, *luma, shown, shown);
     if (status == Status::Ok) status = ExtendPart(whole, shown);
     luma = &whole;

@@ -155,7 +155,7 @@ void CameraPathEstimator::Estimate(const SearchedFrame& frame, const PathSetting
 }
 
 /// Two scenes may be as bright and as rich in contrast as each other, but then hardly any block goes the way
-/// of the others.
+/// of the others. Nor in dark noise: such films jump less without a path than along one of chance.
 bool CameraPathEstimator::GoesOn(const SearchedFrame& frame) const {
     constexpr size_t kFew = 20;  // one of so many
     const auto agreeing = std::ranges::count(frame.vectors, 0, &programs::BlockVector::isDoubtful);

@@ -69,9 +69,7 @@ Status MotionRefinement::Run(const HwSurface& vectors, const HwSurface& now, con
 Status MotionRefinement::ShowIn(const HwSurface& picture, RefinementSettings::View view) const {
     using enum RefinementSettings::View;
     if (!halves_ || view == None || view > Diagonal) return Status::Ok;
-    const auto width = static_cast<float>(picture.width), height = static_cast<float>(picture.height);
-    const SurfaceRect all{0, 0, width, height};
-    const SurfaceRect lower{0, height, width, 2 * height};
+    const SurfaceRect all = WholeRect(picture), lower{0, all.bottom, all.right, 2 * all.bottom};
     const VideoSurface& from = view == Diagonal ? *diagonal_ : *halves_;
     return ScalePlane(picture, *from.MainPlane(), all, view == Lower ? lower : all);
 }

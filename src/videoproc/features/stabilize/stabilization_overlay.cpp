@@ -130,10 +130,8 @@ Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const
     for (size_t i = 0; i < kFrames; ++i) {
         frames[i] = FindPlane(*all[order[i]], plane);
         turns[i] = RotationOf(settings.isTest ? settings.test : record.corrections[order[i]]);
-        if (!frames[i]) return Status::Failed;
+        if (!frames[i] || !to) return Status::Failed;
     }
-    if (!to) return Status::Failed;
-    const SurfaceRect area{0, 0, static_cast<float>(to->width), static_cast<float>(to->height)};
     const auto edge = static_cast<float>(FindEdgeMargin(static_cast<float>(target.GetHeight())));
     std::array margins{edge, edge};
     if (record.hasBorder) {
@@ -144,7 +142,7 @@ Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const
     if (settings.mode != 3 && settings.mode != 4)
         return WarpPlane(device_, {.target = *to,
                                    .source = *frames[0],
-                                   .area = area,
+                                   .area = WholeRect(*to),
                                    .turn = turns[0],
                                    .outside = OutsideOf(settings.mode, true),
                                    .margins = margins,
@@ -153,7 +151,7 @@ Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const
     const PlaneFusion fusion{.target = *to,
                              .frames = frames,
                              .turns = turns,
-                             .area = area,
+                             .area = WholeRect(*to),
                              .outside = OutsideOf(settings.mode, false),
                              .hasBars = record.hasBorder,
                              .bars = {record.leftBorder, record.topBorder},

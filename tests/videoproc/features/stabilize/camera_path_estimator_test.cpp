@@ -118,14 +118,16 @@ TEST(CameraPathEstimator, BeginsAnewWithAnotherScene) {
     }
 }
 
-/// Scenes may be as bright as each other.
+/// Scenes may be as bright as each other. In the end noise hides all motion.
 TEST(CameraPathEstimator, TakesNoCutForAJolt) {
-    constexpr int kCut = 40, kShake = 6;
+    constexpr int kCut = 40, kNoise = 50, kShake = 6;
     for (const auto kind : {PathSettings::Kind::SeparateParts, PathSettings::Kind::SharedMotion}) {
         Camera camera(kind);
         for (int frame = 0; frame < 60; ++frame) {
             if (frame == kCut)
                 camera.Move(-40, 30, false, false, true);
+            else if (frame >= kNoise)
+                camera.Move(frame * 37 % 80 - 40, frame * 53 % 60 - 30, false, false, true);
             else
                 camera.Move(frame % 2 == 0 ? kShake : -kShake, 0, frame == 0);
             EXPECT_LT(camera.Way(), kShake) << frame;

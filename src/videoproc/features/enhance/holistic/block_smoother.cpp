@@ -112,12 +112,11 @@ Status BlockSmoother::MakeMaps(const Size& blocks, bool isProtected) {
     constexpr size_t kSteps = 2;        // programs only write those that they find
     constexpr uint32_t kAcross = 4096;  // a row of all blocks would be too long for large films
     const auto rows = static_cast<uint32_t>(DivideUp(blocks[0] * blocks[1], kAcross));
-    for (size_t i = 0; i < maps_.size(); ++i)
-        if (status == Status::Ok)
-            status = KeepRoom(device_, maps_[i], kAcross, rows, SurfaceFormat::XRGB8888,
-                              i < kSteps ? WorkspaceRequest(isProtected) : PictureRequest(isProtected));
-    for (size_t i = 0; i < kSteps; ++i)
-        if (status == Status::Ok) status = FillSurface(*maps_[i], 0);
+    for (size_t i = 0; i < maps_.size() && status == Status::Ok; ++i) {
+        status = KeepRoom(device_, maps_[i], kAcross, rows, SurfaceFormat::XRGB8888,
+                          i < kSteps ? WorkspaceRequest(isProtected) : PictureRequest(isProtected));
+        if (status == Status::Ok && i < kSteps) status = FillSurface(*maps_[i], 0);
+    }
     if (status == Status::Ok) blocks_ = blocks;
     return status;
 }
