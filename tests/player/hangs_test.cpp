@@ -1,6 +1,8 @@
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <gtest/gtest.h>
+#include <thread>
 #include <utility>
 
 #include "platform/clock.h"
@@ -102,6 +104,37 @@ TEST(Hangs, ArentSeenWhereTheHostRefusesALockOnce) {
                 EXPECT_LE(refused, 1);
                 bed.gpu.Delay({});
             }
+}
+
+/// Decoders of one device come and go meanwhile, each on a thread of its own.
+TEST(Hangs, MayBeginAndEndAtAnyTime) {
+    for (const Host& host : kHosts)
+        for (const char* const hasRings : {"0", "1"}) {
+            SCOPED_TRACE(std::string(host.name) + hasRings);
+            Testbed bed({.settings = {{"HWWim_NumInputBuffers", "3"}, {"HWWim_DisableRenaming", hasRings}}});
+            const Paths open = host.open(bed);
+            std::atomic<bool> isOver = false;
+            const auto play = [&](const char* name) {
+                const sim::Clip& clip = Film::Get(name).clip;
+                while (!isOver) {
+                    sim::ClipPlayer player(open(), clip);
+                    Decode(player, 12);
+                }
+            };
+            std::thread players[] = {std::thread(play, "h264_main.h264"), std::thread(play, "mpeg2_main.m2v"),
+                                     std::thread(play, "jpeg_420.mjpeg")};
+            for (int i = 0; i < 12; ++i) {
+                Hang(bed, i % 2 == 0);
+                std::this_thread::sleep_for(std::chrono::milliseconds(30));
+                GoOn(bed);
+                std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            }
+            isOver = true;
+            for (std::thread& player : players) player.join();
+            const Film& film = Film::Get("hevc_main.hevc");
+            sim::ClipPlayer player(open(), film.clip);
+            EXPECT_EQ(player.DecodeNext(), 0u);
+        }
 }
 
 /// An application that looks at each decoded picture with the CPU.
