@@ -317,27 +317,29 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     params.pictures = std::move(pictures_);
     AddSamples(params, samples_, static_cast<uint32_t>(shown.future.size()));
     params.showsOddField = stream.showsOddField;
-    const bool isAhead = stream.rates.IsWanted() && (!shown.future.empty() || handed_ != CountedFrame()) &&
+    const CadenceWatch::Step step = stream.rates.IsWanted() ? Follow(params) : CadenceWatch::Step::Jumps;
+    // Players may still fetch the next pictures of a film that hasn't begun to move.
+    const bool isNextKnown = !shown.future.empty() && step != CadenceWatch::Step::Stays,
+               isAhead = stream.rates.IsWanted() && (isNextKnown || handed_ != CountedFrame()) &&
                          FrameRateConverter::MayConvert(device_, *shown.surface);
-    const bool goesOn = stream.rates.IsWanted() && GoesOn(params);
-    if (!isAhead || !goesOn) handed_ = {};
-    const Status status =
-        isAhead ? RunAhead(target, stream, params) : process_.Blit(target, params, stream.isMain);
+    if (!isAhead || step == CadenceWatch::Step::Jumps) handed_ = {};
+    const Status status = isAhead ? RunAhead(target, stream, params, step == CadenceWatch::Step::Stays)
+                                  : process_.Blit(target, params, stream.isMain);
     pictures_ = std::move(params.pictures);
     return status;
 }
 
-bool StreamProcess::GoesOn(BlitParams& params) {
+CadenceWatch::Step StreamProcess::Follow(BlitParams& params) {
     std::vector<CadenceWatch::Picture> pictures;
-    // Alone, one may be a new picture in the same surface.
-    if (params.pictures.size() > 1 || IsOfDecoder(*params.Current().surface))
-        std::ranges::transform(params.pictures, std::back_inserter(pictures), Know);
+    std::ranges::transform(params.pictures, std::back_inserter(pictures), Know);
     const BlitSample& sample = params.Current();
     const int64_t number = sample.start / std::max<int64_t>(sample.end - sample.start, 1);
-    return cadence_.Follow(params.rates, number, std::move(pictures), params.current);
+    const bool isKnown = pictures.size() > 1 || IsOfDecoder(*sample.surface);
+    return cadence_.Follow(params.rates, number, std::move(pictures), params.current, isKnown);
 }
 
-Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params) {
+Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params,
+                               bool stays) {
     // The converter's frames come late: by those that it makes of two pictures, and by another one where they
     // lie evenly between pictures. To know what moves, it needs some frames before.
     const Cadence cadence = params.rates.cadence;
@@ -363,14 +365,16 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
     int frame = framesLate;
     while (frame > framesLate - framesBefore && frameAt(frame) != handed_) --frame;
     bool begins = frameAt(frame) != handed_;
-    if (!begins && frame < framesLate) ++frame;
+    const int last = stays && !begins ? frame : framesLate;
+    if (!begins && frame < last) ++frame;
     params.isAhead = true;
-    for (; frame <= framesLate; ++frame, begins = false) {
-        const CountedFrame next = frameAt(frame), last = std::exchange(handed_, {});
+    for (; frame <= last; ++frame, begins = false) {
+        const CountedFrame next = frameAt(frame), before = std::exchange(handed_, {});
         params.current = pictureAt(frame);
         params.rates.phase = next.phase;
-        params.film = {
-            .isRepeated = !begins && next.picture == last.picture, .isElsewhere = begins, .isAlone = begins};
+        params.film = {.isRepeated = !begins && next.picture == before.picture,
+                       .isElsewhere = begins,
+                       .isAlone = begins};
         const Status status = process_.Blit(target, params, stream.isMain);
         if (status != Status::Ok) return status;
         handed_ = next;

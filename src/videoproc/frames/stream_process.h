@@ -54,11 +54,11 @@ private:
     Status Separate(VideoSurface& picture, PictureColors& colors, bool toHlg, uint32_t scale);
     Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                const SurfaceRect& from, const SurfaceRect& to);
-    /// Whether the film does. Finds the phase that is due.
-    bool GoesOn(BlitParams& params);
+    /// Finds the phase that is due.
+    CadenceWatch::Step Follow(BlitParams& params);
     /// Frames between two pictures come later than these. Where the next pictures are known, they are handed
     /// on before they are due, so that films come in time. After a jump, that begins with the frames before.
-    Status RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params);
+    Status RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params, bool stays);
 
     GpuDevice& device_;
     DemoSplit process_;

@@ -345,7 +345,8 @@ TEST(CadenceWatch, FollowsThePicturesWhateverIsCounted) {
             for (uint32_t i = frame.picture - 2; i <= frame.picture + 3; ++i)
                 pictures.emplace_back(Ticket{1 + i % kSurfaces}, 0);
             RateConversion rates{.cadence = Cadence::FiveForTwo, .phase = frame.told};
-            EXPECT_EQ(watch.Follow(rates, frame.number, pictures, 2), frame.goesOn);
+            EXPECT_EQ(watch.Follow(rates, frame.number, pictures, 2) != CadenceWatch::Step::Jumps,
+                      frame.goesOn);
             EXPECT_EQ(rates.phase, frame.wanted)
                 << "film " << &film - films << ", frame " << &frame - &film[0];
         }

@@ -18,36 +18,31 @@ constexpr int64_t kTolerance = 20;  ///< parts of a picture's duration
 }  // namespace
 
 uint32_t NextPhase(Cadence cadence, uint32_t phase, int64_t frames, int64_t pictures) {
-    const bool isFiveForTwo = cadence == Cadence::FiveForTwo;
-    const uint32_t phases = isFiveForTwo ? 5 : 2;
-    uint32_t next = phase;
-    int64_t due = 0;
+    const uint32_t phases = cadence == Cadence::FiveForTwo ? 5 : 2;
     for (; frames > 0; --frames) {
-        next = next % phases + 1;
-        due += VideoFilter::IsNewInputPhase(cadence, next);
+        const uint32_t next = phase % phases + 1;
+        if (VideoFilter::IsNewInputPhase(cadence, next) && pictures-- <= 0) return phase;
+        phase = next;
     }
-    if (due == pictures) return next;
-    // Three frames fall on one picture, and two on the next. Which one it was shows with the last of them.
-    if (pictures == 0) return !isFiveForTwo ? 2 : phase == 4 ? 5 : 3;
-    const bool hadThree = phase == 1 || phase == 3;
-    return isFiveForTwo && hadThree == (pictures % 2 != 0) ? 4 : 1;
+    return pictures > 0 ? 1 : phase;
 }
 
-bool CadenceWatch::Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures,
-                          size_t present) {
+CadenceWatch::Step CadenceWatch::Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures,
+                                        size_t present, bool isKnown) {
     const int64_t frames = rates.cadence == Cadence::FiveForTwo ? 5 : 2, perCycle = frames / 2;
     const RateConversion last = std::exchange(told_, rates);
     const int64_t step = number - std::exchange(number_, number),
                   counted = (frames + rates.phase - last.phase) % frames, passed = step != 0 ? step : counted;
-    const std::optional<int64_t> moved = FindMoved(pictures, present);
+    const std::optional<int64_t> moved = isKnown ? FindMoved(pictures, present) : std::nullopt;
     pictures_ = std::move(pictures);
     present_ = present;
     // Surfaces take turns, so that a picture from elsewhere may look like the next one.
     const bool goesOn = moved && rates.cadence == last.cadence && passed >= 0 &&
                         std::abs(passed * perCycle - *moved * frames) <= frames;
     if (goesOn) rates.phase = NextPhase(rates.cadence, phase_, passed, *moved);
+    const bool stays = goesOn && *moved == 0 && rates.phase == phase_;
     phase_ = rates.phase;
-    return goesOn;
+    return stays ? Step::Stays : goesOn ? Step::GoesOn : Step::Jumps;
 }
 
 std::optional<int64_t> CadenceWatch::FindMoved(const std::vector<Picture>& pictures, size_t present) const {
@@ -88,12 +83,16 @@ RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
     if (cadence_ == Cadence::None) return {};
     const int64_t frames = cadence_ == Cadence::FiveForTwo ? 5 : 2, pictures = frames / 2,
                   passed = (frames * step + pictures * duration / 2) / (pictures * duration);
-    if (cadence_ == before && step >= 0 && moved >= 0 && passed <= frames) {
-        phase_ = NextPhase(cadence_, phase_, passed, (moved + duration / 2) / duration);
+    const auto next = static_cast<uint32_t>((phase_ + passed - 1) % frames + 1);
+    if (cadence_ == before &&
+        next == NextPhase(cadence_, phase_, passed, (moved + duration / 2) / duration)) {
+        phase_ = next;
     } else {
-        // One that comes close to the moment of the next picture is still this one's.
+        // Where the display isn't exactly as fast, a picture gets a frame more or less now and then. One that
+        // comes close to the moment of the next picture is still this one's.
         const int64_t part =
             std::min((time - start + duration / (2 * kTolerance)) * frames / duration, frames - 1);
+        // Three frames fall on one picture, and two on the next.
         constexpr std::array<uint32_t, 5> kPhases{1, 4, 2, 5, 3};
         phase_ = frames == 5 ? kPhases[static_cast<size_t>(part)] : static_cast<uint32_t>(part) + 1;
     }

@@ -21,10 +21,14 @@ class CadenceWatch {
 public:
     using Picture = std::pair<Ticket, uint32_t>;  ///< its surface, and the version of what that holds
 
-    /// Changes the phase to what is due. Returns whether the film goes on: it neither begins nor jumps.
-    /// `number`: of the frame, if the application tells. `pictures`: empty if they can't be told from the
-    /// next ones.
-    bool Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures, size_t present);
+    /// How a film came to a frame: it may begin there, too.
+    enum class Step : uint8_t { Jumps, Stays, GoesOn };
+
+    /// Changes the phase to what is due.
+    /// `number`: of the frame, if the application tells. `isKnown`: the present picture can be told from a
+    /// new one in the same surface.
+    Step Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures, size_t present,
+                bool isKnown = true);
 
 private:
     /// By how many pictures. Empty if none of the last ones is there any more.
