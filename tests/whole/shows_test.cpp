@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <deque>
 #include <gtest/gtest.h>
+#include <iterator>
+#include <limits>
 #include <memory>
 #include <random>
 #include <string>
@@ -425,6 +427,223 @@ TEST(Shows, HaveEachPictureInItsTime) {
                          : drawsOnce ? ", drawn once"
                                      : ""));
         show.Run(*make(chip, wishes.settings, habits), drawsFrames, drawsOnce);
+    }
+}
+
+/// What a player that draws its pictures itself tells of them.
+struct RingHabits {
+    enum class Number : uint8_t { FilmsTime, Shown, None };
+
+    int surfaces = 8;  ///< which take turns
+    int frames = 1;    ///< that a display shows for so many pictures
+    int pictures = 1;
+    uint32_t conversion = 0;
+    bool hasFields = false;
+    Number number{};
+    bool countsOn = false;  ///< frames that stay get another phase, too
+
+    int PictureAt(int frame) const { return frame * pictures / frames; }
+    bool TellsTime() const { return number == Number::FilmsTime; }
+};
+
+/// On Direct3D 11. It hands over as many neighbours as it is asked for, if they find room.
+class RingPlayer {
+public:
+    using Table = DxxFunctionTable;
+
+    RingPlayer(const sim::Chip& chip, const Settings& settings, const RingHabits& habits)
+        : habits_(habits),
+          bed_({.chip = chip, .settings = settings}),
+          composer_(device_,
+                    {.frameFormat = habits.hasFields,
+                     .inputWidth = kWidth,
+                     .inputHeight = kHeight,
+                     .outputRate = {50, 1}},
+                    habits.conversion) {
+        device_.Call(&Table::GetRateConversion, &composer_.enumerator, habits.conversion, &asked_);
+        composer_.Set(&Table::SetAutoProcessing, 0u, 1);
+        composer_.Set(&Table::SetFrameFormat, 0u, uint32_t{habits.hasFields});
+        for (int i = 0; i < habits.surfaces; ++i) {
+            surfaces_.push_back(
+                device_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kNv12}));
+            views_.push_back(composer_.Input(surfaces_.back()));
+        }
+        held_.resize(surfaces_.size(), -1);
+        screen_ = device_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
+        output_ = composer_.Output(screen_);
+        bed_.gpu.Watch([this](const sim::ProgramStart&) { ++programs; });
+    }
+    static int PatternOf(int picture) { return picture * 23 % kPatterns; }
+
+    /// `known`: the last picture that the player has. Frames count from the film's beginning.
+    Sight Show(int frame, int known = std::numeric_limits<int>::max()) {
+        using enum RingHabits::Number;
+        const int picture = habits_.PictureAt(frame), room = habits_.surfaces - 1,
+                  next = std::min({int(asked_.futureFrames), room, known - picture}),
+                  before = std::min({int(asked_.pastFrames), room - next, picture});
+        std::vector<const Ticket*> views;
+        for (int i = picture - before; i <= picture + next; ++i) views.push_back(Take(i));
+        const int index = habits_.countsOn ? shown_ : frame;
+        const DxxProcessorStream stream{.isEnabled = 1,
+                                        .outputIndex = uint32_t(habits_.hasFields ? frame % 2 : index),
+                                        .pastFrames = uint32_t(before),
+                                        .futureFrames = uint32_t(next),
+                                        .past = views.data(),
+                                        .input = views[size_t(before)],
+                                        .future = views.data() + before + 1};
+        programs = 0;
+        EXPECT_EQ(composer_.Blit(output_, std::span(&stream, 1),
+                                 uint32_t(habits_.number == FilmsTime ? frame
+                                          : habits_.number == Shown   ? shown_
+                                                                      : 0)),
+                  0u);
+        ++shown_;
+        device_.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, device_.Library());
+        return SightOf(device_.View(screen_));
+    }
+    std::vector<std::byte> Read() {
+        std::vector<std::byte> picture;
+        for (uint32_t y = 0; y < kHeight; ++y)
+            std::ranges::copy(device_.View(screen_).Row(0, y), std::back_inserter(picture));
+        return picture;
+    }
+
+    int programs = 0;  ///< that the GPU ran for the last frame
+
+private:
+    const Ticket* Take(int picture) {
+        const size_t place = size_t(picture) % surfaces_.size();
+        if (std::exchange(held_[place], picture) != picture)
+            Paint(device_, surfaces_[place], PatternOf(picture));
+        return views_[place];
+    }
+
+    const RingHabits habits_;
+    sim::Testbed bed_;
+    sim::Dx11Device& device_ = bed_.OpenDx11();
+    sim::StreamComposer composer_;
+    DxxRateConversion asked_;
+    std::vector<sim::SurfaceHandle> surfaces_;
+    std::vector<const Ticket*> views_;
+    std::vector<int> held_;
+    sim::SurfaceHandle screen_;
+    const Ticket* output_ = nullptr;
+    int shown_ = 0;
+};
+
+/// A film in rings, with its pauses, loops and seeks.
+class RingShow {
+public:
+    /// `isSmooth`: it has frames between its pictures.
+    RingShow(RingPlayer& player, const RingHabits& habits, bool isSmooth, std::mt19937& random)
+        : player_(player), habits_(habits), isSmooth_(isSmooth), random_(random) {}
+
+    void Run() {
+        constexpr int kMoments = 6, kSeek = 60, kLength = 1000;
+        frame_ = 2 * kMoments * kLength;
+        for (int moment = 0; moment < kMoments && !testing::Test::HasFailure(); ++moment) {
+            const int begin = frame_;
+            const double playing = Play(6 + Pick(20), 1);
+            const int round = habits_.surfaces * habits_.frames;
+            switch (Pick(4)) {
+                case 0: {
+                    Play(1, 0);
+                    changes_ = 0;
+                    const double paused = Play(4 + Pick(20), 0);
+                    // Features may show it late until then.
+                    EXPECT_LE(changes_, 3) << "frame " << due_.size();
+                    EXPECT_LE(paused, playing + 1) << "programs, until frame " << due_.size();
+                    break;
+                }
+                case 1:  // a loop, whose last pictures may come late
+                    frame_ = begin;
+                    if (!habits_.TellsTime()) jump_ = due_.size();
+                    break;
+                case 2:  // to where the same surfaces have their turn
+                    frame_ += round * (kSeek / round + 1 + Pick(4));
+                    jump_ = due_.size();
+                    break;
+                default:
+                    frame_ += (Pick(2) == 0 ? 1 : -1) * (kSeek + Pick(kLength));
+                    jump_ = due_.size();
+            }
+        }
+    }
+
+private:
+    int Pick(int count) { return int(random_() % uint32_t(count)); }
+
+    /// Returns how many programs the GPU runs for a frame.
+    double Play(int frames, int step) {
+        int programs = 0;
+        for (int i = 0; i < frames && !testing::Test::HasFailure(); ++i, frame_ += step) {
+            clock_.Advance(kFrame);
+            due_.push_back(habits_.PictureAt(frame_));
+            Judge(player_.Show(frame_));
+            programs += player_.programs;
+            std::vector<std::byte> shown = player_.Read();
+            changes_ += shown != std::exchange(shown_, shown);
+        }
+        return double(programs) / frames;
+    }
+    void Judge(const Sight& seen) {
+        constexpr size_t kLongestDelay = 21;
+        const auto isSeen = [&](int picture) {
+            const int one = RingPlayer::PatternOf(picture) + 1,
+                      next = isSmooth_ ? RingPlayer::PatternOf(picture + 1) + 1 : one;
+            return ((one ^ seen.bits) & (next ^ seen.bits) & seen.sure) == 0;
+        };
+        size_t found = due_.size() - 1;
+        while (found > 0 && !isSeen(due_[found])) --found;
+        const bool isRight = found >= std::max(jump_, last_) && due_.size() - found <= kLongestDelay;
+        // Nobody can know at once otherwise.
+        EXPECT_TRUE(isRight || (!habits_.TellsTime() && due_.size() - jump_ <= kLongestDelay))
+            << "frame " << due_.size() - 1 << " of picture " << due_.back() << ": shown is that of frame "
+            << found << " after " << last_ << ", and the last jump was at " << jump_;
+        if (isRight) last_ = found;
+        while (last_ > 0 && due_[last_ - 1] == due_[last_]) --last_;
+    }
+
+    RingPlayer& player_;
+    const RingHabits& habits_;
+    const bool isSmooth_;
+    std::mt19937& random_;
+    platform::ManualClock clock_;
+    int frame_ = 0, changes_ = 0;
+    std::vector<int> due_;  ///< the pictures of all frames
+    size_t last_ = 0, jump_ = 0;
+    std::vector<std::byte> shown_;
+};
+
+/// As many as MMD_RINGS says, or those from one seed to another.
+TEST(Shows, KeepTheirPlaceWherePlayersDrawIntoRingsOfSurfaces) {
+    using enum RingHabits::Number;
+    constexpr std::array<RingHabits, 4> kRates{{{.frames = 5, .pictures = 2, .conversion = 1},
+                                                {.frames = 2, .conversion = 2},
+                                                {},
+                                                {.frames = 2, .hasFields = true}}};
+    const char* const wanted = std::getenv("MMD_RINGS");
+    uint32_t seed = 0, end = 20;
+    if (wanted && std::sscanf(wanted, "%u-%u", &seed, &end) != 2) end = std::exchange(seed, 0);
+    for (; seed < end && !HasFailure(); ++seed) {
+        std::mt19937 random(seed);
+        const auto pick = [&](size_t count) { return random() % count; };
+        const sim::Chip& chip = kChips[pick(kChips.size())];
+        const Wishes& wishes = kWishes[pick(kWishes.size())];
+        RingHabits habits = kRates[pick(kRates.size())];
+        habits.surfaces = 4 + int(pick(9));
+        habits.number = std::array{FilmsTime, Shown, None}[pick(3)];
+        habits.countsOn = pick(2) == 0;
+        SCOPED_TRACE(testing::Message()
+                     << "seed " << seed << ": " << chip.family << " with " << wishes.name << ", "
+                     << habits.frames << " for " << habits.pictures
+                     << (habits.hasFields ? " with fields" : "") << " in " << habits.surfaces
+                     << (habits.number == FilmsTime ? " by the film's time"
+                         : habits.number == Shown   ? ", counted"
+                                                    : ", not counted")
+                     << (habits.countsOn ? ", with other phases" : ""));
+        RingPlayer player(chip, wishes.settings, habits);
+        RingShow(player, habits, habits.conversion != 0 && &wishes == &kWishes[2], random).Run();
     }
 }
 

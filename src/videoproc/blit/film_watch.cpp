@@ -72,20 +72,21 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
 bool FilmWatch::IsRepeated(const BlitParams& params, const Picture& last, bool isSame) {
     // Without a clock, all pictures may lie in the same surface, too.
     constexpr uint32_t kMostWithoutClock = 2;
+    // Where surfaces take turns, a picture from elsewhere may look the same.
+    const int64_t step = shown_.start - last.start;
+    const bool isNear = step >= 0 && step < kShortestPause;
     // Films at another rate show a picture for several frames, which have times of their own.
     if (params.rates.IsWanted() && !VideoFilter::IsNewInputPhase(params.rates.cadence, params.rates.phase))
-        return isSame;
-    // Direct3D 11 tells the time of each frame of the display.
-    if (isSame && shown_.isOddField == last.isOddField && IsOfDecoder(*shown_.surface.Get())) return true;
+        return isSame && isNear;
+    // Direct3D 11 tells the time of each frame of the display. Pictures that come beside others have surfaces
+    // of their own.
+    const bool isPaused = isNear && params.pictures.size() > 1;
+    if (isSame && shown_.isOddField == last.isOddField && (isPaused || IsOfDecoder(*shown_.surface.Get())))
+        return true;
     repetitions_ = shown_ == last && shown_.surface ? repetitions_ + 1 : 0;
     if (hasClock_) return repetitions_ != 0;
-    // A field that comes again is paused where each picture came in another surface than the one before.
-    if (shown_.surface != last.surface) ++turns_;
-    const bool isFew = repetitions_ <= kMostWithoutClock,
-               takesTurns = params.ShowsField() && turns_ > kMostWithoutClock;
-    if (!isFew && !takesTurns) turns_ = 0;
     const BlitSample& sample = params.Current();
-    return repetitions_ != 0 && (isFew || takesTurns) && sample.end != sample.start;
+    return repetitions_ != 0 && repetitions_ <= kMostWithoutClock && sample.end != sample.start;
 }
 
 bool FilmWatch::WasPaused(int64_t waited) {

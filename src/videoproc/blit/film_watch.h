@@ -42,7 +42,6 @@ private:
     std::array<int64_t, 8> waits_{};  ///< how long each of the last pictures stayed; 0 if nobody knows
     int64_t duration_ = 0;            ///< of the picture, as the application tells
     uint32_t repetitions_ = 0;
-    uint32_t turns_ = 0;     ///< pictures without a clock that came in another surface than the last one
     bool hasClock_ = false;  ///< not all pictures have the same time
     bool stays_ = false;     ///< for so long that it is shown by itself
 };

@@ -54,7 +54,9 @@ TEST(FilmWatch, KnowsPicturesAgainAndThoseThatStay) {
         {*other, 6'001'200, 6'001'600, false, false, 40, false, false, true, 1},
         {*surface, 6'001'600, 6'002'000, false, false, 40, false, false, true, 1},
         {*other, 6'001'200, 6'001'600, false, true, 40, false, false, true, 1},  // back a little
-        {*surface, 6'000'800, 6'001'200, false, false, 40, false, false, true, 1}};
+        {*surface, 6'000'800, 6'001'200, false, false, 40, false, false, true, 1},
+        {*surface, 6'001'200, 6'001'600, true, false, 40, false, true, true, 1},
+        {*surface, 90'000'000, 90'000'400, false, true, 40, false, true, true, 1}};  // drawn anew elsewhere
     platform::ManualClock clock;
     FilmWatch watch;
     for (const Blit& blit : blits) {
@@ -116,26 +118,35 @@ TEST(FilmWatch, TellsSlidesFromRecordings) {
     }
 }
 
-/// Nobody tells a pause from new pictures that all lie in one surface.
-TEST(FilmWatch, KnowsPausesOfFieldsWithoutAClockWhereSurfacesTakeTurns) {
+/// Nobody tells a pause from new pictures that all lie in one surface. Those that come beside others don't.
+TEST(FilmWatch, KnowsPausesOfFieldsWhateverIsCounted) {
     PictureBed bed(sim::kChip130);
     const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12),
                               bed.Make(64, 32, SurfaceFormat::NV12)};
-    for (const size_t surfaces : {1, 3}) {
-        platform::ManualClock clock;
-        FilmWatch watch;
-        constexpr size_t kPause = 12, kFew = 2;
-        for (size_t i = 0; i < 24; ++i) {
-            clock.Advance(platform::ms(20));
-            const size_t field = std::min(i, kPause);
-            BlitParams params{.pictures = {{.end = 400, .surface = &*pictures[field / 2 % surfaces]}},
-                              .deinterlacer = DeintMode::Bob,
-                              .showsOddField = field % 2 != 0};
-            params.pictures[0].format.fields = HostSampleFormat::EvenFieldFirst;
-            const bool isPause = i > kPause && (surfaces > 1 || i <= kPause + kFew);
-            EXPECT_EQ(watch.Follow(params).isRepeated, isPause) << "blit " << i;
+    for (const bool hasNext : {false, true})
+        for (const int64_t counted : {0, 400}) {
+            platform::ManualClock clock;
+            FilmWatch watch;
+            constexpr size_t kPause = 12, kFew = 2;
+            for (size_t i = 0; i < 24; ++i) {
+                clock.Advance(platform::ms(20));
+                const size_t field = std::min(i, kPause);
+                const int64_t start = static_cast<int64_t>(i) * counted;
+                const auto pictureAt = [&](size_t picture) {
+                    BlitSample sample{.start = start,
+                                      .end = start + 400,
+                                      .surface = &*pictures[hasNext ? picture % pictures.size() : 0]};
+                    sample.format.fields = HostSampleFormat::EvenFieldFirst;
+                    return sample;
+                };
+                BlitParams params{.pictures = {pictureAt(field / 2)},
+                                  .deinterlacer = DeintMode::Bob,
+                                  .showsOddField = field % 2 != 0};
+                if (hasNext) params.pictures.push_back(pictureAt(field / 2 + 1));
+                const bool isPause = i > kPause && (hasNext || (counted == 0 && i <= kPause + kFew));
+                EXPECT_EQ(watch.Follow(params).isRepeated, isPause) << "blit " << i;
+            }
         }
-    }
 }
 
 }  // namespace
