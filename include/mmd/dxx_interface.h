@@ -224,10 +224,11 @@ struct DxxFunctionTable {
                       int32_t enable, int32_t level){};
     std::array<uint32_t (*)(), 2> StreamExtension{};
     /// `frame` is the film's time, in pictures at the enumerator's output rate. Where the film jumps, it does
-    /// so, too: else a steadied film that is paused may keep the old scene. A picture that the application has
-    /// drawn itself keeps its number while it is shown again: with another one it is taken for the next
-    /// picture, and its film isn't steadied. It holds for all streams; where their films are at different
-    /// places, it may count what was shown.
+    /// so, too: else a steadied film that is paused may keep the old scene. A picture that the application
+    /// has drawn itself keeps the number with which it came while it is shown again (0, 0, 0, 3, 3, 5 for 24
+    /// pictures a second at 60 Hz): with another one it is taken for the next picture, and its film isn't
+    /// steadied. Only where the processor makes frames between pictures, each of them has its own number. It
+    /// holds for all streams; where their films are at different places, it may count what was shown.
     uint32_t (*BlitProcessor)(DxxDevice* device, const Ticket* processor, const Ticket* outputView,
                               uint32_t frame, uint32_t count, const DxxProcessorStream* streams){};
 

@@ -131,6 +131,8 @@ static_assert(sizeof(HostVideoSample) == 136 && offsetof(HostVideoSample, resour
 
 /// For `DeviceEntry::ExtensionExecute`: a blit, or a private device's command.
 struct HostExtensionBlit {
+    /// By which the picture is found that is due. The next one may come early by a twentieth of the time that
+    /// it lasts, but never by more than 4 ms, as displays tell times that aren't exact.
     int64_t targetTime = 0;
     HostHandle extension = 0;
     HostRect target{};

@@ -32,6 +32,8 @@ TEST(BlitParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
         {"odd fields first", {OddFieldFirst, OddFieldFirst, OddFieldFirst}, 400, 1, 5, true},
         {"the first picture", {EvenFieldFirst}, 0, 0, 1, false},
         {"the first of several", {EvenFieldFirst, EvenFieldFirst}, 0, 0, 5, false},
+        {"the same without times", {EvenFieldFirst, EvenFieldFirst}, 0, 0, 5, false, false, 0},
+        {"the same backwards", {EvenFieldFirst, EvenFieldFirst}, 0, 0, 5, false, false, -400, 4000},
         {"frames follow", {EvenFieldFirst, EvenFieldFirst, Progressive}, 400, 1, 2, false},
         {"and go on", {EvenFieldFirst, Progressive, Progressive}, 800, 2, 0, false},
         {"fields follow", {Progressive, Progressive, EvenFieldFirst}, 800, 2, 1, false},
