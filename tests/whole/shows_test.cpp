@@ -443,6 +443,10 @@ struct RingHabits {
     bool countsOn = false;  ///< frames that stay get another phase, too
 
     int PictureAt(int frame) const { return frame * pictures / frames; }
+    /// What comes between pictures has numbers of its own, and so have fields.
+    int NumberOf(int frame) const {
+        return conversion != 0 || hasFields ? frame : (PictureAt(frame) * frames + pictures - 1) / pictures;
+    }
     bool TellsTime() const { return number == Number::FilmsTime; }
 };
 
@@ -493,7 +497,7 @@ public:
                                         .future = views.data() + before + 1};
         programs = 0;
         EXPECT_EQ(composer_.Blit(output_, std::span(&stream, 1),
-                                 uint32_t(habits_.number == FilmsTime ? frame
+                                 uint32_t(habits_.number == FilmsTime ? habits_.NumberOf(frame)
                                           : habits_.number == Shown   ? shown_
                                                                       : 0)),
                   0u);
@@ -618,7 +622,8 @@ private:
 /// As many as MMD_RINGS says, or those from one seed to another.
 TEST(Shows, KeepTheirPlaceWherePlayersDrawIntoRingsOfSurfaces) {
     using enum RingHabits::Number;
-    constexpr std::array<RingHabits, 4> kRates{{{.frames = 5, .pictures = 2, .conversion = 1},
+    constexpr std::array<RingHabits, 5> kRates{{{.frames = 5, .pictures = 2, .conversion = 1},
+                                                {.frames = 5, .pictures = 2},
                                                 {.frames = 2, .conversion = 2},
                                                 {},
                                                 {.frames = 2, .hasFields = true}}};
@@ -632,7 +637,9 @@ TEST(Shows, KeepTheirPlaceWherePlayersDrawIntoRingsOfSurfaces) {
         const Wishes& wishes = kWishes[pick(kWishes.size())];
         RingHabits habits = kRates[pick(kRates.size())];
         habits.surfaces = 4 + int(pick(9));
-        habits.number = std::array{FilmsTime, Shown, None}[pick(3)];
+        // Without neighbours, only its number tells that a picture stays.
+        const bool hasToTell = habits.conversion == 0 && habits.pictures > 1;
+        habits.number = hasToTell ? FilmsTime : std::array{FilmsTime, Shown, None}[pick(3)];
         habits.countsOn = pick(2) == 0;
         SCOPED_TRACE(testing::Message()
                      << "seed " << seed << ": " << chip.family << " with " << wishes.name << ", "

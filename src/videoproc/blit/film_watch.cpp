@@ -84,9 +84,8 @@ bool FilmWatch::IsRepeated(const BlitParams& params, const Picture& last, bool i
     if (isSame && shown_.isOddField == last.isOddField && (isPaused || IsOfDecoder(*shown_.surface.Get())))
         return true;
     repetitions_ = shown_ == last && shown_.surface ? repetitions_ + 1 : 0;
-    if (hasClock_) return repetitions_ != 0;
-    const BlitSample& sample = params.Current();
-    return repetitions_ != 0 && repetitions_ <= kMostWithoutClock && sample.end != sample.start;
+    const bool isFew = repetitions_ <= kMostWithoutClock && params.Current().end != shown_.start;
+    return repetitions_ != 0 && (hasClock_ || isFew);
 }
 
 bool FilmWatch::WasPaused(int64_t waited) {

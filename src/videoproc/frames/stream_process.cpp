@@ -1,7 +1,6 @@
 #include "videoproc/frames/stream_process.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "capability/quality_manager.h"
@@ -317,7 +316,16 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     params.pictures = std::move(pictures_);
     AddSamples(params, samples_, static_cast<uint32_t>(shown.future.size()));
     params.showsOddField = stream.showsOddField;
-    const CadenceWatch::Step step = stream.rates.IsWanted() ? Follow(params) : CadenceWatch::Step::Jumps;
+    auto step = CadenceWatch::Step::Jumps;
+    if (stream.rates.IsWanted()) {
+        std::vector<CadenceWatch::Picture> pictures;
+        for (const BlitSample& picture : params.pictures) pictures.push_back(Know(picture));
+        const BlitSample& sample = params.Current();
+        const int64_t number = sample.start / std::max<int64_t>(sample.end - sample.start, 1);
+        const bool isKnown = pictures.size() > 1 || IsOfDecoder(*sample.surface);
+        step = cadence_.Follow(params.rates, number, std::move(pictures),
+                               static_cast<ptrdiff_t>(params.current), isKnown);
+    }
     // Players may still fetch the next pictures of a film that hasn't begun to move.
     const bool isNextKnown = !shown.future.empty() && step != CadenceWatch::Step::Stays,
                isAhead = stream.rates.IsWanted() && (isNextKnown || handed_ != CountedFrame()) &&
@@ -327,15 +335,6 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
                                   : process_.Blit(target, params, stream.isMain);
     pictures_ = std::move(params.pictures);
     return status;
-}
-
-CadenceWatch::Step StreamProcess::Follow(BlitParams& params) {
-    std::vector<CadenceWatch::Picture> pictures;
-    std::ranges::transform(params.pictures, std::back_inserter(pictures), Know);
-    const BlitSample& sample = params.Current();
-    const int64_t number = sample.start / std::max<int64_t>(sample.end - sample.start, 1);
-    const bool isKnown = pictures.size() > 1 || IsOfDecoder(*sample.surface);
-    return cadence_.Follow(params.rates, number, std::move(pictures), params.current, isKnown);
 }
 
 Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params,
@@ -371,10 +370,9 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
     for (; frame <= last; ++frame, begins = false) {
         const CountedFrame next = frameAt(frame), before = std::exchange(handed_, {});
         params.current = pictureAt(frame);
-        params.rates.phase = next.phase;
-        params.film = {.isRepeated = !begins && next.picture == before.picture,
-                       .isElsewhere = begins,
-                       .isAlone = begins};
+        params.rates.phase = next.second;
+        params.film = {
+            .isRepeated = !begins && next.first == before.first, .isElsewhere = begins, .isAlone = begins};
         const Status status = process_.Blit(target, params, stream.isMain);
         if (status != Status::Ok) return status;
         handed_ = next;

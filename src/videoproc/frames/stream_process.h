@@ -54,21 +54,13 @@ private:
     Status Separate(VideoSurface& picture, PictureColors& colors, bool toHlg, uint32_t scale);
     Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                const SurfaceRect& from, const SurfaceRect& to);
-    /// Finds the phase that is due.
-    CadenceWatch::Step Follow(BlitParams& params);
     /// Frames between two pictures come later than these. Where the next pictures are known, they are handed
     /// on before they are due, so that films come in time. After a jump, that begins with the frames before.
     Status RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params, bool stays);
 
     GpuDevice& device_;
     DemoSplit process_;
-    /// Of a film at another rate.
-    struct CountedFrame {
-        bool operator==(const CountedFrame&) const = default;
-
-        CadenceWatch::Picture picture{};
-        uint32_t phase = 0;
-    };
+    using CountedFrame = std::pair<CadenceWatch::Picture, uint32_t>;  ///< and its phase
     CadenceWatch cadence_;
     CountedFrame handed_;                         ///< the last one that was handed on before it is due
     std::vector<BlitSample> samples_, pictures_;  ///< of the last blit, for their memory

@@ -117,12 +117,12 @@ bool VideoFrames::Plays(const VideoTime& shown) {
     const auto [cadence, phase] = std::pair(shown.rates.cadence, shown.rates.phase);
     const int64_t duration = shown.end - shown.start, now = platform::Ticks(), longest = 4 * duration;
     if (!shown.rates.IsWanted() || duration <= 0) return true;
-    if (const Frame frame{shown.start, phase}; frame != frame_) {
-        const Frame last = std::exchange(frame_, frame);
+    if (const std::pair frame(shown.start, phase); frame != frame_) {
+        const auto last = std::exchange(frame_, frame);
         const uint32_t phases = cadence == Cadence::FiveForTwo ? 5 : 2;
-        const int64_t step = frame.start - last.start,
+        const int64_t step = shown.start - last.first,
                       usual = VideoFilter::IsNewInputPhase(cadence, phase) ? duration : 0;
-        const bool follows = phase == last.phase % phases + 1 && 2 * std::abs(step - usual) < duration;
+        const bool follows = phase == last.second % phases + 1 && 2 * std::abs(step - usual) < duration;
         // Late players leave a frame out now and then.
         const bool followed = std::exchange(follows_, follows), isNext = last < frame && step <= 2 * duration;
         plays_ = (follows || (followed && isNext)) && now - frameCame_ < longest;

@@ -1,8 +1,8 @@
 #pragma once
 
 #include <array>
-#include <compare>
 #include <cstdint>
+#include <utility>
 
 #include "gpu/video_surface.h"
 #include "videoproc/frames/stream_process.h"
@@ -41,12 +41,6 @@ private:
         bool HasFields() const { return surface && part != VideoTime::Part::Frame; }
         FrameStream::Picture Picture() const { return {surface.get(), start, end}; }
     };
-    struct Frame {
-        int64_t start = 0;  ///< of its picture
-        uint32_t phase = 0;
-
-        auto operator<=>(const Frame&) const = default;
-    };
 
     Status Keep(VideoSurface& picture, const VideoTime& shown);
     /// Whether a film at another rate plays. Its frames come later than their pictures, but who steps through
@@ -65,7 +59,8 @@ private:
     VideoTime::Part last_{};    ///< what was due of the last picture
     VideoTime::Part first_{};   ///< the field with which pictures begin, once the film has played
     DelayWatch delay_;
-    Frame frame_;            ///< the last one of a film at another rate
+    /// Of a film at another rate: the start of the last frame's picture, and the frame's phase.
+    std::pair<int64_t, uint32_t> frame_;
     int64_t frameCame_ = 0;  ///< in ticks
     bool follows_ = false;   ///< it came after the one before
     bool plays_ = false;

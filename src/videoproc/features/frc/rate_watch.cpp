@@ -15,47 +15,39 @@ namespace {
 /// Clocks of displays aren't exact.
 constexpr int64_t kTolerance = 20;  ///< parts of a picture's duration
 
-}  // namespace
-
+/// Of the frame that comes so many frames and pictures later. Displays and players aren't exact: a picture
+/// that comes early begins with its first frame, and one that stays, as in a pause, keeps its last one.
 uint32_t NextPhase(Cadence cadence, uint32_t phase, int64_t frames, int64_t pictures) {
-    const uint32_t phases = cadence == Cadence::FiveForTwo ? 5 : 2;
     for (; frames > 0; --frames) {
-        const uint32_t next = phase % phases + 1;
+        const uint32_t next = phase % (cadence == Cadence::FiveForTwo ? 5 : 2) + 1;
         if (VideoFilter::IsNewInputPhase(cadence, next) && pictures-- <= 0) return phase;
         phase = next;
     }
     return pictures > 0 ? 1 : phase;
 }
 
+}  // namespace
+
 CadenceWatch::Step CadenceWatch::Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures,
-                                        size_t present, bool isKnown) {
-    const int64_t frames = rates.cadence == Cadence::FiveForTwo ? 5 : 2, perCycle = frames / 2;
-    const RateConversion last = std::exchange(told_, rates);
-    const int64_t step = number - std::exchange(number_, number),
-                  counted = (frames + rates.phase - last.phase) % frames, passed = step != 0 ? step : counted;
-    const std::optional<int64_t> moved = isKnown ? FindMoved(pictures, present) : std::nullopt;
+                                        ptrdiff_t present, bool isKnown) {
+    const int64_t frames = rates.cadence == Cadence::FiveForTwo ? 5 : 2, step = number - number_,
+                  passed = step != 0 ? step : (frames + rates.phase - told_.phase) % frames;
+    // Both lists may have it, before or after their present picture.
+    const auto shared = std::ranges::find_first_of(pictures, pictures_);
+    const int64_t moved = shared == pictures.end()
+                              ? 0
+                              : std::ranges::find(pictures_, *shared) - pictures_.begin() - present_ -
+                                    (shared - pictures.begin() - present);
+    // Surfaces take turns, so that a picture from elsewhere may look like the next one.
+    const bool goesOn = isKnown && shared != pictures.end() && rates.cadence == told_.cadence &&
+                        passed >= 0 && std::abs(passed * (frames / 2) - moved * frames) <= frames;
+    told_ = rates;
+    number_ = number;
     pictures_ = std::move(pictures);
     present_ = present;
-    // Surfaces take turns, so that a picture from elsewhere may look like the next one.
-    const bool goesOn = moved && rates.cadence == last.cadence && passed >= 0 &&
-                        std::abs(passed * perCycle - *moved * frames) <= frames;
-    if (goesOn) rates.phase = NextPhase(rates.cadence, phase_, passed, *moved);
-    const bool stays = goesOn && *moved == 0 && rates.phase == phase_;
-    phase_ = rates.phase;
-    return stays ? Step::Stays : goesOn ? Step::GoesOn : Step::Jumps;
-}
-
-std::optional<int64_t> CadenceWatch::FindMoved(const std::vector<Picture>& pictures, size_t present) const {
-    const auto last = static_cast<ptrdiff_t>(pictures_.size()), all = static_cast<ptrdiff_t>(pictures.size());
-    // What both lists hold lies at the same places then.
-    const ptrdiff_t first = static_cast<ptrdiff_t>(present_) - static_cast<ptrdiff_t>(present);
-    for (ptrdiff_t at = first; at < last; ++at) {
-        const ptrdiff_t begin = std::max<ptrdiff_t>(at, 0), end = std::min(last, at + all);
-        if (begin < end &&
-            std::equal(pictures_.begin() + begin, pictures_.begin() + end, pictures.begin() + begin - at))
-            return at - first;
-    }
-    return {};
+    if (goesOn) rates.phase = NextPhase(rates.cadence, phase_, passed, moved);
+    const uint32_t last = std::exchange(phase_, rates.phase);
+    return !goesOn ? Step::Jumps : moved == 0 && phase_ == last ? Step::Stays : Step::GoesOn;
 }
 
 RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {

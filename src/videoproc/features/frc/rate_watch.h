@@ -2,7 +2,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <optional>
 #include <utility>
 #include <vector>
 
@@ -10,10 +9,6 @@
 #include "videoproc/features/frc/rate_conversion.h"
 
 namespace mmd {
-
-/// Of the frame that comes so many frames and pictures later. Displays and players aren't exact: a picture
-/// that comes early begins with its first frame, and one that stays, as in a pause, keeps its last one.
-uint32_t NextPhase(Cadence cadence, uint32_t phase, int64_t frames, int64_t pictures);
 
 /// Finds out which frame is due of a film whose pictures come with their neighbours. Applications tell
 /// phases, but some count what they show and pick pictures by a clock.
@@ -24,18 +19,14 @@ public:
     /// How a film came to a frame: it may begin there, too.
     enum class Step : uint8_t { Jumps, Stays, GoesOn };
 
-    /// Changes the phase to what is due.
-    /// `number`: of the frame, if the application tells. `isKnown`: the present picture can be told from a
-    /// new one in the same surface.
-    Step Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures, size_t present,
+    /// Changes the phase to what is due. `number`: of the frame, if the application tells. `isKnown`: the
+    /// present picture can be told from a new one in the same surface.
+    Step Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures, ptrdiff_t present,
                 bool isKnown = true);
 
 private:
-    /// By how many pictures. Empty if none of the last ones is there any more.
-    std::optional<int64_t> FindMoved(const std::vector<Picture>& pictures, size_t present) const;
-
     std::vector<Picture> pictures_;  ///< of the last frame
-    size_t present_ = 0;
+    ptrdiff_t present_ = 0;
     int64_t number_ = 0;
     RateConversion told_;
     uint32_t phase_ = 0;
