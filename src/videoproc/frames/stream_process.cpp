@@ -317,6 +317,11 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     AddSamples(params, samples_, static_cast<uint32_t>(shown.future.size()));
     params.showsOddField = stream.showsOddField;
     auto step = CadenceWatch::Step::Jumps;
+    const bool mayConvert =
+        stream.rates.IsWanted() && FrameRateConverter::MayConvert(device_, *shown.surface);
+    // Players may still fetch the next pictures of a film that hasn't begun to move.
+    const size_t wanted = stream.rates.cadence == Cadence::FiveForTwo ? 3 : 2;
+    if (mayConvert && handed_ == CountedFrame() && shown.future.size() >= wanted) cadence_ = {};
     if (stream.rates.IsWanted()) {
         std::vector<CadenceWatch::Picture> pictures;
         for (const BlitSample& picture : params.pictures) pictures.push_back(Know(picture));
@@ -326,10 +331,8 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
         step = cadence_.Follow(params.rates, number, std::move(pictures),
                                static_cast<ptrdiff_t>(params.current), isKnown);
     }
-    // Players may still fetch the next pictures of a film that hasn't begun to move.
     const bool isNextKnown = !shown.future.empty() && step != CadenceWatch::Step::Stays,
-               isAhead = stream.rates.IsWanted() && (isNextKnown || handed_ != CountedFrame()) &&
-                         FrameRateConverter::MayConvert(device_, *shown.surface);
+               isAhead = mayConvert && (isNextKnown || handed_ != CountedFrame());
     if (!isAhead || step == CadenceWatch::Step::Jumps) handed_ = {};
     const Status status = isAhead ? RunAhead(target, stream, params, step == CadenceWatch::Step::Stays)
                                   : process_.Blit(target, params, stream.isMain);
