@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 #include <gtest/gtest.h>
+#include <limits>
 #include <optional>
 #include <string>
 
@@ -42,8 +43,8 @@ struct SmoothPlayer : Player {
         samples.clear();
         Add(film, {0, 0, 128, 96});
         samples[0].source = {0, 0, kLarge, kHigh};
-        samples[0].startTime = (picture + 1) * kPicture;
-        samples[0].endTime = (picture + 2) * kPicture;
+        samples[0].startTime = begin + (picture + 1) * kPicture;
+        samples[0].endTime = samples[0].startTime + kPicture;
         blit.targetTime = samples[0].startTime + time;
         EXPECT_EQ(Show(), 0u);
         PoolOf(*dx9.Library())->Flush(WorkerKind::CapabilityRequests, dx9.Library());
@@ -52,6 +53,7 @@ struct SmoothPlayer : Player {
     }
 
     std::array<sim::SurfaceHandle, 4> films;
+    int64_t begin = 0;  ///< of the film
 };
 
 /// How many of the last frames show nothing new. One of them may be missed, or told to be late.
@@ -93,6 +95,33 @@ TEST(SmoothFilms, GoOnWherePlayersMissAFrameOrTellAnOddTime) {
                 EXPECT_EQ(CountRepetitions(chip, true, 2, 1, odd, late), 0) << late;
                 EXPECT_EQ(CountRepetitions(chip, true, 5, 2, odd, late), 0) << late;
             }
+}
+
+TEST(SmoothFilms, GoOnWhereTheirTimesBeginAnew) {
+    constexpr int64_t kSince1601 = 134'000'000'000'000'000, kFar = 100 * kPicture,
+                      kLatest = std::numeric_limits<int64_t>::max() - kFar,
+                      kEarliest = std::numeric_limits<int64_t>::min() + kFar;
+    for (const uint32_t frames : {2u, 5u}) {
+        platform::ManualClock clock;
+        SmoothPlayer player(sim::kChip130, true);
+        for (const int64_t begin : {int64_t{0}, kSince1601, kLatest, kEarliest, kSince1601}) {
+            player.begin = begin;
+            const uint32_t pictures = frames / 2;
+            std::vector<std::byte> last;
+            int repetitions = 0;
+            for (uint32_t frame = 0; frame < 20; ++frame) {
+                const uint32_t picture = frame * pictures / frames;
+                std::vector<std::byte> shown =
+                    player.ShowAt(picture, frame * kPicture * pictures / frames - picture * kPicture);
+                if (frame >= 10) repetitions += shown == last;
+                last = std::move(shown);
+            }
+            // Nobody has times that are so far away.
+            if (begin != kLatest && begin != kEarliest) {
+                EXPECT_EQ(repetitions, 0) << begin;
+            }
+        }
+    }
 }
 
 /// Now and then a picture gets a frame more or less, and the others don't notice.

@@ -73,6 +73,7 @@ RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
         if (!isOdd || oddSteps_ > kMostOdd) cadence_ = found;
     }
     if (cadence_ == Cadence::None) return {};
+    // No step that fits, or is only odd, is much longer than a picture.
     const int64_t frames = cadence_ == Cadence::FiveForTwo ? 5 : 2, pictures = frames / 2,
                   passed = (frames * step + pictures * duration / 2) / (pictures * duration);
     const auto next = static_cast<uint32_t>((phase_ + passed - 1) % frames + 1);
