@@ -59,6 +59,7 @@ std::vector<Frame> UsualFrames() {
     frames.push_back({.name = "subtitle", .subtitles = {{{1280, 128}, line}}});
     frames.push_back({.name = "subtitle_enlarged", .subtitles = {{{640, 64}, line}}});
     frames.push_back({.name = "subtitle_reduced", .subtitles = {{{2560, 256}, line}}});
+    frames.push_back({.name = "subtitle_two_thirds", .subtitles = {{{1920, 192}, line}}});
     frames.push_back(
         {.name = "subtitle_to_nv12", .windowFormat = sim::kNv12, .subtitles = {{{1280, 128}, line}}});
     frames.push_back({.name = "15_icons", .subtitles = icons});

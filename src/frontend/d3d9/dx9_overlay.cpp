@@ -198,8 +198,7 @@ Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
     const bool isSmooth =
         source.GetWidth() * source.GetHeight() <= kManyPixels && !destination_.HasSizeOf(source_);
     if (isSmooth && source.GetFormat() == SurfaceFormat::NV12 &&
-        target.GetFormat() == SurfaceFormat::XRGB8888 &&
-        !PictureReader::Shrinks(source, source_, destination_, {})) {
+        target.GetFormat() == SurfaceFormat::XRGB8888) {
         const auto parts = device_.Get<BlitParts>();
         const ReadPicture read =
             parts->reader.Read(source, source_, destination_,

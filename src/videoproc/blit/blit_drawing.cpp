@@ -193,7 +193,6 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
         .isOneSurface = changesLight,
         .siting = target.GetChromaSiting()};
     const SurfaceRect& size = had == UYVY && wanted == UYVY ? picture.source : to;  // smaller as YUY2, later
-    const bool isHalved = PictureReader::Shrinks(*picture.surface, picture.source, size, use);
     ReadPicture read = device_.Get<BlitParts>()->reader.Read(*picture.surface, picture.source, size, use);
     // Copies don't tell that red comes first in their ten bits. `BlitSurface` makes its own, and knows.
     if (read.surface->BeginsWithRed() != given.BeginsWithRed()) read = {picture.surface, picture.source};
@@ -209,35 +208,30 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
         if (status != Status::NotSupported) return status;
     }
 
-    const ScalerStep step = !plan_.scaling.shrinks ? ScalerStep::None
-                            : isHalved             ? ScalerStep::Later
-                                                   : ScalerStep::First;
-    const Status status = CopyShrunk(target, read, to, step);
+    const Status status = CopyShrunk(target, read, to);
     // The last step may lack memory for its program.
-    return status == Status::Ok || !read.colors
-               ? status
-               : CopyShrunk(target, {picture.surface, picture.source}, to, ScalerStep::None);
+    return status == Status::Ok || !read.colors ? status
+                                                : CopyShrunk(target, {picture.surface, picture.source}, to);
 }
 
-Status BlitDrawing::CopyShrunk(VideoSurface& target, const ReadPicture& read, const SurfaceRect& to,
-                               ScalerStep step) {
-    ShownPart picture{read.surface, read.part};
+Status BlitDrawing::CopyShrunk(VideoSurface& target, ReadPicture picture, const SurfaceRect& to) {
     // No program packs RGB.
     if (plan_.last != ColorControls{} ||
         (IsRgb(picture.surface->GetFormat()) && IsPacked(target.GetFormat()))) {
-        if (to.HasSizeOf(picture.source) && picture.surface->GetFormat() == target.GetFormat() &&
+        if (to.HasSizeOf(picture.part) && picture.surface->GetFormat() == target.GetFormat() &&
             picture.surface->GetChromaSiting() == target.GetChromaSiting() &&
-            HasWholeWords(target, to, picture.source))
-            return AdjustColors(target, *picture.surface, to, picture.source, plan_.last);
-        const Status status = Adjust(picture, plan_.last);
+            HasWholeWords(target, to, picture.part))
+            return AdjustColors(target, *picture.surface, to, picture.part, plan_.last);
+        const Status status = Adjust(picture.surface, plan_.last);
         if (status != Status::Ok) return status;
     }
-    if (!read.colors && ScaleWell(target, picture, to, step) == Status::Ok) return Status::Ok;
-    return BlitSurface(target, *picture.surface, to, picture.source,
+    if (!picture.colors && ScaleWell(target, picture, to) == Status::Ok) return Status::Ok;
+    return BlitSurface(target, *picture.surface, to, picture.part,
                        {.isOpaque = params_.isOpaque,
                         .matrix = &plan_.matrix,
                         .gamma = params_.gamma,
-                        .colors = read.colors});
+                        .colors = picture.colors,
+                        .isRead = picture.isSmaller});
 }
 
 /// Programs that change light leave chroma on its side of the pixels, and in the middle between their lines.
@@ -257,41 +251,43 @@ Status BlitDrawing::PlaceChroma(VideoSurface*& picture, const VideoSurface& targ
     return Status::Ok;
 }
 
-Status BlitDrawing::Adjust(ShownPart& picture, const ColorControls& colors) {
-    VideoSurface &source = *picture.surface, *&adjusted = picture.surface;
+Status BlitDrawing::Adjust(VideoSurface*& picture, const ColorControls& colors) {
+    VideoSurface& source = *picture;
     const bool isRgb = IsRgb(source.GetFormat());  // which programs only adjust as YUV
     Status status = KeepRoom(device_, stages_.adjusted, source.GetWidth(), source.GetHeight(),
                              isRgb ? NV12 : source.GetFormat(), NeedsProtection(target_, source));
     if (status != Status::Ok) return status;
-    adjusted = stages_.adjusted.get();
-    adjusted->SetChromaSiting(source.GetChromaSiting());
+    picture = stages_.adjusted.get();
+    picture->SetChromaSiting(source.GetChromaSiting());
     // Filters also read what lies around the part that is shown.
     const SurfaceRect all = WholeRect(source);
-    if (isRgb) status = BlitSurface(*adjusted, source);
-    return status == Status::Ok ? AdjustColors(*adjusted, isRgb ? *adjusted : source, all, all, colors)
+    if (isRgb) status = BlitSurface(*picture, source);
+    return status == Status::Ok ? AdjustColors(*picture, isRgb ? *picture : source, all, all, colors)
                                 : status;
 }
 
 /// With the best filter there is. Fails where plain copies do.
-Status BlitDrawing::ScaleWell(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to,
-                              ScalerStep step) {
+Status BlitDrawing::ScaleWell(VideoSurface& target, const ReadPicture& picture, const SurfaceRect& to) {
     const SurfaceFormat had = picture.surface->GetFormat(), wanted = target.GetFormat();
     ScalingBlit& scaler = stages_.scaler;
-    const bool isScaled = !to.HasSizeOf(picture.source);
+    const bool isScaled = !to.HasSizeOf(picture.part);
     if (IsTwoPlane420(had) && IsWindowRgb(wanted) && (isScaled || plan_.scaling.isForced))
-        return scaler.ScaleToRgb(target, *picture.surface, to, picture.source,
+        return scaler.ScaleToRgb(target, *picture.surface, to, picture.part,
                                  RgbColors(plan_.matrix, params_.gamma), plan_.scaling.filter);
-    if (!isScaled) return scaler.MoveChroma(target, *picture.surface, to, picture.source);
+    if (!isScaled) return scaler.MoveChroma(target, *picture.surface, to, picture.part);
+    const ScalerStep step = !plan_.scaling.shrinks ? ScalerStep::None
+                            : picture.isSmaller    ? ScalerStep::Later
+                                                   : ScalerStep::First;
     if (IsTwoPlane420(had) && wanted == YUY2) return ScaleBeforePacking(target, picture, to, step);
     const bool areAlike = IsTwoPlane420(had) ? IsTwoPlane420(wanted) : IsPlainRgb(had) && IsPlainRgb(wanted);
-    return areAlike ? scaler.Scale(target, *picture.surface, to, picture.source, plan_.scaling.filter, step,
+    return areAlike ? scaler.Scale(target, *picture.surface, to, picture.part, plan_.scaling.filter, step,
                                    params_.isOpaque)
                     : Status::NotSupported;
 }
 
 /// The better filters only know planes. Pixels that share their chroma on the target also do so there.
-Status BlitDrawing::ScaleBeforePacking(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to,
-                                       ScalerStep step) {
+Status BlitDrawing::ScaleBeforePacking(VideoSurface& target, const ReadPicture& picture,
+                                       const SurfaceRect& to, ScalerStep step) {
     const float left = std::fmod(std::floor(to.left), 2.0f), width = std::ceil(to.right - to.left),
                 height = std::ceil(to.bottom - to.top);
     const SurfaceRect part{left, 0, left + width, height};
@@ -302,7 +298,7 @@ Status BlitDrawing::ScaleBeforePacking(VideoSurface& target, const ShownPart& pi
     VideoSurface& planes = *stages_.planes;
     planes.SetChromaSiting(target.GetChromaSiting());
     const Status scaled =
-        stages_.scaler.Scale(planes, *picture.surface, part, picture.source, plan_.scaling.filter, step);
+        stages_.scaler.Scale(planes, *picture.surface, part, picture.part, plan_.scaling.filter, step);
     return scaled == Status::Ok ? BlitSurface(target, planes, to, part) : scaled;
 }
 

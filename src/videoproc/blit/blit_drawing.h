@@ -56,13 +56,12 @@ private:
     Status CopyWithin(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to,
                       const SurfaceRect& area);
     Status Copy(VideoSurface& target, ShownPart picture, const SurfaceRect& to);
-    /// `step` is the last one's.
-    Status CopyShrunk(VideoSurface& target, const ReadPicture& read, const SurfaceRect& to, ScalerStep step);
-    Status ScaleWell(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to, ScalerStep step);
-    Status ScaleBeforePacking(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to,
+    Status CopyShrunk(VideoSurface& target, ReadPicture picture, const SurfaceRect& to);
+    Status ScaleWell(VideoSurface& target, const ReadPicture& picture, const SurfaceRect& to);
+    Status ScaleBeforePacking(VideoSurface& target, const ReadPicture& picture, const SurfaceRect& to,
                               ScalerStep step);
     Status PlaceChroma(VideoSurface*& picture, const VideoSurface& target);
-    Status Adjust(ShownPart& picture, const ColorControls& colors);
+    Status Adjust(VideoSurface*& picture, const ColorControls& colors);
 
     GpuDevice& device_;
     Stages& stages_;

@@ -457,9 +457,8 @@ void FrameComposer::PlaceColors(FrameLayer& layer, size_t index, const VideoSurf
         siting.right -= wanted.right * scale[0];
         siting.below -= wanted.below * scale[1];
     }
-    if (colors_.size() <= index) colors_.resize(index + 1);
-    if (!colors_[index]) colors_[index] = std::make_unique<MovedChroma>(device_);
-    layer.colors = &colors_[index]->Of(video, {video.GetWidth(), video.GetHeight()}, siting, target);
+    while (colors_.size() <= index) colors_.emplace_back(device_);
+    layer.colors = &colors_[index].Of(video, {video.GetWidth(), video.GetHeight()}, siting, target);
 }
 
 void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& target) {
@@ -470,14 +469,12 @@ void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& 
                                  .keepsAlpha = index != 0 && !layer.replaces,
                                  .isOneSurface = true,
                                  .rotation = layer.rotation};
-    if (!PictureReader::Shrinks(*layer.surface, layer.source, ToSurfaceRect(layer.destination), use)) return;
     const std::array<float, 2> scale = layer.Scale();
     FrameLayer shown =
         layer.WithSurroundings(static_cast<int32_t>(std::ceil(1 / std::min({scale[0], scale[1], 1.0f}))));
-    if (readers_.size() <= index) readers_.resize(index + 1);
-    if (!readers_[index]) readers_[index] = std::make_unique<PictureReader>(device_);
+    while (readers_.size() <= index) readers_.emplace_back(device_);
     const ReadPicture read =
-        readers_[index]->Read(*layer.surface, shown.source, ToSurfaceRect(shown.destination), use);
+        readers_[index].Read(*layer.surface, shown.source, ToSurfaceRect(shown.destination), use);
     if (read.surface == layer.surface) return;
     shown.surface = read.surface;
     shown.source = read.part;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <memory>
 #include <span>
 #include <vector>
@@ -74,8 +75,8 @@ private:
     std::vector<OwnedSurface> pictures_;
     std::vector<OwnedSurface> parts_;
     std::vector<OwnedSurface> shapes_;
-    std::vector<std::unique_ptr<PictureReader>> readers_;
-    std::vector<std::unique_ptr<MovedChroma>> colors_;  ///< of films
+    std::deque<PictureReader> readers_;
+    std::deque<MovedChroma> colors_;  ///< of films
 };
 
 }  // namespace mmd

@@ -12,7 +12,7 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_blit.h"
-#include "videoproc/scaling/halving_steps.h"
+#include "videoproc/scaling/size_plan.h"
 
 namespace mmd {
 namespace {
@@ -30,6 +30,14 @@ PixelRect SeenOf(const SurfaceRect& part) {
 SurfaceRect RectAt(const std::array<int32_t, 2>& place, const std::array<uint32_t, 2>& size) {
     const auto left = static_cast<float>(place[0]), top = static_cast<float>(place[1]);
     return {left, top, left + static_cast<float>(size[0]), top + static_cast<float>(size[1])};
+}
+
+/// Programs that make colours bright would take some of them from the next pixel.
+bool HardlyScales(const ComposePlace& part) {
+    const auto& [left, top, right, bottom] = part.sources[0];
+    const SurfaceRect to = ToSurfaceRect(part.area);
+    const auto isNear = [](float had, float wanted) { return std::fabs(had / wanted - 1) < 0.02f; };
+    return isNear(right - left, to.right - to.left) && isNear(bottom - top, to.bottom - to.top);
 }
 
 Status TakeAlpha(const HwSurface& target, const HwSurface& text, const SurfaceRect& to,
@@ -62,8 +70,8 @@ bool HasAlpha(SurfaceFormat format) {
 
 bool PremultipliedTexts::AreAlike(const Text& first, const Text& second) {
     return first.shown.surface->GetFormat() == second.shown.surface->GetFormat() &&
-           first.shown.light == second.shown.light && first.areKept == second.areKept &&
-           first.halvings == second.halvings;
+           first.shown.light == second.shown.light && first.steps == second.steps &&
+           first.times == second.times;
 }
 
 void PremultipliedTexts::Add(const FrameLayer& text) {
@@ -77,22 +85,20 @@ PixelRect PremultipliedTexts::WholeOf(const Text& text) {
     return IsEmpty(whole) ? all : Intersect(all, Widened(SeenOf(whole), -1));
 }
 
-/// Sides that aren't halved keep their pixels, others begin with as many as give exact halves, if surfaces
-/// can have so many.
 void PremultipliedTexts::FindSteps(Text& text) {
     const SurfaceRect& part = text.shown.source;
-    const std::array had{part.right - part.left, part.bottom - part.top}, scale = text.shown.Scale();
+    const PictureSize had{part.right - part.left, part.bottom - part.top}, scale = text.shown.Scale();
+    const auto sizes =
+        PlanSizes(had, {std::round(had[0] / scale[0]), std::round(had[1] / scale[1])}, size_steps::kTexts);
     text.seen = SeenOf(part);
+    text.steps = sizes.size();
+    const PictureSize first = sizes.empty() ? had : sizes[0], last = sizes.empty() ? had : sizes.back();
     const auto& [left, top, right, bottom] = text.seen;
     const std::array pixels{static_cast<uint32_t>(right - left), static_cast<uint32_t>(bottom - top)};
-    const std::array wanted{std::round(had[0] / scale[0]), std::round(had[1] / scale[1])};
-    const bool isKept = kTexts.SeeAll(had[0], wanted[0]) && kTexts.SeeAll(had[1], wanted[1]);
     for (size_t i = 0; i < had.size(); ++i) {
-        uint32_t& halvings = text.halvings[i];
-        text.areKept[i] = isKept || scale[i] <= 1;
-        halvings = text.areKept[i] ? 0 : kTexts.CountHalvings(had[i], wanted[i]);
-        text.size[i] = text.areKept[i] ? pixels[i] : static_cast<uint32_t>(wanted[i]);
-        while (halvings != 0 && text.size[i] << halvings > SurfaceLayoutPolicy::kLargestSide) --halvings;
+        text.times[i] = static_cast<uint32_t>(first[i] / last[i]);
+        text.areKept[i] = last[i] == had[i];
+        text.size[i] = text.areKept[i] ? pixels[i] : static_cast<uint32_t>(last[i]);
     }
 }
 
@@ -101,7 +107,7 @@ bool PremultipliedTexts::FitOnSheet() const {
     PicturePlaces whole, first;
     for (const Text* const text : alike_) {
         whole.Next(text->seen);
-        first.Next(text->size[0] << text->halvings[0], text->size[1] << text->halvings[1]);
+        first.Next(text->size[0] * text->times[0], text->size[1] * text->times[1]);
     }
     return std::max(whole.Size()[0], first.Size()[0]) <= PicturePlaces::kMostSide;
 }
@@ -115,14 +121,14 @@ Status PremultipliedTexts::Make(const FindCompositor& findCompositor, const Targ
     sheets_.resize(std::max(sheets_.size(), texts_.size()));
     auto sheet = sheets_.begin();
     for (const Text& first : texts_) {
-        if (first.parts) continue;
+        if (first.sheet) continue;
         alike_.clear();
         for (Text& text : texts_)
-            if (!text.parts && AreAlike(first, text)) alike_.push_back(&text);
+            if (!text.sheet && AreAlike(first, text)) alike_.push_back(&text);
         while (alike_.size() > 1 && !FitOnSheet()) alike_.resize(alike_.size() / 2);
         Compositor& compositor = findCompositor(first.shown);
         Status status = Premultiply(*sheet, compositor, colors, isProtected);
-        if (status == Status::Ok) status = Halve(*sheet, isProtected);
+        if (status == Status::Ok) status = Shrink(*sheet, isProtected);
         if (status == Status::Ok) status = Brighten(*sheet++, compositor, colors, isProtected);
         if (status != Status::Ok) return status;
     }
@@ -142,7 +148,9 @@ Status PremultipliedTexts::Premultiply(Sheet& sheet, Compositor& compositor, con
     const SurfaceRect all = RectAt({}, size);
     const bool isDeep = first.surface->GetFormat() == kColors || !first.light.IsLike(colors.light);
     const SurfaceFormat plain = isDeep ? kColors : SurfaceFormat::ABGR8888;  // in the same order
-    Status status = Keep(sheet.whole, size, plain, isProtected);
+    Status status = KeepRoom(device_, sheet.whole[0], size[0], size[1], kAlpha, isProtected);
+    if (status == Status::Ok)
+        status = KeepRoom(device_, sheet.whole[1], size[0], size[1], plain, isProtected);
     VideoSurface* picture = first.surface;
     SurfaceRect from = ToSurfaceRect(alike_[0]->seen);
     if (!isAlone && status == Status::Ok) {
@@ -161,7 +169,7 @@ Status PremultipliedTexts::Premultiply(Sheet& sheet, Compositor& compositor, con
         SurfaceRect& part = text->shown.source;
         part = {part.left + right, part.top + down, part.right + right, part.bottom + down};
         text->shown.light = colors.light;
-        text->parts = &sheet.whole;
+        text->sheet = &sheet;
     }
     if (status == Status::Ok)
         status = TakeAlpha(*sheet.whole[0]->MainPlane(), *picture->MainPlane(), all, from);
@@ -169,17 +177,16 @@ Status PremultipliedTexts::Premultiply(Sheet& sheet, Compositor& compositor, con
     overBlack_.colors = colors;
     overBlack_.inputs = {{.surface = picture, .light = first.light}};
     overBlack_.places.assign(1, {ToPixels(all), {from}});
-    sheet.colors = sheet.whole[1].get();
+    sheet.made = {sheet.whole[0].get(), sheet.whole[1].get()};
     brightening_.places.assign(1, {ToPixels(all), {all}});
     return status == Status::Ok ? compositor.Draw({&overBlack_, 1}) : status;
 }
 
 Status PremultipliedTexts::Brighten(Sheet& sheet, Compositor& compositor, const TargetColors& colors,
                                     bool isProtected) {
-    VideoSurface& plain = *sheet.colors;
+    VideoSurface& plain = *sheet.made[1];
     const Status status = KeepRoom(device_, sheet.bright, sheet.size[0], sheet.size[1], kColors, isProtected);
     if (status != Status::Ok) return status;
-    for (Text* const text : alike_) text->bright = sheet.bright.get();
     constexpr float kFactor = FrameLayer::kAddedFactor;
     brightening_.target = sheet.bright.get();
     brightening_.colors = colors;
@@ -191,75 +198,59 @@ Status PremultipliedTexts::Brighten(Sheet& sheet, Compositor& compositor, const 
     return compositor.Draw({&brightening_, 1});
 }
 
-Status PremultipliedTexts::Halve(Sheet& sheet, bool isProtected) {
-    const Size halvings = alike_[0]->halvings;
-    const std::array<bool, 2> areKept = alike_[0]->areKept;
-    if (areKept[0] && areKept[1]) return Status::Ok;
-    const uint32_t highest = std::max(halvings[0], halvings[1]), steps = std::max(highest, 1u);
-    PicturePlaces places(PicturePlaces::kMostSide >> halvings[1]);
-    for (Text* const text : alike_) text->place = places.Next(text->size[0], text->size[1]);
-    const auto at = [&](uint32_t value, size_t axis, uint32_t level) {
-        return value << std::min(halvings[axis], level);
-    };
-    // The last halves are made as the texts are shown.
-    sheet.smaller.resize(std::max<size_t>(sheet.smaller.size(), steps));
-    for (uint32_t step = 0; step < steps; ++step) {
-        const uint32_t level = highest - step;
-        Parts& next = sheet.smaller[step];
-        const Size size = sheet.size = {at(places.Size()[0], 0, level), at(places.Size()[1], 1, level)};
-        Status status = Keep(next, size, sheet.whole[1]->GetFormat(), isProtected);
-        const bool isLast = step + 1 == steps;
-        if (isLast) brightening_.places.clear();
-        const auto scale = [&](const Parts& from, const SurfaceRect& to, const SurfaceRect& part) {
-            if (status == Status::Ok)
-                status = ScaleText(*next[0]->MainPlane(), *from[0]->MainPlane(), to, part);
-            // Colours get their last size as they become bright.
-            sheet.colors = from[1].get();
-            if (isLast)
-                brightening_.places.push_back({ToPixels(to), {part}});
-            else if (status == Status::Ok)
-                status = ScaleText(*next[1]->MainPlane(), *from[1]->MainPlane(), to, part);
+Status PremultipliedTexts::Shrink(Sheet& sheet, bool isProtected) {
+    const size_t steps = alike_[0]->steps;
+    if (steps == 0) return Status::Ok;
+    const auto [across, down] = alike_[0]->times;
+    PicturePlaces places(PicturePlaces::kMostSide / down);
+    std::vector<ComposePlace>& parts = brightening_.places;
+    parts.clear();
+    for (Text* const text : alike_) {
+        const auto [left, top] = text->place = places.Next(text->size[0], text->size[1]);
+        SurfaceRect from = text->shown.source, part = RectAt({left, top}, text->size);
+        const SurfaceRect seen = ToSurfaceRect(SeenOf(from));
+        const auto keep = [&](auto first, auto end) {
+            part.*first += from.*first - seen.*first;
+            part.*end += from.*end - seen.*end;
+            from.*first = seen.*first;
+            from.*end = seen.*end;
         };
-        if (step != 0)
-            scale(sheet.smaller[step - 1], RectAt({}, size),
-                  RectAt({}, {at(places.Size()[0], 0, level + 1), at(places.Size()[1], 1, level + 1)}));
-        for (Text* const each : alike_) {
-            const auto& [place, shown] = std::tie(each->place, each->size);
-            FrameLayer& text = each->shown;
-            const SurfaceRect to =
-                RectAt({static_cast<int32_t>(at(static_cast<uint32_t>(place[0]), 0, level)),
-                        static_cast<int32_t>(at(static_cast<uint32_t>(place[1]), 1, level))},
-                       {at(shown[0], 0, level), at(shown[1], 1, level)});
-            SurfaceRect from = text.source, part = to;
-            const SurfaceRect seen = ToSurfaceRect(SeenOf(from));
-            const auto keep = [&](auto first, auto end) {
-                part.*first += from.*first - seen.*first;
-                part.*end += from.*end - seen.*end;
-                from.*first = seen.*first;
-                from.*end = seen.*end;
-            };
-            if (areKept[0]) keep(&SurfaceRect::left, &SurfaceRect::right);
-            if (areKept[1]) keep(&SurfaceRect::top, &SurfaceRect::bottom);
-            if (step == 0) scale(sheet.whole, to, from);
-            text.source = part;
-            each->parts = &next;
+        if (text->areKept[0]) keep(&SurfaceRect::left, &SurfaceRect::right);
+        if (text->areKept[1]) keep(&SurfaceRect::top, &SurfaceRect::bottom);
+        text->shown.source = part;
+        const SurfaceRect to = RectAt({left * static_cast<int32_t>(across), top * static_cast<int32_t>(down)},
+                                      {text->size[0] * across, text->size[1] * down});
+        parts.push_back({ToPixels(to), {from}});
+    }
+    sheet.smaller.resize(std::max(sheet.smaller.size(), steps));
+    for (size_t step = 0; step < steps; ++step) {
+        const SurfaceRect last = RectAt({}, sheet.size);
+        sheet.size = {places.Size()[0] * std::max(across >> step, 1u),
+                      places.Size()[1] * std::max(down >> step, 1u)};
+        if (step != 0) parts.assign(1, {ToPixels(RectAt({}, sheet.size)), {last}});
+        // Colours get their last size as they become bright. The last halves are made as the texts are shown.
+        const size_t count = step + 1 == steps && std::ranges::none_of(parts, HardlyScales) ? 1 : 2;
+        for (size_t i = 0; i < count; ++i) {
+            OwnedSurface& next = sheet.smaller[step][i];
+            Status status = KeepRoom(device_, next, sheet.size[0], sheet.size[1], sheet.made[i]->GetFormat(),
+                                     isProtected);
+            for (const auto& [to, from] : parts)
+                if (status == Status::Ok)
+                    status = ScaleText(*next->MainPlane(), *sheet.made[i]->MainPlane(), ToSurfaceRect(to),
+                                       from[0]);
+            if (status != Status::Ok) return status;
+            sheet.made[i] = next.get();
         }
-        if (status != Status::Ok) return status;
+        if (count == 2) parts.assign(1, {ToPixels(RectAt({}, sheet.size)), {RectAt({}, sheet.size)}});
     }
     return Status::Ok;
-}
-
-Status PremultipliedTexts::Keep(Parts& parts, const Size& size, SurfaceFormat format,
-                                bool isProtected) const {
-    const Status status = KeepRoom(device_, parts[0], size[0], size[1], kAlpha, isProtected);
-    return status == Status::Ok ? KeepRoom(device_, parts[1], size[0], size[1], format, isProtected) : status;
 }
 
 PremultipliedTexts::Layers PremultipliedTexts::LayersOf(size_t index) const {
     const Text& text = texts_[index];
     Layers layers{text.shown, text.shown};
     for (size_t i = 0; i < layers.size(); ++i) {
-        layers[i].surface = i == 0 ? (*text.parts)[0].get() : text.bright;
+        layers[i].surface = i == 0 ? text.sheet->made[0] : text.sheet->bright.get();
         layers[i].wholeSource = {};  // programs draw all of these at once
         layers[i].ClipTo(text.destination);
     }

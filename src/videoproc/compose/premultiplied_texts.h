@@ -73,23 +73,23 @@ private:
     using Size = std::array<uint32_t, 2>;
     /// Alpha, and colours.
     using Parts = std::array<OwnedSurface, 2>;
-    struct Text {
-        FrameLayer shown{};
-        PixelRect destination{};
-        PixelRect seen{};                ///< what filters see of the picture
-        std::array<bool, 2> areKept{};   ///< columns and rows
-        Size halvings{};                 ///< of the others
-        std::array<int32_t, 2> place{};  ///< on the sheet at hand
-        Size size{};                     ///< of the smallest picture
-        const Parts* parts = nullptr;
-        VideoSurface* bright = nullptr;  ///< the colours as they are added
-    };
     struct Sheet {
         OwnedSurface pictures{}, bright{};  ///< before they are premultiplied, and once they are bright
         Parts whole{};
         std::vector<Parts> smaller{};
-        Size size{};                     ///< of the last ones
-        VideoSurface* colors = nullptr;  ///< before they are bright
+        std::array<VideoSurface*, 2> made{};  ///< the last ones of both parts, before they are bright
+        Size size{};
+    };
+    struct Text {
+        FrameLayer shown{};
+        PixelRect destination{};
+        PixelRect seen{};                ///< what filters see of the picture
+        size_t steps = 0;                ///< to its size
+        Size times{};                    ///< that size, with the first step
+        std::array<bool, 2> areKept{};   ///< columns and rows, with their pixels
+        Size size{};                     ///< with the last step
+        std::array<int32_t, 2> place{};  ///< on the sheet at hand
+        const Sheet* sheet = nullptr;
     };
 
     static bool AreAlike(const Text& first, const Text& second);
@@ -98,9 +98,8 @@ private:
     bool FitOnSheet() const;
     Status Premultiply(Sheet& sheet, Compositor& compositor, const TargetColors& colors, bool isProtected);
     /// Until two taps see all of a text.
-    Status Halve(Sheet& sheet, bool isProtected);
+    Status Shrink(Sheet& sheet, bool isProtected);
     Status Brighten(Sheet& sheet, Compositor& compositor, const TargetColors& colors, bool isProtected);
-    Status Keep(Parts& parts, const Size& size, SurfaceFormat format, bool isProtected) const;
 
     GpuDevice& device_;
     std::vector<Text> texts_;

@@ -38,14 +38,6 @@ struct PlaneCopy {
         return (options.isOpaque || formatOf(source) == SurfaceFormat::XRGB8888) &&
                formatOf(target) == SurfaceFormat::ARGB8888;
     }
-    /// RGB may be made of several places at once, which leaves no alpha.
-    bool TakesPlaces() const {
-        using enum SurfaceFormat;
-        const SurfaceFormat had = source.owner->Surface().GetFormat(),
-                            wanted = target.owner->Surface().GetFormat();
-        return options.isSmooth && IsWindowRgb(had) && source.role == PlaneRole::Frame &&
-               (options.isOpaque || had == XRGB8888 || wanted == XRGB8888 || had == RGB2101010);
-    }
     /// Of luma or chroma.
     bool ChangesDepth() const {
         return IsDeep(source.format) != IsDeep(target.format) && source.format != HwFormat::R8G8B8A8 &&
@@ -125,38 +117,6 @@ struct KernelSide {
     float start;  ///< the middle of the first texel
 };
 
-/// How far from the middle of a new pixel the picture is read as well. Exact halves lie between all that they
-/// are made of.
-float SpreadOf(const KernelSide& side) {
-    const float ratio = side.scale * static_cast<float>(side.texels);
-    if (ratio <= 1 || std::fabs(ratio - 2) * static_cast<float>(side.count) < 1) return 0;
-    return ratio / 3 * std::min(2.5f * (ratio - 1), 1.0f);
-}
-
-/// A place between two pixels would miss others where a picture gets smaller. No kernel takes more of them,
-/// but one lays two pictures over a third: all are the same here, each a little aside.
-Status ShrinkByKernel(GpuDevice& device, const PlaneCopy& copy, const KernelSide& across,
-                      const KernelSide& down, const std::array<float, 2>& spread) {
-    using compute::ChannelOrder;
-    using Row = std::array<float, 4>;
-    const HwSurface& source = copy.source;
-    const auto width = static_cast<float>(copy.size.width), height = static_cast<float>(copy.size.height);
-    const auto [x, y] = spread;
-    KernelLaunch launch(device, KernelName::ComposeNv12Rgb2Plain);
-    launch.Image(source, ChannelOrder::RGBx, copy.size)
-        .Image(source, ChannelOrder::BGRA, copy.size)
-        .Image(source, ChannelOrder::RGBx, copy.size)
-        .Image(source, ChannelOrder::RGBx, copy.size)
-        .Image(copy.target, ChannelOrder::RGBA)
-        .Set(1.0f, 1.0f / 2, 1.0f / 3, 1.0f, 0.0f, Row{0, 1}, Row{0, 0, 1}, Row{1}, across.first, down.first);
-    for (const auto& [right, below] : {std::array{-x, 0.0f}, {0.0f, y}, {x, -y}})
-        launch.Set((across.start + right) / width, (down.start + below) / height);
-    for (int i = 0; i < 3; ++i)
-        launch.Set(across.scale * static_cast<float>(across.texels) / width,
-                   down.scale * static_cast<float>(down.texels) / height);
-    return launch.Set(0, 1).Run(static_cast<uint64_t>(across.count), static_cast<uint64_t>(down.count));
-}
-
 Status CopyByKernel(GpuDevice& device, const PlaneCopy& copy, bool movesByParts = false) {
     const bool isScaled = movesByParts || !copy.to.HasSizeOf(copy.from);
     const KernelSide across(copy.to.left, copy.to.right, copy.from.left, copy.from.right, copy.size.width,
@@ -165,9 +125,6 @@ Status CopyByKernel(GpuDevice& device, const PlaneCopy& copy, bool movesByParts 
     const bool isEmpty = !(copy.to.right > copy.to.left && copy.to.bottom > copy.to.top);
     if (isEmpty || copy.options.rotation != 0) return Status::Failed;
     if (across.count == 0 || down.count == 0) return Status::Ok;  // chroma of a single column or row
-    const std::array spread{SpreadOf(across), SpreadOf(down)};
-    if (copy.TakesPlaces() && spread != std::array{0.0f, 0.0f})
-        return ShrinkByKernel(device, copy, across, down, spread);
 
     // Kernels see the whole frame and count the lines of a field themselves.
     const uint32_t lines = copy.source.height * (copy.source.role == PlaneRole::Frame ? 1 : 2);
@@ -331,6 +288,33 @@ Status ScaleText(const HwSurface& target, const HwSurface& source, const Surface
                  const SurfaceRect& from, const SurfaceRect& whole) {
     return CopyByKernel(target.owner->Surface().Device(),
                         {target, source, to, from, {}, SizeUpTo(source, IsEmpty(whole) ? from : whole)});
+}
+
+Status ShrinkPixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                    const SurfaceRect& from) {
+    using compute::ChannelOrder;
+    using Row = std::array<float, 4>;
+    const TextureSize size = SizeUpTo(source, from);
+    const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
+    const float across = (from.right - from.left) / to.right, down = (from.bottom - from.top) / to.bottom;
+    // How far from the middle of a new pixel. Exact halves lie between all that they are made of.
+    const auto spreadOf = [](float ratio, float end) {
+        const bool isWhole = ratio <= 1 || std::fabs(ratio - 2) * end < 1;
+        return isWhole ? 0 : ratio / 3 * std::min(2.5f * (ratio - 1), 1.0f);
+    };
+    const float x = spreadOf(across, to.right), y = spreadOf(down, to.bottom);
+    if (x == 0 && y == 0) return ScalePlane(target, source, to, from);
+    KernelLaunch launch(target.owner->Surface().Device(), KernelName::ComposeNv12Rgb2Plain);
+    launch.Image(source, ChannelOrder::RGBx, size)
+        .Image(source, ChannelOrder::BGRA, size)
+        .Image(source, ChannelOrder::RGBx, size)
+        .Image(source, ChannelOrder::RGBx, size)
+        .Image(target, ChannelOrder::RGBA)
+        .Set(1.0f, 1.0f / 2, 1.0f / 3, 1.0f, 0.0f, Row{0, 1}, Row{0, 0, 1}, Row{1}, 0, 0);
+    for (const auto& [right, below] : {std::array{-x, 0.0f}, {0.0f, y}, {x, -y}})
+        launch.Set((from.left + 0.5f + right) / width, (from.top + 0.5f + below) / height);
+    for (int i = 0; i < 3; ++i) launch.Set(across / width, down / height);
+    return launch.Set(0, 1).Run(static_cast<uint64_t>(to.right), static_cast<uint64_t>(to.bottom));
 }
 
 Status MovePixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,

@@ -32,6 +32,7 @@ struct BlitOptions {
     float gamma = 0;                        ///< of RGB; 0 for the display's
     float colorsRight = 0;  ///< AYUV takes its colours so many of its pixels further right, if it can
     OtherChroma colors{};
+    bool isRead = false;  ///< by a `PictureReader`, so that programs see all of it, and nothing else
 };
 
 // What follows draws or runs a kernel, whichever the GPU has; `Failed` if it has neither. All of it knows
@@ -81,6 +82,11 @@ Status ScalePart(const HwSurface& target, const HwSurface& source, const Surface
 /// All planes of a picture or a field. Rectangles count its pixels.
 Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& to, const SurfaceRect& from,
                    const BlitOptions& options = {});
+/// RGB without its alpha, to at least half of its size. A place between two pixels would miss others unless
+/// it halves them. No kernel takes more of them, but one lays two pictures over a third: all are the same
+/// here, each a little aside.
+Status ShrinkPixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                    const SurfaceRect& from);
 /// Brings two fields together, unscaled. Both rectangles count pixels of a frame.
 Status WeaveFields(SurfaceView& target, SurfaceView& top, SurfaceView& bottom, const SurfaceRect& to,
                    const SurfaceRect& from);

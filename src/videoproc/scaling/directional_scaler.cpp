@@ -90,16 +90,12 @@ Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source,
     const auto shown =
         static_cast<uint32_t>(std::ceil(std::clamp(from.bottom, 1.0f, static_cast<float>(luma->height))));
     const uint32_t doubled = 2 * CountLines(*luma, shown);
-    const bool isProtected = NeedsProtection(destination, source);
-    if (!IsKept(lines_, doubled, luma->width, SurfaceFormat::X8, isProtected)) {
-        lines_.reset();
-        const Status status = CreateSurface(device_, lines_, doubled, luma->width, SurfaceFormat::X8,
-                                            WorkspaceRequest(isProtected));
-        if (status != Status::Ok) return status;
-    }
+    Status status = KeepRoom(device_, lines_, doubled, luma->width, SurfaceFormat::X8,
+                             WorkspaceRequest(NeedsProtection(destination, source)));
+    if (status != Status::Ok) return status;
     const EdgeRule edges = ReadEdges(device_);
     const bool isDemo = TweaksOf(device_).GetUInt("DirectionalDemo", 0) == 2;
-    Status status = DoubleLines(*lines_, source, shown, edges);
+    status = DoubleLines(*lines_, source, shown, edges);
     if (status == Status::Ok)
         status = DoubleColumns(destination, *lines_, source, to, from,
                                {colors.matrix, colors.GammaFor(device_), edges, isDemo});

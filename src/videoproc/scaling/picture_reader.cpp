@@ -16,56 +16,29 @@
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/passes/plane_blit.h"
-#include "videoproc/scaling/halving_steps.h"
+#include "videoproc/scaling/size_plan.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 
 namespace {
 
-/// Eight taps do any step well, also the last one. Two miss some pixels unless they halve, so they get exact
-/// halves last. Packed pictures lose half of their lines of chroma on the way, which is seen far less than
-/// luma that two taps have blurred.
-constexpr float kMostForEightTaps = 2.2f;
-constexpr HalvingSteps kEightTaps{kMostForEightTaps, kMostForEightTaps},
-    kToTheEnd{1.05f, 1, 1, kMostForEightTaps}, kBeforeLight{2.02f, 1, 2}, kColors{2.02f, 2.02f},
-    kFourTaps{1.3f, 1, 2, 2.7f};
+bool IsFilm(SurfaceFormat format) { return IsPacked(format) || IsTwoPlane420(format); }
 
-const HalvingSteps& StepsFor(const VideoSurface& picture, const PictureReader::Use& use) {
+SizeSteps StepsFor(const VideoSurface& picture, const PictureReader::Use& use) {
+    using namespace size_steps;
     const SurfaceFormat format = picture.GetFormat();
-    if (!IsPacked(format) && !IsTwoPlane420(format)) {
-        const bool isPlain = IsPlainRgb(format) && use.isLast && use.hasPixels && !use.isOneSurface;
-        return isPlain && picture.Device().Get<ShaderLibrary>().HasProgram(passes::kScaleRgb.shader)
-                   ? kFourTaps
-                   : kOnePlace;
-    }
-    if (use.hasPixels && use.isOneSurface) return use.isLast ? kOnePlace : kBeforeLight;
-    return use.isLast ? kToTheEnd : kEightTaps;
-}
-
-bool IsLarger(const SurfaceRect& part, float ratio, const std::array<float, 2>& wanted) {
-    return part.right - part.left > ratio * wanted[0] || part.bottom - part.top > ratio * wanted[1];
+    if (use.hasPixels && use.isOneSurface && IsFilm(format)) return use.isLast ? kFilms : kBeforeLight;
+    if (IsFilm(format)) return use.isLast ? kToTheEnd : kEightTaps;
+    const bool isPlain = IsPlainRgb(format) && use.isLast && use.hasPixels && !use.isOneSurface;
+    const bool hasWeights = picture.Device().Get<ShaderLibrary>().HasProgram(passes::kScaleRgb.shader);
+    return isPlain && hasWeights ? kFourTaps : kOnePlace;
 }
 
 /// Before it is turned, in whole pixels.
-std::array<float, 2> SizeOf(const SurfaceRect& rect, uint32_t rotation) {
+PictureSize SizeOf(const SurfaceRect& rect, uint32_t rotation) {
     const float width = std::ceil(rect.right - rect.left), height = std::ceil(rect.bottom - rect.top);
-    return rotation % 180 == 0 ? std::array{width, height} : std::array{height, width};
-}
-
-/// Sides that keep their length keep their pixels, also where the part begins or ends between two.
-void KeepPixels(const SurfaceRect& shown, const std::array<bool, 2>& areKept, SurfaceRect& from,
-                SurfaceRect& all, SurfaceRect& next) {
-    const auto keep = [&](size_t side, auto first, auto end) {
-        if (!areKept[side]) return;
-        from.*first = std::floor(shown.*first + kRoundingOfEdges);
-        from.*end = std::ceil(shown.*end - kRoundingOfEdges);
-        all.*end = from.*end - from.*first;
-        next.*first = shown.*first - from.*first;
-        next.*end = shown.*end - from.*first;
-    };
-    keep(0, &SurfaceRect::left, &SurfaceRect::right);
-    keep(1, &SurfaceRect::top, &SurfaceRect::bottom);
+    return rotation % 180 == 0 ? PictureSize{width, height} : PictureSize{height, width};
 }
 
 /// Parts that reach beyond their picture go on with its last pixels, or with none.
@@ -83,87 +56,73 @@ bool CanHalve(VideoSurface& picture, const SurfaceRect& part) {
 
 }  // namespace
 
-bool PictureReader::Shrinks(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
-                            const Use& use) {
-    if (IsEmpty(part) || IsEmpty(to)) return false;
-    const HalvingSteps& steps = StepsFor(picture, use);
-    const auto [width, height] = SizeOf(to, use.rotation);
-    return !(steps.SeeAll(part.right - part.left, width) && steps.SeeAll(part.bottom - part.top, height)) &&
-           CanHalve(picture, part);
-}
-
 ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
                                 const Use& use) {
+    ReadPicture given{&picture, part};
     // In what was cut out already, only the film itself goes on.
-    Kind& kept = KindOf(picture.GetFormat(), use.isProtected);
-    if (use.seesOthers && &picture != kept.whole.get()) {
-        ReadPicture alone{&picture, part};
-        Use others = use;
-        others.seesOthers = false;
-        if (CutOut(alone.surface, alone.part, kept.whole, use.isProtected) == Status::Ok)
-            return Read(*alone.surface, alone.part, to, others);
-    }
-    const ReadPicture given{&picture, part};
-    if (!Shrinks(picture, part, to, use)) return given;
-    Size wanted = SizeOf(to, use.rotation);
-    const HalvingSteps& steps = StepsFor(picture, use);
+    OwnedSurface& alone = KindOf(picture.GetFormat(), use.isProtected).whole;
+    const bool isCut = !use.seesOthers || &picture == alone.get() ||
+                       CutOut(given.surface, given.part, alone, use.isProtected) == Status::Ok;
+    if (!isCut || IsEmpty(part) || IsEmpty(to) || !CanHalve(*given.surface, given.part)) return given;
     const SurfaceFormat format = picture.GetFormat();
-    constexpr auto kLargest = static_cast<float>(SurfaceLayoutPolicy::kLargestSide);
-    const Size had{part.right - part.left, part.bottom - part.top};
-    for (size_t i = 0; i < wanted.size(); ++i) {
-        // Twice the size also has chroma for each pixel, and callers that make planes enlarge less well.
-        const bool growsFirst = IsYuv(format) || (!use.hasPixels && had[i] <= wanted[i] - 1);
-        const float last = growsFirst ? steps.times * wanted[i] : steps.Last(had[i], wanted[i]);
-        wanted[i] = std::min(last, std::max(wanted[i], kLargest));
-    }
+    SizeSteps steps = StepsFor(picture, use);
+    // Twice the size also has chroma for each pixel, and callers that make planes enlarge less well.
+    steps.least = IsYuv(format) ? SizeSteps::kAlways : use.hasPixels ? 0.0f : 1.0f;
+    const PictureSize had{part.right - part.left, part.bottom - part.top}, wanted = SizeOf(to, use.rotation);
+    const auto sizes = PlanSizes(had, wanted, steps, IsFilm(format) ? 2 : 1);
+    if (sizes.empty()) return given;
+    // Luma and chroma then go different ways.
     const bool isApart = use.hasPixels && steps.until == 1 && steps.times == 1;
     // Half of all means of two samples lie between the steps of eight bits. Rounded up there, they would tint
     // the whole film. Programs that change light take more bits for brighter films.
-    const bool isFilm = IsPacked(format) || format == SurfaceFormat::NV12;
-    const bool isDeep = isApart ? IsPacked(format) : use.hasPixels && use.isLast;
-    const bool losesAlpha = format == SurfaceFormat::ARGB8888 && !use.keepsAlpha;
-    Kind& kind = KindOf(losesAlpha ? SurfaceFormat::XRGB8888
-                        : !isFilm  ? format
-                        : isDeep   ? SurfaceFormat::P010
-                                   : SurfaceFormat::NV12,
+    const bool isDeep =
+        format == SurfaceFormat::P010 || (isApart ? IsPacked(format) : use.hasPixels && use.isLast);
+    Kind& kind = KindOf(!IsFilm(format) ? format
+                        : isDeep        ? SurfaceFormat::P010
+                                        : SurfaceFormat::NV12,
                         use.isProtected);
-    Part made{&picture, part};
-    Status status = MakeReadable(made.picture, made.shown, kind);
-    const Size sharing = isApart ? Size{1, 1} : SharingPixels(*made.picture);
-    for (size_t i = 0; i < wanted.size(); ++i) wanted[i] = std::max(wanted[i], sharing[i]);
+    Part made{given.surface, given.part};
     ReadPicture read = given;
+    Status status = MakeReadable(made.picture, made.shown, kind);
     if (status == Status::Ok && isApart) {
-        status = ReadApart(read, made, wanted, steps, kind);
-        return status == Status::Ok ? read : given;
+        status = ReadApart(read, made, sizes, wanted, kind);
+    } else if (status == Status::Ok) {
+        status = Shrink(made, sizes, use.keepsAlpha ? Planes::All : Planes::Colors, kind,
+                        steps.until == 1 ? use.siting : ChromaSiting::Middle);
+        read = {made.picture, made.shown};
     }
-    if (status == Status::Ok) status = Shrink(made, wanted, steps, Planes::All, kind, use.siting);
-    if (status == Status::Ok && steps.times == 2)
-        status = Lengthen(made, wanted, Planes::All, kind, use.siting);
-    return status == Status::Ok ? ReadPicture{made.picture, made.shown} : given;
+    read.isSmaller = true;
+    return status == Status::Ok ? read : given;
 }
 
-Status PictureReader::Shrink(Part& part, const Size& wanted, const HalvingSteps& steps, Planes planes,
-                             Kind& kind, ChromaSiting siting) {
-    auto& [made, shown] = part;
-    const Size sharing = SharingPixels(*made);
-    Status status = Status::Ok;
-    for (size_t i = 0; status == Status::Ok && IsLarger(shown, steps.until, wanted); ++i) {
-        const float width = shown.right - shown.left, height = shown.bottom - shown.top;
-        SurfaceRect from = shown, all{0, 0, steps.Next(width, wanted[0], sharing[0]),
-                                      steps.Next(height, wanted[1], sharing[1])};
-        SurfaceRect next = all;
-        KeepPixels(shown, {width <= steps.until * wanted[0], height <= steps.until * wanted[1]}, from, all,
-                   next);
-        status = Keep(kind, i, all);
-        if (status != Status::Ok) break;
+Status PictureReader::Shrink(Part& part, const SizePlan& sizes, Planes planes, Kind& kind,
+                             ChromaSiting siting) {
+    for (size_t i = 0; i < sizes.size(); ++i) {
+        auto& [made, shown] = part;
+        SurfaceRect from = shown, all{0, 0, sizes[i][0], sizes[i][1]}, next = all;
+        // Sides that keep their length keep their pixels, also where the part begins or ends between two.
+        const auto keep = [&](size_t side, auto first, auto end) {
+            if (sizes[i][side] != shown.*end - shown.*first) return;
+            from.*first = std::floor(shown.*first + kRoundingOfEdges);
+            from.*end = std::ceil(shown.*end - kRoundingOfEdges);
+            all.*end = from.*end - from.*first;
+            next.*first = shown.*first - from.*first;
+            next.*end = shown.*end - from.*first;
+        };
+        keep(0, &SurfaceRect::left, &SurfaceRect::right);
+        keep(1, &SurfaceRect::top, &SurfaceRect::bottom);
+        if (i == kind.halves.size()) kind.halves.push_back(std::make_unique<Half>(device_));
         Half& half = *kind.halves[i];
+        Status status = KeepRoom(device_, half.picture, static_cast<uint32_t>(all.right),
+                                 static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
+        if (status != Status::Ok) return status;
         half.picture->CountLike(*made);
-        half.picture->SetChromaSiting(IsLarger(all, 1, wanted) ? ChromaSiting::Middle : siting);
+        half.picture->SetChromaSiting(i + 1 == sizes.size() ? siting : ChromaSiting::Middle);
         status = Halve(half, *made, all, from, planes, i == 0 ? ScalerStep::First : ScalerStep::Later);
-        made = half.picture.get();
-        shown = next;
+        if (status != Status::Ok) return status;
+        part = {half.picture.get(), next};
     }
-    return status;
+    return Status::Ok;
 }
 
 PictureReader::Kind& PictureReader::KindOf(SurfaceFormat format, bool isProtected) {
@@ -203,15 +162,11 @@ Status PictureReader::Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& ki
     return status;
 }
 
-Status PictureReader::Keep(Kind& kind, size_t index, const SurfaceRect& all) {
-    if (index == kind.halves.size()) kind.halves.push_back(std::make_unique<Half>(device_));
-    return KeepRoom(device_, kind.halves[index]->picture, static_cast<uint32_t>(all.right),
-                    static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
-}
-
 Status PictureReader::Halve(Half& half, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from,
                             Planes planes, ScalerStep step) {
     VideoSurface& target = *half.picture;
+    if (planes == Planes::Colors && UsesKernels(device_) && IsWindowRgb(target.GetFormat()))
+        return ShrinkPixels(*target.MainPlane(), *picture.MainPlane(), to, from);
     PolyphaseScaler& taps = half.scaler.ByTaps();
     if (planes == Planes::Chroma)
         return taps.ScaleChroma(*FindPlane(target, 1), picture, to, from, picture.GetChromaSiting());
@@ -225,19 +180,20 @@ Status PictureReader::Halve(Half& half, VideoSurface& picture, const SurfaceRect
                              IsTwoPlane420(target.GetFormat()) ? step : ScalerStep::Soft);
 }
 
-Status PictureReader::ReadApart(ReadPicture& read, const Part& part, const Size& wanted,
-                                const HalvingSteps& steps, Kind& kind) {
-    const SurfaceRect all{0, 0, wanted[0], wanted[1]}, twice{0, 0, 2 * wanted[0], 2 * wanted[1]};
+Status PictureReader::ReadApart(ReadPicture& read, const Part& part, const SizePlan& sizes,
+                                const PictureSize& wanted, Kind& kind) {
+    const SurfaceRect twice{0, 0, 2 * wanted[0], 2 * wanted[1]};
+    const PictureSize had{part.shown.right - part.shown.left, part.shown.bottom - part.shown.top};
     Part luma = part, chroma = part;
-    Status status = Shrink(luma, wanted, steps, Planes::Luma, kind);
-    if (status == Status::Ok) status = Lengthen(luma, wanted, Planes::Luma, kind);
+    Status status = Shrink(luma, sizes, Planes::Luma, kind);
     if (status == Status::Ok)
-        status = Shrink(chroma, {twice.right, twice.bottom}, kColors, Planes::Chroma, kind);
+        status = Shrink(chroma, PlanSizes(had, {twice.right, twice.bottom}, size_steps::kColors, 2),
+                        Planes::Chroma, kind);
     const auto halfOf = [](const SurfaceRect& rect) {
         return TextureSize{static_cast<uint32_t>(rect.right / 2), static_cast<uint32_t>(rect.bottom / 2)};
     };
     const ChromaSiting siting = chroma.picture->GetChromaSiting();
-    read = {luma.picture, all, {FindPlane(*chroma.picture, 1), halfOf(chroma.shown), siting}};
+    read = {luma.picture, luma.shown, {FindPlane(*chroma.picture, 1), halfOf(chroma.shown), siting}};
     if (status != Status::Ok || chroma.shown == twice) return status;  // each pixel has its own
     const TextureSize size = halfOf(twice);
     status = KeepChroma(device_, kind.colors, size.width, size.height, kind.format == SurfaceFormat::P010,
@@ -247,28 +203,6 @@ Status PictureReader::ReadApart(ReadPicture& read, const Part& part, const Size&
     read.colors = {kind.colors->MainPlane(), size};
     return kind.last->scaler.ByTaps().ScaleChroma(*read.colors.plane, *chroma.picture, twice, chroma.shown,
                                                   siting);
-}
-
-Status PictureReader::Lengthen(Part& part, const Size& wanted, Planes planes, Kind& kind,
-                               ChromaSiting siting) {
-    auto& [made, shown] = part;
-    SurfaceRect from = shown, all{0, 0, wanted[0], wanted[1]}, next = all;
-    // Films come in whole pairs.
-    if (!IsYuv(made->GetFormat()))
-        KeepPixels(shown,
-                   {wanted[0] - (shown.right - shown.left) < 1, wanted[1] - (shown.bottom - shown.top) < 1},
-                   from, all, next);
-    if (all.LiesAt(from) && all.HasSizeOf(WholeRect(*made))) return Status::Ok;
-    if (!kind.longer) kind.longer = std::make_unique<Half>(device_);
-    Half& longer = *kind.longer;
-    Status status = KeepRoom(device_, longer.picture, static_cast<uint32_t>(all.right),
-                             static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
-    if (status != Status::Ok) return status;
-    longer.picture->CountLike(*made);
-    longer.picture->SetChromaSiting(siting);
-    status = Halve(longer, *made, all, from, planes, ScalerStep::None);
-    part = {longer.picture.get(), next};
-    return status;
 }
 
 }  // namespace mmd

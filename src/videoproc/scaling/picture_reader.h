@@ -9,22 +9,22 @@
 #include "services/status.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/scaling_blit.h"
+#include "videoproc/scaling/size_plan.h"
 
 namespace mmd {
-
-struct HalvingSteps;
 
 /// What programs read in place of a picture.
 struct ReadPicture {
     VideoSurface* surface;
     SurfaceRect part;
     OtherChroma colors{};
+    bool isSmaller = false;  ///< than the one that was given
 };
 
 /// Makes pictures such that programs can read them: without what lies beside the part that is shown, and
 /// smaller. Filters see a few pixels around each place. Of pictures that get much smaller they would miss the
 /// others, and whatever is finer than the new pixels would come and go. So these are halved first, as often
-/// as it takes. What that needs is kept for the next picture of the same kind. One for a device.
+/// as it takes. What that needs is kept for the next picture of the same kind.
 class PictureReader {
 public:
     explicit PictureReader(GpuDevice& device) : device_(device) {}
@@ -41,11 +41,9 @@ public:
         ChromaSiting siting = ChromaSiting::Middle;  ///< where chroma is wanted
     };
 
-    /// Whether filters would miss some of the part. Pictures that no filter can read stay as they are.
-    static bool Shrinks(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
-                        const Use& use);
     /// A picture of which filters see enough, but nothing else, or that has the wanted size. It holds until
-    /// the next one of the same kind. Without memory for it, the one that is there.
+    /// the next one of the same kind. Without memory for it, the one that is there, as are those that no
+    /// filter can read.
     ReadPicture Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to, const Use& use);
 
 private:
@@ -60,7 +58,6 @@ private:
         bool isProtected = false;
         OwnedSurface whole{};  ///< as filters can read it
         std::vector<std::unique_ptr<Half>> halves{};
-        std::unique_ptr<Half> longer{};
         std::unique_ptr<Half> last{};  ///< of chroma
         OwnedSurface colors{};
     };
@@ -68,25 +65,20 @@ private:
         VideoSurface* picture;
         SurfaceRect shown;
     };
-    enum class Planes : uint32_t { All, Luma, Chroma };
-    using Size = std::array<float, 2>;
+    /// `Colors` are pixels without their alpha.
+    enum class Planes : uint32_t { All, Colors, Luma, Chroma };
 
     Kind& KindOf(SurfaceFormat format, bool isProtected);
     Status MakeReadable(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const;
     Status Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const;
-    /// The next picture of a kind.
-    Status Keep(Kind& kind, size_t index, const SurfaceRect& all);
-    /// As often as the steps say. Only these planes then hold something.
-    Status Shrink(Part& part, const Size& wanted, const HalvingSteps& steps, Planes planes, Kind& kind,
+    /// To one size after the other. Only these planes then hold something.
+    Status Shrink(Part& part, const SizePlan& sizes, Planes planes, Kind& kind,
                   ChromaSiting siting = ChromaSiting::Middle);
     Status Halve(Half& half, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from,
                  Planes planes, ScalerStep step);
     /// Luma and chroma go different ways to the wanted size.
-    Status ReadApart(ReadPicture& read, const Part& part, const Size& wanted, const HalvingSteps& steps,
+    Status ReadApart(ReadPicture& read, const Part& part, const SizePlan& sizes, const PictureSize& wanted,
                      Kind& kind);
-    /// To the wanted size, where a side gets longer.
-    Status Lengthen(Part& part, const Size& wanted, Planes planes, Kind& kind,
-                    ChromaSiting siting = ChromaSiting::Middle);
 
     GpuDevice& device_;
     std::vector<std::unique_ptr<Kind>> kinds_;

@@ -54,14 +54,14 @@ public:
         }
         if (options_.isByHost) return IsRepacking() ? Convert() : Status::NotSupported;
         if (IsScaledUyvy()) return ScaleUyvy();
-        return SeesOthers() || GetsMuchSmaller() ? RunWithPart() : RunWhole();
+        if (ShrinksByPhases())
+            return Parts()->phaseScaler.Run(destination_, source_, to_, from_, options_.rotation);
+        return options_.isRead ? RunWhole() : RunWithPart();
     }
 
 private:
     /// Filters may see all of the source.
     Status RunWhole() const {
-        if (ShrinksByPhases())
-            return Parts()->phaseScaler.Run(destination_, source_, to_, from_, options_.rotation);
         if (IsYuvToRgb()) return ConvertToRgb(destination_, source_, to_, from_, ToRgbOptions());
         if (IsRepacking()) return Convert();
         if (IsRepackingDeep()) return RunWithCopy();
@@ -97,19 +97,6 @@ private:
     }
     /// Few programs know UYVY.
     bool IsScaledUyvy() const { return had_ == UYVY && wanted_ == UYVY && MovesPixels(); }
-    PictureReader::Use Use() const {
-        return {
-            .isProtected = NeedsProtection(destination_, source_),
-            .seesOthers = SeesOthers(),
-            .isLast = (options_.isSmooth || IsYuvToRgb()) && !(IsTwoPlane420(had_) && IsTwoPlane420(wanted_)),
-            .hasPixels = IsYuvToRgb(),
-            .keepsAlpha = IsRgbOfEightBits(wanted_) && wanted_ != XRGB8888 && !options_.isOpaque,
-            .rotation = options_.rotation,
-            .siting = destination_.GetChromaSiting().TurnedBack(options_.rotation)};
-    }
-    bool GetsMuchSmaller() const {
-        return !ShrinksByPhases() && PictureReader::Shrinks(source_, from_, to_, Use());
-    }
     /// Programs that draw are told where a picture ends, but not where it begins. Kernels that copy begin
     /// with whole chroma, for which they may go back in the source. Those that make planes of RGB know the
     /// last row, but not the last column.
@@ -123,7 +110,17 @@ private:
                BeginsInside(source_, from_) && (isDrawn || (IsCopy() && BeginsBetween(destination_, to_)));
     }
     Status RunWithPart() const {
-        const ReadPicture read = Parts()->reader.Read(source_, from_, to_, Use());
+        const ReadPicture read = Parts()->reader.Read(
+            source_, from_, to_,
+            {.isProtected = NeedsProtection(destination_, source_),
+             .seesOthers = SeesOthers(),
+             .isLast =
+                 (options_.isSmooth || IsYuvToRgb()) && !(IsTwoPlane420(had_) && IsTwoPlane420(wanted_)),
+             .hasPixels = IsYuvToRgb(),
+             .keepsAlpha = IsRgbOfEightBits(wanted_) && wanted_ != XRGB8888 && !options_.isOpaque,
+             .rotation = options_.rotation,
+             .siting = destination_.GetChromaSiting().TurnedBack(options_.rotation)});
+        if (read.surface == &source_) return RunWhole();
         if (IsRgbToPlanes()) return ConvertToPlanes(*read.surface, read.part);
         // Sizes tell how colours are meant.
         const CscMatrix matrix = options_.matrix ? *options_.matrix : CscMatrix(source_);

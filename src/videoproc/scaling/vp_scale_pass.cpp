@@ -73,14 +73,6 @@ Taps TapsAt(uint32_t phase, const std::array<float, 3>& parts) {
     return taps;
 }
 
-const HwSurface* PlaneOf(VideoSurface& surface, size_t index) {
-    return surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(index);
-}
-
-ConstantRegister Pair(uint32_t index, float x, float y) {
-    return {index, {std::bit_cast<uint32_t>(x), std::bit_cast<uint32_t>(y)}};
-}
-
 }  // namespace
 
 VpScalePass::Filter VpScalePass::FilterFor(float ratio) {
@@ -133,26 +125,19 @@ Status VpScalePass::Prepare(const SurfaceRect& to, const SurfaceRect& from, bool
             filters_[1].sharpness = 0;
         }
     }
-    const auto ensure = [&](OwnedSurface& surface, float width, float height) {
-        const auto columns = static_cast<uint32_t>(width), rows = static_cast<uint32_t>(height);
-        if (IsKept(surface, columns, rows, SurfaceFormat::NV12, isProtected)) return Status::Ok;
-        surface.reset();
-        return CreateSurface(device_, surface, columns, rows, SurfaceFormat::NV12,
-                             PictureRequest(isProtected));
+    const auto keep = [&](OwnedSurface& surface, float width, float height) {
+        return KeepRoom(device_, surface, static_cast<uint32_t>(width), static_cast<uint32_t>(height),
+                        SurfaceFormat::NV12, isProtected);
     };
-    Status status = ensure(scaled_, newSize[0], newSize[1]);
+    Status status = keep(scaled_, newSize[0], newSize[1]);
     const bool hasTwoSteps = filters_[0].firstFactor > 1 || filters_[1].firstFactor > 1;
     if (!hasTwoSteps) half_.reset();
     if (status == Status::Ok && hasTwoSteps)
-        status = ensure(half_, oldSize[0] / filters_[0].firstFactor, oldSize[1] / filters_[1].firstFactor);
+        status = keep(half_, oldSize[0] / filters_[0].firstFactor, oldSize[1] / filters_[1].firstFactor);
     if (status == Status::Ok && (isNew || !mainWeights_)) status = WriteWeights(mainWeights_, 1);
     if (status == Status::Ok && hasTwoSteps && (isNew || !firstWeights_))
         status = WriteWeights(firstWeights_, 0);
-    if (status != Status::Ok) {
-        filters_ = {};  // so that the next run begins anew
-        for (OwnedSurface* const surface : {&scaled_, &half_, &mainWeights_, &firstWeights_})
-            surface->reset();
-    }
+    if (status != Status::Ok) filters_ = {};  // so that the next run begins anew
     return status;
 }
 
@@ -188,12 +173,12 @@ Status VpScalePass::WriteWeights(OwnedSurface& weights, size_t step) {
 Status VpScalePass::ScalePicture(const Shown& luma, const Shown& chroma, const Shown& from,
                                  const VideoSurface& weights, uint32_t rotation) {
     const auto scale = [&](const ShaderPass& pass, const Shown& target, size_t index) {
-        const HwSurface &to = *PlaneOf(*target.surface, index), &source = *PlaneOf(*from.surface, index);
+        const HwSurface &to = *FindPlane(*target.surface, index), &source = *FindPlane(*from.surface, index);
         const SurfaceRect part = source.ScaleRectToSurface(from.rect);
         const TextureSize size = SizeUpTo(source, part);
         const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
         const float bytes = width * static_cast<float>(source.bytesPerElement);
-        const ConstantRegister constants[] = {Pair(0, width, height), Pair(1, 1 / bytes, 1 / height)};
+        const ConstantList constants = FloatConstants({{width, height}, {1 / bytes, 1 / height}});
         return RunPass(device_, pass,
                        {.targets = {&to},
                         .images = {&source, weights.MainPlane()},
@@ -209,12 +194,12 @@ Status VpScalePass::ScalePicture(const Shown& luma, const Shown& chroma, const S
 
 Status VpScalePass::Finish(const Shown& to, bool isTurned) {
     const TweakParameters& tweaks = TweaksOf(device_);
-    const HwSurface &luma = *PlaneOf(*scaled_, 0), &chroma = *PlaneOf(*scaled_, 1);
-    const ConstantRegister constants[] = {
-        Pair(0, 1 / static_cast<float>(luma.width), 1 / static_cast<float>(luma.height)),
-        Pair(1, tweaks.GetFloat("VpScaleSharpnessX", filters_[isTurned].sharpness),
-             tweaks.GetFloat("VpScaleSharpnessY", filters_[!isTurned].sharpness))};
-    const HwSurface& target = *PlaneOf(*to.surface, 0);
+    const HwSurface &luma = *FindPlane(*scaled_, 0), &chroma = *FindPlane(*scaled_, 1);
+    const ConstantList constants =
+        FloatConstants({{1 / static_cast<float>(luma.width), 1 / static_cast<float>(luma.height)},
+                        {tweaks.GetFloat("VpScaleSharpnessX", filters_[isTurned].sharpness),
+                         tweaks.GetFloat("VpScaleSharpnessY", filters_[!isTurned].sharpness)}});
+    const HwSurface& target = *FindPlane(*to.surface, 0);
     PassWork work{.targets = {&target},
                   .images = {&luma},
                   .to = target.ScaleRectToSurface(to.rect),
@@ -226,7 +211,7 @@ Status VpScalePass::Finish(const Shown& to, bool isTurned) {
     }
     const Status status = RunPass(device_, passes::kSharpen, work);
     if (status != Status::Ok || to.surface->GetFormat() != SurfaceFormat::YV12) return status;
-    const HwSurface &v = *PlaneOf(*to.surface, 1), &u = *PlaneOf(*to.surface, 2);
+    const HwSurface &v = *FindPlane(*to.surface, 1), &u = *FindPlane(*to.surface, 2);
     return RunPass(device_, passes::kDivideChroma,
                    {.targets = {&v, &u},
                     .images = {&chroma},

@@ -1,0 +1,53 @@
+#include <algorithm>
+#include <array>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "frontend/d3d11/processor_application.h"
+
+namespace mmd::thin_lines_test {
+namespace {
+
+/// Each lies elsewhere among the new pixels. What it adds to them all is told by the sizes.
+TEST(ThinLines, KeepTheirLightWhateverSizeAPictureHas) {
+    constexpr int kGround = 60, kLine = 200;
+    constexpr uint32_t kWidth = ProcessorApplication::kWidth, kAside = 6;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const bool isText : {false, true})
+            for (const uint32_t width : {76u, 100u, 116u, 127u, 150u, 180u}) {
+                ProcessorApplication app(chip);
+                const sim::SurfaceHandle picture = app.device.CreateSurface(
+                    {.width = width, .height = (width + 1) * 3 / 4, .format = sim::kArgb8888});
+                const double size = double(kWidth) / width;
+                std::vector<uint32_t> lines;
+                for (uint32_t i = 0; i < 4; ++i) lines.push_back(uint32_t((10 + 14 * i) / size) + i % 2);
+                for (uint32_t y = 0; y < (width + 1) * 3 / 4; ++y)
+                    for (uint32_t x = 0; x < width; ++x) {
+                        const auto value = std::byte(std::ranges::count(lines, x) != 0 ? kLine : kGround);
+                        // White that hides the film as much.
+                        const std::array pixel =
+                            isText ? std::array{std::byte(255), value} : std::array{value, std::byte(255)};
+                        for (uint32_t i = 0; i < 4; ++i)
+                            app.device.View(picture).Row(0, y)[4 * x + i] = pixel[i / 3];
+                    }
+                const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+                std::vector<const Ticket*> shown{app.Input(picture)};
+                if (isText) shown.insert(shown.begin(), app.Input(app.Surface(sim::kNv12, 16)));
+                app.Set(&DxxFunctionTable::SetAlpha, 1u, 1, 1.0f);
+                ASSERT_EQ(app.Blit(app.Output(screen), shown), 0u);
+                for (const uint32_t line : lines) {
+                    const auto middle = uint32_t((line + 0.5) * size);
+                    double light = 0;
+                    for (uint32_t x = middle - kAside; x <= middle + kAside; ++x) {
+                        const auto [blue, green, red] = app.PixelAt(screen, x, 24);
+                        light += green - kGround;
+                        EXPECT_NEAR(blue, red, 2) << chip.family << " of " << width << " at " << x;
+                    }
+                    EXPECT_NEAR(light / (kLine - kGround) / size, 1, 0.2)
+                        << chip.family << (isText ? " text" : " photo") << " of " << width << " at " << line;
+                }
+            }
+}
+
+}  // namespace
+}  // namespace mmd::thin_lines_test

@@ -1,0 +1,73 @@
+#include "videoproc/scaling/size_plan.h"
+
+#include <array>
+#include <cmath>
+#include <gtest/gtest.h>
+#include <vector>
+
+namespace mmd::size_plan_test {
+namespace {
+
+using Sizes = std::vector<PictureSize>;
+
+Sizes SizesOf(const SizePlan& plan) { return {plan.begin(), plan.end()}; }
+
+TEST(SizePlan, MakesExactHalvesLast) {
+    const SizeSteps films = [] {
+        SizeSteps steps = size_steps::kToTheEnd;
+        steps.least = SizeSteps::kAlways;
+        return steps;
+    }();
+    struct Case {
+        const char* name;
+        SizeSteps steps;
+        PictureSize size, wanted;
+        Sizes expected;
+        float sharing = 1;
+    };
+    const Case kCases[]{
+        {"one place sees enough", size_steps::kOnePlace, {115, 115}, {100, 100}, {}},
+        {"or lies between four pixels", size_steps::kOnePlace, {200, 200}, {100, 100}, {}},
+        {"but not else", size_steps::kOnePlace, {117, 117}, {100, 100}, {{200, 200}}},
+        {"three places do the first step", size_steps::kOnePlace, {390, 390}, {100, 100}, {{200, 200}}},
+        {"then come halves",
+         size_steps::kOnePlace,
+         {900, 900},
+         {100, 100},
+         {{800, 800}, {400, 400}, {200, 200}}},
+        {"texts grow first", size_steps::kTexts, {250, 250}, {100, 100}, {{400, 400}, {200, 200}}},
+        {"unless a step is even", size_steps::kTexts, {230, 230}, {100, 100}, {{200, 200}}},
+        {"or a half", size_steps::kTexts, {800, 800}, {100, 100}, {{400, 400}, {200, 200}}},
+        {"a side that is seen stays", size_steps::kTexts, {800, 50}, {100, 100}, {{400, 50}, {200, 50}}},
+        {"surfaces aren't that large", size_steps::kTexts, {12000, 100}, {5000, 100}, {{10000, 100}}},
+        {"weights do more than halves", size_steps::kFourTaps, {400, 400}, {100, 100}, {{150, 150}}},
+        {"also with steps before", size_steps::kFourTaps, {500, 500}, {100, 100}, {{300, 300}, {150, 150}}},
+        {"eight taps leave the rest",
+         size_steps::kEightTaps,
+         {500, 210},
+         {100, 100},
+         {{250, 210}, {126, 210}},
+         2},
+        {"or go all the way", films, {500, 90}, {100, 100}, {{250, 100}, {126, 100}, {100, 100}}, 2},
+    };
+    for (const Case& each : kCases)
+        EXPECT_EQ(SizesOf(PlanSizes(each.size, each.wanted, each.steps, each.sharing)), each.expected)
+            << each.name;
+}
+
+/// Between 1.15 and 2 lines of one pixel come and go there.
+TEST(SizePlan, LeavesTextsNoStepThatMissesPixels) {
+    for (float wanted = 10; wanted <= 1000; ++wanted) {
+        Sizes sizes = SizesOf(PlanSizes({1000, 1000}, {wanted, wanted}, size_steps::kTexts));
+        sizes.push_back({wanted, wanted});
+        float last = 1000;
+        for (const auto& [width, height] : sizes) {
+            EXPECT_TRUE(last <= 1.15f * width || std::fabs(last - 2 * width) < 1)
+                << wanted << ": " << last << " to " << width;
+            last = width;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::size_plan_test
