@@ -98,7 +98,9 @@ Status BlitDrawing::LayTexts() {
     if (isPacked) area = Intersect(OnPairs(area), WholeOf(target_));
     const SurfaceRect place = ToSurfaceRect(area),
                       all{0, 0, place.right - place.left, place.bottom - place.top};
-    const auto rows = (IsRgb(target_.GetFormat()) ? plan_.PlainMatrix() : CscMatrix::KeepingYuv()).Rows();
+    const auto rows =
+        (IsRgb(target_.GetFormat()) ? plan_.PlainMatrix().InOrderOf(target_) : CscMatrix::KeepingYuv())
+            .Rows();
     Status status =
         KeepRoom(device_, stages_.canvas, static_cast<uint32_t>(all.right), static_cast<uint32_t>(all.bottom),
                  isPacked ? ARGB8888 : RGB2101010, target_.IsProtected());

@@ -291,12 +291,16 @@ CscMatrix CscMatrix::For(const VideoSurface& surface) const {
     return scaled;
 }
 
-CscMatrix CscMatrix::For(const VideoSurface& surface, const VideoSurface& target) const {
-    CscMatrix scaled = For(surface);
+CscMatrix CscMatrix::InOrderOf(const VideoSurface& target) const {
+    CscMatrix ordered = *this;
     const SurfaceFormat format = target.GetFormat();
     if (format == SurfaceFormat::RGB2101010 ? target.BeginsWithRed() : IsAbgr(format))
-        std::swap(scaled.rows_[0], scaled.rows_[2]);
-    return scaled;
+        std::swap(ordered.rows_[0], ordered.rows_[2]);
+    return ordered;
+}
+
+CscMatrix CscMatrix::For(const VideoSurface& surface, const VideoSurface& target) const {
+    return For(surface).InOrderOf(target);
 }
 
 HostColorConversion CscMatrix::ForHost() const {

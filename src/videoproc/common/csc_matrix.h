@@ -108,7 +108,9 @@ public:
     CscMatrix FromFullYuv() const;
     /// The same for YUV as the surface holds it: 1 isn't the same code in eight and in ten bits.
     CscMatrix For(const VideoSurface& surface) const;
-    /// From YUV as the surface holds it to RGB as the target does, which may begin with red.
+    /// To RGB as the target holds it, which may begin with red.
+    CscMatrix InOrderOf(const VideoSurface& target) const;
+    /// From YUV as the surface holds it to such RGB.
     CscMatrix For(const VideoSurface& surface, const VideoSurface& target) const;
     /// As the host wants to know it for its own copies of YUV.
     HostColorConversion ForHost() const;

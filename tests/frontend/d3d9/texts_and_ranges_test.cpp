@@ -335,26 +335,32 @@ TEST(TextsOverFilms, LeaveColorsAloneWhereTheyAreInvisible) {
             }
 }
 
-/// Ten bits begin with red or with blue, wherever the film ends.
-TEST(DeepWindows, ShowRedAsRed) {
-    constexpr uint32_t kBeginsWithRed = 31, kBeginsWithBlue = 35, kMost = 1023;
+/// Windows begin with red or with blue, wherever the film ends, and under texts.
+TEST(RgbWindows, ShowRedAsRed) {
+    constexpr uint32_t kTenBitsWithRedFirst = 31;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
-        for (const uint32_t format : {kBeginsWithRed, kBeginsWithBlue})
+        for (const uint32_t format : {kTenBitsWithRedFirst, sim::kRgb2101010, sim::kAbgr8888})
             for (const HostRect& place : {kAll, HostRect{-32, 0, 96, 64}, HostRect{-64, -32, 192, 96}}) {
                 SCOPED_TRACE(testing::Message()
                              << chip.family << ", format " << format << ", from " << place.left);
                 Player player(chip, processor::kProgressive, format);
-                player.Add(player.MakeVideo([](uint32_t) { return 81; }, 90, 240), place);
-                for (const bool hasText : {false, true}) {
-                    ASSERT_EQ(player.Show(), 0u) << hasText;
+                const auto expectRed = [&](uint32_t x, double mostBlue) {
                     uint32_t word = 0;
-                    std::memcpy(&word, &player.dx9.View(player.window).Row(0, 20)[80], sizeof word);
-                    const uint32_t first = word & kMost, last = word >> 20 & kMost;
-                    EXPECT_GT(format == kBeginsWithRed ? first : last, 1000u) << hasText;
-                    EXPECT_LT(format == kBeginsWithRed ? last : first, 20u) << hasText;
-                    player.Add(MakeBox(player, 200, 0), {8, 8, 24, 24}, HostSampleFormat::Overlay);
-                    player.samples.back().source = {0, 0, 16, 16};
-                }
+                    std::memcpy(&word, &player.dx9.View(player.window).Row(0, 16)[4 * x], sizeof word);
+                    const uint32_t bits = format == sim::kAbgr8888 ? 8 : 10, most = (1u << bits) - 1;
+                    const double first = double(word & most) / most,
+                                 last = double(word >> 2 * bits & most) / most;
+                    EXPECT_GT(format == sim::kRgb2101010 ? last : first, 0.97) << x;
+                    EXPECT_LT(format == sim::kRgb2101010 ? first : last, mostBlue) << x;
+                };
+                player.Add(player.MakeVideo([](uint32_t) { return 81; }, 90, 240), place);
+                ASSERT_EQ(player.Show(), 0u);
+                expectRed(40, 0.02);
+                player.Add(MakeBox(player, 200), {8, 8, 24, 24}, HostSampleFormat::Overlay);
+                player.samples.back().source = {0, 0, 16, 16};
+                ASSERT_EQ(player.Show(), 0u);
+                expectRed(40, 0.02);
+                expectRed(16, 0.4);
             }
 }
 
