@@ -26,14 +26,6 @@ bool IsReady(const FrameLayer& layer, const ComposeOutput& output) {
            layer.rotation == 0 && std::max(across, down) <= 1;
 }
 
-/// What the target holds.
-ComposeInput HeldBy(const ComposeOutput& output) {
-    return {.surface = &output.target,
-            .isVideo = true,
-            .matrix = CscMatrix(InverseOf(output.colors.toYuv)),
-            .light = output.colors.light};
-}
-
 }  // namespace
 
 void PlanarFrame::CutLayers(std::span<const FrameLayer> layers, const VideoSurface& target) {
@@ -112,7 +104,7 @@ Status PlanarFrame::Meet(std::span<const FrameLayer> layers, const ComposeOutput
     if (isAlone) beside_ = {-distance_[0], -distance_[1]};
     const Status status = GiveBack(finishing_, {}, all_, output);
     if (status != Status::Ok || distance_ == Offset{}) return status;
-    mixing_.inputs = {HeldBy(output), finishing_.inputs[0]};
+    mixing_.inputs = {DescribeTarget(output), finishing_.inputs[0]};
     mixing_.inputs[1].alpha = 0.5f;
     // Where texts begin with the frame, their first pixels go on before it.
     PixelRect mixed = WholeOf(output.target);
@@ -240,7 +232,7 @@ Status PlanarFrame::DrawPixels(const ComposeOutput& output, const DrawLayers& dr
         KeepRoom(device_, pixels_, all.Size()[0], all.Size()[1], format, output.target.IsProtected());
     if (status != Status::Ok) return status;
     pixels_->SetChromaSiting(output.target.GetChromaSiting());
-    const ComposeInput held = HeldBy(output);
+    const ComposeInput held = DescribeTarget(output);
     met_.clear();
     const auto drawn = [&](const Place& place) { return isTwice ? place.area : Before(place.area); };
     for (const auto& [further, distance] : canvases)

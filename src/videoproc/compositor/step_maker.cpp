@@ -53,6 +53,14 @@ ComposeInput DescribePicture(const FrameLayer& layer) {
             .end = {endOf(whole.left, whole.right, columns), endOf(whole.top, whole.bottom, rows)}};
 }
 
+ComposeInput DescribeTarget(const ComposeOutput& output) {
+    const bool isVideo = IsVideo(nullptr, output.target);
+    return {.surface = &output.target,
+            .isVideo = isVideo,
+            .matrix = isVideo ? CscMatrix(InverseOf(output.colors.toYuv)) : CscMatrix(),
+            .light = output.colors.light};
+}
+
 ComposeStep& ComposeSteps::Add(ComposeStep step) {
     if (count_ == steps_.size()) steps_.emplace_back();
     ComposeStep& added = steps_[count_++];
@@ -106,7 +114,7 @@ std::optional<ComposeStep> StepMaker::Describe(StepLayers layers) const {
         if (IsColor(layer))
             step->color = layer->color;
         else
-            step->inputs.push_back(layer ? DescribePicture(*layer) : DescribeTarget());
+            step->inputs.push_back(layer ? DescribePicture(*layer) : DescribeTarget(output_));
     }
     if (compositor_.Knows(*step)) return step;
     // Kernels lay more planes over a video, which RGB may be.
@@ -120,14 +128,6 @@ std::optional<ComposeStep> StepMaker::Describe(StepLayers layers) const {
                                                          : CscMatrix::Of({{{0, 1}, {0, 0, 1}, {1}}});
     if (!compositor_.Knows(*step)) return {};
     return step;
-}
-
-ComposeInput StepMaker::DescribeTarget() const {
-    const bool isVideo = IsVideo(nullptr, output_.target);
-    return {.surface = &output_.target,
-            .isVideo = isVideo,
-            .matrix = isVideo ? CscMatrix(InverseOf(output_.colors.toYuv)) : CscMatrix(),
-            .light = output_.colors.light};
 }
 
 void StepMaker::Add(ComposeStep step, StepLayers layers, std::span<const PixelRect> areas) {

@@ -32,8 +32,9 @@ private:
     size_t count_ = 0;
 };
 
-/// What programs learn of a layer's picture.
+/// What programs learn of a layer's picture, and of what the target holds.
 ComposeInput DescribePicture(const FrameLayer& layer);
+ComposeInput DescribeTarget(const ComposeOutput& output);
 
 /// Tells programs how to draw layers.
 class StepMaker {
@@ -56,7 +57,6 @@ public:
     bool IsThere(const FrameLayer& layer) const;
 
 private:
-    ComposeInput DescribeTarget() const;
     bool IsCopy(const FrameLayer& layer, std::span<const PixelRect> areas) const;
 
     const ComposeOutput& output_;

@@ -186,8 +186,9 @@ Status StreamProcess::FitKeyed(FrameStream& stream, size_t view, const ComposedF
     Status status = Draw(stream, view, frame, facts, had, {}, keyed_);
     if (status != Status::Ok) return status;
     VideoSurface* const shape = shown.surface;
-    status = KeepSurface(device_, picture_, *shape, format);
+    status = KeepRoom(device_, picture_, shape->GetWidth(), shape->GetHeight(), format, shape->IsProtected());
     if (status != Status::Ok) return status;
+    picture_->SetChromaSiting(shape->GetChromaSiting());
     if (!light_) light_.emplace(device_);
     const SurfaceRect all = WholeRect(*shape);
     status = light_->Run(*picture_, *shape, all, all, light, controls);

@@ -534,34 +534,42 @@ TEST(ProcessorLight, OfPartsHasNothingOfTheColorsBesideThem) {
     }
 }
 
-/// What is made of them on their way takes turns in the same memory.
-TEST(ProcessorLight, OfPhotosThatZoomSlowlyTakesNoNewSurfaces) {
-    constexpr int32_t kSide = 256, kSteps = 32;
-    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
-        ProcessorApplication app(chip);
-        app.Set(&Table::SetColorSpace, 0u, kUntold);
-        app.Set(&Table::SetOutputColorSpace, kPqRgb);
-        const sim::SurfaceHandle photo = app.device.CreateSurface(
-                                     {.width = kSide, .height = kSide, .format = sim::kArgb8888}),
-                                 screen = app.Surface(sim::kRgb2101010, 0);
-        sim::Fill(app.device.View(photo), {0, 0, kSide, kSide}, ~0u);
-        const Ticket *const input = app.Input(photo), *const output = app.Output(screen);
-        size_t made = 0;
-        for (int32_t i = 1; i <= kSteps; ++i) {
-            const HostRect part{i, i, kSide - i, kSide - i};
-            app.Set(&Table::SetSourceRect, 0u, 1, &part);
+/// What is made of them on their way takes turns in the same memory. So it is with films that have a key.
+TEST(ProcessorLight, OfPicturesThatZoomSlowlyTakesNoNewSurfaces) {
+    constexpr int32_t kSide = 256, kSteps = 12;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        for (const uint32_t format : {sim::kArgb8888, sim::kNv12}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", format " << format);
+            ProcessorApplication app(chip);
+            const bool isFilm = format == sim::kNv12;
+            app.Set(&Table::SetColorSpace, 0u, isFilm ? kBt709 : kUntold);
+            app.Set(&Table::SetLumaKey, 0u, int32_t{isFilm}, 0.0f, 0.1f);
+            app.Set(&Table::SetOutputColorSpace, kPqRgb);
+            const sim::SurfaceHandle picture = app.device.CreateSurface(
+                                         {.width = kSide, .height = kSide, .format = format}),
+                                     screen = app.Surface(sim::kRgb2101010, 0);
+            sim::Fill(app.device.View(picture), {0, 0, kSide, kSide}, isFilm ? 0xEB'80'80 : ~0u);
+            const Ticket *const input = app.Input(picture), *const output = app.Output(screen);
+            const auto zoom = [&](int32_t step) {
+                const HostRect part{step, step, kSide - step, kSide - step},
+                    place{0, 0, 64 - step, 48 - step};
+                app.Set(&Table::SetSourceRect, 0u, 1, &part);
+                app.Set(&Table::SetDestinationRect, 0u, 1, &place);
+                ASSERT_EQ(app.Blit(output, {input}), 0u);
+                for (const double light : ReadPixel(app, screen, sim::kRgb2101010))
+                    EXPECT_NEAR(light, NitsToPq(80), 0.01) << "step " << step;
+            };
+            zoom(0);
+            zoom(1);  // from now on, parts are cut out
             const size_t first = app.bed.journal.calls.size();
-            ASSERT_EQ(app.Blit(output, {input}), 0u);
-            if (i > 1)
-                made += size_t(std::count_if(app.bed.journal.calls.begin() + std::ptrdiff_t(first),
-                                             app.bed.journal.calls.end(), [](const sim::HostCall& call) {
-                                                 return call.callback == sim::Callback::DxxCreateResource;
-                                             }));
-            for (const double light : ReadPixel(app, screen, sim::kRgb2101010))
-                EXPECT_NEAR(light, NitsToPq(80), 0.01) << chip.family << ", step " << i;
+            for (int32_t step = 2; step < kSteps; ++step) zoom(step);
+            EXPECT_EQ(std::count_if(app.bed.journal.calls.begin() + std::ptrdiff_t(first),
+                                    app.bed.journal.calls.end(),
+                                    [](const sim::HostCall& call) {
+                                        return call.callback == sim::Callback::DxxCreateResource;
+                                    }),
+                      0);
         }
-        EXPECT_EQ(made, 0u) << chip.family;
-    }
 }
 
 /// Menus are often small parts of large pictures.
