@@ -15,7 +15,7 @@ struct FilterChoice {
 };
 FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params);
 
-/// How a picture gets its colours. All of it is decided before anything is drawn.
+/// How a picture gets its colours. All of it is decided before it is brought onto the target.
 struct BlitPlan {
     CscMatrix matrix;            ///< makes RGB of the picture
     ColorControls last{};        ///< what adjusts YUV on its way to the target
