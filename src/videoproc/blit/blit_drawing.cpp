@@ -88,7 +88,12 @@ Status BlitDrawing::LayTexts() {
     if (IsTwoPlane420(target_.GetFormat())) return Compose(target_);
 
     const bool isPacked = IsPacked(target_.GetFormat());
-    if (isPacked && std::ranges::none_of(texts, &FrameLayer::IsScaled)) {  // the film keeps its own colours
+    // Programs that draw give a pair the colour of one text, even if only half of it lies there.
+    const auto fits = [&](const FrameLayer& text) {
+        const bool isOnPairs = (text.destination.left | text.destination.right) % 2 == 0;
+        return !text.IsScaled() && (isOnPairs || !ScalesSubstreams(target_));
+    };
+    if (isPacked && std::ranges::all_of(texts, fits)) {  // the film keeps its own colours
         Status status = Status::Ok;
         for (const FrameLayer& text : texts)
             if (status == Status::Ok)

@@ -335,6 +335,21 @@ TEST(TextsOverFilms, LeaveColorsAloneWhereTheyAreInvisible) {
             }
 }
 
+/// Where a text has half of a pair of pixels, the film has the other half of their colour.
+TEST(TextsOverFilms, ShareTheColorsOfPairs) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        SCOPED_TRACE(chip.family);
+        Player player(chip, processor::kProgressive, kYuy2);
+        player.Add(player.MakeVideo([](uint32_t) { return 120; }), kAll);
+        player.Add(MakeBox(player, 200), {9, 8, 25, 24}, HostSampleFormat::Overlay);
+        player.samples.back().source = {0, 0, 16, 16};
+        ASSERT_EQ(player.Show(), 0u);
+        constexpr int kFilm = 128, kText = 60;
+        for (const uint32_t x : {8, 24})
+            EXPECT_NEAR(ByteAt(player, 0, 2 * x + 1, 16), (kFilm + kText) / 2, 8) << x;
+    }
+}
+
 /// Windows begin with red or with blue, wherever the film ends, and under texts.
 TEST(RgbWindows, ShowRedAsRed) {
     constexpr uint32_t kTenBitsWithRedFirst = 31;
