@@ -6,9 +6,12 @@
 #include "mmd/mpeg2_records.h"
 #include "platform/clock.h"
 #include "player/film.h"
+#include "simulator/gpu/command/skipped_programs.h"
 #include "simulator/gpu/engines/macroblock_records.h"
 #include "simulator/gpu/engines/test_picture.h"
 #include "simulator/player/macroblock_clip.h"
+#include "simulator/player/stream_composer.h"
+#include "simulator/player/video_blitter.h"
 #include "support/driver_clocks.h"
 
 namespace mmd::films_test {
@@ -72,6 +75,57 @@ TEST(Films, HaveTheirClocksWhileTheyPlay) {
     Testbed bed({.chip = sim::ChipFor(130, 110)});
     play(bed, clock, bed.OpenDx9());
     play(bed, clock, bed.OpenDx11());
+}
+
+constexpr uint32_t kWide = 3840, kHigh = 2160;
+constexpr HostRect kWindow{0, 0, 640, 360};
+
+/// Shows a picture through a processor of its own.
+void ShowOne(sim::Dx9Device& device) {
+    constexpr uint32_t kXrgb = 22;
+    const sim::SurfaceHandle picture = device.CreateSurface({.width = kWide, .height = kHigh});
+    sim::VideoBlitter blitter(device, device.CreateSurface({.width = 640, .height = 360, .format = kXrgb}));
+    const HostVideoSample sample{.endTime = 400,
+                                 .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
+                                 .resource = picture.resource,
+                                 .subresource = picture.subresource,
+                                 .source = {0, 0, kWide, kHigh},
+                                 .destination = kWindow};
+    EXPECT_EQ(blitter.Blit({sample}, {.target = kWindow}), 0u);
+}
+void ShowOne(sim::Dx11Device& device) {
+    sim::StreamComposer composer(device, {.inputWidth = kWide, .inputHeight = kHigh});
+    composer.Set(&DxxFunctionTable::SetAutoProcessing, 0u, 1);
+    const auto make = [&](uint32_t width, uint32_t height, uint32_t format) {
+        return device.CreateSurface({.width = width, .height = height, .format = format});
+    };
+    EXPECT_EQ(composer.Blit(composer.Output(make(640, 360, sim::kArgb8888)),
+                            {composer.Input(make(kWide, kHigh, sim::kNv12))}),
+              0u);
+}
+
+/// What a camera shows takes other clocks than a film of its size, which the GPU has decoded.
+TEST(Films, LeaveTheNextOneItsClocks) {
+    const platform::ManualClock clock;
+    const sim::SkippedPrograms onlyClocks;
+    const auto watch = [](auto open, bool isBehindFilm) {
+        Testbed bed({.chip = sim::ChipFor(135, 1)});
+        auto& device = open(bed);
+        const auto clocks = WatchClocks(bed);
+        if (isBehindFilm) {
+            sim::VideoDecoder film(device, Film::Get("jpeg_420.mjpeg").clip.stream, kWide, kHigh);
+            const sim::SurfaceHandle target =
+                device.CreateSurface({.width = kWide, .height = kHigh, .use = sim::Use::DecodeTarget});
+            EXPECT_EQ(film.Begin(target), 0u);
+            ShowOne(device);
+        }
+        ShowOne(device);
+        return *clocks;
+    };
+    const auto openDx9 = [](Testbed& bed) -> sim::Dx9Device& { return bed.OpenDx9(); };
+    const auto openDx11 = [](Testbed& bed) -> sim::Dx11Device& { return bed.OpenDx11(); };
+    EXPECT_EQ(watch(openDx9, true), watch(openDx9, false));
+    EXPECT_EQ(watch(openDx11, true), watch(openDx11, false));
 }
 
 /// Between pictures the computer sleeps for weeks, and its clock is set forward and back.

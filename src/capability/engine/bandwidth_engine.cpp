@@ -250,7 +250,7 @@ Status BandwidthEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescript
     Shown shown{.inputs = InputsOf(streams), .isBypassed = streams.isBypassed};
     FillCommon(device, shown);
     source_ = Source::Direct3D9;
-    processor_ = streams.processor;
+    isDecided_ &= !BeginsFilm(streams.processor);
     const Status status = Show(device, shown, "SetStreamInfoDX9");
     if (streams.isShown) RequestClocks(device);
     return status;
@@ -261,7 +261,7 @@ Status BandwidthEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingRepo
     Shown shown = shown_;
     if (info.videos) shown = {.inputs = InputsOf(*info.videos), .isBypassed = info.videos->isBypassed};
     AddLoad(shown.inputs, info);
-    processor_ = info.processor;
+    isDecided_ &= !BeginsFilm(info.processor);
     FillCommon(device, shown);
     shown.inputs.isStereo |= info.isStereo;
     const Status status = Show(device, shown, "SetStreamInfoPCOM");
@@ -277,7 +277,7 @@ Status BandwidthEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDes
                 .takesLevel2 = main.isBt2020};
     FillCommon(device, shown);
     source_ = Source::Direct3D11;
-    processor_ = streams.processor;
+    isDecided_ &= !BeginsFilm(streams.processor);
     const Status status = Show(device, shown, "SetStreamInfoDX11");
     RequestClocks(device);
     // Whatever was decided, films are deinterlaced as the application wants, if the user allows it.

@@ -113,7 +113,6 @@ private:
     bool asksForPermission_ = false;
     uint32_t underlayState_ = 0;
     uint32_t descriptions_ = 0;
-    uint32_t processor_ = 0;  ///< that has shown something last
     HeldClocks clocks_;
     ClockRequest needed_;  ///< by what is shown
 };

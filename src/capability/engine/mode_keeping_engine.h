@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "capability/engine/capability_engine.h"
 #include "power/held_clocks.h"
 
@@ -25,6 +27,15 @@ public:
 protected:
     virtual HeldClocks& Held() = 0;
 
+    /// Notes whose picture is described. A processor's first one begins a film, for which everything is
+    /// decided anew: those that have ended left their last pictures as they were.
+    bool BeginsFilm(uint32_t processor) {
+        processor_ = processor;
+        const bool isNew = processor >= processors_;
+        processors_ = std::max(processors_, processor + 1);
+        return isNew;
+    }
+
     /// Tells the control panel that it may offer something else. When that fails, the next decision tells it.
     Status TellPanel(Listener& listener, GpuDevice& device, bool isChanged) {
         isPanelTold_ &= !isChanged;
@@ -41,6 +52,8 @@ protected:
     FeatureModes current_;
     bool isPanelTold_ = true;  ///< of what is supported and available
     uint32_t holders_ = 0;
+    uint32_t processor_ = 0;   ///< that has shown something last
+    uint32_t processors_ = 0;  ///< that have begun, as their numbers rise
 };
 
 }  // namespace mmd

@@ -82,9 +82,8 @@ bool UseCaseEngine::Show(const Shown& shown, float pixels) {
     ++descriptions_;
     // Small pictures cost so little that their rate doesn't matter.
     if (pixels <= kLargestHdPicture) shown_.inputs.cadenceRate = shown.inputs.cadenceRate;
-    const bool isFirst = !std::exchange(wasShown_, true);
-    const bool isDirty = std::exchange(isDirty_, false);
-    if (!isFirst && !isDirty && shown == shown_) return false;
+    wasShown_ = true;
+    if (!std::exchange(isDirty_, false) && shown == shown_) return false;
     if (exporter_) changes_ = ListChanges(shown_.inputs, shown.inputs);
     shown_ = shown;
     return true;
@@ -111,7 +110,7 @@ UseCaseEngine::Shown UseCaseEngine::ShownBy(const StreamDescriptor& streams) con
 
 Status UseCaseEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
     Shown shown = ShownBy(streams);
-    processor_ = streams.processor;
+    isDirty_ |= BeginsFilm(streams.processor);
     DescribeDevice(shown.inputs, streams_, device);
     if (Show(shown, static_cast<float>(uint64_t{streams.main.width} * streams.main.height)))
         return Decide(device, streams.isShown);
@@ -131,7 +130,7 @@ Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport
     shown_.inputs.substreamTarget = info.substreamTarget;
     Shown shown = info.videos ? ShownBy(*info.videos) : shown_;
     AddLoad(shown.inputs, info);
-    processor_ = info.processor;
+    isDirty_ |= BeginsFilm(info.processor);
     DescribeDevice(shown.inputs, streams_, device);
     shown.inputs.isStereo |= info.isStereo;
     if (Show(shown, info.mainArea)) return Decide(device, info.IsShown());
@@ -143,7 +142,7 @@ Status UseCaseEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescr
     Shown shown{.inputs = InputsOf(streams), .source = Source::Direct3D11, .isBypassed = streams.isBypassed};
     DescribeDevice(shown.inputs, streams_, device);
     shown.isProcessed = !streams.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
-    processor_ = streams.processor;
+    isDirty_ |= BeginsFilm(streams.processor);
     const PictureDescription& main = shown.inputs.main;
     if (Show(shown, static_cast<float>(uint64_t{main.width} * main.height))) return Decide(device, true);
     AdaptClocks(device);

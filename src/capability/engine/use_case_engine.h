@@ -133,9 +133,8 @@ private:
     uint32_t heatPaceEvents_ = 0;
     bool isHot_ = false;  ///< since the use cases were judged
     uint32_t descriptions_ = 0;
-    uint32_t processor_ = 0;  ///< that has shown something last
-    std::string changes_;     ///< by the last description, for reports
-    EngineClocks needed_;     ///< by the current modes, in MHz
+    std::string changes_;  ///< by the last description, for reports
+    EngineClocks needed_;  ///< by the current modes, in MHz
 };
 
 }  // namespace mmd
