@@ -53,7 +53,7 @@ Status SendBytes(VideoSurface& surface, std::span<const std::byte> bytes) {
 
 Status WriteBytes(VideoSurface& surface, std::span<const std::byte> bytes, uint32_t flags) {
     if (surface.IsProtected()) return SendBytes(surface, bytes);
-    SurfaceLock lock(surface, flags);
+    SurfaceLock lock(surface, surface.Device().Get<GpuPatience>().Lock(surface, flags));
     if (lock.Result() != Status::Ok) return lock.Result();
     if (lock.Bytes().size() < bytes.size()) return Status::Failed;
     std::ranges::copy(bytes, lock.Bytes().begin());

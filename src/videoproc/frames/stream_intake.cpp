@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "gpu/command_scope.h"
+#include "gpu/gpu_patience.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_rect.h"
 #include "module/device_base.h"
@@ -98,7 +99,7 @@ CompositionResult CopyPixels(const MemoryPicture& picture, const PixelRect& area
     if (area.IsEmpty()) return Ok;
     constexpr uint32_t kPixel = 4;
     const bool hasRows = picture.data && picture.pitch >= uint64_t{kPixel} * picture.width;
-    if (!hasRows || surface.Lock(0) != Status::Ok) return Refused;
+    if (!hasRows || surface.Device().Get<GpuPatience>().Lock(surface) != Status::Ok) return Refused;
     const HwSurface& plane = *surface.MainPlane();
     const size_t left = size_t{kPixel} * static_cast<uint32_t>(area.left);
     const size_t bytes = size_t{kPixel} * static_cast<uint32_t>(area.right - area.left);

@@ -261,8 +261,16 @@ TEST(ImprovedFilms, GetTheirContrastAlsoWhereTheyAreSteadied) {
 }
 
 TEST(ImprovedFilms, GoOnWhileTheGpuHangs) {
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143}) {
-        FilmsBed bed(chip, {{"CmMode_DynamicContrast", "1"}, {"CmMode_Denoise", "1"}});
+    const Settings measures{{"CmMode_DynamicContrast", "1"}, {"CmMode_Denoise", "1"}};
+    const Settings steadies{{"CmMode_CameraShake", "1"}, {"CmMode_Denoise", "1"}};
+    for (const auto& [chip, settings] : {std::pair{sim::kChip110, &measures},
+                                         {sim::kChip120, &measures},
+                                         {sim::kChip130, &measures},
+                                         {sim::kChip143, &measures},
+                                         {sim::kChip110, &steadies},
+                                         {sim::kChip130, &steadies}}) {
+        SCOPED_TRACE(testing::Message() << settings->front().first << " on " << chip.family);
+        FilmsBed bed(chip, *settings);
         const OwnedSurface target = bed.Make(200, 120, NV12), other = bed.Make(200, 120, NV12);
         VideoProcess steady(bed.device), process(bed.device);
         const auto show = [&](VideoProcess& by, VideoSurface& on, int first, int end) {
@@ -272,7 +280,7 @@ TEST(ImprovedFilms, GoOnWhileTheGpuHangs) {
         bed.bed.gpu.Hold();
         bed.bed.faults.GiveUpWaiting(true);
         show(process, *target, 10, 40);
-        EXPECT_LE(bed.bed.faults.WaitsInVain(), 1u) << chip.family;
+        EXPECT_LE(bed.bed.faults.WaitsInVain(), 1u);
         bed.bed.faults.GiveUpWaiting(false);
         bed.bed.gpu.Release();
         show(process, *target, 40, 90);
@@ -282,7 +290,7 @@ TEST(ImprovedFilms, GoOnWhileTheGpuHangs) {
         for (size_t i = 0; i < shown.size(); ++i)
             most = std::max(most, std::abs(std::to_integer<int>(shown[i]) - std::to_integer<int>(wanted[i])));
         constexpr int kNoise = 8;  // of the film, with more contrast: some of it stays in other places
-        EXPECT_LE(most, kNoise) << chip.family;
+        EXPECT_LE(most, kNoise);
     }
 }
 

@@ -363,6 +363,28 @@ TEST(CompositionSession, ReadsPicturesInMemory) {
     compose({0, 0, 8, 8});  // whose last row would end behind its memory
 }
 
+TEST(CompositionSession, WaitsOnceForAGpuThatHangs) {
+    SessionBed bed;
+    const std::vector<uint32_t> pixels(8 * 8, 0xFFFF0000);
+    const MemoryPicture menu = InMemory(pixels);
+    const auto compose = [&] {
+        Stream& stream = bed.Add(nullptr, {0, 0, 8, 8}, Stream::kMemoryPicture);
+        stream.surface = reinterpret_cast<uintptr_t>(&menu);
+        stream.source = stream.changed = {0, 0, 8, 8};
+        stream.flags = Stream::kIsInMemory | Stream::kIsChanged;
+        return bed.Compose();
+    };
+    EXPECT_EQ(compose(), Ok);
+    bed.bed.gpu.Hold();
+    bed.bed.faults.GiveUpWaiting(true);
+    for (int i = 0; i < 10; ++i) compose();
+    EXPECT_LE(bed.bed.faults.WaitsInVain(), 1u);
+    bed.bed.faults.GiveUpWaiting(false);
+    bed.bed.gpu.Release();
+    EXPECT_EQ(compose(), Ok);
+    EXPECT_EQ(bed.PixelAt(bed.target, 4, 4), kRed);
+}
+
 /// Whoever wants them copied hears that it can't be done, others that there is no picture.
 TEST(CompositionSession, ReadsOnlyPixelsInMemory) {
     SessionBed bed;

@@ -40,9 +40,8 @@ Status WriteTable(VideoSurface& surface, std::span<const std::byte, kChromaTable
     SurfaceLock lock(surface);
     if (lock.Result() != Status::Ok) return lock.Result();
     const size_t pitch = surface.MainPlane()->pitch * size_t{2};
-    const std::span<std::byte> memory = lock.Bytes();
     for (size_t row = 0; row < kChromaTableSide; ++row)
-        std::memcpy(memory.subspan(row * pitch, kRow).data(), &bytes[row * kRow], kRow);
+        std::memcpy(lock.Bytes().subspan(row * pitch, kRow).data(), &bytes[row * kRow], kRow);
     return lock.Unlock();
 }
 
