@@ -13,8 +13,11 @@
 #include <utility>
 #include <vector>
 
+#include "frontend/d3d11/decoder_output_view.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d9/dx9_device.h"
+#include "gpu/surface_marks.h"
+#include "gpu/video_surface.h"
 #include "mmd/extension_records.h"
 #include "mmd/overlay_records.h"
 #include "module/adapter_core.h"
@@ -53,21 +56,23 @@ struct Picture {
     bool IsSecondField(ms at) const { return hasFields && 2 * at >= Duration(); }
 };
 
-/// Each pattern lies on the same wall, so that no picture looks like another one that has moved.
+/// Each pattern lies on the same wall, so that no picture looks like another one that has moved. But all of
+/// it may move.
 template <typename Device>
-void Paint(Device& device, sim::SurfaceHandle surface, int pattern) {
+void Paint(Device& device, sim::SurfaceHandle surface, int pattern, uint32_t moved = 0) {
     const auto view = device.View(surface);
     const auto isWall = [](uint32_t place) {
         return place % kBlock < kBlock / 4 || place % kBlock >= kBlock * 3 / 4;
     };
     const size_t bytes = view.Row(0, 0).size() / kWidth;  // with ten bits, the upper ones come last
     for (uint32_t y = 0; y < kHeight; ++y)
-        for (uint32_t x = 0; x < kWidth; ++x) {
+        for (uint32_t column = 0; column < kWidth; ++column) {
+            const uint32_t x = (column + moved) % kWidth;
             const uint32_t bit = y / kBlock * kAcross + x / kBlock,
                            stone = (x / 6 * 0x9E3779B1 ^ y / 6 * 0x85EBCA77) * 0xC2B2AE3D >> 26;
-            view.Row(0, y)[bytes * x + bytes - 1] = std::byte(isWall(x) || isWall(y)     ? 90 + stone
-                                                              : (pattern + 1) >> bit & 1 ? 180
-                                                                                         : 60);
+            view.Row(0, y)[bytes * column + bytes - 1] = std::byte(isWall(x) || isWall(y)     ? 90 + stone
+                                                                   : (pattern + 1) >> bit & 1 ? 180
+                                                                                              : 60);
         }
     for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
 }
@@ -430,7 +435,7 @@ TEST(Shows, HaveEachPictureInItsTime) {
     }
 }
 
-/// What a player that draws its pictures itself tells of them.
+/// What a player whose surfaces take turns tells of its pictures.
 struct RingHabits {
     enum class Number : uint8_t { FilmsTime, Shown, None };
 
@@ -440,9 +445,11 @@ struct RingHabits {
     uint32_t conversion = 0;
     bool hasFields = false;
     Number number{};
-    bool countsOn = false;  ///< frames that stay get another phase, too
+    bool countsOn = false;   ///< frames that stay get another phase, too
+    bool isDecoded = false;  ///< by the GPU, and each picture comes alone
+    int early = 0;           ///< parts of a picture by which it comes before its phase
 
-    int PictureAt(int frame) const { return frame * pictures / frames; }
+    int PictureAt(int frame) const { return (frame * pictures + early) / frames; }
     /// What comes between pictures has numbers of its own, and so have fields.
     int NumberOf(int frame) const {
         return conversion != 0 || hasFields ? frame : (PictureAt(frame) * frames + pictures - 1) / pictures;
@@ -464,7 +471,8 @@ public:
                      .inputHeight = kHeight,
                      .outputRate = {50, 1}},
                     habits.conversion) {
-        device_.Call(&Table::GetRateConversion, &composer_.enumerator, habits.conversion, &asked_);
+        if (!habits.isDecoded)
+            device_.Call(&Table::GetRateConversion, &composer_.enumerator, habits.conversion, &asked_);
         composer_.Set(&Table::SetAutoProcessing, 0u, 1);
         composer_.Set(&Table::SetFrameFormat, 0u, uint32_t{habits.hasFields});
         for (int i = 0; i < habits.surfaces; ++i) {
@@ -517,8 +525,15 @@ public:
 private:
     const Ticket* Take(int picture) {
         const size_t place = size_t(picture) % surfaces_.size();
-        if (std::exchange(held_[place], picture) != picture)
+        if (std::exchange(held_[place], picture) == picture) return views_[place];
+        if (habits_.isDecoded) {
+            auto& surface = *FindAt<DxxVideoSurface>(device_.PlaceOf(surfaces_[place].resource));
+            PictureRecordOf(surface)[kDecodedByte] = std::byte{1};
+            surface.MarkWritten();
+            Paint(device_, surfaces_[place], 0, 4 * uint32_t(picture));
+        } else {
             Paint(device_, surfaces_[place], PatternOf(picture));
+        }
         return views_[place];
     }
 
@@ -652,6 +667,35 @@ TEST(Shows, KeepTheirPlaceWherePlayersDrawIntoRingsOfSurfaces) {
         RingPlayer player(chip, wishes.settings, habits);
         RingShow(player, habits, habits.conversion != 0 && &wishes == &kWishes[2], random).Run();
     }
+}
+
+/// So browsers have them. After a seek to any place, pictures may change before the phase that is told.
+TEST(Shows, MoveInEachFrameWhereDecodedPicturesComeAlone) {
+    constexpr int kSeeks = 3, kFirst = 16, kFrames = 40;
+    std::mt19937 random;
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141})
+        for (const int early : {0, 1})
+            for (const RingHabits& habits :
+                 {RingHabits{.frames = 5, .pictures = 2, .conversion = 1, .isDecoded = true, .early = early},
+                  RingHabits{.frames = 2, .conversion = 2, .isDecoded = true, .early = early}}) {
+                platform::ManualClock clock;
+                RingPlayer player(chip, kWishes[2].settings, habits);
+                for (int seek = 0; seek < kSeeks; ++seek) {
+                    const int begin = int(random() % 10'000);
+                    std::vector<std::byte> last;
+                    int moved = 0;
+                    for (int i = 0; i < kFrames; ++i) {
+                        clock.Advance(kFrame);
+                        player.Show(begin + i);
+                        std::vector<std::byte> shown = player.Read();
+                        moved += i >= kFirst && shown != last;
+                        last = std::move(shown);
+                    }
+                    EXPECT_EQ(moved, kFrames - kFirst)
+                        << chip.family << ", " << habits.frames << " for " << habits.pictures << ", " << early
+                        << " early, from frame " << begin;
+                }
+            }
 }
 
 /// Also the last ones, though features may show them when the first ones are due again.

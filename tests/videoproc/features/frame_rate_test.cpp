@@ -353,6 +353,40 @@ TEST(CadenceWatch, FollowsThePicturesWhateverIsCounted) {
     }
 }
 
+/// As browsers hand them over. Each has a new version, and may change before the phase that is told.
+TEST(CadenceWatch, GoesOnWithPicturesThatComeAlone) {
+    struct Frame {
+        uint32_t picture, number, told, wanted;
+    };
+    const std::pair<Cadence, std::vector<Frame>> films[] = {
+        {Cadence::FiveForTwo,
+         {{10, 27, 3, 3},
+          {10, 28, 4, 3},
+          {10, 29, 5, 3},
+          {11, 30, 1, 4},
+          {11, 31, 2, 5},
+          {12, 32, 3, 1},
+          {12, 33, 4, 2},
+          {12, 34, 5, 3},
+          {13, 35, 1, 4}}},
+        {Cadence::TwoForOne,
+         {{10, 21, 2, 2}, {10, 22, 1, 2}, {11, 23, 2, 1}, {11, 24, 1, 2}, {12, 25, 2, 1}}},
+        // Only pictures are counted, and a display misses a frame.
+        {Cadence::FiveForTwo,
+         {{10, 10, 1, 1}, {10, 10, 2, 2}, {11, 11, 4, 4}, {11, 11, 5, 5}, {12, 12, 1, 1}}},
+        // A pause with counting, and a seek.
+        {Cadence::TwoForOne,
+         {{10, 20, 1, 1}, {10, 21, 2, 2}, {10, 22, 1, 2}, {10, 23, 2, 2}, {90, 181, 2, 2}}}};
+    for (const auto& [cadence, film] : films) {
+        CadenceWatch watch;
+        for (const Frame& frame : film) {
+            RateConversion rates{.cadence = cadence, .phase = frame.told};
+            watch.Follow(rates, frame.number, {{Ticket{1}, frame.picture}}, 0);
+            EXPECT_EQ(rates.phase, frame.wanted) << "frame " << frame.number;
+        }
+    }
+}
+
 TEST(RateWatch, FindsNoRateWherePicturesHaveNoEnd) {
     RateWatch watch;
     for (int64_t frame = 0; frame < 6; ++frame)

@@ -31,16 +31,18 @@ uint32_t NextPhase(Cadence cadence, uint32_t phase, int64_t frames, int64_t pict
 CadenceWatch::Step CadenceWatch::Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures,
                                         ptrdiff_t present, bool isKnown) {
     const int64_t frames = rates.cadence == Cadence::FiveForTwo ? 5 : 2, step = number - number_,
-                  passed = step != 0 ? step : (frames + rates.phase - told_.phase) % frames;
+                  passed = step < 0 ? step : std::max(step, (frames + rates.phase - told_.phase) % frames);
     // Both lists may have it, before or after their present picture.
     const auto shared = std::ranges::find_first_of(pictures, pictures_);
     const int64_t moved = shared == pictures.end()
-                              ? 0
+                              ? 1
                               : std::ranges::find(pictures_, *shared) - pictures_.begin() - present_ -
                                     (shared - pictures.begin() - present);
-    // Surfaces take turns, so that a picture from elsewhere may look like the next one.
-    const bool goesOn = isKnown && shared != pictures.end() && rates.cadence == told_.cadence &&
-                        passed >= 0 && std::abs(passed * (frames / 2) - moved * frames) <= frames;
+    // Surfaces take turns, so that a picture from elsewhere may look like the next one. Without neighbours,
+    // the next one looks like any other.
+    const bool mayGoOn = shared != pictures.end() || pictures.size() == 1,
+               goesOn = isKnown && mayGoOn && rates.cadence == told_.cadence && passed >= 0 &&
+                        std::abs(passed * (frames / 2) - moved * frames) <= frames;
     told_ = rates;
     number_ = number;
     pictures_ = std::move(pictures);
