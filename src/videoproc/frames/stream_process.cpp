@@ -69,10 +69,6 @@ bool StreamProcess::WorksOnProtected(const VideoSurface& picture, const Composed
     return picture.IsProtected() || (!isVideo && frame.IsProtected());
 }
 
-Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame) {
-    return Prepare(stream, view, frame, FactsOf(frame, device_));
-}
-
 Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame,
                               const FrameFacts& facts) {
     using enum StreamPlan::Light;

@@ -27,7 +27,6 @@ public:
     /// Leaves a picture in the view that only has to be composed, or draws it on the frame, if nothing shares
     /// its place there. It lasts until the next one.
     Status Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts);
-    Status Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame);
 
 private:
     /// Whether features work on the video, or fields have to become frames.

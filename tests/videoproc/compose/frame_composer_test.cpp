@@ -10,6 +10,7 @@
 #include "support/failing_heap.h"
 #include "support/raw_programs.h"
 #include "videoproc/compose/frame_bed.h"
+#include "videoproc/compose/frame_facts.h"
 #include "videoproc/compositor/kernel_compositor.h"
 #include "videoproc/frames/stream_process.h"
 
@@ -965,7 +966,8 @@ TEST(FrameComposer, ProtectsWhatItMakesOfTextsBesideProtectedPictures) {
             const bool isProtected = hasProtected && stream == 2;
             const VideoSurface* const given = streams[stream].views[0].surface;
             EXPECT_EQ(StreamProcess::WorksOnProtected(*given, frame), isProtected);
-            EXPECT_EQ(processes[stream].Prepare(streams[stream], 0, frame), Status::Ok);
+            EXPECT_EQ(processes[stream].Prepare(streams[stream], 0, frame, FactsOf(frame, bed.device)),
+                      Status::Ok);
             EXPECT_NE(streams[stream].views[0].surface, given);
             EXPECT_EQ(streams[stream].views[0].surface->IsProtected(), isProtected);
         }

@@ -10,8 +10,8 @@
 
 namespace mmd {
 
-/// Finds out which frame is due of a film whose pictures come with their neighbours. Applications tell
-/// phases, but some count what they show and pick pictures by a clock.
+/// Finds out which frame is due of a film at another rate. Applications tell phases, but some count what they
+/// show and pick pictures by a clock.
 class CadenceWatch {
 public:
     using Picture = std::pair<Ticket, uint32_t>;  ///< its surface, and the version of what that holds
