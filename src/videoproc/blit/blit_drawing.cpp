@@ -178,10 +178,8 @@ Status BlitDrawing::CopyWithin(VideoSurface& target, const ShownPart& picture, c
     status = FillAround(wider, WholeRect(wider), all);
     if (status == Status::Ok) status = Copy(wider, picture, all);
     if (IsYuv(target.GetFormat())) shown = Clipped(ToSurfaceRect(OnPairs(ToPixels(shown))), area);
-    const float x = left - to.left, y = top - to.top;
     return status == Status::Ok
-               ? BlitSurface(target, wider, shown,
-                             {shown.left + x, shown.top + y, shown.right + x, shown.bottom + y})
+               ? BlitSurface(target, wider, shown, Moved(shown, left - to.left, top - to.top))
                : status;
 }
 

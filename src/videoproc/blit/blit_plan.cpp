@@ -10,6 +10,7 @@
 #include "services/settings.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/common/output_gamma.h"
+#include "videoproc/common/rect_bands.h"
 
 namespace mmd {
 namespace {
@@ -89,9 +90,7 @@ uint32_t UsualFilter(uint32_t modes) {
 bool GetsSmaller(const BlitParams& params) {
     constexpr float kLeast = 1.05f;
     if (params.pictures.empty()) return false;
-    const SurfaceRect &from = params.Current().source, &to = params.Current().destination;
-    const float across = (from.right - from.left) / (to.right - to.left),
-                down = (from.bottom - from.top) / (to.bottom - to.top);
+    const auto [across, down] = RatiosOf(params.Current().destination, params.Current().source);
     return std::min(across, down) >= 1 && std::max(across, down) > kLeast;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 
@@ -17,6 +18,13 @@ constexpr SurfaceRect Clipped(const SurfaceRect& rect, const SurfaceRect& all) {
     return {std::max(rect.left, all.left), std::max(rect.top, all.top), std::min(rect.right, all.right),
             std::min(rect.bottom, all.bottom)};
 }
+/// With all pixels of which it has a part.
+inline SurfaceRect Around(const SurfaceRect& rect) {
+    return {std::floor(rect.left), std::floor(rect.top), std::ceil(rect.right), std::ceil(rect.bottom)};
+}
+constexpr SurfaceRect Moved(const SurfaceRect& rect, float right, float down) {
+    return {rect.left + right, rect.top + down, rect.right + right, rect.bottom + down};
+}
 constexpr SurfaceRect Scaled(const SurfaceRect& rect, const std::array<float, 2>& scale) {
     return {rect.left * scale[0], rect.top * scale[1], rect.right * scale[0], rect.bottom * scale[1]};
 }
@@ -26,6 +34,29 @@ constexpr SurfaceRect Turned(const SurfaceRect& rect, uint32_t degrees) {
     const std::array edges{rect.left, rect.top, rect.right, rect.bottom};
     const size_t first = 4 - degrees / 90 % 4;
     return {edges[first % 4], edges[(first + 1) % 4], edges[(first + 2) % 4], edges[(first + 3) % 4]};
+}
+
+/// Columns and rows, before it is turned.
+constexpr std::array<float, 2> SizeOf(const SurfaceRect& rect, uint32_t rotation = 0) {
+    const float width = rect.right - rect.left, height = rect.bottom - rect.top;
+    return rotation % 180 == 0 ? std::array{width, height} : std::array{height, width};
+}
+/// Columns and rows of the source for one of the target.
+constexpr std::array<float, 2> RatiosOf(const SurfaceRect& to, const SurfaceRect& from,
+                                        uint32_t rotation = 0) {
+    const auto had = SizeOf(from), wanted = SizeOf(to, rotation);
+    return {had[0] / wanted[0], had[1] / wanted[1]};
+}
+/// What the source has for another part of the target, which may also reach further.
+constexpr SurfaceRect SourceOf(const SurfaceRect& part, const SurfaceRect& to, const SurfaceRect& from) {
+    const auto [x, y] = RatiosOf(to, from);
+    return {from.left + (part.left - to.left) * x, from.top + (part.top - to.top) * y,
+            from.right + (part.right - to.right) * x, from.bottom + (part.bottom - to.bottom) * y};
+}
+/// Left, top, right and bottom for kernels that count whole pixels.
+constexpr std::array<int32_t, 4> WholeCorners(const SurfaceRect& rect) {
+    return {static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top), static_cast<int32_t>(rect.right),
+            static_cast<int32_t>(rect.bottom)};
 }
 
 /// Cuts a rectangle to the area, and in proportion the one that belongs to it.

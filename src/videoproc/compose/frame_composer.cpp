@@ -107,9 +107,7 @@ std::optional<FrameLayer> MakeLayer(const FrameStream& stream, const FrameStream
 
 /// Another picture that has the layer's part in this place.
 void ShowInstead(FrameLayer& layer, VideoSurface* picture, const SurfaceRect& part) {
-    const float right = part.left - layer.wholeSource.left, down = part.top - layer.wholeSource.top;
-    const auto& [left, top, end, bottom] = layer.source;
-    layer.source = {left + right, top + down, end + right, bottom + down};
+    layer.source = Moved(layer.source, part.left - layer.wholeSource.left, part.top - layer.wholeSource.top);
     layer.surface = picture;
     layer.wholeSource = part;
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "gpu/surface_layout_policy.h"
 #include "kernels/shader/shader_library.h"
@@ -20,12 +19,7 @@ namespace {
 constexpr SurfaceFormat kAlpha = SurfaceFormat::X8, kColors = SurfaceFormat::R16G16B16A16F;
 
 /// With the pixels beside those that are shown. Where a picture ends, its last ones go on.
-PixelRect SeenOf(const SurfaceRect& part) {
-    return Widened(
-        {static_cast<int32_t>(std::floor(part.left)), static_cast<int32_t>(std::floor(part.top)),
-         static_cast<int32_t>(std::ceil(part.right)), static_cast<int32_t>(std::ceil(part.bottom))},
-        1);
-}
+PixelRect SeenOf(const SurfaceRect& part) { return Widened(ToPixels(Around(part)), 1); }
 
 SurfaceRect RectAt(const std::array<int32_t, 2>& place, const std::array<uint32_t, 2>& size) {
     const auto left = static_cast<float>(place[0]), top = static_cast<float>(place[1]);
@@ -34,10 +28,8 @@ SurfaceRect RectAt(const std::array<int32_t, 2>& place, const std::array<uint32_
 
 /// Programs that make colours bright would take some of them from the next pixel.
 bool HardlyScales(const ComposePlace& part) {
-    const auto& [left, top, right, bottom] = part.sources[0];
-    const SurfaceRect to = ToSurfaceRect(part.area);
-    const auto isNear = [](float had, float wanted) { return std::fabs(had / wanted - 1) < 0.02f; };
-    return isNear(right - left, to.right - to.left) && isNear(bottom - top, to.bottom - to.top);
+    const auto isNear = [](float ratio) { return std::fabs(ratio - 1) < 0.02f; };
+    return std::ranges::all_of(RatiosOf(ToSurfaceRect(part.area), part.sources[0]), isNear);
 }
 
 Status TakeAlpha(const HwSurface& target, const HwSurface& text, const SurfaceRect& to,
@@ -87,7 +79,7 @@ PixelRect PremultipliedTexts::WholeOf(const Text& text) {
 
 void PremultipliedTexts::FindSteps(Text& text) {
     const SurfaceRect& part = text.shown.source;
-    const PictureSize had{part.right - part.left, part.bottom - part.top}, scale = text.shown.Scale();
+    const PictureSize had = SizeOf(part), scale = text.shown.Scale();
     const auto sizes =
         PlanSizes(had, {std::round(had[0] / scale[0]), std::round(had[1] / scale[1])}, size_steps::kTexts);
     text.seen = SeenOf(part);
@@ -165,9 +157,8 @@ Status PremultipliedTexts::Premultiply(Sheet& sheet, Compositor& compositor, con
             status = ScaleText(*picture->MainPlane(), *text->shown.surface->MainPlane(),
                                ToSurfaceRect(Moved(seen, distance)), ToSurfaceRect(seen),
                                ToSurfaceRect(WholeOf(*text)));
-        const auto right = static_cast<float>(distance[0]), down = static_cast<float>(distance[1]);
-        SurfaceRect& part = text->shown.source;
-        part = {part.left + right, part.top + down, part.right + right, part.bottom + down};
+        text->shown.source =
+            Moved(text->shown.source, static_cast<float>(distance[0]), static_cast<float>(distance[1]));
         text->shown.light = colors.light;
         text->sheet = &sheet;
     }

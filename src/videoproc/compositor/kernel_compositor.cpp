@@ -13,6 +13,7 @@
 #include "programs/kernels/compositions.h"
 #include "programs/kernels/nv12_compositions.h"
 #include "videoproc/common/kept_surface.h"
+#include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/packed_video.h"
 #include "videoproc/passes/plane_blit.h"
@@ -34,17 +35,15 @@ struct Placement {
     Placement(const ComposeInput& input, const SurfaceRect& source, const PixelRect& area) {
         const auto width = static_cast<float>(area.right - area.left),
                    height = static_cast<float>(area.bottom - area.top);
-        const bool isTurned = input.rotation % 180 == 90;
         std::array<float, 2> first{};  // item of the source's first texel
         if (input.rotation == 90) sine = -1, cosine = 0, first = {0, width - 1};
         if (input.rotation == 180) cosine = -1, first = {width - 1, height - 1};
         if (input.rotation == 270) sine = 1, cosine = 0, first = {height - 1, 0};
         const std::array size = input.ExtentOf(*input.surface->GetPlane(input.view)->GetPlaneResource(0));
-        const std::array shown{source.right - source.left, source.bottom - source.top};
-        const std::array items{isTurned ? height : width, isTurned ? width : height};
+        const std::array ratio = RatiosOf(ToSurfaceRect(area), source, input.rotation);
         const std::array begin{source.left, source.top};
         for (size_t i = 0; i < 2; ++i) {
-            step[i] = shown[i] / items[i] / size[i];
+            step[i] = ratio[i] / size[i];
             start[i] = first[i] * step[i] + (begin[i] + 0.5f) / size[i];
         }
     }
@@ -240,9 +239,7 @@ void SetVideoPlace(KernelLaunch& launch, const ComposeInput& input, const Compos
     const Placement placement(input, place.sources[0], place.area);
     const SurfaceRect& source = place.sources[0];
     const int32_t across = place.area.right - place.area.left, down = place.area.bottom - place.area.top;
-    const bool isTurned = input.rotation % 180 == 90;
-    const std::array items{static_cast<float>(isTurned ? down : across),
-                           static_cast<float>(isTurned ? across : down)};
+    const std::array items = SizeOf(ToSurfaceRect(place.area), input.rotation);
     const SurfaceView& view = *input.surface->GetPlane(input.view);
     const auto [width, height] = input.ExtentOf(*view.GetPlaneResource(0));
     launch.Set(across, down, items[0], items[1], (source.left + 0.5f) / width, (source.top + 0.5f) / height);

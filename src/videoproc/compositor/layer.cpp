@@ -114,19 +114,12 @@ SurfaceRect FrameLayer::SourceOf(const PixelRect& area) const {
 }
 
 bool FrameLayer::IsScaled() const {
-    const PixelRect& to = destination;
-    const auto across = static_cast<float>(to.right - to.left), down = static_cast<float>(to.bottom - to.top);
-    const bool isTurned = rotation % 180 == 90;
-    return !IsSame(source.right - source.left, isTurned ? down : across) ||
-           !IsSame(source.bottom - source.top, isTurned ? across : down);
+    const auto had = SizeOf(source), shown = SizeOf(ToSurfaceRect(destination), rotation);
+    return !IsSame(had[0], shown[0]) || !IsSame(had[1], shown[1]);
 }
 
 std::array<float, 2> FrameLayer::Scale() const {
-    const auto across = static_cast<float>(destination.right - destination.left),
-               down = static_cast<float>(destination.bottom - destination.top);
-    const bool isTurned = rotation % 180 == 90;
-    return {(source.right - source.left) / (isTurned ? down : across),
-            (source.bottom - source.top) / (isTurned ? across : down)};
+    return RatiosOf(ToSurfaceRect(destination), source, rotation);
 }
 
 bool FrameLayer::ClipTo(const PixelRect& area) {

@@ -30,9 +30,7 @@ SurfaceRect FindArea(const SurfaceRect& source, const VideoSurface& picture) {
 /// In whole pixels; none if that is the whole picture.
 std::optional<SurfaceRect> FindPart(const SurfaceRect& shown, const VideoSurface& picture) {
     const SurfaceRect all = WholeRect(picture);
-    const SurfaceRect part{
-        std::max(all.left, std::floor(shown.left)), std::max(all.top, std::floor(shown.top)),
-        std::min(all.right, std::ceil(shown.right)), std::min(all.bottom, std::ceil(shown.bottom))};
+    const SurfaceRect part = Clipped(Around(shown), all);
     return part == all || IsEmpty(part) ? std::nullopt : std::optional(part);
 }
 

@@ -9,6 +9,7 @@
 #include "module/device_services.h"
 #include "services/bytes.h"
 #include "videoproc/common/csc_matrix.h"
+#include "videoproc/common/rect_bands.h"
 #include "videoproc/compose/frame_composer.h"
 #include "videoproc/frames/stream_intake.h"
 #include "videoproc/jobs/job_lists.h"
@@ -137,8 +138,7 @@ Status ToRgb(const Job& job) {
 Status MakeWeights(const Job& job, uint32_t kind, const SurfaceRect& to, const SurfaceRect& from,
                    OwnedSurface& weights) {
     if (kind == 1) return WriteCubicWeights(job.device, weights);
-    const std::array ratios{(to.right - to.left) / (from.right - from.left),
-                            (to.bottom - to.top) / (from.bottom - from.top)};
+    const std::array ratios = RatiosOf(from, to);
     if (kind != 2 || !(ratios[0] > 0) || !(ratios[1] > 0)) return Status::Failed;
     return WriteFittedWeights(job.device, weights, ratios, 0);
 }

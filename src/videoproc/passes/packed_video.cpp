@@ -7,6 +7,7 @@
 #include "module/device_base.h"
 #include "programs/shaders/color_records.h"
 #include "services/bytes.h"
+#include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/compute_pass.h"
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
@@ -158,8 +159,7 @@ Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const
     aim(chroma);
     // Of each two lines, that of a field lies nearer to the one that is further from the other field.
     const float shift = lines == FrameLines::Even ? -0.25f : lines == FrameLines::Odd ? 0.25f : 0;
-    work.from.top += shift;
-    work.from.bottom += shift;
+    work.from = Moved(work.from, 0, shift);
     return draw(isUyvy ? passes::kUyvyToChroma : passes::kYuy2ToChroma);
 }
 

@@ -104,13 +104,9 @@ Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, boo
     if (status != Status::Ok) return status;
     kept->SetChromaSiting(whole.GetChromaSiting());
     kept->CountLike(whole);
-    const auto moved = [&](const SurfaceRect& rect) {
-        return SurfaceRect{rect.left - left, rect.top - top, rect.right - left, rect.bottom - top};
-    };
+    const auto moved = [&](const SurfaceRect& rect) { return Moved(rect, -left, -top); };
     // Pixels beside the part are there for their colour alone, and have the light of the next one in it.
-    const SurfaceRect own{std::floor(part.left), std::floor(part.top),
-                          std::fmin(std::ceil(part.right), from.right),
-                          std::fmin(std::ceil(part.bottom), from.bottom)};
+    const SurfaceRect own = Clipped(Around(part), from);
     for (size_t i = 0; const HwSurface* const plane = FindPlane(whole, i); ++i) {
         const HwSurface& target = *FindPlane(*kept, i);
         const bool isLuma = i == 0 && down > 1;

@@ -91,12 +91,9 @@ std::optional<Status> ScaleByWeights(GpuDevice& device, const PlaneCopy& copy) {
 
 /// Draws begin and end with whole elements. Chroma that is scaled would move if its source didn't.
 void MoveToWholeElements(PassWork& work) {
-    const SurfaceRect to = work.to, from = work.from;
-    const float x = (from.right - from.left) / (to.right - to.left);
-    const float y = (from.bottom - from.top) / (to.bottom - to.top);
+    const SurfaceRect to = work.to;
     work.to = {std::trunc(to.left), std::trunc(to.top), std::trunc(to.right), std::trunc(to.bottom)};
-    work.from = {from.left + (work.to.left - to.left) * x, from.top + (work.to.top - to.top) * y,
-                 from.right + (work.to.right - to.right) * x, from.bottom + (work.to.bottom - to.bottom) * y};
+    work.from = SourceOf(work.to, to, work.from);
 }
 
 /// One side of a copy for the kernel, which counts whole elements. Chroma may begin or end between two: the
@@ -351,8 +348,7 @@ Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& 
         const HwSurface *const plane = source.GetPlaneResource(i), *const out = target.GetPlaneResource(i);
         if (!plane || !out) break;
         SurfaceRect part = PartToRead(*out, to, *plane, from);
-        if (i != 0)
-            part = {part.left + shift.x, part.top + shift.y, part.right + shift.x, part.bottom + shift.y};
+        if (i != 0) part = Moved(part, shift.x, shift.y);
         status = Draw({*out, *plane, out->ScaleRectToSurface(to), part, options,
                        SizeUpTo(*plane, plane->ScaleRectToSurface(from))});
         if (status != Status::Ok) break;

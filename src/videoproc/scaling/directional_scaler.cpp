@@ -11,20 +11,13 @@
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/common/output_gamma.h"
+#include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/debug_text.h"
 
 namespace mmd {
 namespace {
-
-/// Left, top, right and bottom.
-using Corners = std::array<int32_t, 4>;
-
-Corners Truncate(float left, float top, float right, float bottom) {
-    return {static_cast<int32_t>(left), static_cast<int32_t>(top), static_cast<int32_t>(right),
-            static_cast<int32_t>(bottom)};
-}
 
 /// An item reads four neighbours.
 Status RunOver(KernelLaunch& launch, uint32_t width, uint32_t height) {
@@ -53,7 +46,7 @@ Status DoubleLines(VideoSurface& target, VideoSurface& source, uint32_t lines, c
                height = static_cast<int32_t>(std::min(lines, luma.height));
     KernelLaunch launch(device, KernelName::DoubleLines);
     launch.Image(luma, compute::ChannelOrder::R)
-        .Set(Corners{0, 0, width, height}, Corners{0, 0, width, 2 * height}, edges.slope, edges.offset)
+        .Set(std::array{0, 0, width, height}, std::array{0, 0, width, 2 * height}, edges.slope, edges.offset)
         .Image(*target.MainPlane(), compute::ChannelOrder::R);
     return RunOver(launch, luma.width, luma.height);
 }
@@ -73,8 +66,8 @@ Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& so
     launch.Image(*lines.MainPlane(), compute::ChannelOrder::R)
         .Image(*chroma, compute::ChannelOrder::RG)
         .Data(rows)
-        .Set(Truncate(2 * from.top, from.left, 2 * from.bottom, from.right),
-             Truncate(to.top, to.left, to.bottom, to.right), gamma, edges.slope, edges.offset,
+        .Set(WholeCorners({2 * from.top, from.left, 2 * from.bottom, from.right}),
+             WholeCorners({to.top, to.left, to.bottom, to.right}), gamma, edges.slope, edges.offset,
              number(edges.isBilinear), number(toRgb))
         .Image(*target.MainPlane(), toRgb ? compute::ChannelOrder::BGRA : compute::ChannelOrder::R)
         .Set(number(isDemo));

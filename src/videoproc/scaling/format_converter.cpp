@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <iterator>
-#include <utility>
 
 #include "gpu/instruments/perf_scope.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "videoproc/common/filter_weights.h"
+#include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_blit.h"
@@ -44,10 +44,8 @@ struct FormatConverter::Conversion {
                                          ? ChromaSiting{.right = colorsRight}
                                          : destination.GetChromaSiting())
                                         .TurnedBack(rotation);
-        float width = to.right - to.left, height = to.bottom - to.top;
-        if (rotation % 180 != 0) std::swap(width, height);
-        return {had.right - wanted.right * (from.right - from.left) / width,
-                had.below - wanted.below * (from.bottom - from.top) / height};
+        const auto [x, y] = RatiosOf(to, from, rotation);
+        return {had.right - wanted.right * x, had.below - wanted.below * y};
     }
     const HwSurface& SitedChroma() const {
         return chromas->Of(source, ShownSize(Source(0), from), Siting(), destination);

@@ -1,7 +1,6 @@
 #include "videoproc/scaling/picture_reader.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "gpu/surface_layout_policy.h"
@@ -28,17 +27,11 @@ bool IsFilm(SurfaceFormat format) { return IsPacked(format) || IsTwoPlane420(for
 SizeSteps StepsFor(const VideoSurface& picture, const PictureReader::Use& use) {
     using namespace size_steps;
     const SurfaceFormat format = picture.GetFormat();
-    if (use.hasPixels && use.isOneSurface && IsFilm(format)) return use.isLast ? kFilms : kBeforeLight;
+    if (use.hasPixels && use.isOneSurface && IsFilm(format)) return use.isLast ? kFewSteps : kBeforeLight;
     if (IsFilm(format)) return use.isLast ? kToTheEnd : kEightTaps;
     const bool isPlain = IsPlainRgb(format) && use.isLast && use.hasPixels && !use.isOneSurface;
     const bool hasWeights = picture.Device().Get<ShaderLibrary>().HasProgram(passes::kScaleRgb.shader);
-    return isPlain && hasWeights ? kFourTaps : kOnePlace;
-}
-
-/// Before it is turned, in whole pixels.
-PictureSize SizeOf(const SurfaceRect& rect, uint32_t rotation) {
-    const float width = std::ceil(rect.right - rect.left), height = std::ceil(rect.bottom - rect.top);
-    return rotation % 180 == 0 ? PictureSize{width, height} : PictureSize{height, width};
+    return isPlain && hasWeights ? kFourTaps : UsesKernels(picture.Device()) ? kOnePlace : kFewSteps;
 }
 
 /// Parts that reach beyond their picture go on with its last pixels, or with none.
@@ -68,8 +61,9 @@ ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, 
     SizeSteps steps = StepsFor(picture, use);
     // Twice the size also has chroma for each pixel, and callers that make planes enlarge less well.
     steps.least = IsYuv(format) ? SizeSteps::kAlways : use.hasPixels ? 0.0f : 1.0f;
-    const PictureSize had{part.right - part.left, part.bottom - part.top}, wanted = SizeOf(to, use.rotation);
-    const auto sizes = PlanSizes(had, wanted, steps, IsFilm(format) ? 2 : 1);
+    const auto [width, height] = SizeOf(to, use.rotation);
+    const PictureSize wanted{std::ceil(width), std::ceil(height)};
+    const auto sizes = PlanSizes(SizeOf(part), wanted, steps, IsFilm(format) ? 2 : 1);
     if (sizes.empty()) return given;
     // Luma and chroma then go different ways.
     const bool isApart = use.hasPixels && steps.until == 1 && steps.times == 1;
@@ -144,10 +138,8 @@ Status PictureReader::MakeReadable(VideoSurface*& picture, SurfaceRect& part, Ki
 
 /// With all pixels that share their chroma.
 Status PictureReader::Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const {
-    const PixelRect pixels{
-        static_cast<int32_t>(std::floor(part.left)), static_cast<int32_t>(std::floor(part.top)),
-        static_cast<int32_t>(std::ceil(part.right)), static_cast<int32_t>(std::ceil(part.bottom))};
-    const SurfaceRect shown = ToSurfaceRect(Intersect(OnPairs(pixels), WholeOf(*picture)));
+    const PixelRect pixels = OnPairs(ToPixels(Around(part)));
+    const SurfaceRect shown = ToSurfaceRect(Intersect(pixels, WholeOf(*picture)));
     const SurfaceRect all{0, 0, shown.right - shown.left, shown.bottom - shown.top};
     Status status = KeepRoom(device_, kind.whole, static_cast<uint32_t>(all.right),
                              static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
@@ -158,7 +150,7 @@ Status PictureReader::Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& ki
     status = ConvertPackedToNv12(*FindPlane(planes, 0), *FindPlane(planes, 1), *FindPlane(*picture, 0), all,
                                  shown);
     picture = &planes;
-    part = {part.left - shown.left, part.top - shown.top, part.right - shown.left, part.bottom - shown.top};
+    part = Moved(part, -shown.left, -shown.top);
     return status;
 }
 
@@ -183,12 +175,12 @@ Status PictureReader::Halve(Half& half, VideoSurface& picture, const SurfaceRect
 Status PictureReader::ReadApart(ReadPicture& read, const Part& part, const SizePlan& sizes,
                                 const PictureSize& wanted, Kind& kind) {
     const SurfaceRect twice{0, 0, 2 * wanted[0], 2 * wanted[1]};
-    const PictureSize had{part.shown.right - part.shown.left, part.shown.bottom - part.shown.top};
     Part luma = part, chroma = part;
     Status status = Shrink(luma, sizes, Planes::Luma, kind);
     if (status == Status::Ok)
-        status = Shrink(chroma, PlanSizes(had, {twice.right, twice.bottom}, size_steps::kColors, 2),
-                        Planes::Chroma, kind);
+        status =
+            Shrink(chroma, PlanSizes(SizeOf(part.shown), {twice.right, twice.bottom}, size_steps::kColors, 2),
+                   Planes::Chroma, kind);
     const auto halfOf = [](const SurfaceRect& rect) {
         return TextureSize{static_cast<uint32_t>(rect.right / 2), static_cast<uint32_t>(rect.bottom / 2)};
     };

@@ -18,6 +18,7 @@
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/common/output_gamma.h"
+#include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/compute_pass.h"
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
@@ -424,10 +425,6 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     const auto& [ratioX, ratioY] = request.ratio;
     if (!request.HasPlace(false) || ratioX > kMostRatio || ratioY > kMostRatio) return Status::Failed;
 
-    const auto corners = [](const SurfaceRect& rect) {
-        return std::array{static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top),
-                          static_cast<int32_t>(rect.right), static_cast<int32_t>(rect.bottom)};
-    };
     const bool isLuma = plane == 0;
     const uint32_t taps = isLuma ? 8 : 4;
     const auto tapsFor = [&](size_t direction) {
@@ -457,7 +454,7 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     launch.Image(request.Source(plane), order)
         .Data(raisedFor(0))
         .Data(raisedFor(1))
-        .Set(corners(request.pixels), corners(request.to), request.ratio, taps, pixels, rows)
+        .Set(WholeCorners(request.pixels), WholeCorners(request.to), request.ratio, taps, pixels, rows)
         .Local(sharedBytes)
         .Image(target, isLuma ? order : compute::FindUsualOrder(target.format).value_or(order));
     // Where among its four pixels chroma lies.
@@ -480,8 +477,7 @@ Status PolyphaseScaler::ScaleChroma(const HwSurface& target, VideoSurface& sourc
         !device_.Get<ShaderLibrary>().HasProgram(pass.shader))
         return RunKernel({source, source, to, from, nullptr}, 1, target, siting, ChromaSiting::Middle);
     const HwSurface& chroma = *FindPlane(source, 1);
-    const float x = (from.right - from.left) / (to.right - to.left),
-                y = (from.bottom - from.top) / (to.bottom - to.top);
+    const auto [x, y] = RatiosOf(to, from);
     float left = (from.left - siting.right) / 2, top = (from.top - siting.below) / 2;
     if (to.HasSizeOf(from)) left = PlaceForTaps(left), top = PlaceForTaps(top);
     const SurfaceRect all{0, 0, std::ceil(to.right / 2), std::ceil(to.bottom / 2)};

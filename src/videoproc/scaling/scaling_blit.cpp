@@ -26,11 +26,6 @@
 namespace mmd {
 namespace {
 
-/// Old size by new size.
-std::array<float, 2> RatiosOf(const SurfaceRect& to, const SurfaceRect& from) {
-    return {(from.right - from.left) / (to.right - to.left), (from.bottom - from.top) / (to.bottom - to.top)};
-}
-
 bool FitsManyTaps(ScalerFilter filter, const std::array<float, 2>& ratios) {
     constexpr float kMost = 10;
     return filter != ScalerFilter::None && ratios[0] <= kMost && ratios[1] <= kMost;
@@ -115,7 +110,7 @@ Status ScalingBlit::MoveChroma(VideoSurface& destination, VideoSurface& source, 
     const ChromaSiting had = source.GetChromaSiting(), wanted = destination.GetChromaSiting();
     const float x = (wanted.right - had.right + from.left - to.left) / 2,
                 y = (wanted.below - had.below + from.top - to.top) / 2;
-    const SurfaceRect part{place.left + x, place.top + y, place.right + x, place.bottom + y};
+    const SurfaceRect part = Moved(place, x, y);
     return target.format == chroma.format ? MovePixels(target, chroma, place, part)
                                           : ScalePlane(target, chroma, place, part);
 }

@@ -32,9 +32,9 @@ namespace size_steps {
 inline constexpr SizeSteps kEightTaps{2.2f, 2.2f}, kToTheEnd{1.05f, 1, 1, 2.2f}, kBeforeLight{2.02f, 1, 2},
     kColors{2.02f, 2.02f}, kFourTaps{1.3f, 1, 2, 2.7f};
 /// For programs that read a picture in a single place for each new pixel. That is even up to 1.15, and where
-/// it lies in the middle of four. Texts also have nothing else for the first step. Films have hardly any
-/// lines so thin that a step more would be worth its price.
-inline constexpr SizeSteps kOnePlace{1.15f, 1, 2}, kTexts{1.15f, 1, 2, 1.15f}, kFilms{1.3f, 1, 2};
+/// it lies in the middle of four. Texts also have nothing else for the first step. A step more isn't worth
+/// its price for films, which have hardly any lines so thin, nor where GPUs draw.
+inline constexpr SizeSteps kOnePlace{1.15f, 1, 2}, kTexts{1.15f, 1, 2, 1.15f}, kFewSteps{1.3f, 1, 2};
 
 }  // namespace size_steps
 

@@ -100,15 +100,6 @@ Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRe
 
 namespace {
 
-/// A region of the target in a layer's own pixels.
-SurfaceRect SourceOf(const SurfaceRect& region, const BlendLayer& layer) {
-    const auto& [surface, from, to] = layer;
-    const float x = (from.right - from.left) / (to.right - to.left);
-    const float y = (from.bottom - from.top) / (to.bottom - to.top);
-    return {(region.left - to.left) * x + from.left, (region.top - to.top) * y + from.top,
-            (region.right - to.right) * x + from.right, (region.bottom - to.bottom) * y + from.bottom};
-}
-
 /// Left, top, width and height.
 std::array<int32_t, 4> SizedRect(const SurfaceRect& rect) {
     return {Whole(rect.left), Whole(rect.top), Whole(rect.right - rect.left), Whole(rect.bottom - rect.top)};
@@ -170,7 +161,8 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
     const TextureSize shown = ShownSize(*luma, video.from), colors = ChromaSize(*chroma, shown);
     const auto chromas = device.Get<MovedChroma>();
     chroma = &chromas->Of(video.surface, shown, video.surface.GetChromaSiting(), target);
-    const SurfaceRect videoPart = SourceOf(region, video), overPart = SourceOf(region, over);
+    const SurfaceRect videoPart = SourceOf(region, video.to, video.from),
+                      overPart = SourceOf(region, over.to, over.from);
     if (gamma == 0) gamma = GetOutputGamma(device);
     const std::array<CscMatrix::Row, 3> rows = matrix.For(video.surface).Rows();
 
@@ -191,7 +183,7 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
              image(Reading::Nearest, passes::kBlueFirst, {})},
             {passes::kRgbOut}};
         const TextureSize end = SizeUpTo(*above, over.from);
-        const SurfaceRect partOfOver = SourceOf(part, over);
+        const SurfaceRect partOfOver = SourceOf(part, over.to, over.from);
         const auto corner = [&](float SurfaceRect::*x, float SurfaceRect::*y) {
             constexpr float kMiddle = 0.5f;  // of the first texel
             return std::array{(partOfVideo.*x + kMiddle) / static_cast<float>(shown.width),
@@ -215,11 +207,9 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
     // At once, the video's edges would fade into what lies around it.
     const auto draw = [&] {
         constexpr SurfaceRect kBeside{-9, -9, -8, -8};
-        const SurfaceRect inner{std::max(region.left, video.to.left), std::max(region.top, video.to.top),
-                                std::min(region.right, video.to.right),
-                                std::min(region.bottom, video.to.bottom)};
+        const SurfaceRect inner = Clipped(region, video.to);
         if (IsEmpty(inner)) return drawPart(region, kBeside);
-        Status drawn = drawPart(inner, SourceOf(inner, video));
+        Status drawn = drawPart(inner, SourceOf(inner, video.to, video.from));
         for (const SurfaceRect& band : BandsAround(inner, region))
             if (drawn == Status::Ok && !IsEmpty(band)) drawn = drawPart(band, kBeside);
         return drawn;

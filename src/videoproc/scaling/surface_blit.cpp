@@ -71,9 +71,8 @@ private:
     }
     platform::Locked<BlitParts> Parts() const { return source_.Device().Get<BlitParts>(); }
     bool Shrinks() const {
-        float width = to_.right - to_.left, height = to_.bottom - to_.top;
-        if (options_.rotation % 180 != 0) std::swap(width, height);
-        return from_.right - from_.left > width || from_.bottom - from_.top > height;
+        const auto [across, down] = RatiosOf(to_, from_, options_.rotation);
+        return across > 1 || down > 1;
     }
     /// GPUs without these programs have their usual filters.
     bool ShrinksByPhases() const {

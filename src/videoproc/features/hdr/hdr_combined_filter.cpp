@@ -13,6 +13,7 @@
 #include "videoproc/common/filter_weights.h"
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/common/output_gamma.h"
+#include "videoproc/common/rect_bands.h"
 #include "videoproc/features/hdr/hdr_matrices.h"
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/plane_blit.h"
@@ -188,8 +189,7 @@ HdrCombinedFilter::Launch::Launch(const HdrCombinedFilter& owner, const HdrConve
       conversion(wanted),
       picture(source),
       factor(lightFactor),
-      ratio{(wanted.from.right - wanted.from.left) / (wanted.to.right - wanted.to.left),
-            (wanted.from.bottom - wanted.from.top) / (wanted.to.bottom - wanted.to.top)},
+      ratio(RatiosOf(wanted.to, wanted.from)),
       kernel(ChooseKernel()),
       decode((TellsStudioRange() ? MakeFullDecodingRows : MakeDecodingRows)(
           *wanted.source, wanted.sourceColors, wanted.controls)),
@@ -286,11 +286,6 @@ Status HdrCombinedFilter::Launch::Run(GpuDevice& device) const {
         name = next;
     }
     return launch.Run(size, group);
-}
-
-std::array<int32_t, 4> WholeCorners(const SurfaceRect& rect) {
-    return {static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top), static_cast<int32_t>(rect.right),
-            static_cast<int32_t>(rect.bottom)};
 }
 
 compute::ChannelOrder OrderOfRgb(SurfaceFormat format) {

@@ -15,8 +15,6 @@
 
 namespace mmd {
 
-/// As kernels take rectangles.
-std::array<int32_t, 4> WholeCorners(const SurfaceRect& rect);
 /// How kernels see the colours of a picture of light.
 compute::ChannelOrder OrderOfRgb(SurfaceFormat format);
 

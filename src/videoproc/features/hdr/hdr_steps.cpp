@@ -12,6 +12,7 @@
 #include "services/settings.h"
 #include "videoproc/common/filter_weights.h"
 #include "videoproc/common/output_gamma.h"
+#include "videoproc/common/rect_bands.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/hdr/hdr_matrices.h"
 #include "videoproc/passes/kernel_launch.h"
