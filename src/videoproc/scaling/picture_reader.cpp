@@ -75,24 +75,21 @@ ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, 
                         : isDeep        ? SurfaceFormat::P010
                                         : SurfaceFormat::NV12,
                         use.isProtected);
-    Part made{given.surface, given.part};
     ReadPicture read = given;
-    Status status = MakeReadable(made.picture, made.shown, kind);
-    if (status == Status::Ok && isApart) {
-        status = ReadApart(read, made, sizes, wanted, kind);
-    } else if (status == Status::Ok) {
-        status = Shrink(made, sizes, use.keepsAlpha ? Planes::All : Planes::Colors, kind,
+    Status status = MakeReadable(read.surface, read.part, kind);
+    if (status == Status::Ok && isApart)
+        status = ReadApart(read, sizes, wanted, kind);
+    else if (status == Status::Ok)
+        status = Shrink(read, sizes, use.keepsAlpha ? Planes::All : Planes::Colors, kind,
                         steps.until == 1 ? use.siting : ChromaSiting::Middle);
-        read = {made.picture, made.shown};
-    }
     read.isSmaller = true;
     return status == Status::Ok ? read : given;
 }
 
-Status PictureReader::Shrink(Part& part, const SizePlan& sizes, Planes planes, Kind& kind,
+Status PictureReader::Shrink(ReadPicture& read, const SizePlan& sizes, Planes planes, Kind& kind,
                              ChromaSiting siting) {
     for (size_t i = 0; i < sizes.size(); ++i) {
-        auto& [made, shown] = part;
+        const SurfaceRect& shown = read.part;
         SurfaceRect from = shown, all{0, 0, sizes[i][0], sizes[i][1]}, next = all;
         // Sides that keep their length keep their pixels, also where the part begins or ends between two.
         const auto keep = [&](size_t side, auto first, auto end) {
@@ -110,11 +107,12 @@ Status PictureReader::Shrink(Part& part, const SizePlan& sizes, Planes planes, K
         Status status = KeepRoom(device_, half.picture, static_cast<uint32_t>(all.right),
                                  static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
         if (status != Status::Ok) return status;
-        half.picture->CountLike(*made);
+        half.picture->CountLike(*read.surface);
         half.picture->SetChromaSiting(i + 1 == sizes.size() ? siting : ChromaSiting::Middle);
-        status = Halve(half, *made, all, from, planes, i == 0 ? ScalerStep::First : ScalerStep::Later);
+        status =
+            Halve(half, *read.surface, all, from, planes, i == 0 ? ScalerStep::First : ScalerStep::Later);
         if (status != Status::Ok) return status;
-        part = {half.picture.get(), next};
+        read = {half.picture.get(), next};
     }
     return Status::Ok;
 }
@@ -172,28 +170,26 @@ Status PictureReader::Halve(Half& half, VideoSurface& picture, const SurfaceRect
                              IsTwoPlane420(target.GetFormat()) ? step : ScalerStep::Soft);
 }
 
-Status PictureReader::ReadApart(ReadPicture& read, const Part& part, const SizePlan& sizes,
-                                const PictureSize& wanted, Kind& kind) {
+Status PictureReader::ReadApart(ReadPicture& read, const SizePlan& sizes, const PictureSize& wanted,
+                                Kind& kind) {
     const SurfaceRect twice{0, 0, 2 * wanted[0], 2 * wanted[1]};
-    Part luma = part, chroma = part;
-    Status status = Shrink(luma, sizes, Planes::Luma, kind);
-    if (status == Status::Ok)
-        status =
-            Shrink(chroma, PlanSizes(SizeOf(part.shown), {twice.right, twice.bottom}, size_steps::kColors, 2),
-                   Planes::Chroma, kind);
+    const SizePlan ofChroma = PlanSizes(SizeOf(read.part), SizeOf(twice), size_steps::kColors, 2);
+    ReadPicture chroma = read;
+    Status status = Shrink(read, sizes, Planes::Luma, kind);
+    if (status == Status::Ok) status = Shrink(chroma, ofChroma, Planes::Chroma, kind);
     const auto halfOf = [](const SurfaceRect& rect) {
         return TextureSize{static_cast<uint32_t>(rect.right / 2), static_cast<uint32_t>(rect.bottom / 2)};
     };
-    const ChromaSiting siting = chroma.picture->GetChromaSiting();
-    read = {luma.picture, luma.shown, {FindPlane(*chroma.picture, 1), halfOf(chroma.shown), siting}};
-    if (status != Status::Ok || chroma.shown == twice) return status;  // each pixel has its own
+    const ChromaSiting siting = chroma.surface->GetChromaSiting();
+    read.colors = {FindPlane(*chroma.surface, 1), halfOf(chroma.part), siting};
+    if (status != Status::Ok || chroma.part == twice) return status;  // each pixel has its own
     const TextureSize size = halfOf(twice);
     status = KeepChroma(device_, kind.colors, size.width, size.height, kind.format == SurfaceFormat::P010,
                         kind.isProtected);
     if (status != Status::Ok) return status;
     if (!kind.last) kind.last = std::make_unique<Half>(device_);
     read.colors = {kind.colors->MainPlane(), size};
-    return kind.last->scaler.ByTaps().ScaleChroma(*read.colors.plane, *chroma.picture, twice, chroma.shown,
+    return kind.last->scaler.ByTaps().ScaleChroma(*read.colors.plane, *chroma.surface, twice, chroma.part,
                                                   siting);
 }
 

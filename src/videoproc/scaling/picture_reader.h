@@ -61,10 +61,6 @@ private:
         std::unique_ptr<Half> last{};  ///< of chroma
         OwnedSurface colors{};
     };
-    struct Part {
-        VideoSurface* picture;
-        SurfaceRect shown;
-    };
     /// `Colors` are pixels without their alpha.
     enum class Planes : uint32_t { All, Colors, Luma, Chroma };
 
@@ -72,13 +68,12 @@ private:
     Status MakeReadable(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const;
     Status Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const;
     /// To one size after the other. Only these planes then hold something.
-    Status Shrink(Part& part, const SizePlan& sizes, Planes planes, Kind& kind,
+    Status Shrink(ReadPicture& read, const SizePlan& sizes, Planes planes, Kind& kind,
                   ChromaSiting siting = ChromaSiting::Middle);
     Status Halve(Half& half, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from,
                  Planes planes, ScalerStep step);
     /// Luma and chroma go different ways to the wanted size.
-    Status ReadApart(ReadPicture& read, const Part& part, const SizePlan& sizes, const PictureSize& wanted,
-                     Kind& kind);
+    Status ReadApart(ReadPicture& read, const SizePlan& sizes, const PictureSize& wanted, Kind& kind);
 
     GpuDevice& device_;
     std::vector<std::unique_ptr<Kind>> kinds_;
