@@ -37,8 +37,8 @@ std::vector<Frame> UsualFrames() {
     const auto chosen = [](const char* feature, const char* denoises) {
         return Settings{{"QMXNextVideoSettings_NA", "1"}, {"Denoise_ENABLE_DEF", denoises}, {feature, "1"}};
     };
-    const Size twoThirds{1280, 720}, half{960, 540}, eighth{240, 136}, twice{3840, 2160}, photo{6000, 4000},
-        reduced{1620, 1080};
+    const Size twoThirds{1280, 720}, fourFifths{1536, 864}, half{960, 540}, eighth{240, 136},
+        twice{3840, 2160}, photo{6000, 4000}, reduced{1620, 1080};
     const mmd::HostRect line{320, 920, 1600, 1048};
     std::vector<Subtitle> icons;
     for (int i = 0; i < 15; ++i) {
@@ -94,8 +94,9 @@ std::vector<Frame> UsualFrames() {
     frames.push_back({.name = "photo_nv12", .size = photo, .window = reduced, .warmUp = 2, .measured = 1});
     frames.push_back({.name = "quarters", .films = 4});
     frames.push_back({.name = "desktop_to_nv12", .format = sim::kXrgb8888, .windowFormat = sim::kNv12});
-    for (const auto& [name, window] :
-         {std::pair("small_desktop_nv12", twoThirds), {"large_desktop_nv12", twice}})
+    for (const auto& [name, window] : {std::pair("small_desktop_nv12", twoThirds),
+                                       {"desktop_four_fifths", fourFifths},
+                                       {"large_desktop_nv12", twice}})
         frames.push_back(
             {.name = name, .format = sim::kXrgb8888, .windowFormat = sim::kNv12, .window = window});
     frames.push_back({.name = "cursor_to_nv12",
