@@ -10,6 +10,8 @@
 #include <vector>
 
 #include "frontend/d3d9/dx9_device.h"
+#include "frontend/d3d9/dx9_surface.h"
+#include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "platform/clock.h"
@@ -84,8 +86,10 @@ private:
 
 class Player {
 public:
-    Player(const sim::Chip& chip, const Film& film, int64_t clock, double picture, bool isInTiles)
+    Player(const sim::Chip& chip, const Film& film, int64_t clock, double picture, bool isInTiles,
+           bool isDecoded = false)
         : film_(film),
+          isDecoded_(isDecoded),
           clock_(clock),
           picture_(picture),
           bed_({.chip = chip,
@@ -105,17 +109,24 @@ public:
         const uint32_t part = uint32_t(frame % film_.frames);
         const sim::SurfaceHandle surface = surfaces_[size_t(picture) % surfaces_.size()];
         Paint(surface, picture);
+        if (isDecoded_ && std::exchange(last_, picture) != picture) {
+            VideoSurface& decoded =
+                *Dx9VideoSurface::ResolveHostSurface(*dx9_.Library(), surface.resource, surface.subresource);
+            PictureRecordOf(decoded)[kDecodedByte] = std::byte{1};
+            decoded.MarkWritten();
+        }
         const auto timeOf = [&](int which) { return uint64_t(clock_ + std::llround(which * picture_)); };
         CompositionStreams streams;
         streams.count = 2;
-        streams.views[0][0] = {.field = film_.firstField != 0 ? (film_.firstField - 1 + part) % 2 + 1 : 0,
-                               .flags = CompositionStream::kHasTimes,
-                               .surface = 1,
-                               .source = kWhole,
-                               .destination = kWhole,
-                               .startTime = timeOf(picture),
-                               .endTime = timeOf(picture) + uint64_t(std::llround(picture_)),
-                               .ratePhase = film_.firstPhase != 0 ? film_.firstPhase + part : 0};
+        streams.views[0][0] = {
+            .field = film_.firstField != 0 ? (film_.firstField - 1 + part) % 2 + 1 : 0,
+            .flags = CompositionStream::kHasTimes,
+            .surface = 1,
+            .source = kWhole,
+            .destination = kWhole,
+            .startTime = timeOf(picture),
+            .endTime = isDecoded_ ? timeOf(picture + 1) : timeOf(picture) + uint64_t(std::llround(picture_)),
+            .ratePhase = film_.firstPhase != 0 ? film_.firstPhase + part : 0};
         streams.views[0][1] = {
             .kind = CompositionStream::kPlane, .surface = 1, .source = kText, .destination = kText};
         EXPECT_TRUE(app_.Show(screen_, kWhole, streams, {surface, text_}));
@@ -143,6 +154,8 @@ private:
     }
 
     const Film& film_;
+    const bool isDecoded_;  ///< by the GPU. Each picture then ends where the next one begins
+    int last_ = -1;
     const int64_t clock_;
     const double picture_;  ///< its time
     platform::ManualClock time_;
@@ -243,6 +256,25 @@ TEST(ComposedWalks, LeadToThePicturesThatWereAskedFor) {
                                         << kFilms[seed % kFilms.size()].name);
         Walk(chip, seed).Go();
     }
+}
+
+/// However their times are rounded.
+TEST(ComposedWalks, MoveInEachFrameOfDecodedFilms) {
+    constexpr int kFirst = 16, kFrames = 48;
+    for (const Film* const film : {&kFilms[3], &kFilms[4]})
+        for (const double picture : {333'666.667, 417'083.333})
+            for (const int64_t clock : {0L, 86'400'000'000, 134'000'000'000'000'000}) {
+                Player player(sim::kChip130, *film, clock, picture, false, true);
+                double last = -1;
+                int moved = 0;
+                for (int frame = 0; frame < kFrames; ++frame) {
+                    const double shown = player.Show(frame).Find(0.2).first;
+                    moved += frame >= kFirst && shown > last;
+                    last = shown;
+                    player.Wait(picture / 10'000 * film->pictures / film->frames);
+                }
+                EXPECT_EQ(moved, kFrames - kFirst) << film->name << ", " << picture << " from " << clock;
+            }
 }
 
 }  // namespace

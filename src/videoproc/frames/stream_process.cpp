@@ -1,6 +1,7 @@
 #include "videoproc/frames/stream_process.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "capability/quality_manager.h"
@@ -323,9 +324,13 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
         std::vector<CadenceWatch::Picture> pictures;
         for (const BlitSample& picture : params.pictures) pictures.push_back(Know(picture));
         const BlitSample& sample = params.Current();
-        const int64_t number = sample.start / std::max<int64_t>(sample.end - sample.start, 1);
+        // Times are rounded, so only the step from the last picture tells how many have passed.
+        const auto duration = static_cast<double>(std::max<int64_t>(sample.end - sample.start, 1)),
+                   passed = static_cast<double>(sample.start) - static_cast<double>(time_);
+        number_ += std::llround(std::clamp(passed / duration, -1e6, 1e6));
+        time_ = sample.start;
         const bool isKnown = pictures.size() > 1 || IsOfDecoder(*sample.surface);
-        step = cadence_.Follow(params.rates, number, std::move(pictures),
+        step = cadence_.Follow(params.rates, number_, std::move(pictures),
                                static_cast<ptrdiff_t>(params.current), isKnown);
     }
     const bool isNextKnown = !shown.future.empty() && step != CadenceWatch::Step::Stays,

@@ -61,6 +61,7 @@ private:
     DemoSplit process_;
     using CountedFrame = std::pair<CadenceWatch::Picture, uint32_t>;  ///< and its phase
     CadenceWatch cadence_;
+    int64_t time_ = 0, number_ = 0;               ///< of the last frame, for it
     CountedFrame handed_;                         ///< the last one that was handed on before it is due
     std::vector<BlitSample> samples_, pictures_;  ///< of the last blit, for their memory
     OwnedSurface part_;                           ///< of a picture whose light changes
