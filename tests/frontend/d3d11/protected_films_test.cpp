@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "frontend/d3d11/processor_application.h"
+#include "platform/clock.h"
 #include "simulator/player/clip_player.h"
 
 /// The simulated GPU lets protected work write to protected memory only, and complains of whoever tries more.
@@ -127,6 +128,7 @@ protected:
             const bool hasFields = i % 2 == 1;
             SCOPED_TRACE(testing::Message() << wish.settings[0].first << ' ' << wish.settings[0].second
                                             << (hasFields ? " with fields" : ""));
+            platform::ManualClock clock;  // films that come to a halt look different
             check(wish, hasFields);
         }
     }
