@@ -80,52 +80,60 @@ TEST(Films, HaveTheirClocksWhileTheyPlay) {
 constexpr uint32_t kWide = 3840, kHigh = 2160;
 constexpr HostRect kWindow{0, 0, 640, 360};
 
-/// Shows a picture through a processor of its own.
-void ShowOne(sim::Dx9Device& device) {
+/// A video processor. It shows a picture with each call.
+std::function<void()> OpenProcessor(sim::Dx9Device& device) {
     constexpr uint32_t kXrgb = 22;
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWide, .height = kHigh});
-    sim::VideoBlitter blitter(device, device.CreateSurface({.width = 640, .height = 360, .format = kXrgb}));
     const HostVideoSample sample{.endTime = 400,
                                  .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
                                  .resource = picture.resource,
                                  .subresource = picture.subresource,
                                  .source = {0, 0, kWide, kHigh},
                                  .destination = kWindow};
-    EXPECT_EQ(blitter.Blit({sample}, {.target = kWindow}), 0u);
+    const auto blitter = std::make_shared<sim::VideoBlitter>(
+        device, device.CreateSurface({.width = 640, .height = 360, .format = kXrgb}));
+    return [=] { EXPECT_EQ(blitter->Blit({sample}, {.target = kWindow}), 0u); };
 }
-void ShowOne(sim::Dx11Device& device) {
-    sim::StreamComposer composer(device, {.inputWidth = kWide, .inputHeight = kHigh});
-    composer.Set(&DxxFunctionTable::SetAutoProcessing, 0u, 1);
+std::function<void()> OpenProcessor(sim::Dx11Device& device) {
+    const auto composer = std::make_shared<sim::StreamComposer>(
+        device, DxxProcessorContent{.inputWidth = kWide, .inputHeight = kHigh});
+    composer->Set(&DxxFunctionTable::SetAutoProcessing, 0u, 1);
     const auto make = [&](uint32_t width, uint32_t height, uint32_t format) {
         return device.CreateSurface({.width = width, .height = height, .format = format});
     };
-    EXPECT_EQ(composer.Blit(composer.Output(make(640, 360, sim::kArgb8888)),
-                            {composer.Input(make(kWide, kHigh, sim::kNv12))}),
-              0u);
+    return [composer, output = composer->Output(make(640, 360, sim::kArgb8888)),
+            input = composer->Input(make(kWide, kHigh, sim::kNv12))] {
+        EXPECT_EQ(composer->Blit(output, {input}), 0u);
+    };
 }
 
-/// What a camera shows takes other clocks than a film of its size, which the GPU has decoded.
+/// What a camera shows takes other clocks than a film of its size, which the GPU decodes, and so does a film
+/// of another codec.
 TEST(Films, LeaveTheNextOneItsClocks) {
     const platform::ManualClock clock;
     const sim::SkippedPrograms onlyClocks;
-    const auto watch = [](auto open, bool isBehindFilm) {
+    const auto watch = [](auto open, const char* next, bool isBehindFilm) {
         Testbed bed({.chip = sim::ChipFor(135, 1)});
         auto& device = open(bed);
         const auto clocks = WatchClocks(bed);
-        if (isBehindFilm) {
-            sim::VideoDecoder film(device, Film::Get("jpeg_420.mjpeg").clip.stream, kWide, kHigh);
+        const auto show = OpenProcessor(device);
+        const auto play = [&](const char* name, const std::function<void()>& showPicture) {
+            sim::VideoDecoder film(device, Film::Get(name).clip.stream, kWide, kHigh);
             const sim::SurfaceHandle target =
                 device.CreateSurface({.width = kWide, .height = kHigh, .use = sim::Use::DecodeTarget});
             EXPECT_EQ(film.Begin(target), 0u);
-            ShowOne(device);
-        }
-        ShowOne(device);
+            showPicture();
+        };
+        if (isBehindFilm) play("jpeg_420.mjpeg", next ? show : OpenProcessor(device));
+        next ? play(next, show) : show();
         return *clocks;
     };
     const auto openDx9 = [](Testbed& bed) -> sim::Dx9Device& { return bed.OpenDx9(); };
     const auto openDx11 = [](Testbed& bed) -> sim::Dx11Device& { return bed.OpenDx11(); };
-    EXPECT_EQ(watch(openDx9, true), watch(openDx9, false));
-    EXPECT_EQ(watch(openDx11, true), watch(openDx11, false));
+    for (const char* const next : {static_cast<const char*>(nullptr), "h264_main.h264"}) {
+        EXPECT_EQ(watch(openDx9, next, true), watch(openDx9, next, false));
+        EXPECT_EQ(watch(openDx11, next, true), watch(openDx11, next, false));
+    }
 }
 
 /// Between pictures the computer sleeps for weeks, and its clock is set forward and back.

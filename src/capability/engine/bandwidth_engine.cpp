@@ -87,6 +87,7 @@ bool BandwidthEngine::UsesNewerEngines() const {
 Status BandwidthEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info,
                                              uint32_t handle) {
     if (!streams_.Add(device, info, handle)) return Status::Failed;
+    isDecided_ = false;
     SendStateReport(device, "a stream begins", ReportSubject::Streams);
     clocks_.ForgetPaused(device);
     clocks_.Hold(device, JpegEngine(), JpegClocks(device));
@@ -97,6 +98,7 @@ Status BandwidthEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStre
 
 Status BandwidthEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) {
     if (!streams_.Remove(handle)) return Status::Failed;
+    hasFilmEnded_ = true;
     SendStateReport(device, "a stream ends", ReportSubject::Streams);
     clocks_.Change(device, JpegEngine(), JpegClocks(device));
     return Status::Ok;

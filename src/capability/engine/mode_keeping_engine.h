@@ -1,6 +1,6 @@
 #pragma once
 
-#include <algorithm>
+#include <utility>
 
 #include "capability/engine/capability_engine.h"
 #include "power/held_clocks.h"
@@ -27,13 +27,11 @@ public:
 protected:
     virtual HeldClocks& Held() = 0;
 
-    /// Notes whose picture is described. A processor's first one begins a film, for which everything is
-    /// decided anew: those that have ended left their last pictures as they were.
+    /// Notes whose picture is described. An ended film leaves its last picture as it was; for the next film
+    /// everything is decided anew.
     bool BeginsFilm(uint32_t processor) {
-        processor_ = processor;
-        const bool isNew = processor >= processors_;
-        processors_ = std::max(processors_, processor + 1);
-        return isNew;
+        const bool isOther = std::exchange(processor_, processor) != processor;
+        return isOther && std::exchange(hasFilmEnded_, false);
     }
 
     /// Tells the control panel that it may offer something else. When that fails, the next decision tells it.
@@ -52,8 +50,8 @@ protected:
     FeatureModes current_;
     bool isPanelTold_ = true;  ///< of what is supported and available
     uint32_t holders_ = 0;
-    uint32_t processor_ = 0;   ///< that has shown something last
-    uint32_t processors_ = 0;  ///< that have begun, as their numbers rise
+    uint32_t processor_ = 0;     ///< that has shown something last
+    bool hasFilmEnded_ = false;  ///< since everything was decided for it
 };
 
 }  // namespace mmd

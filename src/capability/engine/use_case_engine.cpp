@@ -63,6 +63,7 @@ Status UseCaseEngine::CloseDevice(GpuDevice& device) {
 
 Status UseCaseEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle) {
     if (!streams_.Add(device, info, handle)) return Status::Failed;
+    isDirty_ = true;
     SendStateReport(device, "a stream begins", ReportSubject::Streams);
     if (const Status status = DecidePowerLevel(device, false); status != Status::Ok) return status;
 
@@ -73,6 +74,7 @@ Status UseCaseEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStream
 
 Status UseCaseEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) {
     if (!streams_.Remove(handle)) return Status::Failed;
+    hasFilmEnded_ = true;
     Held().Change(device, EngineKind::Jpeg, JpegClocks(device));
     SendStateReport(device, "a stream ends", ReportSubject::Streams);
     return DecidePowerLevel(device, false);

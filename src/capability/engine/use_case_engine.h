@@ -123,7 +123,7 @@ private:
 
     Shown shown_;
     bool wasShown_ = false;
-    bool isDirty_ = false;  ///< the next description counts as changed
+    bool isDirty_ = true;  ///< the next description counts as changed
     bool asksForPermission_ = false;
     bool hasInitialClocks_ = false;
     bool onlyDecodes_ = false;  ///< for a conference; once told it holds
