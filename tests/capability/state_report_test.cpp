@@ -98,6 +98,23 @@ TEST(StateReports, HaveTheClocksOfTheMoment) {
     }
 }
 
+TEST(StateReports, TellThatTheGpuBecameSlower) {
+    for (const sim::Chip& chip : {sim::ChipFor(130, 20), sim::kChip141}) {
+        SCOPED_TRACE(chip.family);
+        WatchedComputer watched(chip);
+        watched.computer.manager.SetStreamInfoDX9(watched.computer.device, Picture(1920, 1080, 8));
+        watched.TakeReport();
+        watched.computer.bed.faults.Reply(0x0040013F, [](auto, std::span<std::byte> answer) {
+            Put(answer, 8, 3u);
+            Put(answer, 16, 12'300u);
+            Put(answer, 20, 45'600u);
+            return 0u;
+        });
+        watched.computer.Post(7, {{0, 64}, {4, 1}});
+        EXPECT_THAT(watched.TakeReport(), HasSubstr("eventDescription:the GPU became slower;"));
+    }
+}
+
 TEST(StateReports, MayBeLimitedToStreams) {
     WatchedComputer watched(sim::ChipFor(130, 20), "1");
     EngineComputer& computer = watched.computer;

@@ -41,6 +41,9 @@ public:
     void OnPower(GpuDevice& device) override;
     Status OnPowerPolicy(GpuDevice& device) override;
     void OnProtection(GpuDevice& device) override;
+    void OnHeat(GpuDevice& device, uint32_t /*engineClock*/) override {
+        SendStateReport(device, "the GPU became slower", ReportSubject::Anything);
+    }
     void SetUnderlayState(GpuDevice& device, uint32_t state) override;
     void SendStateReport(GpuDevice& device, std::string_view event, ReportSubject subject) override;
 

@@ -53,10 +53,6 @@ public:
     virtual Status CloseDevice(GpuDevice&) { return Status::Ok; }
     virtual Status RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle) = 0;
     virtual Status UnregisterDecodeStream(GpuDevice& device, uint32_t handle) = 0;
-    virtual Status ResizeDecodeStream(GpuDevice&, uint32_t /*width*/, uint32_t /*height*/,
-                                      uint32_t /*handle*/) {
-        return Status::Ok;
-    }
 
     // Video processors that want clocks for what they show.
     virtual void AddHoldReference() = 0;
