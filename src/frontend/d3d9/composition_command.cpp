@@ -30,7 +30,10 @@ CompositionCommand::CompositionCommand(Dx9GpuDevice& device)
 
 uint32_t CompositionCommand::Execute(const HostExtensionBlit& blit) try {
     auto* const call = static_cast<CompositionCall*>(blit.data);
-    if (call && call->size == sizeof(*call)) call->result = Run(*call, blit);
+    if (call && call->size == sizeof(*call)) {
+        call->result = CompositionResult::NoRoom;  // if memory runs out on the way
+        call->result = Run(*call, blit);
+    }
     return host_result::kOk;
 } catch (const std::bad_alloc&) {
     session_.FailFrame();

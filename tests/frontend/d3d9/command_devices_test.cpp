@@ -303,17 +303,28 @@ TEST(CompositionCommand, GoesOnAfterMemoryRanOut) {
     ASSERT_EQ(app.Run(Open, open), CompositionResult::Ok);
     const sim::SurfaceHandle target = app.Surface(sim::kXrgb8888, std::byte{1});
     const CompositionOutput output{.target = {0, 0, 32, 16}, .surface = 1};
-    const HostVideoSample sample{.resource = target.resource};
-    bool hasFailed = true;
-    for (size_t nth = 1; hasFailed; ++nth) {
-        ASSERT_EQ(app.Run(SetOutput, output, {target}), CompositionResult::Ok) << nth;
-        app.call.function = nth % 2 == 0 ? SetStreams : Blt;
-        std::memset(app.call.record.data(), 0, app.call.record.size());
+    const sim::SurfaceHandle video = app.Surface(sim::kNv12, std::byte{2});
+    const HostVideoSample sample{.resource = video.resource};
+    CompositionStreams streams;
+    streams.count = 1;
+    streams.views[0][0].surface = 1;
+    streams.views[0][0].source = streams.views[0][0].destination = {0, 0, 32, 16};
+    size_t failed = 0;
+    for (bool hasFailed = true; hasFailed;) {
+        ASSERT_EQ(app.Run(SetOutput, output, {target}), CompositionResult::Ok) << failed;
+        app.call.function = SetStreams;
+        std::memcpy(app.call.record.data(), &streams, sizeof(streams));
         app.blit.samples = &sample;
         app.blit.sampleCount = 1;
-        const FailingHeap heap(nth);
-        hasFailed = app.dx9.Call<ExtensionExecute>(app.blit) == kOutOfMemory;
+        app.call.result = CompositionResult::Ok;
+        const FailingHeap heap(failed + 1);
+        const uint32_t status = app.dx9.Call<ExtensionExecute>(app.blit);
+        hasFailed = heap.HasFailed();
+        failed += hasFailed;
+        EXPECT_EQ(app.call.result == CompositionResult::Ok, !hasFailed) << failed;
+        EXPECT_TRUE(status == kOk || app.call.result == CompositionResult::NoRoom) << failed;
     }
+    EXPECT_GT(failed, 0u);
 }
 
 TEST(CompositionCommand, ShowsFramesOnTheDisplay) {
