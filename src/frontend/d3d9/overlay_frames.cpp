@@ -59,15 +59,19 @@ void OverlayFrames::Restart() {
 
 DeintMode OverlayFrames::ChooseDeinterlacer(const VideoSurface& picture) const {
     // What runs now is nothing unless fields have been shown before.
-    const uint32_t methods = QualityOf(device_).QuerySupported(VqFeature::Deinterlace);
+    const uint32_t methods = QualityOf(device_).QueryAvailable(VqFeature::Deinterlace);
     const SurfaceFormat format = picture.GetFormat();
     const bool hasPlanes = IsNv12Layout(format) || format == SurfaceFormat::YV12;
     const DeintMode best = hasPlanes ? DeintMode::CAF7Y : DeintMode::MA1;
     return DearestDeintMode(methods & DeinterlacingUpTo(DeinterlacingOf(best)));
 }
 
-bool OverlayFrames::IsSecondField(const VideoSurface& picture, bool isOdd) const {
-    return last_ == picture.GetTicket() && remembered_ != 0 && history_.back().startsOdd != isOdd;
+bool OverlayFrames::IsSamePicture(const VideoSurface& picture, bool isOdd) const {
+    if (last_ != picture.GetTicket() || remembered_ == 0) return false;
+    const bool startsOdd = history_.back().startsOdd, isSecond = isOdd != startsOdd,
+               wasFirst = wasOdd_ == startsOdd;
+    // Displays may show a field for several frames. But all pictures may lie in one surface, too.
+    return takesTurns_ ? isSecond || wasFirst : isSecond && wasFirst;
 }
 
 Status OverlayFrames::Remember(VideoSurface& picture, bool isOdd, size_t count) {
@@ -95,14 +99,16 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     // Slides, and films that are paused, have no next picture soon.
     const int64_t now = platform::Ticks(), waited = now - came_;
     if (waited > kLongestGap) ForgetFields();
-    const bool isSecond = IsSecondField(shown, isOdd);
-    if (!isSecond) {
+    const bool isSame = IsSamePicture(shown, isOdd);
+    if (!isSame) {
+        takesTurns_ = last_ != Ticket::None && last_ != shown.GetTicket();
         came_ = now;
         waited_ = waited;
     }
     Status status = Status::Ok;
-    if (count > 1 && !isSecond) status = Remember(shown, isOdd, count);
-    last_ = isSecond ? Ticket::None : shown.GetTicket();
+    if (count > 1 && !isSame) status = Remember(shown, isOdd, count);
+    last_ = shown.GetTicket();
+    wasOdd_ = isOdd;
     if (status == Status::Ok) status = KeepSurface(device_, frame_, shown, CopyFormat(shown));
     if (status != Status::Ok) return status;
 
@@ -118,7 +124,7 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     else if (count > 1)
         add(*history_.back().picture, history_.back().startsOdd);
     else
-        add(shown, isOdd != isSecond);
+        add(shown, isOdd);
     AddSamples(params, samples);
     params.showsOddField = isOdd;
     delay_.ChooseField(params);

@@ -49,8 +49,8 @@ private:
     void ForgetFields();
     /// The best one for such pictures, as its place in the list that applications choose from.
     DeintMode ChooseDeinterlacer(const VideoSurface& picture) const;
-    /// Whether the application shows the second field of the last picture.
-    bool IsSecondField(const VideoSurface& picture, bool isOdd) const;
+    /// Whether the application shows the last picture's second field, or the same field again.
+    bool IsSamePicture(const VideoSurface& picture, bool isOdd) const;
     Status Remember(VideoSurface& picture, bool isOdd, size_t count);
     /// Tells the capability manager what is about to be shown, and takes the clocks for it.
     void Announce(const BlitParams& params);
@@ -63,7 +63,9 @@ private:
     OwnedSurface frame_;
     std::vector<Fields> history_;  ///< the newest one last
     size_t remembered_ = 0;
-    Ticket last_ = Ticket::None;  ///< of the last picture, as long as its second field is to come
+    Ticket last_ = Ticket::None;  ///< of the last picture
+    bool wasOdd_ = false;         ///< the field of it that was shown last
+    bool takesTurns_ = false;     ///< it came in another surface than the one before
     int64_t came_ = 0;            ///< the last picture, in ticks
     int64_t waited_ = 0;          ///< until then, from the one before
     DelayWatch delay_;

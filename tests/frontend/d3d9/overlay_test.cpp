@@ -626,6 +626,23 @@ TEST(Overlay, KnowsANewPictureFromTheLastOnesOtherField) {
     }
 }
 
+/// Displays may be faster than the film.
+TEST(Overlay, NeverStepsBackWhereFieldsAreShownAgain) {
+    FieldPlayer player("8");
+    uint32_t last = 0;
+    for (uint32_t i = 0; i < 12; ++i) {
+        player.Replace(uint8_t(50 + 12 * i));
+        const sim::SurfaceView view = player.bed.dx9.View(player.surface);
+        for (uint32_t y = 1; y < kHeight; y += 2) std::ranges::fill(view.Row(0, y), std::byte(56 + 12 * i));
+        for (const uint32_t field : {player.kEven, player.kEven, player.kOdd, player.kOdd}) {
+            ASSERT_EQ(player.FlipField(field), kOk);
+            const uint32_t shown = player.ScreenAt(9, 8) & 0xFF;
+            EXPECT_TRUE(i == 0 || shown >= last) << i;  // at first, surfaces may not take turns
+            last = shown;
+        }
+    }
+}
+
 /// Good deinterlacers show fields one picture late.
 TEST(Overlay, NeverFallsBackBehindWholeFrames) {
     FieldPlayer player("64");
