@@ -49,13 +49,12 @@ bool IsNeighbour(const BlitParams& params, const BlitSample& present, const Blit
            sample.surface->GetFormat() != SurfaceFormat::NV12Tiled;
 }
 
-/// The last pictures follow each other closely, so the newest one may serve as the next one. It is enough if
-/// one of them has fields: films that mix both keep their pace.
+/// The last three pictures follow each other closely, so the newest one may serve as the next one. It is
+/// enough if one of them has fields: films that mix both keep their pace.
 bool IsSteady(const BlitParams& params) {
     const auto& pictures = params.pictures;
-    if (pictures.size() < 2) return false;
-    const BlitSample &last = pictures.back(), &middle = *(pictures.end() - 2),
-                     &first = *(pictures.end() - std::min<ptrdiff_t>(std::ssize(pictures), 3));
+    if (pictures.size() < 3) return false;
+    const BlitSample &last = pictures.back(), &middle = *(pictures.end() - 2), &first = *(pictures.end() - 3);
     const int64_t duration = last.end - last.start;
     const bool follows = last.start == 0 || (last.start - middle.start <= 3 * duration &&
                                              middle.start - first.start <= 3 * duration);
