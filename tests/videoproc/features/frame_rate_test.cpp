@@ -334,6 +334,13 @@ TEST(CadenceWatch, FollowsThePicturesWhateverIsCounted) {
          {11, 30, 1, 4}},
         // Pictures by a clock, whose frames have no number.
         {{10, 0, 1, 1, false}, {10, 0, 2, 2}, {11, 0, 3, 1}, {11, 0, 4, 2}, {11, 0, 5, 3}, {12, 0, 1, 4}},
+        // Each picture begins with the first phase.
+        {{10, 25, 1, 1, false},
+         {10, 26, 2, 2},
+         {10, 27, 3, 3},
+         {11, 28, 1, 4},
+         {11, 29, 2, 5},
+         {12, 30, 1, 1}},
         // A jump to a place where the surfaces look as if the film went on.
         {{10, 25, 1, 1, false}, {10, 26, 2, 2}, {11 + 3 * kSurfaces, 88, 4, 4, false}},
         // Back by a frame, and faster.
@@ -343,7 +350,7 @@ TEST(CadenceWatch, FollowsThePicturesWhateverIsCounted) {
         for (const Frame& frame : film) {
             std::vector<CadenceWatch::Picture> pictures;
             for (uint32_t i = frame.picture - 2; i <= frame.picture + 3; ++i)
-                pictures.emplace_back(Ticket{1 + i % kSurfaces}, 0);
+                pictures.emplace_back(Ticket{1 + std::max(i, 10u) % kSurfaces}, 0);  // it begins with 10
             RateConversion rates{.cadence = Cadence::FiveForTwo, .phase = frame.told};
             EXPECT_EQ(watch.Follow(rates, frame.number, pictures, 2) != CadenceWatch::Step::Jumps,
                       frame.goesOn);

@@ -31,16 +31,22 @@ uint32_t NextPhase(Cadence cadence, uint32_t phase, int64_t frames, int64_t pict
 CadenceWatch::Step CadenceWatch::Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures,
                                         ptrdiff_t present, bool isKnown) {
     const int64_t frames = rates.cadence == Cadence::FiveForTwo ? 5 : 2, step = number - number_,
-                  passed = step < 0 ? step : std::max(step, (frames + rates.phase - told_.phase) % frames);
-    // Both lists may have it, before or after their present picture.
-    const auto shared = std::ranges::find_first_of(pictures, pictures_);
-    const int64_t moved = shared == pictures.end()
-                              ? 1
-                              : std::ranges::find(pictures_, *shared) - pictures_.begin() - present_ -
-                                    (shared - pictures.begin() - present);
+                  told = (frames + rates.phase - told_.phase) % frames;
+    // Players may miss a frame, and count only pictures. Who begins each of these with the first phase seems
+    // to miss more.
+    const int64_t passed = step < 0 ? step : std::max<int64_t>(step, told > 2 ? 1 : told);
+    // Where the last list had the present picture and those before it. One may stand there twice, such as a
+    // film's first picture in place of those that it lacks.
+    const ptrdiff_t first = present_ - present, end = std::ssize(pictures_);
+    ptrdiff_t at = first;
+    while (at < end && !std::equal(pictures_.begin() + std::max<ptrdiff_t>(at, 0),
+                                   pictures_.begin() + std::min(end, at + present + 1),
+                                   pictures.begin() + std::max<ptrdiff_t>(-at, 0)))
+        ++at;
+    const int64_t moved = at < end ? at - first : 1;
     // Surfaces take turns, so that a picture from elsewhere may look like the next one. Without neighbours,
     // the next one looks like any other.
-    const bool mayGoOn = shared != pictures.end() || pictures.size() == 1,
+    const bool mayGoOn = at < end || pictures.size() == 1,
                goesOn = isKnown && mayGoOn && rates.cadence == told_.cadence && passed >= 0 &&
                         std::abs(passed * (frames / 2) - moved * frames) <= frames;
     told_ = rates;
