@@ -26,6 +26,7 @@
 #include "simulator/player/plain_decode.h"
 #include "support/main_film.h"
 #include "support/small_applications.h"
+#include "videoproc/blit/video_process.h"
 
 namespace mmd::layouts_test {
 namespace {
@@ -387,6 +388,15 @@ TEST(Layouts, OfTheEnginesOwnTakeCopiesAndFills) {
         EXPECT_TRUE(read() == filled);
         EXPECT_EQ(copy(target, plain), 0u);
         EXPECT_TRUE(read() == picture);
+
+        // A film whose chroma lies elsewhere.
+        tiled.SurfaceOf(plain).SetChromaSiting(ChromaSiting::Left);
+        tiled.SurfaceOf(target).SetChromaSiting(ChromaSiting::Middle);
+        const SurfaceRect all = WholeRect(tiled.SurfaceOf(plain));
+        BlitParams params{.target = all};
+        AddSamples(params, {{.surface = &tiled.SurfaceOf(plain), .source = all, .destination = all}});
+        EXPECT_EQ(VideoProcess(*device.Library()).Blit(tiled.SurfaceOf(target), params), Status::Ok);
+        EXPECT_TRUE(read().planes[0] == picture.planes[0]);
     }
 }
 

@@ -103,8 +103,8 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
     const bool shrinks = GetsSmaller(params);
     const bool hasOneFilter = adapter.Variant() >= GpuVariant::Gpu143a,
                mayChangeLight = params.light.stream || adapter.GetSettings().IsOn(Setting::ToneMapper_Enable);
-    if (wanted > kSmoothFilter) {
-        const ScalerFilter filter = ToScalerFilter(wanted);
+    const ScalerFilter filter = ToScalerFilter(wanted);
+    if (static_cast<uint32_t>(filter) == wanted) {  // other numbers mean the plain one
         const bool isAsked = wanted != usual;
         // The one that most GPUs choose by themselves brings pictures nothing that keep their size.
         const bool isForced = isAsked || filter != ScalerFilter::Adaptive;

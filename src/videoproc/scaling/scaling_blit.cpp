@@ -12,6 +12,7 @@
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "services/settings.h"
+#include "services/traced.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/common/filter_weights.h"
 #include "videoproc/common/kept_surface.h"
@@ -100,7 +101,10 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
 Status ScalingBlit::MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                const SurfaceRect& from) {
     if (!MovesChroma(destination, source, to, from)) return Status::NotSupported;
-    const Status status = ScalePart(*FindPlane(destination, 0), *FindPlane(source, 0), to, from);
+    // Pictures whose fields lie apart have no plane for both.
+    const HwSurface *const luma = FindPlane(destination, 0), *const shown = FindPlane(source, 0);
+    if (!luma || !shown) return Status::NotSupported;
+    const Status status = ScalePart(*luma, *shown, to, from);
     if (status != Status::Ok || polyphase_.ScaleByKernel(destination, source, to, from, 1) == Status::Ok)
         return status;
     // By a plain filter, where that is all that the GPU has.
@@ -168,7 +172,7 @@ const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const Surfac
                           : wanted.sharpness
                               ? WriteFittedWeights(device_, weights_, wanted.ratios, *wanted.sharpness)
                               : WriteWeights(device_, weights_, wanted.ratios, kStrength);
-    if (status != Status::Ok) return nullptr;
+    if (Traced(TraceCategory::VideoProcessing, status) != Status::Ok) return nullptr;
     written_ = wanted;
     return weights_.get();
 }

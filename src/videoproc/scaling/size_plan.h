@@ -12,8 +12,8 @@ using PictureSize = std::array<float, 2>;
 
 constexpr float kRoundingOfEdges = 1.0f / 64;
 
-/// How pictures of a kind get smaller, old size by new size. Exact halves come last: the first step does all
-/// that isn't one.
+/// How pictures of a kind get smaller, old size by new size. Programs that only halve well do so last, and
+/// the first step does all that isn't a half. Others halve first.
 struct SizeSteps {
     float most;       ///< that is left to whoever shows the picture
     float until;      ///< the same once there are any steps
