@@ -413,6 +413,21 @@ TEST(SentPictures, AreHalvedByAProgramOfItsOwn) {
     EXPECT_EQ(programs.at(0), 1188u);
 }
 
+/// Kernels do so by the program for any size.
+TEST(SentPictures, HaveTheirChromaHalvedPixelByPixel) {
+    TweakTool tool;
+    tool.Set(0, "ScalerHalvesExactly", 1);
+    DrawBed bed({.chip = sim::kChip143, .settings = {{"TPActive", "1"}}});
+    const OwnedSurface film = bed.Dull(90, 150), half = bed.Target(160, 96);
+    PolyphaseScaler scaler(bed.device);
+    bed.Watch(
+        165, [&] { return scaler.ScaleByKernel(*half, *film, WholeRect(*half), WholeRect(*film), 1); },
+        [](const RawProgram& got) {
+            EXPECT_EQ(got.Threads(), (std::array<uint32_t, 3>{16, 4, 1}));
+            EXPECT_EQ(got.Groups(), (std::array<uint32_t, 3>{10, 24, 1}));
+        });
+}
+
 /// Kernels that fit light to a display reach CIE XYZ by themselves.
 TEST(SentPictures, ComeToTheDisplayFromXyz) {
     DrawBed bed(sim::kChip141);

@@ -80,6 +80,9 @@ std::optional<size_t> FindDue(const BlitParams& params) {
     if (std::ranges::adjacent_find(pictures, isLater) != pictures.end()) return {};
     for (size_t i = pictures.size(); i > 0; --i)
         if (pictures[i - 1].start <= params.time + ToleranceOf(pictures[i - 1])) return i - 1;
+    // After a seek the first one may be due a little later.
+    const BlitSample& first = pictures.front();
+    if (first.start - params.time < first.end - first.start) return 0;
     return {};
 }
 

@@ -378,16 +378,20 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     return scaled;
 }
 
-bool PolyphaseScaler::IsHalving(const Request& request) const {
+bool PolyphaseScaler::IsExactHalf(const Request& request) const {
     const auto isDouble = [](float had, float wanted) {
         return static_cast<int32_t>(had) == 2 * static_cast<int32_t>(wanted);
     };
+    return isDouble(request.from.right - request.from.left, request.size[0]) &&
+           isDouble(request.from.bottom - request.from.top, request.size[1]) &&
+           TweaksOf(device_).GetBool("ScalerHalvesExactly", false);
+}
+
+bool PolyphaseScaler::IsHalving(const Request& request) const {
     const auto& [to, from] = std::tie(request.to, request.from);
     return request.shader->mode == static_cast<uint32_t>(ScalerFilter::Taps44) &&
-           GainBetween(request.destination, request.source) == 1 &&
-           isDouble(from.right - from.left, request.size[0]) &&
-           isDouble(from.bottom - from.top, request.size[1]) && to.left == 0 && to.top == 0 &&
-           from.left == 0 && from.top == 0 && TweaksOf(device_).GetBool("ScalerHalvesExactly", false) &&
+           GainBetween(request.destination, request.source) == 1 && to.left == 0 && to.top == 0 &&
+           from.left == 0 && from.top == 0 && IsExactHalf(request) &&
            device_.Get<ShaderLibrary>().HasProgram(Shader::HalvePlane);
 }
 
@@ -419,7 +423,7 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
 
 Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const HwSurface& target,
                                   const ChromaSiting& had, const ChromaSiting& wanted) {
-    constexpr uint32_t kPhases = 32, kAcross = 8, kDown = 16, kColumnsEach = 8;
+    constexpr uint32_t kPhases = 32, kMostTaps = 8;
     constexpr float kMostRatio = 7;  // more needs too much shared memory
     const PerfScope section(device_, perf_section::kPolyphaseScaler);
     const auto& [ratioX, ratioY] = request.ratio;
@@ -436,13 +440,15 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
         return last.For(shape);
     };
     // An item does some pixels below each other, a group shares the source rows that it needs.
-    const uint32_t pixels = isLuma && std::max(ratioX, ratioY) <= 1 ? 8 : 4;
-    const float rows = static_cast<float>(kDown * pixels) * ratioY + (isLuma ? 7 : 3);
-    const float read = static_cast<float>(kAcross * kColumnsEach) * std::max(ratioX, 1.0f);
-    const uint32_t line = static_cast<uint32_t>(read) + taps + kAcross;
-    const uint32_t sharedBytes = kDown * line * 4 + kColumnsEach / 4 * kAcross * 16;
+    const bool isHalf = !isLuma && IsExactHalf(request);
+    const uint32_t across = isHalf ? 16 : 8, down = isHalf ? 4 : 16, columnsEach = isHalf ? 1 : 8;
+    const uint32_t pixels = isHalf ? 1 : isLuma && std::max(ratioX, ratioY) <= 1 ? 8 : 4;
+    const float rows = static_cast<float>(down * pixels) * ratioY + (isLuma ? 7 : 3);
+    const float read = static_cast<float>(across * columnsEach) * std::max(ratioX, 1.0f);
+    const uint32_t line = static_cast<uint32_t>(read) + taps + across;
+    const uint32_t sharedBytes = down * line * 4 + columnsEach / 4 * across * 16;
     const compute::ChannelOrder order = isLuma ? compute::ChannelOrder::R : compute::ChannelOrder::RG;
-    std::array<std::array<float, size_t{kAcross} * kPhases>, 2> weights;
+    std::array<std::array<float, size_t{kMostTaps} * kPhases>, 2> weights;
     const float gain = GainBetween(request.destination, request.source);
     const auto raisedFor = [&](size_t direction) {
         const std::span<const float> taken = tapsFor(direction);
@@ -465,7 +471,7 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
             launch.Set(std::array{kMiddle + siting.right, kMiddle + siting.below});
     const auto columns = static_cast<uint64_t>(request.size[0]);
     const auto items = DivideUp(static_cast<uint64_t>(request.size[1]), pixels);
-    return launch.Run({AlignUp(columns, kAcross), AlignUp(items, kDown)}, {kAcross, kDown});
+    return launch.Run({AlignUp(columns, across), AlignUp(items, down)}, {across, down});
 }
 
 Status PolyphaseScaler::ScaleChroma(const HwSurface& target, VideoSurface& source, const SurfaceRect& to,

@@ -69,6 +69,8 @@ private:
     Status UpdateTables(const Request& request, const CscMatrix* matrix);
     Status RunKernel(const Request& request, size_t plane, const HwSurface& target, const ChromaSiting& had,
                      const ChromaSiting& wanted);
+    /// Whether developers want what gets exactly half its size done in a way of its own.
+    bool IsExactHalf(const Request& request) const;
     /// Whether the program for exactly half the size may do luma.
     bool IsHalving(const Request& request) const;
     Status Halve(const Request& request);
