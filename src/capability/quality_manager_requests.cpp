@@ -150,7 +150,10 @@ Status QualityManager::AddStream(GpuDevice& device, const DecodeStreamInfo& info
     ForceDecodeStreamDescriptor(device, info);
     return IfWanted([&](CapabilityEngine& engine) {
         engine.UpdateDecodeModes(device);
-        return engine.UpdateCurrentModes(device);
+        DebugPrint("@CapManager::UpdateDecodeStreamRegisteration\n");
+        const Status decided = engine.UpdateCurrentModes(device);
+        DebugPrint("CapManager::UpdateDecodeStreamRegisteration@\n");
+        return decided;
     });
 }
 
@@ -219,11 +222,11 @@ Status QualityManager::PauseClocks(GpuDevice& device, const PictureWatch& watch)
 }
 
 void QualityManager::AddPowerContext(uint32_t handle) {
-    WithEngine([&](CapabilityEngine& engine) { return engine.AddPowerContext(handle); });
+    IfWanted([&](CapabilityEngine& engine) { return engine.AddPowerContext(handle); });
 }
 
 void QualityManager::RemovePowerContext(uint32_t handle) {
-    WithEngine([&](CapabilityEngine& engine) { return engine.RemovePowerContext(handle); });
+    IfWanted([&](CapabilityEngine& engine) { return engine.RemovePowerContext(handle); });
 }
 
 void QualityManager::AddHoldReference() {

@@ -161,6 +161,21 @@ TEST(QualityManager, FollowsStreamsThatBecomeIdle) {
     EXPECT_EQ(deinterlacing(), 8u);
 }
 
+/// A film that the GPU doesn't decode goes on after one that it did.
+TEST(QualityManager, GivesAFilmBackWhatAnotherTook) {
+    Computer computer({.chip = sim::ChipFor(135, 1), .clocks = {.engine = 150}});
+    const auto show = [&] {
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(720, 576, 64));
+        return computer.manager.QueryCurrent(Deinterlace);
+    };
+    EXPECT_EQ(show(), 8u);
+    computer.manager.RegisterDecodeStream(computer.device, kFilm, 1);
+    computer.manager.TouchDecodeStream(computer.device, 1);
+    EXPECT_EQ(show(), 4u);
+    computer.manager.UnregisterDecodeStream(computer.device, 1);
+    EXPECT_EQ(show(), 8u);
+}
+
 TEST(QualityManager, KeepsRequestsFromTheEngineBySetting) {
     Computer computer({.chip = sim::kChip141, .settings = {{"Devazizev", "1"}}});
     for (int i = 0; i < 2; ++i)

@@ -73,8 +73,11 @@ Status UseCaseEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStream
 }
 
 Status UseCaseEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) {
-    if (!streams_.Remove(handle)) return Status::Failed;
+    const std::optional<ActivityList::Stream> ended = streams_.Remove(handle);
+    if (!ended) return Status::Failed;
     hasFilmEnded_ = true;
+    // Another film that is shown gets what this one took.
+    isDirty_ |= ended->coded.width != shown_.inputs.main.width;
     Held().Change(device, EngineKind::Jpeg, JpegClocks(device));
     SendStateReport(device, "a stream ends", ReportSubject::Streams);
     return DecidePowerLevel(device, false);
