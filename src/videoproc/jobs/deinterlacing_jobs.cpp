@@ -5,28 +5,9 @@
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/passes/kernel_use.h"
 #include "videoproc/passes/plane_blit.h"
-#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
-
-struct FieldJob {
-    JobId id;
-    DeintProgram program;
-    bool isKernelJob = false;
-};
-constexpr FieldJob kFieldPrograms[] = {
-    {Shader::DeintMotion, DeintProgram::Motion},
-    {Shader::DeintMotionChroma, DeintProgram::MotionChroma},
-    {Shader::Bob, DeintProgram::Bob},
-    {Shader::DeintEdges, DeintProgram::Edges},
-    {Shader::DeintPrevious, DeintProgram::Previous},
-    {Shader::UpdateMotionMap, DeintProgram::UpdateMotion},
-    {KernelJob::Bob, DeintProgram::Bob, true},
-    {KernelJob::DeintMotionChroma, DeintProgram::MotionChroma, true},
-    {KernelJob::UpdateMotionMap, DeintProgram::UpdateMotion, true},
-    {KernelJob::DeintEdges, DeintProgram::Edges, true},
-};
 
 const HwSurface* FieldPlane(const Job& job, size_t surface, bool isOdd, size_t plane) {
     const SurfaceView* const field =
@@ -34,15 +15,8 @@ const HwSurface* FieldPlane(const Job& job, size_t surface, bool isOdd, size_t p
     return field ? field->GetPlaneResource(plane) : nullptr;
 }
 
-const FieldJob& RowOf(const Job& job) { return *std::ranges::find(kFieldPrograms, job.id, &FieldJob::id); }
-bool IsKernelJob(const Job& job) { return RowOf(job).isKernelJob; }
-
 /// What the first word tells.
 struct FieldSwitches {
-    explicit FieldSwitches(const Job& job)
-        : isOdd((job.words[0] & 0xFF) != 0),
-          intoFrame(!IsKernelJob(job) && (job.words[0] >> 8 & 0xFF) != 0) {}
-
     bool isOdd;      ///< the present field
     bool intoFrame;  ///< which is written as a whole, not field by field
 };
@@ -67,12 +41,12 @@ void FindNeighbours(const Job& job, DeintProgram program, size_t plane, const Fi
 
 /// The surfaces are the frame, the fields before, now and next, a map of motion and the new map; simpler
 /// programs have fewer.
-Status RunPlane(const Job& job, DeintProgram program, size_t plane) {
-    const FieldSwitches switches(job);
+Status RunPlane(const Job& job, DeintProgram program, bool isKernelJob, size_t plane) {
+    const FieldSwitches switches{(job.words[0] & 0xFF) != 0, !isKernelJob && (job.words[0] >> 8 & 0xFF) != 0};
     const auto& [isOdd, intoFrame] = switches;
     // Some have no kernel that tools could ask for by this number.
     const bool draws =
-        !IsKernelJob(job) && (intoFrame || program == DeintProgram::UpdateMotion || !UsesKernels(job.device));
+        !isKernelJob && (intoFrame || program == DeintProgram::UpdateMotion || !UsesKernels(job.device));
     DeintPlanes planes{.present = FieldPlane(job, program == DeintProgram::Bob ? 1 : 2, isOdd, plane)};
     if (program != DeintProgram::Bob) FindNeighbours(job, program, plane, switches, draws, planes);
     if (intoFrame) {
@@ -102,24 +76,24 @@ void TellOfKernels(const Job& job) {
     if (UsesKernels(job.device)) job.words[0] = (job.words[0] & ~kByte) | kByKernels;
 }
 
+template <DeintProgram Program, bool IsKernelJob = false>
 Status Deinterlace(const Job& job) {
-    const DeintProgram program = RowOf(job).program;
-    const Status status = RunPlane(job, program, program == DeintProgram::MotionChroma ? 1 : 0);
-    const bool hasChroma = program == DeintProgram::Previous && FindPlane(job[0], 1);
-    return status == Status::Ok && hasChroma ? RunPlane(job, program, 1) : status;
+    const Status status = RunPlane(job, Program, IsKernelJob, Program == DeintProgram::MotionChroma ? 1 : 0);
+    const bool hasChroma = Program == DeintProgram::Previous && FindPlane(job[0], 1);
+    return status == Status::Ok && hasChroma ? RunPlane(job, Program, IsKernelJob, 1) : status;
 }
 
 constexpr JobRow kFieldJobRows[] = {
-    {Shader::DeintMotion, 6, 1, Deinterlace, {.bytes = 3}, TellOfKernels},
-    {Shader::DeintMotionChroma, 6, 1, Deinterlace, {.bytes = 3}, TellOfKernels},
-    {Shader::Bob, 2, 1, Deinterlace, {.bytes = 2}},
-    {Shader::DeintEdges, 6, 1, Deinterlace, {.bytes = 3}, TellOfKernels},
-    {Shader::DeintPrevious, 3, 1, Deinterlace, {.bytes = 2}},
-    {Shader::UpdateMotionMap, 5, 1, Deinterlace, {.bytes = 2}},
-    {KernelJob::Bob, 2, 1, Deinterlace, {.bytes = 1}},
-    {KernelJob::DeintMotionChroma, 6, 1, Deinterlace, {.bytes = 1}},
-    {KernelJob::UpdateMotionMap, 6, 1, Deinterlace, {.bytes = 1}},
-    {KernelJob::DeintEdges, 6, 1, Deinterlace, {.bytes = 1}},
+    {Shader::DeintMotion, 6, 1, Deinterlace<DeintProgram::Motion>, {.bytes = 3}, TellOfKernels},
+    {Shader::DeintMotionChroma, 6, 1, Deinterlace<DeintProgram::MotionChroma>, {.bytes = 3}, TellOfKernels},
+    {Shader::Bob, 2, 1, Deinterlace<DeintProgram::Bob>, {.bytes = 2}},
+    {Shader::DeintEdges, 6, 1, Deinterlace<DeintProgram::Edges>, {.bytes = 3}, TellOfKernels},
+    {Shader::DeintPrevious, 3, 1, Deinterlace<DeintProgram::Previous>, {.bytes = 2}},
+    {Shader::UpdateMotionMap, 5, 1, Deinterlace<DeintProgram::UpdateMotion>, {.bytes = 2}},
+    {KernelJob::Bob, 2, 1, Deinterlace<DeintProgram::Bob, true>, {.bytes = 1}},
+    {KernelJob::DeintMotionChroma, 6, 1, Deinterlace<DeintProgram::MotionChroma, true>, {.bytes = 1}},
+    {KernelJob::UpdateMotionMap, 6, 1, Deinterlace<DeintProgram::UpdateMotion, true>, {.bytes = 1}},
+    {KernelJob::DeintEdges, 6, 1, Deinterlace<DeintProgram::Edges, true>, {.bytes = 1}},
 };
 
 }  // namespace
