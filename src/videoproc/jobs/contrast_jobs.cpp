@@ -20,47 +20,36 @@
 namespace mmd {
 namespace {
 
-/// Pictures that count 4 by 4 bytes, or more of them, in one pixel. Targets come first.
-struct ReducingJob {
-    const ShaderPass* pass;
-    uint32_t targets;
-    uint32_t across;  ///< elements of a source in a pixel
-    uint32_t down;
-};
-constexpr ReducingJob kReducingJobs[] = {
-    {&passes::kBlockRanges, 1, 4, 4},     {&passes::kBlockLimits, 2, 4, 4},
-    {&passes::kBlockLimitsNext, 2, 4, 4}, {&passes::kBlockSums, 2, 4, 4},
-    {&passes::kBlockSumsNext, 2, 4, 4},
-};
-
 PassList<const HwSurface*> PlanesOf(const Job& job, size_t first, size_t end) {
     PassList<const HwSurface*> planes;
     for (size_t i = first; i < std::min(end, job.surfaces.size()); ++i) planes.push_back(&job.Plane(i));
     return planes;
 }
 
-Status ReduceBy(const Job& job, const ReducingJob& row, const std::array<float, 4>& constant = {}) {
-    const HwSurface &target = job.Plane(0), &source = job.Plane(row.targets);
-    const auto width = static_cast<float>(DivideUp(source.width, row.across)),
-               height = static_cast<float>(DivideUp(source.height, row.down));
+/// Makes pictures that count 4 by 4 elements in one pixel. So many targets come first.
+Status ReduceBy(const Job& job, const ShaderPass& pass, size_t targets,
+                const std::array<float, 4>& constant = {}) {
+    constexpr uint32_t kSide = 4;
+    const HwSurface &target = job.Plane(0), &source = job.Plane(targets);
+    const auto width = static_cast<float>(DivideUp(source.width, kSide)),
+               height = static_cast<float>(DivideUp(source.height, kSide));
     // Whatever the surfaces are made of, programs count elements as they see them.
-    const HwFormat drawn = row.pass->targets[0].format;
+    const HwFormat drawn = pass.targets[0].format;
     const uint32_t elements = drawn == HwFormat::None ? target.width : target.GetWidthInFormat(drawn);
     const auto constants = FloatConstants({constant});
     return RunPass(
-        job.device, *row.pass,
-        {.targets = PlanesOf(job, 0, row.targets),
-         .images = PlanesOf(job, row.targets, job.surfaces.size()),
+        job.device, pass,
+        {.targets = PlanesOf(job, 0, targets),
+         .images = PlanesOf(job, targets, job.surfaces.size()),
          .to = {0, 0, width * static_cast<float>(target.width) / static_cast<float>(elements), height},
-         .from = {0, 0, width * static_cast<float>(row.across), height * static_cast<float>(row.down)},
+         .from = {0, 0, kSide * width, kSide * height},
          .constants = constants,
          .step = {{0, 1 / static_cast<float>(source.height)}}});
 }
 
+template <const ShaderPass& Pass, size_t Targets>
 Status Reduce(const Job& job) {
-    return ReduceBy(job, *std::ranges::find(kReducingJobs, job.id, [](const ReducingJob& candidate) {
-                        return JobId(candidate.pass->shader);
-                    }));
+    return ReduceBy(job, Pass, Targets);
 }
 
 Status CountBlocksJob(const Job& job) {
@@ -80,13 +69,13 @@ Status SumCountsJob(const Job& job) {
 /// One number for each 4 by 4 lumas: bytes for an NV12 target, floats for an RGB one.
 Status BlockMeansJob(const Job& job) {
     const SurfaceFormat format = job[0].GetFormat();
-    if (format == SurfaceFormat::NV12) return ReduceBy(job, {&passes::kBlockMeans, 1, 4, 4});
+    if (format == SurfaceFormat::NV12) return ReduceBy(job, passes::kBlockMeans, 1);
     if (format != SurfaceFormat::XRGB8888) return Status::Failed;
-    return ReduceBy(job, {&passes::kBlockMeanFloats, 1, 4, 4});
+    return ReduceBy(job, passes::kBlockMeanFloats, 1);
 }
 Status BlockStepsJob(const Job& job) {
     constexpr float kLeast = 20.0f / 255;
-    return ReduceBy(job, {&passes::kBlockSteps, 1, 4, 4}, {kLeast, kLeast, kLeast, kLeast});
+    return ReduceBy(job, passes::kBlockSteps, 1, {kLeast, kLeast, kLeast, kLeast});
 }
 
 /// Two targets, then the frames before, now and next. The first word holds two switches: whether single dots
@@ -240,13 +229,13 @@ Status DelayedJob(const Job& job) {
 
 constexpr JobRow kContrastRows[] = {
     {Shader::FindBlockMeans, 2, 0, BlockMeansJob},
-    {Shader::FindBlockRanges, 2, 0, Reduce},
+    {Shader::FindBlockRanges, 2, 0, Reduce<passes::kBlockRanges, 1>},
     {Shader::FindBlockSteps, 2, 0, BlockStepsJob},
     {Shader::CompareThreeFrames, 5, 1, CompareFramesJob, {.bytes = 2}},
-    {Shader::FindBlockLimits, 3, 0, Reduce},
-    {Shader::JoinBlockLimits, 4, 0, Reduce},
-    {Shader::SumBlockSquares, 3, 0, Reduce},
-    {Shader::JoinBlockSquares, 4, 0, Reduce},
+    {Shader::FindBlockLimits, 3, 0, Reduce<passes::kBlockLimits, 2>},
+    {Shader::JoinBlockLimits, 4, 0, Reduce<passes::kBlockLimitsNext, 2>},
+    {Shader::SumBlockSquares, 3, 0, Reduce<passes::kBlockSums, 2>},
+    {Shader::JoinBlockSquares, 4, 0, Reduce<passes::kBlockSumsNext, 2>},
     {Shader::CountBlockLumas, 3, 0, CountBlocksJob},
     {Shader::JoinBlockCounts, 10, 0, SumCountsJob},
     {Shader::SumBlockCounts, 16, 0, SumCountsJob},
