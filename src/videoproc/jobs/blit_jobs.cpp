@@ -20,18 +20,15 @@
 #include "videoproc/scaling/rgb_conversion.h"
 #include "videoproc/scaling/stereo_output.h"
 #include "videoproc/scaling/substream_blend.h"
-#include "videoproc/scaling/surface_blit.h"
 
 // Copies, conversions, scalers and compositions.
 
 namespace mmd {
 namespace {
 
-constexpr size_t kMatrixWords = 12;
-
 /// Tools read there which matrix a job used.
 void StoreMatrix(const Job& job, const CscMatrix& matrix) {
-    std::memcpy(job.words.data(), matrix.Rows().data(), kMatrixWords * sizeof(uint32_t));
+    std::memcpy(job.words.data(), matrix.Rows().data(), sizeof(matrix.Rows()));
 }
 
 bool HavePlanes(const Job& job, std::initializer_list<std::array<size_t, 2>> planes) {
@@ -368,9 +365,7 @@ Status Compose(const Job& job) {
         CompositionStream stream;
         ReadRecord(streams.subspan(i * sizeof(stream)), stream);
         FrameLayer layer = MakeStreamLayer(stream, pictures[i]);
-        const PixelRect all{0, 0, static_cast<int32_t>(job[0].GetWidth()),
-                            static_cast<int32_t>(job[0].GetHeight())};
-        if (layer.ClipTo(all)) layers.push_back(layer);
+        if (layer.ClipTo(WholeOf(job[0]))) layers.push_back(layer);
     }
     return FrameComposer(job.device, UsesKernels(job.device)).Compose(layers, job[0]);
 }

@@ -16,7 +16,8 @@
 namespace mmd {
 namespace {
 
-const HwSurface& MotionPlane(const Job& job, size_t index, size_t plane = 0) {
+/// The first one, where there is no such plane.
+const HwSurface& MotionPlane(const Job& job, size_t index, size_t plane) {
     const HwSurface* const found = FindPlane(job[index], plane);
     return found ? *found : *job[index].MainPlane();
 }
@@ -84,46 +85,45 @@ Status FindBlocks(const Job& job) {
 }
 Status ShowBlocks(const Job& job) {
     const programs::SearchLevel level = DescribeLevel(job[0].GetWidth(), job[0].GetHeight());
-    const HwSurface& vectors = MotionPlane(job, 1);
+    const HwSurface& vectors = job.Plane(1);
     if (!HasBytes(vectors, uint64_t{level.blocks} * sizeof(programs::BlockVector))) return Status::Failed;
-    return BlockView(job.device).Draw(job[0], MotionPlane(job, 0), vectors, level, {.isOn = true});
+    return BlockView(job.device).Draw(job[0], job.Plane(0), vectors, level, {.isOn = true});
 }
 Status PlaceBlocks(const Job& job) {
     if (!IsPictureSize(job.words[0], job.words[1])) return Status::Failed;
     const programs::SearchLevel level = DescribeGrid(job.words[0], job.words[1]);
-    if (!HasBytes(MotionPlane(job, 0), level.blocks * sizeof(programs::BlockPredictor)))
-        return Status::Failed;
+    if (!HasBytes(job.Plane(0), level.blocks * sizeof(programs::BlockPredictor))) return Status::Failed;
     OwnedSurface parameters;
     const Status status = WriteLevel(job, parameters, level);
     if (status != Status::Ok) return status;
-    return StartPredictors(job.device, MotionPlane(job, 0), *parameters->MainPlane(), GridOf(level));
+    return StartPredictors(job.device, job.Plane(0), *parameters->MainPlane(), GridOf(level));
 }
 Status PassBlocksOn(const Job& job) {
     if (!IsPictureSize(job.words[0], job.words[1]) || !IsPictureSize(job.words[2], job.words[3]))
         return Status::Failed;
     const programs::SearchLevel level = DescribeGrid(job.words[0], job.words[1]),
                                 before = DescribeGrid(job.words[2], job.words[3]);
-    if (!HasBytes(MotionPlane(job, 0), level.blocks * sizeof(programs::BlockPredictor)) ||
-        !HasBytes(MotionPlane(job, 1), before.blocks * sizeof(programs::BlockVector)))
+    if (!HasBytes(job.Plane(0), level.blocks * sizeof(programs::BlockPredictor)) ||
+        !HasBytes(job.Plane(1), before.blocks * sizeof(programs::BlockVector)))
         return Status::Failed;
     OwnedSurface parameters, smaller;
     Status status = WriteLevel(job, parameters, level);
     if (status == Status::Ok) status = WriteLevel(job, smaller, before);
     if (status != Status::Ok) return status;
-    return PassPredictorsOn(job.device, MotionPlane(job, 0), *parameters->MainPlane(),
-                            {MotionPlane(job, 1), *smaller->MainPlane()}, GridOf(level));
+    return PassPredictorsOn(job.device, job.Plane(0), *parameters->MainPlane(),
+                            {job.Plane(1), *smaller->MainPlane()}, GridOf(level));
 }
 
 // Lines and half pixels.
 
 Status MeasurePictureRows(const Job& job) {
     constexpr uint64_t kRow = 16;
-    const HwSurface &lines = MotionPlane(job, 0), &luma = MotionPlane(job, 1);
+    const HwSurface &lines = job.Plane(0), &luma = job.Plane(1);
     return HasBytes(lines, kRow * luma.height) ? MeasureRows(job.device, lines, luma) : Status::Failed;
 }
 Status MeasurePictureColumns(const Job& job) {
     constexpr uint64_t kColumn = 8;
-    const HwSurface &lines = MotionPlane(job, 0), &luma = MotionPlane(job, 1);
+    const HwSurface &lines = job.Plane(0), &luma = job.Plane(1);
     return HasBytes(lines, kColumn * luma.GetWidthInFormat(HwFormat::R8))
                ? MeasureColumns(job.device, lines, luma, luma.GetWidthInFormat(HwFormat::R8))
                : Status::Failed;
@@ -131,31 +131,30 @@ Status MeasurePictureColumns(const Job& job) {
 Status MarkPictureLines(const Job& job) {
     constexpr uint32_t kLimits = 4;
     if (job.words[0] != kLimits) return Status::Failed;
-    const HwSurface &marks = MotionPlane(job, 0), &lines = MotionPlane(job, 1);
+    const HwSurface &marks = job.Plane(0), &lines = job.Plane(1);
     const uint32_t count = lines.GetWidthInFormat(HwFormat::R8) / 8;
     if (!HasBytes(marks, count)) return Status::Failed;
     return MarkLines(job.device, marks, lines, count,
                      {job.words[1], job.words[2], job.words[3], job.words[4]});
 }
 Status MakeHalves(const Job& job) {
-    const HwSurface &halves = MotionPlane(job, 0), &luma = MotionPlane(job, 1);
+    const HwSurface &halves = job.Plane(0), &luma = job.Plane(1);
     return HasSize(halves, luma.GetWidthInFormat(HwFormat::R8), 2 * luma.height)
                ? MakeHalfPixels(job.device, halves, luma)
                : Status::Failed;
 }
 Status MakeDiagonal(const Job& job) {
-    const HwSurface &diagonal = MotionPlane(job, 0), &halves = MotionPlane(job, 1);
+    const HwSurface &diagonal = job.Plane(0), &halves = job.Plane(1);
     return HasSize(halves, diagonal.GetWidthInFormat(HwFormat::R8), 2 * diagonal.height)
                ? MakeDiagonalPixels(job.device, diagonal, halves)
                : Status::Failed;
 }
 Status MoveVectors(const Job& job) {
     constexpr uint32_t kBlock = 16;
-    const HwSurface &vectors = MotionPlane(job, 0), &now = MotionPlane(job, 1);
+    const HwSurface &vectors = job.Plane(0), &now = job.Plane(1);
     const programs::SearchLevel grid = DescribeGrid(now.GetWidthInFormat(HwFormat::R8), now.height);
     if (!HasBytes(vectors, grid.blocks * sizeof(programs::BlockVector))) return Status::Failed;
-    return MoveToHalfPixels(job.device,
-                            {vectors, now, MotionPlane(job, 2), MotionPlane(job, 3), MotionPlane(job, 4)},
+    return MoveToHalfPixels(job.device, {vectors, now, job.Plane(2), job.Plane(3), job.Plane(4)},
                             {grid.across, grid.down}, {kBlock / 4, kBlock}, 0);
 }
 
@@ -187,7 +186,7 @@ Status FusePicture(const Job& job) {
     PlaneFusion fusion{.target = MotionPlane(job, 0, plane),
                        .area = WholeRect(MotionPlane(job, 1, plane)),
                        .margins = {8, 8},
-                       .weights = MotionPlane(job, kWeights)};
+                       .weights = job.Plane(kWeights)};
     for (size_t i = 0; i < PlaneFusion::kFrames; ++i) fusion.frames[i] = &MotionPlane(job, i + 1, plane);
     const bool areAlike = std::ranges::all_of(fusion.frames, [&](const HwSurface* frame) {
         return IsDrawnFrom(fusion.target, *frame) && HoldsPlane(*frame, *fusion.frames[0]);
