@@ -3,13 +3,12 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <functional>
 
-#include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
 #include "module/device_services.h"
 #include "services/settings.h"
 #include "services/tweak_parameters.h"
+#include "videoproc/common/rect_bands.h"
 #include "videoproc/scaling/debug_font.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -18,12 +17,7 @@ namespace {
 
 constexpr uint32_t kCellWidth = 8, kCellHeight = 11;
 
-struct TextSize {
-    uint32_t width = 0;
-    uint32_t height = 0;
-};
-
-TextSize MeasureText(std::string_view text) {
+TextureSize MeasureText(std::string_view text) {
     uint32_t columns = 0, longest = 0, lines = 1;
     for (const char letter : text) {
         columns = letter == '\n' ? 0 : columns + 1;
@@ -41,9 +35,8 @@ bool IsInk(char letter, uint32_t x, uint32_t y) {
     return kDebugFont[glyph][x - kLeft] >> (y - kTop) & 1;
 }
 
-using Paint = std::function<void(uint32_t x, uint32_t y, bool isInk)>;
-
-void PaintText(std::string_view text, const Paint& paint) {
+/// `paint` gets the place of each pixel, and whether it is ink.
+void PaintText(std::string_view text, const auto& paint) {
     uint32_t left = 0, top = 0;
     for (const char letter : text) {
         if (letter == '\n') {
@@ -81,7 +74,7 @@ uint64_t PixelOf(const VideoSurface& surface, uint32_t color, uint32_t alpha) {
 /// A surface of the text's size with the text in its main plane.
 Status CreateTextSurface(GpuDevice& device, OwnedSurface& surface, SurfaceFormat format,
                          std::string_view text, uint64_t ink, uint64_t paper) {
-    const TextSize size = MeasureText(text);
+    const TextureSize size = MeasureText(text);
     Status status = CreateSurface(device, surface, size.width, size.height, format, kWrittenByCpu);
     if (status == Status::Ok) status = surface->Lock(VideoSurface::kWriteOnly);
     if (status != Status::Ok) return status;
@@ -96,7 +89,7 @@ Status CreateTextSurface(GpuDevice& device, OwnedSurface& surface, SurfaceFormat
 /// What of the text lies on a picture of this size, in the picture and in the text.
 struct Place {
     Place(std::string_view text, const DebugTextStyle& style, uint32_t width, uint32_t height) {
-        const TextSize size = MeasureText(text);
+        const TextureSize size = MeasureText(text);
         const auto visible = [](uint32_t start, uint32_t length, uint32_t end) {
             return static_cast<float>(start < end ? std::min(length, end - start) : 0);
         };
@@ -104,7 +97,6 @@ struct Place {
         const auto x = static_cast<float>(style.x), y = static_cast<float>(style.y);
         to = {x, y, x + from.right, y + from.bottom};
     }
-    bool IsEmpty() const { return from.right == 0 || from.bottom == 0; }
 
     SurfaceRect to;
     SurfaceRect from;
@@ -130,7 +122,7 @@ Status DrawDebugText(VideoSurface& surface, std::string_view text, const DebugTe
     if (format != XRGB8888 && format != ARGB8888 && format != RGB2101010 && format != R16G16B16A16F)
         return Status::Ok;
     const Place place(text, style, surface.GetWidth(), surface.GetHeight());
-    if (place.IsEmpty() || !ShowsDebugText(device)) return Status::Ok;
+    if (IsEmpty(place.from) || !ShowsDebugText(device)) return Status::Ok;
 
     // The last byte is the foreground's everywhere.
     const uint32_t alpha = style.foreground & 0xFF;
@@ -148,7 +140,7 @@ Status DrawDebugText(VideoSurface& surface, std::string_view text, const DebugTe
 Status DrawDebugTextOnPlane(GpuDevice& device, const HwSurface& plane, std::string_view text,
                             const DebugTextStyle& style) {
     const Place place(text, style, plane.width, plane.height);
-    if (place.IsEmpty() || !ShowsDebugText(device)) return Status::Ok;
+    if (IsEmpty(place.from) || !ShowsDebugText(device)) return Status::Ok;
     OwnedSurface letters;
     const Status status =
         CreateTextSurface(device, letters, SurfaceFormat::X8, text, style.foreground, style.background);
