@@ -16,11 +16,6 @@ namespace {
 /// What some of RGB from 16 to 235 is made of, while the rest is the picture.
 constexpr uint32_t kGrey = 0x717171;
 
-bool ShowsSome(const VideoSurface& picture, const SurfaceRect& part) {
-    const auto [left, top, right, bottom] = WholeRect(picture);
-    return !IsEmpty(part) && part.left < right && part.top < bottom && part.right > left && part.bottom > top;
-}
-
 }  // namespace
 
 PixelRect Intersect(const PixelRect& first, const PixelRect& second) {
@@ -124,7 +119,8 @@ std::array<float, 2> FrameLayer::Scale() const {
 
 bool FrameLayer::ClipTo(const PixelRect& area) {
     const PixelRect kept = Intersect(destination, area);
-    if (destination.IsEmpty() || kept.IsEmpty() || (surface && !ShowsSome(*surface, source))) return false;
+    if (destination.IsEmpty() || kept.IsEmpty() || (surface && IsEmpty(Clipped(source, WholeRect(*surface)))))
+        return false;
     if (kept == destination) return true;
     source = SourceOf(kept);
     destination = kept;

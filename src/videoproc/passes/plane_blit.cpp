@@ -119,8 +119,7 @@ Status CopyByKernel(GpuDevice& device, const PlaneCopy& copy, bool movesByParts 
     const KernelSide across(copy.to.left, copy.to.right, copy.from.left, copy.from.right, copy.size.width,
                             isScaled),
         down(copy.to.top, copy.to.bottom, copy.from.top, copy.from.bottom, copy.size.height, isScaled);
-    const bool isEmpty = !(copy.to.right > copy.to.left && copy.to.bottom > copy.to.top);
-    if (isEmpty || copy.options.rotation != 0) return Status::Failed;
+    if (IsEmpty(copy.to) || copy.options.rotation != 0) return Status::Failed;
     if (across.count == 0 || down.count == 0) return Status::Ok;  // chroma of a single column or row
 
     // Kernels see the whole frame and count the lines of a field themselves.

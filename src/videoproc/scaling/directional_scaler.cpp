@@ -58,14 +58,11 @@ Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& so
     const auto& [matrix, gamma, edges, isDemo] = options;
     const bool toRgb = !IsNv12Layout(target.GetFormat());
     const auto number = [](bool isOn) { return isOn ? 1.0f : 0.0f; };
-    const CscMatrix scaled = matrix.For(source, target);
-    std::array<float, 12> rows;
-    for (size_t i = 0; i < rows.size(); ++i) rows[i] = scaled.Rows()[i / 4][i % 4];
     // What is shown may begin anywhere in both pictures. Rectangles name the upper edge first here.
     KernelLaunch launch(target.Device(), KernelName::DoubleColumns);
     launch.Image(*lines.MainPlane(), compute::ChannelOrder::R)
         .Image(*chroma, compute::ChannelOrder::RG)
-        .Data(rows)
+        .Data(std::bit_cast<std::array<float, 12>>(matrix.For(source, target).Rows()))
         .Set(WholeCorners({2 * from.top, from.left, 2 * from.bottom, from.right}),
              WholeCorners({to.top, to.left, to.bottom, to.right}), gamma, edges.slope, edges.offset,
              number(edges.isBilinear), number(toRgb))

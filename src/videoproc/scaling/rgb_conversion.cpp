@@ -52,7 +52,6 @@ struct RgbConversion {
         return {(moved - siting.right) / static_cast<float>(size.width),
                 (0 - siting.below) / static_cast<float>(size.height)};
     }
-    ConstantList Constants() const { return FloatConstants({rows[0], rows[1], rows[2], {gamma}}); }
 };
 
 KernelName RgbConversion::ChooseKernel() const {
@@ -142,7 +141,7 @@ Status RgbConversion::Draw() const {
     }
     ShaderPass pass = passes::kNv12ToRgb;
     HwSurface *const first = FindPlane(source, 0), *const second = FindPlane(source, 1);
-    const ConstantList constants = Constants();
+    const ConstantList constants = FloatConstants({rows[0], rows[1], rows[2], {gamma}});
     PassWork work{.targets = {destination.MainPlane()},
                   .to = to,
                   .from = from,

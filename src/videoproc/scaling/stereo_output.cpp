@@ -81,11 +81,10 @@ Status InterleaveViews(const StereoPicture& picture, ViewLayout layout) {
 Status MakeAnaglyph(const StereoPicture& wanted) {
     GpuDevice& device = wanted.target.Device();
     // A side without length is the whole target's.
-    SurfaceRect to = wanted.to;
+    StereoPicture picture = wanted;
+    SurfaceRect& to = picture.to;
     if (to.right == to.left) to.right = to.left + static_cast<float>(wanted.target.GetWidth());
     if (to.bottom == to.top) to.bottom = to.top + static_cast<float>(wanted.target.GetHeight());
-    const StereoPicture picture{wanted.target,    wanted.left,      wanted.right, to,
-                                wanted.leftStart, wanted.rightStart};
     const PerfScope section(device, perf_section::kAnaglyph);
     if (!IsPossible(picture)) return Status::Failed;
     return UsesKernels(device) ? RunKernelOn(picture, KernelName::Anaglyph, {})

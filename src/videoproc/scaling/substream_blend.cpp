@@ -26,6 +26,11 @@ namespace {
 
 constexpr int32_t Whole(float value) { return static_cast<int32_t>(value); }
 
+/// Left, top, width and height.
+std::array<int32_t, 4> SizedRect(const SurfaceRect& rect) {
+    return {Whole(rect.left), Whole(rect.top), Whole(rect.right - rect.left), Whole(rect.bottom - rect.top)};
+}
+
 KernelLaunch BlendLaunch(KernelName kernel, const HwSurface& plane, compute::ChannelOrder order,
                          const HwSurface& over, const SurfaceRect& from) {
     KernelLaunch launch(plane.owner->Surface().Device(), kernel);
@@ -97,15 +102,6 @@ Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRe
     const Status status = blend(passes::OverlayOnLuma(shader), first);
     return status == Status::Ok ? blend(passes::OverlayOnChroma(shader), *FindPlane(video, 1)) : status;
 }
-
-namespace {
-
-/// Left, top, width and height.
-std::array<int32_t, 4> SizedRect(const SurfaceRect& rect) {
-    return {Whole(rect.left), Whole(rect.top), Whole(rect.right - rect.left), Whole(rect.bottom - rect.top)};
-}
-
-}  // namespace
 
 bool TakesSubstreams(const AdapterCore& adapter, SurfaceFormat video) {
     using enum SurfaceFormat;
@@ -226,10 +222,8 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
             .Image(*above, compute::ChannelOrder::RGBA)
             .Set(gamma);
         for (const CscMatrix::Row& row : rows) launch.Set(row[0], row[1], row[2], row[3]);
-        for (const SurfaceRect& rect : {videoPart, video.to, overPart, over.to}) {
-            const auto sized = SizedRect(rect);
-            launch.Set(sized[0], sized[1], sized[2], sized[3]);
-        }
+        for (const SurfaceRect& rect : {videoPart, video.to, overPart, over.to})
+            for (const int32_t number : SizedRect(rect)) launch.Set(number);
         // The kernel takes V before U here.
         return launch.Set(area[0], area[1], color(16), color(0), color(8))
             .Set(above->width, above->height, luma->width, luma->height, chroma->width, chroma->height)
