@@ -207,10 +207,8 @@ CompositionResult CompositionSession::Blit(const CompositionRequest& request) {
     if (!HasFrame()) return Result::Refused;
     const BlitPause pause(device_);
     device_.GetPerfMonitor().BeginFrame();
-    CompositionResult result = Result::Ok;
-    if ((request.flags & CompositionRequest::kDrawsNothing) == 0 && !target_.IsEmpty()) {
-        result = ComposeFrame();
-    }
+    const bool draws = (request.flags & CompositionRequest::kDrawsNothing) == 0 && !target_.IsEmpty();
+    const CompositionResult result = draws ? ComposeFrame() : Result::Ok;
     device_.GetPerfMonitor().EndFrame();
     for (ViewLayers& view : views_) view.Clear();
     state_ = result == Result::Ok ? State::Composed : State::Failed;
@@ -231,11 +229,6 @@ CompositionResult CompositionSession::ComposeFrame() {
     const Status status = BlitSurface(*output, target, place, place);
     device_.MainWriter()->SubmitAndTime();
     return watch.Judge(status) == Status::Ok ? Result::Ok : Result::Refused;
-}
-
-void CompositionSession::EndVideos() {
-    for (auto& view : frames_)
-        for (std::deque<VideoFrames>& kind : view) kind.clear();
 }
 
 void CompositionSession::ReleaseSurfaces() {

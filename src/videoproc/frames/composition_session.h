@@ -55,7 +55,7 @@ public:
     /// Whether an output has been set since the session was opened.
     bool HasBegun() const { return state_ > State::Opened; }
     /// Videos that follow have nothing to do with those before.
-    void EndVideos();
+    void EndVideos() { frames_ = {}; }
     /// Ends the use of all surfaces. For hosts that open the session again; the front ends make a new one.
     void ReleaseSurfaces();
 
