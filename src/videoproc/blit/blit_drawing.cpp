@@ -5,16 +5,13 @@
 #include <mutex>
 
 #include "module/device_base.h"
-#include "services/bytes.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/common/gamut_matrix.h"
 #include "videoproc/common/kept_surface.h"
-#include "videoproc/common/readback.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/compositor/compose_step.h"
 #include "videoproc/compositor/layer.h"
 #include "videoproc/features/enhance/proc_amp.h"
-#include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/mixed_colors.h"
 #include "videoproc/scaling/rgb_conversion.h"

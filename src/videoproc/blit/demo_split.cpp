@@ -1,7 +1,6 @@
 #include "videoproc/blit/demo_split.h"
 
 #include "capability/control_panel.h"
-#include "capability/engine/capability_engine.h"
 #include "capability/quality_manager.h"
 #include "gpu/packet_writer.h"
 #include "module/device_services.h"

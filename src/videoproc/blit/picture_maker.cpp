@@ -10,7 +10,6 @@
 #include "videoproc/features/blit_record.h"
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/passes/kernel_launch.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

@@ -10,7 +10,6 @@
 #include "videoproc/compose/frame_composer.h"
 #include "videoproc/compositor/kernel_compositor.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
-#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {

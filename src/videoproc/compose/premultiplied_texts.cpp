@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "gpu/surface_layout_policy.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "videoproc/common/kept_surface.h"

@@ -9,7 +9,6 @@
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/features/blit_record.h"
 #include "videoproc/passes/plane_blit.h"
-#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {

@@ -15,7 +15,6 @@
 #include "services/setting_overrides.h"
 #include "services/settings.h"
 #include "videoproc/common/kept_surface.h"
-#include "videoproc/compose/frame_composer.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

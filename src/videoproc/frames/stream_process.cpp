@@ -24,7 +24,6 @@
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/mixed_colors.h"
 #include "videoproc/scaling/moved_chroma.h"
-#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {

@@ -2,16 +2,13 @@
 #include <array>
 #include <initializer_list>
 
-#include "gpu/packet_writer.h"
 #include "videoproc/common/kept_surface.h"
-#include "videoproc/features/enhance/contrast/contrast_table.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 #include "videoproc/features/enhance/holistic/edge_noise_filter.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/jobs/job_room.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_part.h"
-#include "videoproc/scaling/surface_blit.h"
 
 // The steps of features that remove what compression does to pictures.
 

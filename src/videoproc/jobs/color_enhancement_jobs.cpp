@@ -3,7 +3,6 @@
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/jobs/job_room.h"
 #include "videoproc/passes/kernel_launch.h"
-#include "videoproc/passes/plane_blit.h"
 #include "videoproc/passes/plane_part.h"
 
 // The steps of features that change colours.

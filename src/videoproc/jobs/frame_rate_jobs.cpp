@@ -7,7 +7,6 @@
 #include "videoproc/features/frc/newer_rate_converter_steps.h"
 #include "videoproc/features/frc/older_rate_converter_steps.h"
 #include "videoproc/jobs/job_lists.h"
-#include "videoproc/passes/plane_blit.h"
 
 // What frame-rate conversion knows about a film: how blocks move and where a scene ends.
 

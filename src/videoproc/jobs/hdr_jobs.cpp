@@ -9,7 +9,6 @@
 #include "videoproc/features/hdr/hdr_steps.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/jobs/job_room.h"
-#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {

@@ -3,10 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "gpu/surface_layout_policy.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
-#include "videoproc/common/filter_weights.h"
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/compositor/layer.h"
@@ -16,7 +14,6 @@
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/size_plan.h"
-#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 

@@ -13,7 +13,6 @@
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_blit.h"
-#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {

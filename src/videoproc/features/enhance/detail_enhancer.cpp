@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
-#include "services/bytes.h"
 #include "services/trace.h"
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/features/enhance/whole_words.h"

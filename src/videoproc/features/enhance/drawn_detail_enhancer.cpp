@@ -14,7 +14,6 @@
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/debug_text.h"
-#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {

@@ -9,7 +9,6 @@
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/passes/compute_pass.h"
 #include "videoproc/passes/plane_blit.h"
-#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {

@@ -18,7 +18,6 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/debug_text.h"
-#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {

@@ -2,7 +2,6 @@
 
 #include <vector>
 
-#include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/features/enhance/scene_change_detector.h"

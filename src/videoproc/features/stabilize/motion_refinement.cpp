@@ -2,7 +2,6 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/pass_tags.h"
-#include "services/bytes.h"
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/passes/compute_pass.h"
 #include "videoproc/passes/plane_blit.h"

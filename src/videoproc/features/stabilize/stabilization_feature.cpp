@@ -12,7 +12,6 @@
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/stabilize/block_search.h"
 #include "videoproc/passes/plane_blit.h"
-#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {

@@ -9,7 +9,6 @@
 #include "capability/engine/stream_descriptions.h"
 #include "capability/quality_manager.h"
 #include "gpu/surface_format.h"
-#include "mmd/extension_records.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"

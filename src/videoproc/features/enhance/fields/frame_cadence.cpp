@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "videoproc/common/kept_surface.h"
 #include "videoproc/features/enhance/surface_rect_copy.h"
 
 namespace mmd {

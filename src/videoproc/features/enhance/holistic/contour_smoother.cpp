@@ -10,7 +10,6 @@
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/common/readback.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
-#include "videoproc/features/enhance/contrast/contrast_table.h"
 #include "videoproc/features/enhance/dither_table.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 #include "videoproc/passes/plane_part.h"
