@@ -176,6 +176,20 @@ TEST(QualityManager, GivesAFilmBackWhatAnotherTook) {
     EXPECT_EQ(show(), 8u);
 }
 
+/// Users may look at a part of it.
+TEST(QualityManager, LeavesAFilmsLastPictureAsItWas) {
+    Computer computer({.chip = sim::ChipFor(135, 1), .clocks = {.engine = 150}});
+    StreamDescriptor part = Picture(720, 576, 64);
+    part.isDecoded = true;
+    computer.manager.RegisterDecodeStream(computer.device, kFilm, 1);
+    computer.manager.TouchDecodeStream(computer.device, 1);
+    for (int i = 0; i < 2; ++i) {
+        computer.manager.SetStreamInfoDX9(computer.device, part);
+        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 4u);
+        if (i == 0) computer.manager.UnregisterDecodeStream(computer.device, 1);
+    }
+}
+
 TEST(QualityManager, KeepsRequestsFromTheEngineBySetting) {
     Computer computer({.chip = sim::kChip141, .settings = {{"Devazizev", "1"}}});
     for (int i = 0; i < 2; ++i)

@@ -34,13 +34,9 @@ bool ActivityList::Add(GpuDevice& device, const DecodeStreamInfo& info, uint32_t
     return false;
 }
 
-std::optional<ActivityList::Stream> ActivityList::Remove(uint32_t handle) {
+bool ActivityList::Remove(uint32_t handle) {
     const std::scoped_lock lock(lock_);
-    const Stream* const found = Find(handle);
-    if (!found) return {};
-    const Stream stream = *found;
-    streams_.erase(streams_.begin() + (found - streams_.data()));
-    return stream;
+    return std::erase_if(streams_, [handle](const Stream& stream) { return stream.handle == handle; }) != 0;
 }
 
 bool ActivityList::Resize(uint32_t handle, uint32_t width, uint32_t height) {

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <optional>
 #include <vector>
 
 #include "gpu/codec_flag.h"
@@ -34,8 +33,7 @@ public:
 
     /// False for a handle that is in the list, or when memory has run out.
     bool Add(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle);
-    /// What it was; empty for a handle that is not in the list.
-    std::optional<Stream> Remove(uint32_t handle);
+    bool Remove(uint32_t handle);
     bool Resize(uint32_t handle, uint32_t width, uint32_t height);
     bool SetOutput(uint32_t handle, const PictureDescription& output);
 

@@ -98,7 +98,8 @@ Status BandwidthEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStre
 
 Status BandwidthEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) {
     if (!streams_.Remove(handle)) return Status::Failed;
-    hasFilmEnded_ = true;
+    // Other films get what this one took. Its last picture stays as it is.
+    isDecided_ &= shown_.inputs.isDecoded;
     SendStateReport(device, "a stream ends", ReportSubject::Streams);
     clocks_.Change(device, JpegEngine(), JpegClocks(device));
     return Status::Ok;
@@ -252,7 +253,7 @@ Status BandwidthEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescript
     Shown shown{.inputs = InputsOf(streams), .isBypassed = streams.isBypassed};
     FillCommon(device, shown);
     source_ = Source::Direct3D9;
-    isDecided_ &= !BeginsFilm(streams.processor);
+    processor_ = streams.processor;
     const Status status = Show(device, shown, "SetStreamInfoDX9");
     if (streams.isShown) RequestClocks(device);
     return status;
@@ -263,7 +264,7 @@ Status BandwidthEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingRepo
     Shown shown = shown_;
     if (info.videos) shown = {.inputs = InputsOf(*info.videos), .isBypassed = info.videos->isBypassed};
     AddLoad(shown.inputs, info);
-    isDecided_ &= !BeginsFilm(info.processor);
+    processor_ = info.processor;
     FillCommon(device, shown);
     shown.inputs.isStereo |= info.isStereo;
     const Status status = Show(device, shown, "SetStreamInfoPCOM");
@@ -279,7 +280,7 @@ Status BandwidthEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDes
                 .takesLevel2 = main.isBt2020};
     FillCommon(device, shown);
     source_ = Source::Direct3D11;
-    isDecided_ &= !BeginsFilm(streams.processor);
+    processor_ = streams.processor;
     const Status status = Show(device, shown, "SetStreamInfoDX11");
     RequestClocks(device);
     // Whatever was decided, films are deinterlaced as the application wants, if the user allows it.

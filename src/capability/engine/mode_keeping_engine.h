@@ -1,7 +1,5 @@
 #pragma once
 
-#include <utility>
-
 #include "capability/engine/capability_engine.h"
 #include "power/held_clocks.h"
 
@@ -27,13 +25,6 @@ public:
 protected:
     virtual HeldClocks& Held() = 0;
 
-    /// Notes whose picture is described. An ended film leaves its last picture as it was; for the next film
-    /// everything is decided anew.
-    bool BeginsFilm(uint32_t processor) {
-        const bool isOther = std::exchange(processor_, processor) != processor;
-        return isOther && std::exchange(hasFilmEnded_, false);
-    }
-
     /// Tells the control panel that it may offer something else. When that fails, the next decision tells it.
     Status TellPanel(Listener& listener, GpuDevice& device, bool isChanged) {
         isPanelTold_ &= !isChanged;
@@ -50,8 +41,7 @@ protected:
     FeatureModes current_;
     bool isPanelTold_ = true;  ///< of what is supported and available
     uint32_t holders_ = 0;
-    uint32_t processor_ = 0;     ///< that has shown something last
-    bool hasFilmEnded_ = false;  ///< since everything was decided for it
+    uint32_t processor_ = 0;  ///< that has shown something last
 };
 
 }  // namespace mmd

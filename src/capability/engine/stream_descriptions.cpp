@@ -28,6 +28,7 @@ float DecisionInputs::Coverage() const {
 
 DecisionInputs InputsOf(const StreamDescriptor& streams) {
     return {.main = streams.main,
+            .isDecoded = streams.isDecoded,
             .streamField = streams.streamCount,
             .others = streams.streams,
             .isInterlaced = streams.deinterlaceMode != 0,
@@ -39,6 +40,7 @@ DecisionInputs InputsOf(const Dx11StreamDescriptor& streams) {
     const Dx11StreamDescriptor::Stream& main = streams.Main();
     DecisionInputs inputs{
         .main = PictureOf(main),
+        .isDecoded = streams.isDecoded,
         .streamField = streams.enabledCount - 1,
         .isInterlaced = main.isInterlaced,
         .deinterlaceMode = main.deinterlaceMode,

@@ -29,6 +29,7 @@ struct StreamDescriptor {
     std::array<PictureDescription, kDescribedStreams> streams{};
     bool isInternetVideo = false;  ///< for hosts that can tell; none does
     bool isBypassed = false;       ///< the main surface wants to be shown as it is
+    bool isDecoded = false;        ///< the GPU decoded it
     /// Clocks are asked for. Not where somebody only wants to know what would run.
     bool isShown = true;
     uint32_t processor = 0;  ///< whose blit it is
@@ -56,6 +57,7 @@ struct Dx11StreamDescriptor {
     OutputKind outputKind = OutputKind::Yuv;
     bool isInternetVideo = false;  ///< as above
     bool isBypassed = false;       ///< the main surface wants to be shown as it is
+    bool isDecoded = false;        ///< the GPU decoded it
     bool restrictsLevels = false;  ///< some surface allows the basic features only
     uint32_t processor = 0;        ///< whose blit it is
 };
@@ -80,6 +82,7 @@ struct ComposingReport {
 /// The streams of the last description, as an engine decides by them.
 struct DecisionInputs {
     PictureDescription main;
+    bool isDecoded = false;    ///< by the GPU
     uint32_t streamField = 0;  ///< how many streams; on Direct3D 11 without the main one
     std::array<PictureDescription, kDescribedStreams> others{};
     bool isInterlaced = false;

@@ -73,11 +73,9 @@ Status UseCaseEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStream
 }
 
 Status UseCaseEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) {
-    const std::optional<ActivityList::Stream> ended = streams_.Remove(handle);
-    if (!ended) return Status::Failed;
-    hasFilmEnded_ = true;
-    // Another film that is shown gets what this one took.
-    isDirty_ |= ended->coded.width != shown_.inputs.main.width;
+    if (!streams_.Remove(handle)) return Status::Failed;
+    // Other films get what this one took. Its last picture stays as it is.
+    isDirty_ |= !shown_.inputs.isDecoded;
     Held().Change(device, EngineKind::Jpeg, JpegClocks(device));
     SendStateReport(device, "a stream ends", ReportSubject::Streams);
     return DecidePowerLevel(device, false);
@@ -115,7 +113,7 @@ UseCaseEngine::Shown UseCaseEngine::ShownBy(const StreamDescriptor& streams) con
 
 Status UseCaseEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
     Shown shown = ShownBy(streams);
-    isDirty_ |= BeginsFilm(streams.processor);
+    processor_ = streams.processor;
     DescribeDevice(shown.inputs, streams_, device);
     if (Show(shown, static_cast<float>(uint64_t{streams.main.width} * streams.main.height)))
         return Decide(device, streams.isShown);
@@ -135,7 +133,7 @@ Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport
     shown_.inputs.substreamTarget = info.substreamTarget;
     Shown shown = info.videos ? ShownBy(*info.videos) : shown_;
     AddLoad(shown.inputs, info);
-    isDirty_ |= BeginsFilm(info.processor);
+    processor_ = info.processor;
     DescribeDevice(shown.inputs, streams_, device);
     shown.inputs.isStereo |= info.isStereo;
     if (Show(shown, info.mainArea)) return Decide(device, info.IsShown());
@@ -147,7 +145,7 @@ Status UseCaseEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescr
     Shown shown{.inputs = InputsOf(streams), .source = Source::Direct3D11, .isBypassed = streams.isBypassed};
     DescribeDevice(shown.inputs, streams_, device);
     shown.isProcessed = !streams.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
-    isDirty_ |= BeginsFilm(streams.processor);
+    processor_ = streams.processor;
     const PictureDescription& main = shown.inputs.main;
     if (Show(shown, static_cast<float>(uint64_t{main.width} * main.height))) return Decide(device, true);
     AdaptClocks(device);

@@ -460,6 +460,7 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
         ++described.enabledCount;
         if (i != mainStream_) continue;
         described.isBypassed = marks.isReady;
+        described.isDecoded = marks.isDecoded;
         described.restrictsLevels = marks.isProtected;
     }
     QualityOf(device_).SetStreamInfoDX11(device_, described);

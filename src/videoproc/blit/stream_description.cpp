@@ -30,6 +30,7 @@ StreamDescriptor DescribeStreams(const BlitParams& params, const VideoSurface& t
     if (main.format.IsInterlaced()) streams.deinterlaceMode = DeinterlacingOf(params.wantedDeinterlacer);
     streams.main = Describe(main);
     streams.isBypassed = marks.isReady;
+    streams.isDecoded = marks.isDecoded;
     return streams;
 }
 

@@ -81,6 +81,7 @@ StreamDescriptor DescribeVideos(const ViewLayers& layers, const VideoSurface& ta
     const SurfaceMarks marks(*layers.all[*layers.lastVideos[main]].surface);
     streams.main = streams.streams[0];
     streams.isBypassed = marks.isReady;
+    streams.isDecoded = marks.isDecoded;
     const VideoTime* const time = layers.TimeOf(static_cast<uint32_t>(main));
     if (time && time->part != VideoTime::Part::Frame)
         streams.deinterlaceMode =
