@@ -98,8 +98,8 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     const uint32_t count = std::min(static_cast<uint32_t>(deinterlacer), kMostPictures);
     // Slides, and films that are paused, have no next picture soon.
     const int64_t now = platform::Ticks(), waited = now - came_;
-    if (waited > kLongestGap) ForgetFields();
-    const bool isSame = IsSamePicture(shown, isOdd);
+    if (now - std::exchange(flipped_, now) > kLongestGap) ForgetFields();
+    const bool isSame = waited <= kLongestGap && IsSamePicture(shown, isOdd);
     if (!isSame) {
         takesTurns_ = last_ != Ticket::None && last_ != shown.GetTicket();
         came_ = now;

@@ -66,7 +66,8 @@ private:
     Ticket last_ = Ticket::None;  ///< of the last picture
     bool wasOdd_ = false;         ///< the field of it that was shown last
     bool takesTurns_ = false;     ///< it came in another surface than the one before
-    int64_t came_ = 0;            ///< the last picture, in ticks
+    int64_t flipped_ = 0;         ///< when anything was shown last, in ticks
+    int64_t came_ = 0;            ///< the last picture
     int64_t waited_ = 0;          ///< until then, from the one before
     DelayWatch delay_;
 };

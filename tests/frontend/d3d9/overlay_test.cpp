@@ -643,6 +643,27 @@ TEST(Overlay, NeverStepsBackWhereFieldsAreShownAgain) {
     }
 }
 
+/// While a film is paused, players may go on showing its last field.
+TEST(Overlay, NeverStepsBackInAPause) {
+    platform::ManualClock clock;
+    FieldPlayer player("8");
+    uint32_t last = 0;
+    const auto flip = [&](uint32_t field) {
+        clock.Advance(platform::ms{20});
+        ASSERT_EQ(player.FlipField(field), kOk);
+        const uint32_t shown = player.ScreenAt(9, 9) & 0xFF;
+        EXPECT_GE(shown, last);
+        last = shown;
+    };
+    for (uint32_t i = 0; i < 6; ++i) {
+        player.Replace(uint8_t(50 + 12 * i));
+        const sim::SurfaceView view = player.bed.dx9.View(player.surface);
+        for (uint32_t y = 1; y < kHeight; y += 2) std::ranges::fill(view.Row(0, y), std::byte(56 + 12 * i));
+        for (const uint32_t field : {player.kEven, player.kOdd}) flip(field);
+    }
+    for (uint32_t i = 0; i < 12; ++i) flip(player.kOdd);
+}
+
 /// Good deinterlacers show fields one picture late.
 TEST(Overlay, NeverFallsBackBehindWholeFrames) {
     FieldPlayer player("64");
