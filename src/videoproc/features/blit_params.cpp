@@ -81,8 +81,8 @@ std::optional<size_t> FindDue(const BlitParams& params) {
     for (size_t i = pictures.size(); i > 0; --i)
         if (pictures[i - 1].start <= params.time + ToleranceOf(pictures[i - 1])) return i - 1;
     // After a seek the first one may be due a little later.
-    const BlitSample& first = pictures.front();
-    if (first.start - params.time < first.end - first.start) return 0;
+    if (pictures.size() > 1 && pictures[0].start - params.time < pictures[1].start - pictures[0].start)
+        return 0;
     return {};
 }
 

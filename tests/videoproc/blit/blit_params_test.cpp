@@ -34,6 +34,7 @@ TEST(BlitParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
         {"the first of several", {EvenFieldFirst, EvenFieldFirst}, 0, 0, 5, false},
         {"the last one without times", {EvenFieldFirst, EvenFieldFirst}, 0, 1, 2, false, false, 0},
         {"a seek to shortly before the first picture", {Progressive, Progressive}, -100, 0, 0, false},
+        {"pictures that say nothing of their end", {Progressive, Progressive}, -200, 1, 0, false, false, 100},
         {"frames follow", {EvenFieldFirst, EvenFieldFirst, Progressive}, 400, 1, 2, false},
         {"and go on", {EvenFieldFirst, Progressive, Progressive}, 800, 2, 0, false},
         {"fields follow", {Progressive, Progressive, EvenFieldFirst}, 800, 2, 1, false},
