@@ -32,9 +32,6 @@ CadenceWatch::Step CadenceWatch::Follow(RateConversion& rates, int64_t number, s
                                         ptrdiff_t present, bool isKnown) {
     const int64_t frames = rates.cadence == Cadence::FiveForTwo ? 5 : 2, step = number - number_,
                   told = (frames + rates.phase - told_.phase) % frames;
-    // Players may miss a frame, and count only pictures. Who begins each of these with the first phase seems
-    // to miss more.
-    const int64_t passed = step < 0 ? step : std::max<int64_t>(step, told > 2 ? 1 : told);
     // Where the last list had the present picture and those before it. One may stand there twice, such as a
     // film's first picture in place of those that it lacks.
     const ptrdiff_t first = present_ - present, end = std::ssize(pictures_);
@@ -44,6 +41,10 @@ CadenceWatch::Step CadenceWatch::Follow(RateConversion& rates, int64_t number, s
                                    pictures.begin() + std::max<ptrdiff_t>(-at, 0)))
         ++at;
     const int64_t moved = at < end ? at - first : 1;
+    // Players may miss frames, and count only pictures. Who begins each of these with the first phase seems
+    // to miss more.
+    const bool isBegun = moved > 0 && rates.phase == 1 && told > 2;
+    const int64_t passed = step < 0 ? step : std::max<int64_t>(step, isBegun ? 1 : told);
     // Surfaces take turns, so that a picture from elsewhere may look like the next one. Without neighbours,
     // the next one looks like any other.
     const bool mayGoOn = at < end || pictures.size() == 1,
