@@ -7,6 +7,7 @@
 
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
+#include "gpu/surface_layout_policy.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -466,8 +467,9 @@ void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& 
                                  .isOneSurface = true,
                                  .rotation = layer.rotation};
     const std::array<float, 2> scale = layer.Scale();
-    FrameLayer shown =
-        layer.WithSurroundings(static_cast<int32_t>(std::ceil(1 / std::min({scale[0], scale[1], 1.0f}))));
+    constexpr float kLeast = 1.0f / SurfaceLayoutPolicy::kLargestSide;  // a zoom may leave less of a pixel
+    const float pixel = std::ceil(1 / std::clamp(std::min(scale[0], scale[1]), kLeast, 1.0f));
+    FrameLayer shown = layer.WithSurroundings(static_cast<int32_t>(pixel));
     while (readers_.size() <= index) readers_.emplace_back(device_);
     const ReadPicture read =
         readers_[index].Read(*layer.surface, shown.source, ToSurfaceRect(shown.destination), use);

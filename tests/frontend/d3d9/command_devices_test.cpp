@@ -248,6 +248,28 @@ TEST(CompositionCommand, ShowsStreams) {
     }
 }
 
+/// There is less left of a pixel than numbers can count.
+TEST(CompositionCommand, ShowsALineThatFillsTheWindow) {
+    CompositionApplication app(sim::ChipFor(135, 1));
+    const std::pair opening{CompositionOpening{.flags = CompositionOpening::kDrawsToHostSurfaces},
+                            CompositionOpened{}};
+    ASSERT_EQ(app.Run(CompositionFunction::Open, opening), CompositionResult::Ok);
+    const sim::SurfaceHandle target = app.Surface(sim::kXrgb8888, std::byte{0}),
+                             video = app.dx9.CreateSurface({.width = 16, .height = 8192});
+    std::ranges::fill(app.dx9.View(video).bytes, std::byte{128});
+    CompositionStreams streams;
+    streams.count = 1;
+    streams.views[0][0].surface = 1;
+    streams.views[0][0].source = {0, 6187, 1, 6188};
+    streams.views[0][0].destination = {0, -1'000'000, 32, 16};
+    ASSERT_EQ(app.Run(CompositionFunction::SetOutput,
+                      CompositionOutput{.target = {0, 0, 32, 16}, .surface = 1}, {target}),
+              CompositionResult::Ok);
+    ASSERT_EQ(app.Run(CompositionFunction::SetStreams, streams, {video}), CompositionResult::Ok);
+    EXPECT_EQ(app.Run(CompositionFunction::Blt, CompositionRequest{}), CompositionResult::Ok);
+    EXPECT_EQ(app.dx9.View(target).Row(0, 8)[4 * 8], std::byte{130});  // (128 - 16) * 255 / 219
+}
+
 TEST(CompositionCommand, TellsWhatItComposes) {
     Application app(CompositionCommand::kGuid);
     CompositionCall call{.function = CompositionFunction::QueryCaps};
