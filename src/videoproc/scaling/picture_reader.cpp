@@ -57,7 +57,7 @@ ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, 
     const SurfaceFormat format = picture.GetFormat();
     SizeSteps steps = StepsFor(picture, use);
     // Twice the size also has chroma for each pixel, and callers that make planes enlarge less well.
-    steps.least = IsYuv(format) ? SizeSteps::kAlways : use.hasPixels ? 0.0f : 1.0f;
+    steps.least = IsYuv(format) != use.hasPixels ? 0.0f : use.hasPixels ? SizeSteps::kAlways : 1.0f;
     const auto [width, height] = SizeOf(to, use.rotation);
     const PictureSize wanted{std::ceil(width), std::ceil(height)};
     const auto sizes = PlanSizes(SizeOf(part), wanted, steps, IsFilm(format) ? 2 : 1);

@@ -122,6 +122,24 @@ TEST(SmallFilms, AreAsSharpAsBeforeAlongSidesThatKeepTheirLength) {
     }
 }
 
+/// However much they shrink along the other one.
+TEST(SmallFilms, HaveNoGhostsOfLinesAlongSidesThatGrow) {
+    constexpr uint32_t kHigh = 100, kLine = 50;
+    constexpr int kMost = 3;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
+        SmallFilmBed bed(chip);
+        VideoProcess process(bed.device);
+        const OwnedSurface film = bed.Make(224, kHigh, YUY2), target = bed.Make(110, kHigh + 6, YUY2);
+        bed.Draw(*film, [](uint32_t, uint32_t y) { return y == kLine ? 235.0f : 1.0f * kGrey; });
+        ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
+        const uint32_t line = kLine * (kHigh + 6) / kHigh;
+        for (uint32_t y = 0; y < kHigh + 6; ++y) {
+            if (y + 1 >= line && y <= line + 1) continue;
+            EXPECT_NEAR(GreyAt(bed.Row(*target, 0, y), YUY2, 55), kGrey, kMost) << chip.family << ", " << y;
+        }
+    }
+}
+
 /// A window's edge may lie between two of their pixels.
 TEST(SmallFilms, GoOnBeforeTheWindowAlongSidesThatGrow) {
     constexpr float kStep = 16, kMost = 3;
