@@ -85,10 +85,15 @@ Status BlitDrawing::LayTexts() {
     if (IsTwoPlane420(target_.GetFormat())) return Compose(target_);
 
     const bool isPacked = IsPacked(target_.GetFormat());
-    // Programs that draw give a pair the colour of one text, even if only half of it lies there.
+    // Programs that draw give a pair the colour of one text, even if only half of it lies there. Nor do pairs
+    // know which pixel a text covers that shines through another one.
     const auto fits = [&](const FrameLayer& text) {
         const bool isOnPairs = (text.destination.left | text.destination.right) % 2 == 0;
-        return !text.IsScaled() && (isOnPairs || !ScalesSubstreams(target_));
+        const auto meets = [&](const FrameLayer& other) {
+            return !Intersect(text.destination, other.destination).IsEmpty();
+        };
+        return !text.IsScaled() && (isOnPairs || !ScalesSubstreams(target_)) &&
+               std::ranges::count_if(texts, meets) == 1;
     };
     if (isPacked && std::ranges::all_of(texts, fits)) {  // the film keeps its own colours
         Status status = Status::Ok;

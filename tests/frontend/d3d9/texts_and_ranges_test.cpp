@@ -335,6 +335,26 @@ TEST(TextsOverFilms, LeaveColorsAloneWhereTheyAreInvisible) {
             }
 }
 
+/// Of each pair of pixels, both texts have the same one.
+TEST(TextsOverFilms, ShareTheColorsOfPairsAlsoAboveEachOther) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        SCOPED_TRACE(chip.family);
+        Player player(chip, processor::kProgressive, kYuy2);
+        player.Add(player.MakeVideo([](uint32_t) { return 120; }), kAll);
+        for (int i = 0; i < 2; ++i) {
+            const sim::SurfaceHandle text = MakeBox(player, 200);
+            for (uint32_t y = 0; y < 16; ++y)
+                for (uint32_t x = 1; x < 16; x += 2)
+                    player.dx9.View(text).Row(0, y)[4 * x + 3] = std::byte{0};
+            player.Add(text, {8, 8, 24, 24}, HostSampleFormat::Overlay);
+            player.samples.back().source = {0, 0, 16, 16};
+        }
+        ASSERT_EQ(player.Show(), 0u);
+        constexpr int kFilm = 128, kText = 60;
+        EXPECT_NEAR(ByteAt(player, 0, 2 * 16 + 1, 16), (kFilm + kText) / 2, 8);
+    }
+}
+
 /// Where a text has half of a pair of pixels, the film has the other half of their colour.
 TEST(TextsOverFilms, ShareTheColorsOfPairs) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
