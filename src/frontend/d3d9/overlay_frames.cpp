@@ -67,11 +67,13 @@ DeintMode OverlayFrames::ChooseDeinterlacer(const VideoSurface& picture) const {
 }
 
 bool OverlayFrames::IsSamePicture(const VideoSurface& picture, bool isOdd) const {
-    if (last_ != picture.GetTicket() || version_ != picture.Version() || remembered_ == 0) return false;
+    if (last_ != picture.GetTicket() || remembered_ == 0) return false;
     const bool startsOdd = history_.back().startsOdd, isSecond = isOdd != startsOdd,
                wasFirst = wasOdd_ == startsOdd;
+    // Some write a picture again for its second field.
+    if (isSecond && wasFirst) return true;
     // Displays may show a field for several frames. But all pictures may lie in one surface, too.
-    return takesTurns_ ? isSecond || wasFirst : isSecond && wasFirst;
+    return takesTurns_ && version_ == picture.Version() && (isSecond || wasFirst);
 }
 
 Status OverlayFrames::Remember(VideoSurface& picture, bool isOdd, size_t count) {

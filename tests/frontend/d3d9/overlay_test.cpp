@@ -682,6 +682,22 @@ TEST(Overlay, KnowsNewPicturesInOneSurface) {
     }
 }
 
+/// Some players copy a picture into the surface again for its second field.
+TEST(Overlay, GoesOnEvenlyWhereFieldsAreWrittenOneByOne) {
+    FieldPlayer player("8");
+    const sim::SurfaceView view = player.bed.dx9.View(player.surface);
+    uint32_t last = 0;
+    for (uint32_t field = 0; field < 24; ++field) {
+        for (uint32_t y = 0; y < kHeight; ++y)
+            std::ranges::fill(view.Row(0, y), std::byte(50 + 12 * (field / 2) + 6 * (y % 2)));
+        Dx9VideoSurface::ResolveHostSurface(player.bed.device, player.surface.resource, 0)->MarkWritten();
+        ASSERT_EQ(player.FlipField(field % 2 ? player.kOdd : player.kEven), kOk);
+        const uint32_t shown = player.ScreenAt(9, 8) & 0xFF;
+        EXPECT_GE(shown, last) << field;
+        last = shown;
+    }
+}
+
 /// Good deinterlacers show fields one picture late.
 TEST(Overlay, NeverFallsBackBehindWholeFrames) {
     FieldPlayer player("64");
