@@ -491,7 +491,7 @@ Status FrameComposer::CutOutPart(FrameLayer& layer, OwnedSurface& part, const Vi
     const auto height = static_cast<float>(picture.GetHeight());
     const bool hasMoreColumns =
         EndsInside(picture, {layer.wholeSource.left, 0, layer.wholeSource.right, height});
-    const bool isRead = !layer.IsScaled() && !IsTwoPlane420(target.GetFormat()) &&
+    const bool isRead = !usesKernels_ && !layer.IsScaled() && !IsTwoPlane420(target.GetFormat()) &&
                         BeginsWithOwnColors(picture, layer.wholeSource);
     if ((isRead || !ShowsOthers(picture, layer.wholeSource, layer.IsScaled())) &&
         !(usesKernels_ && hasMoreColumns))

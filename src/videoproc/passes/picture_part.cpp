@@ -76,7 +76,8 @@ bool MixesPixels(const VideoSurface& target, const SurfaceRect& to, const VideoS
     const SurfaceRect turned{from.top, from.left, from.bottom, from.right};
     const auto had = SharingPixels(picture), wanted = SharingPixels(target);
     return !to.HasSizeOf(rotation % 180 != 0 ? turned : from) ||
-           ((had[0] > wanted[0] || had[1] > wanted[1]) && !BeginsWithOwnColors(picture, from));
+           ((had[0] > wanted[0] || had[1] > wanted[1]) &&
+            !(IsRgb(target.GetFormat()) && BeginsWithOwnColors(picture, from)));
 }
 
 Status ExtendPart(const HwSurface& plane, const SurfaceRect& part) {

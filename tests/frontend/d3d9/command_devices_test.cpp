@@ -19,6 +19,7 @@
 #include "module/process_state.h"
 #include "power/computer_state.h"
 #include "simulator/host/testbed.h"
+#include "simulator/player/video_blitter.h"
 #include "support/failing_heap.h"
 
 namespace mmd::command_devices_test {
@@ -245,6 +246,56 @@ TEST(CompositionCommand, ShowsStreams) {
         app.call.result = CompositionResult::NotSupported;
         EXPECT_EQ(app.Send(&app.call), kOk);
         EXPECT_EQ(app.call.result, CompositionResult::NotSupported) << "ignored";
+    }
+}
+
+/// Also where the part ends with the film, for which kernels need no copy.
+TEST(CompositionCommand, ShowsNoColorsFromBesideAPart) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        CompositionApplication app(chip);
+        const std::pair opening{CompositionOpening{.flags = CompositionOpening::kDrawsToHostSurfaces},
+                                CompositionOpened{}};
+        ASSERT_EQ(app.Run(CompositionFunction::Open, opening), CompositionResult::Ok);
+        const sim::SurfaceHandle target = app.Surface(sim::kXrgb8888, std::byte{0}),
+                                 video = app.dx9.CreateSurface({.width = 64, .height = 16});
+        const sim::SurfaceView view = app.dx9.View(video);
+        std::ranges::fill(view.bytes, std::byte{128});
+        for (uint32_t y = 0; y < 8; ++y) std::ranges::fill(view.Row(1, y).first(32), std::byte{240});
+        CompositionStreams streams;
+        streams.count = 1;
+        streams.views[0][0].surface = 1;
+        streams.views[0][0].source = {32, 0, 64, 16};
+        streams.views[0][0].destination = {0, 0, 32, 16};
+        ASSERT_EQ(app.Run(CompositionFunction::SetOutput,
+                          CompositionOutput{.target = {0, 0, 32, 16}, .surface = 1}, {target}),
+                  CompositionResult::Ok);
+        ASSERT_EQ(app.Run(CompositionFunction::SetStreams, streams, {video}), CompositionResult::Ok);
+        ASSERT_EQ(app.Run(CompositionFunction::Blt, CompositionRequest{}), CompositionResult::Ok);
+        EXPECT_EQ(app.dx9.View(target).Row(0, 8)[0], std::byte{130}) << chip.family;  // blue
+    }
+}
+
+/// On YUY2, a window at an odd place shares colours of other pixels.
+TEST(VideoProcessCommand, ShowsNoColorsFromBesideAPart) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip142}) {
+        Application app(CompositionCommand::kGuid, chip);
+        const sim::SurfaceHandle video = app.dx9.CreateSurface({.width = 64, .height = 16}),
+                                 target =
+                                     app.dx9.CreateSurface({.width = 64, .height = 16, .format = sim::kYuy2});
+        const sim::SurfaceView view = app.dx9.View(video);
+        std::ranges::fill(view.bytes, std::byte{128});
+        for (uint32_t y = 0; y < 8; ++y) std::ranges::fill(view.Row(1, y).first(32), std::byte{240});
+        sim::VideoBlitter blitter(app.dx9, target);
+        const HostVideoSample sample{.endTime = 1,
+                                     .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
+                                     .resource = video.resource,
+                                     .subresource = video.subresource,
+                                     .source = {32, 0, 64, 16},
+                                     .destination = {1, 0, 33, 16}};
+        ASSERT_EQ(blitter.Blit({sample},
+                               {.target = {0, 0, 64, 16}, .background = {0x8080, 0x8080, 0x1010, 0xFFFF}}),
+                  0u);
+        EXPECT_NEAR(std::to_integer<int>(app.dx9.View(target).Row(0, 8)[1]), 128, 1) << chip.family;
     }
 }
 
