@@ -70,10 +70,8 @@ bool OverlayFrames::IsSamePicture(const VideoSurface& picture, bool isOdd) const
     if (last_ != picture.GetTicket() || remembered_ == 0) return false;
     const bool startsOdd = history_.back().startsOdd, isSecond = isOdd != startsOdd,
                wasFirst = wasOdd_ == startsOdd;
-    // Some write a picture again for its second field.
-    if (isSecond && wasFirst) return true;
     // Displays may show a field for several frames. But all pictures may lie in one surface, too.
-    return takesTurns_ && version_ == picture.Version() && (isSecond || wasFirst);
+    return takesTurns_ ? isSecond || wasFirst : isSecond && wasFirst;
 }
 
 Status OverlayFrames::Remember(VideoSurface& picture, bool isOdd, size_t count) {
@@ -103,14 +101,13 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     if (now - std::exchange(flipped_, now) > kLongestGap) ForgetFields();
     const bool isSame = waited <= kLongestGap && IsSamePicture(shown, isOdd);
     if (!isSame) {
-        takesTurns_ = last_ != Ticket::None && (last_ != shown.GetTicket() || version_ != shown.Version());
+        takesTurns_ = last_ != Ticket::None && last_ != shown.GetTicket();
         came_ = now;
         waited_ = waited;
     }
     Status status = Status::Ok;
     if (count > 1 && !isSame) status = Remember(shown, isOdd, count);
     last_ = shown.GetTicket();
-    version_ = shown.Version();
     wasOdd_ = isOdd;
     if (status == Status::Ok) status = KeepSurface(device_, frame_, shown, CopyFormat(shown));
     if (status != Status::Ok) return status;

@@ -64,9 +64,8 @@ private:
     std::vector<Fields> history_;  ///< the newest one last
     size_t remembered_ = 0;
     Ticket last_ = Ticket::None;  ///< of the last picture
-    uint32_t version_ = 0;        ///< of what that surface held, as far as its writers tell
     bool wasOdd_ = false;         ///< the field of it that was shown last
-    bool takesTurns_ = false;     ///< it is known not to be the one before
+    bool takesTurns_ = false;     ///< it came in another surface than the one before
     int64_t flipped_ = 0;         ///< when anything was shown last, in ticks
     int64_t came_ = 0;            ///< the last picture
     int64_t waited_ = 0;          ///< until then, from the one before

@@ -664,24 +664,6 @@ TEST(Overlay, NeverStepsBackInAPause) {
     for (uint32_t i = 0; i < 12; ++i) flip(player.kOdd);
 }
 
-/// Nor where the host writes each picture into the same surface, as far as the library hears of it.
-TEST(Overlay, KnowsNewPicturesInOneSurface) {
-    FieldPlayer player("8");
-    const sim::SurfaceView view = player.bed.dx9.View(player.surface);
-    uint32_t last = 0, shown = 0;
-    for (uint32_t flip = 0; flip < 30; ++flip) {  // 50 fields on 60 Hz
-        const uint32_t field = flip * 5 / 6;
-        for (uint32_t y = 0; y < kHeight; ++y)
-            std::ranges::fill(view.Row(0, y), std::byte(50 + 12 * (field / 2) + 6 * (y % 2)));
-        if (field % 2 == 0 && flip * 5 % 6 < 5)
-            Dx9VideoSurface::ResolveHostSurface(player.bed.device, player.surface.resource, 0)->MarkWritten();
-        ASSERT_EQ(player.FlipField(field % 2 ? player.kOdd : player.kEven), kOk);
-        shown = player.ScreenAt(9, 8) & 0xFF;
-        EXPECT_TRUE(flip < 6 || shown >= last) << flip;
-        last = shown;
-    }
-}
-
 /// Some players copy a picture into the surface again for its second field.
 TEST(Overlay, GoesOnEvenlyWhereFieldsAreWrittenOneByOne) {
     FieldPlayer player("8");
