@@ -391,41 +391,34 @@ TEST(SentPictures, HaveAsManyLinesAsTheirField) {
               (std::vector<uint32_t>{1001}));
 }
 
-/// Luma of exactly half the size, where tools want that.
-TEST(SentPictures, AreHalvedByAProgramOfItsOwn) {
+/// Exactly half the size, where tools want that: luma by a program of its own, and the chroma of kernels.
+TEST(SentPictures, AreHalvedPixelByPixel) {
     TweakTool tool;
     tool.Set(0, "ScalerHalvesExactly", 1);
-    DrawBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
-    const OwnedSurface film = bed.Dull(90, 150), half = bed.Target(160, 96);
-    PolyphaseScaler scaler(bed.device);
-    const std::vector<uint32_t> programs = bed.Watch(
-        1188,
-        [&] { return scaler.Scale(*half, *film, WholeRect(*half), WholeRect(*film), ScalerFilter::Taps44); },
-        [&](const RawProgram& got) {
-            EXPECT_EQ(got.Threads(), (std::array<uint32_t, 3>{16, 4, 1}));
-            EXPECT_EQ(got.Groups(), (std::array<uint32_t, 3>{10, 24, 1}));
-            EXPECT_EQ(got.Image(0).at(0), PlaceOf(*film));
-            EXPECT_EQ(got.Written(0).at(0), PlaceOf(*half));
-            const std::vector<uint32_t> words = got.Constants(1);
-            EXPECT_EQ(words.at(0), 160u);
-            EXPECT_EQ(words.at(1), 96u);
-        });
-    EXPECT_EQ(programs.at(0), 1188u);
-}
-
-/// Kernels do so by the program for any size.
-TEST(SentPictures, HaveTheirChromaHalvedPixelByPixel) {
-    TweakTool tool;
-    tool.Set(0, "ScalerHalvesExactly", 1);
-    DrawBed bed({.chip = sim::kChip143, .settings = {{"TPActive", "1"}}});
-    const OwnedSurface film = bed.Dull(90, 150), half = bed.Target(160, 96);
-    PolyphaseScaler scaler(bed.device);
-    bed.Watch(
-        165, [&] { return scaler.ScaleByKernel(*half, *film, WholeRect(*half), WholeRect(*film), 1); },
-        [](const RawProgram& got) {
-            EXPECT_EQ(got.Threads(), (std::array<uint32_t, 3>{16, 4, 1}));
-            EXPECT_EQ(got.Groups(), (std::array<uint32_t, 3>{10, 24, 1}));
-        });
+    for (const auto& [chip, program] : {std::pair{sim::kChip130, 1188u}, {sim::kChip143, 165u}}) {
+        DrawBed bed({.chip = chip, .settings = {{"TPActive", "1"}}});
+        const OwnedSurface film = bed.Dull(90, 150), half = bed.Target(160, 96);
+        const SurfaceRect to = WholeRect(*half), from = WholeRect(*film);
+        PolyphaseScaler scaler(bed.device);
+        const bool isKernel = chip.family == sim::kChip143.family;
+        const std::vector<uint32_t> programs = bed.Watch(
+            program,
+            [&] {
+                return isKernel ? scaler.ScaleByKernel(*half, *film, to, from, 1)
+                                : scaler.Scale(*half, *film, to, from, ScalerFilter::Taps44);
+            },
+            [&](const RawProgram& got) {
+                EXPECT_EQ(got.Threads(), (std::array<uint32_t, 3>{16, 4, 1}));
+                EXPECT_EQ(got.Groups(), (std::array<uint32_t, 3>{10, 24, 1}));
+                if (isKernel) return;
+                EXPECT_EQ(got.Image(0).at(0), PlaceOf(*film));
+                EXPECT_EQ(got.Written(0).at(0), PlaceOf(*half));
+                const std::vector<uint32_t> words = got.Constants(1);
+                EXPECT_EQ(words.at(0), 160u);
+                EXPECT_EQ(words.at(1), 96u);
+            });
+        EXPECT_EQ(programs.at(0), program);
+    }
 }
 
 /// Kernels that fit light to a display reach CIE XYZ by themselves.

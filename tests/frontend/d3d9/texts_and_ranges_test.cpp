@@ -189,13 +189,18 @@ sim::SurfaceHandle MakeBox(Player& player, int luma, int alpha = 255) {
     return box;
 }
 
+/// A whole one, over all that is there.
+void AddText(Player& player, sim::SurfaceHandle text, const HostRect& place) {
+    player.Add(text, place, HostSampleFormat::Overlay);
+    player.samples.back().source = {0, 0, 16, 16};
+}
+
 TEST(TextsOverFilms, KeepTheirColorsOnAyuv) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         Player player(chip, processor::kProgressive, kAyuv);
         player.Add(player.MakeVideo([](uint32_t) { return 100; }), kAll);
-        player.Add(MakeBox(player, 200), {8, 8, 24, 24}, HostSampleFormat::Overlay);
-        player.samples.back().source = {0, 0, 16, 16};
+        AddText(player, MakeBox(player, 200), {8, 8, 24, 24});
         ASSERT_EQ(player.Show(), 0u);
         ExpectNear(player.At(16, 16), {200, 60, 180});
         ExpectNear(player.At(40, 16), {100, 128, 128});
@@ -227,9 +232,7 @@ TEST(TextsOverFilms, TakeHardlyMorePassesThanTheyAre) {
                 const int film = count();
                 for (int i = 0; i < texts; ++i) {
                     const int left = 3 + i % 5 * 21, top = 5 + i / 5 * 30;
-                    player.Add(MakeBox(player, 200), {left, top, left + size, top + size},
-                               HostSampleFormat::Overlay);
-                    player.samples.back().source = {0, 0, 16, 16};
+                    AddText(player, MakeBox(player, 200), {left, top, left + size, top + size});
                 }
                 EXPECT_LE(count() - film, most)
                     << chip.family << ' ' << format << ' ' << texts << " of " << size;
@@ -245,9 +248,7 @@ TEST(TextsOverFilms, LieOverEachOtherInTheirOrder) {
         std::vector<double> wanted(size_t{128} * 96, 20);
         for (int luma = 40; luma < 190; luma += 10) {
             const int left = int(random() % 112), top = int(random() % 80);
-            player.Add(MakeBox(player, luma, 102), {left, top, left + 16, top + 16},
-                       HostSampleFormat::Overlay);
-            player.samples.back().source = {0, 0, 16, 16};
+            AddText(player, MakeBox(player, luma, 102), {left, top, left + 16, top + 16});
             for (int y = top; y < top + 16; ++y)
                 for (int x = left; x < left + 16; ++x) {
                     double& code = wanted[size_t(128 * y + x)];
@@ -298,8 +299,7 @@ TEST(TextsOverFilms, LeaveColorsAsSharp) {
         for (std::vector<Color>& colors : seen) {
             ASSERT_EQ(player.Show(), 0u);
             for (uint32_t x = 0; x < kWidth; ++x) colors.push_back(player.At(x, kHeight / 2));
-            player.Add(MakeBox(player, 200), {90, 78, 106, 94}, HostSampleFormat::Overlay);
-            player.samples.back().source = {0, 0, 16, 16};
+            AddText(player, MakeBox(player, 200), {90, 78, 106, 94});
         }
         for (uint32_t x = 0; x < kWidth; ++x) ExpectNear(seen[1][x], seen[0][x], kRounded);
     }
@@ -327,9 +327,7 @@ TEST(TextsOverFilms, LeaveColorsAloneWhereTheyAreInvisible) {
                              player.dx9.View(player.window).Row(plane, 12).first(kWidth))
                             codes.push_back(std::to_integer<int>(code));
                     }
-                    player.Add(MakeBox(player, 200, 0), {8, 8, 8 + side, 8 + side},
-                               HostSampleFormat::Overlay);
-                    player.samples.back().source = {0, 0, 16, 16};
+                    AddText(player, MakeBox(player, 200, 0), {8, 8, 8 + side, 8 + side});
                 }
                 for (size_t i = 0; i < seen[0].size(); ++i) EXPECT_NEAR(seen[1][i], seen[0][i], 1) << i;
             }
@@ -346,8 +344,7 @@ TEST(TextsOverFilms, ShareTheColorsOfPairsAlsoAboveEachOther) {
             for (uint32_t y = 0; y < 16; ++y)
                 for (uint32_t x = 1; x < 16; x += 2)
                     player.dx9.View(text).Row(0, y)[4 * x + 3] = std::byte{0};
-            player.Add(text, {8, 8, 24, 24}, HostSampleFormat::Overlay);
-            player.samples.back().source = {0, 0, 16, 16};
+            AddText(player, text, {8, 8, 24, 24});
         }
         ASSERT_EQ(player.Show(), 0u);
         constexpr int kFilm = 128, kText = 60;
@@ -361,8 +358,7 @@ TEST(TextsOverFilms, ShareTheColorsOfPairs) {
         SCOPED_TRACE(chip.family);
         Player player(chip, processor::kProgressive, kYuy2);
         player.Add(player.MakeVideo([](uint32_t) { return 120; }), kAll);
-        player.Add(MakeBox(player, 200), {9, 8, 25, 24}, HostSampleFormat::Overlay);
-        player.samples.back().source = {0, 0, 16, 16};
+        AddText(player, MakeBox(player, 200), {9, 8, 25, 24});
         ASSERT_EQ(player.Show(), 0u);
         constexpr int kFilm = 128, kText = 60;
         for (const uint32_t x : {8, 24})
@@ -391,8 +387,7 @@ TEST(RgbWindows, ShowRedAsRed) {
                 player.Add(player.MakeVideo([](uint32_t) { return 81; }, 90, 240), place);
                 ASSERT_EQ(player.Show(), 0u);
                 expectRed(40, 0.02);
-                player.Add(MakeBox(player, 200), {8, 8, 24, 24}, HostSampleFormat::Overlay);
-                player.samples.back().source = {0, 0, 16, 16};
+                AddText(player, MakeBox(player, 200), {8, 8, 24, 24});
                 ASSERT_EQ(player.Show(), 0u);
                 expectRed(40, 0.02);
                 expectRed(16, 0.4);
@@ -404,8 +399,7 @@ TEST(TextsOverFilms, LeaveWindowsWithAlphaAsOpaqueAsTheyAre) {
         Player player(chip, processor::kProgressive, sim::kArgb8888);
         player.blit.background[3] = 0;
         player.Add(player.MakeVideo([](uint32_t) { return 100; }), {0, 16, 128, 80});
-        player.Add(MakeBox(player, 200, 128), {30, 5, 46, 21}, HostSampleFormat::Overlay);
-        player.samples.back().source = {0, 0, 16, 16};
+        AddText(player, MakeBox(player, 200, 128), {30, 5, 46, 21});
         ASSERT_EQ(player.Show(), 0u);
         for (const uint32_t x : {20u, 40u})  // beside the text and under it
             for (const uint32_t y : {8u, 20u})
@@ -421,8 +415,7 @@ TEST(TextsOverFilms, AreThereAgainAfterMemoryRanOut) {
             Player player(chip, processor::kProgressive, sim::kP010);
             player.Add(player.MakeVideo([](uint32_t) { return 100; }), {0, 0, 128, 96});
             for (const int left : {21, 60}) {
-                player.Add(MakeBox(player, 200), {left, 11, left + 16, 27}, HostSampleFormat::Overlay);
-                player.samples.back().source = {0, 0, 16, 16};
+                AddText(player, MakeBox(player, 200), {left, 11, left + 16, 27});
             }
             const auto expectTexts = [&] {
                 for (const uint32_t left : {21u, 60u}) {
