@@ -341,6 +341,8 @@ TEST(CadenceWatch, FollowsThePicturesWhateverIsCounted) {
          {11, 28, 1, 4},
          {11, 29, 2, 5},
          {12, 30, 1, 1}},
+        // Two frames are missed, which were all of a picture.
+        {{10, 0, 1, 1, false}, {10, 0, 2, 2}, {10, 0, 3, 3}, {12, 0, 1, 1}},
         // Two frames are missed, then the film goes back.
         {{10, 0, 1, 1, false}, {10, 0, 2, 2}, {11, 0, 5, 5}, {11, 0, 4, 4, false}, {10, 0, 3, 3, false}},
         // A jump to a place where the surfaces look as if the film went on.

@@ -43,7 +43,7 @@ CadenceWatch::Step CadenceWatch::Follow(RateConversion& rates, int64_t number, s
     const int64_t moved = at < end ? at - first : 1;
     // Players may miss frames, and count only pictures. Who begins each of these with the first phase seems
     // to miss more.
-    const bool isBegun = moved > 0 && rates.phase == 1 && told > 2;
+    const bool isBegun = moved == 1 && rates.phase == 1 && told > 2;
     const int64_t passed = step < 0 ? step : std::max<int64_t>(step, isBegun ? 1 : told);
     // Surfaces take turns, so that a picture from elsewhere may look like the next one. Without neighbours,
     // the next one looks like any other.
