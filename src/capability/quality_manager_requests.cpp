@@ -160,7 +160,8 @@ Status QualityManager::AddStream(GpuDevice& device, const DecodeStreamInfo& info
 /// Nothing but the decoder's pictures will be shown, so they are described as a blit of their own.
 void QualityManager::ForceDecodeStreamDescriptor(GpuDevice& device, const DecodeStreamInfo& info) {
     WithEngine([&](CapabilityEngine& engine) { engine.SetUnderlayState(device, 0); });
-    StreamDescriptor streams{.main = {info.width, info.height, info.format}, .streamCount = 1};
+    StreamDescriptor streams{
+        .main = {info.width, info.height, info.format}, .streamCount = 1, .isDecoded = true};
     streams.streams[0] = streams.main;
     IfWanted([&](CapabilityEngine& engine) { return engine.ForceStreamInfoDX9(device, streams); });
 }

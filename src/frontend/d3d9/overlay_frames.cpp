@@ -5,6 +5,7 @@
 
 #include "capability/quality_manager.h"
 #include "gpu/instruments/perf_monitor.h"
+#include "gpu/surface_marks.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "module/process_state.h"
@@ -59,7 +60,7 @@ void OverlayFrames::Restart() {
 
 DeintMode OverlayFrames::ChooseDeinterlacer(const VideoSurface& picture) const {
     // What runs now is nothing unless fields have been shown before.
-    const uint32_t methods = QualityOf(device_).QueryAvailable(VqFeature::Deinterlace);
+    const uint32_t methods = QualityOf(device_).QuerySupported(VqFeature::Deinterlace);
     const SurfaceFormat format = picture.GetFormat();
     const bool hasPlanes = IsNv12Layout(format) || format == SurfaceFormat::YV12;
     const DeintMode best = hasPlanes ? DeintMode::CAF7Y : DeintMode::MA1;
@@ -133,7 +134,7 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     present.start = came_;
     present.end = came_ + waited_;
 
-    Announce(params);
+    Announce(params, shown);
     if (!process_) process_ = std::make_unique<VideoProcess>(device_);
     PerfMonitor& monitor = device_.GetPerfMonitor();
     monitor.BeginFrame();
@@ -143,10 +144,11 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     return status;
 }
 
-void OverlayFrames::Announce(const BlitParams& params) {
+void OverlayFrames::Announce(const BlitParams& params, VideoSurface& shown) {
     QualityManager& manager = QualityOf(device_);
     StreamDescriptor streams = DescribeStreams(params, *frame_);
     streams.processor = number_;
+    streams.isDecoded = SurfaceMarks(shown).isDecoded;  // which its copies don't tell
     manager.AddHoldReference();
     manager.SetStreamInfoDX9(device_, streams);
     manager.ReleaseHoldReference();

@@ -53,7 +53,7 @@ private:
     bool IsSamePicture(const VideoSurface& picture, bool isOdd) const;
     Status Remember(VideoSurface& picture, bool isOdd, size_t count);
     /// Tells the capability manager what is about to be shown, and takes the clocks for it.
-    void Announce(const BlitParams& params);
+    void Announce(const BlitParams& params, VideoSurface& shown);
 
     GpuDevice& device_;
     const uint32_t number_;  ///< by which a capability provider knows the overlay
