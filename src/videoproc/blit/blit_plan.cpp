@@ -114,7 +114,7 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
     if (shrinks) return {ScalerFilter::Taps88, true};
     // These have no program for the plain filter.
     if (!hasOneFilter) return {};
-    return {wanted == kSmoothFilter || mayChangeLight ? ScalerFilter::Taps44 : ScalerFilter::Taps22};
+    return {wanted != 0 || mayChangeLight ? ScalerFilter::Taps44 : ScalerFilter::Taps22};
 }
 
 BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, bool isShown) {
