@@ -192,9 +192,7 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
     const VideoSurface& given = *picture.surface;
     const PictureReader::Use use{
         .isProtected = NeedsProtection(target, given),
-        .seesOthers = SeesOthers(target, given, to, picture.source) ||
-                      (changesLight && BeginsInside(given, picture.source) &&
-                       !BeginsWithOwnColors(given, picture.source)),
+        .seesOthers = SeesOthers(target, given, to, picture.source),
         .isLast = !changesLight && !(IsTwoPlane420(had) &&
                                      (IsTwoPlane420(wanted) || wanted == YUY2 || plan_.scaling.isForced)),
         .hasPixels = changesLight ? IsRgb(wanted) : IsWindowRgb(wanted),
@@ -206,7 +204,7 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
     // Copies don't tell that red comes first in their ten bits. `BlitSurface` makes its own, and knows.
     if (read.surface->BeginsWithRed() != given.BeginsWithRed()) read = {picture.surface, picture.source};
     if (changesLight) {
-        const Status sited = PlaceChroma(read.surface, read.part, target);
+        const Status sited = PlaceChroma(read.surface, target);
         if (sited != Status::Ok) return sited;
         const ColorControls colors =
             IsRgb(target.GetFormat())
@@ -244,7 +242,7 @@ Status BlitDrawing::CopyShrunk(VideoSurface& target, ReadPicture picture, const 
 }
 
 /// Programs that change light leave chroma on its side of the pixels, and in the middle between their lines.
-Status BlitDrawing::PlaceChroma(VideoSurface*& picture, const SurfaceRect& part, const VideoSurface& target) {
+Status BlitDrawing::PlaceChroma(VideoSurface*& picture, const VideoSurface& target) {
     VideoSurface& source = *picture;
     const ChromaSiting had = source.GetChromaSiting(), wanted = IsTwoPlane420(target.GetFormat())
                                                                     ? target.GetChromaSiting()
@@ -254,8 +252,8 @@ Status BlitDrawing::PlaceChroma(VideoSurface*& picture, const SurfaceRect& part,
                                    source.GetFormat(), NeedsProtection(target, source));
     if (status != Status::Ok) return status;
     stages_.sited->SetChromaSiting(wanted);
-    const SurfaceRect shown = Clipped(ToSurfaceRect(OnPairs(ToPixels(part))), WholeRect(source));
-    if (stages_.scaler.MoveChroma(*stages_.sited, source, shown, shown) == Status::Ok)
+    const SurfaceRect all = WholeRect(source);
+    if (stages_.scaler.MoveChroma(*stages_.sited, source, all, all) == Status::Ok)
         picture = stages_.sited.get();
     return Status::Ok;
 }

@@ -395,7 +395,7 @@ Status FrameComposer::MakePictures(const VideoSurface& target, const TargetColor
             layer.surface = picture.get();
             layer.isSited = true;
         }
-        if (status == Status::Ok && layer.surface) status = CutOutPart(layer, parts_[i], target);
+        if (status == Status::Ok && layer.surface) status = CutOutPart(layer, parts_[i], areProtected);
         if (status != Status::Ok) return status;
     }
     return ScaleTexts(target, colors);
@@ -481,7 +481,7 @@ void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& 
     layer = shown;
 }
 
-Status FrameComposer::CutOutPart(FrameLayer& layer, OwnedSurface& part, const VideoSurface& target) const {
+Status FrameComposer::CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const {
     VideoSurface& picture = *layer.surface;
     // Colours of videos lie between those beside them also when nothing is scaled.
     const bool mixesPixels = layer.IsScaled() || layer.kind == FrameLayer::Kind::Video;
@@ -491,14 +491,11 @@ Status FrameComposer::CutOutPart(FrameLayer& layer, OwnedSurface& part, const Vi
     const auto height = static_cast<float>(picture.GetHeight());
     const bool hasMoreColumns =
         EndsInside(picture, {layer.wholeSource.left, 0, layer.wholeSource.right, height});
-    const bool isRead = !usesKernels_ && !layer.IsScaled() && !IsTwoPlane420(target.GetFormat()) &&
-                        BeginsWithOwnColors(picture, layer.wholeSource);
-    if ((isRead || !ShowsOthers(picture, layer.wholeSource, layer.IsScaled())) &&
-        !(usesKernels_ && hasMoreColumns))
+    if (!ShowsOthers(picture, layer.wholeSource, layer.IsScaled()) && !(usesKernels_ && hasMoreColumns))
         return Status::Ok;
     VideoSurface* copy = &picture;
     SurfaceRect shown = layer.wholeSource;
-    const Status status = CutOut(copy, shown, part, NeedsProtection(target, picture));
+    const Status status = CutOut(copy, shown, part, isProtected || picture.IsProtected());
     ShowInstead(layer, copy, shown);
     return status;
 }

@@ -51,7 +51,7 @@ private:
     /// colours that blend with what lies below, and scaled parts of which programs can't be told the edges.
     Status MakePictures(const VideoSurface& target, const TargetColors& colors);
     Status ScaleTexts(const VideoSurface& target, const TargetColors& colors);
-    Status CutOutPart(FrameLayer& layer, OwnedSurface& part, const VideoSurface& target) const;
+    Status CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const;
     // `index`: of all the frame's layers.
     void PlaceColors(FrameLayer& layer, size_t index, const VideoSurface& target);
     /// Programs that compose have only plain filters.

@@ -48,10 +48,6 @@ bool ShowsOthers(const VideoSurface& picture, const SurfaceRect& part, bool isSc
                          EndOf(part.bottom, down, picture.GetHeight()) > std::ceil(part.bottom)));
 }
 
-bool BeginsWithOwnColors(const VideoSurface& picture, const SurfaceRect& part) {
-    return picture.GetChromaSiting() == ChromaSiting::Left && part.top < 1 && std::fmod(part.left, 2.0f) == 0;
-}
-
 bool BeginsBetween(const VideoSurface& picture, const SurfaceRect& part) {
     const auto [across, down] = SharingPixels(picture);
     return FirstOf(part.left, across) != part.left || FirstOf(part.top, down) != part.top;
@@ -75,9 +71,7 @@ bool MixesPixels(const VideoSurface& target, const SurfaceRect& to, const VideoS
                  const SurfaceRect& from, uint32_t rotation) {
     const SurfaceRect turned{from.top, from.left, from.bottom, from.right};
     const auto had = SharingPixels(picture), wanted = SharingPixels(target);
-    return !to.HasSizeOf(rotation % 180 != 0 ? turned : from) ||
-           ((had[0] > wanted[0] || had[1] > wanted[1]) &&
-            !(IsRgb(target.GetFormat()) && BeginsWithOwnColors(picture, from)));
+    return !to.HasSizeOf(rotation % 180 != 0 ? turned : from) || had[0] > wanted[0] || had[1] > wanted[1];
 }
 
 Status ExtendPart(const HwSurface& plane, const SurfaceRect& part) {

@@ -20,9 +20,6 @@ bool EndsInside(const VideoSurface& picture, const SurfaceRect& part);
 bool ShowsOthers(const VideoSurface& picture, const SurfaceRect& part, bool isScaled);
 /// Whether the part begins between pixels that share their chroma.
 bool BeginsBetween(const VideoSurface& picture, const SurfaceRect& part);
-/// Whether the part's first pixels have colours that lie at them, not between them and those before: in its
-/// own size nothing else is seen then.
-bool BeginsWithOwnColors(const VideoSurface& picture, const SurfaceRect& part);
 /// Whether pixels can be adjusted and copied with all that share their chroma, as hosts and some programs do.
 bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from);
 /// Whether pixels mix with those beside them on their way to the target: because they are scaled, or because
