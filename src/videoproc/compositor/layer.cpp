@@ -137,7 +137,7 @@ FrameLayer FrameLayer::WithSurroundings(int32_t pixels) const {
         const SurfaceRect part = shown.SourceOf(wider);
         if (!Clipped(part, wholeSource).HasSizeOf(part)) continue;
         shown.destination = wider;
-        shown.source = part;
+        shown.source = Clipped(part, wholeSource);
     }
     return shown;
 }

@@ -11,7 +11,7 @@ namespace {
 
 constexpr auto kLargest = static_cast<float>(SurfaceLayoutPolicy::kLargestSide);
 
-bool IsTwice(float size, float wanted) { return std::fabs(size - 2 * wanted) < 1; }
+bool IsTwice(float size, float wanted) { return std::fabs(size - 2 * wanted) < kRoundingOfEdges; }
 
 /// Whether programs see all of a side.
 bool SeeAll(float size, float wanted, const SizeSteps& steps) {
@@ -21,7 +21,9 @@ bool SeeAll(float size, float wanted, const SizeSteps& steps) {
 /// What they get in the end.
 float LastOf(float size, float wanted, const SizeSteps& steps) {
     constexpr float kWeighed = 1.5f;  // weights do better than halve
-    if (SeeAll(size, wanted, steps) && size > steps.least * wanted - 1) return size;
+    if (SeeAll(size, wanted, steps) && size > steps.least * wanted - 1 &&
+        !(steps.times == 1 && size > wanted))
+        return size;
     if (steps.times == 2 && steps.reach > 2 && size > 2 * wanted) return std::floor(kWeighed * wanted);
     return std::min(steps.times * wanted, std::max(wanted, kLargest));
 }

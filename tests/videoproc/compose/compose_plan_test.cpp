@@ -144,5 +144,16 @@ TEST(FrameLayer, ShowsPartsOfItsSourceInPartsOfItsPlace) {
     EXPECT_FLOAT_EQ(part.bottom, 300);
 }
 
+/// Pictures that begin before theirs count as something else.
+TEST(FrameLayer, HasNoSurroundingsBeforeItsPicture) {
+    for (int32_t width = 10; width <= 100; ++width) {
+        FrameLayer layer{.source = {0, 0, 200, 200}, .destination = {-1, -1, width - 1, width - 1}};
+        layer.wholeSource = layer.source;
+        ASSERT_TRUE(layer.ClipTo({0, 0, width, width}));
+        const SurfaceRect part = layer.WithSurroundings(1).source;
+        EXPECT_TRUE(part.left >= 0 && part.top >= 0) << width;
+    }
+}
+
 }  // namespace
 }  // namespace mmd::compose_plan_test

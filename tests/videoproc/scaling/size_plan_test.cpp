@@ -29,6 +29,7 @@ TEST(SizePlan, MakesExactHalvesLast) {
         {"one place sees enough", size_steps::kOnePlace, {115, 115}, {100, 100}, {}},
         {"or lies between four pixels", size_steps::kOnePlace, {200, 200}, {100, 100}, {}},
         {"but not else", size_steps::kOnePlace, {117, 117}, {100, 100}, {{200, 200}}},
+        {"nor beside a half", size_steps::kOnePlace, {199.5f, 199.5f}, {100, 100}, {{200, 200}}},
         {"three places do the first step", size_steps::kOnePlace, {390, 390}, {100, 100}, {{200, 200}}},
         {"then come halves",
          size_steps::kOnePlace,
@@ -48,6 +49,7 @@ TEST(SizePlan, MakesExactHalvesLast) {
          {100, 100},
          {{250, 210}, {126, 210}},
          2},
+        {"or do it along both sides", size_steps::kToTheEnd, {112, 102}, {100, 100}, {{100, 100}}, 2},
         {"or go all the way", films, {500, 90}, {100, 100}, {{250, 100}, {126, 100}, {100, 100}}, 2},
     };
     for (const Case& each : kCases)
