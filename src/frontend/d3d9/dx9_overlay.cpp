@@ -17,6 +17,7 @@
 #include "power/event_dispatcher.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/common/kept_surface.h"
+#include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -203,7 +204,7 @@ Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
         const ReadPicture read =
             parts->reader.Read(source, source_, destination_,
                                {.isProtected = NeedsProtection(target, source),
-                                .seesOthers = SeesOthers(target, source, destination_, source_)});
+                                .seesOthers = SeesOthers(target, destination_, source, source_)});
         const Status status =
             parts->scaler.ScaleToRgb(target, *read.surface, destination_, read.part, CscMatrix(source));
         if (status == Status::Ok) return status;

@@ -192,7 +192,7 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
     const VideoSurface& given = *picture.surface;
     const PictureReader::Use use{
         .isProtected = NeedsProtection(target, given),
-        .seesOthers = SeesOthers(target, given, to, picture.source),
+        .seesOthers = SeesOthers(target, to, given, picture.source),
         .isLast = !changesLight && !(IsTwoPlane420(had) &&
                                      (IsTwoPlane420(wanted) || wanted == YUY2 || plan_.scaling.isForced)),
         .hasPixels = changesLight ? IsRgb(wanted) : IsWindowRgb(wanted),
@@ -204,7 +204,7 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
     // Copies don't tell that red comes first in their ten bits. `BlitSurface` makes its own, and knows.
     if (read.surface->BeginsWithRed() != given.BeginsWithRed()) read = {picture.surface, picture.source};
     if (changesLight) {
-        const Status sited = PlaceChroma(read.surface, target);
+        const Status sited = PlaceChroma(read.surface, read.part, target);
         if (sited != Status::Ok) return sited;
         const ColorControls colors =
             IsRgb(target.GetFormat())
@@ -238,11 +238,12 @@ Status BlitDrawing::CopyShrunk(VideoSurface& target, ReadPicture picture, const 
                         .matrix = &plan_.matrix,
                         .gamma = params_.gamma,
                         .colors = picture.colors,
-                        .isRead = picture.isSmaller});
+                        .isRead = picture.isSmaller,
+                        .isAlone = picture.isAlone});
 }
 
 /// Programs that change light leave chroma on its side of the pixels, and in the middle between their lines.
-Status BlitDrawing::PlaceChroma(VideoSurface*& picture, const VideoSurface& target) {
+Status BlitDrawing::PlaceChroma(VideoSurface*& picture, const SurfaceRect& part, const VideoSurface& target) {
     VideoSurface& source = *picture;
     const ChromaSiting had = source.GetChromaSiting(), wanted = IsTwoPlane420(target.GetFormat())
                                                                     ? target.GetChromaSiting()
@@ -252,8 +253,8 @@ Status BlitDrawing::PlaceChroma(VideoSurface*& picture, const VideoSurface& targ
                                    source.GetFormat(), NeedsProtection(target, source));
     if (status != Status::Ok) return status;
     stages_.sited->SetChromaSiting(wanted);
-    const SurfaceRect all = WholeRect(source);
-    if (stages_.scaler.MoveChroma(*stages_.sited, source, all, all) == Status::Ok)
+    const SurfaceRect shown = OnPairs(source, part);
+    if (stages_.scaler.MoveChroma(*stages_.sited, source, shown, shown) == Status::Ok)
         picture = stages_.sited.get();
     return Status::Ok;
 }
@@ -306,7 +307,7 @@ Status BlitDrawing::ScaleBeforePacking(VideoSurface& target, const ReadPicture& 
     planes.SetChromaSiting(target.GetChromaSiting());
     const Status scaled =
         stages_.scaler.Scale(planes, *picture.surface, part, picture.part, plan_.scaling.filter, step);
-    return scaled == Status::Ok ? BlitSurface(target, planes, to, part) : scaled;
+    return scaled == Status::Ok ? BlitSurface(target, planes, to, part, {.isAlone = true}) : scaled;
 }
 
 }  // namespace mmd

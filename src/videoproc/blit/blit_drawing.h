@@ -60,7 +60,7 @@ private:
     Status ScaleWell(VideoSurface& target, const ReadPicture& picture, const SurfaceRect& to);
     Status ScaleBeforePacking(VideoSurface& target, const ReadPicture& picture, const SurfaceRect& to,
                               ScalerStep step);
-    Status PlaceChroma(VideoSurface*& picture, const VideoSurface& target);
+    Status PlaceChroma(VideoSurface*& picture, const SurfaceRect& part, const VideoSurface& target);
     Status Adjust(VideoSurface*& picture, const ColorControls& colors);
 
     GpuDevice& device_;

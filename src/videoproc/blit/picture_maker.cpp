@@ -10,6 +10,7 @@
 #include "videoproc/features/blit_record.h"
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/feature_settings.h"
+#include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -82,7 +83,7 @@ Status PictureMaker::Enlarge(ShownPart& picture, const VideoSurface& target, con
     const ReadPicture read = device_.Get<BlitParts>()->reader.Read(
         *picture.surface, from, from,
         {.isProtected = enlarged.IsProtected(),
-         .seesOthers = SeesOthers(enlarged, *picture.surface, all, from)});
+         .seesOthers = SeesOthers(enlarged, all, *picture.surface, from)});
     const Status scaled = all.HasSizeOf(from) ? scaler.MoveChroma(enlarged, *read.surface, all, read.part)
                                               : scaler.Scale(enlarged, *read.surface, all, read.part,
                                                              ChooseFilter(device_, params).filter);

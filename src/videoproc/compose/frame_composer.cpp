@@ -487,12 +487,7 @@ Status FrameComposer::CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isP
     const bool mixesPixels = layer.IsScaled() || layer.kind == FrameLayer::Kind::Video;
     if (!mixesPixels) layer.wholeSource = {};
     if (layer.wholeSource == SurfaceRect{}) return Status::Ok;
-    // Programs know where images end, but for the columns of those without a pitch.
-    const auto height = static_cast<float>(picture.GetHeight());
-    const bool hasMoreColumns =
-        EndsInside(picture, {layer.wholeSource.left, 0, layer.wholeSource.right, height});
-    if (!ShowsOthers(picture, layer.wholeSource, layer.IsScaled()) && !(usesKernels_ && hasMoreColumns))
-        return Status::Ok;
+    if (!HasOthers(picture, layer.wholeSource, layer.IsScaled(), usesKernels_)) return Status::Ok;
     VideoSurface* copy = &picture;
     SurfaceRect shown = layer.wholeSource;
     const Status status = CutOut(copy, shown, part, isProtected || picture.IsProtected());

@@ -227,8 +227,7 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     FrameStream::View& shown = stream.views[view];
     const bool isProtected = WorksOnProtected(*shown.surface, frame);
     Status status = Status::Ok;
-    const bool isPart =
-        BeginsInside(*shown.surface, shown.source) || EndsInside(*shown.surface, shown.source);
+    const bool isPart = OnPairs(*shown.surface, shown.source) != WholeRect(*shown.surface);
     if (isPart && !shown.shape && HoldsAll(*shown.surface, shown.source)) {
         // Each pixel takes several passes, and menus may be little of a large picture.
         shown.surface->AnnounceUse(VideoSurface::kReadUse);

@@ -6,17 +6,12 @@
 
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/common/rect_bands.h"
+#include "videoproc/passes/kernel_use.h"
 #include "videoproc/passes/packed_video.h"
 #include "videoproc/passes/plane_blit.h"
 
 namespace mmd {
 namespace {
-
-/// Of the first pixels in the part that belong together, and of those behind it.
-float FirstOf(float edge, float step) { return std::floor(edge / step) * step; }
-float EndOf(float edge, float step, uint32_t size) {
-    return std::fmin(std::ceil(edge / step) * step, static_cast<float>(size));
-}
 
 bool HasUsualLayout(SurfaceFormat format) {
     using enum SurfaceFormat;
@@ -35,43 +30,53 @@ std::array<float, 2> SharingPixels(const VideoSurface& picture) {
     return {isPacked || hasPlanes ? 2.0f : 1.0f, hasPlanes ? 2.0f : 1.0f};
 }
 
-bool BeginsInside(const VideoSurface& picture, const SurfaceRect& part) {
+SurfaceRect OnPairs(const VideoSurface& picture, const SurfaceRect& part) {
     const auto [across, down] = SharingPixels(picture);
-    return part.left >= across || part.top >= down;
+    return {std::floor(part.left / across) * across, std::floor(part.top / down) * down,
+            std::fmin(std::ceil(part.right / across) * across, static_cast<float>(picture.GetWidth())),
+            std::fmin(std::ceil(part.bottom / down) * down, static_cast<float>(picture.GetHeight()))};
 }
 
-bool ShowsOthers(const VideoSurface& picture, const SurfaceRect& part, bool isScaled) {
-    const auto [across, rows] = SharingPixels(picture);
-    const float down = IsPacked(picture.GetFormat()) ? 2 : rows;  // they may become planes on their way
-    return part.left >= 1 || part.top >= 1 ||
-           (isScaled && (EndOf(part.right, across, picture.GetWidth()) > std::ceil(part.right) ||
-                         EndOf(part.bottom, down, picture.GetHeight()) > std::ceil(part.bottom)));
+std::array<float, 2> FirstColor(const VideoSurface& picture, const SurfaceRect& part) {
+    const auto [across, down] = SharingPixels(picture);
+    const SurfaceRect pairs = OnPairs(picture, part);
+    const ChromaSiting siting = picture.GetChromaSiting();
+    return {pairs.left - part.left + across / 2 + siting.right,
+            pairs.top - part.top + down / 2 + siting.below};
 }
 
-bool BeginsBetween(const VideoSurface& picture, const SurfaceRect& part) {
-    const auto [across, down] = SharingPixels(picture);
-    return FirstOf(part.left, across) != part.left || FirstOf(part.top, down) != part.top;
+bool HasOthers(const VideoSurface& picture, const SurfaceRect& part, bool isScaled, bool isByKernels) {
+    const SurfaceRect pairs = OnPairs(picture, part), own = Around(part), all = WholeRect(picture);
+    if (isByKernels && pairs.right < all.right) return true;
+    if (!isScaled) return pairs.left > 0 || pairs.top > 0;
+    // Packed pictures may become planes on their way.
+    const bool endsInPair =
+        IsPacked(picture.GetFormat()) && std::fmod(own.bottom, 2.0f) != 0 && own.bottom < all.bottom;
+    return own.left > 0 || own.top > 0 || pairs.right > own.right || pairs.bottom > own.bottom || endsInPair;
+}
+
+bool SeesOthers(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
+                const SurfaceRect& part, uint32_t rotation) {
+    const SurfaceFormat had = picture.GetFormat(), wanted = target.GetFormat();
+    // No program packs RGB, so that all of it would become planes before.
+    if (IsRgb(had) && IsPacked(wanted)) return Around(part) != WholeRect(picture);
+    const SurfaceRect turned{part.top, part.left, part.bottom, part.right};
+    if (!to.HasSizeOf(rotation % 180 != 0 ? turned : part))
+        return HasOthers(picture, part, true,
+                         IsRgb(had) && IsTwoPlane420(wanted) && UsesKernels(picture.Device()));
+    const SurfaceRect pairs = OnPairs(picture, part);
+    if (IsPacked(had) && IsPacked(wanted))
+        return pairs.left > 0 && !(had == wanted && HasWholeWords(target, to, part));
+    const auto sharing = SharingPixels(picture);
+    const auto own = FirstColor(picture, part), first = FirstColor(target, to);
+    if (sharing[0] > 1)
+        return HasOthers(picture, part, false) && (sharing != SharingPixels(target) || own != first);
+    return (pairs.left > 0 && first[0] < own[0]) || (pairs.top > 0 && first[1] < own[1]);
 }
 
 bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from) {
-    const auto [across, down] = SharingPixels(target);
-    return !BeginsBetween(target, to) && !BeginsBetween(target, from) &&
-           EndOf(to.right, across, target.GetWidth()) == to.right &&
-           EndOf(to.bottom, down, target.GetHeight()) == to.bottom;
-}
-
-bool EndsInside(const VideoSurface& picture, const SurfaceRect& part) {
-    const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
-    const auto [across, down] = SharingPixels(picture);
-    return EndOf(part.right, across, width) < static_cast<float>(width) ||
-           EndOf(part.bottom, down, height) < static_cast<float>(height);
-}
-
-bool MixesPixels(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
-                 const SurfaceRect& from, uint32_t rotation) {
-    const SurfaceRect turned{from.top, from.left, from.bottom, from.right};
-    const auto had = SharingPixels(picture), wanted = SharingPixels(target);
-    return !to.HasSizeOf(rotation % 180 != 0 ? turned : from) || had[0] > wanted[0] || had[1] > wanted[1];
+    const SurfaceRect had = OnPairs(target, from);
+    return OnPairs(target, to) == to && had.left == from.left && had.top == from.top;
 }
 
 Status ExtendPart(const HwSurface& plane, const SurfaceRect& part) {
@@ -91,11 +96,9 @@ Status ExtendPart(const HwSurface& plane, const SurfaceRect& part) {
 
 Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isProtected) {
     VideoSurface& whole = *picture;
-    const auto [across, down] = SharingPixels(whole);
-    const float left = FirstOf(part.left, across), top = FirstOf(part.top, down);
-    const SurfaceRect from{left, top, EndOf(part.right, across, whole.GetWidth()),
-                           EndOf(part.bottom, down, whole.GetHeight())};
-    const SurfaceRect all{0, 0, from.right - left, from.bottom - top};
+    const SurfaceRect from = OnPairs(whole, part);
+    const auto [left, top, right, bottom] = from;
+    const SurfaceRect all{0, 0, right - left, bottom - top};
     if (!HasUsualLayout(whole.GetFormat()) || !FindPlane(whole, 0) ||
         !(left >= 0 && top >= 0 && all.right >= 1 && all.bottom >= 1))
         return Status::Ok;
@@ -109,7 +112,7 @@ Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, boo
     const SurfaceRect own = Clipped(Around(part), from);
     for (size_t i = 0; const HwSurface* const plane = FindPlane(whole, i); ++i) {
         const HwSurface& target = *FindPlane(*kept, i);
-        const bool isLuma = i == 0 && down > 1;
+        const bool isLuma = i == 0 && FindPlane(whole, 1);
         const SurfaceRect& copied = isLuma ? own : from;
         status = ScalePlane(target, *plane, target.ScaleRectToSurface(moved(copied)),
                             plane->ScaleRectToSurface(copied));
@@ -119,12 +122,12 @@ Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, boo
     if (IsPacked(whole.GetFormat())) {
         const auto repeat = [&](float pair, PairedPixel luma) {
             return RepeatLuma(*kept->MainPlane(), *whole.MainPlane(),
-                              {pair - left, 0, pair - left + 2, all.bottom},
-                              {pair, top, pair + 2, from.bottom}, luma);
+                              {pair - left, 0, pair - left + 2, all.bottom}, {pair, top, pair + 2, bottom},
+                              luma);
         };
         if (std::floor(part.left) != left) status = repeat(left, PairedPixel::Second);
-        if (status == Status::Ok && std::ceil(part.right) < from.right)
-            status = repeat(from.right - 2, PairedPixel::First);
+        if (status == Status::Ok && std::ceil(part.right) < right)
+            status = repeat(right - 2, PairedPixel::First);
         if (status != Status::Ok) return status;
     }
     picture = kept.get();

@@ -11,21 +11,20 @@ namespace mmd {
 /// How many pixels share their chroma, across and down.
 std::array<float, 2> SharingPixels(const VideoSurface& picture);
 
-/// Whether a filter sees what lies beside the part: to its left or above it, then to its right or below it.
-/// Pixels that share their chroma belong together.
-bool BeginsInside(const VideoSurface& picture, const SurfaceRect& part);
-bool EndsInside(const VideoSurface& picture, const SurfaceRect& part);
-/// The same of a picture that nobody has cut anything out of yet. Filters are told with which pixels that
-/// share their chroma a part ends, but not where it begins.
-bool ShowsOthers(const VideoSurface& picture, const SurfaceRect& part, bool isScaled);
-/// Whether the part begins between pixels that share their chroma.
-bool BeginsBetween(const VideoSurface& picture, const SurfaceRect& part);
+/// The part with all pixels that share their chroma with its own.
+SurfaceRect OnPairs(const VideoSurface& picture, const SurfaceRect& part);
+/// How far from its left and upper edge the part's first colour lies. Where that changes, colours move.
+std::array<float, 2> FirstColor(const VideoSurface& picture, const SurfaceRect& part);
+
+/// Whether something lies beside the part that programs don't tell from it. They know with which pixels that
+/// share their chroma it ends, but not where it begins; kernels that compose don't know the last column,
+/// either. Luma only mixes where pictures are scaled.
+bool HasOthers(const VideoSurface& picture, const SurfaceRect& part, bool isScaled, bool isByKernels = false);
+/// Whether some of that is seen on the target: it is, unless colours stay with their pixels.
+bool SeesOthers(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
+                const SurfaceRect& part, uint32_t rotation = 0);
 /// Whether pixels can be adjusted and copied with all that share their chroma, as hosts and some programs do.
 bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from);
-/// Whether pixels mix with those beside them on their way to the target: because they are scaled, or because
-/// some that share their chroma get colours of their own there.
-bool MixesPixels(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
-                 const SurfaceRect& from, uint32_t rotation = 0);
 
 /// Lets a part go on to all ends of its plane.
 Status ExtendPart(const HwSurface& plane, const SurfaceRect& part);

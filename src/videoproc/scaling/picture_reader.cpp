@@ -7,7 +7,6 @@
 #include "module/device_base.h"
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/common/rect_bands.h"
-#include "videoproc/compositor/layer.h"
 #include "videoproc/passes/kernel_use.h"
 #include "videoproc/passes/packed_video.h"
 #include "videoproc/passes/pass_rows.h"
@@ -51,9 +50,9 @@ ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, 
     ReadPicture given{&picture, part};
     // In what was cut out already, only the film itself goes on.
     OwnedSurface& alone = KindOf(picture.GetFormat(), use.isProtected).whole;
-    const bool isCut = !use.seesOthers || &picture == alone.get() ||
-                       CutOut(given.surface, given.part, alone, use.isProtected) == Status::Ok;
-    if (!isCut || IsEmpty(part) || IsEmpty(to) || !CanHalve(*given.surface, given.part)) return given;
+    given.isAlone = !use.seesOthers || &picture == alone.get() ||
+                    CutOut(given.surface, given.part, alone, use.isProtected) == Status::Ok;
+    if (!given.isAlone || IsEmpty(part) || IsEmpty(to) || !CanHalve(*given.surface, given.part)) return given;
     const SurfaceFormat format = picture.GetFormat();
     SizeSteps steps = StepsFor(picture, use);
     // Twice the size also has chroma for each pixel, and callers that make planes enlarge less well.
@@ -73,13 +72,13 @@ ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, 
                                         : SurfaceFormat::NV12,
                         use.isProtected);
     ReadPicture read = given;
-    Status status = MakeReadable(read.surface, read.part, kind);
+    Status status = IsPacked(format) ? Unpack(read.surface, read.part, kind) : Status::Ok;
     if (status == Status::Ok && isApart)
         status = ReadApart(read, sizes, wanted, kind);
     else if (status == Status::Ok)
         status = Shrink(read, sizes, use.keepsAlpha ? Planes::All : Planes::Colors, kind,
                         steps.until == 1 ? use.siting : ChromaSiting::Middle);
-    read.isSmaller = true;
+    read.isAlone = read.isSmaller = true;
     return status == Status::Ok ? read : given;
 }
 
@@ -124,17 +123,9 @@ PictureReader::Kind& PictureReader::KindOf(SurfaceFormat format, bool isProtecte
     return *kinds_.back();
 }
 
-Status PictureReader::MakeReadable(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const {
-    if (IsPacked(picture->GetFormat())) return Unpack(picture, part, kind);
-    return BeginsInside(*picture, part) && picture != kind.whole.get()
-               ? CutOut(picture, part, kind.whole, kind.isProtected)
-               : Status::Ok;
-}
-
 /// With all pixels that share their chroma.
 Status PictureReader::Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const {
-    const PixelRect pixels = OnPairs(ToPixels(Around(part)));
-    const SurfaceRect shown = ToSurfaceRect(Intersect(pixels, WholeOf(*picture)));
+    const SurfaceRect shown = OnPairs(*picture, part);
     const SurfaceRect all{0, 0, shown.right - shown.left, shown.bottom - shown.top};
     Status status = KeepRoom(device_, kind.whole, static_cast<uint32_t>(all.right),
                              static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);

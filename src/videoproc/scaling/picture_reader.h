@@ -18,6 +18,7 @@ struct ReadPicture {
     VideoSurface* surface;
     SurfaceRect part;
     OtherChroma colors{};
+    bool isAlone = false;    ///< nothing lies beside the part that programs would see
     bool isSmaller = false;  ///< than the one that was given
 };
 
@@ -65,7 +66,6 @@ private:
     enum class Planes : uint32_t { All, Colors, Luma, Chroma };
 
     Kind& KindOf(SurfaceFormat format, bool isProtected);
-    Status MakeReadable(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const;
     Status Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const;
     /// To one size after the other. Only these planes then hold something.
     Status Shrink(ReadPicture& read, const SizePlan& sizes, Planes planes, Kind& kind,

@@ -39,22 +39,7 @@ bool IsCallingApplication(const AdapterInfo& adapter) {
     return std::ranges::any_of(kNames, [&](std::string_view name) { return path.find(name) != path.npos; });
 }
 
-/// Whether chroma lies elsewhere among its pixels in a copy of the same size, or is shared by others there.
-bool MovesChroma(const VideoSurface& destination, const VideoSurface& source, const SurfaceRect& to,
-                 const SurfaceRect& from) {
-    const bool staysTogether =
-        std::fmod(to.left - from.left, 2.0f) == 0 && std::fmod(to.top - from.top, 2.0f) == 0;
-    return IsTwoPlane420(destination.GetFormat()) && IsTwoPlane420(source.GetFormat()) &&
-           !(staysTogether && destination.GetChromaSiting() == source.GetChromaSiting());
-}
-
 }  // namespace
-
-bool SeesOthers(const VideoSurface& target, const VideoSurface& picture, const SurfaceRect& to,
-                const SurfaceRect& part) {
-    return ShowsOthers(picture, part, !to.HasSizeOf(part)) &&
-           (MixesPixels(target, to, picture, part) || MovesChroma(target, picture, to, part));
-}
 
 Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                           const SurfaceRect& from, ScalerFilter filter, ScalerStep step, bool isOpaque) {
@@ -100,7 +85,9 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
 
 Status ScalingBlit::MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                const SurfaceRect& from) {
-    if (!MovesChroma(destination, source, to, from)) return Status::NotSupported;
+    if (!IsTwoPlane420(destination.GetFormat()) || !IsTwoPlane420(source.GetFormat()) ||
+        FirstColor(destination, to) == FirstColor(source, from))
+        return Status::NotSupported;
     // Pictures whose fields lie apart have no plane for both.
     const HwSurface *const luma = FindPlane(destination, 0), *const shown = FindPlane(source, 0);
     if (!luma || !shown) return Status::NotSupported;

@@ -11,11 +11,6 @@
 
 namespace mmd {
 
-/// Whether filters show some of what lies beside a part on its way to the target. They are told with which
-/// pixels that share their chroma it ends, but not where it begins.
-bool SeesOthers(const VideoSurface& target, const VideoSurface& picture, const SurfaceRect& to,
-                const SurfaceRect& part);
-
 /// Scales pictures with the best filter that the GPU has for them. What it keeps makes the next picture of
 /// the same size cheaper.
 class ScalingBlit {

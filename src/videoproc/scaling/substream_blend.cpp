@@ -122,11 +122,10 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
         !substream.MainPlane())
         return Status::Failed;
     if (ScalesSubstreams(video)) {
-        // Of pixels that share their colour and begin before the text, programs also read the first one.
-        const bool readsMore = BeginsBetween(video, to) && (from.left >= 1 || from.top >= 1);
         const ReadPicture text = video.Device().Get<BlitParts>()->reader.Read(
             substream, from, from,
-            {.isProtected = NeedsProtection(video, substream), .seesOthers = readsMore});
+            {.isProtected = NeedsProtection(video, substream),
+             .seesOthers = SeesOthers(video, to, substream, from)});
         return DrawSubstream(video, *text.surface->MainPlane(), text.part, to);
     }
     const HwSurface &over = *substream.MainPlane(), &first = *FindPlane(video, 0);

@@ -96,23 +96,18 @@ private:
     }
     /// Few programs know UYVY.
     bool IsScaledUyvy() const { return had_ == UYVY && wanted_ == UYVY && MovesPixels(); }
-    /// Programs that draw are told where a picture ends, but not where it begins. Kernels that copy begin
-    /// with whole chroma, for which they may go back in the source. Those that make planes of RGB know the
-    /// last row, but not the last column.
+    /// Kernels that convert know where the part begins, but not those that make it smaller before.
     bool SeesOthers() const {
-        if (!MixesPixels(destination_, to_, source_, from_, options_.rotation)) return false;
-        const bool hasMoreColumns = from_.right < static_cast<float>(source_.GetWidth());
-        if (IsRgbToPlanes())
-            return BeginsInside(source_, from_) || (hasMoreColumns && UsesKernels(source_.Device()));
         const bool isDrawn = source_.Device().Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader);
-        return (IsYuvToRgb() || IsRepacking() || IsRepackingDeep() || IsCopy()) &&
-               BeginsInside(source_, from_) && (isDrawn || (IsCopy() && BeginsBetween(destination_, to_)));
+        const bool isConverted = IsYuvToRgb() || IsRepacking() || IsRepackingDeep();
+        return (isDrawn || !isConverted || Shrinks()) &&
+               mmd::SeesOthers(destination_, to_, source_, from_, options_.rotation);
     }
     Status RunWithPart() const {
         const ReadPicture read = Parts()->reader.Read(
             source_, from_, to_,
             {.isProtected = NeedsProtection(destination_, source_),
-             .seesOthers = SeesOthers(),
+             .seesOthers = !options_.isAlone && SeesOthers(),
              .isLast =
                  (options_.isSmooth || IsYuvToRgb()) && !(IsTwoPlane420(had_) && IsTwoPlane420(wanted_)),
              .hasPixels = IsYuvToRgb(),
@@ -127,6 +122,7 @@ private:
         if (IsYuvToRgb()) options.matrix = &matrix;
         if (read.colors) options.isSmooth = false;
         options.colors = read.colors;
+        options.isAlone = true;
         return SurfaceBlit(destination_, *read.surface, to_, read.part, options).RunWhole();
     }
     bool IsYuvToRgb() const {
@@ -203,7 +199,9 @@ private:
                      static_cast<uint32_t>(all.bottom), AYUV8888, NeedsProtection(destination_, source_));
         // Pairs get the colour from between their pixels, where that of the left one belongs.
         if (status == Status::Ok)
-            status = SurfaceBlit(*pixels, source_, all, from_, {.colorsRight = -0.5f}).Run();
+            status =
+                SurfaceBlit(*pixels, source_, all, from_, {.colorsRight = -0.5f, .isAlone = options_.isAlone})
+                    .Run();
         return status == Status::Ok ? BlendSubstream(destination_, *pixels, all, to_) : status;
     }
     /// As YUY2, which more programs know.
@@ -222,7 +220,9 @@ private:
         if (status == Status::Ok) status = keep(target, destination_);
         if (status == Status::Ok) status = exchange(*picture, source_);
         if (status == Status::Ok && to_ != WholeRect(destination_)) status = exchange(*target, destination_);
-        if (status == Status::Ok) status = BlitSurface(*target, *picture, to_, from_, {.isSmooth = true});
+        if (status == Status::Ok)
+            status =
+                BlitSurface(*target, *picture, to_, from_, {.isSmooth = true, .isAlone = options_.isAlone});
         return status == Status::Ok ? exchange(destination_, *target) : Status::NotSupported;
     }
     Status Weave() const {

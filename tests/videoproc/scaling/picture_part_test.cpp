@@ -63,11 +63,12 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
                 }
             const auto first = static_cast<float>(begin);
             const SurfaceRect part{first, first, kEnd, kEnd};
-            // All of the target, a place that begins between pixels that share their chroma, and one where
-            // nothing is scaled.
+            // All of the target, a place that begins between pixels that share their chroma, and both kinds
+            // where nothing is scaled.
             for (const SurfaceRect& place : {SurfaceRect{0, 0, kWidth, kHeight},
                                              {1, 1, 49, 25},
-                                             {2, 2, 2 + kEnd - first, 2 + kEnd - first}}) {
+                                             {2, 2, 2 + kEnd - first, 2 + kEnd - first},
+                                             {1, 1, 1 + kEnd - first, 1 + kEnd - first}}) {
                 std::array<OwnedSurface, 2> targets;
                 for (OwnedSurface& target : targets) {
                     target = bed.MakePlain(to, {1, 1, 1});
