@@ -426,7 +426,7 @@ Status Session::SetParams(EncodeParams params) {
         }
         if (!order_->Configure(config)) return Status::Failed;
         values_ = merged;
-        told_ = told.usability;
+        told_ = told;
         toldLayers_ = hasLayers;
         sent_.OnSent(groups);
     }

@@ -140,7 +140,7 @@ private:
     bool protectsPictures_ = false;  ///< what the engine said about the last output
     bool needsIdr_ = false;          ///< nothing may be taken from the references before such a picture
     bool convertsRgb_ = false, takesPlanes_ = false;  ///< what the application's pictures were until now
-    engine::Usability told_;                          ///< as the engine has got it
+    EncodeParams told_;                               ///< as the engine has got them
     bool toldLayers_ = false;                         ///< the same, and of more than one
     std::optional<StreamColors> shownColors_;         ///< of RGB, as decoders have heard
     bool missesStart_ = false;                        ///< the engine may not know the stream

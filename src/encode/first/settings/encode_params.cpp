@@ -315,7 +315,7 @@ OrderConfig EncodeParams::MakeOrderConfig(const ParamContext& context) const {
     return config;
 }
 
-bool EncodeParams::HasSameHeaders(const Usability& told) const {
+bool EncodeParams::HasSameHeaders(const EncodeParams& told) const {
     const auto shown = [](Usability vui) {
         if (vui.timing_info_present_flag == 0) {
             vui.num_units_in_tick = vui.time_scale = vui.fixed_frame_rate_flag = 0;
@@ -329,7 +329,8 @@ bool EncodeParams::HasSameHeaders(const Usability& told) const {
         }
         return vui;
     };
-    return shown(usability) == shown(told);
+    return shown(usability) == shown(told.usability) && picture.crop == told.picture.crop &&
+           picture.constraintFlags == told.picture.constraintFlags;
 }
 
 }  // namespace mmd::first

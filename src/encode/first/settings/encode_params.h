@@ -129,7 +129,7 @@ public:
     bool Write(TaskBlocks& blocks, const ParamContext& context) const;
     OrderConfig MakeOrderConfig(const ParamContext& context) const;
     /// Whether players that have heard this hear nothing new.
-    bool HasSameHeaders(const engine::Usability& told) const;
+    bool HasSameHeaders(const EncodeParams& told) const;
 
     /// A group in an application's own record, in the version that it speaks. Each way leaves alone what that
     /// version doesn't have. False: no parameters have such values.
