@@ -10,7 +10,8 @@
 // A command is a `CompositionCall`, the `data` of a `HostExtensionBlit`. Its surfaces are the blit's samples
 // from the first on (those of encoders begin with the second): the output's, or one for each stream. A stream
 // without a surface has a sample without a resource. Videos are YUV and planes RGB: `CompositionCaps` lists
-// the formats.
+// the formats. YUV outputs of up to 768 x 576 pixels get BT.601 and larger ones BT.709, whatever their videos
+// have: whoever encodes them says so.
 //
 // Overlays are for the first six displays. A device has one at a time, whoever opened it.
 
@@ -174,8 +175,9 @@ struct CompositionStream {
     uint32_t size = sizeof(CompositionStream);
     uint32_t kind = kMainVideo;
     /// 0: the whole frame, 1: its even lines, which are the upper field, 2: the odd ones. Fields are joined
-    /// to whole frames where both come with the times of their frame (`kHasTimes`), as they are due. Without
-    /// them each is shown alone, with half its lines.
+    /// to whole frames where both come with the times of their frame (`kHasTimes`), as they are due. Better
+    /// deinterlacers wait for the next frame, so that films are a frame late. With `kIgnoresTimes` live ones
+    /// are in time, but fine lines flicker. Without times each field is shown alone, with half its lines.
     uint32_t field = 0;
     uint32_t flags = 0;
     uint32_t moreFlags = 0;

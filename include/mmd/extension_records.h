@@ -33,7 +33,8 @@ inline constexpr Guid kWithNeighbours3 = "a491560e-ffe4-4202-9b1d-2dcd004eb9e3"_
 /// to 17 its matrix (1: BT.709, 2: BT.601). Only RGB targets have colours of their own: YUV ones keep the
 /// film's. Texts (`Overlay`) have the film's matrix, and luma from 16 to 235, in a format that
 /// `HostCapsQuery::ProcessorOverlays` lists. Nothing here tells of HDR, whose films look grey and flat:
-/// Direct3D 11 shows them (`DxxFunctionTable::SetColorSpace`).
+/// Direct3D 11 shows them (`DxxFunctionTable::SetColorSpace`). Nor can a live film be left out where features
+/// that the user has chosen show films late: `DxxFunctionTable::SetAutoProcessing` can, and says how late.
 enum class HostSampleFormat : uint8_t {
     Unknown = 0,
     Progressive = 2,

@@ -172,7 +172,7 @@ struct EncodeH264Stream {
     uint32_t width = 0;  ///< from 64 on, as the height; `EncodeH264Abilities` has the bounds
     uint32_t height = 0;
     uint32_t profile = 77;  ///< 66, 77 or 100
-    uint32_t level = 40;    ///< 10 times the level; bounds size, rates and references
+    uint32_t level = 40;    ///< 10 times the level; bounds size and references. Rates are the application's
     uint32_t reserved24 = 0;
     uint32_t rateNumerator = 30;  ///< pictures in `rateDenominator` seconds
     uint32_t rateDenominator = 1;
@@ -245,7 +245,7 @@ static_assert(sizeof(EncodeH264SessionRequest) == 40 && offsetof(EncodeH264Sessi
 struct EncodeH264Change {
     uint32_t size = sizeof(EncodeH264Change);
     uint32_t flags = 0;
-    EncodeH264Codec codec = EncodeH264Codec::Plain;
+    EncodeH264Codec codec = EncodeH264Codec::Plain;  ///< the session's own
     uint32_t reserved12 = 0;
     void* stream = nullptr;  ///< `EncodeH264StreamChange` or `EncodeH264LayerStreamChange`
 };

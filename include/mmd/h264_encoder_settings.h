@@ -41,7 +41,7 @@ struct EncodeH264PictureSettings {
     uint32_t refreshesOnce = 0;  ///< 0: columns that are refreshed overlap, too
     uint32_t word4 = 0;
     uint32_t word5 = 0;
-    // In pictures; 0: never, but for the first one and on request.
+    // In pictures; 0: never, but for the first one and on request, which moves no other.
     uint32_t idrPeriod = 0;
     uint32_t iPeriod = 0;
     uint32_t headerPeriod = 0;

@@ -350,8 +350,9 @@ struct EncodeH264Property {
         kMacroblocksPerSlice = 12,  ///< always
         kOutputsPerPicture = 13,    ///< pieces in which a picture may come
         kPeriodsByNumber = 14,      ///< 0: key pictures come by `kKeyPeriod`; 1: by the next one
-        /// In pictures; 0: only the first one, and on request. So that players can jump to them, set
-        /// `kHeaderRepeatMode`, too.
+        /// In pictures, counted from the last key picture, whoever wanted it; 0: only the first one, and on
+        /// request. Streams whose segments have to match ask for each one. So that players can jump to them,
+        /// set `kHeaderRepeatMode`, too.
         kKeyPeriod = 15,
         kKeyNumberPeriod = 16,  ///< in the application's own numbers, `kPictureNumber`
         kReserved17 = 17,
@@ -365,7 +366,8 @@ struct EncodeH264Property {
         kLongTermCount = 22,  ///< pictures that can be kept
         /// Always; the picture is kept under the next number. H.264 encoders keep the first ones behind each
         /// key picture without being asked, one under each number, whatever number is set; HEVC's don't.
-        /// Only pictures of the lowest layer are kept: behind others the next one of it is.
+        /// Only pictures of the lowest layer are kept: behind others the next one of it is. It stays set: the
+        /// next picture would take the place of the kept one.
         kMarkLongTerm = 23,
         kLongTermIndex = 24,  ///< always
         /// Always; for the next one: a bit for each kept picture to which others may refer from now on.
