@@ -609,25 +609,6 @@ TEST(SteadyPlayer, ShowsEachPictureToWhichAPausedFilmIsMoved) {
     }
 }
 
-/// Features that clean it are late by another picture.
-TEST(SteadyPlayer, ShowsThePictureAtWhichACleanedFilmIsPaused) {
-    constexpr int kPause = 12;
-    const ShakyFilm film, other{.cut = 0};
-    platform::ManualClock clock;
-    Dx9Player player(
-        {.chip = sim::kChip130, .settings = {{"CmMode_CameraShake", "2"}, {"CmMode_Denoise", "4"}}});
-    for (int frame = 0; frame < kPause; ++frame) {
-        clock.Advance(kFrameTime);
-        ASSERT_EQ(player.Show(film, frame), 0u);
-    }
-    player.pictures.clear();
-    for (const platform::ms wait : {kFrameTime, 10 * kFrameTime}) {
-        clock.Advance(wait);
-        ASSERT_EQ(player.Show(other, kPause), 0u);
-    }
-    EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(kPause))), 12);
-}
-
 /// Then the last picture comes once more, as a copy.
 TEST(SteadyPlayer, GoesOnWhereAFilmBeginsToComeLate) {
     platform::ManualClock clock;

@@ -1,0 +1,247 @@
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <gtest/gtest.h>
+#include <map>
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "frontend/d3d11/processor_application.h"
+#include "mmd/extension_records.h"
+#include "platform/clock.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/video_blitter.h"
+#include "support/composing_application.h"
+
+// Several features may hand over a film's pictures late. Whoever has them together still sees the picture at
+// which he pauses the film, that to which he steps or jumps, and the last one.
+
+namespace mmd::steady_pauses_test {
+namespace {
+
+using Settings = std::vector<std::pair<std::string, std::string>>;
+
+constexpr int kWidth = ProcessorApplication::kWidth, kHeight = ProcessorApplication::kHeight, kBits = 6;
+
+enum class Film : uint8_t { Usual, WithFields, AtTwiceItsRate };
+int FramesOf(Film film) { return film == Film::Usual ? 1 : 2; }  ///< for each picture
+
+/// What the user has besides steady films.
+struct Wish {
+    const char* name;
+    Settings modes;
+    Film film = Film::Usual;
+};
+const std::array<Wish, 12> kWishes{{
+    {"clean", {{"CmMode_Denoise", "4"}}},
+    {"sharp", {{"CmMode_DetailEnhance", "16"}}},
+    {"rich in contrast", {{"CmMode_DynamicContrast", "4"}}},
+    {"all three by shaders",
+     {{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "1"}, {"CmMode_DynamicContrast", "1"}}},
+    {"all three by kernels",
+     {{"CmMode_Denoise", "2"}, {"CmMode_DetailEnhance", "4"}, {"CmMode_DynamicContrast", "2"}}},
+    {"colourful",
+     {{"CmMode_ColorVibrance", "1"},
+      {"CmMode_FleshtoneEnhance", "1"},
+      {"CmMode_BlueStretch", "1"},
+      {"CmMode_ColorStretch", "1"}}},
+    {"without artefacts",
+     {{"CmMode_MosquitoNR", "1"},
+      {"CmMode_DeBlock", "1"},
+      {"CmMode_FalseContour", "1"},
+      {"CmMode_ComprArtifRemov", "1"}}},
+    {"without artefacts by kernels", {{"CmMode_MosquitoNR", "2"}, {"CmMode_FalseContour", "2"}}},
+    {"bright and fine", {{"CmMode_StaticGamma", "1"}, {"CmMode_SuperRes", "1"}}},
+    {"deinterlaced", {{"CmMode_Deinterlace", "64"}}, Film::WithFields},
+    {"deinterlaced and clean", {{"CmMode_Deinterlace", "64"}, {"CmMode_Denoise", "4"}}, Film::WithFields},
+    {"smoother", {{"CmMode_FrameRateConv", "2"}}, Film::AtTwiceItsRate},
+}};
+
+Settings SettingsFor(const Wish& wish) {
+    Settings settings = wish.modes;
+    settings.insert(settings.end(), {{"CmMode_CameraShake", "2"}, {"CmStrategyDecision", "3"}});
+    return settings;
+}
+
+/// Pictures show their numbers, with a column for each bit.
+void Paint(const sim::SurfaceView& view, int number) {
+    for (uint32_t y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x)
+            view.Row(0, y)[size_t(x)] = std::byte(number >> (x * kBits / kWidth) & 1 ? 180 : 60);
+    for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
+}
+int FindNumber(const sim::SurfaceView& window) {
+    int number = 0;
+    for (int bit = 0; bit < kBits; ++bit) {
+        const int middle = (2 * bit + 1) * kWidth / (2 * kBits);
+        number |= (std::to_integer<int>(window.Row(0, kHeight - 8)[size_t(4 * middle)]) > 120) << bit;
+    }
+    return number;
+}
+
+class Player9 {
+public:
+    Player9(const sim::Chip& chip, const Wish& wish, bool hasText)
+        : film_(wish.film), hasText_(hasText), bed_({.chip = chip, .settings = SettingsFor(wish)}) {
+        EXPECT_TRUE(composer_.Open());
+    }
+    /// Tells what the window shows.
+    int Show(int picture, int part) {
+        hasText_ ? ShowBelowText(picture, part) : ShowAlone(picture, part);
+        return FindNumber(dx9_.View(window_));
+    }
+
+private:
+    static constexpr int64_t kDuration = 400'000;
+    static constexpr HostRect kWhole{0, 0, kWidth, kHeight};
+
+    void ShowAlone(int picture, int part) {
+        const bool hasFields = film_ == Film::WithFields;
+        std::vector<HostVideoSample> samples;
+        for (int i = hasFields ? picture - 1 : picture; i <= picture; ++i)
+            samples.push_back({.startTime = i * kDuration,
+                               .endTime = (i + 1) * kDuration,
+                               .format = uint32_t(hasFields ? HostSampleFormat::EvenFieldFirst
+                                                            : HostSampleFormat::Progressive),
+                               .resource = PictureOf(i).resource,
+                               .source = kWhole,
+                               .destination = kWhole});
+        const int64_t now = picture * kDuration + part * kDuration / 2;
+        EXPECT_EQ(blitter_.Blit(samples, {.targetTime = now, .target = kWhole}), 0u);
+    }
+    void ShowBelowText(int picture, int part) {
+        constexpr CompositionRect kAll{0, 0, kWidth, kHeight}, kText{0, 0, 16, 16};
+        CompositionStreams streams;
+        streams.count = 2;
+        streams.views[0][0] = {.field = film_ == Film::WithFields ? uint32_t(part + 1) : 0,
+                               .flags = CompositionStream::kHasTimes,
+                               .surface = 1,
+                               .source = kAll,
+                               .destination = kAll,
+                               .startTime = uint64_t(picture * kDuration),
+                               .endTime = uint64_t((picture + 1) * kDuration),
+                               .ratePhase = film_ == Film::AtTwiceItsRate ? uint32_t(part + 17) : 0};
+        streams.views[0][1] = {
+            .kind = CompositionStream::kPlane, .surface = 1, .source = kText, .destination = kText};
+        EXPECT_TRUE(composer_.Show(window_, kAll, streams, {PictureOf(picture), text_}));
+    }
+    sim::SurfaceHandle Make(uint32_t format, int width = kWidth, int height = kHeight) {
+        return dx9_.CreateSurface({.width = uint32_t(width), .height = uint32_t(height), .format = format});
+    }
+    sim::SurfaceHandle PictureOf(int number) {
+        const auto [picture, isNew] = pictures_.try_emplace(number);
+        if (isNew) Paint(dx9_.View(picture->second = Make(sim::kNv12)), number);
+        return picture->second;
+    }
+
+    const Film film_;
+    const bool hasText_;
+    sim::Testbed bed_;
+    sim::Dx9Device& dx9_ = bed_.OpenDx9();
+    const sim::SurfaceHandle window_ = Make(sim::kXrgb8888), text_ = Make(sim::kArgb8888, 16, 16);
+    std::map<int, sim::SurfaceHandle> pictures_;
+    ComposingApplication composer_{dx9_};
+    sim::VideoBlitter blitter_{
+        dx9_,
+        window_,
+        {.guid = film_ == Film::WithFields ? &processor::kWithPrevious : &processor::kProgressive}};
+};
+
+class Player11 {
+public:
+    Player11(const sim::Chip& chip, const Wish& wish, bool hasText)
+        : film_(wish.film),
+          app_(chip,
+               {.frameFormat = film_ == Film::WithFields,
+                .inputRate = {25, 1},
+                .inputWidth = kWidth,
+                .inputHeight = kHeight,
+                .outputRate = {uint32_t(25 * FramesOf(film_)), 1}},
+               film_ == Film::AtTwiceItsRate ? 2 : 0, SettingsFor(wish)) {
+        app_.Set(&DxxFunctionTable::SetAutoProcessing, 0u, 1);
+        app_.Set(&DxxFunctionTable::SetFrameFormat, 0u, uint32_t(film_ == Film::WithFields));
+        app_.Set(&DxxFunctionTable::SetAlpha, 1u, 1, 1.0f);
+        if (hasText) text_ = app_.Input(app_.Surface(sim::kArgb8888, 0));
+    }
+    int Show(int picture, int part) {
+        const Ticket* const past = film_ == Film::WithFields ? PictureOf(picture - 1) : nullptr;
+        const std::array streams{DxxProcessorStream{.isEnabled = 1,
+                                                    .outputIndex = uint32_t(part),
+                                                    .pastFrames = past != nullptr,
+                                                    .past = &past,
+                                                    .input = PictureOf(picture)},
+                                 DxxProcessorStream{.isEnabled = 1, .input = text_}};
+        EXPECT_EQ(app_.Blit(output_, std::span(streams).first(text_ ? 2 : 1),
+                            uint32_t(FramesOf(film_) * picture + part)),
+                  0u);
+        return FindNumber(app_.device.View(window_));
+    }
+
+private:
+    const Ticket* PictureOf(int number) {
+        const Ticket*& picture = pictures_[number];
+        if (picture) return picture;
+        const sim::SurfaceHandle surface = app_.Surface(sim::kNv12, 0);
+        Paint(app_.device.View(surface), number);
+        return picture = app_.Input(surface);
+    }
+
+    const Film film_;
+    ProcessorApplication app_;
+    const sim::SurfaceHandle window_ = app_.Surface(sim::kArgb8888, 0);
+    const Ticket *const output_ = app_.Output(window_), *text_ = nullptr;
+    std::map<int, const Ticket*> pictures_;
+};
+
+template <typename Player>
+void ExpectOwnPictures(const sim::Chip& chip, const Wish& wish, bool hasText) {
+    constexpr int kPause = 4, kFar = 40, kLast = 43;
+    const int frames = FramesOf(wish.film);
+    platform::ManualClock clock;
+    Player player(chip, wish, hasText);
+    const auto play = [&](int first, int last) {
+        int shown = 0;
+        for (int picture = first; picture <= last; ++picture)
+            for (int part = 0; part < frames; ++part) {
+                clock.Advance(platform::ms(40 / frames));
+                shown = player.Show(picture, part);
+            }
+        return shown;
+    };
+    const auto expectAfterAWhile = [&](int picture) {
+        int shown = 0;
+        for (const int wait : {80, 260}) {
+            clock.Advance(platform::ms(wait));
+            shown = player.Show(picture, frames - 1);
+        }
+        EXPECT_EQ(shown, picture);
+    };
+    EXPECT_LT(play(1, kPause), kPause) << "isn't steadied";
+    expectAfterAWhile(kPause);
+    for (const int next : {kPause + 1, kFar}) {
+        clock.Advance(platform::ms(500));
+        EXPECT_EQ(play(next, next), next);
+    }
+    play(kFar + 1, kLast);
+    expectAfterAWhile(kLast);
+}
+
+TEST(SteadyPauses, ShowTheirOwnPicturesWhateverElseTheUserHas) {
+    constexpr std::array kChips{sim::ChipFor(120, 20),  sim::ChipFor(130, 80), sim::ChipFor(125, 1),
+                                sim::ChipFor(141, 0),   sim::ChipFor(120, 40), sim::ChipFor(130, 20),
+                                sim::ChipFor(125, 129), sim::ChipFor(135, 1),  sim::ChipFor(130, 60)};
+    size_t films = 0;
+    for (const Wish& wish : kWishes)
+        for (const bool is9 : {true, false})
+            for (const bool hasText : {false, true}) {
+                const sim::Chip& chip = kChips[films++ % kChips.size()];
+                SCOPED_TRACE(wish.name + (' ' + sim::NameOf(chip)) +
+                             (is9 ? ", Direct3D 9" : ", Direct3D 11") + (hasText ? ", below a text" : ""));
+                (is9 ? ExpectOwnPictures<Player9> : ExpectOwnPictures<Player11>)(chip, wish, hasText);
+            }
+}
+
+}  // namespace
+}  // namespace mmd::steady_pauses_test
