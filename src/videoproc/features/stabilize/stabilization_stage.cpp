@@ -49,9 +49,9 @@ Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*a
         restarts_ = !record_.isValid && settings_.findsPath;
         ++taken_;
     };
-    // Steady pictures come late. Who wants to see this one gets it as if the camera had stayed there. A
-    // repeated one was an earlier one when it came first, if other features are late, too.
-    if (!isRepeated_ || isAlone_) take();
+    // Steady pictures come late. Who wants to see this one gets it as if the camera had stayed there. Large
+    // programs are late, too: a repeated picture was an earlier one when it came first.
+    if (!isRepeated_ || (isAlone_ && features_->UsesLargePrograms())) take();
     if (isAlone_ && record_.isValid)
         for (uint32_t late = record_.lag + record_.delay; late > 0; --late) take();
     if (!record_.isValid) overlay_.Restart();
