@@ -349,11 +349,14 @@ void WriteSequenceSet(ByteList& stream, const SequenceSet& set,
     out.Flag(set.frameMbsOnly);
     if (!set.frameMbsOnly) out.Flag(set.mbAdaptiveFields);
     out.Flag(set.direct8x8Inference);
-    const bool crops = set.cropRight != 0 || set.cropBottom != 0;
+    const bool crops = (set.cropLeft | set.cropRight | set.cropTop | set.cropBottom) != 0;
     out.Flag(crops);
     if (crops) {
         const uint32_t unit = set.frameMbsOnly ? 2 : 4;
-        for (const uint32_t edge : {0u, set.cropRight / 2, 0u, set.cropBottom / unit}) out.Unsigned(edge);
+        for (const uint32_t edge :
+             {set.cropLeft / 2, set.cropRight / 2, set.cropTop / unit, set.cropBottom / unit}) {
+            out.Unsigned(edge);
+        }
     }
     out.Flag(bool(writeUsability));
     if (writeUsability) writeUsability(out);

@@ -146,6 +146,8 @@ void FirstEncodeEngine::TakeSettings(Work& work, const EnginePacket& packet, Str
         case driver::kPictureSettings:
             if (const auto settings = Read<driver::PictureSettings>(work, packet)) {
                 stream.properties.constraintFlags = settings->constraintFlags;
+                stream.properties.crop = settings->crop;
+                stream.properties.isArithmetic = settings->codesArithmetically != 0;
                 stream.properties.references = settings->references;
                 stream.properties.orderType = settings->pic_order_cnt_type;
                 stream.properties.orderBits = 4 + std::min(settings->log2_max_pic_order_cnt_lsb_minus4, 12u);

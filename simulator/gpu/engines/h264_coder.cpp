@@ -24,9 +24,17 @@ void WriteHeaders(ByteList& out, const H264Coder::Stream& stream) {
     sequence.mayLackNumbers = stream.hasLayers;
     sequence.widthInMbs = columns;
     sequence.heightInMapUnits = rows;
-    sequence.cropRight = columns * kH264Block - stream.width;
     sequence.frameMbsOnly = !stream.isOfFields;
-    sequence.cropBottom = (rows * kH264Block - stream.height) * (stream.isOfFields ? 2 : 1);
+    const uint32_t fields = stream.isOfFields ? 2 : 1;
+    if (const auto& crop = stream.crop; crop != std::array<uint32_t, 4>{}) {
+        sequence.cropLeft = 2 * crop[0];
+        sequence.cropRight = 2 * crop[1];
+        sequence.cropTop = 2 * fields * crop[2];
+        sequence.cropBottom = 2 * fields * crop[3];
+    } else {
+        sequence.cropRight = columns * kH264Block - stream.width;
+        sequence.cropBottom = (rows * kH264Block - stream.height) * fields;
+    }
     const auto writeUsability = [&](BitWriter& set) { stream.messages.WriteUsability(set); };
     if (stream.messages.usability) {
         h264::WriteSequenceSet(out, sequence, writeUsability);
@@ -37,7 +45,8 @@ void WriteHeaders(ByteList& out, const H264Coder::Stream& stream) {
     set.Bits(0x68, 8);
     set.Unsigned(0);
     set.Unsigned(0);
-    set.Bits(0, 2);  // no arithmetic coding
+    set.Flag(stream.isArithmetic);
+    set.Flag(false);
     set.Unsigned(0);
     set.Unsigned(0);
     set.Unsigned(0);
@@ -89,8 +98,11 @@ void WriteSliceHeader(BitWriter& out, const H264Coder::Picture& picture, const H
         }
         if (!picture.markings.empty()) out.Unsigned(0);
     }
-    out.Signed(0);
+    if (stream.isArithmetic && lists != 0) out.Unsigned(0);
+    constexpr int32_t kToQuantizer0 = -26;
+    out.Signed(kToQuantizer0);
     out.Unsigned(1);
+    while (stream.isArithmetic && out.Position() % 8 != 0) out.Flag(true);
 }
 
 }  // namespace
@@ -106,6 +118,7 @@ ByteList H264Coder::Code(const Stream& stream, const Picture& picture) {
                                  .coded = picture.coded,
                                  .references = picture.references,
                                  .chromaShift = picture.chromaShift,
+                                 .isArithmetic = stream.isArithmetic,
                                  .freshFrom = picture.freshFrom,
                                  .freshEnd = picture.freshEnd,
                                  .perSlice = stream.macroblocksPerSlice};

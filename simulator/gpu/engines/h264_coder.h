@@ -19,6 +19,8 @@ public:
         uint32_t profile = 66, constraintFlags = 0, level = 10;
         uint32_t width = 0, height = 0;  // of a picture, which may be a field
         bool isOfFields = false;
+        std::array<uint32_t, 4> crop{};  // left, right, top, bottom; 0: what only fills up macroblocks
+        bool isArithmetic = false;
         uint32_t references = 1;
         bool hasLayers = false;  // that can be left out
         uint32_t orderType = 0;  // 2: pictures are shown as they come, and slices don't number them

@@ -166,8 +166,11 @@ private:
 
 class ArithmeticEntropy final : public Entropy {
 public:
-    ArithmeticEntropy(BitWriter& out, bool isIntra, uint32_t table)
-        : out_(out), coder_(out), isIntra_(isIntra) {
+    ArithmeticEntropy(BitWriter& out, H264Macroblocks::Type type, uint32_t table)
+        : out_(out),
+          coder_(out),
+          isIntra_(type == H264Macroblocks::Type::I),
+          isB_(type == H264Macroblocks::Type::B) {
         struct Line {
             int slope, offset;
         };
@@ -179,6 +182,9 @@ public:
         constexpr Line kIntraInP[3][4] = {{{5, 57}, {-13, 78}, {-11, 65}, {1, 62}},
                                           {{2, 65}, {-6, 71}, {-13, 79}, {5, 52}},
                                           {{26, 16}, {-4, 85}, {-24, 102}, {5, 57}}};
+        constexpr Line kSkipInB[] = {{18, 64}, {9, 43}, {29, 0}};
+        constexpr Line kTypeInB[] = {{26, 67}, {16, 90}, {9, 104}, {-46, 127}, {-20, 104}};
+        constexpr Line kIntraInB[] = {{1, 67}, {-13, 78}, {-11, 65}, {1, 62}};
         constexpr Line kHasCoefficients[4][4] = {{{-17, 123}, {-12, 115}, {-16, 122}, {-11, 115}},
                                                  {{-7, 92}, {-5, 89}, {-7, 96}, {-13, 108}},
                                                  {{0, 80}, {-5, 89}, {-7, 94}, {-4, 92}},
@@ -186,14 +192,17 @@ public:
         constexpr Line kChroma[] = {{-9, 83}, {4, 86}, {0, 97}, {-7, 72}};
         const auto of = [](Line line) { return CabacContext::OfH264(line.slope, line.offset, 0); };
         const size_t set = std::min(table, 2u);
-        std::ranges::transform(kSkip[set], skip_.begin(), of);
+        std::ranges::transform(isB_ ? kSkipInB : kSkip[set], skip_.begin(), of);
+        std::ranges::transform(kTypeInB, typeInB_.begin(), of);
         isIntraContext_ = of(kIsIntra[set]);
-        if (isIntra) {
+        if (isIntra_) {
             std::ranges::transform(kIntra, type_.begin(), of);
+        } else if (isB_) {
+            std::ranges::transform(kIntraInB, type_.begin(), of);
         } else {
             std::ranges::transform(kIntraInP[set], type_.begin(), of);
         }
-        std::ranges::transform(kHasCoefficients[isIntra ? 0 : set + 1], coefficients_.begin(), of);
+        std::ranges::transform(kHasCoefficients[isIntra_ ? 0 : set + 1], coefficients_.begin(), of);
         std::ranges::transform(kChroma, chroma_.begin(), of);
         quantizer_ = of({0, 41});
     }
@@ -228,15 +237,21 @@ private:
     void BeginType(Neighbours around) {
         if (!isIntra_) {
             coder_.Bit(skip_[CodedAround(around)], false);
-            coder_.Bit(isIntraContext_, true);
+            if (!isB_) coder_.Bit(isIntraContext_, true);
+        }
+        if (isB_) {
+            for (const size_t place : {CodedAround(around), size_t{3}, size_t{4}})
+                coder_.Bit(typeInB_[place], true);
+            for (const bool bit : {true, false, true}) coder_.Bit(type_[0], bit);
         }
         coder_.Bit(type_[isIntra_ ? CodedAround(around) : 0], true);
     }
 
     BitWriter& out_;
     CabacEncoder coder_;
-    const bool isIntra_;
+    const bool isIntra_, isB_;
     std::array<CabacContext, 3> skip_;
+    std::array<CabacContext, 5> typeInB_;
     CabacContext isIntraContext_, quantizer_;
     std::array<CabacContext, 8> type_;
     std::array<CabacContext, 4> coefficients_, chroma_;
@@ -290,9 +305,9 @@ void H264Macroblocks::Write(ByteList& units,
 bool H264Macroblocks::WriteSlice(BitWriter& out, uint32_t first, uint32_t end, size_t most,
                                  int mayDiffer) const {
     const std::unique_ptr<Entropy> entropy =
-        isArithmetic ? std::unique_ptr<Entropy>(
-                           std::make_unique<ArithmeticEntropy>(out, type == Type::I, arithmeticTable))
-                     : std::make_unique<PlainEntropy>(out, type);
+        isArithmetic
+            ? std::unique_ptr<Entropy>(std::make_unique<ArithmeticEntropy>(out, type, arithmeticTable))
+            : std::make_unique<PlainEntropy>(out, type);
     const uint32_t columns = Columns(), rows = Rows();
     const auto predict = [&](uint32_t column, uint32_t row) {
         const auto load = [&](size_t list) {

@@ -22,8 +22,8 @@ struct H264Macroblocks {
     /// Eighths of a row by which chroma is taken from below: a bottom field has 2 in a top one, a top field
     /// -2 in a bottom one.
     int32_t chromaShift = 0;
-    bool isArithmetic = false;  // the slice has quantiser 0 then; not for B pictures
-    uint32_t arithmeticTable = 0;
+    bool isArithmetic = false;     // the slice has quantiser 0 then
+    uint32_t arithmeticTable = 0;  // of B pictures always the first
     bool constrainedIntra = false;
     uint32_t freshFrom = 0, freshEnd = 0;  // columns that take nothing from other pictures
     /// When the output has no room for all samples, those macroblocks take their prediction that differ least
