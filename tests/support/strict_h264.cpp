@@ -144,6 +144,7 @@ private:
     static void ReadMarking(UnitReader& reader, bool isIdr);
     bool BeginsPicture(const Picture& slice) const;
     void CheckOrder(UnitReader& reader, const Picture& picture);
+    static void CheckTiming(UnitReader& reader, const Picture& picture);
     void EndPicture();
 
     Stream stream_;
@@ -322,6 +323,34 @@ void StreamReader::CheckOrder(UnitReader& reader, const Picture& picture) {
     if (picture.isReference) lastReference_ = picture.number;
 }
 
+/// Whether the picture's timing is written as its sequence set says.
+void StreamReader::CheckTiming(UnitReader& reader, const Picture& picture) {
+    const auto usability = picture.sequence.usability.value_or(Usability{});
+    const auto& buffer = usability.unitBuffer;
+    const auto message = std::ranges::find(picture.messages, kPictureTiming, &Message::type);
+    const bool hasTiming = message != picture.messages.end();
+    reader.Demand(hasTiming == (buffer || usability.hasPictureStructure),
+                  "timing that nobody expects, or none");
+    if (!hasTiming) return;
+    sim::BitReader bits(message->payload);
+    if (buffer) bits.Skip(buffer->removalDelayBits + buffer->outputDelayBits);
+    if (usability.hasPictureStructure) {
+        constexpr std::array<uint32_t, 16> kClocks{1, 1, 1, 2, 2, 3, 3, 2, 3};
+        for (uint32_t left = kClocks[bits.Bits(4)]; left > 0; --left) {
+            if (!bits.Flag()) continue;
+            bits.Skip(2 + 1 + 5);
+            const bool isFull = bits.Flag();
+            bits.Skip(2 + 8);
+            for (const uint32_t width : {6, 6, 5}) {
+                if (!isFull && !bits.Flag()) break;
+                bits.Skip(width);
+            }
+            bits.Skip(buffer ? buffer->timeOffsetBits : 24);
+        }
+    }
+    reader.Demand((bits.Position() + 7) / 8 == message->payload.size(), "timing of another length");
+}
+
 void StreamReader::TakeSlice(sim::ByteView unit) {
     UnitReader reader = ReaderOf(unit.first(std::min(unit.size(), kMostHeaderBytes)), "slice");
     Picture slice = next_;
@@ -370,6 +399,7 @@ void StreamReader::TakeSlice(sim::ByteView unit) {
     }
     if (BeginsPicture(slice)) {
         CheckOrder(reader, slice);
+        CheckTiming(reader, slice);
         EndPicture();
         current_ = std::move(slice);
     }

@@ -57,6 +57,13 @@ engine::Reference DescribeReference(const DpbEntry& entry, bool field) {
             .chroma = entry.chromaOffset};
 }
 
+/// What decides how slices and messages are written. Players know it from the last headers.
+auto WritingOf(const EncodeParams& params) {
+    return std::array{params.picture.order, params.picture.codesArithmetically,
+                      params.usability.pic_struct_present_flag,
+                      params.usability.nal_hrd_parameters_present_flag};
+}
+
 }  // namespace
 
 Session::Session(GpuDevice& device, const Request& request, std::function<void()> onPicture)
@@ -426,6 +433,8 @@ Status Session::SetParams(EncodeParams params) {
         }
         if (!order_->Configure(config)) return Status::Failed;
         values_ = merged;
+        // Players couldn't read pictures that are written in another way.
+        needsIdr_ |= pictures_ != 0 && WritingOf(told) != WritingOf(told_);
         told_ = told;
         toldLayers_ = hasLayers;
         sent_.OnSent(groups);

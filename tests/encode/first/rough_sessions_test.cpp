@@ -7,6 +7,7 @@
 
 #include "encode/film.h"
 #include "encode/first/stream_film.h"
+#include "mmd/h264_encoder_settings.h"
 #include "simulator/gpu/engines/first_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
@@ -54,29 +55,80 @@ struct StillEncoder {
 /// What can go wrong around a session. An application may also be slow to take what is ready.
 struct Trouble {
     bool refusals, drops, lag, stops, isSlow;
+
+    bool IsNone() const { return !refusals && !drops && !lag && !stops; }
 };
+
+constexpr std::array kProfiles{66u, 77u, 100u};
 
 /// Most streams have few B pictures in a row, some have more than the engine can report at once.
 uint32_t ChooseBFrames(Dice& dice) { return dice.Chance(20) ? 15 + dice.Up(49) : dice.Up(4); }
 
+template <typename Record>
+uint32_t Set(VideoEncoder& encoder, uint32_t item, const Record& settings) {
+    return encoder.SetParameters(static_cast<VideoEncoder::ParameterItem>(item),
+                                 ApplicationRecord(sizeof settings).Put(0, settings));
+}
+
+EncodeH264PictureSettings ChoosePictureSettings(const VideoEncoder::Properties& stream, Dice& dice) {
+    using Settings = EncodeH264PictureSettings;
+    const bool isPlain = stream.layers == 0 && stream.longTerm == 0;
+    const bool refreshes = isPlain && dice.Chance(20);
+    Settings settings{.flags = Settings::kHasOrder | Settings::kHasConstraintFlags | Settings::kHasRefreshed |
+                               Settings::kHasBFrames,
+                      .codesArithmetically = dice.Up(1),
+                      .idrPeriod = dice.Up(3) * 7,
+                      .iPeriod = dice.Up(2) * 5,
+                      .headerPeriod = dice.Up(2) * 4,
+                      .macroblocksPerSlice = dice.Chance(30) ? 40 + dice.Up(260) : 0,
+                      .refresh = refreshes ? Settings::kFirstRefresh : Settings::kNoRefresh,
+                      .constraintFlags = dice.Chance(30) ? 0x40u : 0,
+                      .refreshed = refreshes ? 15 * (1 + dice.Up(6)) : 0,
+                      .bFrames = isPlain && !refreshes ? ChooseBFrames(dice) : 0,
+                      .dropsBFrames = dice.Up(1)};
+    if (dice.Chance(30)) settings.crop = {dice.Up(2), dice.Up(9), dice.Up(2), dice.Up(9)};
+    if (settings.bFrames == 0 && dice.Chance(40)) settings.order = 2;
+    return settings;
+}
+
+EncodeH264Usability ChooseUsability(Dice& dice) {
+    return {.aspect_ratio_info_present_flag = dice.Up(1),
+            .aspect_ratio_idc = dice.Up(3),
+            .video_signal_type_present_flag = dice.Up(1),
+            .video_full_range_flag = dice.Up(1),
+            .timing_info_present_flag = dice.Up(1),
+            .nal_hrd_parameters_present_flag = dice.Up(1),
+            .pic_struct_present_flag = dice.Up(1),
+            .bitstream_restriction_flag = dice.Up(1)};
+}
+
+/// Begins the stream anew with another profile. Its settings have their first values again.
+uint32_t ChangeProfile(VideoEncoder& encoder, const VideoEncoder::Properties& stream, Dice& dice) {
+    const auto begin = [&](auto change, EncodeH264Codec codec) {
+        using Change = decltype(change);
+        change.flags = Change::kHasReferences | Change::kHasLongTerm;
+        change.width = stream.width;
+        change.height = stream.height;
+        change.profile = kProfiles[dice.Up(2)];
+        change.references = stream.references;
+        change.keepsLongTerm = stream.longTerm != 0;
+        change.longTermCount = stream.longTerm;
+        ApplicationRecord in(sizeof(EncodeH264Change)), out(24);
+        in.Put(0, EncodeH264Change{.codec = codec, .stream = &change});
+        return encoder.Command(static_cast<uint32_t>(EncodeH264Command::ChangeSession), &in, &out);
+    };
+    if (stream.layers == 0) return begin(EncodeH264StreamChange{}, EncodeH264Codec::Plain);
+    return begin(EncodeH264LayerStreamChange{.layers = stream.layers}, EncodeH264Codec::WithLayers);
+}
+
 template <typename Device>
 void ChangeSettings(StreamFilm<Device>& film, const VideoEncoder::Properties& stream, Dice& dice) {
-    const uint32_t kind = dice.Up(stream.layers != 0 ? 2 : 1);
-    if (kind == 0) {
-        const bool isPlain = stream.layers == 0 && stream.longTerm == 0;
-        const bool refreshes = isPlain && dice.Chance(20);
-        const uint32_t bFrames = isPlain && !refreshes ? ChooseBFrames(dice) : 0;
-        constexpr uint32_t kBFrames = 1 << 7, kRefresh = 1 << 6;
-        film.encoder.SetParameters(VideoEncoder::kPictures,
-                                   ApplicationRecord(132, {{4, kBFrames | kRefresh},
-                                                           {12, 1},
-                                                           {32, dice.Up(3) * 7},
-                                                           {36, dice.Up(2) * 5},
-                                                           {40, dice.Up(2) * 4},
-                                                           {68, refreshes ? 6 : 0},
-                                                           {108, refreshes ? 15 * (1 + dice.Up(6)) : 0},
-                                                           {112, bFrames}}));
-    } else if (kind == 1) {
+    const uint32_t kind = dice.Up(stream.layers != 0 ? 4 : 3);
+    if (kind <= 1) {
+        Set(film.encoder, VideoEncoder::kPictures, ChoosePictureSettings(stream, dice));
+    } else if (kind == 2) {
+        Set(film.encoder, EncodeH264Items::kUsability, ChooseUsability(dice));
+    } else if (kind == 3) {
         constexpr std::array<uint32_t, 3> kMethods{0, 3, 4};
         const uint32_t method = kMethods[dice.Up(2)];
         const uint32_t picturesPerSecond = dice.Chance(50) ? 30 : 60;
@@ -105,6 +157,7 @@ void Play(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble,
     const VideoEncoder::Properties stream{
         .width = kWidth,
         .height = kHeight,
+        .profile = kProfiles[dice.Up(2)],
         .longTerm = longTerm,
         .references = dice.Chance(50) ? 0 : longTerm + 2 + dice.Up(6),
         .layers = layers,
@@ -130,6 +183,9 @@ void Play(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble,
         }
         if (trouble.stops && dice.Chance(5)) engine.StopAfter(dice.Up(3));
         if (dice.Chance(15)) ChangeSettings(film, stream, dice);
+        if (trouble.IsNone() && dice.Chance(2)) {
+            EXPECT_EQ(ChangeProfile(film.encoder, stream, dice), 0u);
+        }
         VideoEncoder::Request request;
         constexpr std::array kTypes{Type::P, Type::I, Type::Idr, Type::Disposable, Type::B};
         if (dice.Chance(20)) request.type = kTypes[dice.Up(kTypes.size() - 1)];
@@ -148,18 +204,26 @@ void Play(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble,
     bed.gpu.Release();
     bed.faults = {};
     for (int i = 0; i < 4; ++i) film.Collect();
-    for (int i = 0; i < 3; ++i) {
+    const EncodeH264PictureSettings last = ChoosePictureSettings(stream, dice);
+    EXPECT_EQ(Set(film.encoder, VideoEncoder::kPictures, last), 0u);
+    for (int i = 0; i < 8; ++i) {
         film.Collect();  // the engine goes on once there is room for its reports
-        EXPECT_EQ(film.Add(), 0u) << "the session is dead";
+        const VideoEncoder::Request request{.type = i == 0 ? Type::Idr : Type::Automatic};
+        // It is busy where a picture waits to be coded beside another one.
+        EXPECT_TRUE(film.Add(request) == 0 || film.Add(request) == 0) << "the session is dead";
     }
     EXPECT_GT(accepted, 20u);
     EXPECT_TRUE(film.HasAll());
+    const strict::h264::SequenceSet told = film.Read().pictures.back().sequence;
+    EXPECT_EQ(told.orderType, last.order);
+    EXPECT_EQ(told.constraints, last.constraintFlags);
+    EXPECT_TRUE(std::ranges::equal(told.crop, last.crop, {}, {}, [](uint32_t pairs) { return 2 * pairs; }));
     if (trouble.drops) bed.gpu.TakeFaults();  // pictures behind lost ones need these
 }
 
 /// Settings change at any time, while the host refuses calls or drops commands, and the engine lags or stops.
 TEST(RoughSessions, GiveWhatTheyAccept) {
-    const auto [first, end] = encode_test::RandomSeeds(12);
+    const auto [first, end] = encode_test::RandomSeeds(16);
     for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         Dice dice(seed);

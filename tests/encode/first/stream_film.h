@@ -94,7 +94,7 @@ public:
         for (const sim::ByteList& stream : streams_) {
             for (const sim::Frame& frame : sim::DecodeH264AsCoded(stream)) {
                 if (place == coded_.size()) return testing::AssertionFailure() << "pictures too many";
-                if (frame != given_[coded_[place]]) {
+                if (frame != PartOf(given_[coded_[place]], frame.width, frame.height)) {
                     return testing::AssertionFailure() << "picture " << coded_[place] << ", coded as number "
                                                        << place << ", is another one";
                 }
@@ -106,6 +106,12 @@ public:
         const auto late = std::ranges::adjacent_find(shown_, std::greater(), &Shown::frameId);
         if (late == shown_.end()) return testing::AssertionSuccess();
         return testing::AssertionFailure() << "picture " << late->frameId << " comes too late";
+    }
+
+    strict::h264::Stream Read() const {
+        sim::ByteList all;
+        for (const sim::ByteList& stream : streams_) all.insert(all.end(), stream.begin(), stream.end());
+        return strict::h264::Read(all);
     }
 
     /// How many pictures decoders show without those that no other needs, all of them right. 0: some are
@@ -140,6 +146,20 @@ public:
     size_t failingAllocation = 0;  // of the library, in each picture until one has failed
 
 private:
+    /// Decoders hand out as much as the stream wants to be shown.
+    static sim::Frame PartOf(const sim::Frame& frame, uint32_t width, uint32_t height) {
+        if (frame.width == width && frame.height == height) return frame;
+        sim::Frame part{width, height, {}};
+        for (size_t plane = 0; plane < 3; ++plane) {
+            const uint32_t half = plane > 0 ? 2 : 1;
+            for (uint32_t y = 0; y < height / half; ++y) {
+                const auto row = frame.planes[plane].begin() + size_t{y} * (frame.width / half);
+                part.planes[plane].insert(part.planes[plane].end(), row, row + width / half);
+            }
+        }
+        return part;
+    }
+
     /// A picture by where decoders show it.
     struct Shown {
         size_t stream;
@@ -162,9 +182,7 @@ private:
         if (coded_.size() != given_.size()) {
             return testing::AssertionFailure() << coded_.size() << " of " << given_.size() << " pictures";
         }
-        sim::ByteList all;
-        for (const sim::ByteList& stream : streams_) all.insert(all.end(), stream.begin(), stream.end());
-        const strict::Faults faults = strict::h264::Read(all).faults;
+        const strict::Faults faults = Read().faults;
         if (!faults.empty()) return testing::AssertionFailure() << faults[0];
         return testing::AssertionSuccess();
     }

@@ -78,11 +78,6 @@ bool LayerOrder::Configure(const OrderConfig& config) {
     state_.hasNewHeaders |= state_.pictures != 0 && config.hasNewHeaders;
     // From three on some have references. Decoders would miss these.
     state_.wantsIdr |= state_.pictures != 0 && config.layers > 2 && !state_.mayLackFrames;
-    // Slices then tell their order in another way.
-    if (state_.pictures != 0 && config.codesInOrder != config_.codesInOrder) {
-        state_.wantsIdr = true;
-        state_.position = state_.unitPosition = 0;
-    }
     config_ = config;
     const uint32_t unit = UnitLength();
     config_.idrPeriod = static_cast<uint32_t>(DivideUp(config.idrPeriod, unit));

@@ -60,13 +60,11 @@ bool PictureOrder::Configure(const OrderConfig& config) {
     }
     if (config.bFrames > kMaxQueue || !Flush(false, false)) return false;
     // From two B frames on pictures say what decoders forget: frames that nothing refers to would stay for
-    // ever. And the numbers for the order of pictures would go back.
+    // ever.
     const bool holdsMore = session_.references > 2 && config_.bFrames <= fieldFactor_;
-    const bool ordersAnew = config.codesInOrder != config_.codesInOrder;
     // Those who were told that pictures come in order would show them so.
     const bool reorders = config.hasNewHeaders && config_.bFrames == 0 && config.bFrames != 0;
-    state_.beginsAnew |=
-        state_.pictures != 0 && (ordersAnew || reorders || (holdsMore && config.bFrames > fieldFactor_));
+    state_.beginsAnew |= state_.pictures != 0 && (reorders || (holdsMore && config.bFrames > fieldFactor_));
     state_.hasNewHeaders |= state_.pictures != 0 && config.hasNewHeaders;
     // A wave of refreshed columns that has begun ends with the new one, if there is any. Other settings leave
     // it alone, and the next one that may follow it.
