@@ -407,8 +407,9 @@ Status Session::SetParams(EncodeParams params) {
         merged.changed &= ~kLayerGroup;
     }
     merged.Merge(params, params_);
-    // No pictures that wait may come in between the fields of a frame.
-    if (merged.changed != 0 && !order_->CanFlush()) return Postpone(merged);
+    // Both fields of a frame are written alike, and no pictures that wait may come in between.
+    const bool keepsWriting = order_->IsWithinFrame() && WritingOf(merged) != WritingOf(told_);
+    if (merged.changed != 0 && (keepsWriting || !order_->CanFlush())) return Postpone(merged);
     if (merged.changed != 0) {
         // Pictures that wait belong to the pattern that ends here.
         if (!order_->Flush(false, false)) return Status::Failed;

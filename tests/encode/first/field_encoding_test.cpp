@@ -10,6 +10,7 @@
 #include "simulator/bitstream/nal_units.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
+#include "support/strict_h264.h"
 
 namespace mmd::first::field_encoding_test {
 namespace {
@@ -48,6 +49,7 @@ public:
             const bool isNew = std::ranges::find(coded, output.frameId) == coded.end();
             if (output.status != 1 || !isNew) continue;
             coded.push_back(output.frameId);
+            stream.insert(stream.end(), output.data.begin(), output.data.end());
             for (const sim::ByteView unit : sim::SplitUnits(output.data)) {
                 if (sim::h264::UnitHeader(unit[0]).IsSlice())
                     needed.push_back((unit[0] & std::byte{0x60}) != std::byte{0});
@@ -63,6 +65,7 @@ public:
     std::vector<uint32_t> given, coded;
     std::map<uint32_t, uint32_t> places;  // of those that were given, counted in fields
     std::vector<bool> needed;             // whether other pictures may refer to those that were coded
+    sim::ByteList stream;
 
 private:
     const sim::SurfaceHandle surface_;
@@ -90,13 +93,15 @@ TEST(FieldEncoding, ServesRandomRequests) {
         Fields fields(dx9);
         const sim::SurfaceHandle reconstructed = dx9.CreateSurface({.width = kWidth, .height = kHeight});
         const bool refuses = seed % 2 != 0;
-        constexpr uint32_t kBFrames = 1 << 7;
+        constexpr uint32_t kOrder = 1, kBFrames = 1 << 7;
         const auto settings = [&] {
-            return ApplicationRecord(132, {{4, kBFrames},
-                                           {12, 1},
+            const uint32_t bFrames = dice.Up(dice.Chance(20) ? 64 : 4);
+            return ApplicationRecord(132, {{4, kOrder | kBFrames},
+                                           {12, dice.Up(1)},
                                            {32, dice.Up(3) * 6},
                                            {36, dice.Up(2) * 5},
-                                           {112, dice.Up(dice.Chance(20) ? 64 : 4)}});
+                                           {84, bFrames == 0 ? 2 : 0},
+                                           {112, bFrames}});
         };
         ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings()), 0u);
         for (int i = 0; i < 40; ++i) {
@@ -132,6 +137,7 @@ TEST(FieldEncoding, ServesRandomRequests) {
         bed.faults = {};
         EXPECT_EQ(fields.encoder.Finish(), 0u);
         for (int i = 0; i < 3; ++i) fields.Collect();
+        EXPECT_EQ(strict::h264::Read(fields.stream).faults, strict::Faults{});
         ASSERT_EQ(fields.coded.size(), fields.given.size());
         for (size_t i = 0; i < fields.coded.size(); ++i) {
             const uint32_t place = fields.places.at(fields.coded[i]);

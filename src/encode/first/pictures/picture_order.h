@@ -34,7 +34,7 @@ public:
     void BeginAnew() override { state_.beginsAnew = true; }
     bool Flush(bool endFlagA, bool endFlagB) override;
     uint32_t QueuedPictureCount() const override { return state_.queued; }
-    bool CanFlush() const override { return !session_.field || state_.queued == 0 || IsFirstField(); }
+    bool IsWithinFrame() const override { return session_.field && !IsFirstField(); }
     uint32_t GetBFrameCount() const override { return config_.bFrames; }
 
 private:

@@ -40,8 +40,9 @@ public:
     /// Codes what is kept.
     virtual bool Flush(bool endFlagA, bool endFlagB) = 0;
     virtual uint32_t QueuedPictureCount() const { return 0; }
-    /// False between the fields of a frame while some are kept: none may come in there.
-    virtual bool CanFlush() const { return true; }
+    virtual bool IsWithinFrame() const { return false; }  ///< of which there is only one field
+    /// None may come in there.
+    bool CanFlush() const { return QueuedPictureCount() == 0 || !IsWithinFrame(); }
     virtual uint32_t GetBFrameCount() const { return 0; }
 
     uint16_t NextIdrId() const { return dpb_.nextIdrId; }
