@@ -172,7 +172,7 @@ struct EncodeH264Stream {
     uint32_t width = 0;  ///< from 64 on, as the height; `EncodeH264Abilities` has the bounds
     uint32_t height = 0;
     uint32_t profile = 77;  ///< 66, 77 or 100
-    uint32_t level = 40;    ///< 10 times the level; bounds size and references. Rates are the application's
+    uint32_t level = 40;    ///< 10 times the level; bounds size and references, but no rates
     uint32_t reserved24 = 0;
     uint32_t rateNumerator = 30;  ///< pictures in `rateDenominator` seconds
     uint32_t rateDenominator = 1;

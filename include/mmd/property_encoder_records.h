@@ -350,9 +350,9 @@ struct EncodeH264Property {
         kMacroblocksPerSlice = 12,  ///< always
         kOutputsPerPicture = 13,    ///< pieces in which a picture may come
         kPeriodsByNumber = 14,      ///< 0: key pictures come by `kKeyPeriod`; 1: by the next one
-        /// In pictures, counted from the last key picture, whoever wanted it; 0: only the first one, and on
-        /// request. Streams whose segments have to match ask for each one. So that players can jump to them,
-        /// set `kHeaderRepeatMode`, too.
+        /// In pictures, counted from the last key picture, whoever wanted it (fields: from the first one);
+        /// 0: only the first one, and on request. Who needs them at the same places in several streams asks
+        /// for each. So that players can jump to them, set `kHeaderRepeatMode`, too.
         kKeyPeriod = 15,
         kKeyNumberPeriod = 16,  ///< in the application's own numbers, `kPictureNumber`
         kReserved17 = 17,
