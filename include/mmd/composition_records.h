@@ -168,16 +168,16 @@ struct CompositionStream {
         kHasTimes = 0x80,
         kIsInMemory = 0x100,
         kHasControls = 0x200,
-        kIgnoresTimes = 0x400,
+        kIgnoresTimes = 0x400,  ///< the main video's
     };
     enum MoreFlags : uint32_t { kIsReduced = 0x1 };
 
     uint32_t size = sizeof(CompositionStream);
     uint32_t kind = kMainVideo;
-    /// 0: the whole frame, 1: its even lines, which are the upper field, 2: the odd ones. Fields are joined
-    /// to whole frames where both come with the times of their frame (`kHasTimes`), as they are due. Better
-    /// deinterlacers wait for the next frame, so that films are a frame late. With `kIgnoresTimes` live ones
-    /// are in time, but fine lines flicker. Without times each field is shown alone, with half its lines.
+    /// 0: the whole frame, 1: its even lines, which are the upper field, 2: the odd ones. Better
+    /// deinterlacers join fields to whole frames where both come with the times of their frame (`kHasTimes`),
+    /// as they are due. They wait for the next frame, so that films are a frame late. Without times, as live
+    /// films want it, each field is shown alone and at once, with half its lines.
     uint32_t field = 0;
     uint32_t flags = 0;
     uint32_t moreFlags = 0;

@@ -215,12 +215,12 @@ struct DxxFunctionTable {
     /// looks at pictures to come shows the film late: by two pictures where it is steadied, by one where a
     /// single program cleans, sharpens and adjusts it, and by one more where it is interlaced and comes
     /// without its next picture. No entry tells. Beside each other, films may have different features: those
-    /// that must keep step do without. Where less than four pictures come in a second, or time goes on by
-    /// more, nothing is late: what was still to come before such a picture is left out. So who renders a film
-    /// hands it over without breaks of 1/4 s. Loops of these films never show their last pictures. On some
-    /// GPUs steadying stops while the device decodes or shows another film or photo: who renders a film shows
-    /// others on a device of their own. Parts of one film on several outputs want 0: steadying enlarges each
-    /// about its own middle, so that they no longer fit together.
+    /// that must keep step do without. Slides aren't late, nor is what comes after a jump or a break, from
+    /// 1/4 s on: what was still to come before it is left out. So who repeats a part of a film never sees its
+    /// last pictures, and who renders a film hands it over without breaks, however slowly. Steadying stops
+    /// while the device also decodes another film or photo: who renders a film decodes others on a device of
+    /// their own. Parts of one film on several outputs want 0: steadying enlarges each about its own middle,
+    /// so that they no longer fit together.
     void (*SetAutoProcessing)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable){};
     /// For videos: pictures in RGB keep their colours. A layer of black that lets them through darkens them.
     void (*SetFilter)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t filter,

@@ -13,8 +13,8 @@
 //
 // Colours that nobody tells are BT.601 in films of up to 768 x 576 pixels and BT.709 in larger ones, so a
 // film whose size changes needs to be told. Their chroma lies at the left pixels, as in most films. YUV
-// targets get those of the lowest film, or the usual ones where it lies on a desktop: whoever encodes what is
-// composed tells the target's, too.
+// targets get those of the lowest film, or the usual ones where it is HDR or lies on a desktop: whoever
+// encodes what is composed tells the target's, too.
 
 namespace mmd {
 

@@ -33,8 +33,7 @@ inline constexpr Guid kWithNeighbours3 = "a491560e-ffe4-4202-9b1d-2dcd004eb9e3"_
 /// to 17 its matrix (1: BT.709, 2: BT.601). Only RGB targets have colours of their own: YUV ones keep the
 /// film's. Texts (`Overlay`) have the film's matrix, and luma from 16 to 235, in a format that
 /// `HostCapsQuery::ProcessorOverlays` lists. Nothing here tells of HDR, whose films look grey and flat:
-/// Direct3D 11 shows them (`DxxFunctionTable::SetColorSpace`). Nor can a live film be left out where features
-/// that the user has chosen show films late: `DxxFunctionTable::SetAutoProcessing` can, and says how late.
+/// Direct3D 11 shows them (`DxxFunctionTable::SetColorSpace`).
 enum class HostSampleFormat : uint8_t {
     Unknown = 0,
     Progressive = 2,
@@ -153,7 +152,8 @@ struct HostExtensionBlit {
     Packed<uint64_t> repeat{};  ///< address of a count
     std::array<uint32_t, 7> reserved100{};
     /// Of videos, the oldest first; times tell which one is due. What the user has chosen may show it late
-    /// (`SetAutoProcessing` in dxx_interface.h), so each film wants a processor of its own.
+    /// (`SetAutoProcessing` in dxx_interface.h), so each film wants a processor of its own. Nothing here
+    /// keeps live ones in time.
     const HostVideoSample* samples = nullptr;
     uint32_t sampleCount = 0;
     uint32_t reserved140 = 0;
