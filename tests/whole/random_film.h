@@ -30,9 +30,10 @@ struct FilmCodes {
     bool isFull = false;
     Siting siting{};
 
+    double LumaOf(const Color& rgb) const { return red * rgb[0] + (1 - red - blue) * rgb[1] + blue * rgb[2]; }
     /// From 0 to 1, as bytes are.
     Color ToYuv(const Color& rgb) const {
-        const double y = red * rgb[0] + (1 - red - blue) * rgb[1] + blue * rgb[2];
+        const double y = LumaOf(rgb);
         const double u = (rgb[2] - y) / (2 - 2 * blue), v = (rgb[0] - y) / (2 - 2 * red);
         if (isFull) return {y, 128 / 255.0 + u, 128 / 255.0 + v};
         return {(16 + 219 * y) / 255, (128 + 224 * u) / 255, (128 + 224 * v) / 255};

@@ -40,9 +40,12 @@ void Check(Device& device, const Shown& shown, sim::SurfaceHandle window) {
     constexpr int kPlaces = 24;
     const RandomFilm& film = shown.film;
     const auto [across, down] = film.place.Steps();
-    // An edge goes on beyond a film, whose colours lie between its pixels and whose fields lack lines.
-    const auto blurOf = [&](double slope, double steps, uint32_t pixels) {
-        return 255 * std::abs(slope) * 2 * (steps + 1 + shown.isInterlaced) / pixels;
+    // An edge goes on beyond a film, whose colours lie between its pixels and whose fields lack lines. Luma
+    // ends elsewhere than chroma, so that red changes there where only green did.
+    const auto blurOf = [&](size_t part, size_t side, double steps, uint32_t pixels) {
+        const Color slopes{film.colors[0][side], film.colors[1][side], film.colors[2][side]};
+        const double own = slopes[part], luma = IsRgb(film.format) ? own : film.codes.LumaOf(slopes);
+        return 255 * (std::abs(luma) + std::abs(own - luma)) * 2 * (steps + 1 + shown.isInterlaced) / pixels;
     };
     for (int i = 0; i < kPlaces * kPlaces; ++i) {
         const int x = i % kPlaces * (shown.width - 1) / (kPlaces - 1),
@@ -59,10 +62,9 @@ void Check(Device& device, const Shown& shown, sim::SurfaceHandle window) {
                 is[2 - part] = std::to_integer<int>(row[4 * static_cast<size_t>(x) + part]) / 255.0;
         }
         for (size_t part = 0; part < 3; ++part) {
-            const double blur = film.format == kHalfFloats
-                                    ? 0
-                                    : blurOf(film.colors[part][1], across, film.width) +
-                                          blurOf(film.colors[part][2], down, film.height);
+            const double blur = film.format == kHalfFloats ? 0
+                                                           : blurOf(part, 1, across, film.width) +
+                                                                 blurOf(part, 2, down, film.height);
             if (std::abs(is[part] - wanted[part]) * 255 <= 5 + blur) continue;
             ADD_FAILURE() << shown << ", at " << x << ',' << y << ": " << 255 * is[part] << " for "
                           << 255 * wanted[part];
