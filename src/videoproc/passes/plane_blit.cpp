@@ -295,7 +295,7 @@ Status ShrinkPixels(const HwSurface& target, const HwSurface& source, const Surf
     const float across = (from.right - from.left) / to.right, down = (from.bottom - from.top) / to.bottom;
     // How far from the middle of a new pixel. Exact halves lie between all that they are made of.
     const auto spreadOf = [](float ratio, float end) {
-        const bool isWhole = ratio <= 1 || std::fabs(ratio - 2) * end < 1;
+        const bool isWhole = ratio <= 1 || IsSame(ratio * end, 2 * end);
         return isWhole ? 0 : ratio / 3 * std::min(2.5f * (ratio - 1), 1.0f);
     };
     const float x = spreadOf(across, to.right), y = spreadOf(down, to.bottom);

@@ -578,6 +578,24 @@ TEST(SurfaceBlit, ShrinksEachSideAsMuchAsItHasTo) {
     }
 }
 
+/// Parts that an edge cuts end anywhere. Places between two pixels would then miss every second line.
+TEST(SurfaceBlit, KeepsLinesOfPicturesThatHardlyMissAHalf) {
+    constexpr uint32_t kColumns = 100;
+    constexpr int kLight = 200;
+    BlitBed bed(sim::kChip143);
+    const OwnedSurface target = bed.Make(kColumns, 2, XRGB8888);
+    for (uint32_t line = 2 * kColumns - 10; line < 2 * kColumns - 4; ++line) {
+        const OwnedSurface picture = bed.MakePlain(XRGB8888, {}, 2 * kColumns, 4);
+        for (uint32_t y = 0; y < 4; ++y) bed.Row(*picture, 0, y)[4 * line] = std::byte{kLight};
+        ASSERT_EQ(ShrinkPixels(*target->MainPlane(), *picture->MainPlane(), WholeRect(*target),
+                               {0, 0, 2 * kColumns - 0.5f, 4}),
+                  Status::Ok);
+        int light = 0;
+        for (uint32_t x = 0; x < kColumns; ++x) light += bed.At(*target, 0, 4 * x, 0);
+        EXPECT_NEAR(light, kLight / 2, 20) << line;
+    }
+}
+
 TEST(SurfaceBlit, ColorsTheLastPixelOfOddWidths) {
     constexpr uint32_t kOdd = 33;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
