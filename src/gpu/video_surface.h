@@ -339,6 +339,7 @@ public:
     void CountLike(const VideoSurface& other) {
         countsTo255_ = other.CountsTo255();
         countsTo1020_ = other.countsTo1020_;
+        beginsWithRed_ = other.BeginsWithRed();
     }
     /// What tells a picture from the one before it. Copies that are shown in the place of another surface
     /// count as that one, whichever picture they held before.

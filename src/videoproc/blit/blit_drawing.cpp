@@ -201,8 +201,6 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
         .siting = target.GetChromaSiting()};
     const SurfaceRect& size = had == UYVY && wanted == UYVY ? picture.source : to;  // smaller as YUY2, later
     ReadPicture read = device_.Get<BlitParts>()->reader.Read(*picture.surface, picture.source, size, use);
-    // Copies don't tell that red comes first in their ten bits. `BlitSurface` makes its own, and knows.
-    if (read.surface->BeginsWithRed() != given.BeginsWithRed()) read = {picture.surface, picture.source};
     if (changesLight) {
         const Status sited = PlaceChroma(read.surface, read.part, target);
         if (sited != Status::Ok) return sited;

@@ -275,28 +275,36 @@ TEST(CompositionCommand, ShowsNoColorsFromBesideAPart) {
     }
 }
 
-/// On YUY2, a window at an odd place shares colours of other pixels.
+/// On YUY2, a window at an odd place shares colours of other pixels. RGB has to share its own on the way.
 TEST(VideoProcessCommand, ShowsNoColorsFromBesideAPart) {
-    for (const sim::Chip& chip : {sim::kChip120, sim::kChip142}) {
-        Application app(CompositionCommand::kGuid, chip);
-        const sim::SurfaceHandle video = app.dx9.CreateSurface({.width = 64, .height = 16}),
-                                 target =
-                                     app.dx9.CreateSurface({.width = 64, .height = 16, .format = sim::kYuy2});
-        const sim::SurfaceView view = app.dx9.View(video);
-        std::ranges::fill(view.bytes, std::byte{128});
-        for (uint32_t y = 0; y < 8; ++y) std::ranges::fill(view.Row(1, y).first(32), std::byte{240});
-        sim::VideoBlitter blitter(app.dx9, target);
-        const HostVideoSample sample{.endTime = 1,
-                                     .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
-                                     .resource = video.resource,
-                                     .subresource = video.subresource,
-                                     .source = {32, 0, 64, 16},
-                                     .destination = {1, 0, 33, 16}};
-        ASSERT_EQ(blitter.Blit({sample},
-                               {.target = {0, 0, 64, 16}, .background = {0x8080, 0x8080, 0x1010, 0xFFFF}}),
-                  0u);
-        EXPECT_NEAR(std::to_integer<int>(app.dx9.View(target).Row(0, 8)[1]), 128, 1) << chip.family;
-    }
+    constexpr uint32_t kBeginsWithRed = 31;  // in ten bits
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip142})
+        for (const auto& [format, left] :
+             {std::pair{sim::kNv12, 32}, {sim::kXrgb8888, 33}, {kBeginsWithRed, 33}}) {
+            Application app(CompositionCommand::kGuid, chip);
+            const auto make = [&](uint32_t made) {
+                return app.dx9.CreateSurface({.width = 64, .height = 16, .format = made});
+            };
+            const sim::SurfaceHandle video = make(format), target = make(sim::kYuy2);
+            const sim::SurfaceView view = app.dx9.View(video);
+            const bool hasPlanes = format == sim::kNv12;
+            std::ranges::fill(view.bytes, std::byte(hasPlanes ? 128 : 255));
+            for (uint32_t y = 0; y < (hasPlanes ? 8 : 16); ++y)
+                for (int i = 0; i < (hasPlanes ? left : 4 * left); ++i)
+                    view.Row(hasPlanes, y)[size_t(i)] = std::byte(i % 4 < 2 ? 240 : 16);
+            sim::VideoBlitter blitter(app.dx9, target);
+            const HostVideoSample sample{.endTime = 1,
+                                         .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
+                                         .resource = video.resource,
+                                         .subresource = video.subresource,
+                                         .source = {left, 0, 64, 16},
+                                         .destination = {1, 0, 65 - left, 16}};
+            ASSERT_EQ(blitter.Blit({sample}, {.target = {0, 0, 64, 16},
+                                              .background = {0x8080, 0x8080, 0x1010, 0xFFFF}}),
+                      0u);
+            EXPECT_NEAR(std::to_integer<int>(app.dx9.View(target).Row(0, 8)[1]), 128, 1)
+                << chip.family << ", format " << format;
+        }
 }
 
 /// There is less left of a pixel than numbers can count.
