@@ -192,7 +192,8 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
     const VideoSurface& given = *picture.surface;
     const PictureReader::Use use{
         .isProtected = NeedsProtection(target, given),
-        .seesOthers = SeesOthers(target, to, given, picture.source),
+        .seesOthers = SeesOthers(target, to, given, picture.source) ||
+                      (changesLight && HasOthers(given, picture.source, false)),
         .isLast = !changesLight && !(IsTwoPlane420(had) &&
                                      (IsTwoPlane420(wanted) || wanted == YUY2 || plan_.scaling.isForced)),
         .hasPixels = changesLight ? IsRgb(wanted) : IsWindowRgb(wanted),

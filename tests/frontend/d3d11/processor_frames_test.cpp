@@ -1043,6 +1043,44 @@ TEST(ProcessorFrames, HaveTextsBelowALineAsLongAsPicturesCanBe) {
     }
 }
 
+/// Also in their own size, where colours lie between pixels all the same.
+TEST(ProcessorFrames, HaveNothingOfTheColorsBesideAPart) {
+    constexpr uint32_t kLeft = 8, kBright = 13, kTopLeft = 15;  // colour spaces
+    constexpr int32_t kSide = 32;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
+        for (const uint32_t format : {sim::kArgb8888, sim::kNv12})
+            for (const uint32_t space : {kLeft, kBright, kTopLeft})
+                for (const auto& [left, top] : {std::pair{0, 0}, {16, 0}, {0, 16}, {1, 1}}) {
+                    SCOPED_TRACE(testing::Message() << chip.family << ", format " << format << ", space "
+                                                    << space << ", from " << left << ", " << top);
+                    std::array<std::vector<std::byte>, 2> seen;
+                    for (const bool isColored : {false, true}) {
+                        Application app(chip);
+                        const sim::SurfaceHandle film = app.Surface(sim::kNv12, 126),
+                                                 screen = app.Surface(format, 0);
+                        for (int32_t y = 0; y < 24; ++y)
+                            for (int32_t x = 0; x < 64; ++x)
+                                if (isColored && ((x | 1) < left || x / 2 * 2 >= left + kSide ||
+                                                  2 * y + 1 < top || 2 * y >= top + kSide))
+                                    app.device.View(film).Row(1, uint32_t(y))[size_t(x)] = std::byte(240);
+                        const HostRect part{left, top, left + kSide, std::min(top + kSide, 48)},
+                            place{0, 0, kSide, part.bottom - top};
+                        app.Set(&Table::SetColorSpace, 0u, space);
+                        app.Set(&Table::SetSourceRect, 0u, 1, &part);
+                        app.Set(&Table::SetDestinationRect, 0u, 1, &place);
+                        ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
+                        for (const size_t plane : {0, 1})
+                            if (plane == 0 || format == sim::kNv12)
+                                for (uint32_t y = 0; y < 24; ++y)
+                                    std::ranges::copy(app.device.View(screen).Row(plane, y),
+                                                      std::back_inserter(seen[isColored]));
+                    }
+                    for (size_t i = 0; i < seen[0].size(); ++i)
+                        ASSERT_NEAR(std::to_integer<int>(seen[0][i]), std::to_integer<int>(seen[1][i]), 1)
+                            << i;
+                }
+}
+
 TEST(ProcessorFrames, EndWithTheLastRowOfOddOutputs) {
     constexpr uint32_t kHalfFloat = 113, kOddWidth = 79, kOddHeight = 39;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
