@@ -237,7 +237,6 @@ Status BlitDrawing::CopyShrunk(VideoSurface& target, ReadPicture picture, const 
                         .matrix = &plan_.matrix,
                         .gamma = params_.gamma,
                         .colors = picture.colors,
-                        .isRead = picture.isSmaller,
                         .isAlone = picture.isAlone});
 }
 

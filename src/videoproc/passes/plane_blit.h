@@ -32,7 +32,6 @@ struct BlitOptions {
     float gamma = 0;                        ///< of RGB; 0 for the display's
     float colorsRight = 0;  ///< AYUV takes its colours so many of its pixels further right, if it can
     OtherChroma colors{};
-    bool isRead = false;   ///< by a `PictureReader`, so that programs see all of it, and nothing else
     bool isAlone = false;  ///< nothing lies beside the part
 };
 

@@ -48,6 +48,10 @@ bool CanHalve(VideoSurface& picture, const SurfaceRect& part) {
 ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
                                 const Use& use) {
     ReadPicture given{&picture, part};
+    // Its own smaller pictures stay as they are: the next ones would take their room while they are read.
+    for (const auto& kind : kinds_)
+        for (const auto& half : kind->halves)
+            if (half->picture.get() == &picture) return given;
     // In what was cut out already, only the film itself goes on.
     OwnedSurface& alone = KindOf(picture.GetFormat(), use.isProtected).whole;
     given.isAlone = !use.seesOthers || &picture == alone.get() ||

@@ -56,7 +56,7 @@ public:
         if (IsScaledUyvy()) return ScaleUyvy();
         if (ShrinksByPhases())
             return Parts()->phaseScaler.Run(destination_, source_, to_, from_, options_.rotation);
-        return options_.isRead ? RunWhole() : RunWithPart();
+        return RunWithPart();
     }
 
 private:
