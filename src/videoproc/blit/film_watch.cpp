@@ -35,7 +35,7 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
     const bool stays = isSame && waited >= kShortestPause, stayed = std::exchange(stays_, stays);
     if (stays) waits_.fill(1);  // whoever records a film has no use for the same picture after a while
     if (film.isRepeated) {
-        film.isAlone = stays && !isAlone_;
+        film.isAlone = stays && !stayed;
     } else {
         came_ = now;
         // Players that share a processor may share a window, too, as thumbnails do.
@@ -66,7 +66,6 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
         film.isAlone = isOther || isSought || stayed || wasPaused || isStill;
         beginning_ = std::min(beginning_, shown_.start);
     }
-    isAlone_ = film.isAlone || (film.isRepeated && isAlone_);
     return film;
 }
 

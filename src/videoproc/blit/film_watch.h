@@ -44,7 +44,6 @@ private:
     uint32_t repetitions_ = 0;
     bool hasClock_ = false;  ///< not all pictures have the same time
     bool stays_ = false;     ///< for so long that it is shown by itself
-    bool isAlone_ = false;   ///< it has been shown so
 };
 
 }  // namespace mmd

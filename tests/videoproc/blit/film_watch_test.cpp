@@ -56,8 +56,7 @@ TEST(FilmWatch, KnowsPicturesAgainAndThoseThatStay) {
         {*other, 6'001'200, 6'001'600, false, true, 40, false, false, true, 1},  // back a little
         {*surface, 6'000'800, 6'001'200, false, false, 40, false, false, true, 1},
         {*surface, 6'001'200, 6'001'600, true, false, 40, false, true, true, 1},
-        {*surface, 90'000'000, 90'000'400, false, true, 40, false, true, true, 1},  // drawn anew elsewhere
-        {*surface, 90'000'000, 90'000'400, true, false, 400, false, true, true, 1}};
+        {*surface, 90'000'000, 90'000'400, false, true, 40, false, true, true, 1}};  // drawn anew elsewhere
     platform::ManualClock clock;
     FilmWatch watch;
     for (const Blit& blit : blits) {

@@ -260,6 +260,31 @@ TEST(ImprovedFilms, GetTheirContrastAlsoWhereTheyAreSteadied) {
         }
 }
 
+/// Nothing is known of a film's first picture when it comes, but soon after.
+TEST(ImprovedFilms, GetTheirContrastAlsoWhereTheyPauseAtOnce) {
+    for (const auto& [chip, mode] :
+         {std::pair{sim::kChip120, "1"}, std::pair{sim::kChip130, "2"}, std::pair{sim::kChip130, "4"}}) {
+        FilmsBed bed(chip, {{"CmMode_DynamicContrast", mode}});
+        const OwnedSurface target = bed.Make(FilmsBed::kWidth, FilmsBed::kHeight, NV12);
+        VideoProcess process(bed.device);
+        for (int i = 0; i < 5; ++i) {
+            bed.clock.Advance(platform::ms(33));
+            ASSERT_EQ(bed.Show(process, *target, 0, i, false), Status::Ok);
+        }
+        std::array<int, 2> ranges;
+        for (int& range : ranges) {
+            bed.clock.Advance(platform::ms(300));
+            ASSERT_EQ(bed.Show(process, *target, 1, 0, false), Status::Ok);
+            Bytes lumas = bed.BytesOf(*target);
+            lumas.resize(FilmsBed::kWidth * FilmsBed::kHeight);
+            std::ranges::sort(lumas);
+            range = std::to_integer<int>(lumas[lumas.size() * 9 / 10]) -
+                    std::to_integer<int>(lumas[lumas.size() / 10]);
+        }
+        EXPECT_GT(ranges[1], ranges[0]) << "mode " << mode << " on " << chip.family;
+    }
+}
+
 TEST(ImprovedFilms, GoOnWhileTheGpuHangs) {
     const Settings measures{{"CmMode_DynamicContrast", "1"}, {"CmMode_Denoise", "1"}};
     const Settings steadies{{"CmMode_CameraShake", "1"}, {"CmMode_Denoise", "1"}};
