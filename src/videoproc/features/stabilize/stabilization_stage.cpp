@@ -51,7 +51,8 @@ Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*a
     };
     // Steady pictures come late. Who wants to see this one gets it as if the camera had stayed there. Large
     // programs are late, too: a repeated picture was an earlier one when it came first.
-    if (!isRepeated_ || (isAlone_ && features_->UsesLargePrograms())) take();
+    if (!isRepeated_) cameLate_ = features_->UsesLargePrograms();
+    if (!isRepeated_ || (isAlone_ && cameLate_)) take();
     if (isAlone_ && record_.isValid)
         for (uint32_t late = record_.lag + record_.delay; late > 0; --late) take();
     if (!record_.isValid) overlay_.Restart();

@@ -37,6 +37,7 @@ private:
     bool restarts_ = true;
     bool isRepeated_ = false;
     bool isAlone_ = false;
+    bool cameLate_ = false;
     uint32_t taken_ = 0;  ///< how often the picture was taken for the film's next one
     bool showsLogo_ = false;
 };

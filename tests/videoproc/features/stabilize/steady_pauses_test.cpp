@@ -10,7 +10,10 @@
 
 #include "frontend/d3d11/processor_application.h"
 #include "mmd/extension_records.h"
+#include "module/device_base.h"
+#include "module/device_services.h"
 #include "platform/clock.h"
+#include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_blitter.h"
 #include "support/composing_application.h"
@@ -91,6 +94,13 @@ public:
     int Show(int picture, int part) {
         hasText_ ? ShowBelowText(picture, part) : ShowAlone(picture, part);
         return FindNumber(dx9_.View(window_));
+    }
+    void SwitchNoiseRemovalOff() {
+        constexpr uint32_t kVideoSettings = 2;
+        const std::array<std::byte, 128> nothing{};
+        bed_.driver.Choose("DeNoise", {.isOn = false});
+        bed_.Entries().PostEvent(dx9_.Library(), kVideoSettings, nothing.data());
+        PoolOf(*dx9_.Library())->Flush(WorkerKind::CapabilityRequests, dx9_.Library());
     }
 
 private:
@@ -241,6 +251,24 @@ TEST(SteadyPauses, ShowTheirOwnPicturesWhateverElseTheUserHas) {
                              (is9 ? ", Direct3D 9" : ", Direct3D 11") + (hasText ? ", below a text" : ""));
                 (is9 ? ExpectOwnPictures<Player9> : ExpectOwnPictures<Player11>)(chip, wish, hasText);
             }
+}
+
+// Many players draw nothing while they are paused, until the user changes something.
+TEST(SteadyPauses, ShowTheirOwnPicturesWhereTheUserSwitchesNoiseRemovalOff) {
+    constexpr int kPause = 4;
+    platform::ManualClock clock;
+    Player9 player(
+        sim::ChipFor(130, 80),
+        {"clean",
+         {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}, {"Denoise_ENABLE_DEF", "1"}}},
+        false);
+    for (int picture = 1; picture <= kPause; ++picture) {
+        clock.Advance(platform::ms(40));
+        EXPECT_EQ(player.Show(picture, 0) < picture, picture > 1);
+    }
+    clock.Advance(platform::ms(500));
+    player.SwitchNoiseRemovalOff();
+    EXPECT_EQ(player.Show(kPause, 0), kPause);
 }
 
 }  // namespace
