@@ -408,7 +408,8 @@ Status Session::SetParams(EncodeParams params) {
     }
     merged.Merge(params, params_);
     // Both fields of a frame are written alike, and no pictures that wait may come in between.
-    const bool keepsWriting = order_->IsWithinFrame() && WritingOf(merged) != WritingOf(told_);
+    const bool keepsWriting =
+        order_->IsWithinFrame() && pictures_ != 0 && WritingOf(merged) != WritingOf(told_);
     if (merged.changed != 0 && (keepsWriting || !order_->CanFlush())) return Postpone(merged);
     if (merged.changed != 0) {
         // Pictures that wait belong to the pattern that ends here.

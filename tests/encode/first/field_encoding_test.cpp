@@ -207,6 +207,20 @@ TEST(FieldEncoding, SendsSettingsAgainWhenALossIsNoticedBetweenFields) {
     EXPECT_EQ(CountSettings(bed), before + 1);
 }
 
+/// The engine would code the second field without any: it knows nothing of a stream whose start comes again.
+TEST(FieldEncoding, SendsNewSettingsWhereTheFirstFieldIsLost) {
+    sim::Testbed bed;
+    Fields fields(bed.OpenDx9());
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 5);  // behind starts, settings and its copy
+    ASSERT_EQ(fields.Add(), 0u);
+    ASSERT_TRUE(fields.coded.empty());
+    const auto before = CountSettings(bed);
+    EXPECT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, ApplicationRecord(132)), 0u);
+    ASSERT_EQ(fields.Add(), 0u);
+    EXPECT_EQ(CountSettings(bed), before + 1);
+    bed.gpu.TakeFaults();  // it lacks the first one
+}
+
 /// They would have to follow the frames that wait, which must not come between the two fields of another.
 TEST(FieldEncoding, TakesSettingsBehindWholeFrames) {
     sim::Testbed bed;
