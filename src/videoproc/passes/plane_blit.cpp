@@ -314,9 +314,9 @@ Status ShrinkPixels(const HwSurface& target, const HwSurface& source, const Surf
 }
 
 Status MovePixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
-                  const SurfaceRect& from) {
+                  const SurfaceRect& from, const TextureSize& size) {
+    if (target.format != source.format) return Draw({target, source, to, from, {}, size});
     GpuDevice& device = target.owner->Surface().Device();
-    const TextureSize size = SizeUpTo(source, from);
     if (UsesKernels(device)) return CopyByKernel(device, {target, source, to, from, {}, size}, true);
     return RunPass(device, passes::kMove,
                    {.targets = {&target}, .images = {&source}, .to = to, .from = from, .sizes = {size}});

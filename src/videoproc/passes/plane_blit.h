@@ -73,9 +73,9 @@ Status ScalePlane(const HwSurface& target, const HwSurface& source, const Surfac
 /// The same for pictures with alpha, which need colours also where nobody sees any.
 Status ScaleText(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, const SurfaceRect& whole = {});
-/// The same for pictures that keep their size but move by parts of a pixel.
+/// The same for pictures that keep their size but move by parts of a pixel, and end with `size`.
 Status MovePixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
-                  const SurfaceRect& from);
+                  const SurfaceRect& from, const TextureSize& size);
 /// The same for a plane's part in what is shown of a picture. Rectangles count the pictures' pixels.
 Status ScalePart(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, const BlitOptions& options = {});

@@ -73,8 +73,8 @@ const HwSurface& RgbConversion::MovedPairs(OwnedSurface& kept) const {
     const SurfaceRect all = WholeRect(pairs);
     const float right = ChromaShift({2, 1})[0];
     const HwSurface& moved = *kept->MainPlane();
-    return MovePixels(moved, pairs, all, {right, 0, all.right + right, all.bottom}) == Status::Ok ? moved
-                                                                                                  : pairs;
+    const SurfaceRect part{right, 0, all.right + right, all.bottom};
+    return MovePixels(moved, pairs, all, part, SizeUpTo(pairs, all)) == Status::Ok ? moved : pairs;
 }
 
 Status RgbConversion::RunKernel() const {

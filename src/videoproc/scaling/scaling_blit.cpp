@@ -101,9 +101,7 @@ Status ScalingBlit::MoveChroma(VideoSurface& destination, VideoSurface& source, 
     const ChromaSiting had = source.GetChromaSiting(), wanted = destination.GetChromaSiting();
     const float x = (wanted.right - had.right + from.left - to.left) / 2,
                 y = (wanted.below - had.below + from.top - to.top) / 2;
-    const SurfaceRect part = Moved(place, x, y);
-    return target.format == chroma.format ? MovePixels(target, chroma, place, part)
-                                          : ScalePlane(target, chroma, place, part);
+    return MovePixels(target, chroma, place, Moved(place, x, y), ChromaSize(chroma, ShownSize(*shown, from)));
 }
 
 Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,

@@ -144,6 +144,31 @@ TEST(ScalingBlit, MovesChromaByAPixel) {
         }
 }
 
+/// Nor does that bring in colours from behind the part.
+TEST(ScalingBlit, MovesNoChromaButThePartsOwn) {
+    constexpr std::byte kInside{90}, kOutside{200};
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::P010})
+            for (const float begin : {0.0f, 1.0f}) {
+                SCOPED_TRACE(testing::Message() << chip.family << ", " << static_cast<uint32_t>(format));
+                PictureBed bed(chip);
+                const OwnedSurface source = bed.MakeNv12(48, 40), target = bed.Make(32, 24, format);
+                source->SetChromaSiting(ChromaSiting::TopLeft);
+                for (uint32_t y = 0; y < 20; ++y) {
+                    std::ranges::fill(bed.Row(*source, 1, y), kOutside);
+                    if (y < 12) std::ranges::fill(bed.Row(*source, 1, y).first(32), kInside);
+                }
+                const SurfaceRect part{begin, begin, 32, 24}, to{0, 0, 32 - begin, 24 - begin};
+                ASSERT_EQ(ScalingBlit(bed.device).MoveChroma(*target, *source, to, part), Status::Ok);
+                const auto byteOf = [&](uint32_t column) {  // the upper one
+                    return format == SurfaceFormat::P010 ? 4 * column + 1 : 2 * column;
+                };
+                const uint32_t last = begin == 0 ? 0 : 1;  // odd sizes end with half a sample
+                EXPECT_NEAR(bed.At(*target, 1, byteOf(15 - last), 5), 90, 1);
+                EXPECT_NEAR(bed.At(*target, 1, byteOf(5), 11 - last), 90, 1);
+            }
+}
+
 /// Of an odd size, the last column and the last line have chroma of their own.
 TEST(ScalingBlit, KeepsToItsPlaceOnOddPictures) {
     constexpr uint32_t kWidth = 125, kHeight = 97;
