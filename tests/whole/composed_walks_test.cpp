@@ -219,8 +219,9 @@ private:
         if (isExact) {
             EXPECT_EQ(film_.firstField != 0 ? shown : 2 * seen, film_.firstField != 0 ? asked : 2 * picture);
         } else if (film_.firstPhase != 0) {
-            // Such frames come two pictures late. Where a player leaves some out, two more may be missed, and
-            // a whole picture may follow the frame that lay a third of the way from it to the next one.
+            // Such frames come two pictures late, and by the part of one that lies before them. Where a
+            // player leaves some out, two more may be missed, and a whole picture may follow the frame that
+            // lay a third of the way from it to the next one.
             constexpr double kPicture = 2, kLatest = 5 * kPicture, kThird = kPicture / 3;
             EXPECT_GT(shown, asked - kLatest);
             if (asked >= asked_) {

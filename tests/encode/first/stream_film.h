@@ -146,7 +146,7 @@ public:
     size_t failingAllocation = 0;  // of the library, in each picture until one has failed
 
 private:
-    /// Decoders hand out as much as the stream wants to be shown.
+    /// The decoder hands out as many pixels as the stream wants to be shown, but always the first ones.
     static sim::Frame PartOf(const sim::Frame& frame, uint32_t width, uint32_t height) {
         if (frame.width == width && frame.height == height) return frame;
         sim::Frame part{width, height, {}};

@@ -144,7 +144,7 @@ TEST(FrameLayer, ShowsPartsOfItsSourceInPartsOfItsPlace) {
     EXPECT_FLOAT_EQ(part.bottom, 300);
 }
 
-/// Pictures that begin before theirs count as something else.
+/// A part that began before its picture would count as another one.
 TEST(FrameLayer, HasNoSurroundingsBeforeItsPicture) {
     for (int32_t width = 10; width <= 100; ++width) {
         FrameLayer layer{.source = {0, 0, 200, 200}, .destination = {-1, -1, width - 1, width - 1}};

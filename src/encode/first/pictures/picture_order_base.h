@@ -41,7 +41,7 @@ public:
     virtual bool Flush(bool endFlagA, bool endFlagB) = 0;
     virtual uint32_t QueuedPictureCount() const { return 0; }
     virtual bool IsWithinFrame() const { return false; }  ///< of which there is only one field
-    /// None may come in there.
+    /// What is kept may not come in there.
     bool CanFlush() const { return QueuedPictureCount() == 0 || !IsWithinFrame(); }
     virtual uint32_t GetBFrameCount() const { return 0; }
 

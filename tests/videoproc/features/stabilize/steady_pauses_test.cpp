@@ -253,7 +253,7 @@ TEST(SteadyPauses, ShowTheirOwnPicturesWhateverElseTheUserHas) {
             }
 }
 
-// Many players draw nothing while they are paused, until the user changes something.
+/// Many players draw nothing while they are paused, until the user changes something.
 TEST(SteadyPauses, ShowTheirOwnPicturesWhereTheUserSwitchesNoiseRemovalOff) {
     constexpr int kPause = 4;
     platform::ManualClock clock;
