@@ -596,6 +596,25 @@ TEST(SurfaceBlit, KeepsLinesOfPicturesThatHardlyMissAHalf) {
     }
 }
 
+/// The next smaller one would take its room.
+TEST(SurfaceBlit, ShowsPicturesThatWereMadeSmallerBefore) {
+    constexpr uint32_t kSide = 32;
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143}) {
+        BlitBed bed(chip);
+        const OwnedSurface film = bed.MakePlain(NV12, {16, 128, 128}, 4 * kSide, 4 * kSide),
+                           window = bed.Make(kSide, kSide, XRGB8888);
+        for (uint32_t y = 0; y < 4 * kSide; ++y)
+            std::ranges::fill(bed.Row(*film, 0, y).subspan(2 * kSide, 2 * kSide), std::byte{235});
+        const SurfaceRect to = WholeRect(*window);
+        const ReadPicture read = bed.device.Get<BlitParts>()->reader.Read(
+            *film, WholeRect(*film), to, {.hasPixels = true, .isOneSurface = true});
+        ASSERT_TRUE(read.isSmaller);
+        ASSERT_EQ(BlitSurface(*window, *read.surface, to, read.part), Status::Ok);
+        for (const uint32_t x : {4u, 12u, 20u, 28u})
+            EXPECT_NEAR(bed.At(*window, 0, 4 * x, kSide / 2), x < kSide / 2 ? 0 : 255, 2) << chip.family;
+    }
+}
+
 TEST(SurfaceBlit, ColorsTheLastPixelOfOddWidths) {
     constexpr uint32_t kOdd = 33;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {

@@ -346,6 +346,23 @@ TEST(SteadyPlayer, KeepsScenesApart) {
     }
 }
 
+/// The picture is taken again until it is due. Once more would move it on.
+TEST(SteadyPlayer, KeepsPausedFilmsInTheirSteadyPlace) {
+    constexpr int kPause = 21;
+    const ShakyFilm film;
+    platform::ManualClock clock;
+    Dx9Player player(sim::kChip130);
+    player.duration = kUsualDuration;
+    for (int frame = 0; frame <= kPause; ++frame) {
+        clock.Advance(kFrameTime);
+        EXPECT_EQ(player.Show(film, frame), 0u);
+    }
+    clock.Advance(10 * kFrameTime);
+    EXPECT_EQ(player.Show(film, kPause), 0u);
+    const ShakyFilm::Place place = FindShown(player.Window(), film.At(kPause));
+    EXPECT_LT(std::hypot(place.x, place.y), 1.5f);
+}
+
 /// Some players count no further meanwhile, and others in units of their own.
 TEST(SteadyPlayer, ShowsTheNewSceneAtOnceWhereAPausedFilmJumps) {
     constexpr int kPause = 12;
