@@ -98,6 +98,8 @@ EncodeH264Usability ChooseUsability(Dice& dice) {
             .video_full_range_flag = dice.Up(1),
             .timing_info_present_flag = dice.Up(1),
             .nal_hrd_parameters_present_flag = dice.Up(1),
+            .cpb_removal_delay_length_minus1 = 16 + dice.Up(8),
+            .time_offset_length = dice.Up(31),
             .pic_struct_present_flag = dice.Up(1),
             .bitstream_restriction_flag = dice.Up(1)};
 }
