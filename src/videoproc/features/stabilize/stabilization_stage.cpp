@@ -50,8 +50,8 @@ Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*a
         ++taken_;
     };
     // Steady pictures come late. Who wants to see this one gets it as if the camera had stayed there. Large
-    // programs are late, too: a repeated picture was an earlier one when it came first.
-    if (!isRepeated_) cameLate_ = features_->UsesLargePrograms();
+    // programs may be late, too: then a repeated picture was an earlier one when it came first.
+    if (!isRepeated_) cameLate_ = !isAlone_ && features_->UsesLargePrograms();
     if (!isRepeated_ || (isAlone_ && cameLate_)) take();
     if (isAlone_ && record_.isValid)
         for (uint32_t late = record_.lag + record_.delay; late > 0; --late) take();
