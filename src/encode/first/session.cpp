@@ -60,14 +60,15 @@ engine::Reference DescribeReference(const DpbEntry& entry, bool field) {
 /// What decides how slices and messages are written. Players know it from the last headers.
 auto WritingOf(const EncodeParams& params) {
     const engine::Usability& vui = params.usability;
+    const uint32_t hasModel = vui.nal_hrd_parameters_present_flag != 0;  // without it, lengths say nothing
     return std::array{params.picture.order,
                       params.picture.codesArithmetically,
                       vui.pic_struct_present_flag,
-                      vui.nal_hrd_parameters_present_flag,
-                      vui.initial_cpb_removal_delay_length_minus1,
-                      vui.cpb_removal_delay_length_minus1,
-                      vui.dpb_output_delay_length_minus1,
-                      vui.time_offset_length};
+                      hasModel,
+                      hasModel * vui.initial_cpb_removal_delay_length_minus1,
+                      hasModel * vui.cpb_removal_delay_length_minus1,
+                      hasModel * vui.dpb_output_delay_length_minus1,
+                      hasModel * vui.time_offset_length};
 }
 
 }  // namespace

@@ -32,6 +32,7 @@ enum UsabilityField : size_t {
     kTiming = 72,
     kTimeScale = 80,
     kBuffer = 88,
+    kLengths = 488,  // four of them
     kStructure = 508,
     kRestriction = 512,
     kLongestVector = 528,
@@ -290,6 +291,25 @@ TEST(StreamHeaders, ChangeInFrontOfIdrPicturesAlone) {
             EXPECT_EQ(stream.pictures.size(), 14u);
             EXPECT_EQ(stream.pictures.back().sequence.usability->PicturesPerSecond(), 60.0);
         }
+    }
+}
+
+/// Applications fill the lengths of what only buffer models have as they like.
+TEST(StreamHeaders, StayWhereOnlyUnusedLengthsChange) {
+    for (const uint32_t structure : {0, 1}) {
+        TellingFilm film;
+        for (const uint32_t length : {0, 23, 0, 9}) {
+            const ApplicationRecord::Words words{{kStructure, structure},
+                                                 {kLengths, length},
+                                                 {kLengths + 4, length},
+                                                 {kLengths + 8, length},
+                                                 {kLengths + 12, length}};
+            ASSERT_EQ(film.Tell(words), 0u);
+            film.Add(2);
+        }
+        const strict::h264::Stream stream = film.Read();
+        EXPECT_EQ(stream.faults, strict::Faults{});
+        EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1);
     }
 }
 
