@@ -228,6 +228,8 @@ Status BlitDrawing::CopyShrunk(VideoSurface& target, ReadPicture picture, const 
             picture.surface->GetChromaSiting() == target.GetChromaSiting() &&
             HasWholeWords(target, to, picture.part))
             return AdjustColors(target, *picture.surface, to, picture.part, plan_.last);
+        // Pixels of RGB share their colours with those beside them from now on.
+        picture.isAlone &= !IsRgb(picture.surface->GetFormat());
         const Status status = Adjust(picture.surface, plan_.last);
         if (status != Status::Ok) return status;
     }

@@ -138,6 +138,22 @@ TEST(VideoProcess, ShowsNothingBesideThePartOfAFilm) {
     }
 }
 
+/// RGB has planes for a while where its colours are adjusted.
+TEST(VideoProcess, ShowsNoColorsBesideThePartOfAnAdjustedDesktop) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142}) {
+        BlitBed bed(chip);
+        const OwnedSurface desktop = bed.Make(BlitBed::kWidth, BlitBed::kHeight, XRGB8888),
+                           target = bed.Make(BlitBed::kWidth, BlitBed::kHeight, AYUV8888);
+        ASSERT_EQ(FillSurface(*desktop, 0xFF0000), Status::Ok);
+        ASSERT_EQ(FillSurfaceRect(*desktop, {8, 8, 40, 24}, 0x0000FF), Status::Ok);
+        BlitParams params{.target = {0, 0, 32, 16}, .colors = kAdjusted};
+        AddSamples(params,
+                   {{.surface = desktop.get(), .source = {8, 8, 40, 24}, .destination = params.target}});
+        ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
+        EXPECT_EQ(bed.PixelAt(*target, 0, 0), bed.PixelAt(*target, 16, 8)) << chip.family;
+    }
+}
+
 TEST(VideoProcess, ShowsBrightFilmsInTheUsersColorsOnEachKindOfRgb) {
     constexpr uint32_t kOwnMixture = 1 << 7, kVideoSettings = 2;
     BlitBed bed(sim::kChip142);
