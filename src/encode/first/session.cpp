@@ -1,6 +1,7 @@
 #include "encode/first/session.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "encode/first/pictures/picture_order.h"
 #include "encode/first/settings/encode_queries.h"
@@ -61,14 +62,11 @@ engine::Reference DescribeReference(const DpbEntry& entry, bool field) {
 auto WritingOf(const EncodeParams& params) {
     const engine::Usability& vui = params.usability;
     const uint32_t hasModel = vui.nal_hrd_parameters_present_flag != 0;  // without it, lengths say nothing
-    return std::array{params.picture.order,
-                      params.picture.codesArithmetically,
-                      vui.pic_struct_present_flag,
-                      hasModel,
-                      hasModel * vui.initial_cpb_removal_delay_length_minus1,
-                      hasModel * vui.cpb_removal_delay_length_minus1,
-                      hasModel * vui.dpb_output_delay_length_minus1,
-                      hasModel * vui.time_offset_length};
+    return std::make_tuple(params.picture.order, params.picture.codesArithmetically,
+                           vui.pic_struct_present_flag, hasModel,
+                           hasModel * vui.initial_cpb_removal_delay_length_minus1,
+                           hasModel * vui.cpb_removal_delay_length_minus1,
+                           hasModel * vui.dpb_output_delay_length_minus1, hasModel * vui.time_offset_length);
 }
 
 }  // namespace
@@ -415,8 +413,8 @@ Status Session::SetParams(EncodeParams params) {
     }
     merged.Merge(params, params_);
     // Both fields of a frame are written alike, and no pictures that wait may come in between.
-    const bool keepsWriting =
-        order_->IsWithinFrame() && pictures_ != 0 && WritingOf(merged) != WritingOf(told_);
+    const bool changesWriting = WritingOf(merged) != WritingOf(told_);
+    const bool keepsWriting = changesWriting && pictures_ != 0 && order_->IsWithinFrame();
     if (merged.changed != 0 && (keepsWriting || !order_->CanFlush())) return Postpone(merged);
     if (merged.changed != 0) {
         // Pictures that wait belong to the pattern that ends here.
@@ -443,7 +441,7 @@ Status Session::SetParams(EncodeParams params) {
         if (!order_->Configure(config)) return Status::Failed;
         values_ = merged;
         // Players couldn't read pictures that are written in another way.
-        needsIdr_ |= pictures_ != 0 && WritingOf(told) != WritingOf(told_);
+        needsIdr_ |= changesWriting && pictures_ != 0;
         told_ = told;
         toldLayers_ = hasLayers;
         sent_.OnSent(groups);

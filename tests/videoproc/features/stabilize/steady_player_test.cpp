@@ -83,6 +83,12 @@ struct Dx9Player {
                                      .destination = shown};
         return blitter.Blit({sample}, {.targetTime = sample.startTime, .target = {0, 0, kWidth, kHeight}});
     }
+    void Play(const ShakyFilm& film, int first, int last, platform::ManualClock& clock) {
+        for (int frame = first; frame <= last; ++frame) {
+            clock.Advance(kFrameTime);
+            EXPECT_EQ(Show(film, frame), 0u);
+        }
+    }
     sim::SurfaceView Window() { return dx9.View(window); }
 
     HostRect shown{0, 0, kWidth, kHeight};  ///< of the pictures, and where
@@ -353,10 +359,7 @@ TEST(SteadyPlayer, KeepsPausedFilmsInTheirSteadyPlace) {
     platform::ManualClock clock;
     Dx9Player player(sim::kChip130);
     player.duration = kUsualDuration;
-    for (int frame = 0; frame <= kPause; ++frame) {
-        clock.Advance(kFrameTime);
-        EXPECT_EQ(player.Show(film, frame), 0u);
-    }
+    player.Play(film, 0, kPause, clock);
     clock.Advance(10 * kFrameTime);
     EXPECT_EQ(player.Show(film, kPause), 0u);
     const ShakyFilm::Place place = FindShown(player.Window(), film.At(kPause));
@@ -399,10 +402,7 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesByAFewPictures) {
             EXPECT_EQ(player.Show(other, frame), 0u);
             EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(frame))), 12) << frame;
         };
-        for (int frame = 0; frame <= kPause; ++frame) {
-            clock.Advance(kFrameTime);
-            EXPECT_EQ(player.Show(film, frame), 0u);
-        }
+        player.Play(film, 0, kPause, clock);
         clock.Advance(10 * kFrameTime);
         player.pictures.clear();
         expectOther(kPause + kStep);
@@ -435,10 +435,7 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAFilmMovesSoonAfterItWasPaused) {
     platform::ManualClock clock;
     Dx9Player player(sim::kChip130);
     player.duration = kUsualDuration;
-    for (int frame = 0; frame <= kPause; ++frame) {
-        clock.Advance(kFrameTime);
-        EXPECT_EQ(player.Show(film, frame), 0u);
-    }
+    player.Play(film, 0, kPause, clock);
     player.pictures.clear();
     for (const platform::ms wait : {kStep * kFrameTime, 20 * kFrameTime}) {
         clock.Advance(wait);
@@ -487,10 +484,7 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmWithoutTimesMoves) {
         Dx9Player player(sim::kChip130);
         player.start = start;
         player.duration = 0;
-        for (int frame = 0; frame <= pause; ++frame) {
-            clock.Advance(kFrameTime);
-            EXPECT_EQ(player.Show(film, frame), 0u);
-        }
+        player.Play(film, 0, pause, clock);
         EXPECT_GT(Difference(player.Window(), film.At(pause)), 12);  // it is steadied
         for (int repetition = 0; repetition < 2; ++repetition) {
             clock.Advance(25 * kFrameTime);
@@ -532,10 +526,7 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAFilmJumpsToBeforeItsFirstPicture) {
     platform::ManualClock clock;
     Dx9Player player(sim::kChip130);
     player.duration = kUsualDuration;
-    for (int frame = kFirst; frame <= kLast; ++frame) {
-        clock.Advance(kFrameTime);
-        EXPECT_EQ(player.Show(film, frame), 0u);
-    }
+    player.Play(film, kFirst, kLast, clock);
     player.pictures.clear();
     clock.Advance(kFrameTime);
     EXPECT_EQ(player.Show(other, kBack), 0u);
