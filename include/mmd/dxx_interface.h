@@ -218,9 +218,9 @@ struct DxxFunctionTable {
     /// that must keep step do without. Slides aren't late, nor is what comes after a jump or a break, from
     /// 1/4 s on: what was still to come before it is left out. So who repeats a part of a film never sees its
     /// last pictures, and who renders a film hands it over without breaks, however slowly. Steadying stops
-    /// while the device also decodes another film or photo: who renders a film decodes others on a device of
-    /// their own. Parts of one film on several outputs want 0: steadying enlarges each about its own middle,
-    /// so that they no longer fit together.
+    /// while the device also has a decoder for another film or photo: who renders a film decodes others on a
+    /// device of their own. Parts of one film on several outputs want 0: steadying enlarges each about its
+    /// own middle, so that they no longer fit together.
     void (*SetAutoProcessing)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable){};
     /// For videos: pictures in RGB keep their colours. A layer of black that lets them through darkens them.
     void (*SetFilter)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t filter,
