@@ -96,11 +96,11 @@ private:
     }
     /// Few programs know UYVY.
     bool IsScaledUyvy() const { return had_ == UYVY && wanted_ == UYVY && MovesPixels(); }
-    /// Kernels that write pixels know where the part begins, but not those that make it smaller before.
+    /// Kernels that convert know where the part begins, but not those that make it smaller before.
     bool SeesOthers() const {
         const bool isDrawn = source_.Device().Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader);
-        const bool hasPixels = IsAnyRgb(wanted_) || IsRepacking() || IsRepackingDeep();
-        return (isDrawn || !hasPixels || Shrinks()) &&
+        const bool isConverted = IsYuvToRgb() || IsRepacking() || IsRepackingDeep();
+        return (isDrawn || !isConverted || Shrinks()) &&
                mmd::SeesOthers(destination_, to_, source_, from_, options_.rotation);
     }
     Status RunWithPart() const {

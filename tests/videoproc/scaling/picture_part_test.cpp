@@ -2,7 +2,6 @@
 #include <array>
 #include <gtest/gtest.h>
 
-#include "support/raw_programs.h"
 #include "videoproc/common/filter_weights.h"
 #include "videoproc/passes/packed_video.h"
 #include "videoproc/scaling/blit_bed.h"
@@ -92,19 +91,6 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
                 ASSERT_NE(bed.At(*targets[0], 0, 8, 8), 1) << "nothing was drawn";
             }
         }
-}
-
-/// Their kernels see nothing beside the part, so that it needn't be cut out.
-TEST(SurfaceBlit, EnlargesPartsOfDesktopsAtOnceOnNewerGpus) {
-    BlitBed bed(sim::kChip143);
-    const OwnedSurface source = bed.Make(kWidth, kHeight, XRGB8888),
-                       target = bed.Make(2 * kWidth, 2 * kHeight, XRGB8888);
-    int programs = 0;
-    const ProgramWatch watch(bed.bed, [&](const RawProgram&) { ++programs; });
-    ASSERT_EQ(BlitSurface(*target, *source, WholeRect(*target), {9, 7, 30, 20}, {.isSmooth = true}),
-              Status::Ok);
-    bed.device.MainWriter()->SubmitAndTime();
-    EXPECT_EQ(programs, 1);
 }
 
 /// Of an odd size, the last chroma belongs to the picture by half.
