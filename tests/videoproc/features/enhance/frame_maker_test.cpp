@@ -342,6 +342,39 @@ TEST(FrameMaker, StillScenesStandStillWhicheverFieldIsShown) {
         }
 }
 
+/// Television has data in lines that players cut off.
+TEST(FrameMaker, MixesNoLinesFromBesideAPartWithIt) {
+    constexpr uint32_t kLines = 64;
+    constexpr int kOwn = 100, kOthers = 235;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const uint32_t cut : {3u, 8u})
+            for (const auto fields : {HostSampleFormat::EvenFieldFirst, HostSampleFormat::OddFieldFirst}) {
+                SCOPED_TRACE(testing::Message() << chip.family << " " << cut << " " << int(fields));
+                PictureBed bed(chip);
+                const OwnedSurface surface = bed.Make(64, kLines, SurfaceFormat::NV12);
+                const auto isOwn = [&](uint32_t plane, uint32_t y) {
+                    return (y + 1) << plane > cut && y << plane < kLines - cut;
+                };
+                for (uint32_t plane = 0; plane < 2; ++plane)
+                    for (uint32_t y = 0; y < kLines >> plane; ++y)
+                        std::ranges::fill(bed.Row(*surface, plane, y),
+                                          std::byte(isOwn(plane, y) ? kOwn : kOthers));
+                BlitParams params{.wantedDeinterlacer = DeintMode::FiveFields};
+                const SurfaceRect part{0, static_cast<float>(cut), 64, static_cast<float>(kLines - cut)};
+                BlitSample sample{0, kFrame, surface.get(), part, part};
+                sample.format.fields = fields;
+                AddSamples(params, {sample});
+                FrameMaker stage(bed.device);
+                VideoSurface* picture = surface.get();
+                ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = DeintMode::Bob}), Status::Ok);
+                for (uint32_t plane = 0; plane < 2; ++plane)
+                    for (uint32_t y = 0; y < kLines >> plane; ++y)
+                        if (isOwn(plane, y)) {
+                            EXPECT_EQ(bed.At(*picture, plane, 21, y), kOwn) << plane << ' ' << y;
+                        }
+            }
+}
+
 /// Films are cut from recordings of several cameras.
 TEST(FrameMaker, StillScenesStayWholeWhereTheOrderOfFieldsChanges) {
     using enum HostSampleFormat;

@@ -8,6 +8,7 @@
 #include "programs/shaders/contrast_records.h"
 #include "services/trace.h"
 #include "videoproc/common/kept_surface.h"
+#include "videoproc/common/rect_bands.h"
 #include "videoproc/features/blit_record.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/passes/kernel_use.h"
@@ -164,7 +165,7 @@ Status FrameMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params, c
     if (mode == DeintMode::None) return Spread(picture, window.isOdd);
     Status status = EnsureFrame(*picture);
     if (status == Status::Ok) status = JoinFields(window, mode, settings);
-    if (status == Status::Ok) status = AddLastLines();
+    if (status == Status::Ok) status = AddEdges(params.Current().source, mode, window.isOdd);
     if (status == Status::Ok) picture = frame_.get();
     return status;
 }
@@ -197,14 +198,28 @@ Status FrameMaker::JoinFields(FieldWindow& window, DeintMode mode, const FrameSe
     return deinterlacer_.Deinterlace(mode, *frame_, window);
 }
 
-/// Fields have the same number of lines, so the last of an odd number belongs to neither.
-Status FrameMaker::AddLastLines() {
+/// Fields have the same number of lines, so the last of an odd number belongs to neither. Where the part that
+/// is shown begins or ends within the picture, lines that are drawn between two of the field may have one
+/// from beside it.
+Status FrameMaker::AddEdges(const SurfaceRect& part, DeintMode mode, bool isOdd) {
     Status status = Status::Ok;
     for (size_t i = 0; i < SurfaceView::kSecondChroma && status == Status::Ok; ++i) {
         const HwSurface* const plane = FindPlane(*frame_, i);
-        if (!plane || plane->height % 2 == 0 || plane->height == 1) continue;
+        if (!plane || plane->height < 3) continue;
         const auto width = static_cast<float>(plane->width), lines = static_cast<float>(plane->height);
-        status = ScalePlane(*plane, *plane, {0, lines - 1, width, lines}, {0, lines - 2, width, lines - 1});
+        const auto repeat = [&](float line, float next) {
+            if (status == Status::Ok)
+                status = ScalePlane(*plane, *plane, {0, line, width, line + 1}, {0, next, width, next + 1});
+        };
+        if (plane->height % 2 != 0) repeat(lines - 1, lines - 2);
+        const SurfaceRect shown = Clipped(Around(plane->ScaleRectToSurface(part)), {0, 0, width, lines});
+        if (shown.bottom < shown.top + 3) continue;
+        const auto isDrawn = [&](float line) {
+            return (mode == DeintMode::Bob || (mode == DeintMode::MA1 && i != 0)) &&
+                   (static_cast<uint32_t>(line) % 2 != 0) != isOdd;
+        };
+        if (shown.top > 0 && isDrawn(shown.top)) repeat(shown.top, shown.top + 1);
+        if (shown.bottom < lines && isDrawn(shown.bottom - 1)) repeat(shown.bottom - 1, shown.bottom - 2);
     }
     return status;
 }

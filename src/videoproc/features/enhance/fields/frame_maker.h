@@ -53,7 +53,7 @@ private:
     Status MakeFrame(VideoSurface*& picture, const BlitParams& params, const FrameSettings& settings,
                      bool isRepeated);
     Status JoinFields(FieldWindow& window, DeintMode mode, const FrameSettings& settings);
-    Status AddLastLines();
+    Status AddEdges(const SurfaceRect& part, DeintMode mode, bool isOdd);
     Status Spread(VideoSurface*& picture, bool isOdd);
     Status EnsureFrame(VideoSurface& like);
     Status AdjustContrast(VideoSurface*& picture, const FrameSettings& settings, bool isRepeated);
