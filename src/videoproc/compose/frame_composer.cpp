@@ -460,10 +460,11 @@ void FrameComposer::PlaceColors(FrameLayer& layer, size_t index, const VideoSurf
 
 void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& target) {
     if (!layer.surface || layer.view != PlaneRole::Frame) return;
+    const bool hasAlpha = layer.surface->GetFormat() != SurfaceFormat::XRGB8888;
     const PictureReader::Use use{.isProtected = NeedsProtection(target, *layer.surface),
                                  .isLast = true,
                                  .hasPixels = !IsTwoPlane420(target.GetFormat()),
-                                 .keepsAlpha = index != 0 && !layer.replaces,
+                                 .keepsAlpha = index != 0 && !layer.replaces && hasAlpha,
                                  .isOneSurface = true,
                                  .rotation = layer.rotation};
     const std::array<float, 2> scale = layer.Scale();

@@ -581,6 +581,26 @@ TEST(CompositionSession, MixesTheLinesOfFilmsThatGetSmaller) {
     }
 }
 
+/// They have no alpha that would have to get smaller with them.
+TEST(CompositionSession, KeepsTheLinesOfPhotosOverFilms) {
+    constexpr uint32_t kColumns = 250, kMargin = 16, kStep = 7;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
+        SessionBed bed(chip);
+        VideoSurface &film = bed.Video(16), &photo = bed.Keep(bed.Make(kColumns, 1, SurfaceFormat::XRGB8888));
+        for (uint32_t line = kMargin; line < kColumns - kMargin; line += kStep) {
+            const auto row = bed.Row(photo, 0, 0);
+            std::ranges::fill(row, std::byte{0});
+            std::ranges::fill(row.subspan(4 * line, 4), std::byte{255});
+            bed.Add(&film, kAll, Stream::kMainVideo);
+            bed.Add(&photo, kAll, Stream::kPlane);
+            ASSERT_EQ(bed.Compose(), Ok);
+            int light = 0;
+            for (uint32_t x = 0; x < FrameBed::kWidth; ++x) light += bed.PixelAt(bed.target, x, 24)[1];
+            EXPECT_NEAR(light, 255.0 * FrameBed::kWidth / kColumns, 20) << line << " on " << chip.family;
+        }
+    }
+}
+
 TEST(CompositionSession, ComposesForOutputsOfOtherFormats) {
     using enum SurfaceFormat;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip146})
