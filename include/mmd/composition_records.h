@@ -223,6 +223,7 @@ struct CompositionStreams {
 static_assert(sizeof(CompositionStreams) == 25096);
 
 struct CompositionRequest {
+    /// Ends a frame that is given up. Until then, no other begins.
     enum Flags : uint32_t { kDrawsNothing = 0x1 };
 
     uint32_t size = sizeof(CompositionRequest);

@@ -54,7 +54,10 @@ constexpr ExtensionKind kExtensionKinds[] = {
 /// Null unless the host has such an extension on this device.
 ExtensionDevice* FindExtension(HostHandle host, HostHandle extension) {
     auto* const found = Find<ExtensionDevice>(Ticket{extension});
-    return found && host != 0 && Dx9GpuDevice::FromHostHandle(host) == &found->Device() ? found : nullptr;
+    if (!found || host == 0) return nullptr;
+    // A frame that has begun doesn't end with an answer that the host fails to give.
+    const bool isItsOwn = host == found->Device().HostDevice();
+    return isItsOwn || Dx9GpuDevice::FromHostHandle(host) == &found->Device() ? found : nullptr;
 }
 
 uint32_t MmdCreateExtensionDevice(HostHandle host, void* argument) try {

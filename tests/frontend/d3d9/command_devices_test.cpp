@@ -20,6 +20,7 @@
 #include "power/computer_state.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_blitter.h"
+#include "support/composing_application.h"
 #include "support/failing_heap.h"
 
 namespace mmd::command_devices_test {
@@ -406,6 +407,28 @@ TEST(CompositionCommand, GoesOnAfterMemoryRanOut) {
         EXPECT_TRUE(status == kOk || app.call.result == CompositionResult::NoRoom) << failed;
     }
     EXPECT_GT(failed, 0u);
+}
+
+/// Players give up a frame that is refused. Begun and never drawn, it would keep all others out.
+TEST(CompositionCommand, GoesOnAfterTheHostDidNotFindItsDevice) {
+    for (const int after : {0, 1, 2}) {
+        sim::Testbed bed;
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        ComposingApplication app(dx9);
+        ASSERT_TRUE(app.Open());
+        const sim::SurfaceHandle window =
+            dx9.CreateSurface({.width = 32, .height = 16, .format = sim::kXrgb8888});
+        CompositionStreams streams;
+        streams.count = 1;
+        streams.views[0][0] = {.kind = CompositionStream::kPlane,
+                               .flags = CompositionStream::kIsColor,
+                               .destination = {0, 0, 32, 16}};
+        const auto show = [&] { return app.Show(window, {0, 0, 32, 16}, streams, {sim::SurfaceHandle{}}); };
+        bed.faults.Fail(sim::Callback::DeviceFromHandle, 1, after);
+        show();
+        bed.faults = {};
+        EXPECT_TRUE(show()) << after;
+    }
 }
 
 TEST(CompositionCommand, ShowsFramesOnTheDisplay) {
