@@ -29,8 +29,8 @@ using Answer = DisplayPlane::Answer;
 void Clip(float& start, float& end, float& sourceStart, float& sourceEnd, float low, float high) {
     const float from = std::clamp(start, low, high), to = std::clamp(end, low, high);
     const float scale = end != start ? (sourceEnd - sourceStart) / (end - start) : 0;
-    sourceEnd = sourceStart + (to - start) * scale;
-    sourceStart += (from - start) * scale;
+    if (to != end) sourceEnd = sourceStart + (to - start) * scale;
+    if (from != start) sourceStart += (from - start) * scale;
     start = from;
     end = to;
 }
@@ -198,18 +198,20 @@ Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
     constexpr uint32_t kManyPixels = 768 * 576;
     const bool isSmooth =
         source.GetWidth() * source.GetHeight() <= kManyPixels && !destination_.HasSizeOf(source_);
+    // What the display's edges cut off belongs to the picture.
+    const bool seesOthers = SeesOthers(target, ToSurfaceRect(picture_.destination), source,
+                                       ToSurfaceRect(picture_.source));
     if (isSmooth && source.GetFormat() == SurfaceFormat::NV12 &&
         target.GetFormat() == SurfaceFormat::XRGB8888) {
         const auto parts = device_.Get<BlitParts>();
         const ReadPicture read =
             parts->reader.Read(source, source_, destination_,
-                               {.isProtected = NeedsProtection(target, source),
-                                .seesOthers = SeesOthers(target, destination_, source, source_)});
+                               {.isProtected = NeedsProtection(target, source), .seesOthers = seesOthers});
         const Status status =
             parts->scaler.ScaleToRgb(target, *read.surface, destination_, read.part, CscMatrix(source));
         if (status == Status::Ok) return status;
     }
-    return BlitSurface(target, source, destination_, source_, {.isSmooth = isSmooth});
+    return BlitSurface(target, source, destination_, source_, {.isSmooth = isSmooth, .isAlone = !seesOthers});
 }
 
 }  // namespace mmd

@@ -166,6 +166,24 @@ TEST(Overlay, CutsWhatLiesBeyondTheDisplay) {
     player.ExpectPicture(3, 0, 0);
 }
 
+/// A part that ends a hair later would go on with the next line.
+TEST(Overlay, ShowsNothingBesideThePartThatItIsTold) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        for (const int32_t side : {25, 50, 54, 57, 100, 119}) {
+            Player player(chip);
+            const sim::SurfaceView view = player.bed.dx9.View(player.surface);
+            sim::Fill(view, kWhole, 0x0000FF);
+            sim::Fill(view, {0, 0, 30, 30}, 0xFF0000);
+            HostCreateOverlayRequest request{.picture = player.Picture({0, 0, side, side})};
+            request.picture.source = {0, 0, 30, 30};
+            ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk);
+            for (int32_t at = 0; at < side; ++at) {
+                EXPECT_EQ(player.ScreenAt(at, side - 1) & 0xFFFFFF, 0xFF0000u) << at << " of " << side;
+                EXPECT_EQ(player.ScreenAt(side - 1, at) & 0xFFFFFF, 0xFF0000u) << at << " of " << side;
+            }
+        }
+}
+
 TEST(Overlay, OutlivesTheSurfaceOfItsPicture) {
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
