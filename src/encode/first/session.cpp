@@ -379,7 +379,13 @@ bool Session::DefersLayers(const EncodeParams& params) const {
 Status Session::MakeUpForLoss() {
     NoteLoss();
     if (!missesStart_) return Status::Ok;
-    return engine_->FreeTaskCount() == 0 ? Status::Busy : SendStart();
+    // Pictures that were lost since the last look are no reason to wait.
+    size_t count = 0;
+    if (const Status status = engine_->QueryOutputs(count, {}, false); status != Status::Ok) return status;
+    NoteLoss();
+    if (engine_->FreeTaskCount() != 0) return engine_->HasGoodPictures() ? Status::Ok : SendStart();
+    engine_->StopPairing();
+    return Status::Busy;
 }
 
 /// Whether the engine can take all pictures that wait, and a task more.

@@ -319,6 +319,31 @@ TEST(RoughSessions, GoOnWithAnEngineThatHasForgottenThem) {
     EXPECT_EQ(still.Encode().status, kDone);
 }
 
+/// A picture that waits to be taken lies where the engine would write once the stream begins anew.
+TEST(RoughSessions, KeepOutputsWhereALateEngineHasForgottenThem) {
+    sim::Testbed bed;
+    StreamFilm film(bed.OpenDx9());
+    film.collects = false;
+    film.mayLose = true;
+    ASSERT_EQ(film.Add(), 0u);
+    encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
+    for (int i = 0; i < 2; ++i) {
+        bed.gpu.Hold();
+        ASSERT_EQ(film.Add(), 0u);
+        bed.gpu.Release();
+        ApplicationRecord in(24), out(24);
+        EXPECT_EQ(film.encoder.Command(static_cast<uint32_t>(EncodeH264Command::CountOutputs), &in, &out),
+                  0u);
+    }
+    // The engine can only begin anew once the first output is taken. Pictures before that are lost.
+    for (int i = 0; i < 4; ++i) {
+        film.Add();
+        film.Collect();
+    }
+    bed.gpu.TakeFaults();  // pictures of a stream that it doesn't know
+    EXPECT_TRUE(film.HasAll());
+}
+
 /// Others wait for the next pattern, but this engine has to hear of some at once.
 TEST(RoughSessions, TellAnEngineThatHasForgottenThemOfTheirLayers) {
     sim::Testbed bed;

@@ -262,12 +262,6 @@ void RingEngine::LoseWithOthers(uint64_t position) {
 }
 
 void RingEngine::Miss(uint64_t first) {
-    // These will show whether the engine knows the stream, and a new start would write over them.
-    bool hasOthers = false;
-    for (uint64_t position = retired_; position < first; ++position) {
-        const auto& output = TaskAt(position).output;
-        hasOthers |= IsPicture(position) && !(output && output->status == Output::kUnknown);
-    }
     const bool wasInDoubt = isInDoubt_;
     for (uint64_t position = first; position < submitted_; ++position) {
         Task& task = TaskAt(position);
@@ -282,6 +276,7 @@ void RingEngine::Miss(uint64_t first) {
         hasLoss_ = missesReference_ = true;
     }
     for (uint64_t position = submitted_; position < head_; ++position) LoseWithOthers(position);
+    const bool hasOthers = HasGoodPictures();  // they will show whether the engine knows the stream
     if (missesStream_ || (wasInDoubt && !hasOthers)) {
         knowsStream_ = false;
     } else if (hasOthers) {
@@ -334,6 +329,14 @@ std::vector<uint32_t> RingEngine::ListPictures() {
 bool RingEngine::HasPictures() {
     for (uint64_t position = retired_; position != head_; ++position) {
         if (IsPicture(position)) return true;
+    }
+    return false;
+}
+
+bool RingEngine::HasGoodPictures() {
+    for (uint64_t position = retired_; position != head_; ++position) {
+        const auto& output = TaskAt(position).output;
+        if (IsPicture(position) && !(output && output->status == Output::kUnknown)) return true;
     }
     return false;
 }

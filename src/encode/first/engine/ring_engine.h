@@ -60,6 +60,8 @@ public:
 
     /// Whether pictures are on their way, or have outputs that nobody has released.
     bool HasPictures();
+    /// The same without those that are known to be lost. A new start would write over their outputs.
+    bool HasGoodPictures();
     /// These pictures, the oldest first.
     std::vector<uint32_t> ListPictures();
     /// Whether tasks wait until there is room for their output.
