@@ -446,8 +446,6 @@ Status Session::SetParams(EncodeParams params) {
         }
         if (!order_->Configure(config)) return Status::Failed;
         values_ = merged;
-        // Players couldn't read pictures that are written in another way.
-        needsIdr_ |= changesWriting && pictures_ != 0;
         told_ = told;
         toldLayers_ = hasLayers;
         sent_.OnSent(groups);
@@ -597,7 +595,8 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     if (request_.isWireless) {
         if (const Status status = PrepareReferences(picture, request); status != Status::Ok) return status;
     }
-    if (needsIdr_) request.BeginAnew();
+    // Players couldn't read pictures that are written in another way.
+    if (needsIdr_ || (pictures_ != 0 && WritingOf(told_) != WritingOf(shown_))) request.BeginAnew();
     // Until then the old colours go on.
     if (isRgb && ToldColors() != shownColors_) order_->BeginAnew();
 
@@ -690,6 +689,7 @@ bool Session::Submit(const PictureRecord& record) {
     if (isIdr) {
         needsIdr_ = false;
         shownColors_ = ToldColors();
+        shown_ = told_;
     }
     waiting_.erase(waiting);
     return true;

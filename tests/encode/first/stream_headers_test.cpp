@@ -313,6 +313,21 @@ TEST(StreamHeaders, StayWhereOnlyUnusedLengthsChange) {
     }
 }
 
+/// No picture was written in the other way.
+TEST(StreamHeaders, StayWhereChangesAreTakenBack) {
+    TellingFilm film;
+    film.Add(2);
+    for (const uint32_t isOther : {1, 0}) {
+        const ApplicationRecord settings(132, {{4, 1}, {12, !isOther}, {84, 2 * isOther}});
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+        ASSERT_EQ(film.Tell({{kStructure, isOther}, {kBuffer, isOther}}), 0u);
+    }
+    film.Add(2);
+    const strict::h264::Stream stream = film.Read();
+    EXPECT_EQ(stream.faults, strict::Faults{});
+    EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1);
+}
+
 /// They tell whether pictures may be left out.
 TEST(StreamHeaders, ChangeWithTheLayersBehindAnIdrPictureAlone) {
     TellingFilm film({.width = kWidth, .height = kHeight, .layers = 3});
