@@ -231,6 +231,17 @@ TEST(StreamHeaders, SayNothingThatTheStandardDoesNotKnow) {
     for (const size_t field : {kLongestVector, kReordered, kBuffered}) {
         EXPECT_EQ(film.Tell({{kRestriction, 1}, {field, 17}}), VideoEncoder::kFailed) << field;
     }
+    for (size_t length = kLengths; length < kLengths + 16; length += 4) {
+        EXPECT_EQ(film.Tell({{kBuffer, 1}, {length, 32}}), VideoEncoder::kFailed) << length;
+    }
+    constexpr uint32_t kCrop = 44, kPair = 2;
+    for (const auto& [side, most] : {std::pair{0u, kWidth / kPair - 1}, {2u, kHeight / kPair - 1}}) {
+        for (const uint32_t first : {0u, most, UINT32_MAX}) {
+            const ApplicationRecord crop(
+                132, {{12, 1}, {kCrop + 4 * side, first}, {kCrop + 4 * side + 4, most + 1 - first}});
+            EXPECT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, crop), VideoEncoder::kFailed);
+        }
+    }
     // How much decoders have to keep follows from the pictures, if the application says too little.
     ASSERT_EQ(film.Tell({{kRestriction, 1}, {kBuffered, 0}}), 0u);
     film.Add(2);

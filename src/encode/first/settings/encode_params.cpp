@@ -64,6 +64,13 @@ bool EncodeParams::IsUsable(const ParamContext& context) const {
                                  {&Usability::max_bits_per_mb_denom, 16},
                                  {&Usability::log2_max_mv_length_horizontal, 16},
                                  {&Usability::log2_max_mv_length_vertical, 16}};
+    constexpr Limit kLimitsOfModel[] = {{&Usability::bit_rate_scale, 15},
+                                        {&Usability::cpb_size_scale, 15},
+                                        {&Usability::initial_cpb_removal_delay_length_minus1, 31},
+                                        {&Usability::cpb_removal_delay_length_minus1, 31},
+                                        {&Usability::dpb_output_delay_length_minus1, 31},
+                                        {&Usability::time_offset_length, 31}};
+    const auto fits = [&](const Limit& limit) { return usability.*limit.value <= limit.most; };
     if (usability.bitstream_restriction_flag != 0) {
         const auto frame = static_cast<uint32_t>(DivideUp(context.width, 16) * DivideUp(context.height, 16));
         const uint32_t most = MostStoredFrames(LimitsOfLevel(context.level), frame);
@@ -73,8 +80,8 @@ bool EncodeParams::IsUsable(const ParamContext& context) const {
     if (usability.timing_info_present_flag != 0 && usability.time_scale == 0) return false;
     const uint32_t aspect = usability.aspect_ratio_idc;
     return usability.num_units_in_tick != 0 && (aspect <= kLastAspect || aspect == kOwnAspect) &&
-           std::ranges::all_of(kLimits,
-                               [&](const Limit& limit) { return usability.*limit.value <= limit.most; });
+           std::ranges::all_of(kLimits, fits) &&
+           (usability.nal_hrd_parameters_present_flag == 0 || std::ranges::all_of(kLimitsOfModel, fits));
 }
 
 /// Decoders that are told how much they have to keep need room for all references, and for a picture that
@@ -102,13 +109,20 @@ bool EncodeParams::ValidatePicture(const ParamContext& context) {
     return picture.bFrames <= (context.allowsB ? PictureOrder::kMaxQueue : 0) &&
            !(picture.bFrames != 0 && (refreshes || context.keepsLongTerm || isInOrder)) &&
            !(refreshes && (hasLayers || !CanRefresh(context))) && (picture.order == 0 || isInOrder) &&
-           picture.word21 <= 31 && picture.constraintFlags % 4 == 0;
+           picture.word21 <= 31 && picture.constraintFlags % 4 == 0 && ShowsSomething(context);
+}
+
+/// Crops count pairs of samples, and in fields pairs of lines of each.
+bool EncodeParams::ShowsSomething(const ParamContext& context) const {
+    const uint64_t columns = DivideUp(context.width, 16), rows = context.macroblocks / columns;
+    const auto& [left, right, top, bottom] = picture.crop;
+    return uint64_t{left} + right < 8 * columns && uint64_t{top} + bottom < 8 * rows;
 }
 
 bool EncodeParams::ValidateDisplayPicture(const ParamContext& context) const {
     const bool refreshes = picture.refresh == Pictures::kFirstRefresh;
     return picture.macroblocksPerSlice <= context.macroblocks && picture.bFrames == 0 &&
-           !(refreshes && !CanRefresh(context));
+           ShowsSomething(context) && !(refreshes && !CanRefresh(context));
 }
 
 bool EncodeParams::CanRefresh(const ParamContext& context) const {

@@ -150,6 +150,7 @@ private:
     bool ValidatePicture(const ParamContext& context);
     bool ValidateDisplayPicture(const ParamContext& context) const;
     bool CanRefresh(const ParamContext& context) const;
+    bool ShowsSomething(const ParamContext& context) const;
     bool ValidateRate(const ParamContext& context, uint32_t block);
     void CorrectSearch(const ParamContext& context);
     void CorrectRates(const ParamContext& context, uint32_t block);
