@@ -428,6 +428,7 @@ Status Session::SetParams(EncodeParams params) {
         Task* const task = engine_->AcquireTask();
         EncodeParams told = merged;
         told.usability = ToldUsability(merged.usability);
+        if ((merged.changed & kLayerGroup) == 0) told.layers = told_.layers;
         if (!task || !told.Write(task->blocks, params_)) return Status::Failed;
         task->kind = TaskKind::Settings;
         task->frameId = engine_->NextFrameId();
@@ -437,9 +438,7 @@ Status Session::SetParams(EncodeParams params) {
         sent_.OnChange(groups);
         params_.wasSent = true;
         OrderConfig config = merged.MakeOrderConfig(params_);
-        // They also say whether pictures may be left out.
-        const bool hasLayers = groups & kLayerGroup ? merged.layers.highestLayer != 0 : toldLayers_;
-        config.hasNewHeaders = !told.HasSameHeaders(told_) || hasLayers != toldLayers_;
+        config.hasNewHeaders = !told.HasSameHeaders(shown_);
         if (defers) {
             config.layers = layerOrder_->GetLayerCount();
             config.wholeUnits = layerOrder_->CountsWholeUnits();
@@ -447,7 +446,6 @@ Status Session::SetParams(EncodeParams params) {
         if (!order_->Configure(config)) return Status::Failed;
         values_ = merged;
         told_ = told;
-        toldLayers_ = hasLayers;
         sent_.OnSent(groups);
     }
     if (defers) {
@@ -595,8 +593,12 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     if (request_.isWireless) {
         if (const Status status = PrepareReferences(picture, request); status != Status::Ok) return status;
     }
-    // Players couldn't read pictures that are written in another way.
-    if (needsIdr_ || (pictures_ != 0 && WritingOf(told_) != WritingOf(shown_))) request.BeginAnew();
+    // Players couldn't read pictures that are written in another way, and would show all in coding order
+    // where that was promised.
+    const engine::Usability& heard = shown_.usability;
+    const bool isInOrder = heard.bitstream_restriction_flag != 0 && heard.max_num_reorder_frames == 0;
+    const bool isMisread = WritingOf(told_) != WritingOf(shown_) || (isInOrder && told_.picture.bFrames != 0);
+    if (needsIdr_ || (pictures_ != 0 && isMisread)) request.BeginAnew();
     // Until then the old colours go on.
     if (isRgb && ToldColors() != shownColors_) order_->BeginAnew();
 

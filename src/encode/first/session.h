@@ -142,7 +142,6 @@ private:
     bool convertsRgb_ = false, takesPlanes_ = false;  ///< what the application's pictures were until now
     EncodeParams told_;                               ///< as the engine has got them
     EncodeParams shown_;                              ///< as decoders have heard them
-    bool toldLayers_ = false;                         ///< the same, and of more than one
     std::optional<StreamColors> shownColors_;         ///< of RGB, as decoders have heard
     bool missesStart_ = false;                        ///< the engine may not know the stream
     std::vector<Waiting> waiting_;

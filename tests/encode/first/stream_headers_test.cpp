@@ -339,6 +339,34 @@ TEST(StreamHeaders, StayWhereChangesAreTakenBack) {
     EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1);
 }
 
+/// No header has said the other things.
+TEST(StreamHeaders, StayWhereWhatTheyTellIsTakenBack) {
+    TellingFilm film;
+    film.Add(2);
+    for (const uint32_t isOther : {1, 0}) {
+        constexpr uint32_t kCrop = 44, kHeaderPeriod = 40;
+        const ApplicationRecord settings(132, {{12, 1}, {kHeaderPeriod, 2}, {kCrop, isOther}});
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+        ASSERT_EQ(film.Tell({{kSignal, isOther}}), 0u);
+    }
+    film.Add(5);
+    const strict::h264::Stream stream = film.Read();
+    EXPECT_EQ(stream.faults, strict::Faults{});
+    EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1);
+}
+
+/// Only those who expect pictures in order need other headers for B pictures.
+TEST(StreamHeaders, ChangeForNoBPictures) {
+    TellingFilm film;
+    film.Add(2);
+    const ApplicationRecord settings(132, {{4, 1 << 7}, {12, 1}, {44, 2}, {112, 1}});
+    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+    film.Add(5);
+    const strict::h264::Stream stream = film.Read();
+    EXPECT_EQ(stream.faults, strict::Faults{});
+    EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1);
+}
+
 /// They tell whether pictures may be left out.
 TEST(StreamHeaders, ChangeWithTheLayersBehindAnIdrPictureAlone) {
     TellingFilm film({.width = kWidth, .height = kHeight, .layers = 3});

@@ -75,7 +75,7 @@ LayerOrder::LayerOrder(const Session& session, uint16_t firstIdrId, PictureSink&
 
 bool LayerOrder::Configure(const OrderConfig& config) {
     if (config.layers == 0 || config.layers > session_.layers) return false;
-    state_.hasNewHeaders |= state_.pictures != 0 && config.hasNewHeaders;
+    state_.hasNewHeaders = state_.pictures != 0 && config.hasNewHeaders;
     // From three on some have references. Decoders would miss these.
     state_.wantsIdr |= state_.pictures != 0 && config.layers > 2 && !state_.mayLackFrames;
     config_ = config;

@@ -62,10 +62,8 @@ bool PictureOrder::Configure(const OrderConfig& config) {
     // From two B frames on pictures say what decoders forget: frames that nothing refers to would stay for
     // ever.
     const bool holdsMore = session_.references > 2 && config_.bFrames <= fieldFactor_;
-    // Those who were told that pictures come in order would show them so.
-    const bool reorders = config.hasNewHeaders && config_.bFrames == 0 && config.bFrames != 0;
-    state_.beginsAnew |= state_.pictures != 0 && (reorders || (holdsMore && config.bFrames > fieldFactor_));
-    state_.hasNewHeaders |= state_.pictures != 0 && config.hasNewHeaders;
+    state_.beginsAnew |= state_.pictures != 0 && holdsMore && config.bFrames > fieldFactor_;
+    state_.hasNewHeaders = state_.pictures != 0 && config.hasNewHeaders;
     // A wave of refreshed columns that has begun ends with the new one, if there is any. Other settings leave
     // it alone, and the next one that may follow it.
     if (config.refreshPeriod != config_.refreshPeriod) {

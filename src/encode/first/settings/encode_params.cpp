@@ -343,7 +343,9 @@ bool EncodeParams::HasSameHeaders(const EncodeParams& told) const {
         }
         return vui;
     };
-    return shown(usability) == shown(told.usability) && picture.crop == told.picture.crop &&
+    // They also say whether pictures may be left out.
+    return (layers.highestLayer != 0) == (told.layers.highestLayer != 0) &&
+           shown(usability) == shown(told.usability) && picture.crop == told.picture.crop &&
            picture.constraintFlags == told.picture.constraintFlags;
 }
 
