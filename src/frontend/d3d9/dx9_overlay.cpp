@@ -15,9 +15,6 @@
 #include "module/adapter_info.h"
 #include "module/device_services.h"
 #include "power/event_dispatcher.h"
-#include "videoproc/common/csc_matrix.h"
-#include "videoproc/common/kept_surface.h"
-#include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -198,20 +195,12 @@ Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
     constexpr uint32_t kManyPixels = 768 * 576;
     const bool isSmooth =
         source.GetWidth() * source.GetHeight() <= kManyPixels && !destination_.HasSizeOf(source_);
+    const auto parts = device_.Get<BlitParts>();
+    const FilmFilter film{parts->scaler, {.isForced = true}};
+    const bool isFilm = isSmooth && source.GetFormat() == SurfaceFormat::NV12 && IsRgb(target.GetFormat());
     // What the display's edges cut off belongs to the picture.
-    const bool seesOthers = SeesOthers(target, ToSurfaceRect(picture_.destination), source,
-                                       ToSurfaceRect(picture_.source));
-    if (isSmooth && source.GetFormat() == SurfaceFormat::NV12 &&
-        target.GetFormat() == SurfaceFormat::XRGB8888) {
-        const auto parts = device_.Get<BlitParts>();
-        const ReadPicture read =
-            parts->reader.Read(source, source_, destination_,
-                               {.isProtected = NeedsProtection(target, source), .seesOthers = seesOthers});
-        const Status status =
-            parts->scaler.ScaleToRgb(target, *read.surface, destination_, read.part, CscMatrix(source));
-        if (status == Status::Ok) return status;
-    }
-    return BlitSurface(target, source, destination_, source_, {.isSmooth = isSmooth, .isAlone = !seesOthers});
+    return BlitSurface(target, source, ToSurfaceRect(picture_.destination), ToSurfaceRect(picture_.source),
+                       {.isSmooth = isSmooth, .film = isFilm ? &film : nullptr});
 }
 
 }  // namespace mmd

@@ -13,6 +13,7 @@
 #include "videoproc/compositor/layer.h"
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/passes/picture_part.h"
+#include "videoproc/scaling/copy_plan.h"
 #include "videoproc/scaling/mixed_colors.h"
 #include "videoproc/scaling/rgb_conversion.h"
 #include "videoproc/scaling/substream_blend.h"
@@ -185,23 +186,28 @@ Status BlitDrawing::CopyWithin(VideoSurface& target, const ShownPart& picture, c
                : status;
 }
 
-Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceRect& to) {
-    const SurfaceFormat had = picture.surface->GetFormat(), wanted = target.GetFormat();
-    HdrBlit& light = stages_.light;
-    const bool changesLight = light.IsNeeded(target, *picture.surface, params_.light);
-    const VideoSurface& given = *picture.surface;
-    const PictureReader::Use use{
-        .isProtected = NeedsProtection(target, given),
-        .seesOthers = SeesOthers(target, to, given, picture.source) ||
-                      (changesLight && HasOthers(given, picture.source, false)),
-        .isLast = !changesLight && !(IsTwoPlane420(had) &&
-                                     (IsTwoPlane420(wanted) || wanted == YUY2 || plan_.scaling.isForced)),
-        .hasPixels = changesLight ? IsRgb(wanted) : IsWindowRgb(wanted),
-        .keepsAlpha = IsRgbOfEightBits(wanted) && wanted != XRGB8888 && !params_.isOpaque,
-        .isOneSurface = changesLight,
-        .siting = target.GetChromaSiting()};
-    const SurfaceRect& size = had == UYVY && wanted == UYVY ? picture.source : to;  // smaller as YUY2, later
-    ReadPicture read = device_.Get<BlitParts>()->reader.Read(*picture.surface, picture.source, size, use);
+Status BlitDrawing::Copy(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to) {
+    VideoSurface& source = *picture.surface;
+    const SurfaceRect& part = picture.source;
+    const FilmFilter film{stages_.scaler, plan_.scaling};
+    const BlitOptions options{.isOpaque = params_.isOpaque,
+                              .matrix = IsRgb(source.GetFormat()) ? &fromRgb_ : &plan_.matrix,
+                              .gamma = params_.gamma,
+                              .film = &film};
+    const bool changesLight = stages_.light.IsNeeded(target, source, params_.light);
+    if (!changesLight && plan_.last == ColorControls{}) return BlitSurface(target, source, to, part, options);
+
+    PictureReader::Use use = PlanCopy(target, source, to, part, options).use;
+    if (changesLight) {
+        use.isLast = false;
+        use.isOneSurface = true;
+        use.hasPixels = IsRgb(target.GetFormat());
+        use.seesOthers |= HasOthers(source, part, false);
+    } else if (IsRgb(source.GetFormat())) {
+        // Only planes are adjusted, whose pixels share their colours.
+        use.seesOthers |= Around(part) != WholeRect(source);
+    }
+    ReadPicture read = device_.Get<BlitParts>()->reader.Read(source, part, to, use);
     if (changesLight) {
         const Status sited = PlaceChroma(read.surface, read.part, target);
         if (sited != Status::Ok) return sited;
@@ -209,37 +215,19 @@ Status BlitDrawing::Copy(VideoSurface& target, ShownPart picture, const SurfaceR
             IsRgb(target.GetFormat())
                 ? ColorsOf(device_, {.application = &params_.colors, .usesUserColors = true})
                 : params_.colors;
-        const Status status = light.Run(target, *read.surface, to, read.part, params_.light, colors);
+        const Status status = stages_.light.Run(target, *read.surface, to, read.part, params_.light, colors);
         // Where the GPU has no program for it, wrong light is better than no picture.
         if (status != Status::NotSupported) return status;
     }
-
-    const Status status = CopyShrunk(target, read, to);
-    // The last step may lack memory for its program.
-    return status == Status::Ok || !read.colors ? status
-                                                : CopyShrunk(target, {picture.surface, picture.source}, to);
-}
-
-Status BlitDrawing::CopyShrunk(VideoSurface& target, ReadPicture picture, const SurfaceRect& to) {
-    // No program packs RGB.
-    if (plan_.last != ColorControls{} ||
-        (IsRgb(picture.surface->GetFormat()) && IsPacked(target.GetFormat()))) {
-        if (to.HasSizeOf(picture.part) && picture.surface->GetFormat() == target.GetFormat() &&
-            picture.surface->GetChromaSiting() == target.GetChromaSiting() &&
-            HasWholeWords(target, to, picture.part))
-            return AdjustColors(target, *picture.surface, to, picture.part, plan_.last);
-        // Pixels of RGB share their colours with those beside them from now on.
-        picture.isAlone &= !IsRgb(picture.surface->GetFormat());
-        const Status status = Adjust(picture.surface, plan_.last);
+    if (plan_.last != ColorControls{}) {
+        if (to.HasSizeOf(read.part) && read.surface->GetFormat() == target.GetFormat() &&
+            read.surface->GetChromaSiting() == target.GetChromaSiting() &&
+            HasWholeWords(target, to, read.part))
+            return AdjustColors(target, *read.surface, to, read.part, plan_.last);
+        const Status status = Adjust(read.surface, plan_.last);
         if (status != Status::Ok) return status;
     }
-    if (!picture.colors && ScaleWell(target, picture, to) == Status::Ok) return Status::Ok;
-    return BlitSurface(target, *picture.surface, to, picture.part,
-                       {.isOpaque = params_.isOpaque,
-                        .matrix = &plan_.matrix,
-                        .gamma = params_.gamma,
-                        .colors = picture.colors,
-                        .isAlone = picture.isAlone});
+    return BlitRead(target, read, to, options);
 }
 
 /// Programs that change light leave chroma on its side of the pixels, and in the middle between their lines.
@@ -269,45 +257,9 @@ Status BlitDrawing::Adjust(VideoSurface*& picture, const ColorControls& colors) 
     picture->SetChromaSiting(source.GetChromaSiting());
     // Filters also read what lies around the part that is shown.
     const SurfaceRect all = WholeRect(source);
-    if (isRgb) status = BlitSurface(*picture, source);
+    if (isRgb) status = BlitSurface(*picture, source, {.matrix = &fromRgb_});
     return status == Status::Ok ? AdjustColors(*picture, isRgb ? *picture : source, all, all, colors)
                                 : status;
-}
-
-/// With the best filter there is. Fails where plain copies do.
-Status BlitDrawing::ScaleWell(VideoSurface& target, const ReadPicture& picture, const SurfaceRect& to) {
-    const SurfaceFormat had = picture.surface->GetFormat(), wanted = target.GetFormat();
-    ScalingBlit& scaler = stages_.scaler;
-    const bool isScaled = !to.HasSizeOf(picture.part);
-    if (IsTwoPlane420(had) && IsWindowRgb(wanted) && (isScaled || plan_.scaling.isForced))
-        return scaler.ScaleToRgb(target, *picture.surface, to, picture.part,
-                                 RgbColors(plan_.matrix, params_.gamma), plan_.scaling.filter);
-    if (!isScaled) return scaler.MoveChroma(target, *picture.surface, to, picture.part);
-    const ScalerStep step = !plan_.scaling.shrinks ? ScalerStep::None
-                            : picture.isSmaller    ? ScalerStep::Later
-                                                   : ScalerStep::First;
-    if (IsTwoPlane420(had) && wanted == YUY2) return ScaleBeforePacking(target, picture, to, step);
-    const bool areAlike = IsTwoPlane420(had) ? IsTwoPlane420(wanted) : IsPlainRgb(had) && IsPlainRgb(wanted);
-    return areAlike ? scaler.Scale(target, *picture.surface, to, picture.part, plan_.scaling.filter, step,
-                                   params_.isOpaque)
-                    : Status::NotSupported;
-}
-
-/// The better filters only know planes. Pixels that share their chroma on the target also do so there.
-Status BlitDrawing::ScaleBeforePacking(VideoSurface& target, const ReadPicture& picture,
-                                       const SurfaceRect& to, ScalerStep step) {
-    const float left = std::fmod(std::floor(to.left), 2.0f), width = std::ceil(to.right - to.left),
-                height = std::ceil(to.bottom - to.top);
-    const SurfaceRect part{left, 0, left + width, height};
-    const Status status =
-        KeepRoom(device_, stages_.planes, static_cast<uint32_t>(part.right), static_cast<uint32_t>(height),
-                 NV12, NeedsProtection(target, *picture.surface));
-    if (status != Status::Ok) return status;
-    VideoSurface& planes = *stages_.planes;
-    planes.SetChromaSiting(target.GetChromaSiting());
-    const Status scaled =
-        stages_.scaler.Scale(planes, *picture.surface, part, picture.part, plan_.scaling.filter, step);
-    return scaled == Status::Ok ? BlitSurface(target, planes, to, part, {.isAlone = true}) : scaled;
 }
 
 }  // namespace mmd

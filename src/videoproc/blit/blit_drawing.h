@@ -8,6 +8,8 @@
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/blit/blit_plan.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/common/picture_colors.h"
 #include "videoproc/compose/frame_composer.h"
 #include "videoproc/features/blit_params.h"
 #include "videoproc/features/hdr/hdr_blit.h"
@@ -34,7 +36,6 @@ public:
         FrameComposer composer;          ///< of texts
         std::vector<FrameLayer> layers;  ///< of the blit at hand: these over the picture
         OwnedSurface canvas;             ///< where they meet, if not on the target
-        OwnedSurface planes;             ///< of a picture in its new size, which then becomes a packed one
         OwnedSurface adjusted;           ///< the picture in other colours, where it isn't scaled yet
         OwnedSurface wider;              ///< what is shown of the picture, and what filters see around it
         OwnedSurface sited;              ///< the same with its chroma where the target has it
@@ -55,11 +56,7 @@ private:
     /// Filters also see what lies beyond the area, so some of it is drawn elsewhere if the picture has more.
     Status CopyWithin(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to,
                       const SurfaceRect& area);
-    Status Copy(VideoSurface& target, ShownPart picture, const SurfaceRect& to);
-    Status CopyShrunk(VideoSurface& target, ReadPicture picture, const SurfaceRect& to);
-    Status ScaleWell(VideoSurface& target, const ReadPicture& picture, const SurfaceRect& to);
-    Status ScaleBeforePacking(VideoSurface& target, const ReadPicture& picture, const SurfaceRect& to,
-                              ScalerStep step);
+    Status Copy(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to);
     Status PlaceChroma(VideoSurface*& picture, const SurfaceRect& part, const VideoSurface& target);
     Status Adjust(VideoSurface*& picture, const ColorControls& colors);
 
@@ -68,6 +65,8 @@ private:
     VideoSurface& target_;
     const BlitParams& params_;
     const BlitPlan& plan_;
+    /// By the target's size, however small what lies between is.
+    const CscMatrix fromRgb_{InverseOf(PictureColors::UsualFor(target_).ToRgb())};
 };
 
 }  // namespace mmd

@@ -3,16 +3,10 @@
 #include "gpu/video_surface.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/features/blit_params.h"
-#include "videoproc/scaling/polyphase_scaler.h"
+#include "videoproc/scaling/scaling_blit.h"
 
 namespace mmd {
 
-/// The filter that a film's pictures are scaled with.
-struct FilterChoice {
-    ScalerFilter filter{};
-    bool shrinks = false;   ///< pictures get smaller, and nobody asked for a filter
-    bool isForced = false;  ///< also where pictures keep their size, by a tool or a setting
-};
 FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params);
 
 /// How a picture gets its colours. All of it is decided before it is brought onto the target.

@@ -10,7 +10,7 @@
 #include "videoproc/features/blit_record.h"
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/passes/picture_part.h"
+#include "videoproc/scaling/copy_plan.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -80,14 +80,12 @@ Status PictureMaker::Enlarge(ShownPart& picture, const VideoSurface& target, con
     VideoSurface& enlarged = *enlarged_;
     enlarged.SetChromaSiting(picture.surface->GetChromaSiting());
     const std::scoped_lock turn(device_.GraphicsLock());
+    const FilmFilter film{scaler, {ChooseFilter(device_, params).filter}};
+    const BlitOptions options{.film = &film};
+    // Details are made of the picture as it is.
     const ReadPicture read = device_.Get<BlitParts>()->reader.Read(
-        *picture.surface, from, from,
-        {.isProtected = enlarged.IsProtected(),
-         .seesOthers = SeesOthers(enlarged, all, *picture.surface, from)});
-    const Status scaled = all.HasSizeOf(from) ? scaler.MoveChroma(enlarged, *read.surface, all, read.part)
-                                              : scaler.Scale(enlarged, *read.surface, all, read.part,
-                                                             ChooseFilter(device_, params).filter);
-    if (scaled != Status::Ok) status = BlitSurface(enlarged, *read.surface, all, read.part);
+        *picture.surface, from, from, PlanCopy(enlarged, *picture.surface, all, from, options).use);
+    status = BlitRead(enlarged, read, all, options);
     const float ratio = std::max(width / (from.right - from.left), height / (from.bottom - from.top));
     for (uint32_t i = 0; i < 2 && status == Status::Ok; ++i)
         status = ExtendPicture(*FindPlane(enlarged, i), static_cast<uint32_t>(all.right) >> i,

@@ -10,6 +10,7 @@
 namespace mmd {
 
 class CscMatrix;
+struct FilmFilter;
 
 /// Chroma that programs read in place of a picture's own, up to this size. It counts elements.
 struct OtherChroma {
@@ -32,7 +33,7 @@ struct BlitOptions {
     float gamma = 0;                        ///< of RGB; 0 for the display's
     float colorsRight = 0;  ///< AYUV takes its colours so many of its pixels further right, if it can
     OtherChroma colors{};
-    bool isAlone = false;  ///< nothing lies beside the part
+    const FilmFilter* film = nullptr;  ///< null: what suits the surfaces
 };
 
 // What follows draws or runs a kernel, whichever the GPU has; `Failed` if it has neither. All of it knows

@@ -48,15 +48,10 @@ bool CanHalve(VideoSurface& picture, const SurfaceRect& part) {
 ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
                                 const Use& use) {
     ReadPicture given{&picture, part};
-    // Its own smaller pictures stay as they are: the next ones would take their room while they are read.
-    for (const auto& kind : kinds_)
-        for (const auto& half : kind->halves)
-            if (half->picture.get() == &picture) return given;
-    // In what was cut out already, only the film itself goes on.
     OwnedSurface& alone = KindOf(picture.GetFormat(), use.isProtected).whole;
-    given.isAlone = !use.seesOthers || &picture == alone.get() ||
-                    CutOut(given.surface, given.part, alone, use.isProtected) == Status::Ok;
-    if (!given.isAlone || IsEmpty(part) || IsEmpty(to) || !CanHalve(*given.surface, given.part)) return given;
+    const bool isAlone =
+        !use.seesOthers || CutOut(given.surface, given.part, alone, use.isProtected) == Status::Ok;
+    if (!isAlone || IsEmpty(part) || IsEmpty(to) || !CanHalve(*given.surface, given.part)) return given;
     const SurfaceFormat format = picture.GetFormat();
     SizeSteps steps = StepsFor(picture, use);
     // Twice the size also has chroma for each pixel, and callers that make planes enlarge less well.
@@ -82,7 +77,7 @@ ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, 
     else if (status == Status::Ok)
         status = Shrink(read, sizes, use.keepsAlpha ? Planes::All : Planes::Colors, kind,
                         steps.until == 1 ? use.siting : ChromaSiting::Middle);
-    read.isAlone = read.isSmaller = true;
+    read.isSmaller = true;
     return status == Status::Ok ? read : given;
 }
 

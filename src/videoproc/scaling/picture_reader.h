@@ -18,7 +18,6 @@ struct ReadPicture {
     VideoSurface* surface;
     SurfaceRect part;
     OtherChroma colors{};
-    bool isAlone = false;    ///< nothing lies beside the part that programs would see
     bool isSmaller = false;  ///< than the one that was given
 };
 

@@ -18,7 +18,6 @@
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/kernel_use.h"
-#include "videoproc/passes/picture_part.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/rgb_conversion.h"
@@ -85,9 +84,6 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
 
 Status ScalingBlit::MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                const SurfaceRect& from) {
-    if (!IsTwoPlane420(destination.GetFormat()) || !IsTwoPlane420(source.GetFormat()) ||
-        FirstColor(destination, to) == FirstColor(source, from))
-        return Status::NotSupported;
     // Pictures whose fields lie apart have no plane for both.
     const HwSurface *const luma = FindPlane(destination, 0), *const shown = FindPlane(source, 0);
     if (!luma || !shown) return Status::NotSupported;

@@ -21,7 +21,7 @@ public:
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter = ScalerFilter::None,
                  ScalerStep step = ScalerStep::None, bool isOpaque = false);
-    /// `NotSupported` where nothing has to be moved.
+    /// Between such pictures of the same size.
     Status MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
@@ -48,6 +48,17 @@ private:
     DirectionalScaler directional_;
     OwnedSurface weights_;
     std::optional<Weights> written_;
+};
+
+/// How a film's pictures are scaled. What its scaler keeps stays the same from one to the next.
+struct FilterChoice {
+    ScalerFilter filter{};
+    bool shrinks = false;   ///< pictures get smaller, and nobody asked for a filter
+    bool isForced = false;  ///< also where pictures keep their size, by a tool or a setting
+};
+struct FilmFilter {
+    ScalingBlit& scaler;
+    FilterChoice choice;
 };
 
 }  // namespace mmd

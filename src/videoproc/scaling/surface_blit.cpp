@@ -6,15 +6,13 @@
 
 #include "gpu/packet_writer.h"
 #include "gpu/surface_marks.h"
-#include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/kernel_use.h"
 #include "videoproc/passes/packed_video.h"
-#include "videoproc/passes/pass_rows.h"
-#include "videoproc/passes/picture_part.h"
+#include "videoproc/scaling/copy_plan.h"
 #include "videoproc/scaling/rgb_conversion.h"
 #include "videoproc/scaling/substream_blend.h"
 
@@ -23,230 +21,169 @@ namespace {
 
 using enum SurfaceFormat;
 
-constexpr bool ComposesPlanes(SurfaceFormat format) { return format == NV12 || format == P010; }
-/// With all components of a pixel side by side.
-bool IsAnyRgb(SurfaceFormat format) { return IsWindowRgb(format) || format == R16G16B16A16F; }
-constexpr bool IsPackedOrPlanar(SurfaceFormat format) { return format == YV12 || IsPacked(format); }
-
 SurfaceRect HalfHigh(const SurfaceRect& rect) {
     return {rect.left, rect.top / 2, rect.right, rect.bottom / 2};
 }
 
-class SurfaceBlit {
-public:
-    SurfaceBlit(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                const SurfaceRect& from, const BlitOptions& options)
-        : destination_(destination),
-          source_(source),
-          to_(to),
-          from_(from),
-          options_(options),
-          had_(source.GetFormat()),
-          wanted_(destination.GetFormat()) {}
+/// Carries out what is planned for a picture that programs can read.
+struct SurfaceBlit {
+    VideoSurface& destination;
+    const ReadPicture& picture;
+    const SurfaceRect& to;
+    const BlitOptions& options;
+    VideoSurface& source = *picture.surface;
+    const SurfaceRect& from = picture.part;
 
     /// `NotSupported` when only the host can do it.
-    Status Run() const {
-        if (options_.rotation != 0 && !options_.isByHost && !CanTurn()) return Status::Failed;
-        if (wanted_ == NV12Stacked && (had_ == NV12 || had_ == NV12Stacked)) return CopyToFields();
-        if (had_ == NV12Stacked) {
-            const bool isWoven = (wanted_ == NV12Tiled || wanted_ == NV12) && to_.HasSizeOf(from_);
-            return isWoven && options_.rotation == 0 ? Weave() : RunWithCopy();
+    Status Run(CopyPlan::Way way) const {
+        const FilmFilter* const film = options.film;
+        switch (way) {
+            using enum CopyPlan::Way;
+            case ToFields:
+                return CopyToFields();
+            case Weave:
+                return WeaveFrame();
+            case ByPhases:
+                return Parts()->phaseScaler.Run(destination, source, to, from, options.rotation);
+            case ByYuy2:
+                return ScaleUyvy();
+            case ByNv12:
+                return CopyFirst();
+            case FilterToRgb:
+                return film->scaler.ScaleToRgb(destination, source, to, from,
+                                               RgbColors(*options.matrix, options.gamma),
+                                               film->choice.filter);
+            case ToRgb:
+                return ConvertToRgb(destination, source, to, from, options);
+            case Repack:
+                return Parts()->converter.Convert(destination, source, to, from, options.rotation,
+                                                  options.colorsRight);
+            case ToPlanes:
+                return ConvertToPlanes();
+            case FilterToPairs:
+                return ScaleBeforePacking();
+            case ByPixels:
+                return ScalePacked();
+            case MoveChroma:
+                return film->scaler.MoveChroma(destination, source, to, from);
+            case Filter:
+                return film ? FilterFilm(destination, to)
+                            : Parts()->scaler.Scale(destination, source, to, from);
+            case Copy:
+                return CopyView(PlaneRole::Frame, to, from);
+            case Host:
+                break;
         }
-        if (options_.isByHost) return IsRepacking() ? Convert() : Status::NotSupported;
-        if (IsScaledUyvy()) return ScaleUyvy();
-        if (ShrinksByPhases())
-            return Parts()->phaseScaler.Run(destination_, source_, to_, from_, options_.rotation);
-        return RunWithPart();
+        return options.rotation == 0 ? Status::NotSupported : Status::Failed;
     }
 
-private:
-    /// Filters may see all of the source.
-    Status RunWhole() const {
-        if (IsYuvToRgb()) return ConvertToRgb(destination_, source_, to_, from_, ToRgbOptions());
-        if (IsRepacking()) return Convert();
-        if (IsRepackingDeep()) return RunWithCopy();
-        if (IsRgbToPlanes()) return ConvertToPlanes(source_, from_);
-        if (IsScaledPacked()) return ScalePacked();
-        return IsCopy() ? CopyFrame() : Status::NotSupported;
-    }
-    platform::Locked<BlitParts> Parts() const { return source_.Device().Get<BlitParts>(); }
-    bool Shrinks() const {
-        const auto [across, down] = RatiosOf(to_, from_, options_.rotation);
-        return across > 1 || down > 1;
-    }
-    /// GPUs without these programs have their usual filters.
-    bool ShrinksByPhases() const {
-        return options_.shrinksByPhases && Shrinks() && had_ == NV12 &&
-               (wanted_ == NV12 || wanted_ == YUY2 || wanted_ == YV12) &&
-               source_.Device().Get<ShaderLibrary>().HasProgram(passes::kScaleLumaByPhases.shader);
-    }
-    bool IsRgbToPlanes() const { return ComposesPlanes(wanted_) && IsWindowRgb(had_); }
-    bool IsCopy() const {
-        return (had_ == wanted_ && IsAnyRgb(had_)) || (IsPlainRgb(had_) && IsPlainRgb(wanted_)) ||
-               (IsTwoPlane420(had_) && IsTwoPlane420(wanted_));
-    }
-    /// Luma and chroma of packed pictures can't be scaled where they lie, and the host copies them in pairs.
-    bool MovesPixels() const {
-        return IsPacked(had_) && IsPacked(wanted_) && options_.rotation == 0 &&
-               !(had_ == wanted_ && to_.HasSizeOf(from_) && HasWholeWords(destination_, to_, from_));
-    }
-    bool IsScaledPacked() const {
-        return TakesSubstreams(source_.Device().Adapter(), wanted_) &&
-               (MovesPixels() || (wanted_ == UYVY && IsTwoPlane420(had_) && options_.rotation == 0));
-    }
-    /// Few programs know UYVY.
-    bool IsScaledUyvy() const { return had_ == UYVY && wanted_ == UYVY && MovesPixels(); }
-    /// Kernels that convert know where the part begins, but not those that make it smaller before.
-    bool SeesOthers() const {
-        const bool isDrawn = source_.Device().Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader);
-        const bool isConverted = IsYuvToRgb() || IsRepacking() || IsRepackingDeep();
-        return (isDrawn || !isConverted || Shrinks()) &&
-               mmd::SeesOthers(destination_, to_, source_, from_, options_.rotation);
-    }
-    Status RunWithPart() const {
-        const ReadPicture read = Parts()->reader.Read(
-            source_, from_, to_,
-            {.isProtected = NeedsProtection(destination_, source_),
-             .seesOthers = !options_.isAlone && SeesOthers(),
-             .isLast =
-                 (options_.isSmooth || IsYuvToRgb()) && !(IsTwoPlane420(had_) && IsTwoPlane420(wanted_)),
-             .hasPixels = IsYuvToRgb(),
-             .keepsAlpha = IsRgbOfEightBits(wanted_) && wanted_ != XRGB8888 && !options_.isOpaque,
-             .rotation = options_.rotation,
-             .siting = destination_.GetChromaSiting().TurnedBack(options_.rotation)});
-        if (read.surface == &source_) return RunWhole();
-        if (IsRgbToPlanes()) return ConvertToPlanes(*read.surface, read.part);
-        // Sizes tell how colours are meant.
-        const CscMatrix matrix = options_.matrix ? *options_.matrix : CscMatrix(source_);
-        BlitOptions options = IsYuvToRgb() ? ToRgbOptions() : options_;
-        if (IsYuvToRgb()) options.matrix = &matrix;
-        if (read.colors) options.isSmooth = false;
-        options.colors = read.colors;
-        options.isAlone = true;
-        return SurfaceBlit(destination_, *read.surface, to_, read.part, options).RunWhole();
-    }
-    bool IsYuvToRgb() const {
-        return IsWindowRgb(wanted_) && (IsTwoPlane420(had_) || IsPackedOrPlanar(had_));
-    }
-    bool CanTurn() const {
-        return IsRepacking() || IsRepackingDeep() || IsYuvToRgb() ||
-               (had_ == XRGB8888 && wanted_ == XRGB8888);
-    }
-    bool IsRepacking() const {
-        return (wanted_ == AYUV8888 && (had_ == NV12 || IsPackedOrPlanar(had_))) ||
-               (had_ == NV12 && (wanted_ == YV12 || wanted_ == YUY2));
-    }
-    bool IsRepackingDeep() const {
-        return had_ == P010 && (wanted_ == YUY2 || wanted_ == YV12 || wanted_ == AYUV8888);
-    }
-    /// Pictures that a program of the application's has made are shown without the better filters.
-    BlitOptions ToRgbOptions() const {
-        BlitOptions options = options_;
-        options.isSmooth &= !SurfaceMarks(source_).isReady;
-        return options;
-    }
-    Status Convert() const {
-        return Parts()->converter.Convert(destination_, source_, to_, from_, options_.rotation,
-                                          options_.colorsRight);
+    platform::Locked<BlitParts> Parts() const { return source.Device().Get<BlitParts>(); }
+    Status FilterFilm(VideoSurface& target, const SurfaceRect& place) const {
+        const auto& [scaler, choice] = *options.film;
+        const ScalerStep step = !choice.shrinks     ? ScalerStep::None
+                                : picture.isSmaller ? ScalerStep::Later
+                                                    : ScalerStep::First;
+        return scaler.Scale(target, source, place, from, choice.filter, step, options.isOpaque);
     }
     /// Of pictures whose fields lie apart or that have more depth than the programs know. All of it becomes
     /// NV12 first, as filters see what surrounds the part.
-    Status RunWithCopy() const {
+    Status CopyFirst() const {
         OwnedSurface& copy = Parts()->copy;
-        Status status = KeepSurface(source_.Device(), copy, source_.GetWidth(), source_.GetHeight(), NV12,
-                                    NeedsProtection(destination_, source_));
+        const Status status = KeepSurface(source.Device(), copy, source.GetWidth(), source.GetHeight(), NV12,
+                                          NeedsProtection(destination, source));
         if (status != Status::Ok) return status;
-        copy->SetChromaSiting(source_.GetChromaSiting());
-        const SurfaceRect all = WholeRect(source_);
-        status = SurfaceBlit(*copy, source_, all, all, {}).Run();
-        return status == Status::Ok ? SurfaceBlit(destination_, *copy, to_, from_, options_).Run() : status;
+        copy->SetChromaSiting(source.GetChromaSiting());
+        const SurfaceRect all = WholeRect(source);
+        const CscMatrix fromRgb(FromRgb());
+        const Status copied = BlitRead(*copy, {&source, all}, all, {.matrix = &fromRgb});
+        if (copied != Status::Ok) return copied;
+        return source.GetFormat() == NV12Stacked ? BlitSurface(destination, *copy, to, from, options)
+                                                 : BlitRead(destination, {copy.get(), from}, to, options);
     }
-    Status Copy(PlaneRole role, const SurfaceRect& to, const SurfaceRect& from) const {
-        SurfaceView *const target = destination_.GetPlane(role), *const source = source_.GetPlane(role);
-        return target && source ? ScalePlanes(*target, *source, to, from, options_) : Status::NotSupported;
-    }
-    Status CopyFrame() const {
-        const bool hasFilter = !IsAnyRgb(had_) || (IsPlainRgb(had_) && IsPlainRgb(wanted_) &&
-                                                   options_.rotation == 0 && !to_.HasSizeOf(from_));
-        return options_.isSmooth && hasFilter ? Parts()->scaler.Scale(destination_, source_, to_, from_)
-                                              : Copy(PlaneRole::Frame, to_, from_);
+    Status CopyView(PlaneRole role, const SurfaceRect& place, const SurfaceRect& part) const {
+        SurfaceView *const target = destination.GetPlane(role), *const view = source.GetPlane(role);
+        return target && view ? ScalePlanes(*target, *view, place, part, options) : Status::NotSupported;
     }
     ColorConversion FromRgb() const {
-        if (options_.matrix && !IsToRgb(options_.matrix->Conversion())) return options_.matrix->Conversion();
+        if (options.matrix && !IsToRgb(options.matrix->Conversion())) return options.matrix->Conversion();
         // Whoever shows the picture takes its colours for those of its size.
-        return InverseOf(PictureColors::UsualFor(destination_).ToRgb());
+        return InverseOf(PictureColors::UsualFor(destination).ToRgb());
     }
-    /// Of the source, or of what was cut out of it.
-    Status ConvertToPlanes(VideoSurface& part, const SurfaceRect& from) const {
-        const FrameLayer picture{.kind = FrameLayer::Kind::Plane,
-                                 .surface = &part,
-                                 .source = from,
-                                 .destination = ToPixels(to_),
-                                 .wholeSource = from,
-                                 .rotation = options_.rotation,
-                                 .replaces = true};
+    Status ConvertToPlanes() const {
+        const FrameLayer layer{.kind = FrameLayer::Kind::Plane,
+                               .surface = &source,
+                               .source = from,
+                               .destination = ToPixels(to),
+                               .wholeSource = from,
+                               .replaces = true};
         Compositor& compositor = *Parts()->compositor;
-        const TargetColors colors{.tenBitsBeginWithRed = source_.BeginsWithRed(), .toYuv = FromRgb()};
+        const TargetColors colors{.tenBitsBeginWithRed = source.BeginsWithRed(), .toYuv = FromRgb()};
         return compositor.Draw(
-            Parts()->plan.Make({&picture, 1}, {.target = destination_, .colors = colors}, compositor));
+            Parts()->plan.Make({&layer, 1}, {.target = destination, .colors = colors}, compositor));
+    }
+    /// The better filters only know planes. Pixels that share their chroma on the target also do so there.
+    Status ScaleBeforePacking() const {
+        OwnedSurface& planes = Parts()->planes;
+        const float left = std::fmod(std::floor(to.left), 2.0f), width = std::ceil(to.right - to.left),
+                    height = std::ceil(to.bottom - to.top);
+        const SurfaceRect part{left, 0, left + width, height};
+        Status status = KeepRoom(source.Device(), planes, static_cast<uint32_t>(part.right),
+                                 static_cast<uint32_t>(height), NV12, NeedsProtection(destination, source));
+        if (status != Status::Ok) return status;
+        planes->SetChromaSiting(destination.GetChromaSiting());
+        status = FilterFilm(*planes, part);
+        return status == Status::Ok ? BlitRead(destination, {planes.get(), part}, to) : status;
     }
     /// As pixels with colours of their own, which then lie over all that was there.
     Status ScalePacked() const {
         OwnedSurface& pixels = Parts()->pixels;
-        const SurfaceRect all{0, 0, std::ceil(to_.right - to_.left), std::ceil(to_.bottom - to_.top)};
+        const SurfaceRect all{0, 0, std::ceil(to.right - to.left), std::ceil(to.bottom - to.top)};
         Status status =
-            KeepRoom(source_.Device(), pixels, static_cast<uint32_t>(all.right),
-                     static_cast<uint32_t>(all.bottom), AYUV8888, NeedsProtection(destination_, source_));
+            KeepRoom(source.Device(), pixels, static_cast<uint32_t>(all.right),
+                     static_cast<uint32_t>(all.bottom), AYUV8888, NeedsProtection(destination, source));
         // Pairs get the colour from between their pixels, where that of the left one belongs.
-        if (status == Status::Ok)
-            status =
-                SurfaceBlit(*pixels, source_, all, from_, {.colorsRight = -0.5f, .isAlone = options_.isAlone})
-                    .Run();
-        return status == Status::Ok ? BlendSubstream(destination_, *pixels, all, to_) : status;
+        if (status == Status::Ok) status = BlitRead(*pixels, {&source, from}, all, {.colorsRight = -0.5f});
+        return status == Status::Ok ? BlendSubstream(destination, *pixels, all, to) : status;
     }
     /// As YUY2, which more programs know.
     Status ScaleUyvy() const {
-        auto& [picture, target] = Parts()->exchanged;
+        auto& [video, target] = Parts()->exchanged;
         const auto keep = [&](OwnedSurface& kept, const VideoSurface& like) {
-            return KeepRoom(source_.Device(), kept, like.GetWidth(), like.GetHeight(), YUY2,
-                            NeedsProtection(destination_, source_));
+            return KeepRoom(source.Device(), kept, like.GetWidth(), like.GetHeight(), YUY2,
+                            NeedsProtection(destination, source));
         };
-        const auto exchange = [](VideoSurface& to, VideoSurface& from) {
-            const SurfaceRect all{0, 0, static_cast<float>(AlignUp(from.GetWidth(), 2)),
-                                  static_cast<float>(from.GetHeight())};
-            return ExchangeBytes(*to.MainPlane(), *from.MainPlane(), all, all);
+        const auto exchange = [](VideoSurface& changed, VideoSurface& had) {
+            const SurfaceRect all{0, 0, static_cast<float>(AlignUp(had.GetWidth(), 2)),
+                                  static_cast<float>(had.GetHeight())};
+            return ExchangeBytes(*changed.MainPlane(), *had.MainPlane(), all, all);
         };
-        Status status = keep(picture, source_);
-        if (status == Status::Ok) status = keep(target, destination_);
-        if (status == Status::Ok) status = exchange(*picture, source_);
-        if (status == Status::Ok && to_ != WholeRect(destination_)) status = exchange(*target, destination_);
-        if (status == Status::Ok)
-            status =
-                BlitSurface(*target, *picture, to_, from_, {.isSmooth = true, .isAlone = options_.isAlone});
-        return status == Status::Ok ? exchange(destination_, *target) : Status::NotSupported;
+        Status status = keep(video, source);
+        if (status == Status::Ok) status = keep(target, destination);
+        if (status == Status::Ok) status = exchange(*video, source);
+        if (status == Status::Ok && to != WholeRect(destination)) status = exchange(*target, destination);
+        if (status == Status::Ok) status = BlitSurface(*target, *video, to, from, {.isSmooth = true});
+        return status == Status::Ok ? exchange(destination, *target) : Status::NotSupported;
     }
-    Status Weave() const {
-        SurfaceView* const frame = destination_.GetPlane(PlaneRole::Frame);
-        SurfaceView *const top = source_.GetPlane(PlaneRole::TopField), *const bottom = source_.GetPlane(
-                                                                            PlaneRole::BottomField);
-        return frame && top && bottom ? WeaveFields(*frame, *top, *bottom, to_, from_) : Status::NotSupported;
+    Status WeaveFrame() const {
+        SurfaceView* const frame = destination.GetPlane(PlaneRole::Frame);
+        SurfaceView *const top = source.GetPlane(PlaneRole::TopField), *const bottom = source.GetPlane(
+                                                                           PlaneRole::BottomField);
+        return frame && top && bottom ? WeaveFields(*frame, *top, *bottom, to, from) : Status::NotSupported;
     }
     Status CopyToFields() const {
         for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField}) {
-            const Status status = Copy(field, HalfHigh(to_), HalfHigh(from_));
+            const Status status = CopyView(field, HalfHigh(to), HalfHigh(from));
             if (status != Status::Ok) return status;
         }
         return Status::Ok;
     }
-
-    VideoSurface& destination_;
-    VideoSurface& source_;
-    const SurfaceRect& to_;
-    const SurfaceRect& from_;
-    const BlitOptions& options_;
-    const SurfaceFormat had_;
-    const SurfaceFormat wanted_;
 };
+
+Status Draw(VideoSurface& destination, const ReadPicture& picture, const SurfaceRect& to,
+            const BlitOptions& options) {
+    return SurfaceBlit{destination, picture, to, options}.Run(
+        FindWay(destination, *picture.surface, to, picture.part, options));
+}
 
 }  // namespace
 
@@ -260,27 +197,54 @@ BlitParts::BlitParts(GpuDevice& device)
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                    const SurfaceRect& from, const BlitOptions& options) {
     const std::scoped_lock turn(source.Device().GraphicsLock());
-    destination.MarkWritten();
+    const SurfaceFormat had = source.GetFormat(), wanted = destination.GetFormat();
     SurfaceRect shown = to, part = from;
     // Programs that draw leave out what lies beside the target. Kernels would work through all of it, and
     // compositions count pixels in integers.
-    const bool isComposed = IsWindowRgb(source.GetFormat()) && ComposesPlanes(destination.GetFormat());
+    const bool isComposed = IsWindowRgb(had) && (wanted == NV12 || wanted == P010);
     if ((isComposed || UsesKernels(source.Device())) && options.rotation == 0 && !IsEmpty(to)) {
         ClipTogether(shown, part, WholeRect(destination));
         if (IsEmpty(shown)) return Status::Ok;
     }
-    const Status status = SurfaceBlit(destination, source, shown, part, options).Run();
+    const auto& [way, use] = PlanCopy(destination, source, to, from, options);
+    const ReadPicture given{&source, part};
+    if (way < CopyPlan::Way::Host)
+        return BlitRead(destination, given, shown, options);
+    const ReadPicture read = source.Device().Get<BlitParts>()->reader.Read(source, part, shown, use);
+    BlitOptions last = options;
+    // Sizes tell how colours are meant.
+    const CscMatrix matrix = options.matrix ? *options.matrix : CscMatrix(source);
+    if (IsYuv(had) && IsRgb(wanted)) last.matrix = &matrix;
+    // Pictures that a program of the application's has made are shown without the better filters.
+    if (way == CopyPlan::Way::ToRgb) last.isSmooth &= !SurfaceMarks(source).isReady;
+    const Status status = BlitRead(destination, read, shown, last);
+    // The last step may lack memory for its program.
+    return status == Status::Ok || !read.colors ? status : BlitRead(destination, given, shown, last);
+}
+
+Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const SurfaceRect& to,
+                const BlitOptions& given) {
+    VideoSurface& source = *picture.surface;
+    GpuDevice& device = source.Device();
+    const std::scoped_lock turn(device.GraphicsLock());
+    destination.MarkWritten();
+    BlitOptions options = given;
+    options.colors = picture.colors;
+    options.isSmooth &= !picture.colors;
+    Status status = Draw(destination, picture, to, options);
+    if (status != Status::Ok && options.film) {  // it may lack memory
+        options.film = nullptr;
+        status = Draw(destination, picture, to, options);
+    }
     if (status == Status::Ok || options.rotation != 0) return status;
     // The host would read the wrong bytes.
     if (options.colors || source.HasPlaneDescriptors() || destination.HasPlaneDescriptors())
         return Status::Failed;
     // Nor does it know where a surface ends.
-    shown = to;
-    part = from;
+    SurfaceRect shown = to, part = picture.part;
     ClipTogether(shown, part, WholeRect(destination));
     ClipTogether(part, shown, WholeRect(source));
     if (IsEmpty(shown) || IsEmpty(part)) return Status::Ok;
-    GpuDevice& device = source.Device();
     const auto writer = device.MainWriter();
     if (!writer->FollowThread()) return Status::Failed;
     writer->SubmitAndTime();

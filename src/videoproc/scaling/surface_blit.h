@@ -24,6 +24,9 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
                    const SurfaceRect& from, const BlitOptions& options = {});
 /// Whole surfaces.
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const BlitOptions& options = {});
+/// The same for what programs can read already.
+Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const SurfaceRect& to,
+                const BlitOptions& options = {});
 
 /// Fills each plane by drawing, in any layout. The colour is packed as for `FillSurface`.
 Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t color);
@@ -47,6 +50,7 @@ public:
     OwnedSurface copy;    ///< in NV12, of a picture that few programs read
     OwnedSurface pixels;  ///< of a packed picture, one by one
     OwnedSurface pairs;   ///< with their colours elsewhere
+    OwnedSurface planes;  ///< of a picture in its new size, which then becomes a packed one
     // Texts of several formats take turns.
     std::map<SurfaceFormat, OwnedSurface> alpha;  ///< of another picture, for one that gets it
     std::map<SurfaceFormat, OwnedSurface> mixed;  ///< colours and alpha, on their way into one picture

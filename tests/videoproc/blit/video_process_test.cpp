@@ -154,6 +154,34 @@ TEST(VideoProcess, ShowsNoColorsBesideThePartOfAnAdjustedDesktop) {
     }
 }
 
+/// Sizes tell how colours are meant: that of the target, also where a small photo becomes planes on its way
+/// or lies partly outside.
+TEST(VideoProcess, GivesSmallPhotosTheColorsOfLargeTargets) {
+    constexpr Color kGreen{144, 88, 63};  // of BT.709
+    constexpr float kWidth = 64, kHeight = 32;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
+        BlitBed bed(chip);
+        const OwnedSurface photo = bed.Make(64, 32, XRGB8888);
+        ASSERT_EQ(FillSurface(*photo, 0x20C040), Status::Ok);
+        for (const SurfaceFormat format : {NV12, YUY2, UYVY})
+            for (const float left : {0.0f, -8.0f})
+                for (const bool isAdjusted : {false, true}) {
+                    if (format == UYVY && chip.family >= 143) continue;  // the host's work
+                    SCOPED_TRACE(testing::Message() << chip.family << ", " << GetSurfaceFormatName(format)
+                                                    << ", " << left << isAdjusted);
+                    const OwnedSurface target = bed.Make(1280, 720, format);
+                    BlitParams params{.target = {0, 0, kWidth, kHeight}};
+                    if (isAdjusted) params.colors = {.brightness = 0.1f};
+                    AddSamples(params, {{.surface = photo.get(),
+                                         .source = {0, 0, kWidth, kHeight},
+                                         .destination = {left, 0, left + kWidth, kHeight}}});
+                    ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
+                    const Color shown = bed.PixelAt(*target, 16, 8);
+                    for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(shown[i], kGreen[i], 1) << i;
+                }
+    }
+}
+
 TEST(VideoProcess, ShowsBrightFilmsInTheUsersColorsOnEachKindOfRgb) {
     constexpr uint32_t kOwnMixture = 1 << 7, kVideoSettings = 2;
     BlitBed bed(sim::kChip142);

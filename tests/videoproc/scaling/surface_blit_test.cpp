@@ -609,7 +609,7 @@ TEST(SurfaceBlit, ShowsPicturesThatWereMadeSmallerBefore) {
         const ReadPicture read = bed.device.Get<BlitParts>()->reader.Read(
             *film, WholeRect(*film), to, {.hasPixels = true, .isOneSurface = true});
         ASSERT_TRUE(read.isSmaller);
-        ASSERT_EQ(BlitSurface(*window, *read.surface, to, read.part), Status::Ok);
+        ASSERT_EQ(BlitRead(*window, read, to), Status::Ok);
         for (const uint32_t x : {4u, 12u, 20u, 28u})
             EXPECT_NEAR(bed.At(*window, 0, 4 * x, kSide / 2), x < kSide / 2 ? 0 : 255, 2) << chip.family;
     }

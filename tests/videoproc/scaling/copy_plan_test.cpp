@@ -1,0 +1,130 @@
+#include "videoproc/scaling/copy_plan.h"
+
+#include <gtest/gtest.h>
+
+#include "videoproc/scaling/blit_bed.h"
+
+namespace mmd::copy_plan_test {
+namespace {
+
+using enum SurfaceFormat;
+using enum CopyPlan::Way;
+using Way = CopyPlan::Way;
+
+constexpr uint32_t kWidth = BlitBed::kWidth, kHeight = BlitBed::kHeight;
+constexpr SurfaceRect kAll{0, 0, kWidth, kHeight};
+
+/// By which way pictures come onto a surface in their own size and in another one: plain ones, and those of a
+/// film.
+TEST(CopyPlan, SaysWhichWayAPictureTakes) {
+    constexpr struct {
+        SurfaceFormat had, wanted;
+        Way plain, scaled, film, scaledFilm;
+    } kCases[] = {
+        {NV12, XRGB8888, ToRgb, ToRgb, ToRgb, FilterToRgb},
+        {P010, RGB2101010, ToRgb, ToRgb, ToRgb, FilterToRgb},
+        {YUY2, ABGR8888, ToRgb, ToRgb, ToRgb, ToRgb},
+        {NV12, YUY2, Repack, Repack, Repack, FilterToPairs},
+        {P010, YUY2, ByNv12, ByNv12, ByNv12, FilterToPairs},
+        {NV12, UYVY, ByPixels, ByPixels, ByPixels, ByPixels},
+        {YUY2, YUY2, Host, ByPixels, Host, ByPixels},
+        {UYVY, UYVY, Host, ByYuy2, Host, ByYuy2},
+        {XRGB8888, YUY2, ByNv12, ByNv12, ByNv12, ByNv12},
+        {YUY2, AYUV8888, Repack, Repack, Repack, Repack},
+        {XRGB8888, NV12, ToPlanes, ToPlanes, ToPlanes, ToPlanes},
+        {NV12, P010, Copy, Copy, Copy, Filter},
+        {ARGB8888, XRGB8888, Copy, Copy, Copy, Filter},
+        {RGB2101010, RGB2101010, Copy, Copy, Copy, Copy},
+        {XRGB8888, RGB2101010, Host, Host, Host, Host},
+    };
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142}) {
+        BlitBed bed(chip);
+        ScalingBlit scaler(bed.device);
+        const FilmFilter film{scaler, {}};
+        for (const auto& [had, wanted, plain, scaled, ofFilm, scaledFilm] : kCases) {
+            SCOPED_TRACE(testing::Message() << chip.family << ": " << GetSurfaceFormatName(had) << " to "
+                                            << GetSurfaceFormatName(wanted));
+            const OwnedSurface source = bed.Make(kWidth, kHeight, had),
+                               target = bed.Make(2 * kWidth, kHeight, wanted);
+            const auto wayTo = [&](const SurfaceRect& to, const BlitOptions& options) {
+                return PlanCopy(*target, *source, to, kAll, options).way;
+            };
+            EXPECT_EQ(wayTo(kAll, {}), plain);
+            EXPECT_EQ(wayTo(WholeRect(*target), {}), scaled);
+            EXPECT_EQ(wayTo(kAll, {.film = &film}), ofFilm);
+            EXPECT_EQ(wayTo(WholeRect(*target), {.film = &film}), scaledFilm);
+        }
+    }
+}
+
+/// Half of a film's size and less: before and after it was made smaller.
+TEST(CopyPlan, GoesOnWithSmallerPictures) {
+    constexpr struct {
+        SurfaceFormat had, wanted;
+        Way first, last;
+    } kCases[] = {{NV12, XRGB8888, FilterToRgb, ToRgb},
+                  {NV12, NV12, Filter, Filter},
+                  {NV12, YUY2, FilterToPairs, FilterToPairs},
+                  {YUY2, YUY2, ByPixels, Repack},
+                  {YUY2, NV12, Host, Copy}};
+    constexpr SurfaceRect kSmall{0, 0, kWidth / 5, kHeight / 5};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        BlitBed bed(chip);
+        ScalingBlit scaler(bed.device);
+        const FilmFilter film{scaler, {}};
+        for (const auto& [had, wanted, first, last] : kCases) {
+            SCOPED_TRACE(testing::Message() << chip.family << ": " << GetSurfaceFormatName(had) << " to "
+                                            << GetSurfaceFormatName(wanted));
+            const OwnedSurface source = bed.MakePlain(had, {90, 90, 90}),
+                               target = bed.Make(kWidth, kHeight, wanted);
+            const auto& [way, use] = PlanCopy(*target, *source, kSmall, kAll, {.film = &film});
+            EXPECT_EQ(way, first);
+            const ReadPicture read = bed.device.Get<BlitParts>()->reader.Read(*source, kAll, kSmall, use);
+            EXPECT_TRUE(read.isSmaller);
+            EXPECT_EQ(
+                FindWay(*target, *read.surface, kSmall, read.part, {.colors = read.colors, .film = &film}),
+                last);
+        }
+    }
+}
+
+/// Chroma that lies elsewhere on the target.
+TEST(CopyPlan, MovesTheChromaOfFilms) {
+    BlitBed bed(sim::kChip130);
+    ScalingBlit scaler(bed.device);
+    const FilmFilter film{scaler, {}};
+    const OwnedSurface source = bed.Make(kWidth, kHeight, NV12), target = bed.Make(kWidth, kHeight, NV12);
+    EXPECT_EQ(PlanCopy(*target, *source, kAll, kAll, {.film = &film}).way, Copy);
+    target->SetChromaSiting(ChromaSiting::Left);
+    EXPECT_EQ(PlanCopy(*target, *source, kAll, kAll, {.film = &film}).way, MoveChroma);
+}
+
+/// What programs would see beside a part is cut off, unless they know where it begins.
+TEST(CopyPlan, SaysWhatIsCutOut) {
+    constexpr SurfaceRect kFirst{0, 0, 32, 16}, kOther{8, 8, 40, 24};
+    constexpr struct {
+        SurfaceFormat had, wanted;
+        bool isScaled, isCut, isCutForKernels;
+    } kCases[] = {
+        {NV12, NV12, false, false, false},     {NV12, NV12, true, true, true},
+        {NV12, XRGB8888, false, true, false},  {NV12, XRGB8888, true, true, false},
+        {XRGB8888, NV12, false, false, false}, {XRGB8888, XRGB8888, true, true, true},
+        {XRGB8888, YUY2, false, true, true},
+    };
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        BlitBed bed(chip);
+        for (const auto& [had, wanted, isScaled, isCut, isCutForKernels] : kCases) {
+            SCOPED_TRACE(testing::Message() << chip.family << ": " << GetSurfaceFormatName(had) << " to "
+                                            << GetSurfaceFormatName(wanted) << isScaled);
+            const OwnedSurface source = bed.Make(kWidth, kHeight, had),
+                               target = bed.Make(2 * kWidth, 2 * kHeight, wanted);
+            const SurfaceRect to = isScaled ? WholeRect(*target) : kFirst;
+            EXPECT_FALSE(PlanCopy(*target, *source, to, kAll).use.seesOthers && isScaled);
+            EXPECT_EQ(PlanCopy(*target, *source, to, kOther).use.seesOthers,
+                      chip.family >= 143 ? isCutForKernels : isCut);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::copy_plan_test
