@@ -52,7 +52,8 @@ public:
     Status SetMarkDecoded(bool mark) override;
     Status SetHostNotify(bool notify) override;
 
-    /// A stream's first pictures are complete when it returns; how many, the GPU decides.
+    /// A stream's first pictures are complete when it returns; how many, the GPU decides. It doesn't wait for
+    /// those that are yet to be converted where the host refuses to lock them.
     Status EndFrame() override;
 
 private:

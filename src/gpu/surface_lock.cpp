@@ -90,9 +90,10 @@ Status AwaitGraphics(GpuDevice& device) {
 Status WaitUntilIdle(VideoSurface& surface) {
     constexpr platform::ms kLongestWait{2000};
     constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    // The CPU can't lock tiles, and would ask in vain until its time is over. What the GPU does with them
-    // later waits for its other engines all the same.
-    if (surface.MainPlane() && !surface.MainPlane()->IsInRows()) return Status::Failed;
+    // The CPU can lock neither tiles nor what is for the GPU alone, and would ask in vain until its time is
+    // over. What the GPU does with them later waits for its other engines all the same.
+    const bool isInTiles = surface.MainPlane() && !surface.MainPlane()->IsInRows();
+    if (isInTiles || surface.IsForGpuAlone()) return Status::Failed;
     Status status = Status::Busy;
     const auto isIdle = [&] {
         SurfaceLock lock(surface, kTry);

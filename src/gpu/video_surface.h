@@ -258,6 +258,8 @@ public:
     /// For those who hold or write the surface by turns.
     platform::Mutex& HoldLock() { return holdLock_; }
     bool IsLockable() const { return lockable_; }
+    /// Whether the host was asked for a surface that the CPU never touches, and refuses each lock.
+    virtual bool IsForGpuAlone() const { return false; }
 
     /// The CPU's way to a surface whose layout it can't read: a copy in another surface, which goes back with
     /// the last unlock unless all was only read. Locks nest. What can't go back waits for the next lock or

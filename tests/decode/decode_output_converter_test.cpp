@@ -228,6 +228,15 @@ TEST(DecodeOutputConverter, KeepsImagesOutOfSurfacesForOthers) {
     session.Destroy();
 }
 
+/// On some GPUs decoders wait for a stream's first pictures. This host refuses locks of those that are yet to
+/// be converted, and reports each try.
+TEST(DecodeOutputConverter, PicturesForTheGpuAloneArentAwaited) {
+    sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
+    film.stream.format = sim::kNv12;
+    sim::Testbed bed({.chip = sim::ChipFor(130, 1)});
+    EXPECT_EQ(sim::ClipPlayer(bed.OpenDx11(), film).DecodeNext(), 0u);
+}
+
 /// Cameras may send the fields of a frame as images of their own. The host refuses each of them once.
 TEST(DecodeOutputConverter, WeavesImagesOfFields) {
     for (const char* const name : {"jpeg_422.mjpeg", "jpeg_420.mjpeg"}) {

@@ -110,6 +110,7 @@ Status DxxResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, 
     auto* const created = Find<DxxVideoSurface>(result.surface);
     if (!created) return Status::Failed;
     Adopt(*created, record.width, format, request, heapType);
+    if (request.cpuUse == CpuUse::None) created->SetForGpuAlone();
     if (created->SetupAllocation() != Status::Ok || !created->FitPicture(width, height)) {
         host.DestroyResource(device_.HostDevice(), created->Resource());
         return Status::Failed;

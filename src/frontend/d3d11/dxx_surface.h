@@ -39,6 +39,7 @@ public:
     HostHandle ArrayAllocation() const { return array_.Allocation(); }
     uint32_t SliceIndex() const { return sliceIndex_; }
     void SetHasRoom() { hasRoom_ = true; }
+    void SetForGpuAlone() { isForGpuAlone_ = true; }
 
     Status SetupAllocation() override;
     Status Lock(uint32_t flags) override;
@@ -51,6 +52,7 @@ public:
 
     uint32_t AllocationNumber() const override { return layout_.allocationNumber; }
     bool BeginsWithRed() const override { return true; }
+    bool IsForGpuAlone() const override { return isForGpuAlone_; }
 
 private:
     /// A further slice.
@@ -67,6 +69,7 @@ private:
     std::vector<std::unique_ptr<DxxVideoSurface>> slices_;  ///< from the second one on
     DxxSliceLayout layout_{};
     bool hasMemory_ = false;
+    bool isForGpuAlone_ = false;
     bool resident_ = false;
 };
 
