@@ -5,6 +5,7 @@
 #include <cstring>
 #include <dlfcn.h>
 #include <stdexcept>
+#include <utility>
 
 #include "direct3d11.h"
 #include "mmd/compute_records.h"
@@ -44,7 +45,8 @@ public:
         const DxxDecoderArguments arguments{.description = {private_device::kCompute}, .config = {}};
         Check(table.CreateDecoder(table.device, &arguments, &runtime_), "CreateDecoder");
     }
-    ~Runtime() { table_.DestroyDecoder(table_.device, &runtime_); }  // and what was made with it
+    /// What was made with it stays, with its memory, until it is released or the host's device ends.
+    ~Runtime() { table_.DestroyDecoder(table_.device, &runtime_); }
 
     /// Commands answer twice: the entry, whether there is such a command, and the record, how it went.
     template <typename Record>
@@ -101,8 +103,12 @@ uint32_t MakeNegative(Runtime& runtime, const Ticket* picture) {
 
     uint32_t bright = 0;
     runtime.Run(ComputeReadBuffer{.queue = queue, .buffer = counts, .size = sizeof bright, .data = &bright});
-    for (const ComputeHandle object : {counts, luma, image})
-        runtime.Run(ComputeUse{.object = object}, ComputeUse::kReleaseMemory);
+    const std::pair<ComputeHandle, uint32_t> made[] = {
+        {counts, ComputeUse::kReleaseMemory},   {luma, ComputeUse::kReleaseMemory},
+        {image, ComputeUse::kReleaseMemory},    {kernel, ComputeUse::kReleaseKernel},
+        {program, ComputeUse::kReleaseProgram}, {queue, ComputeUse::kReleaseQueue},
+        {context, ComputeUse::kReleaseContext}};
+    for (const auto& [object, release] : made) runtime.Run(ComputeUse{.object = object}, release);
     return bright;
 }
 

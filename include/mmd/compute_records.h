@@ -22,7 +22,8 @@
 // surfaces. `ComputeCreateProgram` takes a container of kernels (compute_container.h), `ComputeBuildProgram`
 // reads it, `ComputeCreateKernel` takes one out by its name. `ComputeSetArgument` and `ComputeRunKernel` are
 // sent again and again, `ComputeFinish` waits for the GPU: what hasn't begun may be lost when the device
-// ends. In the end each object is released; who has made it has one use of it.
+// ends. In the end each object is released (`ComputeUse`); who has made it has one use of it. The end of the
+// runtime's device releases none, and each context keeps half a MiB of GPU memory.
 //
 // Any thread may send commands, but one at a time sets a kernel's arguments and runs it. A queue keeps the
 // order of its commands, which may begin after their call has returned; what they read of the application's
