@@ -20,8 +20,9 @@ HwSurface* PlaneOf(VideoSurface& surface, PlaneRole lines, size_t index) {
 }
 
 Status Pack(VideoSurface& destination, VideoSurface& source, PlaneRole lines) {
+    const SurfaceRect all = WholeRect(destination);  // the source may be cropped
     return lines == PlaneRole::Frame
-               ? BlitSurface(destination, source)
+               ? BlitSurface(destination, source, all, all)
                : destination.Device().Get<PackedFields>()->Pack(destination, source, lines);
 }
 

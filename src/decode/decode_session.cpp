@@ -315,8 +315,11 @@ Status DecodeSession::ConvertOutput() {
     VideoSurface* const picture = outputSurface_.Get();
     VideoSurface* const target = renderTarget_.Get();
     if (!picture || !target || picture == target) return Status::Failed;
+    const uint32_t width = picture->GetWidth(), height = picture->GetHeight();
+    decoder_->FitOutput(*picture);
     const Status status = outputConverter_.Convert(decoder_->GetOutputConversionMode(),
                                                    decoder_->GetOutputLines(), *picture, *target);
+    picture->FitPicture(width, height);
     if (status == Status::Ok) target->Blobs().SetBlob(kPictureBlob, picture->Blobs().Blob(kPictureBlob));
     return status;
 }

@@ -99,6 +99,9 @@ public:
     OutputConversion GetOutputConversionMode() const { return outputConversionMode_; }
     virtual SurfaceFormat GetOutputFormat() const;
     virtual PlaneRole GetOutputLines() const { return PlaneRole::Frame; }
+    /// Crops that surface to the picture where the conversion would filter in samples from outside, which the
+    /// engine hasn't written.
+    virtual void FitOutput(VideoSurface& /*surface*/) const {}
 
 protected:
     // What a codec provides.

@@ -175,6 +175,35 @@ TEST(DecodeOutputConverter, BringsImagesIntoTargetsOfAnotherLayout) {
     }
 }
 
+/// Targets may be higher than an image. The engine leaves the rest of the surface unwritten, which mustn't
+/// get into the image's last line of chroma.
+TEST(DecodeOutputConverter, FiltersOnlyWithinImages) {
+    constexpr std::pair<const char*, uint32_t> kImages[] = {{"jpeg_422.mjpeg", 179}, {"jpeg_420.mjpeg", 360}};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        for (const auto& [name, height] : kImages) {
+            SCOPED_TRACE(testing::Message() << name << " on " << chip.family);
+            const sim::Clip film = sim::OpenClip(name);
+            const uint32_t width = film.pictures[0].width;
+            sim::PictureBuffers buffers = film.pictures[0].buffers;
+            sim::ByteList& image = buffers[1].data;
+            constexpr std::array kFrameHeader{std::byte{0xFF}, std::byte{0xC0}};
+            constexpr ptrdiff_t kHeightsLowByte = 6;
+            std::ranges::search(image, kFrameHeader).begin()[kHeightsLowByte] = std::byte(height);
+
+            sim::Testbed bed({.chip = chip});
+            sim::Dx9Device& device = bed.OpenDx9();
+            sim::VideoDecoder decoder(device, film.stream, width, height);
+            const sim::SurfaceHandle target =
+                device.CreateSurface({.width = width,
+                                      .height = 384,
+                                      .format = film.stream.format == sim::kNv12 ? sim::kYuy2 : sim::kNv12,
+                                      .use = sim::Use::DecodeTarget});
+            ASSERT_EQ(decoder.Decode(target, buffers), 0u);
+            ExpectAlike(ReadRow(device.View(target), height - 1), RowOf(sim::DecodeJpeg(image), height - 1));
+        }
+    }
+}
+
 /// Some applications send the parameters, which don't tell the sampling, in a call of their own.
 TEST(DecodeOutputConverter, FollowsTheSamplingOfEachImage) {
     const std::array films{sim::OpenClip("jpeg_422.mjpeg"), sim::OpenClip("jpeg_420.mjpeg")};

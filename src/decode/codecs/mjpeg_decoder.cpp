@@ -87,6 +87,18 @@ bool MjpegDecoder::NeedsIntermediateOutput(const VideoSurface* renderTarget) {
     return outputConversionMode_ != OutputConversion::None;
 }
 
+void MjpegDecoder::FitOutput(VideoSurface& surface) const {
+    if (outputConversionMode_ == OutputConversion::Lines) return;  // they are only copied
+    const bool isPacked = outputFormat_ == SurfaceFormat::YUY2;
+    // Downsampled chroma is the mean of two lines. With an even height, no line from below the picture
+    // counts, and whole surfaces need only one program.
+    if (isPacked && imageHeight_ % 2 == 0) return;
+    const uint32_t width = imageWidth_ + imageWidth_ % 2;
+    const uint32_t rows = isPacked ? imageHeight_ : imageHeight_ + imageHeight_ % 2;
+    const uint32_t height = lines_ == PlaneRole::Frame ? rows : 2 * rows;
+    surface.FitPicture(std::min(width, surface.GetWidth()), std::min(height, surface.GetHeight()));
+}
+
 std::optional<CodedPicture> MjpegDecoder::ReadParameters(std::span<const std::byte> data) {
     HostMjpegParameters parameters;
     if (data.size() != sizeof parameters) return {};

@@ -25,6 +25,7 @@ public:
     }
     SurfaceFormat GetOutputFormat() const override { return outputFormat_.value_or(SurfaceFormat::NV12); }
     PlaneRole GetOutputLines() const override { return lines_; }
+    void FitOutput(VideoSurface& surface) const override;
 
 private:
     /// Segments that images may lack.
