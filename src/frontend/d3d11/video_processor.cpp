@@ -26,6 +26,7 @@
 #include "services/fixed_list.h"
 #include "services/settings.h"
 #include "services/trace.h"
+#include "videoproc/common/csc_matrix.h"
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/common/rect_bands.h"
@@ -357,6 +358,7 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
                               .background = background,
                               .streams = shown_,
                               .tenBitsBeginWithRed = true};
+    const UserColorsOfFrame userColors(device_);
     // What holds for the main picture decides the range and the gamma of the frame's colours.
     const FrameFacts facts = FactsOf(frame, device_);
     for (size_t i = 0; i < shown_.size(); ++i) {

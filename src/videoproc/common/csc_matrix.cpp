@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 #include "capability/quality_manager.h"
 #include "gpu/video_surface.h"
@@ -111,12 +112,25 @@ ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, Transf
     return isStudio ? Bt709ToStudioRgb : Bt709ToRgb;
 }
 
+constinit thread_local const UserColorsOfFrame* colorsOfFrame = nullptr;
+
 }  // namespace
+
+UserColorsOfFrame::UserColorsOfFrame(const GpuDevice& device)
+    : panel_(PanelOf(device)), colors_(Find(device)), outer_(std::exchange(colorsOfFrame, this)) {}
+
+UserColorsOfFrame::~UserColorsOfFrame() { colorsOfFrame = outer_; }
+
+std::optional<ColorControls> UserColorsOfFrame::Find(const GpuDevice& device) {
+    const ControlPanel& panel = PanelOf(device);
+    const bool isDrawn = colorsOfFrame && &colorsOfFrame->panel_ == &panel;
+    return isDrawn ? colorsOfFrame->colors_ : panel.GetUserColors();
+}
 
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment) {
     // What a demonstration compares with shows pictures as they are.
     if (QualityOf(device).IsOverridden()) return {};
-    const auto user = PanelOf(device).GetUserColors();
+    const auto user = UserColorsOfFrame::Find(device);
     if (user && !adjustment.ignoresUser) return adjustment.usesUserColors ? *user : ColorControls{};
     // All zeros come from callers that have nothing to adjust.
     constexpr ColorControls kNone{.contrast = 0, .saturation = 0};

@@ -74,6 +74,24 @@ struct ColorAdjustment {
 /// The adjustments that hold.
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment);
 
+/// Lives while a frame is drawn: for its thread the user's colours stay as they were when it began, since he
+/// may change them between two streams of the frame.
+class UserColorsOfFrame {
+public:
+    explicit UserColorsOfFrame(const GpuDevice& device);
+    UserColorsOfFrame(const UserColorsOfFrame&) = delete;
+    UserColorsOfFrame& operator=(const UserColorsOfFrame&) = delete;
+    ~UserColorsOfFrame();
+
+    /// Those of the frame that the thread draws, else the latest.
+    static std::optional<ColorControls> Find(const GpuDevice& device);
+
+private:
+    const ControlPanel& panel_;
+    const std::optional<ColorControls> colors_;
+    const UserColorsOfFrame* const outer_;
+};
+
 /// Converts colours.
 class CscMatrix {
 public:

@@ -5,10 +5,14 @@
 #include <gtest/gtest.h>
 #include <optional>
 #include <span>
+#include <thread>
 #include <tuple>
 
+#include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/processor_application.h"
+#include "mmd/event_records.h"
 #include "platform/clock.h"
+#include "power/event_dispatcher.h"
 #include "support/driver_clocks.h"
 #include "support/failing_heap.h"
 #include "support/tweak_tool.h"
@@ -1884,6 +1888,32 @@ TEST(ProcessorFrames, TakeClocksOnlyWhileTheyPlay) {
         EXPECT_EQ(*clocks, DriverClocks{});
         EXPECT_EQ(app.Blit(output, {video}), 0u);
         EXPECT_EQ(*clocks, playing);
+    }
+}
+
+/// The user may move a slider while a frame is drawn, which counts from the next one on.
+TEST(ProcessorFrames, HaveTheUsersColorsAsAWhole) {
+    constexpr uint32_t kStreams = 15, kColumn = 4;
+    Application app(sim::kChip146, Application::kContent, 0, {{"QMXNextVideoSettings_NA", "1"}});
+    const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+    const Ticket* const output = app.Output(screen);
+    const std::vector<const Ticket*> videos(kStreams, app.Input(app.Surface(sim::kNv12, 100)));
+    for (uint32_t i = 0; i < kStreams; ++i) {
+        const HostRect column{static_cast<int32_t>(i * kColumn), 0, static_cast<int32_t>((i + 1) * kColumn),
+                              kHeight};
+        app.Set(&Table::SetDestinationRect, i, 1, &column);
+    }
+    std::jthread user([&](const std::stop_token& stop) {
+        HostVideoSettings settings{.hasUsualColors = 0};
+        while (!stop.stop_requested()) {
+            settings.brightness = (settings.brightness + 1) % 60;
+            EventDispatcher::Post(app.device.Library(), HostEvent::VideoSettings, &settings);
+        }
+    });
+    for (int frame = 0; frame < 20; ++frame) {
+        ASSERT_EQ(app.Blit(output, videos), 0u);
+        for (uint32_t i = 1; i < kStreams; ++i)
+            ASSERT_EQ(app.PixelAt(screen, i * kColumn + 2, 20), app.PixelAt(screen, 2, 20)) << frame;
     }
 }
 
