@@ -220,7 +220,8 @@ struct DxxFunctionTable {
     /// last pictures, and who renders a film hands it over without breaks, however slowly. Steadying stops
     /// while the device also has a decoder for another film or photo: who renders a film decodes others on a
     /// device of their own. Parts of one film on several outputs want 0: steadying enlarges each about its
-    /// own middle, so that they no longer fit together.
+    /// own middle, so that they no longer fit together. The brightness, contrast, hue and saturation that the
+    /// user has chosen count without it, too.
     void (*SetAutoProcessing)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable){};
     /// For videos: pictures in RGB keep their colours. A layer of black that lets them through darkens them.
     void (*SetFilter)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t filter,

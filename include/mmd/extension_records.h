@@ -32,8 +32,9 @@ inline constexpr Guid kWithNeighbours3 = "a491560e-ffe4-4202-9b1d-2dcd004eb9e3"_
 /// upper left one), bits 12 to 14 the range of its values (1: from 0 to 255, 2: luma from 16 to 235), bits 15
 /// to 17 its matrix (1: BT.709, 2: BT.601). Only RGB targets have colours of their own: YUV ones keep the
 /// film's. Texts (`Overlay`) have the film's matrix, and luma from 16 to 235, in a format that
-/// `HostCapsQuery::ProcessorOverlays` lists. Nothing here tells of HDR, whose films look grey and flat:
-/// Direct3D 11 shows them (`DxxFunctionTable::SetColorSpace`).
+/// `HostCapsQuery::ProcessorOverlays` lists. YUV targets get the codes of texts and of the background as they
+/// are: with a film from 0 to 255, black is 0 there and white 255. Nothing here tells of HDR, whose films
+/// look grey and flat: Direct3D 11 shows them (`DxxFunctionTable::SetColorSpace`).
 enum class HostSampleFormat : uint8_t {
     Unknown = 0,
     Progressive = 2,
@@ -153,7 +154,8 @@ struct HostExtensionBlit {
     std::array<uint32_t, 7> reserved100{};
     /// Of videos, the oldest first; times tell which one is due. What the user has chosen may show it late
     /// (`SetAutoProcessing` in dxx_interface.h), so each film wants a processor of its own. Nothing here
-    /// keeps live ones in time.
+    /// keeps live ones in time. Where he has films steadied, all videos are enlarged a little about their
+    /// middle, photos too, so that parts of one picture no longer fit together. Nothing here turns that off.
     const HostVideoSample* samples = nullptr;
     uint32_t sampleCount = 0;
     uint32_t reserved140 = 0;
