@@ -83,6 +83,7 @@ Status OverlayFrames::Remember(VideoSurface& picture, bool isOdd, size_t count) 
     std::ranges::rotate(history_, history_.begin() + 1);
     Fields& newest = history_.back();
     newest.startsOdd = isOdd;
+    newest.pace = film_;
     Status status = KeepSurface(device_, newest.picture, picture, CopyFormat(picture));
     if (status == Status::Ok) status = BlitSurface(*newest.picture, picture);
     remembered_ = status == Status::Ok ? std::min(remembered_ + 1, count) : 0;
@@ -97,17 +98,20 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     if (deinterlacer == DeintMode::None) return Status::Ok;
     // The better ones look at one more each.
     const uint32_t count = std::min(static_cast<uint32_t>(deinterlacer), kMostPictures);
-    // Slides, and films that are paused, have no next picture soon.
-    const int64_t now = platform::Ticks(), waited = now - came_;
+    const int64_t now = platform::Ticks();
     if (now - std::exchange(flipped_, now) > kLongestGap) ForgetFields();
-    const bool isSame = waited <= kLongestGap && IsSamePicture(shown, isOdd);
+    const bool isSame = IsSamePicture(shown, isOdd);
     if (!isSame) {
         takesTurns_ = last_ != Ticket::None && last_ != shown.GetTicket();
-        came_ = now;
-        waited_ = waited;
+        film_.GoOn();
     }
     Status status = Status::Ok;
-    if (count > 1 && !isSame) status = Remember(shown, isOdd, count);
+    // Paused players may write another picture into the same surface without a word.
+    const bool isStale = !isSame || now - read_ > kLongestGap;
+    if (count > 1 && isStale) {
+        read_ = now;
+        status = isSame ? BlitSurface(*history_.back().picture, shown) : Remember(shown, isOdd, count);
+    }
     last_ = shown.GetTicket();
     wasOdd_ = isOdd;
     if (status == Status::Ok) status = KeepSurface(device_, frame_, shown, CopyFormat(shown));
@@ -126,13 +130,17 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
         add(*history_.back().picture, history_.back().startsOdd);
     else
         add(shown, isOdd);
-    AddSamples(params, samples);
+    const bool isNextNear = film_.ComesSoon(kLongestGap, kLongestGap);
+    AddSamples(params, samples, isNextNear ? std::nullopt : std::optional<uint32_t>(0));
     params.showsOddField = isOdd;
     delay_.ChooseField(params);
     // Nobody tells times, but features want to know how the film goes on.
+    const size_t later = params.pictures.size() - 1 - params.current;
+    const FilmPace& pace = count > 1 ? history_[count - 1 - later].pace : film_;
     BlitSample& present = params.pictures[params.current];
-    present.start = came_;
-    present.end = came_ + waited_;
+    present.start = pace.WentOn();
+    present.end = pace.WentOn() + pace.Interval();
+    params.wentOn = film_.WentOn();
 
     Announce(params, shown);
     if (!process_) process_ = std::make_unique<VideoProcess>(device_);

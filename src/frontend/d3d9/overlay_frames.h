@@ -9,6 +9,7 @@
 #include "services/status.h"
 #include "videoproc/blit/video_process.h"
 #include "videoproc/features/enhance/temporal_blend.h"
+#include "videoproc/features/film_pace.h"
 
 namespace mmd {
 
@@ -44,6 +45,7 @@ private:
     struct Fields {
         OwnedSurface picture{};
         bool startsOdd = false;
+        FilmPace pace{};  ///< when it came
     };
 
     void ForgetFields();
@@ -67,8 +69,8 @@ private:
     bool wasOdd_ = false;         ///< the field of it that was shown last
     bool takesTurns_ = false;     ///< it came in another surface than the one before
     int64_t flipped_ = 0;         ///< when anything was shown last, in ticks
-    int64_t came_ = 0;            ///< the last picture
-    int64_t waited_ = 0;          ///< until then, from the one before
+    int64_t read_ = 0;            ///< when the last picture was copied
+    FilmPace film_;
     DelayWatch delay_;
 };
 

@@ -31,13 +31,14 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
     hasClock_ = hasClock_ || film.time != 0;
     const bool isSame = shown_.surface && shown_.surface == last.surface && shown_.version == last.version;
     film.isRepeated = IsRepeated(params, last, isSame);
-    const int64_t now = platform::Ticks(), waited = now - came_;
-    const bool stays = isSame && waited >= kShortestPause, stayed = std::exchange(stays_, stays);
+    const int64_t now = platform::Ticks(), came = params.wentOn.value_or(now), waited = came - came_;
+    const bool standsStill = params.wentOn ? came == came_ : isSame,
+               stays = standsStill && now - came_ >= kShortestPause, stayed = std::exchange(stays_, stays);
     if (stays) waits_.fill(1);  // whoever records a film has no use for the same picture after a while
     if (film.isRepeated) {
         film.isAlone = stays && !stayed;
     } else {
-        came_ = now;
+        came_ = came;
         // Players that share a processor may share a window, too, as thumbnails do.
         const SurfaceRect place = std::exchange(place_, params.Current().destination);
         const bool isBeside = !IsEmpty(place) && IsEmpty(Clipped(place, place_)),
@@ -54,7 +55,7 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
         // Some applications tell of all pictures that they are long, others of none.
         const bool isStill = (std::max(duration, film.time) >= kShortestPause && waited >= kShortestPause) ||
                              (duration >= kShortestPause && duration / 2 > lastDuration),
-                   wasPaused = !isFirst && WasPaused(waited);
+                   wasPaused = !isFirst && waited > 0 && WasPaused(waited);
         if (isFirst || isOther) beginning_ = shown_.start;
         // Thumbnails leave pictures out. Loops show all of theirs, so that the last ones come first where a
         // film begins again. Another one begins where it doesn't go on and the last picture's surface has
@@ -63,7 +64,7 @@ FilmStep FilmWatch::Follow(const BlitParams& params) {
                               (film.time < 0 && shown_.start != beginning_ && !film.keepsPace) ||
                               (lastDuration > 0 && film.time - lastDuration >= kShortestPause) ||
                               (film.time <= 0 && !isFirst && !last.surface);
-        film.isAlone = isOther || isSought || stayed || wasPaused || isStill;
+        film.isAlone = isOther || isSought || stays || stayed || wasPaused || isStill;
         beginning_ = std::min(beginning_, shown_.start);
     }
     return film;

@@ -56,7 +56,8 @@ struct FrameStream {
     bool showsOddField = false;
     DeintMode deinterlacer{};
     RateConversion rates{};
-    bool isMain = true;  ///< demonstrations show what is done for it
+    std::optional<int64_t> wentOn{};  ///< as in `BlitParams`
+    bool isMain = true;               ///< demonstrations show what is done for it
 
     bool IsVideo() const;
     bool IsProtected() const { return views[0].surface && views[0].surface->IsProtected(); }

@@ -87,6 +87,9 @@ struct BlitParams {
     // Compared with the last blit.
 
     FilmStep film{};
+    /// When the film went on last, in ticks, if whoever hands the picture on knows. Films that come late show
+    /// another picture for a while after that, which is no step of theirs.
+    std::optional<int64_t> wentOn{};
     bool isAhead = false;  ///< the picture isn't due yet, and whoever hands it on knows how the film goes on
 
     const BlitSample& Current() const { return pictures[current]; }

@@ -59,6 +59,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
                        .showsOddField = part == Part::OddField,
                        .deinterlacer = DeintMode::FiveFields,  // if its neighbours are there
                        .rates = Plays(shown) ? shown.rates : RateConversion{}};
+    if (isKept) stream.wentOn = pace_.WentOn();
     if (video.key) stream.key = {(*video.key)[0] / 255.0f, (*video.key)[1] / 255.0f};
     FrameStream::View& view = stream.views[0];
     view = {.surface = picture, .source = WholeRect(*picture), .start = shown.start, .end = shown.end};
@@ -91,8 +92,7 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     const bool isSecondField = kept_[0].surface && kept_[0].start == shown.start && kept_[0].end == shown.end;
     if (isSecondField) return Status::Ok;
     std::ranges::rotate(kept_, kept_.end() - 1);
-    const int64_t now = platform::Ticks();
-    interval_ = now - std::exchange(lastCame_, now);
+    pace_.GoOn();
     // Packed pictures get their planes later, field by field.
     const bool keepsFormat = picture.GetFormat() == SurfaceFormat::YUY2 ||
                              (shown.part == Part::Frame && picture.GetFormat() == SurfaceFormat::P010);
@@ -108,7 +108,7 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     kept_[0].part = shown.part;
     // Whoever steps back, or leaves fields out, may see the second one first.
     const bool hadBoth = shown.part != Part::Frame && last == SecondFieldOf(shown.part) &&
-                         interval_ < 2 * (shown.end - shown.start);
+                         pace_.Interval() < 2 * (shown.end - shown.start);
     if (hadBoth && kept_[1].part == shown.part && GoesOn(0)) first_ = shown.part;
     return status;
 }
@@ -146,12 +146,10 @@ bool VideoFrames::WaitsForNext() const {
         delay_.IsLate() ||
         (kept_[0].HasFields() && FindDeinterlacing(FeatureSettings(device_)) >= DeintMode::MA2);
     if (!looksAtNext || !GoesOn(0) || !GoesOn(1)) return false;
-    // Menus stand still after their last picture, and users step from one picture to the next. Films that are
-    // shown at half their speed keep their pace. Slides and stills have no next picture soon.
+    // Films that are shown at half their speed keep their pace. Slides and stills have no next picture soon.
     constexpr int64_t kLongest = platform::kTicksPerSecond / 8;
     const int64_t duration = kept_[0].end - kept_[0].start;
-    return duration <= kLongest && interval_ < (delay_.IsLate() ? 4 : 2) * duration &&
-           platform::Ticks() - lastCame_ < 2 * duration;
+    return duration <= kLongest && pace_.ComesSoon((delay_.IsLate() ? 4 : 2) * duration, 2 * duration);
 }
 
 }  // namespace mmd

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "gpu/video_surface.h"
+#include "videoproc/features/film_pace.h"
 #include "videoproc/frames/stream_process.h"
 
 namespace mmd {
@@ -54,10 +55,9 @@ private:
     GpuDevice& device_;
     StreamProcess process_;
     std::array<Kept, 3> kept_;  ///< copies, the last one first
-    int64_t lastCame_ = 0;      ///< in ticks
-    int64_t interval_ = 0;      ///< until then, from the one before
-    VideoTime::Part last_{};    ///< what was due of the last picture
-    VideoTime::Part first_{};   ///< the field with which pictures begin, once the film has played
+    FilmPace pace_;
+    VideoTime::Part last_{};   ///< what was due of the last picture
+    VideoTime::Part first_{};  ///< the field with which pictures begin, once the film has played
     DelayWatch delay_;
     /// Of a film at another rate: the start of the last frame's picture, and the frame's phase.
     std::pair<int64_t, uint32_t> frame_;

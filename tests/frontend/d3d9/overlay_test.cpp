@@ -7,6 +7,7 @@
 #include <map>
 #include <random>
 #include <set>
+#include <span>
 #include <string>
 #include <thread>
 #include <utility>
@@ -680,6 +681,31 @@ TEST(Overlay, NeverStepsBackInAPause) {
         for (const uint32_t field : {player.kEven, player.kOdd}) flip(field);
     }
     for (uint32_t i = 0; i < 12; ++i) flip(player.kOdd);
+}
+
+/// A picture that stays has moved all the same, so its fields don't belong together.
+TEST(Overlay, ShowsOneFieldInAPause) {
+    platform::ManualClock clock;
+    FieldPlayer player("64");
+    const auto flip = [&](uint32_t field) {
+        clock.Advance(platform::ms{20});
+        ASSERT_EQ(player.FlipField(field), kOk);
+    };
+    std::array<sim::SurfaceHandle, 3> surfaces{player.surface};
+    for (sim::SurfaceHandle& surface : std::span(surfaces).subspan(1))
+        surface = player.bed.dx9.CreateSurface(
+            {.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = sim::Use::Overlay});
+    constexpr std::array kEvenLuma{60, 140, 220}, kOddLuma{100, 180, 60};
+    for (size_t i = 0; i < 9; ++i) {
+        player.surface = surfaces[i % 3];
+        const sim::SurfaceView view = player.bed.dx9.View(player.surface);
+        for (uint32_t y = 0; y < kHeight; ++y)
+            std::ranges::fill(view.Row(0, y), std::byte(y % 2 == 0 ? kEvenLuma[i % 3] : kOddLuma[i % 3]));
+        for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
+        for (const uint32_t field : {player.kEven, player.kOdd}) flip(field);
+    }
+    for (uint32_t i = 0; i < 50; ++i) flip(player.kOdd);
+    for (const int32_t y : {8, 9}) EXPECT_NEAR(player.ScreenAt(9, y) & 0xFF, 51, 2) << y;
 }
 
 /// Some players copy a picture into the surface again for its second field.

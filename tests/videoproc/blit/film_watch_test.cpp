@@ -1,5 +1,6 @@
 #include "videoproc/blit/film_watch.h"
 
+#include <algorithm>
 #include <array>
 
 #include "gpu/surface_marks.h"
@@ -99,6 +100,25 @@ TEST(FilmWatch, LetsNoPictureWaitForOthersThatComeSeldom) {
         const FilmStep film = watch.Follow(
             {.pictures = {{.start = start, .end = start + frame, .surface = &*pictures[i % 2]}}});
         EXPECT_TRUE(i == 0 || film.isAlone) << "picture " << i;
+    }
+}
+
+/// Whoever shows a film one picture late goes on to its last one when no other comes.
+TEST(FilmWatch, CountsPausesFromTheLastPictureThatCame) {
+    PictureBed bed(sim::kChip130);
+    const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12)};
+    platform::ManualClock clock;
+    FilmWatch watch;
+    int64_t wentOn = 0;
+    for (int64_t i = 0; i < 20; ++i) {
+        clock.Advance(platform::ms(40));
+        constexpr int64_t kLast = 8;  // picture that comes
+        if (i <= kLast) wentOn = platform::Ticks();
+        const int64_t shown = std::min(i, i < kLast + 3 ? kLast - 1 : kLast);
+        const FilmStep film = watch.Follow(
+            {.pictures = {{.start = shown * 400, .end = (shown + 1) * 400, .surface = &*pictures[shown % 2]}},
+             .wentOn = wentOn});
+        EXPECT_EQ(film.isAlone, i == kLast + 7) << "blit " << i;
     }
 }
 
