@@ -49,6 +49,7 @@ private:
     BlitParams readable_;  ///< of the last blit, for the memory of its lists
     bool hasShown_ = false;
     bool isProtected_ = false;  ///< as the last target was, and its pictures
+    bool isRgb_ = false;        ///< as the last picture was, unless it was the target of a blit
     std::unique_ptr<Stages> stages_;
 };
 

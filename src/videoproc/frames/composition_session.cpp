@@ -315,7 +315,10 @@ void CompositionSession::MakeFrames(size_t view, VideoSurface& target) {
                                !layer.key && Shrinks(layer) &&
                                std::ranges::count(layers.all, picture, &FrameLayer::surface) == 1;
         const bool comesFromBlit = ComesFromBlit(*picture);
-        if (comesFromBlit && !isReduced) continue;
+        if (comesFromBlit && !isReduced) {
+            frames.Forget();
+            continue;
+        }
         VideoTime time = comesFromBlit ? VideoTime{} : due;
         time.rates.strength = comesFromBlit ? 0 : rateStrength_;
         const std::scoped_lock graphics(device_.GraphicsLock());
@@ -329,6 +332,9 @@ void CompositionSession::MakeFrames(size_t view, VideoSurface& target) {
         for (FrameLayer& other : layers.all)
             if (other.surface == picture) other.surface = made.surface;
     }
+    // Resets the features of videos that the frame leaves out: they would show older pictures after it.
+    for (size_t kind = 0; kind < counts.size(); ++kind)
+        for (size_t i = counts[kind]; i < frames_[view][kind].size(); ++i) frames_[view][kind][i].Forget();
 }
 
 CompositionResult CompositionSession::ComposeStereo(VideoSurface& target) {

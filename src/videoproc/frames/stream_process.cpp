@@ -77,7 +77,14 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
         const Status status = Mix(stream, view, unbiased_, SurfaceFormat::RGB2101010, WithoutBias(), frame);
         if (status != Status::Ok) return status;
     }
-    const StreamFacts known = FactsOf(stream, shown, frame, facts, IsImproved(stream, *shown.surface, facts));
+    const bool isVideo = FrameLayer::KindOf(*shown.surface) == FrameLayer::Kind::Video,
+               hasFields = isVideo && stream.fields != HostSampleFormat::Progressive,
+               isImproved = isVideo && WantsFeatures(stream, *shown.surface, facts);
+    // Resets the features before a picture that they don't get, or they would show older ones after it.
+    // Packed films may go on in planes on another target, and targets of blits be shown meanwhile.
+    const bool isBeside = IsPacked(shown.surface->GetFormat()) || ComesFromBlit(*shown.surface);
+    if (!isBeside && std::exchange(wasImproved_, isImproved) != isImproved) Forget();
+    const StreamFacts known = FactsOf(stream, shown, frame, facts, isImproved || hasFields);
     const StreamPlan plan = PlanStream(known, facts);
     // YUV may be adjusted again before it is shown.
     const bool isForDisplay = facts.format != SurfaceFormat::Invalid && !IsYuv(facts.format);
@@ -121,10 +128,8 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     return status;
 }
 
-bool StreamProcess::IsImproved(const FrameStream& stream, const VideoSurface& picture,
-                               const FrameFacts& facts) const {
-    if (FrameLayer::KindOf(picture) != FrameLayer::Kind::Video) return false;
-    if (stream.fields != HostSampleFormat::Progressive) return true;
+bool StreamProcess::WantsFeatures(const FrameStream& stream, const VideoSurface& picture,
+                                  const FrameFacts& facts) const {
     // Features know planes only. On RGB, packed films have none.
     const bool staysPacked = picture.GetFormat() == SurfaceFormat::YUY2 &&
                              facts.format != SurfaceFormat::Invalid && !IsTwoPlane420(facts.format) &&

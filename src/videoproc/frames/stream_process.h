@@ -23,14 +23,17 @@ public:
     static bool WorksOnProtected(const VideoSurface& picture, const ComposedFrame& frame);
 
     /// The film goes on without it for a while.
-    void Forget() { process_.Forget(); }
+    void Forget() {
+        process_.Forget();
+        handed_ = {};
+    }
     /// Leaves a picture in the view that only has to be composed, or draws it on the frame, if nothing shares
     /// its place there. It lasts until the next one.
     Status Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts);
 
 private:
-    /// Whether features work on the video, or fields have to become frames.
-    bool IsImproved(const FrameStream& stream, const VideoSurface& picture, const FrameFacts& facts) const;
+    /// Whether features work on the video.
+    bool WantsFeatures(const FrameStream& stream, const VideoSurface& picture, const FrameFacts& facts) const;
     /// What is shown of a video, in the size and with the features that it gets, and in this format.
     Status Draw(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
                 SurfaceFormat format, BlitParams params, OwnedSurface& kept);
@@ -59,6 +62,7 @@ private:
 
     GpuDevice& device_;
     DemoSplit process_;
+    bool wasImproved_ = false;                                        ///< the last picture, by features
     using CountedFrame = std::pair<CadenceWatch::Picture, uint32_t>;  ///< and its phase
     CadenceWatch cadence_;
     int64_t time_ = 0, number_ = 0;               ///< of the last frame, for it

@@ -31,6 +31,11 @@ public:
     /// Puts a frame in the place of the layer's picture, unless that is one and stays as it is. It lasts
     /// until the next one. For an output, it gets the size that it has there.
     Status Replace(FrameLayer& video, const VideoTime& shown, VideoSurface* output = nullptr);
+    /// The frame shows something else in the video's place.
+    void Forget() {
+        kept_ = {};
+        process_.Forget();
+    }
 
 private:
     struct Kept {

@@ -69,10 +69,12 @@ Settings SettingsFor(const Wish& wish) {
 }
 
 /// Pictures show their numbers, with a column for each bit.
-void Paint(const sim::SurfaceView& view, int number) {
+void Paint(const sim::SurfaceView& view, int number, bool isRgb) {
+    const int bytes = isRgb ? 4 : 1;
     for (uint32_t y = 0; y < kHeight; ++y)
-        for (int x = 0; x < kWidth; ++x)
-            view.Row(0, y)[size_t(x)] = std::byte(number >> (x * kBits / kWidth) & 1 ? 180 : 60);
+        for (int x = 0; x < bytes * kWidth; ++x)
+            view.Row(0, y)[size_t(x)] = std::byte(number >> (x / bytes * kBits / kWidth) & 1 ? 180 : 60);
+    if (isRgb) return;
     for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
 }
 int FindNumber(const sim::SurfaceView& window) {
@@ -103,6 +105,8 @@ public:
         PoolOf(*dx9_.Library())->Flush(WorkerKind::CapabilityRequests, dx9_.Library());
     }
 
+    int retouched = 0;  ///< a picture that comes as RGB
+
 private:
     static constexpr int64_t kDuration = 400'000;
     static constexpr HostRect kWhole{0, 0, kWidth, kHeight};
@@ -125,14 +129,16 @@ private:
         constexpr CompositionRect kAll{0, 0, kWidth, kHeight}, kText{0, 0, 16, 16};
         CompositionStreams streams;
         streams.count = 2;
-        streams.views[0][0] = {.field = film_ == Film::WithFields ? uint32_t(part + 1) : 0,
-                               .flags = CompositionStream::kHasTimes,
-                               .surface = 1,
-                               .source = kAll,
-                               .destination = kAll,
-                               .startTime = uint64_t(picture * kDuration),
-                               .endTime = uint64_t((picture + 1) * kDuration),
-                               .ratePhase = film_ == Film::AtTwiceItsRate ? uint32_t(part + 17) : 0};
+        streams.views[0][0] = {
+            .kind = picture == retouched ? CompositionStream::kPlane : CompositionStream::kMainVideo,
+            .field = film_ == Film::WithFields ? uint32_t(part + 1) : 0,
+            .flags = CompositionStream::kHasTimes,
+            .surface = 1,
+            .source = kAll,
+            .destination = kAll,
+            .startTime = uint64_t(picture * kDuration),
+            .endTime = uint64_t((picture + 1) * kDuration),
+            .ratePhase = film_ == Film::AtTwiceItsRate ? uint32_t(part + 17) : 0};
         streams.views[0][1] = {
             .kind = CompositionStream::kPlane, .surface = 1, .source = kText, .destination = kText};
         EXPECT_TRUE(composer_.Show(window_, kAll, streams, {PictureOf(picture), text_}));
@@ -142,7 +148,9 @@ private:
     }
     sim::SurfaceHandle PictureOf(int number) {
         const auto [picture, isNew] = pictures_.try_emplace(number);
-        if (isNew) Paint(dx9_.View(picture->second = Make(sim::kNv12)), number);
+        const bool isRgb = number == retouched;
+        if (isNew)
+            Paint(dx9_.View(picture->second = Make(isRgb ? sim::kXrgb8888 : sim::kNv12)), number, isRgb);
         return picture->second;
     }
 
@@ -189,12 +197,15 @@ public:
         return FindNumber(app_.device.View(window_));
     }
 
+    int retouched = 0;  ///< a picture that comes as RGB
+
 private:
     const Ticket* PictureOf(int number) {
         const Ticket*& picture = pictures_[number];
         if (picture) return picture;
-        const sim::SurfaceHandle surface = app_.Surface(sim::kNv12, 0);
-        Paint(app_.device.View(surface), number);
+        const bool isRgb = number == retouched;
+        const sim::SurfaceHandle surface = app_.Surface(isRgb ? sim::kArgb8888 : sim::kNv12, 0);
+        Paint(app_.device.View(surface), number, isRgb);
         return picture = app_.Input(surface);
     }
 
@@ -251,6 +262,28 @@ TEST(SteadyPauses, ShowTheirOwnPicturesWhateverElseTheUserHas) {
                              (is9 ? ", Direct3D 9" : ", Direct3D 11") + (hasText ? ", below a text" : ""));
                 (is9 ? ExpectOwnPictures<Player9> : ExpectOwnPictures<Player11>)(chip, wish, hasText);
             }
+}
+
+template <typename Player>
+void ExpectOrder(bool hasText) {
+    constexpr int kRetouched = 8;
+    platform::ManualClock clock;
+    Player player(sim::ChipFor(130, 80), {"clean", {{"CmMode_Denoise", "4"}}}, hasText);
+    player.retouched = kRetouched;
+    for (int picture = 1; picture < kRetouched + 6; ++picture) {
+        clock.Advance(platform::ms(40));
+        const int shown = player.Show(picture, 0);
+        EXPECT_LE(shown, picture);
+        EXPECT_EQ(shown >= kRetouched, picture >= kRetouched) << shown << " in place of " << picture;
+    }
+}
+
+/// Features don't see pictures that the user has retouched and saved as RGB.
+TEST(SteadyPauses, ShowNoOlderPicturesAfterOneInRgb) {
+    for (const bool hasText : {false, true}) {
+        ExpectOrder<Player9>(hasText);
+        ExpectOrder<Player11>(hasText);
+    }
 }
 
 /// Many players draw nothing while they are paused, until the user changes something.
