@@ -59,10 +59,13 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
 
     // Nothing that was made of protected pictures is shown in others, nor the other way round.
     if (std::exchange(isProtected_, target.IsProtected()) != target.IsProtected()) Forget();
-    // Resets the features before RGB, which they don't get: they would show older pictures after it.
-    const bool isRgb = !params.pictures.empty() && !IsYuv(params.Current().surface->GetFormat()) &&
-                       !ComesFromBlit(*params.Current().surface);
-    if (std::exchange(isRgb_, isRgb) != isRgb) Forget();
+    // Resets the features before RGB, which they don't get: they would show older pictures after it. So does
+    // a change of colours, as pictures that come late get those of the one that is due.
+    if (!params.pictures.empty() && !ComesFromBlit(*params.Current().surface)) {
+        const BlitSample& picture = params.Current();
+        const Look look{!IsYuv(picture.surface->GetFormat()), picture.format.range, picture.format.matrix};
+        if (std::exchange(look_, look) != look) Forget();
+    }
     // Later blits rely on what this one is to keep for them, so nothing is left unless all went well.
     std::unique_ptr<Stages> stages = stages_ ? std::move(stages_) : std::make_unique<Stages>(device_);
     const SequenceWatch watch;

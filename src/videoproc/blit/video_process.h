@@ -36,6 +36,14 @@ private:
         BlitDrawing::Stages drawing;
     };
 
+    struct Look {
+        bool isRgb = false;
+        RgbRange range{};
+        TransferMatrix matrix{};
+
+        bool operator==(const Look&) const = default;
+    };
+
     /// Makes the picture, plans the blit, and draws it.
     static Status Show(Stages& stages, VideoSurface& target, const BlitParams& params);
     /// Shows a copy where the target itself is among the pictures, which would be read while it is written.
@@ -49,7 +57,7 @@ private:
     BlitParams readable_;  ///< of the last blit, for the memory of its lists
     bool hasShown_ = false;
     bool isProtected_ = false;  ///< as the last target was, and its pictures
-    bool isRgb_ = false;        ///< as the last picture was, unless it was the target of a blit
+    Look look_;                 ///< of the last picture that wasn't the target of a blit
     std::unique_ptr<Stages> stages_;
 };
 

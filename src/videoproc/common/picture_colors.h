@@ -27,6 +27,7 @@ struct PictureColors {
     bool isStudio = false;
     programs::LightCurve curve{};
 
+    bool operator==(const PictureColors&) const = default;
     /// What applications mean that say nothing.
     static PictureColors UsualFor(const VideoSurface& picture);
     ColorConversion ToRgb() const;

@@ -320,6 +320,7 @@ void CompositionSession::MakeFrames(size_t view, VideoSurface& target) {
             continue;
         }
         VideoTime time = comesFromBlit ? VideoTime{} : due;
+        time.colors = layers.colors[place].colors;
         time.rates.strength = comesFromBlit ? 0 : rateStrength_;
         const std::scoped_lock graphics(device_.GraphicsLock());
         // A picture that stays as it is is better than none.

@@ -81,9 +81,12 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
                hasFields = isVideo && stream.fields != HostSampleFormat::Progressive,
                isImproved = isVideo && WantsFeatures(stream, *shown.surface, facts);
     // Resets the features before a picture that they don't get, or they would show older ones after it.
-    // Packed films may go on in planes on another target, and targets of blits be shown meanwhile.
-    const bool isBeside = IsPacked(shown.surface->GetFormat()) || ComesFromBlit(*shown.surface);
-    if (!isBeside && std::exchange(wasImproved_, isImproved) != isImproved) Forget();
+    // Packed films may go on in planes on another target, and targets of blits be shown meanwhile. Pictures
+    // that come late get the colours of the one that is due, and are turned like it, so a change of these
+    // resets the features, too.
+    const Look look{isImproved || IsPacked(shown.surface->GetFormat()), ColorsOf(stream, *shown.surface),
+                    stream.rotation};
+    if (!ComesFromBlit(*shown.surface) && std::exchange(look_, look) != look) Forget();
     const StreamFacts known = FactsOf(stream, shown, frame, facts, isImproved || hasFields);
     const StreamPlan plan = PlanStream(known, facts);
     // YUV may be adjusted again before it is shown.

@@ -32,6 +32,14 @@ public:
     Status Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts);
 
 private:
+    struct Look {
+        bool isImproved = false;  ///< by features
+        PictureColors colors{};
+        uint32_t rotation = 0;
+
+        bool operator==(const Look&) const = default;
+    };
+
     /// Whether features work on the video.
     bool WantsFeatures(const FrameStream& stream, const VideoSurface& picture, const FrameFacts& facts) const;
     /// What is shown of a video, in the size and with the features that it gets, and in this format.
@@ -62,7 +70,7 @@ private:
 
     GpuDevice& device_;
     DemoSplit process_;
-    bool wasImproved_ = false;                                        ///< the last picture, by features
+    Look look_;                                                       ///< of the last picture
     using CountedFrame = std::pair<CadenceWatch::Picture, uint32_t>;  ///< and its phase
     CadenceWatch cadence_;
     int64_t time_ = 0, number_ = 0;               ///< of the last frame, for it

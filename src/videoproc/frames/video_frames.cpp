@@ -25,6 +25,8 @@ Part SecondFieldOf(Part first) {
 
 Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurface* output) {
     VideoSurface* const picture = video.surface;
+    // Pictures that come late get the colours of the one that is due.
+    if (std::exchange(colors_, shown.colors) != shown.colors) Forget();
     // Without times nobody can tell whether pictures follow each other. Frames soon after fields may have
     // some behind them, too.
     const bool hasFields = shown.part != Part::Frame || std::ranges::any_of(kept_, &Kept::HasFields);

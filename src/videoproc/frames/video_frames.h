@@ -18,6 +18,7 @@ struct VideoTime {
     int64_t start = 0;  ///< of the whole picture
     int64_t end = 0;
     RateConversion rates{};
+    PictureColors colors{};
 };
 
 /// Makes frames of a video that is handed over picture by picture, as good as the GPU's features have them.
@@ -61,6 +62,7 @@ private:
     StreamProcess process_;
     std::array<Kept, 3> kept_;  ///< copies, the last one first
     FilmPace pace_;
+    PictureColors colors_;     ///< of the last picture
     VideoTime::Part last_{};   ///< what was due of the last picture
     VideoTime::Part first_{};  ///< the field with which pictures begin, once the film has played
     DelayWatch delay_;

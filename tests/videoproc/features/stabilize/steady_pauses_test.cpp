@@ -106,6 +106,7 @@ public:
     }
 
     int retouched = 0;  ///< a picture that comes as RGB
+    int recolored = 0;  ///< one that has the full range
 
 private:
     static constexpr int64_t kDuration = 400'000;
@@ -118,7 +119,8 @@ private:
             samples.push_back({.startTime = i * kDuration,
                                .endTime = (i + 1) * kDuration,
                                .format = uint32_t(hasFields ? HostSampleFormat::EvenFieldFirst
-                                                            : HostSampleFormat::Progressive),
+                                                            : HostSampleFormat::Progressive) |
+                                         uint32_t(i == recolored) << 12,
                                .resource = PictureOf(i).resource,
                                .source = kWhole,
                                .destination = kWhole});
@@ -132,10 +134,11 @@ private:
         streams.views[0][0] = {
             .kind = picture == retouched ? CompositionStream::kPlane : CompositionStream::kMainVideo,
             .field = film_ == Film::WithFields ? uint32_t(part + 1) : 0,
-            .flags = CompositionStream::kHasTimes,
+            .flags = CompositionStream::kHasTimes | CompositionStream::kHasColors,
             .surface = 1,
             .source = kAll,
             .destination = kAll,
+            .range = picture != recolored,
             .startTime = uint64_t(picture * kDuration),
             .endTime = uint64_t((picture + 1) * kDuration),
             .ratePhase = film_ == Film::AtTwiceItsRate ? uint32_t(part + 17) : 0};
@@ -184,6 +187,8 @@ public:
         if (hasText) text_ = app_.Input(app_.Surface(sim::kArgb8888, 0));
     }
     int Show(int picture, int part) {
+        constexpr uint32_t kFullBt601 = 7, kBt601 = 6;
+        app_.Set(&DxxFunctionTable::SetColorSpace, 0u, picture == recolored ? kFullBt601 : kBt601);
         const Ticket* const past = film_ == Film::WithFields ? PictureOf(picture - 1) : nullptr;
         const std::array streams{DxxProcessorStream{.isEnabled = 1,
                                                     .outputIndex = uint32_t(part),
@@ -198,6 +203,7 @@ public:
     }
 
     int retouched = 0;  ///< a picture that comes as RGB
+    int recolored = 0;  ///< one that has the full range
 
 private:
     const Ticket* PictureOf(int number) {
@@ -265,24 +271,32 @@ TEST(SteadyPauses, ShowTheirOwnPicturesWhateverElseTheUserHas) {
 }
 
 template <typename Player>
-void ExpectOrder(bool hasText) {
-    constexpr int kRetouched = 8;
+void ExpectOrder(bool hasText, bool isRgb) {
+    constexpr int kChanged = 8;
     platform::ManualClock clock;
     Player player(sim::ChipFor(130, 80), {"clean", {{"CmMode_Denoise", "4"}}}, hasText);
-    player.retouched = kRetouched;
-    for (int picture = 1; picture < kRetouched + 6; ++picture) {
+    (isRgb ? player.retouched : player.recolored) = kChanged;
+    for (int picture = 1; picture < kChanged + 6; ++picture) {
         clock.Advance(platform::ms(40));
         const int shown = player.Show(picture, 0);
         EXPECT_LE(shown, picture);
-        EXPECT_EQ(shown >= kRetouched, picture >= kRetouched) << shown << " in place of " << picture;
+        EXPECT_EQ(shown >= kChanged, picture >= kChanged) << shown << " in place of " << picture;
     }
 }
 
 /// Features don't see pictures that the user has retouched and saved as RGB.
 TEST(SteadyPauses, ShowNoOlderPicturesAfterOneInRgb) {
     for (const bool hasText : {false, true}) {
-        ExpectOrder<Player9>(hasText);
-        ExpectOrder<Player11>(hasText);
+        ExpectOrder<Player9>(hasText, true);
+        ExpectOrder<Player11>(hasText, true);
+    }
+}
+
+/// Pictures that come late would get the colours of the one that is due.
+TEST(SteadyPauses, ShowNoOlderPicturesInTheColorsOfANewOne) {
+    for (const bool hasText : {false, true}) {
+        ExpectOrder<Player9>(hasText, false);
+        ExpectOrder<Player11>(hasText, false);
     }
 }
 
