@@ -3,9 +3,12 @@
 #include <cstring>
 #include <numbers>
 
+#include "gpu/arrival_watch.h"
 #include "gpu/command_scope.h"
 #include "gpu/instruments/perf_scope.h"
+#include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
+#include "module/device_base.h"
 #include "videoproc/common/kept_surface.h"
 #include "videoproc/features/enhance/color_passes.h"
 #include "videoproc/features/feature_settings.h"
@@ -120,11 +123,14 @@ Status ColorEnhancer::UpdateTables(const ColorSectors& sectors) {
     if (last_ && AreEqual(*last_, sectors)) return Status::Ok;
     last_.reset();  // until all of them are new
     const SequenceWatch watch;
+    const ArrivalWatch arrivals(device_);
     Status status = WriteBytes(*sectors_, std::as_bytes(std::span(&sectors, 1)));
     if (status == Status::Ok)
         status = MakeSectorTables(*colors_->MainPlane(), *weights_->MainPlane(), *sectors_->MainPlane());
+    device_.MainWriter()->SubmitAndTime();
     status = watch.Judge(status);
-    if (status == Status::Ok) last_ = sectors;
+    // Makes them again for the next picture if the host has dropped the commands, as all others need them.
+    if (status == Status::Ok && arrivals.HasAllArrived()) last_ = sectors;
     return status;
 }
 

@@ -275,7 +275,7 @@ TEST(ColorEnhancer, TakesColorAwayDownToGrey) {
     }
 }
 
-/// Work that the host takes from the GPU by refusing to name its memory is done anew.
+/// Work that the host takes from the GPU, by refusing to name its memory or without a word, is done anew.
 TEST(ColorEnhancer, MakesLostTablesAnew) {
     constexpr int kNames = 48;  // while a picture is shown
     ColorBed bed(sim::kChip130);
@@ -285,15 +285,17 @@ TEST(ColorEnhancer, MakesLostTablesAnew) {
     };
     ColorEnhancer usual(bed.device);
     ASSERT_EQ(show(usual, *wanted), Status::Ok);
-    for (int name = 0; name < kNames; ++name) {
-        ColorEnhancer enhancer(bed.device);
-        bed.bed.faults.Fail(sim::Callback::AddAllocationRefEx, 1, name);
-        show(enhancer, *target);
-        bed.device.MainWriter()->SubmitAndTime();
-        bed.bed.faults.Fail(sim::Callback::AddAllocationRefEx, 1, INT_MAX);
-        ASSERT_EQ(show(enhancer, *target), Status::Ok);
-        EXPECT_EQ(bed.Likeness(*target, *wanted, 1), 99) << name;
-    }
+    for (const auto& [callback, calls] :
+         {std::pair{sim::Callback::AddAllocationRefEx, kNames}, {sim::Callback::CommitCommandBuffer, 4}})
+        for (int call = 0; call < calls; ++call) {
+            ColorEnhancer enhancer(bed.device);
+            bed.bed.faults.Fail(callback, 1, call);
+            show(enhancer, *target);
+            bed.device.MainWriter()->SubmitAndTime();
+            bed.bed.faults.Fail(callback, 1, INT_MAX);
+            ASSERT_EQ(show(enhancer, *target), Status::Ok);
+            EXPECT_EQ(bed.Likeness(*target, *wanted, 1), 99) << sim::NameOf(callback) << ' ' << call;
+        }
 }
 
 TEST(ChromaCorrector, KeepsTheColorsOfBothSides) {
