@@ -35,12 +35,19 @@ void StreamFilms::NoteVideos(std::span<VideoSurface* const> videos) {
         };
         size_t from = find([&](size_t other) { return films_[other].Shows(*picture); });
         // New surfaces tell nothing, so the film may be any of its kind that is no longer shown.
-        if (from == kStreams && !films_[stream].IsLike(*picture))
-            from = find([&](size_t other) { return !pictureOf(other) && films_[other].IsLike(*picture); });
+        const auto isGone = [&](size_t other) { return !pictureOf(other) && films_[other].IsLike(*picture); };
+        if (from == kStreams && !films_[stream].IsLike(*picture)) from = find(isGone);
+        // Resets the features where the last frame showed two that it may be: those of the wrong one would
+        // show its pictures.
+        else if (from == kStreams && films_[stream].isShown &&
+                 find([&](size_t other) { return films_[other].isShown && isGone(other); }) != kStreams)
+            films_[stream].processes = {};
         if (from != kStreams) std::swap(films_[stream], films_[from]);
     }
-    for (size_t stream = 0; stream < videos.size(); ++stream)
-        if (videos[stream]) films_[stream].Add(*videos[stream]);
+    for (size_t stream = 0; stream < kStreams; ++stream) {
+        films_[stream].isShown = pictureOf(stream) != nullptr;
+        if (films_[stream].isShown) films_[stream].Add(*videos[stream]);
+    }
 }
 
 StreamProcess& StreamFilms::ProcessOf(size_t stream, size_t view) {

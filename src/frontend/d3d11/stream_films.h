@@ -37,6 +37,7 @@ private:
         size_t next = 0;
         SurfaceFormat format = SurfaceFormat::Invalid;
         std::array<uint32_t, 2> size{};
+        bool isShown = false;  ///< by the last frame
     };
 
     GpuDevice& device_;

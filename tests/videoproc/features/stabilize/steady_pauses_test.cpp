@@ -190,13 +190,17 @@ public:
         constexpr uint32_t kFullBt601 = 7, kBt601 = 6;
         app_.Set(&DxxFunctionTable::SetColorSpace, 0u, picture == recolored ? kFullBt601 : kBt601);
         const Ticket* const past = film_ == Film::WithFields ? PictureOf(picture - 1) : nullptr;
-        const std::array streams{DxxProcessorStream{.isEnabled = 1,
-                                                    .outputIndex = uint32_t(part),
-                                                    .pastFrames = past != nullptr,
-                                                    .past = &past,
-                                                    .input = PictureOf(picture)},
-                                 DxxProcessorStream{.isEnabled = 1, .input = text_}};
-        EXPECT_EQ(app_.Blit(output_, std::span(streams).first(text_ ? 2 : 1),
+        std::array streams{DxxProcessorStream{.isEnabled = 1,
+                                              .outputIndex = uint32_t(part),
+                                              .pastFrames = past != nullptr,
+                                              .past = &past,
+                                              .input = PictureOf(picture)},
+                           DxxProcessorStream{.isEnabled = 1, .input = text_}};
+        if (below != 0) {
+            std::swap(streams[0], streams[1]);
+            streams[0].input = PictureOf(below);
+        }
+        EXPECT_EQ(app_.Blit(output_, std::span(streams).first(text_ || below != 0 ? 2 : 1),
                             uint32_t(FramesOf(film_) * picture + part)),
                   0u);
         return FindNumber(app_.device.View(window_));
@@ -204,6 +208,7 @@ public:
 
     int retouched = 0;  ///< a picture that comes as RGB
     int recolored = 0;  ///< one that has the full range
+    int below = 0;      ///< one that lies below the others, if any
 
 private:
     const Ticket* PictureOf(int number) {
@@ -297,6 +302,19 @@ TEST(SteadyPauses, ShowNoOlderPicturesInTheColorsOfANewOne) {
     for (const bool hasText : {false, true}) {
         ExpectOrder<Player9>(hasText, false);
         ExpectOrder<Player11>(hasText, false);
+    }
+}
+
+/// As at the end of a cross-fade.
+TEST(SteadyPauses, ShowNothingOfAFilmThatLayBelowThem) {
+    constexpr int kBelow = 3, kFirst = 8, kEnd = 11;
+    platform::ManualClock clock;
+    Player11 player(sim::ChipFor(120, 20), {"steady", {}}, false);
+    for (int picture = 1; picture < kEnd + 6; ++picture) {
+        clock.Advance(platform::ms(40));
+        player.below = picture >= kFirst && picture < kEnd ? kBelow : 0;
+        const int shown = player.Show(picture, 0);
+        EXPECT_TRUE(picture < kFirst || shown >= kFirst) << shown << " in place of " << picture;
     }
 }
 
