@@ -8,12 +8,12 @@
 #include "videoproc/features/enhance/chroma_remapper.h"
 #include "videoproc/features/enhance/color_enhancer.h"
 #include "videoproc/features/enhance/color_passes.h"
+#include "videoproc/features/enhance/contrast/combined_enhancer.h"
 #include "videoproc/features/enhance/contrast/dynamic_contrast.h"
-#include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
 #include "videoproc/features/enhance/contrast/histogram_contrast.h"
 #include "videoproc/features/enhance/gamma_corrector.h"
-#include "videoproc/features/enhance/holistic/block_smoother.h"
-#include "videoproc/features/enhance/holistic/contour_smoother.h"
+#include "videoproc/features/enhance/holistic/debander.h"
+#include "videoproc/features/enhance/holistic/deblocker.h"
 #include "videoproc/features/enhance/holistic/edge_noise_remover.h"
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/passes/plane_part.h"
@@ -47,8 +47,8 @@ void OwnTimeForDynamicContrast(benchmark::State& state) {
 BENCHMARK(OwnTimeForDynamicContrast)->Apply(MeasurePictures);
 
 void OwnTimeForDelayedContrast(benchmark::State& state) {
-    OwnTimeOf<DynamicContrastVariant>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
-        return f.Process(to, from, all, DynamicContrastVariantSettings{.noiseLevel = 0.6f});
+    OwnTimeOf<CombinedEnhancer>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
+        return f.Process(to, from, all, CombinedEnhancerSettings{.noiseLevel = 0.6f});
     });
 }
 BENCHMARK(OwnTimeForDelayedContrast)->Apply(MeasurePictures);
@@ -106,7 +106,7 @@ void OwnTimeForColorTable(benchmark::State& state) {
 BENCHMARK(OwnTimeForColorTable)->Apply(MeasurePictures);
 
 void OwnTimeForDeblocking(benchmark::State& state) {
-    OwnTimeOf<BlockSmoother>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
+    OwnTimeOf<Deblocker>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
         const Status status = f.Analyze(from, all, 0.5f);
         return status == Status::Ok ? f.Run(to, from, all) : status;
     });
@@ -122,9 +122,8 @@ void OwnTimeForNoiseAroundEdges(benchmark::State& state) {
 BENCHMARK(OwnTimeForNoiseAroundEdges)->Apply(MeasurePictures);
 
 void OwnTimeForContours(benchmark::State& state) {
-    OwnTimeOf<ContourSmoother>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
-        return f.Run(to, from, all, {50});
-    });
+    OwnTimeOf<Debander>(state, sim::kChip130,
+                        [](auto& f, auto& to, auto& from, auto& all) { return f.Run(to, from, all, {50}); });
 }
 BENCHMARK(OwnTimeForContours)->Apply(MeasurePictures);
 

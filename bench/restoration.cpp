@@ -5,7 +5,7 @@
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
@@ -137,7 +137,7 @@ void OwnTimeForBlockDenoising(benchmark::State& state) {
     Restoration work;
     BlockDenoiser denoiser(work.device);
     OwnedSurface vectors;
-    KeepSurface(work.device, vectors, 8 * 40 * 23, 1, SurfaceFormat::XRGB8888, false);
+    EnsureSurface(work.device, vectors, 8 * 40 * 23, 1, SurfaceFormat::XRGB8888, false);
     const BlockMotion motion{*vectors->MainPlane(), 40, *work.pictures[0]->MainPlane()};
     Record(state, work, [&] {
         return denoiser.Denoise(*work.target, *work.pictures[0], FindBlockWeights(0.5f), &motion);

@@ -20,8 +20,8 @@ struct Blit {
     SurfaceFormat target = SurfaceFormat::XRGB8888;
     bool hasSubtitle = false;
     ChromaSiting siting = ChromaSiting::Middle;
-    HdrDescriptions light{};
-    Cadence cadence{};
+    HdrDescriptions hdr{};
+    RateRatio ratio{};
 };
 
 /// One blit of a film whose pictures take turns, as its player asks for it.
@@ -45,8 +45,8 @@ void OwnTimeToBlit(benchmark::State& state, const Blit& blit) {
     OwnTime(state, bed).MeasureCalls([&] {
         constexpr int64_t kFrame = 333'667;
         VideoSurface& picture = *pictures[shown % 3];
-        BlitParams params{.target = WholeRect(*target), .time = shown * kFrame, .light = blit.light};
-        params.rates = {.cadence = blit.cadence, .phase = static_cast<uint32_t>(1 + shown % 2)};
+        BlitParams params{.target = WholeRect(*target), .time = shown * kFrame, .hdr = blit.hdr};
+        params.rates = {.ratio = blit.ratio, .phase = static_cast<uint32_t>(1 + shown % 2)};
         std::vector<BlitSample> samples{{.start = shown * kFrame,
                                          .end = (shown + 1) * kFrame,
                                          .surface = &picture,
@@ -72,15 +72,15 @@ BENCHMARK_CAPTURE(OwnTimeToBlit, ToNv12, Blit{.target = SurfaceFormat::NV12})->A
 /// Bright light on a plain display, frames in between, and a steady camera.
 BENCHMARK_CAPTURE(OwnTimeToBlit, FromBrightLight,
                   Blit{.source = SurfaceFormat::P010,
-                       .light = {.source = PictureColors{.matrix = PictureColors::Matrix::Bt2020,
-                                                         .isStudio = true,
-                                                         .curve = programs::LightCurve::Pq},
-                                 .target = PictureColors{}}})
+                       .hdr = {.source = PictureColors{.matrix = PictureColors::Matrix::Bt2020,
+                                                       .isStudio = true,
+                                                       .curve = programs::TransferFunction::Pq},
+                               .target = PictureColors{}}})
     ->Apply(MeasurePictures);
 BENCHMARK_CAPTURE(OwnTimeToBlit, AtTwiceTheRate,
                   Blit{.computer = {.settings = {{"QMXNextVideoSettings_NA", "1"},
                                                  {"FrameRateConv_ENABLE_DEF", "1"}}},
-                       .cadence = Cadence::TwoForOne})
+                       .ratio = RateRatio::TwoForOne})
     ->Apply(MeasurePictures);
 BENCHMARK_CAPTURE(OwnTimeToBlit, Steadied, Blit{.computer = {.settings = {{"CmMode_CameraShake", "2"}}}})
     ->Apply(MeasurePictures);

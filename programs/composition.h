@@ -12,15 +12,17 @@ namespace programs {
 /// videos.
 struct ComposedLayers {
     bool hasColor = false;
-    uint8_t planesBelow = 0;
+    uint8_t graphicsBelow = 0;
     uint8_t videos = 0;
-    uint8_t planesAbove = 0;
+    uint8_t graphicsAbove = 0;
 
     constexpr bool operator==(const ComposedLayers&) const = default;
 
-    constexpr uint32_t Planes() const { return uint32_t{planesBelow} + planesAbove; }
+    constexpr uint32_t CountGraphics() const { return uint32_t{graphicsBelow} + graphicsAbove; }
     /// The highest video may let the layers below through where its luma lies between two limits.
-    constexpr bool HasKeyedVideo() const { return videos == 2 || (videos == 1 && (hasColor || planesBelow)); }
+    constexpr bool HasKeyedVideo() const {
+        return videos == 2 || (videos == 1 && (hasColor || graphicsBelow));
+    }
 };
 
 /// Modes tell the layers by their number: six kinds of lowest layers, each with none to
@@ -29,13 +31,13 @@ constexpr ComposedLayers LayersOf(uint32_t mode) {
     constexpr ComposedLayers kLowest[] = {{false, 0, 1}, {false, 0, 2}, {false, 1, 1},
                                           {true, 0, 1},  {true, 0, 0},  {false, 1, 0}};
     ComposedLayers layers = kLowest[(mode - NumberOf(Shader::ComposeVideo)) / 4];
-    layers.planesAbove = static_cast<uint8_t>((mode - NumberOf(Shader::ComposeVideo)) % 4);
+    layers.graphicsAbove = static_cast<uint8_t>((mode - NumberOf(Shader::ComposeVideo)) % 4);
     return layers;
 }
 
 /// How the values of a picture stand for light.
-enum class LightCurve : uint8_t {
-    Usual,   ///< as pictures for plain displays
+enum class TransferFunction : uint8_t {
+    Sdr,     ///< as pictures for plain displays
     Pq,      ///< 1 is 10,000 nits
     Linear,  ///< 1 is the white of plain displays
     Hlg,

@@ -93,7 +93,7 @@ double UnrestOf(std::span<const Seen> frames, std::span<const Seen>) {
 
 struct Unit {
     const char* name;
-    Mark mark;
+    Mark fence;
 };
 constexpr Unit kDecibels{"dB", LikenessOf}, kUnrest{"pixels", UnrestOf}, kDistance{"behind", DistanceOf},
     kFlicker{"% light", FlickerOf};
@@ -176,7 +176,7 @@ std::string Measured(const Screened& show) {
         const auto columns = ShowAll(show, film);
         for (size_t unit = 0; unit < marks.size(); ++unit)
             for (size_t i = 0; i < kColumns; ++i)
-                marks[unit][i].Add(show.units[unit].mark(columns[i], columns[0]));
+                marks[unit][i].Add(show.units[unit].fence(columns[i], columns[0]));
     }
     std::string lines;
     for (size_t unit = 0; unit < marks.size(); ++unit) {

@@ -249,7 +249,7 @@ void ShowBetween(Screening& screening, const Scene& scene, Length length, const 
     for (int picture = 0; picture < length.All(); ++picture) {
         screening.Add(scene.At(picture));
         for (uint32_t phase = 1; phase <= 2; ++phase) {
-            const sim::Frame shown = screening.Show({.cadence = Cadence::TwoForOne, .phase = phase});
+            const sim::Frame shown = screening.Show({.ratio = RateRatio::TwoForOne, .phase = phase});
             if (picture < length.before) continue;
             const bool isOwn = phase == 1;
             const sim::Frame present = scene.At(picture);

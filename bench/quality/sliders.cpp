@@ -429,10 +429,10 @@ Film Show(Screening& screening, const Slider& slider, const Film& film) {
     Film shown;
     for (size_t i = 0; i < film.size(); ++i) {
         screening.Add(film[i]);
-        if (slider.isDoubled) screening.Show({.cadence = mmd::Cadence::TwoForOne, .phase = 1});
+        if (slider.isDoubled) screening.Show({.ratio = mmd::RateRatio::TwoForOne, .phase = 1});
         sim::Frame picture = slider.hasFields ? screening.ShowField(false)
                              : slider.isDoubled
-                                 ? screening.Show({.cadence = mmd::Cadence::TwoForOne, .phase = 2})
+                                 ? screening.Show({.ratio = mmd::RateRatio::TwoForOne, .phase = 2})
                                  : screening.Show();
         if (i >= static_cast<size_t>(slider.unmeasured)) shown.push_back(std::move(picture));
     }

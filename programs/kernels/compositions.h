@@ -82,7 +82,7 @@ inline constexpr std::string_view kDepthNames[] = {"valNv12_P010_0", "valNv12_P0
 
 /// Whether the picture is a video.
 constexpr bool IsVideo(const ComposedLayers& layers, uint32_t picture) {
-    return picture >= layers.planesBelow && picture < uint32_t{layers.planesBelow} + layers.videos;
+    return picture >= layers.graphicsBelow && picture < uint32_t{layers.graphicsBelow} + layers.videos;
 }
 
 /// These tell their steps before their place.
@@ -90,7 +90,7 @@ constexpr bool HasStepsFirst(uint32_t mode) { return mode == 221 || mode == 224;
 
 constexpr void AddLight(const ComposingKernel& row, List<Argument, 54>& arguments) {
     const ComposedLayers layers = LayersOf(row.mode);
-    const uint32_t pictures = layers.Planes() + layers.videos, lights = pictures + layers.hasColor;
+    const uint32_t pictures = layers.CountGraphics() + layers.videos, lights = pictures + layers.hasColor;
     for (uint32_t i = 0; i < lights; ++i)
         for (const std::string_view name : kGamutNames[i]) arguments.Add(F32(name, 4));
     for (uint32_t i = 0; i < lights; ++i) arguments.Add(I32(kCurveNames[i]));
@@ -107,7 +107,7 @@ constexpr void AddLight(const ComposingKernel& row, List<Argument, 54>& argument
 constexpr Kernel ComposingRow(Kernel::Name name, const ComposingKernel& composing) {
     const uint32_t mode = composing.mode;
     const ComposedLayers layers = LayersOf(mode);
-    const uint32_t pictures = layers.Planes() + layers.videos;
+    const uint32_t pictures = layers.CountGraphics() + layers.videos;
     Kernel kernel{.name = name};
     auto& arguments = kernel.arguments;
     for (uint32_t i = 0; i < pictures; ++i) {

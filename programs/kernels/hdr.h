@@ -13,7 +13,7 @@ struct LightControl {
     static constexpr uint32_t kTenBits = 1 << 7;  ///< which hold light as PQ
 
     static constexpr uint32_t kFitsColors = 1 << 3;  ///< to those of the display
-    static constexpr uint32_t kSourceShift = 5;      ///< a `LightCurve`, of sources with two planes
+    static constexpr uint32_t kSourceShift = 5;      ///< a `TransferFunction`, of sources with two planes
     static constexpr uint32_t kSourceMask = 3;
     static constexpr uint32_t kOtherGamut = 1 << 8;  ///< than the source's
     static constexpr uint32_t kEightBits = 1 << 9;   ///< for targets with two planes

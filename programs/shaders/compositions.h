@@ -12,10 +12,10 @@ namespace detail {
 /// Draws the layers of a mode over each other.
 constexpr DrawnShader Composition(Shader program, Shader mode, uint32_t targets = 1) {
     const ComposedLayers layers = LayersOf(NumberOf(mode));
-    const uint32_t images = 2 * layers.videos + layers.Planes();  // luma and chroma of a video
+    const uint32_t images = 2 * layers.videos + layers.CountGraphics();  // luma and chroma of a video
     // An element of NV12's three targets covers four pixels, and a fifth sample gives their chroma. The plain
     // copy takes that as it is.
-    const uint32_t perBlock = 5 * (layers.videos + layers.Planes()) + layers.videos -
+    const uint32_t perBlock = 5 * (layers.videos + layers.CountGraphics()) + layers.videos -
                               (program == Shader::ComposeVideoToNv12 ? 1 : 0);
     DrawnShader shader;
     shader.shader = program;

@@ -47,7 +47,7 @@ std::optional<PlaneLayout> Work::FindPlane(uint64_t address) const {
     return {};
 }
 
-bool Work::IsInRows(uint64_t address, const char* who) const {
+bool Work::IsLinear(uint64_t address, const char* who) const {
     const auto plane = FindPlane(address);
     if (!plane || plane->tiledElement == 0) return true;
     Report(FaultKind::Tiled, address, who, " in place of tiles");

@@ -44,7 +44,7 @@ public:
     /// The plane that has the address in it, as its place in memory; empty without a note of one.
     std::optional<PlaneLayout> FindPlane(uint64_t address) const;
     /// For those who read or write rows: false, with a fault, where the address lies in tiles.
-    bool IsInRows(uint64_t address, const char* who) const;
+    bool IsLinear(uint64_t address, const char* who) const;
     /// The address in this allocation that ends in `low`; 0 when there is none.
     uint64_t Complete(uint32_t id, uint32_t low) const;
 

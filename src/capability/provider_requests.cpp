@@ -51,7 +51,7 @@ std::vector<FeatureTableEntry> ListModes(const FeatureModes& modes) {
         const auto feature = id == kSuperResId ? VqFeature::SuperRes : FeatureOfProviderId(id);
         if (id == kPipelineWordId) {
             list.push_back({id, MapFeatureValueToProvider(id, modes.pipelineWord)});
-        } else if (feature && modes.IsStated(*feature)) {
+        } else if (feature && modes.IsSet(*feature)) {
             list.push_back({id, MapFeatureValueToProvider(id, modes[*feature])});
         }
     }

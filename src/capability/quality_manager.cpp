@@ -19,7 +19,7 @@
 namespace mmd {
 namespace {
 
-constinit thread_local QualityManager::OwnModes* ownModes = nullptr;  ///< of the blit on this thread
+constinit thread_local QualityManager::ScopedModes* ownModes = nullptr;  ///< of the blit on this thread
 
 }  // namespace
 
@@ -40,18 +40,19 @@ void QualityManager::Published::Take(const Published& other) {
     adaptOptions = other.adaptOptions.load();
 }
 
-QualityManager::OwnModes::OwnModes(const QualityManager& manager)
+QualityManager::ScopedModes::ScopedModes(const QualityManager& manager)
     : manager_(manager), outer_(std::exchange(ownModes, this)) {
     const std::scoped_lock lock(manager.lock_);
     modes_.Take(manager.current_);
 }
 
-QualityManager::OwnModes::OwnModes(const QualityManager& manager, const FeatureModes& modes, bool isOverride)
+QualityManager::ScopedModes::ScopedModes(const QualityManager& manager, const FeatureModes& modes,
+                                         bool isOverride)
     : manager_(manager), outer_(std::exchange(ownModes, this)), isOverride_(isOverride) {
     modes_.Take(modes);
 }
 
-QualityManager::OwnModes::~OwnModes() { ownModes = outer_; }
+QualityManager::ScopedModes::~ScopedModes() { ownModes = outer_; }
 
 QualityManager::QualityManager() = default;
 QualityManager::~QualityManager() = default;
@@ -107,7 +108,7 @@ RequestMode QualityManager::ChooseKind() const {
     return kind == static_cast<uint32_t>(RequestMode::Threaded) ? RequestMode::Threaded : RequestMode::Direct;
 }
 
-QualityManager::OwnModes* QualityManager::Own() const {
+QualityManager::ScopedModes* QualityManager::Own() const {
     return ownModes && &ownModes->manager_ == this ? ownModes : nullptr;
 }
 

@@ -18,7 +18,7 @@
 namespace mmd {
 
 class ActivityList;
-class PictureWatch;
+class IdleWatch;
 struct Dx11StreamDescriptor;
 struct GpuFacts;
 struct ComposingReport;
@@ -47,7 +47,7 @@ public:
 
     /// Lives during a blit: for its thread those modes run that ran before or were decided on for what it
     /// shows, whatever others need.
-    class OwnModes;
+    class ScopedModes;
 
     /// A feature's modes: those that run now, that may run now, and that the GPU can run at all. A capability
     /// provider has a say in the answer. Without an engine nothing runs.
@@ -155,7 +155,7 @@ public:
     platform::Mutex& EngineLock() { return lock_; }
 
     /// The device's films pause, or have ended: it needs no clocks until the next picture.
-    Status PauseClocks(GpuDevice& device, const PictureWatch& watch);
+    Status PauseClocks(GpuDevice& device, const IdleWatch& watch);
 
     // What makes the engine decide anew.
     virtual void UpdateAvailableModes(GpuDevice& device);
@@ -210,7 +210,7 @@ private:
 
     RequestMode ChooseKind() const;
     /// Null outside of blits.
-    OwnModes* Own() const;
+    ScopedModes* Own() const;
     const Published& Current() const;
     uint32_t Query(VqFeature feature, const Published& modes, bool mayRun) const;
     uint32_t LimitFor(uint32_t hostLimit) const;
@@ -241,20 +241,20 @@ private:
     ProviderAnswers provider_;
 };
 
-class QualityManager::OwnModes {
+class QualityManager::ScopedModes {
 public:
-    explicit OwnModes(const QualityManager& manager);
+    explicit ScopedModes(const QualityManager& manager);
     /// For a part of a blit, in which others run. `isOverride`: somebody tries them out.
-    OwnModes(const QualityManager& manager, const FeatureModes& modes, bool isOverride = false);
-    OwnModes(const OwnModes&) = delete;
-    OwnModes& operator=(const OwnModes&) = delete;
-    ~OwnModes();
+    ScopedModes(const QualityManager& manager, const FeatureModes& modes, bool isOverride = false);
+    ScopedModes(const ScopedModes&) = delete;
+    ScopedModes& operator=(const ScopedModes&) = delete;
+    ~ScopedModes();
 
 private:
     friend class QualityManager;
 
     const QualityManager& manager_;
-    OwnModes* const outer_;
+    ScopedModes* const outer_;
     const bool isOverride_ = false;
     Published modes_;
 };

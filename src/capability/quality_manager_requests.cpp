@@ -6,7 +6,7 @@
 #include "capability/app_detector.h"
 #include "capability/engine/activity_list.h"
 #include "capability/engine/stream_descriptions.h"
-#include "capability/picture_watch.h"
+#include "capability/idle_watch.h"
 #include "capability/quality_manager.h"
 #include "capability/sysinfo/user_choices.h"
 #include "gpu/underlay_event_view.h"
@@ -86,7 +86,7 @@ void QualityManager::TellMissed(GpuDevice& device) {
 
 void QualityManager::OnDeviceCreated(GpuDevice& device) {
     // Making one takes the device's lock, with which pictures ask the engine.
-    device.Get<PictureWatch>();
+    device.Get<IdleWatch>();
     device.Get<AppDetector>();
     device.Get<FrameRateTracker>();
     RegisterForUnderlay(*this, device);
@@ -138,7 +138,7 @@ void QualityManager::FlushPowerRequests(GpuDevice& device) {
 
 Status QualityManager::RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info,
                                             uint32_t handle) {
-    device.Get<PictureWatch>().Note();  // some streams take clocks already
+    device.Get<IdleWatch>().Note();  // some streams take clocks already
     return Carry(device, Waiting::No,
                  [this, &device, info, handle] { return AddStream(device, info, handle); });
 }
@@ -209,13 +209,13 @@ Status QualityManager::SetDecodeStreamValue(GpuDevice& device, const PictureDesc
 void QualityManager::TouchDecodeStream(GpuDevice& device, uint32_t handle) {
     if (streams_->Touch(handle)) OnPower(device);
     if (missed_ != 0) TellMissed(device);
-    if (!device.Get<PictureWatch>().Note()) return;
+    if (!device.Get<IdleWatch>().Note()) return;
     Carry(device, Waiting::Yes, [this, &device] {
         return WithEngine([&](CapabilityEngine& engine) { engine.ResumeClocks(device); });
     });
 }
 
-Status QualityManager::PauseClocks(GpuDevice& device, const PictureWatch& watch) {
+Status QualityManager::PauseClocks(GpuDevice& device, const IdleWatch& watch) {
     return WithEngine([&](CapabilityEngine& engine) {
         // Meanwhile they may go on.
         return watch.IsIdle() ? engine.PauseClocks(device) : Status::Ok;
@@ -246,7 +246,7 @@ Status QualityManager::RequestInitialClocks(GpuDevice& device) {
 template <typename Request>
 Status QualityManager::Decide(GpuDevice& device, bool isShown, const Request& request) {
     if (missed_ != 0) TellMissed(device);
-    const bool isFirst = isShown && device.Get<PictureWatch>().Note();
+    const bool isFirst = isShown && device.Get<IdleWatch>().Note();
     return Carry(device, Waiting::Yes, [&] {
         return WithEngine([&](CapabilityEngine& engine) {
             const Status status = request(engine);
@@ -310,7 +310,7 @@ void QualityManager::PostStreamState(GpuDevice& device, CapabilityEngine& engine
     enum State : uint32_t { kForUnderlay = 1, kNotForUnderlay = 2 };
     if (!adapter_->Info().IsUnderlaySupported(device)) return;
     engine.SetUnderlayState(device, engine.UpdateDecodeModes(device) ? kForUnderlay : kNotForUnderlay);
-    if (!device.Get<PictureWatch>().IsIdle()) engine.AdaptClocks(device);
+    if (!device.Get<IdleWatch>().IsIdle()) engine.AdaptClocks(device);
 }
 
 void QualityManager::OnPower(GpuDevice& device) {

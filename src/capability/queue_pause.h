@@ -24,7 +24,7 @@ public:
 
 private:
     const QueuePause pause_;
-    const QualityManager::OwnModes modes_;
+    const QualityManager::ScopedModes modes_;
 };
 
 }  // namespace mmd

@@ -6,7 +6,7 @@
 
 #include "compute/kernel.h"
 #include "compute/program.h"
-#include "gpu/gpu_patience.h"
+#include "gpu/gpu_hang_watch.h"
 #include "gpu/packet_writer.h"
 #include "kernels/library/kernel_library.h"
 #include "module/device_base.h"
@@ -55,7 +55,7 @@ bool Context::TakeBlock() {
         return true;
     }
     // Whoever sends that much has to wait.
-    if (!isFree) isFree = HostDevice().Get<GpuPatience>().Lock(oldest) == Status::Ok;
+    if (!isFree) isFree = HostDevice().Get<GpuHangWatch>().LockUnlessHung(oldest) == Status::Ok;
     if (!isFree) return false;
     std::ranges::rotate(blocks_, blocks_.begin() + 1);
     nextSlot_ = 0;

@@ -206,7 +206,7 @@ CallStatus CopyRows(CommandQueue* queue, bool toBuffer, MemObject* image, MemObj
     if (!image || !buffer) return CallStatus::InvalidMemObject;
     if (!IsInside(*image, origin, region)) return CallStatus::InvalidValue;
     const RowCopy copy{*queue, toBuffer, *buffer, offset, origin, region};
-    const bool isPlain = image->Planes().front().plane->IsInRows();
+    const bool isPlain = image->Planes().front().plane->IsLinear();
     return isPlain ? copy.Run(*image, wait) : copy.RunThroughRows(*image, wait);
 }
 

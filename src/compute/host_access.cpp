@@ -9,7 +9,7 @@
 #include "compute/command_type.h"
 #include "compute/copy_fill.h"
 #include "compute/host_map.h"
-#include "services/kept_memory.h"
+#include "services/pooled_memory.h"
 
 namespace mmd::compute {
 namespace {
@@ -99,7 +99,7 @@ std::shared_ptr<HostMap> Map(CommandQueue& queue, MemObject& object, const Objec
     status = CallStatus::OutOfResources;
     if (object.Planes().empty()) return {};
     const bool isLater = wait.count != 0 || self.empty();
-    auto map = std::allocate_shared<HostMap>(KeptAllocator<HostMap>(), object, part, flags != kMapRead);
+    auto map = std::allocate_shared<HostMap>(PooledAllocator<HostMap>(), object, part, flags != kMapRead);
     if (!map->Begin(isLater)) return {};
     const auto command = Ref<MapCommand>::Adopt(isLater ? new MapCommand(object, map, &HostMap::Fetch)
                                                         : new MapCommand(object));

@@ -9,7 +9,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
-#include "gpu/surface_marks.h"
+#include "gpu/picture_flags.h"
 #include "module/device_base.h"
 
 namespace mmd::compute {
@@ -127,7 +127,7 @@ PlaneRect MemObject::ScaleRectToPlane(const ImagePlane& plane, const uint64_t* o
 
 bool MemObject::HoldForHost() {
     MemObject& root = root_;
-    const bool isPlain = !root.shared_ && !surface_->IsGpuAccessible() && planes_[0].plane->IsInRows();
+    const bool isPlain = !root.shared_ && !surface_->IsGpuAccessible() && planes_[0].plane->IsLinear();
     if (!isPlain || root.isHidden_) return false;
     root.isHidden_ = surface_->Hold() != Status::Ok;
     return !root.isHidden_;
@@ -197,7 +197,7 @@ void MemObject::NoteWritten() const {
     const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
     surface_->MarkWritten();
     root_.isCopyAhead_ = root_.shared_ != nullptr;
-    if (IsShared()) PictureRecordOf(SharedSurface())[kReadyByte] = std::byte{1};
+    if (IsShared()) PictureRecordOf(SharedSurface())[kBypassedByte] = std::byte{1};
 }
 
 Status MemObject::CopyToSharedSurface() const {
@@ -230,7 +230,7 @@ uint32_t MemObject::CountMaps() const {
 
 bool MemObject::CanReinterpretFormat(const ImageFormat& newFormat) const {
     if (planeCount_ == 0) return false;
-    if (planes_[0].plane->IsInRows()) return true;
+    if (planes_[0].plane->IsLinear()) return true;
     return ChannelTypeSize(newFormat.type) == ChannelTypeSize(format.type) &&
            ImageElementSize(newFormat) == ImageElementSize(format);
 }

@@ -12,7 +12,7 @@
 #include "compute/image_format.h"
 #include "gpu/video_surface.h"
 #include "module/hosted_object.h"
-#include "services/kept_memory.h"
+#include "services/pooled_memory.h"
 
 namespace mmd {
 class HwSurface;
@@ -51,7 +51,7 @@ ImageDesc DescribePlane(const HwSurface& plane, uint64_t width, uint64_t height)
 
 /// What kernels read and write: up to three planes of a surface. Views show the planes of another object, or
 /// some of them in another format; the first one, their root, has the surfaces and the locks.
-class MemObject : public Object, public KeptMemory {
+class MemObject : public Object, public PooledMemory {
 public:
     using enum ComputeMemory::Flag;
 
@@ -80,7 +80,7 @@ public:
     /// Before each use of it, with uses as in `VideoSurface::AnnounceUse`.
     Status PrepareShared(uint32_t uses) const {
         SharedSurface().AnnounceUse(uses);
-        return SharedSurface().FindAgain();
+        return SharedSurface().RefreshAllocation();
     }
     std::span<ImagePlane> Planes() { return std::span(planes_).first(planeCount_); }
     std::span<const ImagePlane> Planes() const { return std::span(planes_).first(planeCount_); }

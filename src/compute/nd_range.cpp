@@ -17,7 +17,7 @@
 #include "module/device_base.h"
 #include "programs/dispatch_block.h"
 #include "services/bytes.h"
-#include "services/kept_memory.h"
+#include "services/pooled_memory.h"
 
 namespace mmd::compute {
 namespace {
@@ -254,7 +254,7 @@ void Dispatch::SyncWritten(PacketWriter& writer) const {
 
 /// One run of a kernel. A queue that defers gets a copy of the arguments, which the caller may change
 /// meanwhile.
-class NDRangeCommand final : public Command, public KeptMemory {
+class NDRangeCommand final : public Command, public PooledMemory {
 public:
     explicit NDRangeCommand(Kernel& kernel) : Command(kernel), kernel_(kernel) {}
 

@@ -15,7 +15,7 @@ struct StreamShape {
     uint32_t height = 0;
     std::optional<uint32_t> references{};  ///< as the latest picture has it; nothing before the first one
     uint32_t log2CodingTree = 0;
-    bool hasWideSamples = false;
+    bool isHighBitDepth = false;
     bool hasProfile = false;  ///< told by the application
 
     bool operator==(const StreamShape&) const = default;

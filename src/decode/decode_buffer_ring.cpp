@@ -8,7 +8,7 @@
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
-#include "gpu/gpu_patience.h"
+#include "gpu/gpu_hang_watch.h"
 #include "module/device_base.h"
 
 namespace mmd {
@@ -55,12 +55,13 @@ Status AllocateDecodeBuffer(const DecodeEnvironment& environment, const DecodeBu
 /// Graphics has no use for these buffers, and another thread may be writing its commands.
 Status LockDecodeBuffer(const DecodeEnvironment& environment, const DecodeBufferRequest& request,
                         OwnedSurface& buffer) {
-    GpuPatience& patience = environment.device.Get<GpuPatience>();
-    const Status status = buffer->Lock(VideoSurface::kDoNotFlush | patience.LockFlags(TurnOf::VideoEngines));
+    GpuHangWatch& hangWatch = environment.device.Get<GpuHangWatch>();
+    const Status status =
+        buffer->Lock(VideoSurface::kDoNotFlush | hangWatch.LockFlags(SyncSide::VideoEngines));
     OwnedSurface other;
     if (status == Status::Failed && AllocateDecodeBuffer(environment, request, other) == Status::Ok) {
         std::swap(buffer, other);
-        patience.End(TurnOf::VideoEngines, std::move(other));
+        hangWatch.NoteHang(SyncSide::VideoEngines, std::move(other));
     }
     return status;
 }

@@ -44,7 +44,7 @@ Status Copy(HwSurface& destination, HwSurface& source) {
 bool IsReachable(VideoSurface& target, PlaneRole lines) {
     const HwSurface* const plane = PlaneOf(target, lines, 0);
     if (!plane || target.GetFormat() == SurfaceFormat::NV12Tiled) return false;
-    return lines == PlaneRole::Frame || target.GetFormat() == SurfaceFormat::NV12Stacked || plane->IsInRows();
+    return lines == PlaneRole::Frame || target.GetFormat() == SurfaceFormat::NV12Stacked || plane->IsLinear();
 }
 
 }  // namespace
@@ -69,7 +69,7 @@ VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target
                        .flags = flags | SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle,
                        .alignment = kLinear});
     }
-    if (surface && surface->PrepareTurns() != Status::Ok) surface.reset();
+    if (surface && surface->PrepareSync() != Status::Ok) surface.reset();
     if (surface) ring.next = (ring.next + 1) % ring.surfaces.size();
     return surface.get();
 }

@@ -11,7 +11,7 @@
 #include "decode/decode_stats_writer.h"
 #include "decode/decode_submitter.h"
 #include "decode/decoder_base.h"
-#include "gpu/surface_marks.h"
+#include "gpu/picture_flags.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"

@@ -3,9 +3,9 @@
 #include "decode/decode_config.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
+#include "gpu/picture_flags.h"
+#include "gpu/surface_access.h"
 #include "gpu/surface_lock.h"
-#include "gpu/surface_marks.h"
-#include "gpu/surface_turn.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -97,9 +97,9 @@ Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets, Vid
     writer->EndCommands();
     const bool isCommitted = watch.Judge(Status::Ok) == Status::Ok;
     if (waitsForGraphics)
-        for (VideoSurface* const target : targets) graphics.EndTurn(TurnOf::Graphics, *target);
+        for (VideoSurface* const target : targets) graphics.EndAccess(SyncSide::Graphics, *target);
     {
-        const SurfaceTurn turn(writer->Context(), TurnOf::VideoEngines, targets);
+        const SurfaceAccess access(writer->Context(), SyncSide::VideoEngines, targets);
         writer->SubmitAndTime();
         // Direct3D 9 hosts can hold a job back without a word, until the next picture's.
         const bool isAnswered = InfoOf(environment_.device).GetFrontEnd() == FrontEnd::Direct3d11;
@@ -107,13 +107,13 @@ Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets, Vid
     }
     isHeldBack_ = isCommitted && writer->IsHeldBack();
     if (waitsForGraphics)
-        for (VideoSurface* const target : targets) graphics.BeginTurn(TurnOf::Graphics, *target);
+        for (VideoSurface* const target : targets) graphics.BeginAccess(SyncSide::Graphics, *target);
     return watch.Judge(Status::Ok);
 }
 
 void EngineSubmitter::MarkTarget(VideoSurface& target) const {
     const std::span<std::byte> marks = PictureRecordOf(target);
-    marks[kReadyByte] = std::byte{externalTarget_};
+    marks[kBypassedByte] = std::byte{externalTarget_};
     if (externalTarget_) {
         marks[kDecodedByte] = std::byte{0};
         target.SetGpuAccessible(false);

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "decode/decode_stats_writer.h"
-#include "gpu/gpu_patience.h"
+#include "gpu/gpu_hang_watch.h"
 #include "gpu/surface_lock.h"
 #include "module/device_base.h"
 
@@ -174,7 +174,7 @@ void FeedbackQueue::FlushStatistics(DecodeStatsWriter& statistics) {
     for (size_t i = 0; i < count_; ++i) {
         const Slot& slot = slots_[IndexOf(i)];
         const SurfaceLock lock(*slot.buffer,
-                               environment_.device.Get<GpuPatience>().LockFlags(TurnOf::VideoEngines));
+                               environment_.device.Get<GpuHangWatch>().LockFlags(SyncSide::VideoEngines));
         if (lock.Result() != Status::Ok) return;
         statistics.Complete(slot.picture.target, lock.Bytes().first(layout_.Template().size()));
     }

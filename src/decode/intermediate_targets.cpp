@@ -9,7 +9,7 @@
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "gpu/command_scope.h"
-#include "gpu/gpu_patience.h"
+#include "gpu/gpu_hang_watch.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_layout_policy.h"
 #include "gpu/surface_lock.h"
@@ -36,7 +36,7 @@ Status CreateCopySurface(GpuDevice& device, OwnedSurface& surface,
                                   {.heapType = HeapType::Cached,
                                    .flags = SurfaceRequest::kUseHeapType | kHostFlag | flags,
                                    .cpuUse = CpuUse::Reads});
-    if (status == Status::Ok) status = surface->PrepareTurns();
+    if (status == Status::Ok) status = surface->PrepareSync();
     if (status != Status::Ok) surface.reset();
     return status;
 }
@@ -172,7 +172,7 @@ void IntermediateTargets::Picture::Renew(const Request& request, const std::shar
     // The engine must not get ahead of the copies.
     VideoSurface* const surface = pool->places[place_].surface.get();
     if (surface && tools_.KeepsOrder())
-        tools_.EngineWriter()->Context().BeginTurn(TurnOf::VideoEngines, *surface);
+        tools_.EngineWriter()->Context().BeginAccess(SyncSide::VideoEngines, *surface);
 }
 
 void IntermediateTargets::Picture::Drop() {
@@ -238,7 +238,7 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
 
     const auto graphics = tools_.environment.device.MainWriter();
     const SequenceWatch watch;
-    tools_.EngineWriter()->Context().EndTurn(TurnOf::VideoEngines, surface);
+    tools_.EngineWriter()->Context().EndAccess(SyncSide::VideoEngines, surface);
     graphics->SubmitAndTime();
     const bool packsFields = hasFields_ && surface.GetFormat() == SurfaceFormat::YUY2 &&
                              target_.GetPlane(PlaneRole::TopField) && width == surface.GetWidth() &&
@@ -284,7 +284,7 @@ Status IntermediateTargets::Picture::Lock(uint32_t flags, std::byte*& data, uint
         return status != Status::Busy;
     };
     if (isAnswered(VideoSurface::kDoNotWait) || (flags & VideoSurface::kDoNotWait) != 0) return status;
-    if (target_.Device().Get<GpuPatience>().IsOver(TurnOf::Graphics)) return status;
+    if (target_.Device().Get<GpuHangWatch>().IsHung(SyncSide::Graphics)) return status;
     // Others go on while the GPU makes the copy. A host that has lost it only tells who would wait.
     if (!platform::WaitUntil([&] { return isAnswered(kTry); }, kLongestWait)) isAnswered(0);
     return status;
@@ -299,7 +299,7 @@ Status IntermediateTargets::Picture::LockCopied(uint32_t flags, std::byte*& data
     VideoSurface* const surface = Surface();
     if (!surface) return Status::Failed;
     constexpr uint32_t kWhole = VideoSurface::kDiscard | VideoSurface::kReadOnly | VideoSurface::kWriteOnly;
-    const Status status = target_.Device().Get<GpuPatience>().Lock(*surface, flags & ~kWhole);
+    const Status status = target_.Device().Get<GpuHangWatch>().LockUnlessHung(*surface, flags & ~kWhole);
     if (status != Status::Ok) return status;
     data = surface->MainPlane()->cpuAddress;
     pitch = PitchOf(*surface);

@@ -7,7 +7,7 @@
 
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
-#include "gpu/work_marks.h"
+#include "gpu/surface_fences.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
@@ -23,14 +23,14 @@ std::atomic<uint32_t> lastNumber = 0x4D61726B;
 }  // namespace
 
 /// Of all watches. The GPU writes the watch's number into each.
-struct ArrivalWatch::Marks {
-    WorkMarks list;
+struct ArrivalWatch::Fences {
+    SurfaceFences list;
     uint32_t number = 0;
 };
 
 ArrivalWatch::ArrivalWatch(GpuDevice& device)
-    : marks_(device.Get<Marks>()), isNeeded_(InfoOf(device).GetFrontEnd() != FrontEnd::Direct3d11) {
-    if (isNeeded_) marks_->number = ++lastNumber;
+    : fences_(device.Get<Fences>()), isNeeded_(InfoOf(device).GetFrontEnd() != FrontEnd::Direct3d11) {
+    if (isNeeded_) fences_->number = ++lastNumber;
     arrivalWatch = this;
 }
 
@@ -39,26 +39,26 @@ ArrivalWatch::~ArrivalWatch() { arrivalWatch = nullptr; }
 void ArrivalWatch::MarkScope(PacketWriter& writer) {
     ArrivalWatch* const watch = arrivalWatch;
     if (!watch || !watch->isNeeded_ || !writer.IsStreamOpen()) return;
-    const WorkMarks::Mark* const mark = watch->marks_->list.Take(writer.Device(), watch->count_);
-    watch->isWhole_ = watch->isWhole_ && mark;
-    if (!mark) return;
+    const SurfaceFences::Fence* const fence = watch->fences_->list.Take(writer.Device(), watch->count_);
+    watch->isWhole_ = watch->isWhole_ && fence;
+    if (!fence) return;
     ++watch->count_;
-    const HwSurface& plane = *mark->surface->MainPlane();
+    const HwSurface& plane = *fence->surface->MainPlane();
     writer.WriteEventWriteEop({.event = kTimestampEvent,
                                .select = EndOfPipeData::Word,
-                               .data = watch->marks_->number,
+                               .data = watch->fences_->number,
                                .allocation = plane.allocation,
                                .address = plane.GetGpuAddress()});
 }
 
 bool ArrivalWatch::HasAllArrived() const {
     if (!isNeeded_) return true;
-    const auto hasArrived = [this](const WorkMarks::Mark& mark) {
-        const SurfaceLock lock(*mark.surface, WorkMarks::kAsks);
-        return lock.Result() != Status::Ok || At<uint32_t>(lock.Bytes(), 0) == marks_->number;
+    const auto hasArrived = [this](const SurfaceFences::Fence& fence) {
+        const SurfaceLock lock(*fence.surface, SurfaceFences::kAsks);
+        return lock.Result() != Status::Ok || At<uint32_t>(lock.Bytes(), 0) == fences_->number;
     };
     return isWhole_ && std::ranges::all_of(
-                           marks_->list.All() | std::views::reverse | std::views::take(count_), hasArrived);
+                           fences_->list.All() | std::views::reverse | std::views::take(count_), hasArrived);
 }
 
 }  // namespace mmd

@@ -26,9 +26,9 @@ public:
     static void MarkScope(PacketWriter& writer);
 
 private:
-    struct Marks;
+    struct Fences;
 
-    const platform::Locked<Marks> marks_;
+    const platform::Locked<Fences> fences_;
     const bool isNeeded_;  ///< not on Direct3D 11, which tells
     size_t count_ = 0;     ///< of its own marks, the last ones
     bool isWhole_ = true;  ///< there was memory for all

@@ -29,7 +29,7 @@ CommandScope::CommandScope(GpuDevice& device)
     }
 }
 
-bool CommandScope::IsWhole() try {
+bool CommandScope::Finish() try {
     if (std::uncaught_exceptions() != exceptions_) return false;
     monitor_.BeforeEndOfCommands(*writer_);
     ArrivalWatch::MarkScope(*writer_);
@@ -41,7 +41,7 @@ bool CommandScope::IsWhole() try {
 CommandScope::~CommandScope() {
     if (!writer_) {
         TracePoint(TraceCategory::CommandScopes);
-    } else if (IsWhole()) {
+    } else if (Finish()) {
         writer_->EndCommands();
         monitor_.AfterEndOfCommands(*writer_);
     } else {

@@ -28,7 +28,7 @@ public:
 
 private:
     /// False without memory for what comes last.
-    bool IsWhole();
+    bool Finish();
 
     const platform::Locked<PacketWriter> writer_;
     PerfMonitor& monitor_;

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "gpu/gpu_patience.h"
+#include "gpu/gpu_hang_watch.h"
 #include "module/device_base.h"
 
 namespace mmd {
 CountsLock::CountsLock(VideoSurface& counts, uint32_t flags)
-    : SurfaceLock(counts, counts.Device().Get<GpuPatience>().Lock(counts, flags)) {}
+    : SurfaceLock(counts, counts.Device().Get<GpuHangWatch>().LockUnlessHung(counts, flags)) {}
 
 Status ReadCounts(VideoSurface& counts, std::span<std::byte> bytes) {
     const CountsLock lock(counts);

@@ -31,7 +31,7 @@ uint32_t HwSurface::GetHostSwizzleMode() const {
     return rules_.descriptors == DescriptorSet::From110 ? kNoSwizzleMode : hostSwizzleMode;
 }
 
-bool HwSurface::IsInRows() const {
+bool HwSurface::IsLinear() const {
     const uint32_t tiles = GetHostTileMode(), swizzles = GetHostSwizzleMode();
     return (tiles == 0 || tiles == kNoTileMode) && (swizzles == 0 || swizzles == kNoSwizzleMode);
 }

@@ -116,7 +116,7 @@ public:
     uint32_t GetHostTileMode() const;
     uint32_t GetHostSwizzleMode() const;
     /// Else the host keeps it in tiles, whose places depend on the size of elements and on the pitch.
-    bool IsInRows() const;
+    bool IsLinear() const;
 
     /// From the pixels of the view that the plane belongs to into the plane's own elements.
     SurfaceRect ScaleRectToSurface(const SurfaceRect& rect) const;

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "gpu/command_scope.h"
-#include "gpu/gpu_patience.h"
+#include "gpu/gpu_hang_watch.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "platform/clock.h"
@@ -53,7 +53,7 @@ Status SendBytes(VideoSurface& surface, std::span<const std::byte> bytes) {
 
 Status WriteBytes(VideoSurface& surface, std::span<const std::byte> bytes, uint32_t flags) {
     if (surface.IsProtected()) return SendBytes(surface, bytes);
-    SurfaceLock lock(surface, surface.Device().Get<GpuPatience>().Lock(surface, flags));
+    SurfaceLock lock(surface, surface.Device().Get<GpuHangWatch>().LockUnlessHung(surface, flags));
     if (lock.Result() != Status::Ok) return lock.Result();
     if (lock.Bytes().size() < bytes.size()) return Status::Failed;
     std::ranges::copy(bytes, lock.Bytes().begin());
@@ -68,10 +68,10 @@ Status ReadBytes(VideoSurface& surface, std::span<std::byte> bytes) {
     return Status::Ok;
 }
 
-void SendMark(VideoSurface& mark) {
+void SignalFence(VideoSurface& fence) {
     constexpr std::array<uint32_t, 1> kMark{1};
-    GpuDevice& device = mark.Device();
-    const HwSurface& plane = *mark.MainPlane();
+    GpuDevice& device = fence.Device();
+    const HwSurface& plane = *fence.MainPlane();
     {
         const CommandScope scope(device);
         scope->WriteWriteData(plane.allocation, plane.GetGpuAddress(), kMark);
@@ -80,11 +80,11 @@ void SendMark(VideoSurface& mark) {
 }
 
 Status AwaitGraphics(GpuDevice& device) {
-    OwnedSurface mark;
-    const Status status = CreateSurface(device, mark, 256, 1, SurfaceFormat::X8, kReadByCpu);
+    OwnedSurface fence;
+    const Status status = CreateSurface(device, fence, 256, 1, SurfaceFormat::X8, kReadByCpu);
     if (status != Status::Ok) return status;
-    SendMark(*mark);
-    return device.Get<GpuPatience>().Lock(*mark, VideoSurface::kReadOnly);
+    SignalFence(*fence);
+    return device.Get<GpuHangWatch>().LockUnlessHung(*fence, VideoSurface::kReadOnly);
 }
 
 Status WaitUntilIdle(VideoSurface& surface) {
@@ -92,7 +92,7 @@ Status WaitUntilIdle(VideoSurface& surface) {
     constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
     // The CPU can lock neither tiles nor what is for the GPU alone, and would ask in vain until its time is
     // over. What the GPU does with them later waits for its other engines all the same.
-    const bool isInTiles = surface.MainPlane() && !surface.MainPlane()->IsInRows();
+    const bool isInTiles = surface.MainPlane() && !surface.MainPlane()->IsLinear();
     if (isInTiles || surface.IsForGpuAlone()) return Status::Failed;
     Status status = Status::Busy;
     const auto isIdle = [&] {
@@ -100,8 +100,8 @@ Status WaitUntilIdle(VideoSurface& surface) {
         status = lock.Result() == Status::Busy ? Status::Busy : lock.Unlock();
         return status != Status::Busy;
     };
-    GpuPatience& patience = surface.Device().Get<GpuPatience>();
-    const bool isInVain = patience.IsOver(TurnOf::Graphics) || patience.IsOver(TurnOf::VideoEngines);
+    GpuHangWatch& hangWatch = surface.Device().Get<GpuHangWatch>();
+    const bool isInVain = hangWatch.IsHung(SyncSide::Graphics) || hangWatch.IsHung(SyncSide::VideoEngines);
     if (platform::WaitUntil(isIdle, isInVain ? platform::ms{0} : kLongestWait) || isInVain) return status;
     // A host that has lost its GPU answers as if it were busy, but not to who would wait.
     return SurfaceLock(surface, VideoSurface::kDoNotFlush).Unlock();

@@ -39,7 +39,7 @@ Status WriteBytes(VideoSurface& surface, std::span<const std::byte> bytes,
 Status ReadBytes(VideoSurface& surface, std::span<std::byte> bytes);
 
 /// The GPU writes into the surface, which may be tiny, after all that graphics commands have told it so far.
-void SendMark(VideoSurface& mark);
+void SignalFence(VideoSurface& fence);
 /// Returns once the GPU gets there.
 Status AwaitGraphics(GpuDevice& device);
 

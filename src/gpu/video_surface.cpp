@@ -5,7 +5,7 @@
 
 #include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
-#include "gpu/gpu_patience.h"
+#include "gpu/gpu_hang_watch.h"
 #include "gpu/packet_writer.h"
 #include "gpu/resource_module.h"
 #include "gpu/surface_lock.h"
@@ -81,7 +81,7 @@ Status VideoSurface::Hold() {
     Status status = Status::Ok;
     if (holds_ == 0) isHeldByLock_ = !locked_;
     if (holds_ == 0 && isHeldByLock_)
-        status = device_.Get<GpuPatience>().Lock(*this);
+        status = device_.Get<GpuHangWatch>().LockUnlessHung(*this);
     else
         status = AwaitGraphics(device_);
     if (status == Status::Ok) ++holds_;
@@ -117,7 +117,7 @@ Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& 
             isBackingAhead_ = false;
         }
         const Status status =  // it has just been filled
-            device_.Get<GpuPatience>().Lock(*backing_, flags & ~uint32_t{kDiscard});
+            device_.Get<GpuHangWatch>().LockUnlessHung(*backing_, flags & ~uint32_t{kDiscard});
         // The lock has sent what copies the picture.
         const bool isLost = !wasFresh && watch.Judge(Status::Ok) != Status::Ok;
         if (isLost) isBackingFresh_ = false;

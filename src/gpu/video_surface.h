@@ -235,7 +235,7 @@ public:
     virtual Status SetupAllocation() = 0;
     /// The same for a surface that was kept since an earlier call. Only on Direct3D 9 the host doesn't tell
     /// that it has moved it.
-    virtual Status FindAgain() { return Status::Ok; }
+    virtual Status RefreshAllocation() { return Status::Ok; }
     /// The planes follow a layout that the library computed.
     bool HasPlaneDescriptors() const { return planesBuilt_; }
     void DestroyPlaneDescriptors();
@@ -281,7 +281,7 @@ public:
     CpuPicture* GetCpuPicture() const { return cpuPicture_.get(); }
 
     /// From now on engines take turns at the surface. For those that encode, the submitter asks for it.
-    virtual Status PrepareTurns() = 0;
+    virtual Status PrepareSync() = 0;
     /// Graphics works with the surface in between, so that the host of Direct3D 11 keeps it in GPU memory and
     /// other engines off. Another begin before the end changes nothing.
     virtual void BeginGraphicsUse() {}

@@ -43,8 +43,8 @@ GpuDevice::GpuDevice(AdapterCore& adapter, HostHandle hostDevice, HostModules mo
       decodeConfig_(std::make_unique<DecodeConfig>(
           DecodeConfig::Load(adapter.GetSettings(), adapter.GetDecodeCaps(), adapter.Info()))),
       perfMonitor_(std::make_unique<PerfMonitor>(*this)),
-      events_{platform::Signal(true), platform::Signal(true), platform::Signal(true),
-              platform::Signal(true)} {
+      events_{platform::ManualResetEvent(true), platform::ManualResetEvent(true),
+              platform::ManualResetEvent(true), platform::ManualResetEvent(true)} {
     const Settings& settings = adapter.GetSettings();
     blitTestSettings_.tossPoints = settings.GetValue(Setting::BltTossPoints);
     blitTestSettings_.profiling = settings.GetValue(Setting::BltProfiling);

@@ -153,7 +153,7 @@ private:
     DeviceParts parts_{*this, sharedLock_};
     std::unique_ptr<GpuEntryTable> entryTable_;
     const std::unique_ptr<PerfMonitor> perfMonitor_;
-    std::array<platform::Signal, kEvents> events_;
+    std::array<platform::ManualResetEvent, kEvents> events_;
     std::array<platform::Mutex, kLocks> locks_;
 };
 

@@ -55,7 +55,7 @@ static_assert(sizeof(SubmissionTag) == 72);
 /// releasing that, whosever it is, and the host lets its work wait for the work before. Graphics takes its
 /// turn by itself, at every such surface that its commands name. On Direct3D 11 the host sees to all this, as
 /// far as it has heard which engine uses which surfaces.
-enum class TurnOf : uint8_t { Graphics, VideoEngines };
+enum class SyncSide : uint8_t { Graphics, VideoEngines };
 
 /// A context on one of the GPU's engines, as the host gives it: command buffers, the allocations that they
 /// name, and fences. Who has the engine's writer uses it; any thread may ask what is `const`.
@@ -123,9 +123,9 @@ public:
     /// Marks this place of the stream as one that signals `value`.
     virtual void AddMarker(uint32_t value) = 0;
 
-    /// The commands of a side's turn at a surface are sent between the two. `SurfaceTurn` sees to both.
-    virtual void BeginTurn(TurnOf /*side*/, VideoSurface&) {}
-    virtual void EndTurn(TurnOf /*side*/, VideoSurface&) {}
+    /// The commands of a side's turn at a surface are sent between the two. `SurfaceAccess` sees to both.
+    virtual void BeginAccess(SyncSide /*side*/, VideoSurface&) {}
+    virtual void EndAccess(SyncSide /*side*/, VideoSurface&) {}
 
     /// Has the host keep surfaces in GPU memory until `Evict`, because this engine works with them. It only
     /// reads `read`.

@@ -5,7 +5,7 @@
 
 #include "module/library_entry.h"
 #include "platform/machine.h"
-#include "services/kept_memory.h"
+#include "services/pooled_memory.h"
 
 namespace mmd {
 namespace {
@@ -51,7 +51,7 @@ void ProcessDetach() {
     // Who uses the library keeps it loaded, so this is the end of the process. Its other threads still run.
     if (users != 0) return ProcessState::Get()->logger.Flush();
     delete processState.exchange(nullptr, std::memory_order_acq_rel);
-    FreeKeptMemory();
+    FreePooledMemory();
     platform::DetachPlatform();
 }
 

@@ -51,7 +51,7 @@ void Sleep(ms time) {
     }
 }
 
-void Patience::Pause(ms time) {
+void Timeout::Pause(ms time) {
     // Who could run had its turn by then, also on a busy computer.
     constexpr int64_t kLongestTurn = kTicksPerSecond / 10;
     Sleep(time);

@@ -20,9 +20,9 @@ void Sleep(ms time);
 
 /// How long somebody may still wait. The time counts in which this process could run: whatever it waits for
 /// stood still as well while the computer slept.
-class Patience {
+class Timeout {
 public:
-    explicit Patience(ms limit) : left_(limit.count() * (kTicksPerSecond / 1000)) {}
+    explicit Timeout(ms limit) : left_(limit.count() * (kTicksPerSecond / 1000)) {}
 
     bool IsOver() const { return left_ < 0; }
     void Pause(ms time);
@@ -35,8 +35,8 @@ private:
 /// Asks `isDone` again and again, with a pause between. False when it hasn't said so in time.
 template <class Condition>
 bool WaitUntil(Condition&& isDone, ms limit, ms pause = ms{1}) {
-    for (Patience patience(limit); !isDone(); patience.Pause(pause)) {
-        if (patience.IsOver()) return false;
+    for (Timeout timeout(limit); !isDone(); timeout.Pause(pause)) {
+        if (timeout.IsOver()) return false;
     }
     return true;
 }

@@ -24,18 +24,18 @@ void Mutex::GiveBack() {
 }
 
 // The waiters are told before the lock is given back, so that one of them may delete the signal at once.
-void Signal::Set() {
+void ManualResetEvent::Set() {
     const std::scoped_lock lock(mutex_);
     set_ = true;
     changed_.notify_all();
 }
 
-void Signal::Reset() {
+void ManualResetEvent::Reset() {
     const std::scoped_lock lock(mutex_);
     set_ = false;
 }
 
-bool Signal::Wait(std::optional<ms> limit) const {
+bool ManualResetEvent::Wait(std::optional<ms> limit) const {
     // A longer limit would overflow the clock and is none in practice.
     constexpr ms kLongest = std::chrono::years(100);
     const auto isSet = [this] { return set_; };

@@ -61,9 +61,9 @@ private:
 };
 
 /// Manual-reset event. Nobody destroys one that others wait for.
-class Signal {
+class ManualResetEvent {
 public:
-    explicit Signal(bool set) : set_(set) {}
+    explicit ManualResetEvent(bool set) : set_(set) {}
 
     void Set();
     void Reset();

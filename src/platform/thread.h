@@ -35,8 +35,8 @@ public:
 
 private:
     struct Progress {
-        Signal started{false};
-        Signal ended{false};
+        ManualResetEvent started{false};
+        ManualResetEvent ended{false};
         uint32_t id = 0;
         std::atomic<bool> isLeft = false;  ///< by its owner or its body, whoever is first
     };

@@ -23,7 +23,7 @@ public:
 
 private:
     std::atomic<bool> stopRequested_ = false;
-    platform::Signal wake_{false};
+    platform::ManualResetEvent wake_{false};
 };
 
 /// A thread that its owner can wake and stop. Any thread may call the operations.

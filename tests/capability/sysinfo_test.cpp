@@ -53,9 +53,9 @@ TEST(DescribedSystem, TellsTheUsersChoices) {
 TEST(WhatIfChoices, WantWhatIsStated) {
     using enum VqFeature;
     FeatureModes modes;
-    modes.State(Deinterlace, 12);
-    modes.State(DemoMode, 2);
-    modes.State(CameraShake, 1);
+    modes.Set(Deinterlace, 12);
+    modes.Set(DemoMode, 2);
+    modes.Set(CameraShake, 1);
     modes[Denoise] = 3;
     const UserChoices user{.batteryMode = UserChoices::BatteryMode::All, .denoise = true};
     const UserChoices choices = WhatIfChoices(user, modes, true);

@@ -7,7 +7,7 @@
 #include "compute/create_object.h"
 #include "compute/host_access.h"
 #include "frontend/d3d11/dxx_device.h"
-#include "gpu/surface_marks.h"
+#include "gpu/picture_flags.h"
 #include "module/process_state.h"
 
 namespace mmd::compute::sharing_test {
@@ -91,7 +91,7 @@ TEST(Sharing, TellsWhichPicturesTheApplicationHasWritten) {
         if (step == Step::MapToWrite) status = map(kMapWrite);
         EXPECT_EQ(status, CallStatus::Success);
         EXPECT_EQ(bed.queue.Finish(), CallStatus::Success);
-        EXPECT_EQ(SurfaceMarks(*film).isReady, step >= Step::CopyOver) << int(step);
+        EXPECT_EQ(PictureFlags(*film).isBypassed, step >= Step::CopyOver) << int(step);
     }
 }
 

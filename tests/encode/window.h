@@ -43,17 +43,17 @@ inline void DrawWindow(const sim::SurfaceView& surface, int32_t left, const Rgb&
 
 /// What players show of a pixel, as the stream tells them.
 inline Rgb ShownAt(const sim::Frame& frame, uint32_t x, uint32_t y,
-                   const strict::SignalInformation::Signal& signal, bool hasTenBits = false) {
+                   const strict::SignalInformation::Signal& event, bool hasTenBits = false) {
     constexpr uint32_t kBt709 = 1, kBt2020 = 9;
-    const double red = signal.matrix == kBt709 ? 0.2126 : signal.matrix == kBt2020 ? 0.2627 : 0.299;
-    const double blue = signal.matrix == kBt709 ? 0.0722 : signal.matrix == kBt2020 ? 0.0593 : 0.114;
+    const double red = event.matrix == kBt709 ? 0.2126 : event.matrix == kBt2020 ? 0.2627 : 0.299;
+    const double blue = event.matrix == kBt709 ? 0.0722 : event.matrix == kBt2020 ? 0.0593 : 0.114;
     const double unit = hasTenBits ? 4 : 1, half = (frame.width + 1) / 2;
     const auto chroma = [&](size_t plane) {
         const auto place = static_cast<size_t>(y / 2 * half + x / 2);
-        return (frame.planes[plane][place] / unit - 128) / (signal.isFullRange ? 255 : 224);
+        return (frame.planes[plane][place] / unit - 128) / (event.isFullRange ? 255 : 224);
     };
     const double code = frame.planes[0][size_t{y} * frame.width + x] / unit;
-    const double luma = signal.isFullRange ? code / 255 : (code - 16) / 219;
+    const double luma = event.isFullRange ? code / 255 : (code - 16) / 219;
     const double r = luma + 2 * (1 - red) * chroma(2), b = luma + 2 * (1 - blue) * chroma(1);
     const double g = (luma - red * r - blue * b) / (1 - red - blue);
     const auto whole = [](double value) { return static_cast<int>(std::lround(255 * value)); };

@@ -43,7 +43,7 @@ struct Application {
         if (!from || !to) return Outcome::Refused;
         sim::Fill(dx9.View(from), kWhole, 0xFF0000);
         auto* const source = Find<Dx9VideoSurface>(dx9.Facts(from).library);
-        if (isShared && source->PrepareTurns() != Status::Ok) return Outcome::Refused;
+        if (isShared && source->PrepareSync() != Status::Ok) return Outcome::Refused;
         const HostBltRequest request{.sourceRect = kWhole,
                                      .source = dx9.Facts(from).library,
                                      .destinationRect = {0, 0, static_cast<int32_t>(width), kHeight},

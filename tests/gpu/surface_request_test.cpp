@@ -80,7 +80,7 @@ TEST(SurfaceRequest, TellsWhereRowsAreWanted) {
         SurfaceBed bed({.chip = chip, .tilesPictures = true});
         OwnedSurface surface;
         ASSERT_EQ(CreateSurface(bed.device, surface, 64, 48, SurfaceFormat::NV12, request), Status::Ok);
-        EXPECT_EQ(surface->MainPlane()->IsInRows(), isInRows)
+        EXPECT_EQ(surface->MainPlane()->IsLinear(), isInRows)
             << chip.family << ", " << static_cast<uint32_t>(request.heapType);
         if (request.cpuUse == CpuUse::None) continue;
         EXPECT_EQ(SurfaceLock(*surface).Result(), Status::Ok);

@@ -39,7 +39,7 @@ Status Draw(GpuDevice& device) {
 Status FillSharedSurface(GpuDevice& device) {
     OwnedSurface surface;
     Status status = CreateSurface(device, surface, 64, 64, SurfaceFormat::XRGB8888, PictureRequest(false));
-    if (status == Status::Ok) status = surface->PrepareTurns();
+    if (status == Status::Ok) status = surface->PrepareSync();
     if (status != Status::Ok) return status;
     surface->BeginGraphicsUse();
     status = FillSurface(*surface, 7);

@@ -37,19 +37,19 @@ TEST(Mutex, IsRecursiveAndIgnoresStrangers) {
     EXPECT_TRUE(isFree());
 }
 
-TEST(Signal, StaysSetUntilReset) {
-    Signal signal(false);
-    EXPECT_FALSE(signal.Wait(ms{5}));
-    Elsewhere([&] { signal.Set(); });
-    EXPECT_TRUE(signal.Wait());
-    EXPECT_TRUE(signal.Wait(ms{0}));
-    signal.Reset();
-    EXPECT_FALSE(signal.Wait(ms{0}));
+TEST(ManualResetEvent, StaysSetUntilReset) {
+    ManualResetEvent event(false);
+    EXPECT_FALSE(event.Wait(ms{5}));
+    Elsewhere([&] { event.Set(); });
+    EXPECT_TRUE(event.Wait());
+    EXPECT_TRUE(event.Wait(ms{0}));
+    event.Reset();
+    EXPECT_FALSE(event.Wait(ms{0}));
 }
 
 TEST(NativeThread, EndsBeforeItsBodysThingsAreMissed) {
     const auto held = std::make_shared<int>(7);
-    Signal go(false);
+    ManualResetEvent go(false);
     const auto thread = NativeThread::Start([&go, held] {
         go.Wait();
         return 0u;
@@ -65,8 +65,8 @@ TEST(NativeThread, EndsBeforeItsBodysThingsAreMissed) {
 }
 
 TEST(NativeThread, AnAbandonedOneGoesOnAlone) {
-    const auto go = std::make_shared<Signal>(false);
-    const auto done = std::make_shared<Signal>(false);
+    const auto go = std::make_shared<ManualResetEvent>(false);
+    const auto done = std::make_shared<ManualResetEvent>(false);
     auto thread = NativeThread::Start([go, done] {
         go->Wait();
         done->Set();

@@ -73,7 +73,7 @@ TEST(Timer, EndsBesideOthersWhenItWasMadeWithoutMemory) {
 
 TEST(Timer, MayDestroyItselfInItsCallback) {
     const size_t threads = ThreadCount();
-    Signal done(false);
+    ManualResetEvent done(false);
     std::unique_ptr<Timer> timer;
     timer = std::make_unique<Timer>([&] {
         timer.reset();
@@ -87,8 +87,8 @@ TEST(Timer, MayDestroyItselfInItsCallback) {
 
 TEST(Timer, DestructionWaitsForTheRunningCallbackAlone) {
     const size_t threads = ThreadCount();
-    Signal entered(false);
-    Signal leave(false);
+    ManualResetEvent entered(false);
+    ManualResetEvent leave(false);
     std::atomic<bool> left = false;
     std::optional<Timer> slow([&] {
         entered.Set();

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "support/raw_programs.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/filter_weights.h"
-#include "videoproc/common/kept_surface.h"
 #include "videoproc/compose/frame_composer.h"
 #include "videoproc/compositor/compose_plan.h"
 #include "videoproc/compositor/shader_compositor.h"
@@ -20,7 +20,7 @@
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/fields/deint_pass.h"
 #include "videoproc/features/enhance/gamma_corrector.h"
-#include "videoproc/features/enhance/holistic/contour_smoother.h"
+#include "videoproc/features/enhance/holistic/debander.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
 #include "videoproc/features/enhance/noise_estimator.h"
 #include "videoproc/features/enhance/proc_amp.h"
@@ -339,7 +339,7 @@ TEST(SentShaders, WeighBlocksByTheLevelAlone) {
     KernelBed bed(sim::kChip120);
     const OwnedSurface picture = bed.Target(), target = bed.Target();
     OwnedSurface vectors;
-    ASSERT_EQ(KeepSurface(bed.device, vectors, 4096, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
+    ASSERT_EQ(EnsureSurface(bed.device, vectors, 4096, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
     const BlockMotion motion{*vectors->MainPlane(), 20, *picture->MainPlane()};
     BlockDenoiser denoiser(bed.device);
     for (int i = 0; i < 3; ++i)
@@ -449,7 +449,7 @@ TEST(SentKernels, WriteHalfFloatsWhereTheyMakeColorsBright) {
     const OwnedSurface text = bed.Make(64, 32, SurfaceFormat::ARGB8888),
                        target = bed.Make(64, 32, SurfaceFormat::ARGB8888);
     const FrameLayer black{.destination = {0, 0, 64, 32}, .color = 0xFF000000},
-        smaller{.kind = FrameLayer::Kind::Plane,
+        smaller{.kind = FrameLayer::Kind::Graphics,
                 .surface = text.get(),
                 .source = {0, 0, 64, 32},
                 .destination = {0, 0, 40, 20}};
@@ -505,13 +505,13 @@ TEST(SentShaders, KnowWhatLiesOverWhatByOneNumber) {
                        yuv = bed.Make(320, 192, SurfaceFormat::AYUV8888),
                        packed = bed.Make(320, 192, SurfaceFormat::YUY2);
     using enum FrameLayer::Kind;
-    const std::vector<FrameLayer::Kind> kLowest[] = {{Video},        {Video, Video}, {Plane, Video},
-                                                     {Color, Video}, {Color},        {Plane}};
+    const std::vector<FrameLayer::Kind> kLowest[] = {{Video},        {Video, Video}, {Graphics, Video},
+                                                     {Color, Video}, {Color},        {Graphics}};
     const auto layerOf = [&](FrameLayer::Kind kind) {
         return FrameLayer{.kind = kind,
-                          .surface = kind == Video   ? film.get()
-                                     : kind == Plane ? plane.get()
-                                                     : nullptr,
+                          .surface = kind == Video      ? film.get()
+                                     : kind == Graphics ? plane.get()
+                                                        : nullptr,
                           .source = {0, 0, 320, 192},
                           .destination = {0, 0, 320, 192},
                           .alpha = 128,
@@ -537,7 +537,7 @@ TEST(SentShaders, KnowWhatLiesOverWhatByOneNumber) {
     for (uint32_t mode = 204; mode < 228; ++mode) {
         layers.clear();
         std::ranges::transform(kLowest[(mode - 204) / 4], std::back_inserter(layers), layerOf);
-        layers.resize(layers.size() + (mode - 204) % 4, layerOf(Plane));
+        layers.resize(layers.size() + (mode - 204) % 4, layerOf(Graphics));
         layers[0].replaces = true;
         expect(*rgb, mode < 220 ? mode + 60 : mode, mode - 203);
         if (mode == 204)
@@ -562,11 +562,11 @@ TEST(SentShaders, KnowTheirDispatch) {
     const SurfaceRect all = WholeRect(*film);
     BlockView view(bed.device);
     DynamicContrast contrast(bed.device);
-    ContourSmoother contours(bed.device);
+    Debander debander(bed.device);
     NoiseEstimator noise(bed.device);
     StabilizationFeature stabilizer(bed.device);
     const auto enhance = [&] { return contrast.Process(*target, *film, all, {}); };
-    const auto smooth = [&] { return contours.Run(*target, *film, all, {.strength = 60}); };
+    const auto smooth = [&] { return debander.Run(*target, *film, all, {.strength = 60}); };
     const auto steady = [&] {
         StabilizationFrameRecord record;
         return stabilizer.Process(*film, FeatureSettings(bed.device),
@@ -940,7 +940,7 @@ TEST(SentKernels, GetRowsAsTheTargetsColorsAreBound) {
         EXPECT_LT(bed.At(*target, 0, c.blueByte, 0) & 0x7F, int(c.full / 2)) << "next to nothing";
 
         const OwnedSurface planes = bed.Make(64, 32, NV12);
-        const ComposeStep back{.layers = {.planesAbove = 1},
+        const ComposeStep back{.layers = {.graphicsAbove = 1},
                                .target = planes.get(),
                                .inputs = {{.surface = target.get()}},
                                .keepsGamma = true,
@@ -962,7 +962,7 @@ TEST(SentKernels, KnowThatTargetsHaveTenBits) {
     const OwnedSurface plane = bed.Make(64, 32, SurfaceFormat::ARGB8888),
                        target = bed.Make(64, 32, SurfaceFormat::P010);
     for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*plane, 0, y), std::byte{255});
-    const ComposeStep step{.layers = {.planesAbove = 1},
+    const ComposeStep step{.layers = {.graphicsAbove = 1},
                            .target = target.get(),
                            .inputs = {{.surface = plane.get()}},
                            .keepsGamma = true,

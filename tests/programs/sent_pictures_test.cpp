@@ -270,10 +270,10 @@ TEST(SentPictures, LieOverEachOtherByTheirNumber) {
     using enum FrameLayer::Kind;
     const auto layerOf = [&](FrameLayer::Kind kind, uint8_t alpha) {
         return FrameLayer{.kind = kind,
-                          .surface = kind == Video   ? film.get()
-                                     : kind == Plane ? text.get()
-                                                     : nullptr,
-                          .source = {0, 0, kind == Plane ? 80.0f : 320, kind == Plane ? 48.0f : 192},
+                          .surface = kind == Video      ? film.get()
+                                     : kind == Graphics ? text.get()
+                                                        : nullptr,
+                          .source = {0, 0, kind == Graphics ? 80.0f : 320, kind == Graphics ? 48.0f : 192},
                           .destination = {0, 0, 320, 192},
                           .alpha = alpha,
                           .color = 0xFF336699,
@@ -289,17 +289,17 @@ TEST(SentPictures, LieOverEachOtherByTheirNumber) {
     };
     constexpr float kLow = 51.0f / 255, kHigh = 102.0f / 255, kThird = 153.0f / 255, kFourth = 204.0f / 255;
     const Case kCases[] = {
-        {{Video, Plane}, 1256, 53, {kLow, kHigh}, 0, {1 / 320.0f, 1 / 192.0f, .5f / 320, .5f / 192}},
-        {{Plane, Video}, 1258, 55, {kLow}, kHigh, {.5f / 320, .5f / 192, 1 / 320.0f, 1 / 192.0f}},
+        {{Video, Graphics}, 1256, 53, {kLow, kHigh}, 0, {1 / 320.0f, 1 / 192.0f, .5f / 320, .5f / 192}},
+        {{Graphics, Video}, 1258, 55, {kLow}, kHigh, {.5f / 320, .5f / 192, 1 / 320.0f, 1 / 192.0f}},
         {{Color, Video}, 1259, 56, {}, kHigh, {1 / 320.0f, 1 / 192.0f}},
         {{Color}, 1260, 57, {}, 0, {}},
-        {{Color, Plane}, 1261, 58, {kHigh}, 0, {.5f / 320, .5f / 192}},
-        {{Plane}, 1262, 59, {kLow}, 0, {.5f / 320, .5f / 192}},
-        {{Plane, Plane}, 1263, 60, {kLow, kHigh}, 0, {.5f / 320, .5f / 192, .5f / 320, .5f / 192}},
-        {{Video, Video, Plane}, 1269, 6, {kLow, kThird}, kHigh, {}},
-        {{Plane, Video, Plane, Plane}, 1274, 11, {kLow, kThird, kFourth}, kHigh, {}},
-        {{Color, Plane, Plane, Plane}, 1223, 20, {kHigh, kThird, kFourth}, 0, {}},
-        {{Plane, Plane, Plane, Plane}, 1227, 24, {kLow, kHigh, kThird, kFourth}, 0, {}}};
+        {{Color, Graphics}, 1261, 58, {kHigh}, 0, {.5f / 320, .5f / 192}},
+        {{Graphics}, 1262, 59, {kLow}, 0, {.5f / 320, .5f / 192}},
+        {{Graphics, Graphics}, 1263, 60, {kLow, kHigh}, 0, {.5f / 320, .5f / 192, .5f / 320, .5f / 192}},
+        {{Video, Video, Graphics}, 1269, 6, {kLow, kThird}, kHigh, {}},
+        {{Graphics, Video, Graphics, Graphics}, 1274, 11, {kLow, kThird, kFourth}, kHigh, {}},
+        {{Color, Graphics, Graphics, Graphics}, 1223, 20, {kHigh, kThird, kFourth}, 0, {}},
+        {{Graphics, Graphics, Graphics, Graphics}, 1227, 24, {kLow, kHigh, kThird, kFourth}, 0, {}}};
     ShaderCompositor compositor(bed.device);
     for (const auto& [kinds, program, number, alphas, keyedAlpha, steps] : kCases) {
         SCOPED_TRACE(program);
@@ -427,7 +427,7 @@ TEST(SentPictures, ComeToTheDisplayFromXyz) {
     const OwnedSurface film = bed.Make(320, 192, SurfaceFormat::P010),
                        deep = bed.Make(320, 192, SurfaceFormat::RGB2101010);
     HdrCombinedFilter filter(bed.device);
-    constexpr PictureColors kPq{PictureColors::Matrix::Bt2020, true, programs::LightCurve::Pq};
+    constexpr PictureColors kPq{PictureColors::Matrix::Bt2020, true, programs::TransferFunction::Pq};
     const HdrConversion conversion{.target = deep.get(),
                                    .source = film.get(),
                                    .to = WholeRect(*deep),
@@ -459,8 +459,8 @@ TEST(SentPictures, TellTheRangeOfTheirCodesOnce) {
     DrawBed bed(sim::kChip146);
     const OwnedSurface film = bed.Make(320, 192, SurfaceFormat::P010);
     using enum SurfaceFormat;
-    using programs::LightCurve;
-    constexpr PictureColors kPq{PictureColors::Matrix::Bt2020, true, LightCurve::Pq},
+    using programs::TransferFunction;
+    constexpr PictureColors kPq{PictureColors::Matrix::Bt2020, true, TransferFunction::Pq},
         kPlain{PictureColors::Matrix::Bt709}, kStudio{PictureColors::Matrix::Bt709, true};
     struct Case {
         PictureColors film, shown;
@@ -475,13 +475,14 @@ TEST(SentPictures, TellTheRangeOfTheirCodesOnce) {
     constexpr std::array<float, 3> kStudioToFull{1.1643835f / kWhite, 0, 1.7929994f / kWhite};
     // Bits 0 to 2 tell the target's light, 5 and 6 the film's, 7 ten bits, 8 another gamut, 9 eight bits, 10
     // and 11 the ranges of film and target.
-    const Case kCases[] = {{kPq, kPlain, XRGB8888, 148, 132, 0x421, kFullWide},
-                           {kPq, {.curve = LightCurve::Pq}, ARGB8888, 148, 132, 0x421, kFullWide},
-                           {kPq, kPlain, RGB2101010, 148, 132, 0x5A1, kFullWide},
-                           {kPq, {.curve = LightCurve::Linear}, R16G16B16A16F, 148, 132, 0x422, kFullWide},
-                           {kPlain, kPlain, RGB2101010, 148, 132, 0x081, kStudioToFull},
-                           {kPq, kStudio, NV12, 149, 152, 0xF20, kFullWide},
-                           {kPq, kPq, P010, 149, 152, 0xC20, kFullWide}};
+    const Case kCases[] = {
+        {kPq, kPlain, XRGB8888, 148, 132, 0x421, kFullWide},
+        {kPq, {.curve = TransferFunction::Pq}, ARGB8888, 148, 132, 0x421, kFullWide},
+        {kPq, kPlain, RGB2101010, 148, 132, 0x5A1, kFullWide},
+        {kPq, {.curve = TransferFunction::Linear}, R16G16B16A16F, 148, 132, 0x422, kFullWide},
+        {kPlain, kPlain, RGB2101010, 148, 132, 0x081, kStudioToFull},
+        {kPq, kStudio, NV12, 149, 152, 0xF20, kFullWide},
+        {kPq, kPq, P010, 149, 152, 0xC20, kFullWide}};
     HdrCombinedFilter filter(bed.device);
     for (const auto& [had, shown, format, kernel, control, bits, red] : kCases) {
         SCOPED_TRACE(testing::Message() << kernel << " to " << uint32_t(format) << ", bits " << bits);
@@ -509,17 +510,18 @@ TEST(SentPictures, TellTheRangeOfTheirCodesOnce) {
 /// Kernels that fit the light of RGB to planes scale it as YUV of BT.2020, from 0 to 255.
 TEST(SentPictures, AreScaledAsWideYuvWhereTheyAreRgb) {
     DrawBed bed(sim::kChip146);
-    using programs::LightCurve;
+    using programs::TransferFunction;
     constexpr float kToRgb[] = {1, 0, 1.4746f, -0.7402f},
                     kToYuv[] = {0.2627f, 0.678f, 0.0593f, 0, -0.1396f, -0.3604f, 0.5f, 0.5f},
                     kToWide[] = {0.6274f, 0.0691f, 0.0164f, 0, 0.3293f, 0.9195f, 0.088f, 0};
     struct Case {
         SurfaceFormat format;
-        LightCurve curve;
+        TransferFunction curve;
         uint32_t kernel;
     };
-    for (const auto& [format, curve, kernel] : {Case{SurfaceFormat::R16G16B16A16F, LightCurve::Linear, 150},
-                                                {SurfaceFormat::RGB2101010, LightCurve::Pq, 151}}) {
+    for (const auto& [format, curve, kernel] :
+         {Case{SurfaceFormat::R16G16B16A16F, TransferFunction::Linear, 150},
+          {SurfaceFormat::RGB2101010, TransferFunction::Pq, 151}}) {
         const OwnedSurface picture = bed.Make(320, 192, format), target = bed.Target();
         HdrCombinedFilter filter(bed.device);
         const HdrConversion conversion{.target = target.get(),

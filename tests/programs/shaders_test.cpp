@@ -6,11 +6,11 @@
 #include "support/raw_programs.h"
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/color_enhancer.h"
+#include "videoproc/features/enhance/contrast/combined_enhancer.h"
 #include "videoproc/features/enhance/contrast/dynamic_contrast.h"
-#include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
 #include "videoproc/features/enhance/feature_bed.h"
-#include "videoproc/features/enhance/holistic/block_smoother.h"
-#include "videoproc/features/enhance/holistic/contour_smoother.h"
+#include "videoproc/features/enhance/holistic/debander.h"
+#include "videoproc/features/enhance/holistic/deblocker.h"
 #include "videoproc/features/enhance/holistic/edge_noise_remover.h"
 #include "videoproc/features/enhance/noise_estimator.h"
 #include "videoproc/features/enhance/scene_change_detector.h"
@@ -122,12 +122,12 @@ TEST(SentShaders, MeasureAndMapLumas) {
 TEST(SentShaders, FindBlocksAndTheirEdges) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
-    BlockSmoother smoother(bed.device);
+    Deblocker deblocker(bed.device);
     const std::map<uint32_t, Sent> sent = bed.Watch(
         [&] {
-            EXPECT_EQ(smoother.Analyze(*picture, WholeRect(*picture), {}), Status::Ok);
-            EXPECT_EQ(smoother.Analyze(*picture, WholeRect(*picture), 0.5f), Status::Ok);
-            EXPECT_EQ(smoother.Run(*target, *picture, WholeRect(*picture), 3), Status::Ok);
+            EXPECT_EQ(deblocker.Analyze(*picture, WholeRect(*picture), {}), Status::Ok);
+            EXPECT_EQ(deblocker.Analyze(*picture, WholeRect(*picture), 0.5f), Status::Ok);
+            EXPECT_EQ(deblocker.Run(*target, *picture, WholeRect(*picture), 3), Status::Ok);
         },
         {{130, {12}}});
     const uint32_t pitch = picture->MainPlane()->pitch;
@@ -145,7 +145,7 @@ TEST(SentShaders, FindBlocksAndTheirEdges) {
     // Rows end with a word.
     const OwnedSurface wide = bed.Dull(90, 150, 326, 192);
     const Sent counted =
-        bed.Watch([&] { EXPECT_EQ(smoother.Analyze(*wide, WholeRect(*wide), {}), Status::Ok); },
+        bed.Watch([&] { EXPECT_EQ(deblocker.Analyze(*wide, WholeRect(*wide), {}), Status::Ok); },
                   {{130, {12}}})
             .at(130);
     EXPECT_EQ(counted.constants.at(0), 82u);
@@ -156,11 +156,11 @@ TEST(SentShaders, FindBlocksAndTheirEdges) {
 TEST(SentShaders, SmoothContours) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
-    ContourSmoother smoother(bed.device);
+    Debander debander(bed.device);
     const std::map<uint32_t, Sent> sent = bed.Watch(
         [&] {
             for (int i = 0; i < 3; ++i)
-                EXPECT_EQ(smoother.Run(*target, *picture, WholeRect(*picture), {.strength = 60, .mode = 2}),
+                EXPECT_EQ(debander.Run(*target, *picture, WholeRect(*picture), {.strength = 60, .mode = 2}),
                           Status::Ok);
         },
         {{87, {13}}});
@@ -254,7 +254,7 @@ TEST(SentShaders, CountEachPictureAnew) {
     const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
     const SurfaceRect all = WholeRect(*picture);
     ColorEnhancer enhancer(bed.device);
-    ContourSmoother onGpu(bed.device), onCpu(bed.device);
+    Debander onGpu(bed.device), onCpu(bed.device);
     SceneChangeDetector detector(bed.device);
     const std::pair<uint32_t, std::function<Status()>> counters[]{
         {55, [&] { return enhancer.Process(*target, *picture, all, {.skin = 0.5f}); }},
@@ -295,7 +295,7 @@ TEST(SentShaders, HaveThreadsUpToTheEndOfParts) {
     const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
     constexpr SurfaceRect kPart{131, 64, 257, 192};
     DynamicContrast contrast(bed.device);
-    DynamicContrastVariant delayed(bed.device);
+    CombinedEnhancer delayed(bed.device);
     ColorEnhancer enhancer(bed.device);
     const std::map<uint32_t, Sent> sent = bed.Watch([&] {
         EXPECT_EQ(contrast.Process(*target, *picture, kPart, {}), Status::Ok);
@@ -318,9 +318,9 @@ TEST(SentShaders, HaveThreadsUpToTheEndOfParts) {
 TEST(SentShaders, FindNoStepsOfOtherParts) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(10, 240), target = bed.Target();
-    BlockSmoother smoother(bed.device);
+    Deblocker deblocker(bed.device);
     const auto analyze = [&](const SurfaceRect& part) {
-        return bed.Watch([&] { EXPECT_EQ(smoother.Analyze(*picture, part, 0.5f), Status::Ok); },
+        return bed.Watch([&] { EXPECT_EQ(deblocker.Analyze(*picture, part, 0.5f), Status::Ok); },
                          {{93, {15, 16}}, {94, {12}}});
     };
     const std::vector<uint32_t> found = analyze(WholeRect(*picture)).at(94).memories.at(12).words;

@@ -14,8 +14,8 @@
 namespace mmd::thread_pool_test {
 namespace {
 
+using platform::ManualResetEvent;
 using platform::ms;
-using platform::Signal;
 
 constexpr WorkerKind kAllKinds[] = {WorkerKind::Events, WorkerKind::Power, WorkerKind::Dx11,
                                     WorkerKind::TraceDumps, WorkerKind::CapabilityRequests};
@@ -39,7 +39,7 @@ protected:
     }
     /// Occupies the worker until `release_` is set.
     void Block(WorkerKind kind, char letter) {
-        Signal begun(false);
+        ManualResetEvent begun(false);
         pool_->Push(kind, std::make_unique<CallTask>(Owner(letter), [&, letter] {
                         begun.Set();
                         release_.Wait();
@@ -66,7 +66,7 @@ protected:
 
     platform::Mutex lock_;
     std::string ran_;
-    Signal release_{false};
+    ManualResetEvent release_{false};
     std::unique_ptr<ThreadPool> pool_ = std::make_unique<ThreadPool>();
 };
 

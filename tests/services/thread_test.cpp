@@ -6,8 +6,8 @@
 namespace mmd::thread_test {
 namespace {
 
+using platform::ManualResetEvent;
 using platform::ms;
-using platform::Signal;
 
 void WaitForEnd(const Thread& thread) {
     while (thread.IsRunning()) platform::Sleep(ms(1));
@@ -15,7 +15,7 @@ void WaitForEnd(const Thread& thread) {
 
 TEST(Thread, WakesItsBodyUntilItIsToEnd) {
     std::atomic<int> rounds = 0;
-    Signal worked(false);
+    ManualResetEvent worked(false);
     Thread thread;
     EXPECT_TRUE(thread.Stop()) << "nothing to stop";
     ASSERT_TRUE(thread.Start([&](ThreadControl& control) {
@@ -51,8 +51,8 @@ TEST(Thread, StartsOnceUntilItIsStopped) {
 
 TEST(Thread, OutlivesAStopThatRunsOutOfTime) {
     struct Shared {
-        Signal goOn{false};
-        Signal ended{false};
+        ManualResetEvent goOn{false};
+        ManualResetEvent ended{false};
     };
     const auto shared = std::make_shared<Shared>();
     {

@@ -65,19 +65,19 @@ void SignalInformation::Read(UnitReader& reader) {
     if (hasOverscan) isOverscanned = reader.Flag();
     hasSignal = reader.Flag();
     if (hasSignal) {
-        signal.format = reader.Bits(3);
-        reader.DemandMost(signal.format, 5, "the video format");
-        signal.isFullRange = reader.Flag();
-        signal.hasColors = reader.Flag();
-        if (signal.hasColors) {
-            signal.primaries = reader.Bits(8);
-            signal.transfer = reader.Bits(8);
-            signal.matrix = reader.Bits(8);
+        event.format = reader.Bits(3);
+        reader.DemandMost(event.format, 5, "the video format");
+        event.isFullRange = reader.Flag();
+        event.hasColors = reader.Flag();
+        if (event.hasColors) {
+            event.primaries = reader.Bits(8);
+            event.transfer = reader.Bits(8);
+            event.matrix = reader.Bits(8);
             const auto isReserved = [](uint32_t code) { return code == 0 || code == 3; };
-            reader.Demand(!isReserved(signal.primaries) && (signal.primaries <= 12 || signal.primaries == 22),
+            reader.Demand(!isReserved(event.primaries) && (event.primaries <= 12 || event.primaries == 22),
                           "reserved primaries");
-            reader.Demand(!isReserved(signal.transfer) && signal.transfer <= 18, "a reserved transfer curve");
-            reader.Demand(!isReserved(signal.matrix) && signal.matrix <= 14,
+            reader.Demand(!isReserved(event.transfer) && event.transfer <= 18, "a reserved transfer curve");
+            reader.Demand(!isReserved(event.matrix) && event.matrix <= 14,
                           "a matrix that is reserved or needs full chroma");
         }
     }

@@ -76,7 +76,7 @@ struct SignalInformation {
     bool hasAspectRatio = false, hasOverscan = false, hasSignal = false, hasChromaLocation = false;
     AspectRatio aspectRatio;
     bool isOverscanned = false;
-    Signal signal;
+    Signal event;
     uint32_t topChroma = 0, bottomChroma = 0;
 
     void Read(UnitReader& reader);

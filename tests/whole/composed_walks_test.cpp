@@ -11,7 +11,7 @@
 
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
-#include "gpu/surface_marks.h"
+#include "gpu/picture_flags.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "platform/clock.h"

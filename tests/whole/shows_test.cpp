@@ -16,7 +16,7 @@
 #include "frontend/d3d11/decoder_output_view.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d9/dx9_device.h"
-#include "gpu/surface_marks.h"
+#include "gpu/picture_flags.h"
 #include "gpu/video_surface.h"
 #include "mmd/extension_records.h"
 #include "mmd/overlay_records.h"

@@ -262,7 +262,7 @@ bool CanCopy(const Work& work, uint64_t source, uint64_t destination) {
     const auto from = work.FindPlane(source), to = work.FindPlane(destination);
     const bool isAlike = from && to && from->tiledElement == to->tiledElement && from->pitch == to->pitch &&
                          from->offset == source && to->offset == destination;
-    return isAlike || (work.IsInRows(source, "copied rows") && work.IsInRows(destination, "copied rows"));
+    return isAlike || (work.IsLinear(source, "copied rows") && work.IsLinear(destination, "copied rows"));
 }
 
 /// CP_DMA and DMA_DATA: the same fields, but the first packs its control bits into the source address.

@@ -379,7 +379,7 @@ void FirstEncodeEngine::Refresh(const driver::Picture& packet, const std::option
 void FirstEncodeEngine::GiveReconstructed(Work& work, const Stream& stream,
                                           const driver::Reconstructed& target, const PictureMemory& coded) {
     const uint64_t luma = ToAddress(target.luma), chroma = luma + target.chromaDistance;
-    if (!work.IsInRows(luma, "a reconstructed picture")) return;
+    if (!work.IsLinear(luma, "a reconstructed picture")) return;
     const size_t width = stream.properties.width, height = stream.properties.height;
     const auto copy = [&](std::span<std::byte> from, size_t fromPitch, uint64_t to, size_t pitch,
                           size_t rows) {

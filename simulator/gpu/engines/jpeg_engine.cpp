@@ -11,7 +11,7 @@ void JpegEngine::Run(Work& work) {
         const ByteView image = work.Resolve(job.bitstream, job.bitstreamBytes);
         const std::span<std::byte> buffer = work.ResolveRest(job.target);
         if (image.empty() || buffer.empty()) continue;
-        if (!job.isInTiles && !work.IsInRows(job.target, "a photograph")) continue;
+        if (!job.isInTiles && !work.IsLinear(job.target, "a photograph")) continue;
         const PlaneFields fields{job.pitches[0], job.pitches[1] / 2, job.offsets[0], job.offsets[1]};
         Complaints complaints;
         const auto picture = decoder_.Decode(image, complaints);

@@ -236,7 +236,7 @@ void EncodeRun::Take(const EnginePacket& packet) {
     } else if (const auto further = As<records::FurtherBuffer>(packet, FurtherMemory(packet.type))) {
         // It isn't told of any tiles there.
         if (further->isThere != 0)
-            work_.IsInRows(ToAddress(further->address), "what an encoder gets beside a picture");
+            work_.IsLinear(ToAddress(further->address), "what an encoder gets beside a picture");
     } else {
         TakeSettings(packet) || TakeH264Settings(packet) || TakeHevcSettings(packet) || TakeMemory(packet);
     }
@@ -667,7 +667,7 @@ void EncodeRun::Put(uint32_t most) {
 
 void EncodeRun::Analyze() const {
     if (analysis_ == 0) return;  // nobody wants the result
-    if (work_.IsInRows(analysis_, "what an analysis finds"))
+    if (work_.IsLinear(analysis_, "what an analysis finds"))
         std::ranges::fill(work_.ResolveRest(analysis_), std::byte{0});
 }
 

@@ -38,10 +38,10 @@ void RunSimpleEncoder(Work& work, const std::vector<EnginePacket>& packets) {
             constexpr size_t kLuma = 0, kPitch = 4, kStatus = 7;
             status = AddressIn(packet.payload, kStatus);
             work.Resolve(AddressIn(packet.payload, kLuma), packet.payload[kPitch]);
-            work.IsInRows(AddressIn(packet.payload, kLuma), "the simple encoder's input");
+            work.IsLinear(AddressIn(packet.payload, kLuma), "the simple encoder's input");
         } else if (packet.type == kSimpleWritten || packet.type == kSimpleCompared) {
             const size_t luma = packet.type == kSimpleWritten ? 4 : 0;
-            work.IsInRows(AddressIn(packet.payload, luma), "a picture of the simple encoder");
+            work.IsLinear(AddressIn(packet.payload, luma), "a picture of the simple encoder");
         } else if (packet.type == kSimpleEncode) {
             if (frame == 1) reportDamage("the simple encoder codes nothing here, it only counts pictures");
             work.Store(status, frame);

@@ -48,9 +48,9 @@ public:
         const auto gamma = a.Constant(9);
         if (shown_.videos != 0) blend_.SetGamma(gamma[1], gamma[2]);
         blend_.KeepCodes(hasPlanes || a.Target(0).GetImage().format.number == Number::Float);
-        for (uint32_t i = 0; i < shown_.planesBelow; ++i) AddPlane(a);
+        for (uint32_t i = 0; i < shown_.graphicsBelow; ++i) AddPlane(a);
         for (uint32_t i = 0; i < shown_.videos; ++i) AddVideo(a, i);
-        for (uint32_t i = 0; i < shown_.planesAbove; ++i) AddPlane(a);
+        for (uint32_t i = 0; i < shown_.graphicsAbove; ++i) AddPlane(a);
     }
 
 protected:

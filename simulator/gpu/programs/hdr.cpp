@@ -17,7 +17,7 @@ namespace sim {
 namespace {
 
 using programs::LightControl;
-using programs::LightCurve;
+using programs::TransferFunction;
 using Color = std::array<float, 3>;  // red, green, blue
 using Rows = std::array<std::array<float, 4>, 3>;
 
@@ -74,19 +74,21 @@ public:
         if (a.Has("dstImageRGB")) {
             const bool isPlain = (control_ & LightControl::kOutputMask) == 1;
             const bool isPq = (control_ & LightControl::kTenBits) != 0;
-            target_ = isPlain ? LightCurve::Usual : isPq ? LightCurve::Pq : LightCurve::Linear;
+            target_ = isPlain ? TransferFunction::Sdr
+                      : isPq  ? TransferFunction::Pq
+                              : TransferFunction::Linear;
         } else {
-            target_ = LightCurve(int32_t(a["outputGammaType"]));
+            target_ = TransferFunction(int32_t(a["outputGammaType"]));
         }
         if (a.Has("nonLinearType"))
-            source_ = LightCurve(int32_t(a["nonLinearType"]));
+            source_ = TransferFunction(int32_t(a["nonLinearType"]));
         else if (a.Has("inputRGB"))
-            source_ = LightCurve::Linear;
+            source_ = TransferFunction::Linear;
         else
-            source_ = LightCurve(control_ >> LightControl::kSourceShift & LightControl::kSourceMask);
+            source_ = TransferFunction(control_ >> LightControl::kSourceShift & LightControl::kSourceMask);
         fitsColors_ = (control_ & LightControl::kFitsColors) != 0;
         changesTones_ = a.Has("dstImageRGB") ? (control_ & LightControl::kKeepsTones) == 0
-                                             : fitsColors_ && source_ != LightCurve::Usual;
+                                             : fitsColors_ && source_ != TransferFunction::Sdr;
         white_ = changesTones_ ? float(a["displayMaxLuminance"]) : kPlainWhite;
     }
 
@@ -94,7 +96,7 @@ public:
         Color light = Decode(code);
         if (changesTones_) MapTones(light);
         if (fitsColors_) light = Mix(toDisplay_, light);
-        const bool isAbsolute = target_ != LightCurve::Usual && !fitsColors_;
+        const bool isAbsolute = target_ != TransferFunction::Sdr && !fitsColors_;
         for (float& part : light) part = std::clamp(part, 0.0f, isAbsolute ? kPqPeak : white_);
         if (fitsColors_) light = Mix(toTarget_, light);
         return Encode(light);
@@ -114,21 +116,21 @@ private:
         Color light;
         for (size_t i = 0; i < light.size(); ++i) {
             switch (source_) {
-                case LightCurve::Usual:
+                case TransferFunction::Sdr:
                     light[i] = fromGamma_(code[i]) * kPlainWhite;
                     break;
-                case LightCurve::Pq:
+                case TransferFunction::Pq:
                     light[i] = fromPq_(code[i]) * kPqPeak;
                     break;
-                case LightCurve::Linear:
+                case TransferFunction::Linear:
                     light[i] = code[i] * kPlainWhite;
                     break;
-                case LightCurve::Hlg:
+                case TransferFunction::Hlg:
                     light[i] = fromHlg_(code[i]);
                     break;
             }
         }
-        if (source_ == LightCurve::Hlg) {
+        if (source_ == TransferFunction::Hlg) {
             BrightenScene(light, kSceneToDisplay);
             for (float& part : light) part *= kHlgPeak;
         }
@@ -146,22 +148,22 @@ private:
     }
 
     Color Encode(Color light) const {
-        if (target_ == LightCurve::Hlg) {
+        if (target_ == TransferFunction::Hlg) {
             for (float& part : light) part /= kHlgPeak;
             BrightenScene(light, kDisplayToScene);
         }
         for (float& part : light) {
             switch (target_) {
-                case LightCurve::Usual:
+                case TransferFunction::Sdr:
                     part = toGamma_(part / white_);
                     break;
-                case LightCurve::Pq:
+                case TransferFunction::Pq:
                     part = ToPq(part);
                     break;
-                case LightCurve::Linear:
+                case TransferFunction::Linear:
                     part /= kPlainWhite;
                     break;
-                case LightCurve::Hlg:
+                case TransferFunction::Hlg:
                     part = toHlg_(part);
                     break;
             }
@@ -172,7 +174,7 @@ private:
     const uint32_t control_;
     const Curve fromPq_, toPq_, tones_, fromGamma_, toGamma_, fromHlg_, toHlg_;
     const Rows toDisplay_, toTarget_;
-    LightCurve source_{}, target_{};
+    TransferFunction source_{}, target_{};
     bool fitsColors_ = false, changesTones_ = false;
     float white_ = kPlainWhite;
 };

@@ -16,12 +16,12 @@
 namespace sim {
 namespace {
 
-using programs::LightCurve;
+using programs::TransferFunction;
 
 constexpr float kPqMost = 10000, kWhiteShare = 80 / kPqMost, kHlgShare = 1000 / kPqMost;
 
-float PqOf(float light) { return FromLight(LightCurve::Pq, light); }
-float LightOfPq(float code) { return ToLight(LightCurve::Pq, code); }
+float PqOf(float light) { return FromLight(TransferFunction::Pq, light); }
+float LightOfPq(float code) { return ToLight(TransferFunction::Pq, code); }
 
 // What plain displays expect.
 float GammaOf(float light) {
@@ -96,9 +96,9 @@ void ScaleToLight(const Dispatch& dispatch) {
                 for (uint32_t i = 0; i < count; ++i) {
                     std::array<float, 3> light{color.x[i], color.y[i], color.z[i]};
                     for (float& part : light)
-                        part =
-                            curve == 0 ? LightOfGamma(part) * kWhiteShare : ToLight(LightCurve(curve), part);
-                    if (LightCurve(curve) == LightCurve::Hlg) {
+                        part = curve == 0 ? LightOfGamma(part) * kWhiteShare
+                                          : ToLight(TransferFunction(curve), part);
+                    if (TransferFunction(curve) == TransferFunction::Hlg) {
                         BrightenScene(light, kSceneToDisplay);
                         for (float& part : light) part *= kHlgShare;
                     }

@@ -22,7 +22,7 @@ Texture PixelsOf(const Arguments& a, const Texture& image) {
 LightConversion LightOf(const Arguments& a, size_t index) {
     if (!HasLight(a)) return {};
     const int32_t from = a[programs::kCurveNames[index]], to = a[programs::kOutputCurveName];
-    LightConversion light{.from = programs::LightCurve(from), .to = programs::LightCurve(to)};
+    LightConversion light{.from = programs::TransferFunction(from), .to = programs::TransferFunction(to)};
     const bool areTurned = AreRowsTurned(a);
     for (size_t row = 0; row < 3; ++row)
         light.gamut[row] = a[programs::kGamutNames[index][areTurned ? 2 - row : row]];
@@ -53,7 +53,7 @@ public:
         if (shown_.videos != 0) blend_.SetGamma(a["gamma"], a["approxGamma"]);
         blend_.KeepCodes(target_.GetImage().format.number == Number::Float);
         uint32_t video = 0;
-        for (uint32_t i = 0; i < shown_.Planes() + shown_.videos; ++i) {
+        for (uint32_t i = 0; i < shown_.CountGraphics() + shown_.videos; ++i) {
             const Texture picture = a.Sampled(programs::kLumaNames[i]);
             Layer layer{.picture = IsVideo(shown_, i) ? picture : PixelsOf(a, picture),
                         .alpha = a[programs::kAlphaNames[i]]};

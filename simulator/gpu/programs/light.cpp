@@ -6,7 +6,7 @@
 namespace sim {
 namespace {
 
-using programs::LightCurve;
+using programs::TransferFunction;
 
 // The constants of the curve for 10,000 nits.
 constexpr float kPqM1 = 0.1593017578f, kPqM2 = 78.84375f, kPqC1 = 0.8359375f, kPqC2 = 18.8515625f,
@@ -16,35 +16,35 @@ constexpr float kHlgA = 0.17883277f, kHlgB = 0.28466892f, kHlgC = 0.55991073f;
 
 }  // namespace
 
-float ToLight(LightCurve curve, float value) {
+float ToLight(TransferFunction curve, float value) {
     value = std::max(value, 0.0f);
     switch (curve) {
-        case LightCurve::Usual:
+        case TransferFunction::Sdr:
             return value <= 0.04045f ? value / 12.92f : std::pow((value + 0.055f) / 1.055f, 2.4f);
-        case LightCurve::Pq: {
+        case TransferFunction::Pq: {
             const float power = std::pow(value, 1 / kPqM2);
             return std::pow(std::max(power - kPqC1, 0.0f) / (kPqC2 - kPqC3 * power), 1 / kPqM1);
         }
-        case LightCurve::Hlg:
+        case TransferFunction::Hlg:
             return value <= 0.5f ? value * value / 3 : (std::exp((value - kHlgC) / kHlgA) + kHlgB) / 12;
-        case LightCurve::Linear:
+        case TransferFunction::Linear:
             break;
     }
     return value;
 }
 
-float FromLight(LightCurve curve, float light) {
+float FromLight(TransferFunction curve, float light) {
     light = std::max(light, 0.0f);
     switch (curve) {
-        case LightCurve::Usual:
+        case TransferFunction::Sdr:
             return light <= 0.0031308f ? light * 12.92f : 1.055f * std::pow(light, 1 / 2.4f) - 0.055f;
-        case LightCurve::Pq: {
+        case TransferFunction::Pq: {
             const float power = std::pow(light, kPqM1);
             return std::pow((kPqC1 + kPqC2 * power) / (1 + kPqC3 * power), kPqM2);
         }
-        case LightCurve::Hlg:
+        case TransferFunction::Hlg:
             return light <= 1.0f / 12 ? std::sqrt(3 * light) : kHlgA * std::log(12 * light - kHlgB) + kHlgC;
-        case LightCurve::Linear:
+        case TransferFunction::Linear:
             break;
     }
     return light;
@@ -86,14 +86,14 @@ void LightConversion::Apply(Texels& colors, uint32_t count) const {
     for (uint32_t i = 0; i < count; ++i) {
         std::array<float, 3> light{ToLight(from, colors.z[i]), ToLight(from, colors.y[i]),
                                    ToLight(from, colors.x[i])};
-        if (from == LightCurve::Hlg) BrightenScene(light, kSceneToDisplay);
+        if (from == TransferFunction::Hlg) BrightenScene(light, kSceneToDisplay);
         std::array<float, 3> shown{};
         for (size_t row = 0; row < 3; ++row)
             for (size_t part = 0; part < 3; ++part) shown[row] += factor * gamut[row][part] * light[part];
-        if (to == LightCurve::Hlg) BrightenScene(shown, kDisplayToScene);
+        if (to == TransferFunction::Hlg) BrightenScene(shown, kDisplayToScene);
         const auto encode = [&](float part) {
             const float code = FromLight(to, part);
-            return to == LightCurve::Linear ? code : std::min(code, 1.0f);  // others have no more codes
+            return to == TransferFunction::Linear ? code : std::min(code, 1.0f);  // others have no more codes
         };
         colors.z[i] = encode(shown[0]);
         colors.y[i] = encode(shown[1]);

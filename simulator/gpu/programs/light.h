@@ -9,8 +9,8 @@
 namespace sim {
 
 // Between the values of a picture and light, which counts 1 for the most that the curve knows.
-float ToLight(programs::LightCurve curve, float value);
-float FromLight(programs::LightCurve curve, float light);
+float ToLight(programs::TransferFunction curve, float value);
+float FromLight(programs::TransferFunction curve, float light);
 
 /// Red, green and blue of scenes whose bright parts displays show brighter, or the way back.
 void BrightenScene(std::array<float, 3>& light, float power);
@@ -32,8 +32,8 @@ std::array<std::array<float, 4>, 3> InverseOf(const std::array<std::array<float,
 
 /// Turns the colours of a picture into those of the display that shows it.
 struct LightConversion {
-    programs::LightCurve from{};
-    programs::LightCurve to{};
+    programs::TransferFunction from{};
+    programs::TransferFunction to{};
     /// What red, green and blue light are made of.
     std::array<std::array<float, 4>, 3> gamut{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
     float factor = 1;

@@ -93,8 +93,8 @@ private:
     }
     void SetLight(const Arguments& a, LightConversion& light) const {
         const int32_t from = a["input_nonlinear_type"], to = a["output_nonlinear_type"];
-        light.from = programs::LightCurve(from);
-        light.to = programs::LightCurve(to);
+        light.from = programs::TransferFunction(from);
+        light.to = programs::TransferFunction(to);
         for (size_t row = 0; row < 3; ++row) light.gamut[row] = a[programs::kTwistNames[row]];
         if (isPlane_) light.factor = 1 / float(a["norm_factor_in"]);
     }

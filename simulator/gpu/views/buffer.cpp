@@ -15,7 +15,7 @@ std::optional<Buffer> ReadBuffer(const Work& work, std::span<const uint32_t, 4> 
     // Some bindings count records in bytes and some in strides; the longer reading never cuts data off.
     const uint64_t bytes = uint64_t{records} * std::max(buffer.stride, 1u);
     const auto rest = work.ResolveRest(buffer.address);
-    if (rest.empty() || !work.IsInRows(buffer.address, "a buffer")) return std::nullopt;
+    if (rest.empty() || !work.IsLinear(buffer.address, "a buffer")) return std::nullopt;
     buffer.memory = work.Guard(buffer.address, rest.first(std::min<uint64_t>(bytes, rest.size())));
     return buffer;
 }

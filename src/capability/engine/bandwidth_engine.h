@@ -85,7 +85,7 @@ private:
     int FindLevelCap() const;
     BestLevel FindCurrentLevel(GpuDevice& device, bool wantsStabilization, BandwidthTotals& totals);
     float AreaBeside() const;
-    bool HasOnlyTextsBeside() const;
+    bool HasOnlyGraphicsBeside() const;
     float AreaElsewhere(float beside) const;
     void FillSeveral(float beside, float elsewhere, BandwidthTotals& totals);
     uint32_t SourceRateOf(GpuDevice& device) const;

@@ -5,10 +5,10 @@
 
 #include "capability/engine/activity_list.h"
 #include "capability/engine/bandwidth_engine.h"
+#include "capability/engine/bandwidth_overrides.h"
 #include "capability/engine/deinterlacing.h"
 #include "capability/engine/display_load.h"
 #include "capability/engine/level_features.h"
-#include "capability/engine/rir_overrides.h"
 #include "capability/engine/shown_streams.h"
 #include "capability/engine/system_csv.h"
 #include "capability/engine/vq_feature_rules.h"
@@ -52,7 +52,7 @@ constexpr uint32_t kTenBitOutput = 1;
 
 FeatureModes BandwidthEngine::ReadUserModes(const UserChoices& choices) const {
     FeatureModes modes = ModesOf(choices);
-    modes.State(CameraShake, choices.cameraShakeLevel ? uint32_t{ShakeModes::kNewer} : 0);
+    modes.Set(CameraShake, choices.cameraShakeLevel ? uint32_t{ShakeModes::kNewer} : 0);
     return modes;
 }
 
@@ -62,7 +62,7 @@ Status BandwidthEngine::UpdateSupportedModes(GpuDevice*) {
     supported_[YUY2ToNV12] = 1;
     ApplyLevelOverrides(GetSettings(), supported_);
     NormalizeDeinterlace(supported_);
-    supported_.StateAll();
+    supported_.MarkAllSet();
     pcomSupported_ = supported_;
     pcomSupported_.pcomLimits = {.width = 8192, .height = 8192, .depth = 32, .frameRate = 60};
     DebugPrint("Exit UpdateSupportedModes\n\n");
@@ -161,7 +161,7 @@ Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     ApplyUserModes(choices, user);
     ApplyRunningOverrides(GetSettings(), choices, user, current_);
     current_.pipelineWord = best.passed;
-    current_.StateAll();
+    current_.MarkAllSet();
     KeepNeeds(totals);
     if (GetSettings().IsOn(Setting::RIR_ExportEnable)) {
         WriteSystemCsv(gpu_.family, gpu_.revision, adapter_.Info().Hardware().pciRevision, inputs_);
@@ -178,7 +178,7 @@ BestLevel BandwidthEngine::FindCurrentLevel(GpuDevice& device, bool wantsStabili
     const float beside = AreaBeside(), elsewhere = AreaElsewhere(beside);
     if (beside > 0 || elsewhere > 0) FillSeveral(beside, elsewhere, totals);
     // Steadied films are zoomed: they would jump whenever a text comes or goes.
-    const bool isOnlyFilm = elsewhere <= 0 && (beside <= 0 || HasOnlyTextsBeside());
+    const bool isOnlyFilm = elsewhere <= 0 && (beside <= 0 || HasOnlyGraphicsBeside());
     if (isOnlyFilm && wantsStabilization && !shown_.isProtected) {
         const BestLevel stabilized = model_.FindBestSvLevel(inputs_, totals);
         if (stabilized.passed) return stabilized;
@@ -194,7 +194,7 @@ float BandwidthEngine::AreaBeside() const {
                            [](float area, const auto& picture) { return area + PixelsIn(picture); });
 }
 
-bool BandwidthEngine::HasOnlyTextsBeside() const {
+bool BandwidthEngine::HasOnlyGraphicsBeside() const {
     const DecisionInputs& shown = shown_.inputs;
     if (source_ != Source::Direct3D11) return shown.streamField <= 1;  // of films
     return std::ranges::none_of(shown.others, [](const PictureDescription& picture) {

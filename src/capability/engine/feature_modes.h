@@ -25,12 +25,12 @@ public:
     uint32_t operator[](VqFeature feature) const { return At(feature).value; }
     uint32_t& operator[](VqFeature feature) { return At(feature).value; }
 
-    bool IsStated(VqFeature feature) const { return At(feature).isStated; }
-    void State(VqFeature feature, uint32_t value) { At(feature) = {value, true}; }
-    void Withdraw(VqFeature feature) { At(feature).isStated = false; }
+    bool IsSet(VqFeature feature) const { return At(feature).isSet; }
+    void Set(VqFeature feature, uint32_t value) { At(feature) = {value, true}; }
+    void Unset(VqFeature feature) { At(feature).isSet = false; }
     /// States all features, with the values that they have.
-    void StateAll() {
-        for (Entry& entry : entries_) entry.isStated = true;
+    void MarkAllSet() {
+        for (Entry& entry : entries_) entry.isSet = true;
     }
 
     bool operator==(const FeatureModes&) const = default;
@@ -47,7 +47,7 @@ public:
 private:
     struct Entry {
         uint32_t value = 0;
-        bool isStated = false;
+        bool isSet = false;
 
         bool operator==(const Entry&) const = default;
     };

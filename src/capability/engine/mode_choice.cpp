@@ -172,7 +172,7 @@ bool SteadiesAsWanted(uint32_t wanted, const CapabilityRecord& record, const Dec
 bool FitsWanted(const FeatureModes& wanted, const CapabilityRecord& record, const DecisionInputs& shown,
                 size_t streams) {
     const FeaturePart& features = record.features;
-    const auto wish = [&](VqFeature feature) { return wanted.IsStated(feature) ? wanted[feature] : 0; };
+    const auto wish = [&](VqFeature feature) { return wanted.IsSet(feature) ? wanted[feature] : 0; };
     if (const uint32_t shake = wish(VqFeature::CameraShake))
         return SteadiesAsWanted(shake, record, shown, streams);
     if (const uint32_t smrhd = wish(VqFeature::Smrhd)) return features.smrhd == smrhd;
@@ -225,7 +225,7 @@ struct Best {
 };
 
 void AddFeature(VqFeature feature, const FeatureModes& from, FeatureModes& modes) {
-    if (from.IsStated(feature)) modes.State(feature, modes[feature] | from[feature]);
+    if (from.IsSet(feature)) modes.Set(feature, modes[feature] | from[feature]);
 }
 
 /// Old GPUs scale no large pictures in better ways.
@@ -258,7 +258,7 @@ std::optional<FeatureModes> ModeSelector::Collect(const Collector& collect) cons
             FeatureModes modes;
             if (records.empty() || !collect(records, modes)) continue;
             if (!all) all.emplace();
-            TakeStated(modes, *all);
+            CopySetModes(modes, *all);
             break;
         }
     }
@@ -382,7 +382,7 @@ FeatureModes ModeSelector::GetSummary() const {
         for (const CapabilityRecord& record : table) {
             const uint32_t shake = record.features.cameraShake;
             if (record.mode.usable != 0 && record.mode.usable <= 3 && shake != kCapabilityAny)
-                modes.State(VqFeature::CameraShake, modes[VqFeature::CameraShake] | shake);
+                modes.Set(VqFeature::CameraShake, modes[VqFeature::CameraShake] | shake);
         }
     }
     return modes;

@@ -12,7 +12,7 @@ namespace {
 using enum VqFeature;
 
 bool IsWanted(const FeatureModes& wanted, VqFeature feature) {
-    return wanted.IsStated(feature) && wanted[feature] != 0;
+    return wanted.IsSet(feature) && wanted[feature] != 0;
 }
 
 void TakeSwitches(const CapabilityRecord& record, FeatureModes& modes) {
@@ -35,7 +35,7 @@ void TakeModes(const CapabilityRecord& record, FeatureModes& modes) {
     const FeaturePart& features = record.features;
     for (const VqFeatureRule& rule : kVqFeatureRules) {
         if (rule.recordWord && features.*rule.recordWord != kCapabilityAny)
-            modes.State(rule.feature, features.*rule.recordWord);
+            modes.Set(rule.feature, features.*rule.recordWord);
     }
     const auto take = [](uint32_t& limit, uint32_t value) {
         if (value != 0) limit = value;
@@ -56,7 +56,7 @@ void AddModes(const CapabilityRecord& record, FeatureModes& modes) {
         const bool isDecoding = rule.feature == Decode1stStream || rule.feature == Decode2ndStream;
         if (!rule.recordWord || features.*rule.recordWord == kCapabilityAny) continue;
         if (isDecoding && !(features.decodeType & kBesideDecoding)) continue;
-        modes.State(rule.feature, modes[rule.feature] | features.*rule.recordWord);
+        modes.Set(rule.feature, modes[rule.feature] | features.*rule.recordWord);
     }
     FeatureModes::ComposingLimits& limits = modes.pcomLimits;
     limits.width = std::max(limits.width, features.maxResWidth);
@@ -67,9 +67,9 @@ void AddModes(const CapabilityRecord& record, FeatureModes& modes) {
     TakeSwitches(record, modes);
 }
 
-void TakeStated(const FeatureModes& from, FeatureModes& modes) {
+void CopySetModes(const FeatureModes& from, FeatureModes& modes) {
     for (const VqFeatureRule& rule : kVqFeatureRules) {
-        if (from.IsStated(rule.feature)) modes.State(rule.feature, from[rule.feature]);
+        if (from.IsSet(rule.feature)) modes.Set(rule.feature, from[rule.feature]);
     }
     const auto take = [](uint32_t& limit, uint32_t value) {
         if (value != 0) limit = value;
@@ -110,10 +110,9 @@ bool IsCompatible(const FeatureModes& wanted, const CapabilityRecord& record) {
 }
 
 void CutToWanted(const FeatureModes& wanted, FeatureModes& chosen) {
-    const auto isCut = [&](VqFeature feature) { return wanted.IsStated(feature) && chosen[feature] != 0; };
+    const auto isCut = [&](VqFeature feature) { return wanted.IsSet(feature) && chosen[feature] != 0; };
     chosen.activeMask = 0;
-    if (wanted.IsStated(Deinterlace))
-        chosen[Deinterlace] = std::min(chosen[Deinterlace], wanted[Deinterlace]);
+    if (wanted.IsSet(Deinterlace)) chosen[Deinterlace] = std::min(chosen[Deinterlace], wanted[Deinterlace]);
     for (const VqFeature feature :
          {Denoise, ColorVibrance, DynamicContrast, FleshtoneEnhance, ComprArtifRemov, FrameRateConv,
           BlueStretch, StaticGamma, ColorRange, DemoMode, MosquitoNR, DeBlock, FalseContour, SuperRes,
@@ -134,8 +133,8 @@ void CutToWanted(const FeatureModes& wanted, FeatureModes& chosen) {
 
     const bool isSteadied =
         chosen[CameraShake] == ShakeModes::kNewer || chosen[CameraShake] == ShakeModes::kNewerLast;
-    const uint32_t detection = wanted.IsStated(ShakeDetection) && isSteadied ? wanted[ShakeDetection] : 0;
-    chosen.State(ShakeDetection, detection);
+    const uint32_t detection = wanted.IsSet(ShakeDetection) && isSteadied ? wanted[ShakeDetection] : 0;
+    chosen.Set(ShakeDetection, detection);
     chosen.activeMask |= detection;
     if (!IsWanted(wanted, CameraShake)) chosen[CameraShake] = 0;
     chosen.activeMask |= chosen[CameraShake];

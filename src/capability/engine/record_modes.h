@@ -10,7 +10,7 @@ void TakeModes(const CapabilityRecord& record, FeatureModes& modes);
 /// Adds the record's modes.
 void AddModes(const CapabilityRecord& record, FeatureModes& modes);
 /// Takes over what `from` states.
-void TakeStated(const FeatureModes& from, FeatureModes& modes);
+void CopySetModes(const FeatureModes& from, FeatureModes& modes);
 
 /// Whether the record runs the features that are wanted, in about the way that they are.
 bool IsCompatible(const FeatureModes& wanted, const CapabilityRecord& record);

@@ -6,11 +6,11 @@
 #include "capability/app_detector.h"
 #include "capability/control_panel.h"
 #include "capability/engine/activity_list.h"
-#include "capability/engine/cm_overrides.h"
 #include "capability/engine/deinterlacing.h"
 #include "capability/engine/display_load.h"
 #include "capability/engine/shown_streams.h"
 #include "capability/engine/use_case_engine.h"
+#include "capability/engine/use_case_overrides.h"
 #include "capability/engine/vq_feature_rules.h"
 #include "capability/model/capability_class.h"
 #include "capability/model/gpu_facts.h"
@@ -58,7 +58,7 @@ void CutForDx11(uint32_t family, FeatureModes& modes) {
     constexpr uint32_t kFirstWithFeatures = 105, kFirstWithAll = 120;
     if (family < kFirstWithFeatures) {
         for (const VqFeatureRule& rule : kVqFeatureRules) {
-            if (rule.feature != Deinterlace && rule.feature != DemoMode) modes.State(rule.feature, 0);
+            if (rule.feature != Deinterlace && rule.feature != DemoMode) modes.Set(rule.feature, 0);
         }
         modes.pipelineWord = 0;
     } else if (family < kFirstWithAll) {
@@ -101,13 +101,13 @@ FeatureModes UseCaseEngine::ReadUserModes(const UserChoices& choices) const {
     FeatureModes modes = ModesOf(choices);
     switch (StabilizationOf(class_)) {
         case Stabilization::None:
-            modes.State(CameraShake, 0);
+            modes.Set(CameraShake, 0);
             break;
         case Stabilization::Older:
-            modes.State(CameraShake, choices.cameraShake ? uint32_t{ShakeModes::kOlder} : 0);
+            modes.Set(CameraShake, choices.cameraShake ? uint32_t{ShakeModes::kOlder} : 0);
             break;
         case Stabilization::Newer:
-            modes.State(CameraShake, choices.cameraShakeLevel ? uint32_t{ShakeModes::kNewer} : 0);
+            modes.Set(CameraShake, choices.cameraShakeLevel ? uint32_t{ShakeModes::kNewer} : 0);
             break;
     }
     return modes;
@@ -129,7 +129,7 @@ void UseCaseEngine::FinishOffered(FeatureModes& modes, const FeatureModes& user,
     ApplySupportOverrides(GetSettings(), modes);
     modes[Deinterlace] = DeinterlacingUpTo(HighestDeinterlacing(modes[Deinterlace]));
     const auto isAdaptive = [](uint32_t methods) { return (methods & kAdaptiveDeinterlacing) != 0; };
-    if (!isAdaptive(modes[Deinterlace]) || (user.IsStated(Deinterlace) && !isAdaptive(user[Deinterlace])))
+    if (!isAdaptive(modes[Deinterlace]) || (user.IsSet(Deinterlace) && !isAdaptive(user[Deinterlace])))
         modes[Pulldown] = 0;
     ApplyPlatformRules(modes, gpu, hasDevice);
 }
@@ -179,7 +179,7 @@ FeatureModes UseCaseEngine::WantedModes(const UserChoices& choices) const {
     const DecisionInputs& shown = shown_.inputs;
     FeatureModes wanted;
     if (asksForPermission_ && !choices.direct3D11) {
-        wanted.StateAll();
+        wanted.MarkAllSet();
         wanted[Deinterlace] = DeinterlacingFor(shown.deinterlaceMode, choices);
     } else {
         // GPUs that make five frames of two pictures only don't know what the user's choice stands for.
@@ -187,10 +187,10 @@ FeatureModes UseCaseEngine::WantedModes(const UserChoices& choices) const {
         wanted[FrameRateConv] |= ConversionOf(shown.frameRateConversion);
     }
     if (shown.internetVideoMode != 0 && !choices.internetVideo) {
-        wanted.State(Deinterlace, 1);
-        for (const VqFeature feature : kOffOnInternet) wanted.State(feature, 0);
+        wanted.Set(Deinterlace, 1);
+        for (const VqFeature feature : kOffOnInternet) wanted.Set(feature, 0);
     }
-    if (shown.deinterlaceMode < wanted[Deinterlace]) wanted.State(Deinterlace, shown.deinterlaceMode);
+    if (shown.deinterlaceMode < wanted[Deinterlace]) wanted.Set(Deinterlace, shown.deinterlaceMode);
     return wanted;
 }
 
@@ -279,8 +279,8 @@ FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
     FeatureModes modes = choice.modes;
     // While these GPUs convert rates, they add details in the simplest way.
     if ((class_ == 50 || class_ == 51) && modes[FrameRateConv] != 0 && wanted[SuperRes] != 0) {
-        wanted.Withdraw(SuperRes);
-        wanted.State(DetailEnhance, 1);
+        wanted.Unset(SuperRes);
+        wanted.Set(DetailEnhance, 1);
         modes[DetailEnhance] = std::min(modes[DetailEnhance], 1u);
     }
     if (StabilizationOf(class_) == Stabilization::Older && shown_.inputs.isInterlaced) {
@@ -289,13 +289,13 @@ FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
         progressive.deinterlaceMode = 0;
         modes[CameraShake] = selector_.ChooseCurrentModes(wanted, progressive, situation).modes[CameraShake];
     }
-    const bool isHolistic = modes.IsStated(HolisticAdapt) && modes[HolisticAdapt] != 0;
+    const bool isHolistic = modes.IsSet(HolisticAdapt) && modes[HolisticAdapt] != 0;
     holisticOptions_ = OverrideOf(GetSettings(), Setting::CmMode_HolisticAdaptOptions)
                            .value_or(isHolistic ? choices.holisticOptions : 0);
     FinishCurrent(modes, wanted, gpu);
     if (isAllowed) return modes;
     FeatureModes onlyFields;
-    onlyFields.State(Deinterlace, modes[Deinterlace]);
+    onlyFields.Set(Deinterlace, modes[Deinterlace]);
     return onlyFields;
 }
 

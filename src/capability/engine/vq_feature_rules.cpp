@@ -87,19 +87,19 @@ uint32_t DeinterlacingFor(uint32_t method, const UserChoices& choices) {
 FeatureModes ModesOf(const UserChoices& choices) {
     FeatureModes modes;
     for (const VqFeatureRule& rule : kVqFeatureRules) {
-        if (rule.choice) modes.State(rule.feature, choices.*rule.choice ? rule.modesWhenOn : 0);
+        if (rule.choice) modes.Set(rule.feature, choices.*rule.choice ? rule.modesWhenOn : 0);
     }
     bool isAdaptive = choices.isDeinterlaceAutomatic;
     if (const auto method = MethodOf(choices)) {
-        modes.State(VqFeature::Deinterlace, *method);
+        modes.Set(VqFeature::Deinterlace, *method);
         isAdaptive = (*method & kAdaptiveDeinterlacing) != 0;
     }
-    modes.State(VqFeature::Pulldown, choices.pulldown && isAdaptive);
-    modes.State(VqFeature::ColorRange, choices.dynamicRange != 0);
+    modes.Set(VqFeature::Pulldown, choices.pulldown && isAdaptive);
+    modes.Set(VqFeature::ColorRange, choices.dynamicRange != 0);
 
     constexpr uint32_t kDemonstrations[] = {0, DemoModes::kHalf, 0, DemoModes::kWhole};
     if (choices.demoMode < std::size(kDemonstrations))
-        modes.State(VqFeature::DemoMode, kDemonstrations[choices.demoMode]);
+        modes.Set(VqFeature::DemoMode, kDemonstrations[choices.demoMode]);
     return modes;
 }
 

@@ -48,7 +48,7 @@ constexpr WhatIfSwitch kWhatIfSwitches[] = {
 }  // namespace
 
 UserChoices WhatIfChoices(const UserChoices& user, const FeatureModes& modes, bool overridesModel) {
-    const auto stated = [&](VqFeature feature) { return modes.IsStated(feature) ? modes[feature] : 0; };
+    const auto stated = [&](VqFeature feature) { return modes.IsSet(feature) ? modes[feature] : 0; };
     constexpr uint32_t kDemonstrations[] = {0, 2, 1};
     const uint32_t demo = stated(DemoMode);
     UserChoices choices = user;

@@ -84,7 +84,7 @@ CallStatus GetMemObjectInfo(const MemObject* object, const InfoQuery& query) {
 uint32_t TilingOf(const MemObject& image) {
     constexpr uint32_t kKnownTiling = 7, kOther = 0x80000000;
     const HwSurface& plane = *image.Planes().front().plane;
-    if (plane.IsInRows()) return 0;
+    if (plane.IsLinear()) return 0;
     return plane.GetHostTileMode() == kKnownTiling ? 1 : kOther;
 }
 

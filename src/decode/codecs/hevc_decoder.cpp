@@ -64,7 +64,7 @@ uint64_t HevcDecoder::GetReferenceMemorySize() const {
     }
     const uint64_t pitch = AlignUp(AlignUp(GetWidth(), 16), targetGranularity_);
     // Streams may turn out to have more bits than their profile promised.
-    const uint64_t quarterBytes = Stream().hasWideSamples ? 9 : 6;
+    const uint64_t quarterBytes = Stream().isHighBitDepth ? 9 : 6;
     return AlignUp(pitch * AlignUp(GetHeight(), 16) * quarterBytes / 4, kStep) * pictures;
 }
 
@@ -89,13 +89,13 @@ uint64_t HevcDecoder::GetTenBitWorkBytes() const {
     const bool isKnown = Stream().references.has_value();
     const uint64_t pictures = Stream().references.value_or(CountReferencePictures());
     const uint64_t tree = uint64_t{1} << (isKnown ? Stream().log2CodingTree : kLog2LargestTree);
-    const bool hasWideSamples = !isKnown || Stream().hasWideSamples;
+    const bool isHighBitDepth = !isKnown || Stream().isHighBitDepth;
 
     const auto countTrees = [tree](uint32_t side) { return DivideUp(AlignUp(side, kMacroblock), tree); };
     const uint64_t macroblocks = tree / kMacroblock * (tree / kMacroblock);
     const uint64_t rowBytes = AlignUp(countTrees(GetWidth()) * macroblocks * 16, 256);
     const uint64_t filterPages = (CountMacroblockRows(GetHeight()) * 128 + 2047) / 2048;
-    const uint64_t filterBytes = (filterPages * 4096 + 1024) * (hasWideSamples ? 2 : 1);
+    const uint64_t filterBytes = (filterPages * 4096 + 1024) * (isHighBitDepth ? 2 : 1);
     return countTrees(GetHeight()) * rowBytes * pictures + kFixedBytes + filterBytes;
 }
 
@@ -117,7 +117,7 @@ std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byt
         .height = uint32_t{parameters.heightInMinBlocks} << log2MinBlock,
         .references = parameters.maxPicturesMinus1 + 1u,
         .log2CodingTree = log2CodingTree,
-        .hasWideSamples = format.bitDepthLumaMinus8 != 0 || format.bitDepthChromaMinus8 != 0};
+        .isHighBitDepth = format.bitDepthLumaMinus8 != 0 || format.bitDepthChromaMinus8 != 0};
     if (stream.width == 0 || stream.height == 0) return {};
 
     FillPictureRecord(parameters, record_);
@@ -127,9 +127,9 @@ std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byt
     CodedPicture picture{.stream = stream,
                          .width = stream.width,
                          .height = stream.height,
-                         .granularity = stream.hasWideSamples ? kWideGranularity : 0,
+                         .granularity = stream.isHighBitDepth ? kWideGranularity : 0,
                          .status = PictureStatus::Of(parameters.feedbackNumber, status),
-                         .references = {.index = record_.picture, .isHighBitDepth = stream.hasWideSamples}};
+                         .references = {.index = record_.picture, .isHighBitDepth = stream.isHighBitDepth}};
     picture.status.numberMask = UINT16_MAX;
     picture.references.references.fill(InternalTargets::kNoPicture);
     std::ranges::copy(record_.references, picture.references.references.begin());
@@ -160,10 +160,10 @@ Status HevcDecoder::FinalizeMessage() {
     record_.dc16x16 = matrices_.dc16x16;
     record_.dc32x32 = matrices_.dc32x32;
     record_.output = {};
-    const bool hasWideSamples = Stream().hasWideSamples;
+    const bool isHighBitDepth = Stream().isHighBitDepth;
     if (NarrowsSamples()) {
-        if (hasWideSamples) record_.output.converted = {1, 1};
-    } else if (isTenBit_ || hasWideSamples) {
+        if (isHighBitDepth) record_.output.converted = {1, 1};
+    } else if (isTenBit_ || isHighBitDepth) {
         record_.output.asCoded = {1, 1};
     }
     const auto options = std::bit_cast<uint32_t>(record_.output);

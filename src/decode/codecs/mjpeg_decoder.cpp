@@ -35,7 +35,7 @@ std::optional<SurfaceFormat> ChooseOutputFormat(const JpegFrame& frame) {
 /// The engine finds the lines of a field only where rows lie one after the other.
 bool HasPlainFields(const VideoSurface& target) {
     const HwSurface* const plane = target.MainPlane();
-    return plane && target.GetFormat() != SurfaceFormat::NV12Tiled && plane->IsInRows();
+    return plane && target.GetFormat() != SurfaceFormat::NV12Tiled && plane->IsLinear();
 }
 
 }  // namespace

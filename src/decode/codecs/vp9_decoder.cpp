@@ -65,12 +65,12 @@ std::vector<std::byte> Vp9Decoder::MakeWorkMemoryStart() const {
 
 bool Vp9Decoder::UsesInternalTargets() const { return message_->Has(DecodeMessage::Record::References); }
 
-bool Vp9Decoder::HasRoomFor(uint32_t width, uint32_t height, bool hasWideSamples) const {
+bool Vp9Decoder::HasRoomFor(uint32_t width, uint32_t height, bool isHighBitDepth) const {
     constexpr uint32_t kLongestSide = 0x10000;
     if (width > kLongestSide || height > kLongestSide) return false;
     if (UsesInternalTargets()) return IsWithinStream(width, height);
     if (environment_.caps.Has(DecodeFeature::Vp9References) && !IsWithinStream(width, height)) return false;
-    return CountReferenceBytes(CountSamples(width, height), hasWideSamples) <= GetReferenceMemorySize();
+    return CountReferenceBytes(CountSamples(width, height), isHighBitDepth) <= GetReferenceMemorySize();
 }
 
 std::optional<CodedPicture> Vp9Decoder::ReadParameters(std::span<const std::byte> data) {
@@ -79,8 +79,8 @@ std::optional<CodedPicture> Vp9Decoder::ReadParameters(std::span<const std::byte
     ReadRecord(data, parameters);
     if (!parameters.flags.subsamplingX || !parameters.flags.subsamplingY) return {};
     if (parameters.width == 0 || parameters.height == 0) return {};
-    const bool hasWideSamples = parameters.bitDepthLumaMinus8 != 0 || parameters.bitDepthChromaMinus8 != 0;
-    if (!HasRoomFor(parameters.width, parameters.height, hasWideSamples)) return {};
+    const bool isHighBitDepth = parameters.bitDepthLumaMinus8 != 0 || parameters.bitDepthChromaMinus8 != 0;
+    if (!HasRoomFor(parameters.width, parameters.height, isHighBitDepth)) return {};
 
     FillPictureRecord(parameters, record_);
     buffer_.segments = DescribeSegments(parameters);
@@ -89,9 +89,9 @@ std::optional<CodedPicture> Vp9Decoder::ReadParameters(std::span<const std::byte
     CodedPicture picture{.stream = Stream(),
                          .width = parameters.width,
                          .height = parameters.height,
-                         .granularity = hasWideSamples ? kWideGranularity : 0,
+                         .granularity = isHighBitDepth ? kWideGranularity : 0,
                          .status = PictureStatus::Of(parameters.feedbackNumber, status),
-                         .references = {.index = record_.picture, .isHighBitDepth = hasWideSamples}};
+                         .references = {.index = record_.picture, .isHighBitDepth = isHighBitDepth}};
     picture.references.references.fill(InternalTargets::kNoPicture);
     std::ranges::copy(record_.slots, picture.references.references.begin());
     return picture;
@@ -110,10 +110,10 @@ Status Vp9Decoder::FinalizeMessage() {
     const DecodeConfig& config = environment_.config;
     message_->Set(Field::AlignedHeight, static_cast<uint32_t>(AlignUp(Picture().height, kHeightStep)));
     record_.output = {};
-    const bool hasWideSamples = Picture().references.isHighBitDepth;
+    const bool isHighBitDepth = Picture().references.isHighBitDepth;
     if (NarrowsSamples()) {
-        if (hasWideSamples) record_.output.converted = {1, 1};
-    } else if (isTenBit_ || hasWideSamples) {
+        if (isHighBitDepth) record_.output.converted = {1, 1};
+    } else if (isTenBit_ || isHighBitDepth) {
         record_.output.asCoded = {1, 1};
     }
     // Nobody counts what goes straight into a ring's buffer.
@@ -140,9 +140,9 @@ void Vp9Decoder::WriteReferenceLayout() {
 
     const auto width = static_cast<uint32_t>(AlignUp(Picture().width, targetGranularity_));
     const auto height = static_cast<uint32_t>(AlignUp(Picture().height, targetGranularity_));
-    const bool hasWideSamples = isTenBit_ || Picture().references.isHighBitDepth;
-    const auto bytes = [hasWideSamples](uint32_t samples) {
-        return hasWideSamples ? samples * 3 / 2 : samples;
+    const bool isHighBitDepth = isTenBit_ || Picture().references.isHighBitDepth;
+    const auto bytes = [isHighBitDepth](uint32_t samples) {
+        return isHighBitDepth ? samples * 3 / 2 : samples;
     };
     const Layout layout{.lumaPitch = width,
                         .lumaHeight = height,

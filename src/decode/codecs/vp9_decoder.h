@@ -27,7 +27,7 @@ private:
     bool UsesInternalTargets() const override;
 
     uint64_t CountSamples(uint32_t width, uint32_t height) const;
-    bool HasRoomFor(uint32_t width, uint32_t height, bool hasWideSamples) const;
+    bool HasRoomFor(uint32_t width, uint32_t height, bool isHighBitDepth) const;
     std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data) override;
     Status ProcessBitstream(std::span<const std::byte> bitstream,
                             std::span<const std::byte> sliceControl) override;

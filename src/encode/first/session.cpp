@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
-#include "encode/first/pictures/picture_order.h"
+#include "encode/first/pictures/gop_manager.h"
 #include "encode/first/settings/encode_queries.h"
 #include "encode/framework/h264_levels.h"
 #include "encode/framework/picture_planes.h"
@@ -53,7 +53,7 @@ engine::Reference DescribeReference(const DpbEntry& entry, bool field) {
     return {.structure = EngineStructureOf(field, entry.bottomField),
             .type = EngineTypeOf(entry.type),
             .frameNumber = entry.frameNumber,
-            .order = entry.order,
+            .order = entry.orderCount,
             .luma = entry.lumaOffset,
             .chroma = entry.chromaOffset};
 }
@@ -62,7 +62,7 @@ engine::Reference DescribeReference(const DpbEntry& entry, bool field) {
 auto WritingOf(const EncodeParams& params) {
     const engine::Usability& vui = params.usability;
     const uint32_t hasModel = vui.nal_hrd_parameters_present_flag != 0;  // without it, lengths say nothing
-    return std::make_tuple(params.picture.order, params.picture.codesArithmetically,
+    return std::make_tuple(params.picture.orderCountType, params.picture.codesArithmetically,
                            vui.pic_struct_present_flag, hasModel,
                            hasModel * vui.initial_cpb_removal_delay_length_minus1,
                            hasModel * vui.cpb_removal_delay_length_minus1,
@@ -76,7 +76,7 @@ Session::Session(GpuDevice& device, const Request& request, std::function<void()
 
 Session::~Session() {
     SendEnd();
-    order_.reset();
+    gop_.reset();
     waiting_.clear();
     engine_.reset();
 }
@@ -205,33 +205,34 @@ Status Session::Build(uint16_t firstIdrId) {
                                        .amounts = config_.full,
                                        .firstFrameId = nextFrameId_});
     if (status != Status::Ok) return status;
-    order_ = MakePictureOrder(firstIdrId);
+    gop_ = MakeGopManager(firstIdrId);
     return SendStart();
 }
 
-std::unique_ptr<PictureOrderBase> Session::MakePictureOrder(uint16_t firstIdrId) {
+std::unique_ptr<GopManagerBase> Session::MakeGopManager(uint16_t firstIdrId) {
     const uint32_t pitch = engine_->References().pitch;
-    layerOrder_ = nullptr;
+    layeredGop_ = nullptr;
     if (!HasLayers()) {
-        return std::make_unique<PictureOrder>(PictureOrder::Session{.width = request_.width,
-                                                                    .height = request_.height,
-                                                                    .pitch = pitch,
-                                                                    .field = request_.field,
-                                                                    .allowsB = codesB_,
-                                                                    .references = references_,
-                                                                    .longTermCount = request_.longTermCount,
-                                                                    // with the later picture
-                                                                    .mostWaiting = engine_->MostTasks() - 1},
-                                              firstIdrId, static_cast<PictureSink&>(*this));
+        return std::make_unique<GopManager>(GopManager::Session{.width = request_.width,
+                                                                .height = request_.height,
+                                                                .pitch = pitch,
+                                                                .field = request_.field,
+                                                                .allowsB = codesB_,
+                                                                .references = references_,
+                                                                .longTermCount = request_.longTermCount,
+                                                                // with the later picture
+                                                                .mostWaiting = engine_->MostTasks() - 1},
+                                            firstIdrId, static_cast<PictureSink&>(*this));
     }
-    auto order = std::make_unique<LayerOrder>(LayerOrder::Session{.width = request_.width,
-                                                                  .height = request_.height,
-                                                                  .pitch = pitch,
-                                                                  .layers = request_.layers->count,
-                                                                  .references = references_,
-                                                                  .longTermCount = request_.longTermCount},
-                                              firstIdrId, static_cast<PictureSink&>(*this));
-    layerOrder_ = order.get();
+    auto order = std::make_unique<LayeredGopManager>(
+        LayeredGopManager::Session{.width = request_.width,
+                                   .height = request_.height,
+                                   .pitch = pitch,
+                                   .layers = request_.layers->count,
+                                   .references = references_,
+                                   .longTermCount = request_.longTermCount},
+        firstIdrId, static_cast<PictureSink&>(*this));
+    layeredGop_ = order.get();
     params_.mostLayers = std::min(order->GetMostLayers(), request_.layers->count);
     return order;
 }
@@ -292,15 +293,14 @@ bool Session::KeepOutputs() try {
     constexpr platform::ms kLongestWait{2000};
     std::array<Output, 16> outputs;
     const auto hasMore = [&] {
-        return order_ &&
-               ((order_->CanFlush() && order_->QueuedPictureCount() != 0) || engine_->HasPictures());
+        return gop_ && ((gop_->CanFlush() && gop_->QueuedPictureCount() != 0) || engine_->HasPictures());
     };
     bool hasHung = false;
     while (hasMore()) {
         std::span<const Output> ready;
         bool goesOn = true;
         const auto hasCome = [&] {
-            if (order_->CanFlush()) order_->Flush(false, false);  // as far as there is room
+            if (gop_->CanFlush()) gop_->Flush(false, false);  // as far as there is room
             size_t count = 0;
             goesOn = QueryEngine(count, outputs, false) == Status::Ok;
             const std::span<const Output> listed = std::span(outputs).first(count);
@@ -326,10 +326,10 @@ Status Session::ReInitialize(const Request& request) {
     if (!Session(device_, request, {}).Validate()) return Status::Failed;  // and the stream goes on
     const bool isAlive = KeepOutputs();
     if (engine_) engine_->FinishNotices();
-    if (order_) nextIdrId_ = order_->NextIdrId();
+    if (gop_) nextIdrId_ = gop_->NextIdrId();
     SendEnd(isAlive);
     if (engine_) nextFrameId_ = engine_->NextFrameId();
-    order_.reset();
+    gop_.reset();
     waiting_.clear();
     engine_.reset();
     convertsRgb_ = takesPlanes_ = false;
@@ -338,7 +338,7 @@ Status Session::ReInitialize(const Request& request) {
     if (const Status status = stream_->SetDemand(Demand()); status != Status::Ok) return status;
     // The engine gets no pictures of a stream that it doesn't know.
     Undo undo([this] {
-        order_.reset();
+        gop_.reset();
         engine_.reset();
     });
     return undo.Judge(Build(nextIdrId_));
@@ -371,8 +371,8 @@ Status Session::Control(uint32_t request) {
 
 /// An IDR picture begins a pattern, wherever the last one has ended.
 bool Session::DefersLayers(const EncodeParams& params) const {
-    return layerOrder_ && !needsIdr_ && !layerOrder_->IsBetweenUnits() &&
-           params.layers.highestLayer + 1 != layerOrder_->GetLayerCount();
+    return layeredGop_ && !needsIdr_ && !layeredGop_->IsBetweenUnits() &&
+           params.layers.highestLayer + 1 != layeredGop_->GetLayerCount();
 }
 
 /// Sends the start once more if the engine may have missed it along with pictures.
@@ -390,7 +390,7 @@ Status Session::MakeUpForLoss() {
 
 /// Whether the engine can take all pictures that wait, and a task more.
 bool Session::HasRoom() {
-    if (order_->QueuedPictureCount() < engine_->FreeTaskCount()) return true;
+    if (gop_->QueuedPictureCount() < engine_->FreeTaskCount()) return true;
     engine_->StopPairing();
     return false;
 }
@@ -405,30 +405,30 @@ Status Session::Postpone(EncodeParams params) {
 }
 
 Status Session::SetParams(EncodeParams params) {
-    if (!order_) return Status::Failed;
+    if (!gop_) return Status::Failed;
     if (const Status status = MakeUpForLoss(); status != Status::Ok) return status;
     if (!HasRoom()) return Status::Busy;
     if (!params.Validate(params_)) return Status::Failed;
     // New layers come with a later picture, where a pattern begins.
     const bool defers = (params.changed | sent_.Due()) & kLayerGroup && DefersLayers(params);
     const EncodeParams wanted = params;
-    EncodeParams merged = order_->CanFlush() ? DueParams() : values_;
+    EncodeParams merged = gop_->CanFlush() ? DueParams() : values_;
     if (defers) {
         params.changed &= ~kLayerGroup;
         merged.changed &= ~kLayerGroup;
     }
     merged.Merge(params, params_);
     // Both fields of a frame are written alike, and no pictures that wait may come in between.
-    const bool changesWriting = WritingOf(merged) != WritingOf(told_);
-    const bool keepsWriting = changesWriting && pictures_ != 0 && order_->IsWithinFrame();
-    if (merged.changed != 0 && (keepsWriting || !order_->CanFlush())) return Postpone(merged);
+    const bool changesWriting = WritingOf(merged) != WritingOf(sentParams_);
+    const bool keepsWriting = changesWriting && pictures_ != 0 && gop_->IsWithinFrame();
+    if (merged.changed != 0 && (keepsWriting || !gop_->CanFlush())) return Postpone(merged);
     if (merged.changed != 0) {
         // Pictures that wait belong to the pattern that ends here.
-        if (!order_->Flush(false, false)) return Status::Failed;
+        if (!gop_->Flush(false, false)) return Status::Failed;
         Task* const task = engine_->AcquireTask();
         EncodeParams told = merged;
-        told.usability = ToldUsability(merged.usability);
-        if ((merged.changed & kLayerGroup) == 0) told.layers = told_.layers;
+        told.usability = SignaledUsability(merged.usability);
+        if ((merged.changed & kLayerGroup) == 0) told.layers = sentParams_.layers;
         if (!task || !told.Write(task->blocks, params_)) return Status::Failed;
         task->kind = TaskKind::Settings;
         task->frameId = engine_->NextFrameId();
@@ -437,15 +437,15 @@ Status Session::SetParams(EncodeParams params) {
         merged.changed = 0;
         sent_.OnChange(groups);
         params_.wasSent = true;
-        OrderConfig config = merged.MakeOrderConfig(params_);
+        GopConfig config = merged.MakeGopConfig(params_);
         config.hasNewHeaders = !told.HasSameHeaders(shown_);
         if (defers) {
-            config.layers = layerOrder_->GetLayerCount();
-            config.wholeUnits = layerOrder_->CountsWholeUnits();
+            config.layers = layeredGop_->GetLayerCount();
+            config.wholeUnits = layeredGop_->CountsWholeUnits();
         }
-        if (!order_->Configure(config)) return Status::Failed;
+        if (!gop_->Configure(config)) return Status::Failed;
         values_ = merged;
-        told_ = told;
+        sentParams_ = told;
         sent_.OnSent(groups);
     }
     if (defers) {
@@ -457,7 +457,7 @@ Status Session::SetParams(EncodeParams params) {
 
 /// Decoders hear what becomes of RGB, also where the application says nothing of it or what can't be. Most
 /// would guess otherwise. Other pictures are what the application says.
-engine::Usability Session::ToldUsability(engine::Usability told) const {
+engine::Usability Session::SignaledUsability(engine::Usability told) const {
     if (!convertsRgb_) return told;
     const bool hasSignal = told.video_signal_type_present_flag != 0;
     const bool hasColors = hasSignal && told.colour_description_present_flag != 0;
@@ -475,8 +475,8 @@ engine::Usability Session::ToldUsability(engine::Usability told) const {
 }
 
 /// How RGB becomes what the stream says from its next IDR picture on.
-StreamColors Session::ToldColors() const {
-    const engine::Usability told = ToldUsability(values_.usability);
+StreamColors Session::SignaledColors() const {
+    const engine::Usability told = SignaledUsability(values_.usability);
     const bool hasSignal = told.video_signal_type_present_flag != 0;
     const bool hasMatrix = hasSignal && told.colour_description_present_flag != 0;
     const uint32_t matrix = hasMatrix ? told.matrix_coefficients : kUnspecifiedMatrix;
@@ -490,20 +490,20 @@ StreamColors Session::ToldColors() const {
 Status Session::TellColorsOf(const VideoSurface& picture) {
     const bool isRgb = IsWindowRgb(picture.GetFormat());
     bool& isKnown = isRgb ? convertsRgb_ : takesPlanes_;
-    if (isKnown || (isRgb && LeavesRgbToEngine()) || !order_->CanFlush()) return Status::Ok;
-    const engine::Usability before = ToldUsability(values_.usability);
+    if (isKnown || (isRgb && LeavesRgbToEngine()) || !gop_->CanFlush()) return Status::Ok;
+    const engine::Usability before = SignaledUsability(values_.usability);
     isKnown = true;
-    if (ToldUsability(values_.usability) == before) return Status::Ok;
+    if (SignaledUsability(values_.usability) == before) return Status::Ok;
     Undo undo([&] { isKnown = false; });
     EncodeParams params = values_;
     params.changed = kUsabilityGroup;
     const Status status = undo.Judge(SetParams(params));
-    if (status == Status::Ok && !isRgb) order_->BeginAnew();
+    if (status == Status::Ok && !isRgb) gop_->BeginAnew();
     return status;
 }
 
 bool Session::NeedsCopy(VideoSurface& surface, bool mayKeepInput) const {
-    if (order_->GetBFrameCount() != 0) return true;  // it may wait until the application has drawn others
+    if (gop_->GetBFrameCount() != 0) return true;  // it may wait until the application has drawn others
     if (IsWindowRgb(surface.GetFormat()) && !LeavesRgbToEngine()) return true;
     // It would be read as rows. Only of RGB the engine is told tile modes, not swizzle modes.
     const HwSurface* const first = surface.MainPlane();
@@ -523,7 +523,7 @@ Status Session::PrepareReferences(const Picture& picture, PictureRequest& reques
     const bool isProtected = picture.input->IsProtected() || protectsPictures_;
     // Pictures that wait refer to those that there are.
     const bool changes = isProtected != engine_->HasProtectedReferences();
-    if (changes && order_->CanFlush() && !order_->Flush(false, false)) return Status::Failed;
+    if (changes && gop_->CanFlush() && !gop_->Flush(false, false)) return Status::Failed;
     bool isNew = false;
     if (const Status status = engine_->ProtectReferences(isProtected, isNew); status != Status::Ok)
         return status;
@@ -550,7 +550,7 @@ Status Session::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& wa
     const InputPicture::Use use{.view = picture.view,
                                 .copies = NeedsCopy(*picture.input, picture.mayKeepInput && mayKeepInput),
                                 .isProtected = protectsPictures_ && !HasLayers(),
-                                .colors = shownColors_.value_or(ToldColors())};
+                                .colors = signaledColors_.value_or(SignaledColors())};
     Status status = waiting.input.Take(*source_, *picture.input, use);
     for (const Picture::Map& map : picture.maps) {
         if (status == Status::Ok) status = waiting.input.AddMap(*source_, map.kind, map.values);
@@ -564,13 +564,13 @@ Status Session::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& wa
 }
 
 Status Session::Encode(const Picture& picture, uint32_t& frameId) {
-    if (!order_) return Status::Failed;
+    if (!gop_) return Status::Failed;
     if (const Status status = MakeUpForLoss(); status != Status::Ok) return status;
     const bool isRgb = picture.input && IsWindowRgb(picture.input->GetFormat());
     if (picture.input) {
         if (const Status status = TellColorsOf(*picture.input); status != Status::Ok) return status;
     }
-    if (sent_.Due() != 0 && order_->CanFlush()) {
+    if (sent_.Due() != 0 && gop_->CanFlush()) {
         if (const Status status = SetParams(DueParams()); status != Status::Ok) return status;
     }
     if (!HasRoom()) return Status::Busy;
@@ -581,7 +581,7 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     if (!picture.input) {
         frameId = 0;
         const bool ends = !HasLayers() && (request.endFlagA || request.endFlagB);
-        return ends && order_->Flush(request.endFlagA, request.endFlagB) ? Status::Ok : Status::Failed;
+        return ends && gop_->Flush(request.endFlagA, request.endFlagB) ? Status::Ok : Status::Failed;
     }
     if (!CanCode(picture)) return Status::Failed;
     if (HasLayers()) request.refresh = request.direct = false;
@@ -597,10 +597,11 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     // where that was promised.
     const engine::Usability& heard = shown_.usability;
     const bool isInOrder = heard.bitstream_restriction_flag != 0 && heard.max_num_reorder_frames == 0;
-    const bool isMisread = WritingOf(told_) != WritingOf(shown_) || (isInOrder && told_.picture.bFrames != 0);
+    const bool isMisread =
+        WritingOf(sentParams_) != WritingOf(shown_) || (isInOrder && sentParams_.picture.bFrames != 0);
     if (needsIdr_ || (pictures_ != 0 && isMisread)) request.BeginAnew();
     // Until then the old colours go on.
-    if (isRgb && ToldColors() != shownColors_) order_->BeginAnew();
+    if (isRgb && SignaledColors() != signaledColors_) gop_->BeginAnew();
 
     Waiting waiting;
     waiting.frameId = engine_->NextFrameId();
@@ -611,7 +612,7 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     request.isGivenBack = picture.reconstructed != nullptr;
 
     waiting_.push_back(std::move(waiting));
-    if (order_->AddPicture(request)) return Status::Ok;
+    if (gop_->AddPicture(request)) return Status::Ok;
     std::erase_if(waiting_, [&](const Waiting& other) { return other.frameId == request.frameId; });
     return Status::Failed;
 }
@@ -642,7 +643,7 @@ engine::Picture Session::DescribePicture(const PictureRecord& record) const {
                             .layerOffsets = record.layerOffsets,
                             .number = pictures_,
                             .frameNumber = record.frameNumber,
-                            .order = record.order,
+                            .order = record.orderCount,
                             .remaining = record.remaining,
                             .isInWave = record.refreshRemaining > 0,
                             .thirdReferenceUse = request.referenceUse[2]};
@@ -657,7 +658,7 @@ bool Session::Submit(const PictureRecord& record) {
     Task* const task = engine_->AcquireTask();
     if (!task || waiting == waiting_.end()) return false;
     const bool isIdr = record.type == PictureType::Idr;
-    if (isIdr && waiting->input.ChangeColors(ToldColors()) != Status::Ok) return false;
+    if (isIdr && waiting->input.ChangeColors(SignaledColors()) != Status::Ok) return false;
     task->kind = TaskKind::Picture;
     task->frameId = record.request.frameId;
 
@@ -690,8 +691,8 @@ bool Session::Submit(const PictureRecord& record) {
     ++pictures_;
     if (isIdr) {
         needsIdr_ = false;
-        shownColors_ = ToldColors();
-        shown_ = told_;
+        signaledColors_ = SignaledColors();
+        shown_ = sentParams_;
     }
     waiting_.erase(waiting);
     return true;

@@ -10,8 +10,8 @@
 
 #include "encode/first/engine/kept_outputs.h"
 #include "encode/first/engine/ring_engine.h"
-#include "encode/first/pictures/layer_order.h"
-#include "encode/first/pictures/picture_order_base.h"
+#include "encode/first/pictures/gop_manager_base.h"
+#include "encode/first/pictures/layered_gop_manager.h"
 #include "encode/first/session_base.h"
 
 namespace mmd::first {
@@ -106,7 +106,7 @@ private:
     bool ValidateLayers();
     bool CheckLevel(uint32_t leastReferences);
     Status Build(uint16_t firstIdrId);
-    std::unique_ptr<PictureOrderBase> MakePictureOrder(uint16_t firstIdrId);
+    std::unique_ptr<GopManagerBase> MakeGopManager(uint16_t firstIdrId);
     Status SendStart();
     Status QueryEngine(size_t& count, std::span<Output> outputs, bool waits);
     void NoteLoss();
@@ -120,8 +120,8 @@ private:
     bool LeavesRgbToEngine() const {
         return !config_.copiesInput && values_.usability.video_signal_type_present_flag == 0;
     }
-    engine::Usability ToldUsability(engine::Usability told) const;
-    StreamColors ToldColors() const;
+    engine::Usability SignaledUsability(engine::Usability told) const;
+    StreamColors SignaledColors() const;
     Status TellColorsOf(const VideoSurface& picture);
     bool NeedsCopy(VideoSurface& surface, bool mayKeepInput) const;
     Status TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting);
@@ -140,17 +140,17 @@ private:
     bool protectsPictures_ = false;  ///< what the engine said about the last output
     bool needsIdr_ = false;          ///< nothing may be taken from the references before such a picture
     bool convertsRgb_ = false, takesPlanes_ = false;  ///< what the application's pictures were until now
-    EncodeParams told_;                               ///< as the engine has got them
+    EncodeParams sentParams_;                         ///< as the engine has got them
     EncodeParams shown_;                              ///< as decoders have heard them
-    std::optional<StreamColors> shownColors_;         ///< of RGB, as decoders have heard
+    std::optional<StreamColors> signaledColors_;      ///< of RGB, as decoders have heard
     bool missesStart_ = false;                        ///< the engine may not know the stream
     std::vector<Waiting> waiting_;
     KeptOutputs kept_;
     uint32_t nextFrameId_ = 1;  ///< of an engine to come
     uint16_t nextIdrId_ = 0;    ///< once a new start succeeds
     uint32_t pictures_ = 0;     ///< that the engine has got, or will get once it has room
-    std::unique_ptr<PictureOrderBase> order_;
-    LayerOrder* layerOrder_ = nullptr;  ///< the same, where there are layers
+    std::unique_ptr<GopManagerBase> gop_;
+    LayeredGopManager* layeredGop_ = nullptr;  ///< the same, where there are layers
 };
 
 }  // namespace mmd::first

@@ -5,7 +5,7 @@
 
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
-#include "gpu/surface_turn.h"
+#include "gpu/surface_access.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
@@ -16,9 +16,9 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
                              std::span<VideoSurface* const> surfaces,
                              const std::function<bool()>& isReported) {
     if (packets.size() > kMostDwords || addresses.size() > kMostAddresses) return Status::Failed;
-    const std::scoped_lock lock(markLock_);
-    WorkMarks::Mark* const mark = marks_.Take(device_);
-    if (!mark) return Status::OutOfMemory;
+    const std::scoped_lock lock(fenceLock_);
+    SurfaceFences::Fence* const fence = fences_.Take(device_);
+    if (!fence) return Status::OutOfMemory;
     const auto writer = device_.GetEngineWriter(engine_);
     const SequenceWatch watch(writer->Kind());
     GpuJobContext& context = writer->Context();
@@ -43,12 +43,12 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
                                  .highDword = high});
     }
     writer->WriteRelocation(
-        {.allocation = mark->surface->MainPlane()->allocation, .lowKind = field::kPresence});
+        {.allocation = fence->surface->MainPlane()->allocation, .lowKind = field::kPresence});
     writer->WriteDwords(packets);
     writer->EndCommands();
     Status status = watch.Judge(Status::Ok);
     {
-        const SurfaceTurn turn(context, TurnOf::VideoEngines, surfaces);
+        const SurfaceAccess access(context, SyncSide::VideoEngines, surfaces);
         writer->SubmitAndTime();
         // It would run with later work, though its owner had given it up. Who refuses each time has lost the
         // device, and that runs nothing more.
@@ -58,29 +58,29 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
         if (status == Status::Ok) {
             // Direct3D 11 says when it doesn't send something, so all else has arrived.
             const bool isAnswered = InfoOf(device_).GetFrontEnd() == FrontEnd::Direct3d11;
-            mark->hasArrived = isAnswered || HasArrived(*mark, isReported);
-            if (!mark->hasArrived) {
+            fence->hasArrived = isAnswered || HasArrived(*fence, isReported);
+            if (!fence->hasArrived) {
                 writer->SubmitAndTime();  // the host may only have held it back
-                mark->hasArrived = HasArrived(*mark, isReported);
+                fence->hasArrived = HasArrived(*fence, isReported);
             }
-            missesLast_ = isReported && !mark->hasArrived;
+            missesLast_ = isReported && !fence->hasArrived;
         }
     }
     context.Evict();
     return status;
 }
 
-bool EncodeSubmitter::HasArrived(const WorkMarks::Mark& mark, const std::function<bool()>& isReported) {
+bool EncodeSubmitter::HasArrived(const SurfaceFences::Fence& fence, const std::function<bool()>& isReported) {
     // In this order: the engine may be done any moment.
-    return WorkMarks::IsBusy(mark) || (isReported && isReported());
+    return SurfaceFences::IsBusy(fence) || (isReported && isReported());
 }
 
 bool EncodeSubmitter::IsEngineIdle() const {
-    const std::scoped_lock lock(markLock_);
+    const std::scoped_lock lock(fenceLock_);
     // The latest work that has arrived is done last.
-    for (const WorkMarks::Mark& mark : marks_.All() | std::views::reverse) {
-        if (WorkMarks::IsBusy(mark)) return false;
-        if (mark.hasArrived) return true;
+    for (const SurfaceFences::Fence& fence : fences_.All() | std::views::reverse) {
+        if (SurfaceFences::IsBusy(fence)) return false;
+        if (fence.hasArrived) return true;
     }
     return true;
 }

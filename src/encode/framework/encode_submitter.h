@@ -6,8 +6,8 @@
 #include <span>
 
 #include "gpu/packet_names.h"
+#include "gpu/surface_fences.h"
 #include "gpu/video_surface.h"
-#include "gpu/work_marks.h"
 #include "module/gpu_job_context.h"
 #include "platform/sync.h"
 #include "services/status.h"
@@ -45,7 +45,7 @@ public:
 private:
     /// Whether the engine has the work that names the mark, or has told of it. Of work that it doesn't report
     /// about nobody knows once it is done.
-    static bool HasArrived(const WorkMarks::Mark& mark, const std::function<bool()>& isReported);
+    static bool HasArrived(const SurfaceFences::Fence& fence, const std::function<bool()>& isReported);
 
     GpuDevice& device_;
     const EngineKind engine_;
@@ -53,9 +53,9 @@ private:
     const bool lowFirst_;
     /// One for each submission. What packets need themselves is the engine's alone, and hosts don't let the
     /// CPU at it.
-    WorkMarks marks_;
+    SurfaceFences fences_;
     bool missesLast_ = false;
-    mutable platform::Mutex markLock_;
+    mutable platform::Mutex fenceLock_;
 };
 
 }  // namespace mmd

@@ -10,7 +10,7 @@
 #include "gpu/protected_work.h"
 #include "gpu/video_surface.h"
 #include "module/device_base.h"
-#include "videoproc/scaling/moved_chroma.h"
+#include "videoproc/scaling/chroma_resampler.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -37,7 +37,7 @@ Status Convert(VideoSurface& copy, VideoSurface& picture, const SurfaceRect& par
     const Status status = BlitSurface(copy, picture, part, part, {.matrix = &matrix});
     if (status != Status::Ok) return status;
     const TextureSize shown{static_cast<uint32_t>(part.right), static_cast<uint32_t>(part.bottom)};
-    return copy.Device().Get<MovedChroma>()->Place(copy, shown, colors.siting);
+    return copy.Device().Get<ChromaResampler>()->Place(copy, shown, colors.siting);
 }
 
 }  // namespace

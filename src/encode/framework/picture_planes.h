@@ -20,7 +20,7 @@ inline const HwSurface& PlaneOf(VideoSurface& picture, size_t index) {
 
 /// In rows, or as the library has laid decode targets out: of the host's tiles engines know little.
 inline bool IsLaidOutForEngines(VideoSurface& picture) {
-    return picture.HasPlaneDescriptors() || !picture.MainPlane() || picture.MainPlane()->IsInRows();
+    return picture.HasPlaneDescriptors() || !picture.MainPlane() || picture.MainPlane()->IsLinear();
 }
 
 /// How far chroma begins behind luma, in bytes.

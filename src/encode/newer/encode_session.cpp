@@ -33,9 +33,9 @@ bool CopiesInput(GpuDevice& device, const EncodeSession::Place& place, uint32_t 
 }  // namespace
 
 /// Whether the engine knows the session.
-enum class EncodeSession::Acquaintance : uint8_t {
-    Told,  ///< the first picture will show whether it has understood
-    Proven,
+enum class EncodeSession::StartState : uint8_t {
+    Sent,  ///< the first picture will show whether it has understood
+    Confirmed,
     Doubted,  ///< it has lost the last picture; the next one will show whether the host has reset it
     Lost,     ///< it has to be told once more
 };
@@ -72,7 +72,7 @@ struct EncodeSession::Run {
     uint32_t startTask = 0;    ///< with which the engine learns of the session; 0: it never reports that
     bool isHung = false;       ///< the engine was waited for in vain
     PictureKinds kinds;
-    Acquaintance acquaintance{};  ///< the engine's with the session
+    StartState startState{};
     EncodeTaskPool<EncodeTask> pool;
     EncodeTaskQueue<EncodeTask> queue;
 };
@@ -211,7 +211,7 @@ Status EncodeSession::StartRun() try {
 }
 
 Status EncodeSession::StartEngine() {
-    run_->acquaintance = Acquaintance::Told;
+    run_->startState = StartState::Sent;
     if (place_.packets == PacketEngine::Interface106) return SendUntracked(Packet::StartSession);
     std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Start);
     if (!task) return Status::Failed;
@@ -225,7 +225,7 @@ Status EncodeSession::StartEngineAnew() {
     Properties().Sent().OnLoss();
     // Nobody needs what waits, nor an earlier start.
     run_->queue.ForEach([](EncodeTask& task) { task.Break(); });
-    Undo undo([this] { run_->acquaintance = Acquaintance::Lost; });
+    Undo undo([this] { run_->startState = StartState::Lost; });
     return undo.Judge(StartEngine());
 }
 
@@ -526,8 +526,8 @@ EncodeSession::Fate EncodeSession::FateOf(TaskProgress progress, const EncodeOut
     // Rate control may leave out any picture but those with which decoders begin.
     const bool isLost = progress == TaskProgress::Failed || (output.isLeftOut && output.picture.isEntry);
     if (!isLost) return Fate::Good;
-    const bool isNews = run_->startTask == 0 && run_->acquaintance != Acquaintance::Proven;
-    return isNews || run_->acquaintance == Acquaintance::Doubted ? Fate::SessionLost : Fate::Lost;
+    const bool isNews = run_->startTask == 0 && run_->startState != StartState::Confirmed;
+    return isNews || run_->startState == StartState::Doubted ? Fate::SessionLost : Fate::Lost;
 }
 
 void EncodeSession::BreakOff(Fate fate) {
@@ -540,7 +540,7 @@ void EncodeSession::BreakOff(Fate fate) {
 void EncodeSession::BeginStreamAnew(Fate fate) {
     Properties().Sent().OnLoss();
     BeginAnew();
-    run_->acquaintance = fate == Fate::SessionLost ? Acquaintance::Lost : Acquaintance::Doubted;
+    run_->startState = fate == Fate::SessionLost ? StartState::Lost : StartState::Doubted;
 }
 
 void EncodeSession::Miss(EncodeTask& task) {
@@ -554,13 +554,13 @@ void EncodeSession::Miss(EncodeTask& task) {
 
 Status EncodeSession::Recover() {
     if (run_->loss) BeginStreamAnew(*std::exchange(run_->loss, std::nullopt));
-    if (run_->acquaintance != Acquaintance::Lost) return Status::Ok;
+    if (run_->startState != StartState::Lost) return Status::Ok;
     bool hasOutputs = false;
     run_->queue.ForEach([&](const EncodeTask& task) {
         hasOutputs |= task.GetKind() == EncodeTask::Kind::Picture && !task.IsBroken();
     });
     if (hasOutputs) {  // a new session would write over them, and they will show whether it needs one
-        run_->acquaintance = Acquaintance::Doubted;
+        run_->startState = StartState::Doubted;
         return Status::Ok;
     }
     return StartEngineAnew();
@@ -583,7 +583,7 @@ TaskProgress EncodeSession::PollEngine(EncodeOutput& output) {
         if (progress == TaskProgress::Waiting) return progress;
         const Fate fate = FateOf(progress, output);
         if (fate == Fate::Good) {
-            if (output.task > run_->lastMissed) run_->acquaintance = Acquaintance::Proven;
+            if (output.task > run_->lastMissed) run_->startState = StartState::Confirmed;
         } else if (fate != Fate::Broken) {
             BreakOff(fate);
         }

@@ -159,7 +159,7 @@ private:
         EncodeOutput output;
         std::vector<std::byte> data;
     };
-    enum class Acquaintance : uint8_t;
+    enum class StartState : uint8_t;
     enum class Fate : uint8_t;
 
     Status StartRun();

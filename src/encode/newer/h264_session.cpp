@@ -40,11 +40,11 @@ H264Session::H264Session(GpuDevice& device, const Place& place)
 }
 
 void H264Session::BeginAnew() {
-    std::visit([](auto& order) { order.BeginAnew(); }, *state_.order);
+    std::visit([](auto& order) { order.BeginAnew(); }, *state_.references);
 }
 
 void H264Session::KeepState() {
-    if (auto* const frames = std::get_if<H264Frames>(&*state_.order)) frames->LeaveMark(Request());
+    if (auto* const frames = std::get_if<H264Frames>(&*state_.references)) frames->LeaveMark(Request());
     kept_ = state_;
 }
 
@@ -57,31 +57,32 @@ FrameSize H264Session::SizeOfFrames() const {
     return size;
 }
 
-H264SetRecord H264Session::Sets() const {
+H264ParameterSets H264Session::Sets() const {
     const SessionProperties& values = Properties();
     const FrameSize size = SizeOfFrames();
     const uint32_t reordered = values.Value(kBPictureCount);
     const uint32_t numberBits = H264Frames::NumberBitsFor(ReferenceSettings());
     const bool codesFields = values.Value(kFieldCoding) != 0;
-    return {.profile = values.Value(kProfile),
-            .constraints = values.Value(kConstraintFlags),
-            .level = LevelOfStream(),
-            .orderType = values.Value(kPocType),
-            // Whoever counts frames on over a gap has to know their order, too, or he doesn't show them.
-            .log2OrderRangeMinus4 = std::max(OrderRangeFor(reordered), numberBits - 4),
-            .frameNumberBits = numberBits,
-            .referenceFrames = ReferenceFrames(),
-            .mayLackFrames = values.Value(kTemporalLayerCount) > 1 || values.Value(kLongTermCount) != 0,
-            .width = size.width,
-            .height = size.height,
-            .cropRight = size.addedColumns / 2,
-            .cropBottom = size.addedRows / 2,
-            .framesOnly = !codesFields,
-            .arithmeticCoding = values.Value(kCabacEntropyCoding) != 0,
-            .implicitWeights = reordered != 0 && values.Value(kWeightedBipredMode) == 2 &&
-                               values.Value(kProfile) != kH264Baseline,
-            .constrainedIntra = values.Value(kConstrainedIntraPred) != 0,
-            .usability = UsabilityOfStream()};
+    return {
+        .profile = values.Value(kProfile),
+        .constraints = values.Value(kConstraintFlags),
+        .level = LevelOfStream(),
+        .orderCountType = values.Value(kPocType),
+        // Whoever counts frames on over a gap has to know their order, too, or he doesn't show them.
+        .log2MaxOrderCountLsbMinus4 = std::max(OrderRangeFor(reordered), numberBits - 4),
+        .frameNumberBits = numberBits,
+        .referenceFrames = ReferenceFrames(),
+        .allowsFrameNumberGaps = values.Value(kTemporalLayerCount) > 1 || values.Value(kLongTermCount) != 0,
+        .width = size.width,
+        .height = size.height,
+        .cropRight = size.addedColumns / 2,
+        .cropBottom = size.addedRows / 2,
+        .framesOnly = !codesFields,
+        .arithmeticCoding = values.Value(kCabacEntropyCoding) != 0,
+        .implicitWeights = reordered != 0 && values.Value(kWeightedBipredMode) == 2 &&
+                           values.Value(kProfile) != kH264Baseline,
+        .constrainedIntra = values.Value(kConstrainedIntraPred) != 0,
+        .usability = UsabilityOfStream()};
 }
 
 uint32_t H264Session::LevelOfStream() const {
@@ -135,8 +136,8 @@ H264ReferenceSettings H264Session::ReferenceSettings() const {
             .refresh = {.byNumber = values.Value(kPeriodsByNumber) == 1,
                         .period = values.Value(kKeyPeriod),
                         .numberPeriod = values.Value(kKeyNumberPeriod),
-                        .waves = values.Value(kRefreshMode),
-                        .waveLength = values.Value(kRefreshPeriod),
+                        .intraRefreshMode = values.Value(kRefreshMode),
+                        .intraRefreshLength = values.Value(kRefreshPeriod),
                         .layerStep = 1u << (values.Value(kTemporalLayerCount) - 1),
                         .columns = SizeOfFrames().width / kMacroblock,
                         .overlaps = values.Value(kDeblockingDisabled) == 0}};
@@ -145,7 +146,7 @@ H264ReferenceSettings H264Session::ReferenceSettings() const {
 Status H264Session::BeginStream() {
     // Properties can be asked for everywhere, but only encode engines know the codec.
     if (Dialect().IsDecodeEngine()) return Status::NotSupported;
-    H264SetRecord& sets = state_.sets;
+    H264ParameterSets& sets = state_.sets;
     sets = Sets();
     if (sets.level == 0) return Status::NotSupported;
     // No player takes such streams for what they are.
@@ -155,17 +156,18 @@ Status H264Session::BeginStream() {
     pictureSet_ = WriteH264PictureSet(sets);
     repeatMode_ = Properties().Value(kHeaderRepeatMode);
     H264ReferenceSettings settings = ReferenceSettings();
-    if (state_.order) {
-        settings.firstIdrId = std::visit([](const auto& order) { return order.NextIdrId(); }, *state_.order);
+    if (state_.references) {
+        settings.firstIdrId =
+            std::visit([](const auto& order) { return order.NextIdrId(); }, *state_.references);
     }
     if (!sets.framesOnly) {
-        state_.order = H264Fields(settings);
+        state_.references = H264Fields(settings);
         return CreatePool(H264Fields::kPlaces);
     }
     // More pictures than decoders keep would break the stream.
     const uint32_t places = H264Frames::PlacesFor(settings);
     if (places > sets.referenceFrames + 1) return Status::NotSupported;
-    state_.order = H264Frames(settings, Properties().Value(kActiveTemporalLayers));
+    state_.references = H264Frames(settings, Properties().Value(kActiveTemporalLayers));
     return CreatePool(places);
 }
 
@@ -235,10 +237,10 @@ void H264Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read
 
 H264PictureRequest H264Session::Request() const {
     const SessionProperties& values = Properties();
-    auto field = H264SliceRecord::Field::None;
+    auto field = H264SliceHeader::Field::None;
     if (!state_.sets.framesOnly) {
         const bool isBottom = values.Value(kIsBottomField) != 0;
-        field = isBottom ? H264SliceRecord::Field::Bottom : H264SliceRecord::Field::Top;
+        field = isBottom ? H264SliceHeader::Field::Bottom : H264SliceHeader::Field::Top;
     }
     return {.type = values.Value(kPictureTypeRequest),
             .frameNumber = values.Value(kPictureNumber),
@@ -252,7 +254,7 @@ H264PictureRequest H264Session::Request() const {
 
 bool H264Session::RenewSequenceSet() {
     const VideoUsability& told = state_.sets.usability;
-    const H264SetRecord sets = Sets();
+    const H264ParameterSets sets = Sets();
     const bool isEnough = sets.level <= state_.sets.level;
     if (isEnough && sets.usability.timing == told.timing && sets.usability.signal == told.signal &&
         sets.usability.chromaLocation == told.chromaLocation)
@@ -282,10 +284,10 @@ void H264Session::WriteHeaders(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
     const H264PictureRequest request = Request();
     const std::optional<H264Picture> picture =
-        std::visit([&request](auto& order) { return order.Next(request); }, *state_.order);
+        std::visit([&request](auto& order) { return order.Next(request); }, *state_.references);
     if (!picture) return packets.Refuse();
     picture_ = *picture;
-    H264SliceRecord& slice = picture_.slice;
+    H264SliceHeader& slice = picture_.slice;
     task.picture = {.type = picture_.type,
                     .isEntry = slice.isIdr,
                     .code = slice.isIdr,
@@ -297,12 +299,13 @@ void H264Session::WriteHeaders(EncodeTask& task) {
     // Somebody may be waiting for a picture that the application asks for, to join the stream there.
     const bool isRepeatPoint =
         picture_.isWished ||
-        (repeatMode_ == kEachPeriod && (picture_.isRefreshPoint || picture_.wholeAfter)) ||
+        (repeatMode_ == kEachPeriod && (picture_.isRefreshPoint || picture_.recoveryFrameCount)) ||
         (repeatMode_ == kEachIdr && slice.isIdr);
     const bool isNew = slice.isIdr && RenewSequenceSet();
     WriteUnits(task, picture_.isFirst || isNew || isRepeatPoint || Properties().Value(kRepeatHeaders) != 0);
-    if (picture_.wholeAfter) {
-        packets.WriteHeaderUnit(HeaderUnit::Other, WriteH264RecoveryPoint(*picture_.wholeAfter).Bytes());
+    if (picture_.recoveryFrameCount) {
+        packets.WriteHeaderUnit(HeaderUnit::Other,
+                                WriteH264RecoveryPoint(*picture_.recoveryFrameCount).Bytes());
     }
     if (Properties().Value(kTemporalLayerCount) > 1 && state_.sets.framesOnly) {
         const NalUnit prefix = WriteH264Prefix(slice.isIdr, slice.isReference, picture_.temporalLayer);
@@ -338,12 +341,12 @@ void H264Session::WritePicture(EncodeTask& task) {
     if (Dialect().Engine() == PacketEngine::GenerationD) {
         packets.Write(Packet::H264References,
                       packet::WideH264References{.field = field,
-                                                 .order = picture_.slice.order,
+                                                 .order = picture_.slice.orderCount,
                                                  .layout = layout,
                                                  .referenceType = PictureTypeCode(reference.type),
                                                  .isLongTerm = reference.isLongTerm,
                                                  .referenceField = referenceField,
-                                                 .referenceOrder = reference.order,
+                                                 .referenceOrder = reference.orderCount,
                                                  .noneType = packet::PictureType::Intra,
                                                  .otherNoneType = packet::PictureType::Intra});
     } else {

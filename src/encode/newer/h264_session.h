@@ -21,7 +21,7 @@ public:
 
 private:
     using enum H264Property::Id;
-    using PictureOrder = std::variant<H264Frames, H264Fields>;
+    using References = std::variant<H264Frames, H264Fields>;
 
     static Interface InterfaceFor(GpuDevice& device, const Place& place);
 
@@ -37,7 +37,7 @@ private:
     void BeginAnew() override;
 
     FrameSize SizeOfFrames() const;
-    H264SetRecord Sets() const;
+    H264ParameterSets Sets() const;
     /// As the application says, unless decoders need more; 0 when none has enough.
     uint32_t LevelOfStream() const;
     uint32_t ReferenceFrames() const;
@@ -51,8 +51,8 @@ private:
 
     /// What pictures change.
     struct State {
-        std::optional<PictureOrder> order;
-        H264SetRecord sets;
+        std::optional<References> references;
+        H264ParameterSets sets;
         NalUnit sequenceSet;
     };
     State state_, kept_;

@@ -36,14 +36,14 @@ bool Hevc102Session::PreEncodes() const {
     return Device().Get<EncodeConfig>().canPreEncode && Value(kPreEncodeMode) != 0;
 }
 
-HevcSetRecord Hevc102Session::Sets() const {
+HevcParameterSets Hevc102Session::Sets() const {
     constexpr uint32_t kMostLayers = 4;
-    HevcSetRecord sets = HevcSession::Sets();
+    HevcParameterSets sets = HevcSession::Sets();
     sets.hasTenBits = HasTenBits();
-    if (sets.layers == kMostLayers) sets.orderBits = std::max(sets.orderBits, 5u);
-    sets.sampleOffsets = Value(kSaoDisabled) == 0;
+    if (sets.layers == kMostLayers) sets.log2MaxOrderCountLsb = std::max(sets.log2MaxOrderCountLsb, 5u);
+    sets.sampleAdaptiveOffset = Value(kSaoDisabled) == 0;
     sets.transformSkip = Device().Get<EncodeConfig>().generationD;
-    sets.variesQuantizer |= Value(kQpMapMode) != 0 || Value(kAdaptiveQp) == 1;
+    sets.qpDeltaEnabled |= Value(kQpMapMode) != 0 || Value(kAdaptiveQp) == 1;
     return sets;
 }
 
@@ -78,8 +78,8 @@ void Hevc102Session::WriteInformation(EncodeTask& task) {
     const HevcReferences::Picture& picture = Picture();
     // Pictures of upper layers may be dropped, and what they say with them.
     if (picture.layer != 0) return;
-    const bool isEntry = picture.type == HevcPictureType::Idr ||
-                         picture.type == HevcPictureType::RandomAccess || picture.wholeAfter;
+    const bool isEntry = picture.type == HevcPictureType::Idr || picture.type == HevcPictureType::Cra ||
+                         picture.recoveryOrderCount;
     const auto write = [&](HeaderUnit kind, const std::optional<Message>& message) {
         if (message && (isEntry || !message->onlyAtEntries)) WriteUnit(task, kind, message->unit);
     };

@@ -24,7 +24,7 @@ private:
         bool onlyAtEntries = false;
     };
 
-    HevcSetRecord Sets() const override;
+    HevcParameterSets Sets() const override;
     HevcReferences::Settings ReferenceSettings() const override;
     bool HasSmallerPictures() const override { return HevcSession::HasSmallerPictures() || PreEncodes(); }
     uint32_t StatisticsBytes() const override;

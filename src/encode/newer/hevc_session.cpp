@@ -12,7 +12,7 @@ namespace {
 constexpr uint32_t kTreeBlock = 64;
 constexpr std::array kSetKinds{HeaderUnit::VideoSet, HeaderUnit::SequenceSet, HeaderUnit::PictureSet};
 
-NalUnit WriteSet(HeaderUnit kind, const HevcSetRecord& sets) {
+NalUnit WriteSet(HeaderUnit kind, const HevcParameterSets& sets) {
     if (kind == HeaderUnit::VideoSet) return WriteHevcVideoSet(sets);
     return kind == HeaderUnit::SequenceSet ? WriteHevcSequenceSet(sets) : WriteHevcPictureSet(sets);
 }
@@ -59,7 +59,7 @@ uint32_t HevcSession::OrderBits() const {
     return Value(ids_.refreshMode) == 0 && Value(ids_.longTermSlots) == 0 ? kUsualBits : kMostBits;
 }
 
-HevcSetRecord HevcSession::Sets() const {
+HevcParameterSets HevcSession::Sets() const {
     const FrameSize size = SizeOfFrames();
     const auto offset = [this](uint8_t id) { return static_cast<int32_t>(Value(id)); };
     return {.tier = Value(ids_.tier),
@@ -70,14 +70,14 @@ HevcSetRecord HevcSession::Sets() const {
             .cropBottom = size.addedRows / 2,
             .layers = Value(ids_.layers),
             .longTermSlots = Value(ids_.longTermSlots),
-            .keptPictures = ReferenceSettings().KeptPictures(),
-            .orderBits = OrderBits(),
+            .maxPicturesMinus1 = ReferenceSettings().KeptPictures(),
+            .log2MaxOrderCountLsb = OrderBits(),
             .asymmetricPartitions = Value(ids_.asymmetricPartitions) != 0,
             .strongSmoothing = Value(ids_.strongSmoothing) != 0,
             .constrainedIntra = Value(ids_.constrainedIntra) != 0,
-            .variesQuantizer = Value(ids_.rateMethod) != 0,
-            .cbQuantizer = offset(ids_.cbQuantizer),
-            .crQuantizer = offset(ids_.crQuantizer),
+            .qpDeltaEnabled = Value(ids_.rateMethod) != 0,
+            .cbQpOffset = offset(ids_.cbQuantizer),
+            .crQpOffset = offset(ids_.crQuantizer),
             .filtersAcrossSlices = Value(ids_.filtersAcrossSlices) != 0,
             .deblockingDisabled = Value(ids_.deblockingDisabled) != 0,
             .betaOffsetDiv2 = offset(ids_.betaOffset),
@@ -108,8 +108,8 @@ HevcReferences::Settings HevcSession::ReferenceSettings() const {
             .refresh = {.byNumber = Value(ids_.intraByNumber) != 0,
                         .period = Value(ids_.intraPeriod),
                         .numberPeriod = Value(ids_.numberPeriod),
-                        .waves = Value(ids_.refreshMode),
-                        .waveLength = Value(ids_.refreshPeriod),
+                        .intraRefreshMode = Value(ids_.refreshMode),
+                        .intraRefreshLength = Value(ids_.refreshPeriod),
                         .layerStep = 1u << (Value(ids_.layers) - 1),
                         .columns = SizeOfFrames().width / kTreeBlock,
                         .overlaps = Value(ids_.deblockingDisabled) == 0}};
@@ -187,7 +187,7 @@ void HevcSession::WriteParameterSets(EncodeTask& task) {
     // Somebody may be waiting for a picture that the application asks for, to join the stream there.
     const bool isWished = Value(ids_.type) == HevcReferences::Request::kIdr;
     state_.owesSets |= keptReferences_.schedule.IsFirst() || Value(ids_.repeatsSets) != 0 ||
-                       (mode == kEachPeriod && (picture_.startsPeriod || picture_.wholeAfter)) ||
+                       (mode == kEachPeriod && (picture_.startsPeriod || picture_.recoveryOrderCount)) ||
                        (picture_.type == HevcPictureType::Idr && (mode == kEachIdr || isWished));
     // Pictures of upper layers may be dropped, and the sets with them.
     if (!state_.owesSets || picture_.layer != 0) return;
@@ -203,8 +203,7 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
         return packets.Refuse(status);
     }
     constexpr uint32_t kNoLongTerm = 0xFFFF;
-    const bool isEntry =
-        picture_.type == HevcPictureType::Idr || picture_.type == HevcPictureType::RandomAccess;
+    const bool isEntry = picture_.type == HevcPictureType::Idr || picture_.type == HevcPictureType::Cra;
     if (request.hasNewSets && picture_.type == HevcPictureType::Idr) {
         MakeSets();
         state_.owesSets = true;
@@ -220,18 +219,18 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
         WriteUnit(task, HeaderUnit::Delimiter, WriteHevcDelimiter(picture_.kind == 0, picture_.layer));
     }
     WriteParameterSets(task);
-    const uint32_t orders = 1u << (state_.sets.orderBits - 1);  // that players can look ahead
-    if (picture_.wholeAfter && *picture_.wholeAfter < orders) {
+    const uint32_t orders = 1u << (state_.sets.log2MaxOrderCountLsb - 1);  // that players can look ahead
+    if (picture_.recoveryOrderCount && *picture_.recoveryOrderCount < orders) {
         // The oldest engine, too, has a place for this message, though for none about displays.
-        WriteUnit(task, HeaderUnit::Other, WriteHevcRecoveryPoint(*picture_.wholeAfter));
+        WriteUnit(task, HeaderUnit::Other, WriteHevcRecoveryPoint(*picture_.recoveryOrderCount));
     }
     WriteInformation(task);
 
     SliceTemplate header;
-    const HevcSliceRecord slice{.type = picture_.type,
+    const HevcSliceHeader slice{.type = picture_.type,
                                 .isIntra = picture_.kind == 0,
                                 .layer = picture_.layer,
-                                .order = picture_.order,
+                                .orderCount = picture_.orderCount,
                                 .set = picture_.set,
                                 .longTerm = picture_.longTerm,
                                 .longTermCount = picture_.longTermCount,

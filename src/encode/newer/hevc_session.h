@@ -24,7 +24,7 @@ protected:
         : EncodeSession(device, description, place), ids_(ids) {}
 
     // What else the interfaces differ in.
-    virtual HevcSetRecord Sets() const;
+    virtual HevcParameterSets Sets() const;
     virtual HevcReferences::Settings ReferenceSettings() const;
     /// Whether pictures have smaller copies for a first search, and how much memory comes before all
     /// pictures.
@@ -61,7 +61,7 @@ private:
 
     /// What pictures change besides their references.
     struct State {
-        HevcSetRecord sets;
+        HevcParameterSets sets;
         std::array<NalUnit, 3> units;  ///< of the sets
         bool owesSets = false;         ///< with the next picture that has a place for them
     };

@@ -16,7 +16,7 @@ VideoSurface* PropertySession::SurfaceOf(uint8_t property) const {
 
 VideoSurface* PropertySession::FindSurface(uint8_t property) const {
     VideoSurface* const surface = SurfaceOf(property);
-    return surface && surface->FindAgain() == Status::Ok ? surface : nullptr;
+    return surface && surface->RefreshAllocation() == Status::Ok ? surface : nullptr;
 }
 
 }  // namespace mmd

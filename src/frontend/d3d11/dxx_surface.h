@@ -46,7 +46,7 @@ public:
     Status Unlock(uint32_t hostFlags = 0) override;
 
     /// This host needs nothing for surfaces that engines share.
-    Status PrepareTurns() override { return Status::Ok; }
+    Status PrepareSync() override { return Status::Ok; }
     void BeginGraphicsUse() override;
     void EndGraphicsUse() override;
 

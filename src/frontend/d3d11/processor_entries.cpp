@@ -240,13 +240,14 @@ std::optional<HdrMetadata> ReadLightData(uint32_t type, uint32_t size, const voi
 
 void SetOutputLightData(DxxDevice*, const Ticket* place, uint32_t type, uint32_t size, const void* data) {
     ExpectProcessor(place);
-    With(place, [&](VideoProcessor& processor) { processor.light = ReadLightData(type, size, data); });
+    With(place,
+         [&](VideoProcessor& processor) { processor.displayMetadata = ReadLightData(type, size, data); });
 }
 
 void SetLightData(DxxDevice*, const Ticket* place, uint32_t index, uint32_t type, uint32_t size,
                   const void* data) {
     ExpectProcessor(place);
-    WithStream(place, index, [&](Stream& stream) { stream.light = ReadLightData(type, size, data); });
+    WithStream(place, index, [&](Stream& stream) { stream.hdrMetadata = ReadLightData(type, size, data); });
 }
 
 uint32_t Blit(DxxDevice*, const Ticket* place, const Ticket* output, uint32_t frame, uint32_t count,

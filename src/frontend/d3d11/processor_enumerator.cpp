@@ -65,7 +65,7 @@ bool HaveLikeLight(uint32_t first, uint32_t second) {
         return ProcessorColors{ProcessorColors::Kind::Space, space}
             .Find(false)
             .value_or(PictureColors{})
-            .Light();
+            .ToColorimetry();
     };
     return lightOf(first).IsLike(lightOf(second));
 }
@@ -97,8 +97,8 @@ DxxRateConversion ProcessorEnumerator::GetRateConversion(uint32_t index) const {
     return conversion;
 }
 
-bool ProcessorEnumerator::ChangesLight() const {
-    return FactsOf(ComposedFrame{}, device_).programs != LightPrograms::None;
+bool ProcessorEnumerator::ConvertsHdr() const {
+    return FactsOf(ComposedFrame{}, device_).programs != HdrPrograms::None;
 }
 
 bool ProcessorEnumerator::TakesTenBits() const { return TakesVideo(device_.Adapter(), SurfaceFormat::P010); }
@@ -137,7 +137,7 @@ bool ProcessorEnumerator::Converts(const DxxColorConversion& conversion) const {
     if ((from == kP010 || to == kP010) && !TakesTenBits()) return false;
     if (!HasColors(from, fromColors, false, knowsHlg) || !HasColors(to, toColors, true, knowsHlg))
         return false;
-    if (!ChangesLight() && !HaveLikeLight(fromColors, toColors)) return false;
+    if (!ConvertsHdr() && !HaveLikeLight(fromColors, toColors)) return false;
     if (from == kP010) return true;
     if (from == kHalfFloat || IsTenBitRgb(from)) return to == kNv12 || to == kP010;
     if (IsSmallYuv(from)) return IsRgb8(to) || to == kNv12;

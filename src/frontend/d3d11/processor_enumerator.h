@@ -24,7 +24,7 @@ public:
 
 private:
     bool TakesTenBits() const;
-    bool ChangesLight() const;
+    bool ConvertsHdr() const;
 
     DxxDevice& device_;
     const DxxProcessorContent content_;

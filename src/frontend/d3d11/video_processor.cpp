@@ -17,9 +17,9 @@
 #include "gpu/command_scope.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
+#include "gpu/picture_flags.h"
 #include "gpu/protected_work.h"
 #include "gpu/surface_layout_policy.h"
-#include "gpu/surface_marks.h"
 #include "module/device_services.h"
 #include "module/object_registry.h"
 #include "module/process_state.h"
@@ -27,7 +27,7 @@
 #include "services/settings.h"
 #include "services/trace.h"
 #include "videoproc/common/csc_matrix.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/compose/frame_facts.h"
@@ -39,7 +39,7 @@ namespace {
 
 using namespace host_result;
 using Matrix = PictureColors::Matrix;
-using programs::LightCurve;
+using programs::TransferFunction;
 
 /// Frames aren't composed on what the host has swizzled for a plane of the display.
 bool IsSwizzledForDisplay(VideoSurface& output) {
@@ -59,7 +59,7 @@ struct ColorSpace {
 /// By that number. Of BT.2020, the second value tells studio range.
 constexpr std::array<ColorSpace, 20> kSpaces{{
     {PictureColors{Matrix::Bt709}},
-    {PictureColors{Matrix::Bt709, false, LightCurve::Linear}},
+    {PictureColors{Matrix::Bt709, false, TransferFunction::Linear}},
     {PictureColors{Matrix::Bt601, true}},
     {.isWide = true},
     {},
@@ -70,14 +70,14 @@ constexpr std::array<ColorSpace, 20> kSpaces{{
     {PictureColors{Matrix::FullBt709}, ChromaSiting::Left},
     {PictureColors{Matrix::Bt2020, true}, ChromaSiting::Left, true},
     {PictureColors{Matrix::Bt2020}, ChromaSiting::Left, true},
-    {PictureColors{Matrix::Bt2020, false, LightCurve::Pq}, ChromaSiting::Middle, true},
-    {PictureColors{Matrix::Bt2020, true, LightCurve::Pq}, ChromaSiting::Left, true},
+    {PictureColors{Matrix::Bt2020, false, TransferFunction::Pq}, ChromaSiting::Middle, true},
+    {PictureColors{Matrix::Bt2020, true, TransferFunction::Pq}, ChromaSiting::Left, true},
     {.isWide = true},
     {PictureColors{Matrix::Bt2020, true}, ChromaSiting::TopLeft, true},
-    {PictureColors{Matrix::Bt2020, true, LightCurve::Pq}, ChromaSiting::TopLeft, true},
+    {PictureColors{Matrix::Bt2020, true, TransferFunction::Pq}, ChromaSiting::TopLeft, true},
     {PictureColors{Matrix::Bt2020}, ChromaSiting::Middle, true},
-    {PictureColors{Matrix::Bt2020, true, LightCurve::Hlg}, ChromaSiting::TopLeft, true},
-    {PictureColors{Matrix::Bt2020, false, LightCurve::Hlg}, ChromaSiting::TopLeft, true},
+    {PictureColors{Matrix::Bt2020, true, TransferFunction::Hlg}, ChromaSiting::TopLeft, true},
+    {PictureColors{Matrix::Bt2020, false, TransferFunction::Hlg}, ChromaSiting::TopLeft, true},
 }};
 
 ColorSpace SpaceOf(uint32_t number) { return number < kSpaces.size() ? kSpaces[number] : ColorSpace{}; }
@@ -105,7 +105,7 @@ std::optional<float> AlphaOf(const VideoProcessor::Stream& stream, const VideoSu
     return isVideo && stream.alpha >= 1.0f ? std::nullopt : stream.alpha;
 }
 
-void PlaceChroma(VideoSurface& picture, const ProcessorColors& colors) {
+void NoteChromaSiting(VideoSurface& picture, const ProcessorColors& colors) {
     if (IsTwoPlane420(picture.GetFormat())) picture.SetChromaSiting(colors.Siting());
 }
 
@@ -149,7 +149,7 @@ bool ProcessorColors::IsStudioRgb() const {
 
 bool ProcessorColors::IsPq() const {
     const std::optional<PictureColors> colors = kind == Kind::Space ? Find(false) : std::nullopt;
-    return colors && colors->curve == LightCurve::Pq;
+    return colors && colors->curve == TransferFunction::Pq;
 }
 
 ChromaSiting ProcessorColors::Siting() const {
@@ -159,9 +159,9 @@ ChromaSiting ProcessorColors::Siting() const {
 VideoProcessor::VideoProcessor(DxxDevice& device, uint32_t rateConversion)
     : device_(device),
       number_(ProcessState::Get()->nextProcessorNumber++),
-      cadence_(rateConversion <= 2 ? static_cast<Cadence>(rateConversion) : Cadence::None),
+      rateRatio_(rateConversion <= 2 ? static_cast<RateRatio>(rateConversion) : RateRatio::None),
       composer_(device),
-      films_(device),
+      histories_(device),
       interim_(device) {
     if (ObjectRegistry* const registry = FindRegistry())
         registry->Register(this, &device_, NoticeKind::VideoProcessing);
@@ -214,7 +214,7 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
                           (isComposable || IsPackedCopy(*outputs[0], shown));
     if (isDirect) interim_.Drop();
     for (VideoSurface* const each : outputs)
-        if (each) PlaceChroma(*each, colors);
+        if (each) NoteChromaSiting(*each, colors);
     const SequenceWatch watch;
     const Status status = mode != 0  ? CopyFirst(*outputs[0], shown, mode)
                           : isDirect ? Show(outputs, shown, WholeRect(*outputs[0]), {1, 1})
@@ -272,9 +272,10 @@ bool VideoProcessor::HidesSteps(const VideoSurface& output, std::span<const DxxP
     if (!isDeep(&output) && std::ranges::none_of(shown, hasDeepInput)) return false;
 
     const std::span<const Stream> used = std::span(streams).first(shown.size());
-    const float brightest = (light ? light->range.most : 0) + kTolerance;
-    const bool fits = std::ranges::any_of(
-        used, [&](const Stream& stream) { return stream.light && brightest >= stream.light->range.most; });
+    const float brightest = (displayMetadata ? displayMetadata->range.most : 0) + kTolerance;
+    const bool fits = std::ranges::any_of(used, [&](const Stream& stream) {
+        return stream.hdrMetadata && brightest >= stream.hdrMetadata->range.most;
+    });
     if (fits) return shown.size() == 3;  // whose steps are many, whatever the display can show
     return SettingsOf(device_).GetValue(Setting::ToneMapper_Enable) == kFitsDisplay &&
            std::ranges::any_of(used, [](const Stream& stream) { return stream.colors.IsPq(); });
@@ -293,7 +294,7 @@ bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
 
 bool VideoProcessor::KeepsColors(const VideoSurface& input, const VideoSurface& output) const {
     const PictureColors had = streams[0].colors.Find(true).value_or(PictureColors::UsualFor(input));
-    const bool isPlain = had.Light() == PictureColors{}.Light();
+    const bool isPlain = had.ToColorimetry() == PictureColors{}.ToColorimetry();
     const PictureColors shown = colors.Find(true).value_or(isPlain ? had : PictureColors::UsualFor(output));
     return had.matrix == shown.matrix && had.curve == shown.curve &&
            (had.matrix != Matrix::Bt2020 || had.isStudio == shown.isStudio);
@@ -349,12 +350,12 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         indices.push_back(i);
         if (shown_.back().IsVideo()) videos[i] = shown_.back().views[0].surface;
     }
-    films_.NoteVideos(videos);
+    histories_.NoteVideos(videos);
     const SurfaceRect shownPart = target ? Scaled(*target, scale) : all;
     const ComposedFrame frame{.outputs = outputs,
                               .target = constriction ? WithEdges(shownPart, all) : shownPart,
                               .colors = colors.Find(IsYuv(outputs[0]->GetFormat())),
-                              .display = light,
+                              .display = displayMetadata,
                               .background = background,
                               .streams = shown_,
                               .tenBitsBeginWithRed = true};
@@ -362,12 +363,13 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
     // What holds for the main picture decides the range and the gamma of the frame's colours.
     const FrameFacts facts = FactsOf(frame, device_);
     for (size_t i = 0; i < shown_.size(); ++i) {
-        std::optional<QualityManager::OwnModes> others;
+        std::optional<QualityManager::ScopedModes> others;
         if (!shown_[i].isMain) others.emplace(QualityOf(device_), OnlyFields(shown_[i], device_));
         for (size_t view = 0; view < outputs.size() && shown_[i].views[view].surface; ++view) {
             const VideoSurface& picture = *shown_[i].views[view].surface;
             const ProtectedWork work(device_, StreamProcess::WorksOnProtected(picture, frame));
-            const Status status = films_.ProcessOf(indices[i], view).Prepare(shown_[i], view, frame, facts);
+            const Status status =
+                histories_.ProcessOf(indices[i], view).Prepare(shown_[i], view, frame, facts);
             if (status != Status::Ok) return status;
         }
     }
@@ -386,7 +388,7 @@ std::optional<FrameStream::View> VideoProcessor::MakeView(const Stream& stream, 
     const auto pictureAt = [&](const Ticket* place, int64_t frame) -> std::optional<FrameStream::Picture> {
         const auto [view, surface] = FindInput(place);
         if (!surface) return {};
-        PlaceChroma(*surface, stream.colors);
+        NoteChromaSiting(*surface, stream.colors);
         const int64_t period = tellsTimes ? view->FrameTime() / (stream.frameFormat != 0 ? 2 : 1) : 0;
         return FrameStream::Picture{surface, frame * period, (frame + 1) * period};
     };
@@ -429,7 +431,7 @@ std::optional<uint32_t> VideoProcessor::FindMainStream(const VideoSurface& outpu
         VideoSurface* const surface = shown[i].isEnabled == 1 ? FindInput(shown[i].input).surface : nullptr;
         if (!surface) continue;
         const SurfaceRect to = PlaceOf(streams[i], output);
-        const Rank rank{SurfaceMarks(*surface).isDecoded,
+        const Rank rank{PictureFlags(*surface).isDecoded,
                         FrameLayer::KindOf(*surface) == FrameLayer::Kind::Video,
                         uint64_t{WholePixels(to.left, to.right)} * WholePixels(to.top, to.bottom)};
         if (main && rank <= highest) continue;
@@ -449,7 +451,7 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
         VideoSurface* const surface = FindInput(shown[i].input).surface;
         if (shown[i].isEnabled != 1 || !surface) continue;
         const Stream& stream = streams[i];
-        const SurfaceMarks marks(*surface);
+        const PictureFlags flags(*surface);
         const SurfaceRect source = Clipped(stream.source.value_or(WholeRect(*surface)), WholeRect(*surface));
         described.streams[i] = {
             .isEnabled = true,
@@ -461,9 +463,9 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
             .isBt2020 = IsWideSpace(stream.colors)};
         ++described.enabledCount;
         if (i != mainStream_) continue;
-        described.isBypassed = marks.isReady;
-        described.isDecoded = marks.isDecoded;
-        described.restrictsLevels = marks.isProtected;
+        described.isBypassed = flags.isBypassed;
+        described.isDecoded = flags.isDecoded;
+        described.restrictsLevels = flags.isProtected;
     }
     QualityOf(device_).SetStreamInfoDX11(device_, described);
     QualityOf(device_).TellProvider(device_.SerialNumber(), number_);
@@ -478,14 +480,14 @@ std::optional<FrameStream> VideoProcessor::MakeStream(const Stream& stream, cons
     if (!left) return {};
     VideoSurface& input = *left->surface;
     // Such pixels would be taken for RGB.
-    if (IsYuv(input.GetFormat()) && FrameLayer::KindOf(input) == FrameLayer::Kind::Plane) {
+    if (IsYuv(input.GetFormat()) && FrameLayer::KindOf(input) == FrameLayer::Kind::Graphics) {
         TracePoint(TraceCategory::ProcessorFrames);
         return {};
     }
     FrameStream made{.views = {*left},
                      .destination = stream.destination ? Outward(Scaled(*stream.destination, scale)) : all,
                      .colors = stream.colors.Find(IsYuv(input.GetFormat())),
-                     .light = stream.light,
+                     .hdrMetadata = stream.hdrMetadata,
                      .controls = {.brightness = ControlValue(stream, 0),
                                   .contrast = ControlValue(stream, 1),
                                   .hue = ControlValue(stream, 2),
@@ -500,10 +502,10 @@ std::optional<FrameStream> VideoProcessor::MakeStream(const Stream& stream, cons
         made.showsOddField = isSecond == isTopFirst;
         made.deinterlacer = deinterlacer_;
     }
-    if (!isInterlaced && !isStereo && !stream.isStereo && cadence_ != Cadence::None) {
-        const uint32_t frames = cadence_ == Cadence::FiveForTwo ? 5 : 2;
+    if (!isInterlaced && !isStereo && !stream.isStereo && rateRatio_ != RateRatio::None) {
+        const uint32_t frames = rateRatio_ == RateRatio::FiveForTwo ? 5 : 2;
         made.rates = {
-            .cadence = cadence_, .phase = shown.outputIndex % frames + 1, .isRepeated = stream.isRepeated};
+            .ratio = rateRatio_, .phase = shown.outputIndex % frames + 1, .isRepeated = stream.isRepeated};
     }
     if (isStereo || stream.isStereo) {
         const auto right = MakeView(stream, shown.inputRight, References(shown.pastRight, shown.pastFrames),

@@ -9,7 +9,7 @@
 
 #include "frontend/d3d11/dxx_residency.h"
 #include "frontend/d3d11/processor_view.h"
-#include "frontend/d3d11/stream_films.h"
+#include "frontend/d3d11/stream_histories.h"
 #include "mmd/dxx_processor_records.h"
 #include "module/tracked_object.h"
 #include "videoproc/compose/frame_composer.h"
@@ -41,7 +41,7 @@ struct ProcessorColors {
 /// Shows an application's streams on a surface. What it sets holds for all blits to come.
 class VideoProcessor final : public TrackedObject, public HostedObject {
 public:
-    static constexpr uint32_t kStreams = StreamFilms::kStreams, kFilters = 8;
+    static constexpr uint32_t kStreams = StreamHistories::kStreams, kFilters = 8;
 
     struct Stream {
         ProcessorColors colors{};
@@ -62,7 +62,7 @@ public:
         uint32_t frameFormat = 0;
         bool isRepeated = false;   ///< frames show pictures again, in place of new ones between them
         bool isAutomatic = false;  ///< the driver may improve pictures as it likes
-        std::optional<HdrMetadata> light{};
+        std::optional<HdrMetadata> hdrMetadata{};
     };
 
     /// `rateConversion` is one of those that the enumerator tells.
@@ -81,7 +81,7 @@ public:
     std::optional<SurfaceRect> target{};
     ComposedFrame::Background background{};  ///< black unless the application names another one
     ProcessorColors colors{};
-    std::optional<HdrMetadata> light{};  ///< of the display
+    std::optional<HdrMetadata> displayMetadata{};  ///< of the display
     std::optional<DxxSize> constriction{};
     bool isStereo = false;
     std::array<Stream, kStreams> streams{};
@@ -136,14 +136,14 @@ private:
     const uint32_t number_;
     /// For streams with fields, whatever the processor was made for: the best one that was ever possible.
     DeintMode deinterlacer_{};
-    const Cadence cadence_;
+    const RateRatio rateRatio_;
     uint32_t frame_ = 0;
     uint32_t mainStream_ = 0;
     FrameComposer composer_;
     // Of the frame at hand. The next one takes their memory.
     std::vector<ResidentSurface> used_;
     std::vector<FrameStream> shown_;
-    StreamFilms films_;
+    StreamHistories histories_;
     InterimFrame interim_;
 };
 

@@ -6,7 +6,7 @@
 #include <new>
 #include <span>
 
-#include "frontend/d3d9/chroma_place.h"
+#include "frontend/d3d9/chroma_siting.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/host_result.h"
@@ -47,7 +47,7 @@ CompositionResult CompositionCommand::Run(CompositionCall& call, const HostExten
     const size_t count = std::min(found.size(), pictures.size());
     std::copy_n(found.begin(), count, pictures.begin());
     for (VideoSurface* const picture : std::span(pictures).first(count))
-        if (picture) PlaceChroma(*picture);
+        if (picture) NoteChromaSiting(*picture);
     switch (call.function) {
         case QueryCaps:
             return Describe(At<CompositionQuery>(call));
@@ -117,7 +117,7 @@ CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output,
     overlay_.FollowDisplay();
     VideoSurface *const next = overlay_.NextSurface(), *const second = overlay_.NextSurface(true);
     for (VideoSurface* const picture : {next, second})
-        if (picture) PlaceChroma(*picture);
+        if (picture) NoteChromaSiting(*picture);
     CompositionOutput plain = output;
     plain.flags &= ~uint32_t{CompositionOutput::kInterlaced};
     const CompositionResult result = session_.SetOutput(

@@ -9,7 +9,7 @@
 
 #include "frontend/d3d9/dx9_surface.h"
 #include "gpu/packet_writer.h"
-#include "gpu/surface_turn.h"
+#include "gpu/surface_access.h"
 #include "module/device_base.h"
 #include "module/process_state.h"
 #include "services/trace.h"
@@ -34,10 +34,10 @@ template <typename Work>
 Status RunInTurn(GpuDevice& device, std::span<VideoSurface* const> surfaces, Work work) {
     const std::scoped_lock graphics(device.GraphicsLock());
     const auto writer = device.MainWriter();
-    const SurfaceTurn turn(writer->Context(), TurnOf::Graphics, surfaces);
+    const SurfaceAccess access(writer->Context(), SyncSide::Graphics, surfaces);
     const bool isDone = work();
     const bool isShared = std::ranges::any_of(surfaces, [](VideoSurface* surface) {
-        return static_cast<Dx9VideoSurface*>(surface)->Turns() != nullptr;
+        return static_cast<Dx9VideoSurface*>(surface)->GetSyncObjects() != nullptr;
     });
     if (isShared) writer->SubmitAndTime();
     return isDone ? Status::Ok : Status::Failed;

@@ -72,7 +72,7 @@ uint32_t Dx9Decoder::SetRenderTarget(const HostDecodeTarget& request) {
     if (!decoder_) return kUnexpected;
     Dx9VideoSurface* const target =
         Dx9VideoSurface::ResolveHostSurface(device_, request.resource, request.subresource);
-    const bool isReady = target && target->PrepareTurns() == Status::Ok;
+    const bool isReady = target && target->PrepareSync() == Status::Ok;
     decoder_->Session().SetRenderTarget(target);
     if (!isReady) return kOutOfMemory;
     const bool fills = SettingsOf(device_).IsOn(Setting::EnableColorFillBlack);
@@ -114,10 +114,10 @@ uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
     const uint32_t failure = session.HasFrame() ? kStillDrawing : kInvalidCall;
 
     // The engine's work counts as either side's turn, so that whoever comes next waits for it.
-    if (output) device_.GetEngineWriter(engine)->Context().BeginTurn(TurnOf::Graphics, *output.Get());
+    if (output) device_.GetEngineWriter(engine)->Context().BeginAccess(SyncSide::Graphics, *output.Get());
     const Status status = decoder_->EndFrame();
     // A session that gave up has none of its own surfaces any more.
-    if (output) device_.GetEngineWriter(engine)->Context().EndTurn(TurnOf::Graphics, *output.Get());
+    if (output) device_.GetEngineWriter(engine)->Context().EndAccess(SyncSide::Graphics, *output.Get());
     session.CompleteFrame();
     if (status == Status::Ok && session.GetLastResult() == Status::Ok && session.NeedsOutputConversion()) {
         return ConvertOutput(session);

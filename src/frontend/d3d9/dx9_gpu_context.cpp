@@ -175,9 +175,9 @@ bool Dx9GpuContext::ReleaseBuffer() {
     if (!HasStream()) return true;
     const auto release = Host().HostReleaseCommandBuffer;
     FindShared();
-    for (const auto& turns : inTurn_) turns->Begin(TurnOf::Graphics, context_);
+    for (const auto& objects : inTurn_) objects->BeginAccess(SyncSide::Graphics, context_);
     if (release) release(device_.HostDevice(), context_);
-    for (const auto& turns : inTurn_) turns->End(TurnOf::Graphics, context_);
+    for (const auto& objects : inTurn_) objects->EndAccess(SyncSide::Graphics, context_);
     inTurn_.clear();
     // The host doesn't say whether it has run them. It is asked once more before a surface goes. It has no
     // other way to hear that something is to run, so one that ignored this twice would show no frames at all.
@@ -251,42 +251,43 @@ void Dx9GpuContext::AddMarker(uint32_t value) {
     AddAllocation({.lowValue = value, .lowKind = field::kMarker, .highKind = field::kPresence});
 }
 
-std::shared_ptr<TurnObjects> Dx9GpuContext::Share(HostHandle allocation) const {
+std::shared_ptr<SyncObjects> Dx9GpuContext::Share(HostHandle allocation) const {
     const std::scoped_lock lock(sharedLock_);
     std::erase_if(shared_, [](const auto& entry) { return entry.second.expired(); });
-    std::weak_ptr<TurnObjects>& known = shared_[allocation];
-    auto turns = known.lock();
-    if (turns) return turns;
-    turns = TurnObjects::Create(device_.HostDevice());
-    known = turns;
-    if (turns) turns->End(TurnOf::Graphics, context_);
-    return turns;
+    std::weak_ptr<SyncObjects>& known = shared_[allocation];
+    auto objects = known.lock();
+    if (objects) return objects;
+    objects = SyncObjects::Create(device_.HostDevice());
+    known = objects;
+    if (objects) objects->EndAccess(SyncSide::Graphics, context_);
+    return objects;
 }
 
 void Dx9GpuContext::FindShared() {
     const std::scoped_lock lock(sharedLock_);
     for (const HostHandle allocation : shared_.empty() ? std::span<HostHandle>() : std::span(named_)) {
         const auto known = shared_.find(allocation);
-        auto turns = known == shared_.end() ? nullptr : known->second.lock();
-        if (turns && std::ranges::find(inTurn_, turns) == inTurn_.end()) inTurn_.push_back(std::move(turns));
+        auto objects = known == shared_.end() ? nullptr : known->second.lock();
+        if (objects && std::ranges::find(inTurn_, objects) == inTurn_.end())
+            inTurn_.push_back(std::move(objects));
     }
     named_.clear();
 }
 
 Status Dx9GpuContext::MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface*) {
     if (kind_ == EngineKind::Graphics || !Host().HostCreateObject) return Status::Ok;
-    const auto isReady = [](VideoSurface* surface) { return surface->PrepareTurns() == Status::Ok; };
+    const auto isReady = [](VideoSurface* surface) { return surface->PrepareSync() == Status::Ok; };
     return std::ranges::all_of(surfaces, isReady) ? Status::Ok : Status::OutOfMemory;
 }
 
-void Dx9GpuContext::BeginTurn(TurnOf side, VideoSurface& surface) {
-    const auto turns = static_cast<Dx9VideoSurface&>(surface).Turns();
-    if (turns) turns->Begin(side, context_);
+void Dx9GpuContext::BeginAccess(SyncSide side, VideoSurface& surface) {
+    const auto objects = static_cast<Dx9VideoSurface&>(surface).GetSyncObjects();
+    if (objects) objects->BeginAccess(side, context_);
 }
 
-void Dx9GpuContext::EndTurn(TurnOf side, VideoSurface& surface) {
-    const auto turns = static_cast<Dx9VideoSurface&>(surface).Turns();
-    if (turns) turns->End(side, context_);
+void Dx9GpuContext::EndAccess(SyncSide side, VideoSurface& surface) {
+    const auto objects = static_cast<Dx9VideoSurface&>(surface).GetSyncObjects();
+    if (objects) objects->EndAccess(side, context_);
 }
 
 bool Dx9GpuContext::SendEngineValues(const uint32_t* values, uint32_t mask) {

@@ -4,7 +4,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "frontend/d3d9/host_objects.h"
+#include "frontend/d3d9/sync_objects.h"
 #include "frontend/host_gpu_context.h"
 
 namespace mmd {
@@ -31,11 +31,11 @@ public:
 
     /// Prepares the turns of a video engine, which would otherwise get ahead of graphics.
     Status MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* read) override;
-    void BeginTurn(TurnOf side, VideoSurface& surface) override;
-    void EndTurn(TurnOf side, VideoSurface& surface) override;
+    void BeginAccess(SyncSide side, VideoSurface& surface) override;
+    void EndAccess(SyncSide side, VideoSurface& surface) override;
     /// Graphics takes turns at this memory from now on, whenever its commands name it. What it has done so
     /// far counts as the first. All surfaces in the memory get the same objects; null where there are none.
-    std::shared_ptr<TurnObjects> Share(HostHandle allocation) const;
+    std::shared_ptr<SyncObjects> Share(HostHandle allocation) const;
 
     void SendPassTags(uint64_t tags) override;
     void SendSubmissionTag(SubmissionTag& tag) override;
@@ -63,9 +63,9 @@ private:
     // Of graphics.
     bool hasCommitted_ = false;                         ///< since the last release
     std::vector<HostHandle> named_;                     ///< allocations, by commands that don't run yet
-    std::vector<std::shared_ptr<TurnObjects>> inTurn_;  ///< while the host runs them
+    std::vector<std::shared_ptr<SyncObjects>> inTurn_;  ///< while the host runs them
     mutable platform::Mutex sharedLock_;                ///< guards the next
-    mutable std::unordered_map<HostHandle, std::weak_ptr<TurnObjects>> shared_;
+    mutable std::unordered_map<HostHandle, std::weak_ptr<SyncObjects>> shared_;
 };
 
 }  // namespace mmd

@@ -4,7 +4,7 @@
 #include <array>
 
 #include "capability/queue_pause.h"
-#include "frontend/d3d9/chroma_place.h"
+#include "frontend/d3d9/chroma_siting.h"
 #include "frontend/d3d9/display_plane.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
@@ -169,7 +169,7 @@ Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint
     Dx9VideoSurface* const source = Dx9VideoSurface::ResolveHostSurface(device_, resource, subresource);
     VideoSurface* const target = plane->GetBuffer(buffer);
     if (!source || !target) return Status::Failed;
-    PlaceChroma(*source);
+    NoteChromaSiting(*source);
     const SequenceWatch watch;
     VideoSurface* picture = source;
     // Only video has fields.

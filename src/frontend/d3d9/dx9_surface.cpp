@@ -272,7 +272,7 @@ Status Dx9VideoSurface::SetupAllocation() {
     return status;
 }
 
-Status Dx9VideoSurface::FindAgain() {
+Status Dx9VideoSurface::RefreshAllocation() {
     {
         const std::scoped_lock turn(layoutLock_);
         if (laidOutAs_ != format_) return Status::Ok;  // whoever changes the format sees to the rest
@@ -321,18 +321,19 @@ Status Dx9VideoSurface::Unlock(uint32_t hostFlags) {
     return Status::Ok;
 }
 
-std::shared_ptr<TurnObjects> Dx9VideoSurface::Turns() const {
+std::shared_ptr<SyncObjects> Dx9VideoSurface::GetSyncObjects() const {
     const std::scoped_lock turn(layoutLock_);
-    return turns_;
+    return syncObjects_;
 }
 
-Status Dx9VideoSurface::PrepareTurns() try {
+Status Dx9VideoSurface::PrepareSync() try {
     const std::scoped_lock turn(layoutLock_);
-    if (turns_) return Status::Ok;
+    if (syncObjects_) return Status::Ok;
     const HostHandle allocation = AskForAllocation();
     if (allocation == 0) return Status::Failed;
-    turns_ = static_cast<const Dx9GpuContext&>(*device_.GetContext(EngineKind::Graphics)).Share(allocation);
-    return turns_ ? Status::Ok : Status::Failed;
+    syncObjects_ =
+        static_cast<const Dx9GpuContext&>(*device_.GetContext(EngineKind::Graphics)).Share(allocation);
+    return syncObjects_ ? Status::Ok : Status::Failed;
 } catch (const std::bad_alloc&) {
     return Status::OutOfMemory;
 }

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "frontend/d3d9/host_objects.h"
+#include "frontend/d3d9/sync_objects.h"
 #include "gpu/video_surface.h"
 #include "mmd/surface_query.h"
 #include "platform/sync.h"
@@ -38,15 +38,15 @@ public:
     bool HasAddress() const { return hasAddress_; }
     /// The host knows the library's surfaces of one or two bytes only by larger pixels.
     uint32_t ElementsInHostPixel() const;
-    /// Null until `PrepareTurns`.
-    std::shared_ptr<TurnObjects> Turns() const;
+    /// Null until `PrepareSync`.
+    std::shared_ptr<SyncObjects> GetSyncObjects() const;
 
     Status SetupAllocation() override;
-    Status FindAgain() override;
+    Status RefreshAllocation() override;
     Status Lock(uint32_t flags) override;
     Status Unlock(uint32_t hostFlags = 0) override;
 
-    Status PrepareTurns() override;
+    Status PrepareSync() override;
 
     void ReportToHost() override;
     void AnnounceUse(uint32_t uses) override;
@@ -85,7 +85,7 @@ private:
     HostHandle allocation_ = 0;           // 0: not known yet
     AllocationLayout layout_;             ///< that the planes were made for
     SurfaceFormat laidOutAs_ = SurfaceFormat::Invalid;
-    std::shared_ptr<TurnObjects> turns_;
+    std::shared_ptr<SyncObjects> syncObjects_;
     bool usesOverlayPlane_ = false;
     uint32_t allocationNumber_ = 0;  // 0: not asked yet
     Ref<Dx9VideoSurface> linked_;

@@ -5,13 +5,13 @@
 
 #include "capability/quality_manager.h"
 #include "gpu/instruments/perf_monitor.h"
-#include "gpu/surface_marks.h"
+#include "gpu/picture_flags.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "module/process_state.h"
 #include "platform/clock.h"
 #include "videoproc/blit/stream_description.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -49,7 +49,7 @@ void OverlayFrames::ForgetFields() {
 
 void OverlayFrames::EndFields() {
     ForgetFields();
-    if (process_) process_->Forget();
+    if (process_) process_->DropHistory();
 }
 
 void OverlayFrames::Restart() {
@@ -83,8 +83,8 @@ Status OverlayFrames::Remember(VideoSurface& picture, bool isOdd, size_t count) 
     std::ranges::rotate(history_, history_.begin() + 1);
     Fields& newest = history_.back();
     newest.startsOdd = isOdd;
-    newest.pace = film_;
-    Status status = KeepSurface(device_, newest.picture, picture, CopyFormat(picture));
+    newest.pace = playback_;
+    Status status = EnsureSurface(device_, newest.picture, picture, CopyFormat(picture));
     if (status == Status::Ok) status = BlitSurface(*newest.picture, picture);
     remembered_ = status == Status::Ok ? std::min(remembered_ + 1, count) : 0;
     return status;
@@ -103,7 +103,7 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     const bool isSame = IsSamePicture(shown, isOdd);
     if (!isSame) {
         takesTurns_ = last_ != Ticket::None && last_ != shown.GetTicket();
-        film_.GoOn();
+        playback_.GoOn();
     }
     Status status = Status::Ok;
     // Paused players may write another picture into the same surface without a word.
@@ -114,7 +114,7 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     }
     last_ = shown.GetTicket();
     wasOdd_ = isOdd;
-    if (status == Status::Ok) status = KeepSurface(device_, frame_, shown, CopyFormat(shown));
+    if (status == Status::Ok) status = EnsureSurface(device_, frame_, shown, CopyFormat(shown));
     if (status != Status::Ok) return status;
 
     BlitParams params{.target = WholeRect(shown), .wantedDeinterlacer = deinterlacer};
@@ -130,17 +130,17 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
         add(*history_.back().picture, history_.back().startsOdd);
     else
         add(shown, isOdd);
-    const bool isNextNear = film_.ComesSoon(kLongestGap, kLongestGap);
+    const bool isNextNear = playback_.ComesSoon(kLongestGap, kLongestGap);
     AddSamples(params, samples, isNextNear ? std::nullopt : std::optional<uint32_t>(0));
     params.showsOddField = isOdd;
     delay_.ChooseField(params);
     // Nobody tells times, but features want to know how the film goes on.
     const size_t later = params.pictures.size() - 1 - params.current;
-    const FilmPace& pace = count > 1 ? history_[count - 1 - later].pace : film_;
+    const PlaybackPace& pace = count > 1 ? history_[count - 1 - later].pace : playback_;
     BlitSample& present = params.pictures[params.current];
     present.start = pace.WentOn();
     present.end = pace.WentOn() + pace.Interval();
-    params.wentOn = film_.WentOn();
+    params.wentOn = playback_.WentOn();
 
     Announce(params, shown);
     if (!process_) process_ = std::make_unique<VideoProcess>(device_);
@@ -156,7 +156,7 @@ void OverlayFrames::Announce(const BlitParams& params, VideoSurface& shown) {
     QualityManager& manager = QualityOf(device_);
     StreamDescriptor streams = DescribeStreams(params, *frame_);
     streams.processor = number_;
-    streams.isDecoded = SurfaceMarks(shown).isDecoded;  // which its copies don't tell
+    streams.isDecoded = PictureFlags(shown).isDecoded;  // which its copies don't tell
     manager.AddHoldReference();
     manager.SetStreamInfoDX9(device_, streams);
     manager.ReleaseHoldReference();
@@ -172,7 +172,7 @@ Status OverlayFrames::Smooth(VideoSurface*& picture) {
     }
     if (picture != frame_.get()) {
         // The application's own picture stays as it is.
-        Status status = KeepSurface(device_, frame_, *picture, CopyFormat(*picture));
+        Status status = EnsureSurface(device_, frame_, *picture, CopyFormat(*picture));
         if (status == Status::Ok) status = BlitSurface(*frame_, *picture);
         if (status != Status::Ok) return status;
         picture = frame_.get();

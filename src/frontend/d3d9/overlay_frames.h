@@ -9,7 +9,7 @@
 #include "services/status.h"
 #include "videoproc/blit/video_process.h"
 #include "videoproc/features/enhance/temporal_blend.h"
-#include "videoproc/features/film_pace.h"
+#include "videoproc/features/playback_pace.h"
 
 namespace mmd {
 
@@ -45,7 +45,7 @@ private:
     struct Fields {
         OwnedSurface picture{};
         bool startsOdd = false;
-        FilmPace pace{};  ///< when it came
+        PlaybackPace pace{};  ///< when it came
     };
 
     void ForgetFields();
@@ -70,7 +70,7 @@ private:
     bool takesTurns_ = false;     ///< it came in another surface than the one before
     int64_t flipped_ = 0;         ///< when anything was shown last, in ticks
     int64_t read_ = 0;            ///< when the last picture was copied
-    FilmPace film_;
+    PlaybackPace playback_;
     DelayWatch delay_;
 };
 

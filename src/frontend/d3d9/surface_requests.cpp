@@ -10,7 +10,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
-#include "gpu/surface_marks.h"
+#include "gpu/picture_flags.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "power/event_dispatcher.h"
@@ -122,7 +122,7 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
         return isDone ? kHandled : kLeftToHost;
     };
     if (scalesRgb && ScaleRgb(destination, source, toRect, fromRect)) return answer(true);
-    if (scalesRgb || !source.Turns() || SurfaceMarks(source).isDecoded) {
+    if (scalesRgb || !source.GetSyncObjects() || PictureFlags(source).isDecoded) {
         if (IsYuv(source.GetFormat()) && IsRgb(destination.GetFormat())) {
             const HostColorConversion conversion = CscMatrix(source).ForHost();
             source.SetColorConversion(&conversion);

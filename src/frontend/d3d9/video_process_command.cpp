@@ -7,7 +7,7 @@
 #include "capability/control_panel.h"
 #include "capability/quality_manager.h"
 #include "capability/queue_pause.h"
-#include "frontend/d3d9/chroma_place.h"
+#include "frontend/d3d9/chroma_siting.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/d3d9/host_rect.h"
@@ -80,16 +80,16 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
     // The application may have destroyed it since it was set.
     VideoSurface* const target = target_.Get();
     if (!target || !blit.samples || blit.sampleCount == 0 || blit.sampleCount > kMostSamples) return kFailed;
-    if (target->FindAgain() != Status::Ok) return kFailed;
+    if (target->RefreshAllocation() != Status::Ok) return kFailed;
 
-    PlaceChroma(*target, blit.format);
+    NoteChromaSiting(*target, blit.format);
     std::vector<BlitSample>& samples = samples_;
     samples.clear();
     for (const HostVideoSample& sample : std::span(blit.samples, blit.sampleCount)) {
         VideoSurface* const surface =
             Dx9VideoSurface::ResolveHostSurface(Device(), sample.resource, sample.subresource);
         if (!surface) return kFailed;
-        PlaceChroma(*surface, sample.format);
+        NoteChromaSiting(*surface, sample.format);
         samples.push_back({.start = sample.startTime,
                            .end = sample.endTime,
                            .surface = surface,

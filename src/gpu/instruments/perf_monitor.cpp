@@ -146,10 +146,10 @@ void PerfMonitor::AfterFlush() {
 }
 
 template <typename Mark>
-void PerfMonitor::MarkTrace(const Mark& mark) {
+void PerfMonitor::MarkTrace(const Mark& fence) {
     if (!isTracing_) return;
     const std::scoped_lock turn(device_.GraphicsLock());
-    if (trace_) mark(*trace_);
+    if (trace_) fence(*trace_);
 }
 
 void PerfMonitor::EnterSection(uint32_t section) {

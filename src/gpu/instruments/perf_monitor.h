@@ -63,7 +63,7 @@ private:
     void OnSubmit(uint32_t event, uint32_t job);
     void MeasureLastSubmission();
     template <typename Mark>
-    void MarkTrace(const Mark& mark);
+    void MarkTrace(const Mark& fence);
 
     GpuDevice& device_;
     bool isStarted_ = false;

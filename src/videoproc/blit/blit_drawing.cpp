@@ -6,8 +6,8 @@
 
 #include "module/device_base.h"
 #include "videoproc/common/csc_matrix.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/gamut_matrix.h"
-#include "videoproc/common/kept_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/compositor/compose_step.h"
 #include "videoproc/compositor/layer.h"
@@ -40,7 +40,7 @@ CscMatrix BackBefore(const std::array<CscMatrix::Row, 3>& rows) {
 }
 
 /// What lies on the target has its light and its curve already. So do texts, which know neither.
-constexpr PictureLight kAsItIs{.curve = programs::LightCurve::Linear};
+constexpr Colorimetry kAsItIs{.curve = programs::TransferFunction::Linear};
 
 FrameLayer HeldBy(VideoSurface& surface, const PixelRect& area) {
     return {.kind = FrameLayer::KindOf(surface),
@@ -48,7 +48,7 @@ FrameLayer HeldBy(VideoSurface& surface, const PixelRect& area) {
             .source = ToSurfaceRect(area),
             .destination = area,
             .matrix = CscMatrix(ColorConversion::YuvAsRgb),
-            .light = kAsItIs,
+            .colorimetry = kAsItIs,
             .replaces = true};
 }
 
@@ -59,23 +59,23 @@ Status BlitDrawing::Draw(const ShownPart& picture) {
     const SurfaceRect to = picture.surface ? params_.Current().destination : SurfaceRect{};
     Status status = FillAround(target_, params_.target, to);
     if (status == Status::Ok && picture.surface) status = CopyWithin(target_, picture, to, params_.target);
-    if (status == Status::Ok) status = LayTexts();
+    if (status == Status::Ok) status = BlendGraphics();
     return status == Status::Ok && plan_.isLimitedLast ? LimitRange() : status;
 }
 
 /// Over all that is there by now. Texts have Y, U and V, so there it is brought into that form unless the
 /// target has it.
-Status BlitDrawing::LayTexts() {
+Status BlitDrawing::BlendGraphics() {
     std::vector<FrameLayer>& layers = stages_.layers;
     layers.assign(1, {});
     PixelRect area;
     for (const BlitSample& overlay : params_.overlays) {
-        FrameLayer text{.kind = FrameLayer::Kind::Plane,
+        FrameLayer text{.kind = FrameLayer::Kind::Graphics,
                         .surface = overlay.surface,
                         .source = overlay.source,
                         .destination = ToPixels(overlay.destination),
                         .wholeSource = overlay.source,
-                        .light = kAsItIs};
+                        .colorimetry = kAsItIs};
         if (!text.ClipTo(ToPixels(params_.target))) continue;
         area = area.IsEmpty() ? text.destination : Join(area, text.destination);
         layers.push_back(text);
@@ -103,15 +103,15 @@ Status BlitDrawing::LayTexts() {
                 status = BlendSubstream(target_, *text.surface, text.source, ToSurfaceRect(text.destination));
         return status;
     }
-    if (isPacked) area = Intersect(OnPairs(area), WholeOf(target_));
+    if (isPacked) area = Intersect(AlignToChroma(area), WholeOf(target_));
     const SurfaceRect place = ToSurfaceRect(area),
                       all{0, 0, place.right - place.left, place.bottom - place.top};
     const auto rows =
         (IsRgb(target_.GetFormat()) ? plan_.PlainMatrix().InOrderOf(target_) : CscMatrix::KeepingYuv())
             .Rows();
-    Status status =
-        KeepRoom(device_, stages_.canvas, static_cast<uint32_t>(all.right), static_cast<uint32_t>(all.bottom),
-                 isPacked ? ARGB8888 : RGB2101010, target_.IsProtected());
+    Status status = EnsureScratch(device_, stages_.canvas, static_cast<uint32_t>(all.right),
+                                  static_cast<uint32_t>(all.bottom), isPacked ? ARGB8888 : RGB2101010,
+                                  target_.IsProtected());
     if (status != Status::Ok) return status;
     VideoSurface& canvas = *stages_.canvas;
     for (FrameLayer& layer : layers) layer.destination = Moved(layer.destination, {-area.left, -area.top});
@@ -121,7 +121,7 @@ Status BlitDrawing::LayTexts() {
         status = ConvertToRgb(canvas, target_, all, place, {.matrix = &keepsYuv, .gamma = 1});
     } else {
         layers[0].kind = FrameLayer::Kind::Video;
-        layers[0].colors = target_.MainPlane();
+        layers[0].chromaOverride = target_.MainPlane();
         layers[0].source = place;
         layers[0].destination = WholeOf(canvas);
         layers[0].matrix = BackBefore(rows);
@@ -134,13 +134,13 @@ Status BlitDrawing::LayTexts() {
 
 Status BlitDrawing::Compose(VideoSurface& surface) {
     return stages_.composer.Compose(stages_.layers, surface,
-                                    {.light = kAsItIs, .toYuv = ColorConversion::RgbAsYuv});
+                                    {.colorimetry = kAsItIs, .toYuv = ColorConversion::RgbAsYuv});
 }
 
 /// Grey over all of it brings black to 16 and white to 235.
 Status BlitDrawing::LimitRange() {
     FrameLayer grey = FrameLayer{.destination = ToPixels(params_.target)}.LimitRangeFromAbove();
-    grey.light = kAsItIs;
+    grey.colorimetry = kAsItIs;
     stages_.layers.assign({HeldBy(target_, ToPixels(params_.target)), grey});
     return Compose(target_);
 }
@@ -171,16 +171,16 @@ Status BlitDrawing::CopyWithin(VideoSurface& target, const ShownPart& picture, c
     // Pixels that share their colour there do so here, too.
     const float left = to.left - 2 * std::floor(to.left / 2), top = to.top - 2 * std::floor(to.top / 2);
     const SurfaceRect all{left, top, left + to.right - to.left, top + to.bottom - to.top};
-    Status status = KeepRoom(device_, stages_.wider, static_cast<uint32_t>(std::ceil(all.right / 2)) * 2,
-                             static_cast<uint32_t>(std::ceil(all.bottom / 2)) * 2, target.GetFormat(),
-                             NeedsProtection(target, *picture.surface));
+    Status status = EnsureScratch(device_, stages_.wider, static_cast<uint32_t>(std::ceil(all.right / 2)) * 2,
+                                  static_cast<uint32_t>(std::ceil(all.bottom / 2)) * 2, target.GetFormat(),
+                                  NeedsProtection(target, *picture.surface));
     if (status != Status::Ok) return status;
     VideoSurface& wider = *stages_.wider;
     wider.SetChromaSiting(target.GetChromaSiting());
     wider.SetBeginsWithRed(target.BeginsWithRed());
     status = FillAround(wider, WholeRect(wider), all);
     if (status == Status::Ok) status = Copy(wider, picture, all);
-    if (IsYuv(target.GetFormat())) shown = Clipped(ToSurfaceRect(OnPairs(ToPixels(shown))), area);
+    if (IsYuv(target.GetFormat())) shown = Clipped(ToSurfaceRect(AlignToChroma(ToPixels(shown))), area);
     return status == Status::Ok
                ? BlitSurface(target, wider, shown, Moved(shown, left - to.left, top - to.top))
                : status;
@@ -194,28 +194,28 @@ Status BlitDrawing::Copy(VideoSurface& target, const ShownPart& picture, const S
                               .matrix = IsRgb(source.GetFormat()) ? &fromRgb_ : &plan_.matrix,
                               .gamma = params_.gamma,
                               .film = &film};
-    const bool changesLight = stages_.light.IsNeeded(target, source, params_.light);
-    if (!changesLight && plan_.last == ColorControls{}) return BlitSurface(target, source, to, part, options);
+    const bool convertsHdr = stages_.hdrBlit.IsNeeded(target, source, params_.hdr);
+    if (!convertsHdr && plan_.last == ColorControls{}) return BlitSurface(target, source, to, part, options);
 
     PictureReader::Use use = PlanCopy(target, source, to, part, options).use;
-    if (changesLight) {
+    if (convertsHdr) {
         use.isLast = false;
         use.isOneSurface = true;
         use.hasPixels = IsRgb(target.GetFormat());
-        use.seesOthers |= HasOthers(source, part, false);
+        use.canBleed |= ReadsOutside(source, part, false);
     } else if (IsRgb(source.GetFormat())) {
         // Only planes are adjusted, whose pixels share their colours.
-        use.seesOthers |= Around(part) != WholeRect(source);
+        use.canBleed |= Around(part) != WholeRect(source);
     }
     ReadPicture read = device_.Get<BlitParts>()->reader.Read(source, part, to, use);
-    if (changesLight) {
-        const Status sited = PlaceChroma(read.surface, read.part, target);
+    if (convertsHdr) {
+        const Status sited = ResampleChroma(read.surface, read.part, target);
         if (sited != Status::Ok) return sited;
         const ColorControls colors =
             IsRgb(target.GetFormat())
                 ? ColorsOf(device_, {.application = &params_.colors, .usesUserColors = true})
                 : params_.colors;
-        const Status status = stages_.light.Run(target, *read.surface, to, read.part, params_.light, colors);
+        const Status status = stages_.hdrBlit.Run(target, *read.surface, to, read.part, params_.hdr, colors);
         // Where the GPU has no program for it, wrong light is better than no picture.
         if (status != Status::NotSupported) return status;
     }
@@ -231,18 +231,19 @@ Status BlitDrawing::Copy(VideoSurface& target, const ShownPart& picture, const S
 }
 
 /// Programs that change light leave chroma on its side of the pixels, and in the middle between their lines.
-Status BlitDrawing::PlaceChroma(VideoSurface*& picture, const SurfaceRect& part, const VideoSurface& target) {
+Status BlitDrawing::ResampleChroma(VideoSurface*& picture, const SurfaceRect& part,
+                                   const VideoSurface& target) {
     VideoSurface& source = *picture;
     const ChromaSiting had = source.GetChromaSiting(), wanted = IsTwoPlane420(target.GetFormat())
                                                                     ? target.GetChromaSiting()
                                                                     : ChromaSiting{had.right, 0};
     if (!IsTwoPlane420(source.GetFormat()) || had == wanted) return Status::Ok;
-    const Status status = KeepRoom(device_, stages_.sited, source.GetWidth(), source.GetHeight(),
-                                   source.GetFormat(), NeedsProtection(target, source));
+    const Status status = EnsureScratch(device_, stages_.sited, source.GetWidth(), source.GetHeight(),
+                                        source.GetFormat(), NeedsProtection(target, source));
     if (status != Status::Ok) return status;
     stages_.sited->SetChromaSiting(wanted);
-    const SurfaceRect shown = OnPairs(source, part);
-    if (stages_.scaler.MoveChroma(*stages_.sited, source, shown, shown) == Status::Ok)
+    const SurfaceRect shown = AlignToChroma(source, part);
+    if (stages_.scaler.ResampleChroma(*stages_.sited, source, shown, shown) == Status::Ok)
         picture = stages_.sited.get();
     return Status::Ok;
 }
@@ -250,8 +251,8 @@ Status BlitDrawing::PlaceChroma(VideoSurface*& picture, const SurfaceRect& part,
 Status BlitDrawing::Adjust(VideoSurface*& picture, const ColorControls& colors) {
     VideoSurface& source = *picture;
     const bool isRgb = IsRgb(source.GetFormat());  // which programs only adjust as YUV
-    Status status = KeepRoom(device_, stages_.adjusted, source.GetWidth(), source.GetHeight(),
-                             isRgb ? NV12 : source.GetFormat(), NeedsProtection(target_, source));
+    Status status = EnsureScratch(device_, stages_.adjusted, source.GetWidth(), source.GetHeight(),
+                                  isRgb ? NV12 : source.GetFormat(), NeedsProtection(target_, source));
     if (status != Status::Ok) return status;
     picture = stages_.adjusted.get();
     picture->SetChromaSiting(source.GetChromaSiting());

@@ -29,10 +29,10 @@ class BlitDrawing {
 public:
     /// What it keeps for the next blit.
     struct Stages {
-        explicit Stages(GpuDevice& device) : scaler(device), light(device), composer(device) {}
+        explicit Stages(GpuDevice& device) : scaler(device), hdrBlit(device), composer(device) {}
 
         ScalingBlit scaler;
-        HdrBlit light;
+        HdrBlit hdrBlit;
         FrameComposer composer;          ///< of texts
         std::vector<FrameLayer> layers;  ///< of the blit at hand: these over the picture
         OwnedSurface canvas;             ///< where they meet, if not on the target
@@ -48,7 +48,7 @@ public:
     Status Draw(const ShownPart& picture);
 
 private:
-    Status LayTexts();
+    Status BlendGraphics();
     Status Compose(VideoSurface& surface);
     Status LimitRange();
     Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner);
@@ -57,7 +57,7 @@ private:
     Status CopyWithin(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to,
                       const SurfaceRect& area);
     Status Copy(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to);
-    Status PlaceChroma(VideoSurface*& picture, const SurfaceRect& part, const VideoSurface& target);
+    Status ResampleChroma(VideoSurface*& picture, const SurfaceRect& part, const VideoSurface& target);
     Status Adjust(VideoSurface*& picture, const ColorControls& colors);
 
     GpuDevice& device_;

@@ -21,7 +21,7 @@ using enum SurfaceFormat;
 class FullYuv {
 public:
     explicit FullYuv(const BlitParams& params)
-        : isIt_(!params.light.source && !params.pictures.empty() &&
+        : isIt_(!params.hdr.source && !params.pictures.empty() &&
                 params.Current().format.range == RgbRange::Full &&
                 IsYuv(params.Current().surface->GetFormat())) {}
 
@@ -45,7 +45,7 @@ ColorAdjustment AdjustmentOf(const BlitParams& params) {
 
 CscMatrix FindMatrix(const VideoSurface& target, const BlitParams& params) {
     const ColorAdjustment adjustment = AdjustmentOf(params);
-    if (params.light.source) return {target.Device(), params.light.source->ToRgb(), adjustment};
+    if (params.hdr.source) return {target.Device(), params.hdr.source->ToRgb(), adjustment};
     return FullYuv(params).MatrixFor({params.pictures.empty() ? target : *params.Current().surface,
                                       adjustment, params.format.range, params.CurrentMatrix()});
 }
@@ -53,7 +53,7 @@ CscMatrix FindMatrix(const VideoSurface& target, const BlitParams& params) {
 /// Programs raise RGB to the display's gamma after they convert it, which only suits the full range.
 bool IsLimitedLast(const VideoSurface& target, const BlitParams& params, ColorConversion conversion) {
     const bool isYuv = params.pictures.empty() || IsYuv(params.Current().surface->GetFormat());
-    return !params.light.source && ToFullRgb(conversion) != conversion && isYuv &&
+    return !params.hdr.source && ToFullRgb(conversion) != conversion && isYuv &&
            IsPlainRgb(target.GetFormat()) && GetOutputGamma(target.Device()) != 1;
 }
 
@@ -102,7 +102,7 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
     const uint32_t wanted = adapter.Tweaks().GetUInt("ScalerFilter", usual);
     const bool shrinks = GetsSmaller(params);
     const bool hasOneFilter = adapter.Variant() >= GpuVariant::Gpu143a,
-               mayChangeLight = params.light.stream || adapter.GetSettings().IsOn(Setting::ToneMapper_Enable);
+               mayChangeLight = params.hdr.stream || adapter.GetSettings().IsOn(Setting::ToneMapper_Enable);
     const ScalerFilter filter = ToScalerFilter(wanted);
     if (static_cast<uint32_t>(filter) == wanted) {  // other numbers mean the plain one
         const bool isAsked = wanted != usual;

@@ -45,7 +45,8 @@ Status DemoSplit::BlitHalf(VideoSurface& target, const BlitParams& params, Mode 
     if (!isPlain) return usual_.Blit(target, half);
     const QualityManager& manager = QualityOf(device_);
     const bool isInterlaced = params.Current().format.IsInterlaced();
-    const QualityManager::OwnModes plain(manager, PlainModes(manager.GetRunningModes(), isInterlaced), true);
+    const QualityManager::ScopedModes plain(manager, PlainModes(manager.GetRunningModes(), isInterlaced),
+                                            true);
     if (!plain_) plain_ = std::make_unique<VideoProcess>(device_);
     half.colors = {};
     return plain_->Blit(target, half);
@@ -64,7 +65,7 @@ Status DemoSplit::Blit(VideoSurface& target, const BlitParams& params, bool isMa
     const Mode mode = isMain ? FindMode() : Mode::Off;
     // Whoever doesn't see all pictures would show old ones again later.
     if (mode == Mode::Off) plain_.reset();
-    if (mode == Mode::Plain) usual_.Forget();
+    if (mode == Mode::Plain) usual_.DropHistory();
     const Status status = mode == Mode::Off ? usual_.Blit(target, params) : Compare(target, params, mode);
     ReportShown();
     return status;

@@ -31,7 +31,7 @@ public:
     /// Only the main one of several videos demonstrates something.
     Status Blit(VideoSurface& target, const BlitParams& params, bool isMain = true);
     /// Pictures will be missing.
-    void Forget() { usual_.Forget(); }
+    void DropHistory() { usual_.DropHistory(); }
 
 private:
     enum class Mode : uint8_t { Off, Plain, Split };

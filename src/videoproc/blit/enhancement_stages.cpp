@@ -5,8 +5,8 @@
 #include "videoproc/features/enhance/contrast/contrast_stage.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
 #include "videoproc/features/enhance/drawn_detail_enhancer.h"
-#include "videoproc/features/enhance/holistic/block_smoother.h"
-#include "videoproc/features/enhance/holistic/contour_smoother.h"
+#include "videoproc/features/enhance/holistic/debander.h"
+#include "videoproc/features/enhance/holistic/deblocker.h"
 #include "videoproc/features/enhance/holistic/edge_noise_remover.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
 #include "videoproc/features/enhancement_pipeline.h"
@@ -26,9 +26,9 @@ EnhancementStages Make(GpuDevice& device) {
 }  // namespace
 
 EnhancementStages MakeEnhancementStages(GpuDevice& device) {
-    return Make<MotionDenoiseStage, ChromaRemapper, ColorEnhancer, BlockSmoother, EdgeNoiseRemover,
-                ContourSmoother, MosquitoNoiseReducer, ChromaCorrectorStage, DetailEnhancer,
-                DrawnDetailEnhancer, ContrastStage, StabilizationStage, SteadyGammaStage>(device);
+    return Make<MotionDenoiseStage, ChromaRemapper, ColorEnhancer, Deblocker, EdgeNoiseRemover, Debander,
+                MosquitoNoiseReducer, ChromaCorrectorStage, DetailEnhancer, DrawnDetailEnhancer,
+                ContrastStage, StabilizationStage, SteadyGammaStage>(device);
 }
 
 bool IsAnyStageWanted(const FeatureSettings& settings) {

@@ -6,7 +6,7 @@
 #include "module/device_base.h"
 #include "services/bytes.h"
 #include "videoproc/blit/blit_plan.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/blit_record.h"
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/feature_settings.h"
@@ -21,7 +21,7 @@ bool MixesFields(const VideoSurface& picture, const VideoSurface& target, const 
     const HostSampleFormat fields = params.Current().format.fields;
     const bool hasFields =
         fields == HostSampleFormat::EvenFieldFirst || fields == HostSampleFormat::OddFieldFirst;
-    return hasFields && !params.ShowsField() && !params.light.ChangesLight() &&
+    return hasFields && !params.ShowsField() && !params.hdr.NeedsHdrConversion() &&
            picture.GetFormat() == SurfaceFormat::NV12 && !IsTwoPlane420(target.GetFormat());
 }
 
@@ -48,11 +48,11 @@ Status PictureMaker::Make(ShownPart& picture, VideoSurface& target, const BlitPa
 Status PictureMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params, RateConversion& rates) {
     const FrameSettings settings = ReadFrameSettings(FeatureSettings(device_), device_, params);
     const Status status = frames_.Process(picture, params, settings);
-    const std::optional<FilmCadence>& film = frames_.Film();
+    const std::optional<FilmCadence>& film = frames_.Pulldown();
     rates.mayBegin = settings.finds24 || settings.finds30;
     // Frames that repeat the pictures of a film make room for those between them.
-    if (film && rates.cadence == Cadence::None) {
-        rates.cadence = film->kind == FilmCadence::Kind::Film24 ? Cadence::FiveForTwo : Cadence::TwoForOne;
+    if (film && rates.ratio == RateRatio::None) {
+        rates.ratio = film->kind == FilmCadence::Kind::Film24 ? RateRatio::FiveForTwo : RateRatio::TwoForOne;
         rates.phase = film->phase;
     }
     return status;
@@ -73,9 +73,9 @@ Status PictureMaker::Enlarge(ShownPart& picture, const VideoSurface& target, con
         all = {0, 0, width, height};
     if (all.right < 1 || all.bottom < 1) return Status::Ok;
     Status status =
-        KeepSurface(device_, enlarged_, static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(all.right), 4)),
-                    static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(all.bottom), 2)), SurfaceFormat::NV12,
-                    NeedsProtection(target, *picture.surface));
+        EnsureSurface(device_, enlarged_, static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(all.right), 4)),
+                      static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(all.bottom), 2)),
+                      SurfaceFormat::NV12, NeedsProtection(target, *picture.surface));
     if (status != Status::Ok) return status;
     VideoSurface& enlarged = *enlarged_;
     enlarged.SetChromaSiting(picture.surface->GetChromaSiting());

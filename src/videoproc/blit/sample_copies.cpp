@@ -8,7 +8,7 @@
 #include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/picture_colors.h"
 #include "videoproc/features/blit_record.h"
 #include "videoproc/features/enhance/fields/frame_maker.h"
@@ -123,7 +123,8 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
         // Others may name any time. They have packed pictures, or rows of any length.
         const VideoSurface& source = *sample.surface;
         const bool isPacked = IsPacked(source.GetFormat()), isDecoded = IsOfDecoder(*sample.surface),
-                   tellsTime = !isPacked && !EndsInWord(source) && !params.film.isElsewhere && sample.start != 0;
+                   tellsTime = !isPacked && !EndsInWord(source) && !params.playback.isDiscontinuous &&
+                               sample.start != 0;
         auto copy = std::ranges::find_if(last_, [&](const Copy& made) {
             return made.surface && made.source.Get() == &source && made.version == source.Version() &&
                    made.hasFields == hasFields && (isDecoded || (tellsTime && made.start == sample.start));
@@ -155,8 +156,8 @@ Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat fo
     copy.start = sample.start;
     const HeapType heapType = IsPacked(source.GetFormat()) ? HeapType::Dynamic : HeapType::GpuOnly;
     const auto width = static_cast<uint32_t>(AlignUp(source.GetWidth(), sizeof(uint32_t)));
-    Status status = KeepSurface(device_, copy.surface, width, source.GetHeight(), format,
-                                PictureRequest(source.IsProtected(), heapType));
+    Status status = EnsureSurface(device_, copy.surface, width, source.GetHeight(), format,
+                                  PictureRequest(source.IsProtected(), heapType));
     if (status != Status::Ok) return status;
     copy.surface->SetChromaSiting(source.GetChromaSiting());
     // Nobody may take it for the picture that was there before.
@@ -179,8 +180,8 @@ Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat fo
 
 Status SampleCopies::SpreadField(BlitSample& sample) {
     VideoSurface& field = *sample.surface;
-    Status status = KeepSurface(device_, frame_, field.GetWidth(), 2 * field.GetHeight(), field.GetFormat(),
-                                field.IsProtected());
+    Status status = EnsureSurface(device_, frame_, field.GetWidth(), 2 * field.GetHeight(), field.GetFormat(),
+                                  field.IsProtected());
     if (status != Status::Ok) return status;
     frame_->SetChromaSiting(field.GetChromaSiting());
     frame_->SetOriginal(field);

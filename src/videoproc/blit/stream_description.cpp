@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "capability/engine/deinterlacing.h"
-#include "gpu/surface_marks.h"
+#include "gpu/picture_flags.h"
 
 namespace mmd {
 namespace {
@@ -26,11 +26,11 @@ StreamDescriptor DescribeStreams(const BlitParams& params, const VideoSurface& t
                 streams.streams[streams.streamCount++] = Describe(sample);
     if (params.pictures.empty()) return streams;
     const BlitSample& main = params.Current();
-    const SurfaceMarks marks(*main.surface);
+    const PictureFlags flags(*main.surface);
     if (main.format.IsInterlaced()) streams.deinterlaceMode = DeinterlacingOf(params.wantedDeinterlacer);
     streams.main = Describe(main);
-    streams.isBypassed = marks.isReady;
-    streams.isDecoded = marks.isDecoded;
+    streams.isBypassed = flags.isBypassed;
+    streams.isDecoded = flags.isDecoded;
     return streams;
 }
 

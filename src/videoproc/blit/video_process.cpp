@@ -10,14 +10,14 @@
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
-#include "videoproc/blit/blit_texts.h"
+#include "videoproc/blit/blit_debug_text.h"
 #include "videoproc/blit/clip_params.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/features/blit_record.h"
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/scaling/moved_chroma.h"
+#include "videoproc/scaling/chroma_resampler.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -35,7 +35,7 @@ VideoProcess::VideoProcess(GpuDevice& device) : device_(device) { PanelOf(device
 VideoProcess::~VideoProcess() {
     const std::scoped_lock turn(device_.GraphicsLock());
     device_.End<BlitParts>();
-    device_.End<MovedChroma>();
+    device_.End<ChromaResampler>();
 }
 
 Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
@@ -58,13 +58,13 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
         for (const BlitSample& sample : *samples) sample.surface->AnnounceUse(VideoSurface::kReadUse);
 
     // Nothing that was made of protected pictures is shown in others, nor the other way round.
-    if (std::exchange(isProtected_, target.IsProtected()) != target.IsProtected()) Forget();
+    if (std::exchange(isProtected_, target.IsProtected()) != target.IsProtected()) DropHistory();
     // Resets the features before RGB, which they don't get: they would show older pictures after it. So does
     // a change of colours, as pictures that come late get those of the one that is due.
     if (!params.pictures.empty() && !ComesFromBlit(*params.Current().surface)) {
         const BlitSample& picture = params.Current();
         const Look look{!IsYuv(picture.surface->GetFormat()), picture.format.range, picture.format.matrix};
-        if (std::exchange(look_, look) != look) Forget();
+        if (std::exchange(look_, look) != look) DropHistory();
     }
     // Later blits rely on what this one is to keep for them, so nothing is left unless all went well.
     std::unique_ptr<Stages> stages = stages_ ? std::move(stages_) : std::make_unique<Stages>(device_);
@@ -73,7 +73,7 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     if (status == Status::Ok && !params.pictures.empty()) {
         const bool wantsPlanes = WantsPlanes(target, params);
         if (!params.isAhead && MayImprove(readable, wantsPlanes))
-            readable.film = stages->film.Follow(readable);
+            readable.playback = stages->playback.Follow(readable);
         status = stages->samples.Replace(readable, wantsPlanes);
     }
     if (status == Status::Ok) status = Show(*stages, target, readable);
@@ -106,7 +106,7 @@ Status VideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BlitParams
         for (BlitSample& sample : *samples) {
             if (sample.surface != &target) continue;
             if (!isCopied) {
-                Status status = KeepSurface(device_, stages.beneath, target, target.GetFormat());
+                Status status = EnsureSurface(device_, stages.beneath, target, target.GetFormat());
                 if (status == Status::Ok) status = BlitSurface(*stages.beneath, target);
                 if (status != Status::Ok) return status;
                 stages.beneath->SetOriginal(target);
@@ -130,7 +130,7 @@ bool VideoProcess::MayImprove(const BlitParams& params, bool wantsPlanes) const 
 
 bool VideoProcess::WantsPlanes(const VideoSurface& target, const BlitParams& params) const {
     const bool isPackedTarget = IsPacked(target.GetFormat());
-    return !isPackedTarget && (IsTwoPlane420(target.GetFormat()) || params.light.ChangesLight() ||
+    return !isPackedTarget && (IsTwoPlane420(target.GetFormat()) || params.hdr.NeedsHdrConversion() ||
                                QualityOf(device_).IsOn(VqFeature::YUY2ToNV12));
 }
 

@@ -4,8 +4,8 @@
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/blit/film_watch.h"
 #include "videoproc/blit/picture_maker.h"
+#include "videoproc/blit/playback_watch.h"
 #include "videoproc/blit/sample_copies.h"
 #include "videoproc/features/blit_params.h"
 
@@ -22,7 +22,7 @@ public:
 
     Status Blit(VideoSurface& target, const BlitParams& params);
     /// What is kept of the film is of no use: pictures will be missing.
-    void Forget() { stages_.reset(); }
+    void DropHistory() { stages_.reset(); }
 
 private:
     /// What the steps of a blit keep for the next one.
@@ -30,7 +30,7 @@ private:
         explicit Stages(GpuDevice& device) : samples(device), pictures(device), drawing(device) {}
 
         SampleCopies samples;
-        FilmWatch film;
+        PlaybackWatch playback;
         OwnedSurface beneath;  ///< what the target held, where that is shown
         PictureMaker pictures;
         BlitDrawing::Stages drawing;

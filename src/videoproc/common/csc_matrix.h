@@ -55,7 +55,7 @@ ColorConversion ToFullRgb(ColorConversion conversion);
 ColorConversion FromFullYuv(ColorConversion conversion);
 
 /// Full is 0 to 255, Studio 16 to 235, and Narrow, which only video has, 48 to 208.
-enum class RgbRange : uint8_t { Unspecified, Full, Studio, Narrow };
+enum class RgbRange : uint8_t { Unspecified, Full, Studio, From48To208 };
 /// Of videos, if the user has chosen one.
 std::optional<RgbRange> UsersRange(const GpuDevice& device);
 /// The range that the user chose, or else the wanted one.

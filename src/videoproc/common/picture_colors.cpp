@@ -4,7 +4,7 @@
 
 namespace mmd {
 
-bool PictureLight::IsLike(const PictureLight& other) const {
+bool Colorimetry::IsLike(const Colorimetry& other) const {
     const bool isKnown = gamut != Gamut::Unknown && other.gamut != Gamut::Unknown;
     return curve == other.curve && (gamut == other.gamut || !isKnown);
 }
@@ -44,7 +44,7 @@ PictureColors PictureColors::InRange(bool endsEarly) const {
     return shown;
 }
 
-PictureLight PictureColors::Light() const {
+Colorimetry PictureColors::ToColorimetry() const {
     // Applications tell the gamut by the matrix, and only wide ones differ visibly.
     return {.curve = curve, .gamut = matrix == Matrix::Bt2020 ? Gamut::Bt2020 : Gamut::Bt709};
 }

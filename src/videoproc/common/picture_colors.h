@@ -9,13 +9,13 @@
 namespace mmd {
 
 /// What the values of a picture mean, or of the display that shows it.
-struct PictureLight {
-    programs::LightCurve curve{};
+struct Colorimetry {
+    programs::TransferFunction curve{};
     Gamut gamut = Gamut::Unknown;
 
-    bool operator==(const PictureLight&) const = default;
+    bool operator==(const Colorimetry&) const = default;
     /// Whether the same values look the same in both. Nobody can tell of an unknown gamut.
-    bool IsLike(const PictureLight& other) const;
+    bool IsLike(const Colorimetry& other) const;
 };
 
 /// How applications name the colours of a picture.
@@ -25,7 +25,7 @@ struct PictureColors {
     Matrix matrix = Matrix::Bt601;
     /// Ends at 16 and 235. Of RGB and BT.2020 that says how the picture was made, else what RGB it becomes.
     bool isStudio = false;
-    programs::LightCurve curve{};
+    programs::TransferFunction curve{};
 
     bool operator==(const PictureColors&) const = default;
     /// What applications mean that say nothing.
@@ -36,7 +36,7 @@ struct PictureColors {
     /// As RGB that ends at 16 and 235, or has the full range.
     PictureColors InRange(bool endsEarly) const;
     PictureColors InFullRgb() const { return InRange(false); }
-    PictureLight Light() const;
+    Colorimetry ToColorimetry() const;
 };
 
 }  // namespace mmd

@@ -22,8 +22,8 @@ Status Clear(VideoSurface& memory) {
 
 }  // namespace
 
-Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes, const SurfaceRequest& request,
-                        const std::source_location& place) {
+Status EnsureSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes,
+                          const SurfaceRequest& request, const std::source_location& place) {
     const auto words = static_cast<uint32_t>(DivideUp(bytes, sizeof(uint32_t)));
     if (memory && memory->GetWidth() == words) return Status::Ok;
     memory.reset();

@@ -16,13 +16,15 @@ namespace mmd {
 
 /// Memory that the GPU and the CPU share unless it is protected, filled with zeros when it is made. It stays
 /// while its size does. The log tells of failures by the caller's place.
-Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes, const SurfaceRequest& request,
-                        const std::source_location& place = std::source_location::current());
+Status EnsureSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes,
+                          const SurfaceRequest& request,
+                          const std::source_location& place = std::source_location::current());
 /// The same for so many values.
 template <typename Value = uint32_t>
-Status KeepSharedValues(GpuDevice& device, OwnedSurface& memory, size_t count, const SurfaceRequest& request,
-                        const std::source_location& place = std::source_location::current()) {
-    return KeepSharedMemory(device, memory, count * sizeof(Value), request, place);
+Status EnsureSharedValues(GpuDevice& device, OwnedSurface& memory, size_t count,
+                          const SurfaceRequest& request,
+                          const std::source_location& place = std::source_location::current()) {
+    return EnsureSharedMemory(device, memory, count * sizeof(Value), request, place);
 }
 
 /// Fills a surface of one plane with zeros, or with another word. The GPU does that when it gets there, so

@@ -10,7 +10,7 @@
 #include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
 #include "mmd/extension_records.h"
-#include "services/kept_memory.h"
+#include "services/pooled_memory.h"
 #include "videoproc/compose/frame_plan.h"
 #include "videoproc/features/frc/rate_conversion.h"
 #include "videoproc/features/hdr/hdr_metadata.h"
@@ -40,14 +40,14 @@ struct FrameStream {
         /// surface shows.
         VideoSurface* shape = nullptr;
         std::optional<Processed> processed{};  ///< without it, all is as the stream says
-        KeptList<Picture> past{};              ///< the oldest first
-        KeptList<Picture> future{};
+        PooledVector<Picture> past{};          ///< the oldest first
+        PooledVector<Picture> future{};
     };
 
     std::array<View, 2> views{};  ///< a second one for the other eye
     SurfaceRect destination{};
     std::optional<PictureColors> colors{};
-    std::optional<HdrMetadata> light{};
+    std::optional<HdrMetadata> hdrMetadata{};
     ColorControls controls{};  ///< in whose place RGB frames get the user's, if he has chosen some
     std::optional<float> alpha{};
     std::optional<std::array<float, 2>> key{};  ///< luma between these lets through what lies below

@@ -12,14 +12,14 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "services/settings.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/compose/frame_facts.h"
 #include "videoproc/compose/picture_alpha.h"
 #include "videoproc/compositor/kernel_compositor.h"
 #include "videoproc/passes/packed_video.h"
 #include "videoproc/passes/picture_part.h"
-#include "videoproc/scaling/moved_chroma.h"
+#include "videoproc/scaling/chroma_resampler.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -100,7 +100,7 @@ std::optional<FrameLayer> MakeLayer(const FrameStream& stream, const FrameStream
     const PictureColors colors = processed.colors.InRange(processed.range == StreamPlan::Range::ByMatrix);
     layer.matrix = CscMatrix(view.surface->Device(), colors.ToRgb(),
                              {.application = &processed.controls, .ignoresUser = true});
-    layer.light = colors.Light();
+    layer.colorimetry = colors.ToColorimetry();
     return layer;
 }
 
@@ -142,8 +142,8 @@ FrameComposer::FrameComposer(GpuDevice& device, bool usesKernels)
     : device_(device),
       usesKernels_(usesKernels),
       compositor_(MakeCompositor(device, usesKernels)),
-      planes_(device, usesKernels, *compositor_),
-      texts_(device) {}
+      subsampled_(device, usesKernels, *compositor_),
+      graphics_(device) {}
 
 Status FrameComposer::ComposeFrame(const ComposedFrame& frame) {
     return ComposeFrame(frame, FactsOf(frame, device_));
@@ -151,7 +151,7 @@ Status FrameComposer::ComposeFrame(const ComposedFrame& frame) {
 
 Status FrameComposer::ComposeFrame(const ComposedFrame& frame, const FrameFacts& facts) {
     if (!frame.outputs[0]) return Status::Failed;
-    const TargetColors colors{.light = facts.colors.Light(),
+    const TargetColors colors{.colorimetry = facts.colors.ToColorimetry(),
                               .tenBitsBeginWithRed = frame.tenBitsBeginWithRed,
                               .toYuv = InverseOf(facts.colors.ToRgb())};
     for (size_t eye = 0; eye < frame.outputs.size() && frame.outputs[eye]; ++eye) {
@@ -187,8 +187,9 @@ Status FrameComposer::AddStream(const FrameStream::View& view, FrameLayer layer,
         layers_.push_back({.destination = layer.destination, .color = kBlack});
     // Some kernels know other light only where nothing lies below. There films fade to black by themselves,
     // and the grey comes above.
-    const bool isLightOfLowest = layer.kind == FrameLayer::Kind::Video && !layer.light.IsLike(colors.light) &&
-                                 KernelCompositor::KnowsLight(device_);
+    const bool isLightOfLowest = layer.kind == FrameLayer::Kind::Video &&
+                                 !layer.colorimetry.IsLike(colors.colorimetry) &&
+                                 KernelCompositor::ComposesHdr(device_);
     const bool fadesAlone = isLightOfLowest && !layer.key && IsBlack(layers_);
     layer.replaces |= fadesAlone;
     const bool isGreyAbove = isLimitedLast && isLightOfLowest && (isSolid || fadesAlone);
@@ -202,9 +203,9 @@ Status FrameComposer::AddLayer(const FrameStream::View& view, FrameLayer layer, 
                                const TargetColors& colors) {
     Status status = Status::Ok;
     // Some GPUs know the light of keyed films only where nothing lies below.
-    const bool isDrawnApart = layer.key && !layer.light.IsLike(colors.light) &&
-                              KernelCompositor::KnowsLight(device_) &&
-                              !KernelCompositor::KnowsLightOfKeyed(device_);
+    const bool isDrawnApart = layer.key && !layer.colorimetry.IsLike(colors.colorimetry) &&
+                              KernelCompositor::ComposesHdr(device_) &&
+                              !KernelCompositor::ComposesKeyedHdr(device_);
     VideoSurface* const shape = isDrawnApart && !view.shape ? layer.surface : view.shape;
     // What lies lowest has nothing to let through.
     if (shape && layers_.empty())
@@ -218,13 +219,14 @@ Status FrameComposer::AddLayer(const FrameStream::View& view, FrameLayer layer, 
 Status FrameComposer::GiveShape(FrameLayer& layer, VideoSurface& shape, bool isProtected,
                                 const TargetColors& colors) {
     const PixelRect all = WholeOf(shape);
-    const bool isDeep = !HasAlphaOfEightBits(shape.GetFormat()) || !layer.light.IsLike(colors.light) ||
+    const bool isDeep = !HasAlphaOfEightBits(shape.GetFormat()) ||
+                        !layer.colorimetry.IsLike(colors.colorimetry) ||
                         !IsRgbOfEightBits(layer.surface->GetFormat());
     const SurfaceFormat format = isDeep ? SurfaceFormat::R16G16B16A16F : SurfaceFormat::ARGB8888;
     isProtected = isProtected || NeedsProtection(*layer.surface, shape);
     const auto draw = [&](OwnedSurface& kept, std::span<const FrameLayer> layers, const TargetColors& made) {
         const Status status =
-            KeepRoom(device_, kept, shape.GetWidth(), shape.GetHeight(), format, isProtected);
+            EnsureScratch(device_, kept, shape.GetWidth(), shape.GetHeight(), format, isProtected);
         return status == Status::Ok ? ComposeOnto(layers, *kept, made) : status;
     };
     shapes_.resize(std::max(shapes_.size(), layers_.size() + 1));
@@ -248,7 +250,7 @@ Status FrameComposer::GiveShape(FrameLayer& layer, VideoSurface& shape, bool isP
         white.kind = FrameLayer::Kind::Video;
         white.surface = &shape;
         white.matrix = CscMatrix::ToGrey(1);
-        white.light = {};
+        white.colorimetry = {};
         status = draw(mask_, std::array{FrameLayer{.destination = all, .color = kBlack}, white}, {});
         if (status == Status::Ok) status = JoinAlpha(*shaped, *shaped, *mask_, all, AlphaSource::Grey);
     } else {
@@ -257,10 +259,10 @@ Status FrameComposer::GiveShape(FrameLayer& layer, VideoSurface& shape, bool isP
     }
     // Kernels leave the chroma of films where it is.
     layer.isSited = FrameLayer::KindOf(shape) == FrameLayer::Kind::Video && usesKernels_;
-    layer.kind = FrameLayer::Kind::Plane;
+    layer.kind = FrameLayer::Kind::Graphics;
     layer.surface = shaped.get();
     layer.key.reset();
-    layer.light = colors.light;
+    layer.colorimetry = colors.colorimetry;
     return status;
 }
 
@@ -273,14 +275,15 @@ Status FrameComposer::Compose(std::span<const FrameLayer> layers, VideoSurface& 
 
 Status FrameComposer::ComposeWithBias(std::span<const FrameLayer> layers, VideoSurface& target,
                                       const TargetColors& colors) {
-    Status status = KeepSurface(device_, unbiased_, target, SurfaceFormat::XRGB8888);
+    Status status = EnsureSurface(device_, unbiased_, target, SurfaceFormat::XRGB8888);
     if (status != Status::Ok) return status;
     PixelRect all = layers[0].destination;
     for (const FrameLayer& layer : layers) all = Join(all, layer.destination);
     biased_.assign(1, {.destination = all});
     biased_.insert(biased_.end(), layers.begin(), layers.end());
-    status = ComposeOnto(biased_, *unbiased_,
-                         {.light = colors.light, .tenBitsBeginWithRed = colors.tenBitsBeginWithRed});
+    status =
+        ComposeOnto(biased_, *unbiased_,
+                    {.colorimetry = colors.colorimetry, .tenBitsBeginWithRed = colors.tenBitsBeginWithRed});
     if (status != Status::Ok) return status;
     biased_.clear();
     for (const FrameLayer& layer : layers) {
@@ -288,15 +291,15 @@ Status FrameComposer::ComposeWithBias(std::span<const FrameLayer> layers, VideoS
         const bool isThere = std::ranges::any_of(
             biased_, [&](const FrameLayer& other) { return other.destination.Contains(place); });
         if (isThere) continue;
-        biased_.push_back({.destination = place, .color = kBias, .light = colors.light});
-        biased_.push_back({.kind = FrameLayer::Kind::Plane,
+        biased_.push_back({.destination = place, .color = kBias, .colorimetry = colors.colorimetry});
+        biased_.push_back({.kind = FrameLayer::Kind::Graphics,
                            .surface = unbiased_.get(),
                            .source = ToSurfaceRect(place),
                            .destination = place,
                            .alpha = kBiasedPart,
-                           .light = colors.light});
+                           .colorimetry = colors.colorimetry});
     }
-    return ComposeOnto(biased_, target, {.light = colors.light, .tenBitsBeginWithRed = true});
+    return ComposeOnto(biased_, target, {.colorimetry = colors.colorimetry, .tenBitsBeginWithRed = true});
 }
 
 Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurface& target,
@@ -316,7 +319,7 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     const auto draw = [this](std::span<const FrameLayer> each, const ComposeOutput& output) {
         return Draw(each, output);
     };
-    status = IsTwoPlane420(target.GetFormat()) ? planes_.Draw(composed_, {target, colors}, draw)
+    status = IsTwoPlane420(target.GetFormat()) ? subsampled_.Draw(composed_, {target, colors}, draw)
                                                : draw(composed_, {target, colors});
     SurfaceView* const plane = target.GetPlane(PlaneRole::Frame);
     constexpr SurfaceRect kCorner{0, 0, 2, 2};
@@ -326,16 +329,17 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     return watch.Judge(status);
 }
 
-Compositor& FrameComposer::CompositorFor(std::span<const FrameLayer> layers, const PictureLight& light) {
-    const bool changesLight = std::ranges::any_of(
-        layers, [&](const FrameLayer& layer) { return layer.surface && !layer.light.IsLike(light); });
-    if (usesKernels_ || !changesLight || !KernelCompositor::KnowsLight(device_)) return *compositor_;
-    if (!lightCompositor_) lightCompositor_ = MakeCompositor(device_, true);
-    return *lightCompositor_;
+Compositor& FrameComposer::CompositorFor(std::span<const FrameLayer> layers, const Colorimetry& colorimetry) {
+    const bool convertsHdr = std::ranges::any_of(layers, [&](const FrameLayer& layer) {
+        return layer.surface && !layer.colorimetry.IsLike(colorimetry);
+    });
+    if (usesKernels_ || !convertsHdr || !KernelCompositor::ComposesHdr(device_)) return *compositor_;
+    if (!hdrCompositor_) hdrCompositor_ = MakeCompositor(device_, true);
+    return *hdrCompositor_;
 }
 
 Status FrameComposer::Draw(std::span<const FrameLayer> layers, const ComposeOutput& output) {
-    Compositor& compositor = CompositorFor(layers, output.colors.light);
+    Compositor& compositor = CompositorFor(layers, output.colors.colorimetry);
     const std::span<const ComposeStep> steps = plan_.Make(layers, output, compositor);
     if (steps.empty() && !layers.empty()) return Status::NotSupported;
     Status status = Status::Ok;
@@ -376,8 +380,8 @@ Status FrameComposer::MakePictures(const VideoSurface& target, const TargetColor
                                 target.GetChromaSiting() != ChromaSiting::Middle;
         if (isUnpacked || format == SurfaceFormat::NV12Stacked) {
             const VideoSurface& video = *layer.surface;
-            status = KeepSurface(device_, picture, video.GetWidth(), video.GetHeight(), SurfaceFormat::NV12,
-                                 areProtected || video.IsProtected());
+            status = EnsureSurface(device_, picture, video.GetWidth(), video.GetHeight(), SurfaceFormat::NV12,
+                                   areProtected || video.IsProtected());
             if (status == Status::Ok) {
                 picture->SetChromaSiting(video.GetChromaSiting());
                 const SurfaceRect all = WholeRect(*picture);
@@ -388,38 +392,38 @@ Status FrameComposer::MakePictures(const VideoSurface& target, const TargetColor
             layer.surface = picture.get();
         } else if (i != 0 && layer.kind == FrameLayer::Kind::Color && !layer.IsOpaque()) {
             constexpr uint32_t kSide = 2;
-            status = KeepSurface(device_, picture, kSide, kSide, SurfaceFormat::XRGB8888, areProtected);
+            status = EnsureSurface(device_, picture, kSide, kSide, SurfaceFormat::XRGB8888, areProtected);
             if (status == Status::Ok) status = FillSurface(*picture, layer.color);
-            layer.kind = FrameLayer::Kind::Plane;
+            layer.kind = FrameLayer::Kind::Graphics;
             layer.source = {0, 0, kSide, kSide};
             layer.surface = picture.get();
             layer.isSited = true;
         }
-        if (status == Status::Ok && layer.surface) status = CutOutPart(layer, parts_[i], areProtected);
+        if (status == Status::Ok && layer.surface) status = CropLayer(layer, parts_[i], areProtected);
         if (status != Status::Ok) return status;
     }
-    return ScaleTexts(target, colors);
+    return ScaleGraphics(target, colors);
 }
 
-Status FrameComposer::ScaleTexts(const VideoSurface& target, const TargetColors& colors) {
+Status FrameComposer::ScaleGraphics(const VideoSurface& target, const TargetColors& colors) {
     // Nobody looks through the lowest one.
     const auto isScaledText = [&](const FrameLayer& layer) {
-        return &layer != composed_.data() && layer.kind == FrameLayer::Kind::Plane && !layer.replaces &&
+        return &layer != composed_.data() && layer.kind == FrameLayer::Kind::Graphics && !layer.replaces &&
                HasAlpha(layer.surface->GetFormat()) && layer.IsScaled() &&
                Clipped(layer.source, WholeRect(*layer.surface)).HasSizeOf(layer.source);
     };
-    texts_.Begin();
+    graphics_.Begin();
     for (size_t i = 0; i < composed_.size(); ++i) {
         FrameLayer& layer = composed_[i];
         if (isScaledText(layer))
-            texts_.Add(layer);
+            graphics_.Add(layer);
         else
             Shrink(layer, i, target);
-        PlaceColors(layer, i, target);
+        ResampleChroma(layer, i, target);
     }
-    const Status status = texts_.Make(
+    const Status status = graphics_.Make(
         [&](const FrameLayer& text) -> Compositor& {
-            return CompositorFor({&text, 1}, colors.light);
+            return CompositorFor({&text, 1}, colors.colorimetry);
         },
         colors, target.IsProtected());
     if (status != Status::Ok) return status;
@@ -430,7 +434,7 @@ Status FrameComposer::ScaleTexts(const VideoSurface& target, const TargetColors&
             given_.push_back(layer);
             continue;
         }
-        const auto& [shadow, light] = texts_.LayersOf(next++);
+        const auto& [shadow, light] = graphics_.LayersOf(next++);
         // Those of texts that lie apart come together.
         auto place = given_.end();
         while (place[-1].isAdded && Intersect(place[-1].destination, shadow.destination).IsEmpty()) --place;
@@ -442,7 +446,7 @@ Status FrameComposer::ScaleTexts(const VideoSurface& target, const TargetColors&
 }
 
 /// Kernels look for them in the middle of their pixels, also of the target's.
-void FrameComposer::PlaceColors(FrameLayer& layer, size_t index, const VideoSurface& target) {
+void FrameComposer::ResampleChroma(FrameLayer& layer, size_t index, const VideoSurface& target) {
     if (!usesKernels_ || !layer.surface || layer.view != PlaneRole::Frame ||
         !IsTwoPlane420(layer.surface->GetFormat()) || !FindPlane(*layer.surface, 1))
         return;
@@ -454,8 +458,9 @@ void FrameComposer::PlaceColors(FrameLayer& layer, size_t index, const VideoSurf
         siting.right -= wanted.right * scale[0];
         siting.below -= wanted.below * scale[1];
     }
-    while (colors_.size() <= index) colors_.emplace_back(device_);
-    layer.colors = &colors_[index].Of(video, {video.GetWidth(), video.GetHeight()}, siting, target);
+    while (resamplers_.size() <= index) resamplers_.emplace_back(device_);
+    layer.chromaOverride =
+        &resamplers_[index].Of(video, {video.GetWidth(), video.GetHeight()}, siting, target);
 }
 
 void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& target) {
@@ -482,16 +487,16 @@ void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& 
     layer = shown;
 }
 
-Status FrameComposer::CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isProtected) const {
+Status FrameComposer::CropLayer(FrameLayer& layer, OwnedSurface& part, bool isProtected) const {
     VideoSurface& picture = *layer.surface;
     // Colours of videos lie between those beside them also when nothing is scaled.
     const bool mixesPixels = layer.IsScaled() || layer.kind == FrameLayer::Kind::Video;
     if (!mixesPixels) layer.wholeSource = {};
     if (layer.wholeSource == SurfaceRect{}) return Status::Ok;
-    if (!HasOthers(picture, layer.wholeSource, layer.IsScaled(), usesKernels_)) return Status::Ok;
+    if (!ReadsOutside(picture, layer.wholeSource, layer.IsScaled(), usesKernels_)) return Status::Ok;
     VideoSurface* copy = &picture;
     SurfaceRect shown = layer.wholeSource;
-    const Status status = CutOut(copy, shown, part, isProtected || picture.IsProtected());
+    const Status status = CropToCopy(copy, shown, part, isProtected || picture.IsProtected());
     ShowInstead(layer, copy, shown);
     return status;
 }

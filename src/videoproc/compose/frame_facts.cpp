@@ -14,15 +14,15 @@
 namespace mmd {
 namespace {
 
-using programs::LightCurve;
+using programs::TransferFunction;
 
-LightPrograms ProgramsOf(GpuDevice& device) {
-    if (HdrCombinedFilter::IsThere(device)) return LightPrograms::First;
-    return KernelCompositor::KnowsLight(device) ? LightPrograms::Composing : LightPrograms::None;
+HdrPrograms ProgramsOf(GpuDevice& device) {
+    if (HdrCombinedFilter::IsAvailable(device)) return HdrPrograms::First;
+    return KernelCompositor::ComposesHdr(device) ? HdrPrograms::Composing : HdrPrograms::None;
 }
 
 /// Turned pictures come one after the other, each over all of what the target holds.
-bool TakesFilmsFirst(const ComposedFrame& frame, const GpuDevice& device) {
+bool DrawsVideosFirst(const ComposedFrame& frame, const GpuDevice& device) {
     if (SettingsOf(device).GetValue(Setting::VForcePCOMMultipass) == 1) return false;
     return std::ranges::none_of(frame.streams, [&](const FrameStream& stream) {
         return stream.rotation != 0 || std::ranges::any_of(stream.views, [&](const FrameStream::View& view) {
@@ -34,19 +34,20 @@ bool TakesFilmsFirst(const ComposedFrame& frame, const GpuDevice& device) {
 
 /// Where nobody tells the colours of planes, they are those of the lowest film, unless its light is bright or
 /// it lies on a picture without alpha, such as a desktop.
-PictureColors UsualColors(const ComposedFrame& frame, LightPrograms programs) {
+PictureColors UsualColors(const ComposedFrame& frame, HdrPrograms programs) {
     const VideoSurface* const output = frame.outputs[0];
     if (!output || !IsYuv(output->GetFormat())) {
         const bool isLight = output && output->GetFormat() == SurfaceFormat::R16G16B16A16F;
         return {.matrix = PictureColors::Matrix::Bt709,
-                .curve = isLight ? LightCurve::Linear : LightCurve::Usual};
+                .curve = isLight ? TransferFunction::Linear : TransferFunction::Sdr};
     }
     const auto film = std::ranges::find_if(
         frame.streams, [](const FrameStream& stream) { return stream.IsVideo() || !stream.alpha; });
     if (film == frame.streams.end() || !film->IsVideo()) return PictureColors::UsualFor(*output);
     PictureColors colors = ColorsOf(*film, *film->views[0].surface);
-    if (programs == LightPrograms::None) colors.curve = LightCurve::Usual;
-    const bool isPlain = programs == LightPrograms::None || colors.Light() == PictureColors{}.Light();
+    if (programs == HdrPrograms::None) colors.curve = TransferFunction::Sdr;
+    const bool isPlain =
+        programs == HdrPrograms::None || colors.ToColorimetry() == PictureColors{}.ToColorimetry();
     return isPlain ? colors : PictureColors::UsualFor(*output);
 }
 
@@ -54,16 +55,16 @@ PictureColors UsualColors(const ComposedFrame& frame, LightPrograms programs) {
 /// for frames in which light changes.
 std::optional<ChromaSiting> FindSiting(const ComposedFrame& frame, const FrameFacts& facts,
                                        const AdapterCore& adapter) {
-    const bool lightsAll = facts.programs == LightPrograms::Composing;
+    const bool lightsAll = facts.programs == HdrPrograms::Composing;
     const auto isLitLater = [&](const FrameStream& stream) {
         const VideoSurface* const picture = stream.views[0].surface;
-        return picture && (lightsAll || (facts.lightsTexts && !stream.IsVideo())) &&
-               !ColorsOf(stream, *picture).Light().IsLike(facts.colors.Light());
+        return picture && (lightsAll || (facts.composesRgbAsHdr && !stream.IsVideo())) &&
+               !ColorsOf(stream, *picture).ToColorimetry().IsLike(facts.colors.ToColorimetry());
     };
     // On bright frames they are needed as soon as a text comes. Films have their chroma in place before.
-    const bool isBright = !facts.colors.Light().IsLike(PictureColors{}.Light());
-    const bool hasKernels = ComposesByKernels(adapter) || (lightsAll && isBright) ||
-                            std::ranges::any_of(frame.streams, isLitLater);
+    const bool isHdr = !facts.colors.ToColorimetry().IsLike(PictureColors{}.ToColorimetry());
+    const bool hasKernels =
+        ComposesByKernels(adapter) || (lightsAll && isHdr) || std::ranges::any_of(frame.streams, isLitLater);
     if (!hasKernels) return {};
     return IsYuv(facts.format) ? frame.outputs[0]->GetChromaSiting() : ChromaSiting::Middle;
 }
@@ -80,11 +81,11 @@ PictureColors ColorsOf(const FrameStream& stream, const VideoSurface& picture) {
     if (stream.colors) return *stream.colors;
     if (FrameLayer::KindOf(picture) == FrameLayer::Kind::Video) return PictureColors::UsualFor(picture);
     const bool isLight = picture.GetFormat() == SurfaceFormat::R16G16B16A16F;
-    return {.curve = isLight ? LightCurve::Linear : LightCurve::Usual};
+    return {.curve = isLight ? TransferFunction::Linear : TransferFunction::Sdr};
 }
 
 FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
-    const LightPrograms programs = ProgramsOf(device);
+    const HdrPrograms programs = ProgramsOf(device);
     const SurfaceFormat format = frame.outputs[0] ? frame.outputs[0]->GetFormat() : SurfaceFormat::Invalid;
     const PictureColors colors = frame.colors.value_or(UsualColors(frame, programs));
     FrameFacts facts{
@@ -92,26 +93,27 @@ FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
         .colors = IsYuv(format) ? colors.InFullRgb() : colors,  // whose range says nothing of planes
         .programs = programs,
         .gamma = GetOutputCurve(device).exponent,
-        .takesFilmsFirst = TakesFilmsFirst(frame, device),
+        .drawsVideosFirst = DrawsVideosFirst(frame, device),
         .usersRange = UsersRange(device),
         .isProtected = frame.IsProtected()};
-    facts.lightsTexts =
-        !IsYuv(format) && colors.curve != LightCurve::Usual && KernelCompositor::KnowsLight(device);
+    facts.composesRgbAsHdr =
+        !IsYuv(format) && colors.curve != TransferFunction::Sdr && KernelCompositor::ComposesHdr(device);
     facts.siting = FindSiting(frame, facts, device.Adapter());
     return facts;
 }
 
-HdrDescriptions LightOf(const FrameStream& stream, const VideoSurface& picture, const ComposedFrame& frame,
-                        const FrameFacts& facts) {
-    HdrDescriptions light{.source = ColorsOf(stream, picture), .target = facts.colors};
+HdrDescriptions HdrOf(const FrameStream& stream, const VideoSurface& picture, const ComposedFrame& frame,
+                      const FrameFacts& facts) {
+    HdrDescriptions hdr{.source = ColorsOf(stream, picture), .target = facts.colors};
     // Planes may never go to a display. Unless somebody describes one, they keep all light.
     const bool hasDisplay = frame.display || !IsTwoPlane420(facts.format);
-    if (!light.ChangesLight() && !hasDisplay) return light;
+    if (!hdr.NeedsHdrConversion() && !hasDisplay) return hdr;
     const auto addressOf = [](const std::optional<HdrMetadata>& told) { return told ? &*told : nullptr; };
     const Settings& settings = SettingsOf(picture.Device());
-    light.stream = ChooseStreamMetadata(settings, addressOf(stream.light), picture.GetFormat(), light.source);
-    light.display = ChooseDisplayMetadata(settings, addressOf(frame.display), facts.format, light.target);
-    return light;
+    hdr.stream =
+        ChooseStreamMetadata(settings, addressOf(stream.hdrMetadata), picture.GetFormat(), hdr.source);
+    hdr.display = ChooseDisplayMetadata(settings, addressOf(frame.display), facts.format, hdr.target);
+    return hdr;
 }
 
 PicturePlace FindPlace(const FrameStream& stream, const FrameStream::View& shown,
@@ -131,18 +133,18 @@ StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, c
                       .hasKey = stream.key.has_value(),
                       .isImproved = isImproved,
                       .isAdjusted = stream.controls != ColorControls{}};
-    if (facts.format != SurfaceFormat::Invalid && facts.programs != LightPrograms::None) {
-        known.hasOtherLight = !known.colors.Light().IsLike(facts.colors.Light());
+    if (facts.format != SurfaceFormat::Invalid && facts.programs != HdrPrograms::None) {
+        known.needsHdrConversion = !known.colors.ToColorimetry().IsLike(facts.colors.ToColorimetry());
         // Programs that work on a whole picture also fit it to its display.
-        if (known.isVideo && facts.programs == LightPrograms::First)
-            known.hasOtherLight = LightOf(stream, *shown.surface, frame, facts).ChangesLight();
+        if (known.isVideo && facts.programs == HdrPrograms::First)
+            known.needsHdrConversion = HdrOf(stream, *shown.surface, frame, facts).NeedsHdrConversion();
     }
     if (known.isVideo && facts.siting) {
         // All programs know where packed pixels have theirs.
         const ChromaSiting had =
             IsPacked(known.format) ? ChromaSiting::Middle : shown.surface->GetChromaSiting();
-        known.hasShiftedChroma = had != facts.siting->TurnedBack(stream.rotation);
-        known.isPlacedLater = ComposesByKernels(shown.surface->Device().Adapter()) && !IsYuv(facts.format);
+        known.hasOtherSiting = had != facts.siting->TurnedBack(stream.rotation);
+        known.isResampledLater = ComposesByKernels(shown.surface->Device().Adapter()) && !IsYuv(facts.format);
     }
     const PicturePlace place = FindPlace(stream, shown, frame);
     const FrameLayer layer{

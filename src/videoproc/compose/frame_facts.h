@@ -18,8 +18,8 @@ bool HoldsAll(const VideoSurface& picture, const SurfaceRect& part);
 PictureColors ColorsOf(const FrameStream& stream, const VideoSurface& picture);
 
 /// How the light of a stream becomes that of its frame.
-HdrDescriptions LightOf(const FrameStream& stream, const VideoSurface& picture, const ComposedFrame& frame,
-                        const FrameFacts& facts);
+HdrDescriptions HdrOf(const FrameStream& stream, const VideoSurface& picture, const ComposedFrame& frame,
+                      const FrameFacts& facts);
 
 /// What the frame shows of a picture, and where. Empty as long as there is no
 /// output, and for parts that the picture doesn't have.

@@ -11,19 +11,19 @@
 namespace mmd {
 
 /// When a GPU changes the light of pictures: before they are laid over each other, while they are, or never.
-enum class LightPrograms : uint8_t { None, First, Composing };
+enum class HdrPrograms : uint8_t { None, First, Composing };
 
 /// What holds for all streams of a frame.
 struct FrameFacts {
     SurfaceFormat format = SurfaceFormat::Invalid;  ///< Invalid: there is no output yet
     PictureColors colors{};
-    LightPrograms programs{};
+    HdrPrograms programs{};
     /// Whether the programs that compose bring RGB into the light of this bright frame. Pictures are the same
     /// as by way of planes, for a quarter of the memory traffic.
-    bool lightsTexts = false;
+    bool composesRgbAsHdr = false;
     float gamma = 1;  ///< the power that the user wants films raised to, unless the frame is bright
     /// Whether films may be drawn to their places before all else is composed around and over them.
-    bool takesFilmsFirst = false;
+    bool drawsVideosFirst = false;
     std::optional<RgbRange> usersRange{};
     /// Where the programs that compose look for the chroma of planes that aren't turned. Empty if they know
     /// where it lies.
@@ -36,25 +36,25 @@ struct StreamFacts {
     SurfaceFormat format = SurfaceFormat::Invalid;
     PictureColors colors{};
     bool isVideo = true;
-    bool hasKey = false;         ///< luma tells where it shows
-    bool hasOtherLight = false;  ///< than the frame, or more than its display shows
+    bool hasKey = false;              ///< luma tells where it shows
+    bool needsHdrConversion = false;  ///< to the frame's colorimetry, or its display's range
     bool isScaled = false;
     bool isReduced = false;   ///< in one direction at least
     bool isImproved = false;  ///< by features, or it has fields
     bool isAdjusted = false;
-    bool hasShiftedChroma = false;  ///< which the programs that compose would show beside its place
-    bool isPlacedLater = false;     ///< unless they get a copy of it that isn't
+    bool hasOtherSiting = false;    ///< of its chroma, which the compositor would misplace
+    bool isResampledLater = false;  ///< in a copy for the compositor
     /// Whether nothing shows through, and its place on the frame shares no chroma with others.
     bool hasOwnPlace = false;
 };
 
 /// How a stream is made. Nothing here depends on what else its frame shows.
 struct StreamPlan {
-    enum class Light : uint8_t {
-        Stays,
-        IsFitted,           ///< to that of the frame
-        IsFittedBehindKey,  ///< the picture as it was then tells where the new one shows
-        IsRecoded,          ///< RGB keeps its tones
+    enum class HdrState : uint8_t {
+        Unchanged,
+        Converted,       ///< to the frame's colorimetry
+        ConvertedKeyed,  ///< the picture as it was then tells where the new one shows
+        Recoded,         ///< RGB keeps its tones
     };
     /// Who brings RGB into the range from 16 to 235, if it has to get there.
     enum class Range : uint8_t {
@@ -64,9 +64,9 @@ struct StreamPlan {
         Last,     ///< once all else is done
     };
 
-    Light light{};
+    HdrState hdrState{};
     Range range{};
-    bool isReady = false;  ///< the application's own picture is composed
+    bool usesSource = false;  ///< the application's own picture is composed
     /// In which it is composed. A film that has become RGB is adjusted, and has the user's gamma.
     SurfaceFormat format = SurfaceFormat::Invalid;
     bool isFinal = false;  ///< the frame shows it as it is drawn, so that happens in its place

@@ -4,7 +4,7 @@
 
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_blit.h"
@@ -40,8 +40,8 @@ Status JoinByKernels(VideoSurface& target, VideoSurface& colors, VideoSurface& a
                      AlphaSource from) {
     const auto parts = target.Device().Get<BlitParts>();
     const auto keep = [&](OwnedSurface& surface) {
-        return KeepRoom(target.Device(), surface, target.GetWidth(), target.GetHeight(), target.GetFormat(),
-                        target.IsProtected());
+        return EnsureScratch(target.Device(), surface, target.GetWidth(), target.GetHeight(),
+                             target.GetFormat(), target.IsProtected());
     };
     VideoSurface* told = &alpha;
     OwnedSurface &mixed = parts->mixed[target.GetFormat()], &converted = parts->alpha[target.GetFormat()];
@@ -49,7 +49,8 @@ Status JoinByKernels(VideoSurface& target, VideoSurface& colors, VideoSurface& a
     if (status == Status::Ok && alpha.MainPlane()->format != target.MainPlane()->format) {
         status = keep(converted);
         const SurfaceRect all = ToSurfaceRect(area);
-        if (status == Status::Ok) status = ScaleText(*converted->MainPlane(), *alpha.MainPlane(), all, all);
+        if (status == Status::Ok)
+            status = ScaleWithAlpha(*converted->MainPlane(), *alpha.MainPlane(), all, all);
         told = converted.get();
     }
     // The component before the last one is a colour.

@@ -22,7 +22,8 @@ void FindVisible(std::vector<PixelRect>& parts, std::span<const FrameLayer> laye
     std::erase_if(parts, &PixelRect::IsEmpty);
     for (const FrameLayer& above : layers.subspan(index + 1))
         if (above.IsOpaque())
-            CutOut(parts, above.destination, above.surface == &maker.Output().target ? 0 : kPixelsOfPlace);
+            SubtractRect(parts, above.destination,
+                         above.surface == &maker.Output().target ? 0 : kPixelsOfPlace);
 }
 
 }  // namespace
@@ -61,14 +62,14 @@ bool ComposePlan::Draw(std::span<const FrameLayer> layers, StepMaker& maker) {
         const FrameLayer& layer = layers[i];
         FindVisible(parts_, layers, i, maker);
         if (parts_.empty()) continue;
-        if (maker.IsThere(layer))
+        if (maker.IsOnTarget(layer))
             for (const PixelRect& part : parts_) drawn_.push_back({part, kBefore});
         else if (!(layer.IsOpaque() ? Add({&layer}, parts_, maker) : AddOver(layer, maker)))
             return false;
         filled_.insert(filled_.end(), parts_.begin(), parts_.end());
     }
     for (const FrameLayer& layer : layers)
-        if (maker.IsThere(layer)) maker.AddCopy(layer, {&layer.destination, 1});
+        if (maker.IsOnTarget(layer)) maker.AddCopy(layer, {&layer.destination, 1});
     return true;
 }
 
@@ -94,11 +95,11 @@ bool ComposePlan::Add(const Seen& seen, const Parts& areas, StepMaker& maker) {
 
 bool ComposePlan::AddOver(const FrameLayer& layer, StepMaker& maker) {
     free_ = parts_;
-    for (const PixelRect& area : filled_) CutOut(free_, area);
+    for (const PixelRect& area : filled_) SubtractRect(free_, area);
     if (free_ == parts_) return Add({&layer}, parts_, maker);
     if (!Join(layer, maker)) {
         covered_ = parts_;
-        for (const PixelRect& area : free_) CutOut(covered_, area);
+        for (const PixelRect& area : free_) SubtractRect(covered_, area);
         if (!Add({nullptr, &layer}, covered_, maker)) return false;
     }
     return free_.empty() || Add({&layer}, free_, maker);
@@ -168,7 +169,7 @@ bool ComposePlan::FillGaps(std::span<const FrameLayer> layers, StepMaker& maker)
         if (band.IsEmpty()) continue;
         free_.assign(1, band);
         for (const FrameLayer& layer : layers)
-            if (crosses(layer)) CutOut(free_, layer.destination);
+            if (crosses(layer)) SubtractRect(free_, layer.destination);
         covered_.insert(covered_.end(), free_.begin(), free_.end());
     }
     filled_ = covered_;

@@ -27,7 +27,7 @@ OutputCurve ComposeStep::GetCurve() const {
 
 const HwSurface& ComposeInput::Chroma() const {
     const bool isPacked = surface->GetFormat() == SurfaceFormat::YUY2;
-    return colors ? *colors : *surface->GetPlane(view)->GetPlaneResource(isPacked ? 0 : 1);
+    return chromaOverride ? *chromaOverride : *surface->GetPlane(view)->GetPlaneResource(isPacked ? 0 : 1);
 }
 
 std::array<float, 2> ComposeInput::KeyLimits() const {
@@ -47,7 +47,8 @@ TextureSize ComposeInput::SizeOf(const HwSurface& plane) const {
         return pixels == 0 ? 0 : std::min(static_cast<uint32_t>(DivideUp(pixels, covered)), all);
     };
     // Pixels share other chroma as they do their own.
-    const HwSurface* const own = &plane == colors ? surface->GetPlane(view)->GetPlaneResource(1) : nullptr;
+    const HwSurface* const own =
+        &plane == chromaOverride ? surface->GetPlane(view)->GetPlaneResource(1) : nullptr;
     const HwSurface& shared = own ? *own : plane;
     return {part(end[0], shared.columnsOfPixels, plane.width),
             part(end[1], shared.rowsOfPixels, plane.height)};
@@ -61,7 +62,7 @@ std::array<float, 2> ComposeInput::ExtentOf(const HwSurface& plane) const {
 
 bool ComposeStep::KeepsColors(const OutputCurve& curve) const {
     return inputs.size() == 1 && layers.videos == 1 && !layers.hasColor && inputs[0].alpha == 1 &&
-           inputs[0].light.IsLike(colors.light) && curve.exponent == 1 &&
+           inputs[0].colorimetry.IsLike(colors.colorimetry) && curve.exponent == 1 &&
            inputs[0].matrix == CscMatrix(InverseOf(colors.toYuv));
 }
 

@@ -19,15 +19,15 @@ namespace mmd {
 /// One picture that a step draws.
 struct ComposeInput {
     VideoSurface* surface = nullptr;
-    /// In place of its chroma. RGB may be a video, too: of its pixels the first part is luma, the third one U,
-    /// the second one V.
-    const HwSurface* colors = nullptr;
+    /// In place of its chroma. RGB may be a video, too: of its pixels the first part is luma, the third one
+    /// U, the second one V.
+    const HwSurface* chromaOverride = nullptr;
     PlaneRole view = PlaneRole::Frame;
     bool isVideo = false;
     float alpha = 1;
     std::optional<std::array<uint8_t, 2>> key{};
     CscMatrix matrix{};
-    PictureLight light{};
+    Colorimetry colorimetry{};
     uint32_t rotation = 0;
     std::array<float, 2> scale{1, 1};  ///< columns and rows of the source for one of the target
     std::array<uint32_t, 2> end{};     ///< pixels of the view from which on programs see nothing; 0 for none
@@ -54,7 +54,7 @@ struct ComposePlace {
 
 /// How a target shows colours.
 struct TargetColors {
-    PictureLight light{};
+    Colorimetry colorimetry{};
     bool tenBitsBeginWithRed = false;                     ///< in pictures that Direct3D 9 begins with blue
     ColorConversion toYuv = ColorConversion::RgbToBt709;  ///< for NV12 targets
 };

@@ -12,7 +12,7 @@
 #include "module/device_services.h"
 #include "programs/kernels/compositions.h"
 #include "programs/kernels/nv12_compositions.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/packed_video.h"
@@ -156,11 +156,11 @@ bool NeedsRoom(const ComposeStep& step) {
 }
 
 /// Nits that a value of 1 stands for.
-float PeakOf(programs::LightCurve curve) {
+float PeakOf(programs::TransferFunction curve) {
     switch (curve) {
-        case programs::LightCurve::Pq:
+        case programs::TransferFunction::Pq:
             return 10'000;
-        case programs::LightCurve::Hlg:
+        case programs::TransferFunction::Hlg:
             return 1'000;
         default:
             return 80;
@@ -168,21 +168,22 @@ float PeakOf(programs::LightCurve curve) {
 }
 
 /// Whether the step shows pictures as light that a plain kernel would get wrong.
-bool NeedsLight(const ComposeStep& step) {
-    return !std::ranges::all_of(
-        step.inputs, [&](const ComposeInput& input) { return input.light.IsLike(step.colors.light); });
+bool NeedsHdrConversion(const ComposeStep& step) {
+    return !std::ranges::all_of(step.inputs, [&](const ComposeInput& input) {
+        return input.colorimetry.IsLike(step.colors.colorimetry);
+    });
 }
 
 /// Between any two kinds of light there is one, so kernels get all pairs of formats, and the white of
 /// desktops stays white, also that of half floats. Where bright films come to plain displays without a curve
 /// for their tones, white is what films are made around, and only what is meant to be brighter gets lost.
 float PeakFactorOf(const ComposeStep& step, const ComposeInput& input) {
-    using enum programs::LightCurve;
+    using enum programs::TransferFunction;
     constexpr float kWhiteOfFilms = 203;
-    const bool isBright = input.light.curve == Pq || input.light.curve == Hlg;
+    const bool isHdr = input.colorimetry.curve == Pq || input.colorimetry.curve == Hlg;
     const float peak =
-        isBright && step.colors.light.curve == Usual ? kWhiteOfFilms : PeakOf(step.colors.light.curve);
-    return PeakOf(input.light.curve) / peak;
+        isHdr && step.colors.colorimetry.curve == Sdr ? kWhiteOfFilms : PeakOf(step.colors.colorimetry.curve);
+    return PeakOf(input.colorimetry.curve) / peak;
 }
 
 Rows GamutRows(const Matrix3& gamut, float factor) {
@@ -208,11 +209,12 @@ void AddLight(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVide
     for (const ComposeInput& input : step.inputs) {
         const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
         // Other pictures have an argument for it.
-        addGamut(GamutMatrix(input.light.gamut, step.colors.light.gamut), isPacked ? peakFactor(input) : 1);
+        addGamut(GamutMatrix(input.colorimetry.gamut, step.colors.colorimetry.gamut),
+                 isPacked ? peakFactor(input) : 1);
     }
-    if (step.layers.hasColor) launch.Set(static_cast<int32_t>(step.colors.light.curve));
-    for (const ComposeInput& input : step.inputs) launch.Set(static_cast<int32_t>(input.light.curve));
-    launch.Set(static_cast<int32_t>(step.colors.light.curve));
+    if (step.layers.hasColor) launch.Set(static_cast<int32_t>(step.colors.colorimetry.curve));
+    for (const ComposeInput& input : step.inputs) launch.Set(static_cast<int32_t>(input.colorimetry.curve));
+    launch.Set(static_cast<int32_t>(step.colors.colorimetry.curve));
     for (const ComposeInput& input : step.inputs)
         if (!input.isVideo) launch.Set(1 / peakFactor(input));
     const auto forPlanarVideos = [&](auto add) {
@@ -228,9 +230,10 @@ void AddLight(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVide
 void AddOneLight(KernelLaunch& launch, const ComposeStep& step) {
     const ComposeInput& input = step.inputs[0];
     const float factor = PeakFactorOf(step, input);
-    AddRows(launch,
-            GamutRows(GamutMatrix(input.light.gamut, step.colors.light.gamut), input.isVideo ? factor : 1));
-    launch.Set(static_cast<int32_t>(input.light.curve), static_cast<int32_t>(step.colors.light.curve));
+    AddRows(launch, GamutRows(GamutMatrix(input.colorimetry.gamut, step.colors.colorimetry.gamut),
+                              input.isVideo ? factor : 1));
+    launch.Set(static_cast<int32_t>(input.colorimetry.curve),
+               static_cast<int32_t>(step.colors.colorimetry.curve));
     if (!input.isVideo) launch.Set(1 / factor);
 }
 
@@ -256,7 +259,7 @@ void SetVideoPlace(KernelLaunch& launch, const ComposeInput& input, const Compos
 }
 
 /// A video alone, whose pixels are packed, or one over the target. Nobody sees through its key afterwards.
-bool CanDrawLightFirst(const ComposeStep& step) {
+bool CanConvertHdrFirst(const ComposeStep& step) {
     if (step.inputs.empty() || step.layers.hasColor || !step.inputs.back().isVideo || step.inputs.back().key)
         return false;
     const bool isPacked = step.inputs[0].surface->GetFormat() == SurfaceFormat::YUY2;
@@ -265,11 +268,11 @@ bool CanDrawLightFirst(const ComposeStep& step) {
 
 }  // namespace
 
-bool KernelCompositor::KnowsLight(GpuDevice& device) {
+bool KernelCompositor::ComposesHdr(GpuDevice& device) {
     return KernelsOf(device).Find(KernelName::ComposeRgb2Light);
 }
 
-bool KernelCompositor::KnowsLightOfKeyed(GpuDevice& device) {
+bool KernelCompositor::ComposesKeyedHdr(GpuDevice& device) {
     return device.Get<KernelLibrary>()->Has(KernelName::ComposeRgb1Nv12Light);
 }
 
@@ -278,16 +281,16 @@ bool KernelCompositor::Knows(const ComposeStep& step) const {
     const auto isField = [](const ComposeInput& input) { return input.view != PlaneRole::Frame; };
     if (VariantOf(device_) >= GpuVariant::Gpu143a && std::ranges::any_of(step.inputs, isField)) return false;
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
-    const uint32_t count = step.layers.Planes() + step.layers.videos + step.layers.hasColor;
-    const bool changesLight = NeedsLight(step) && KnowsLight(device_);
+    const uint32_t count = step.layers.CountGraphics() + step.layers.videos + step.layers.hasColor;
+    const bool convertsHdr = NeedsHdrConversion(step) && ComposesHdr(device_);
     if (target == ComposedTarget::Nv12)
         return count == 1 &&
-               (!changesLight || device_.Get<KernelLibrary>()->Has(KernelsToNv12(step.inputs[0]).withLight));
+               (!convertsHdr || device_.Get<KernelLibrary>()->Has(KernelsToNv12(step.inputs[0]).withLight));
     const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, PlanarVideosOf(step));
     if (target != ComposedTarget::Rgb || !kernel) return false;
     // Some GPUs know the light of few pictures at once. One over what is there has to do.
     const bool isLeast = count == 1 || (count == 2 && step.inputs[0].surface == step.target);
-    return isLeast || !changesLight || device_.Get<KernelLibrary>()->Has(kernel->withLight);
+    return isLeast || !convertsHdr || device_.Get<KernelLibrary>()->Has(kernel->withLight);
 }
 
 Status KernelCompositor::Draw(std::span<const ComposeStep> steps) {
@@ -317,10 +320,10 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
     if (!kernel) return Status::Failed;
     const OutputCurve curve = step.GetCurve();
     const bool hasLight =
-        (NeedsLight(step) || NeedsRoom(step)) && device_.Get<KernelLibrary>()->Has(kernel->withLight);
+        (NeedsHdrConversion(step) || NeedsRoom(step)) && device_.Get<KernelLibrary>()->Has(kernel->withLight);
     // What no such kernel knows is shown by its values.
-    if (!hasLight && NeedsLight(step) && KnowsLight(device_) && CanDrawLightFirst(step))
-        return DrawLightFirst(step, place);
+    if (!hasLight && NeedsHdrConversion(step) && ComposesHdr(device_) && CanConvertHdrFirst(step))
+        return ConvertHdrFirst(step, place);
     KernelLaunch launch(device_, hasLight              ? kernel->withLight
                                  : curve.exponent == 1 ? kernel->plain
                                                        : kernel->withCurve);
@@ -357,7 +360,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
                       static_cast<uint64_t>(place.area.bottom - place.area.top));
 }
 
-Status KernelCompositor::DrawLightFirst(const ComposeStep& step, const ComposePlace& place) {
+Status KernelCompositor::ConvertHdrFirst(const ComposeStep& step, const ComposePlace& place) {
     const ComposeInput& video = step.inputs.back();
     const bool isPacked = video.surface->GetFormat() == SurfaceFormat::YUY2;
     const bool isProtected = NeedsProtection(*step.target, *video.surface);
@@ -375,8 +378,8 @@ Status KernelCompositor::DrawLightFirst(const ComposeStep& step, const ComposePl
     const SurfaceRect& source = place.sources.back();
     if (step.inputs.size() == 1) return DrawToRgb(alone, {place.area, {source}});
     const PixelRect all{0, 0, place.area.right - place.area.left, place.area.bottom - place.area.top};
-    Status status = KeepRoom(device_, inLight_, static_cast<uint32_t>(all.right),
-                             static_cast<uint32_t>(all.bottom), step.target->GetFormat(), isProtected);
+    Status status = EnsureScratch(device_, inLight_, static_cast<uint32_t>(all.right),
+                                  static_cast<uint32_t>(all.bottom), step.target->GetFormat(), isProtected);
     if (status != Status::Ok) return status;
     alone.target = inLight_.get();
     input.alpha = 1;
@@ -384,7 +387,8 @@ Status KernelCompositor::DrawLightFirst(const ComposeStep& step, const ComposePl
     if (status != Status::Ok) return status;
     changed_ = step;
     changed_.layers = programs::LayersOf(NumberOf(Shader::ComposePlaneUnder1));
-    changed_.inputs[1] = {.surface = inLight_.get(), .alpha = video.alpha, .light = step.colors.light};
+    changed_.inputs[1] = {
+        .surface = inLight_.get(), .alpha = video.alpha, .colorimetry = step.colors.colorimetry};
     return DrawToRgb(changed_, {place.area, {place.sources[0], ToSurfaceRect(all)}});
 }
 
@@ -403,7 +407,7 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
         return DrawInDepth(step, place);
     const programs::Nv12Kernels& kernels = keepsColors ? programs::kNv12ToNv12 : KernelsToNv12(input);
     const bool hasLight =
-        (NeedsLight(step) || NeedsRoom(step)) && device_.Get<KernelLibrary>()->Has(kernels.withLight);
+        (NeedsHdrConversion(step) || NeedsRoom(step)) && device_.Get<KernelLibrary>()->Has(kernels.withLight);
     KernelLaunch launch(device_, hasLight ? kernels.withLight : kernels.plain);
     launch.SeesFields();
     AddPicture(launch, step, input, hasLight);
@@ -479,8 +483,8 @@ Status KernelCompositor::DrawInDepth(const ComposeStep& step, const ComposePlace
 Status KernelCompositor::Hold(VideoSurface& picture, SurfaceFormat format, const VideoSurface& target) {
     if (held_ == &picture && inDepth_->GetFormat() == format) return Status::Ok;
     held_ = nullptr;
-    Status status = KeepRoom(device_, inDepth_, picture.GetWidth(), picture.GetHeight(), format,
-                             NeedsProtection(target, picture));
+    Status status = EnsureScratch(device_, inDepth_, picture.GetWidth(), picture.GetHeight(), format,
+                                  NeedsProtection(target, picture));
     if (status != Status::Ok) return status;
     const bool isPacked = IsPacked(picture.GetFormat());
     inDepth_->SetChromaSiting(isPacked ? ChromaSiting::Middle : picture.GetChromaSiting());
@@ -523,7 +527,7 @@ Status KernelCompositor::DrawTurned(const ComposeStep& step, const ComposePlace&
     const PixelRect upright{0, 0, isTurned ? down : across, isTurned ? across : down};
     const auto width = static_cast<uint32_t>(upright.right), height = static_cast<uint32_t>(upright.bottom);
     Status status =
-        KeepRoom(device_, turned_, width, height, step.target->GetFormat(), step.target->IsProtected());
+        EnsureScratch(device_, turned_, width, height, step.target->GetFormat(), step.target->IsProtected());
     if (status != Status::Ok) return status;
     const SurfaceRect whole{0, 0, static_cast<float>(width), static_cast<float>(height)};
     const auto copy = [&](VideoSurface& from, const SurfaceRect& source, VideoSurface& to,

@@ -10,9 +10,9 @@ class KernelCompositor final : public Compositor {
 public:
     explicit KernelCompositor(GpuDevice& device) : device_(device) {}
     /// Whether kernels of the device lay pictures of other light over a frame.
-    static bool KnowsLight(GpuDevice& device);
+    static bool ComposesHdr(GpuDevice& device);
     /// The same for films whose key lets the frame through.
-    static bool KnowsLightOfKeyed(GpuDevice& device);
+    static bool ComposesKeyedHdr(GpuDevice& device);
 
     bool Knows(const ComposeStep& step) const override;
     Status Draw(std::span<const ComposeStep> steps) override;
@@ -21,7 +21,7 @@ private:
     Status DrawPlace(const ComposeStep& step, const ComposePlace& place);
     Status DrawToRgb(const ComposeStep& step, const ComposePlace& place);
     /// Some GPUs know the light of videos only where these are alone and have two planes.
-    Status DrawLightFirst(const ComposeStep& step, const ComposePlace& place);
+    Status ConvertHdrFirst(const ComposeStep& step, const ComposePlace& place);
     Status DrawToNv12(const ComposeStep& step, const ComposePlace& place);
     /// A picture of pixels over a video in the target, whose luma stays.
     Status MixChroma(const ComposeStep& step, const ComposePlace& place);

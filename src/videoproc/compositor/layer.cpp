@@ -41,13 +41,13 @@ PixelRect Moved(const PixelRect& area, const std::array<int32_t, 2>& distance) {
     return {area.left + right, area.top + down, area.right + right, area.bottom + down};
 }
 
-PixelRect OnPairs(const PixelRect& area) {
+PixelRect AlignToChroma(const PixelRect& area) {
     return {area.left & ~1, area.top & ~1, area.right + (area.right & 1), area.bottom + (area.bottom & 1)};
 }
 
 int64_t PixelsOf(const PixelRect& area) { return int64_t{area.right - area.left} * (area.bottom - area.top); }
 
-void CutOut(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t least) {
+void SubtractRect(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t least) {
     for (size_t i = 0, count = parts.size(); i < count; ++i) {
         const PixelRect part = parts[i], common = Intersect(part, hole);
         if (common.IsEmpty()) continue;
@@ -79,7 +79,7 @@ PixelRect ToPixels(const SurfaceRect& rect) {
 
 FrameLayer::Kind FrameLayer::KindOf(const VideoSurface& picture) {
     const SurfaceFormat format = picture.GetFormat();
-    return IsTwoPlane420(format) || format == SurfaceFormat::YUY2 ? Kind::Video : Kind::Plane;
+    return IsTwoPlane420(format) || format == SurfaceFormat::YUY2 ? Kind::Video : Kind::Graphics;
 }
 
 bool FrameLayer::IsOpaque() const {
@@ -87,7 +87,7 @@ bool FrameLayer::IsOpaque() const {
     switch (kind) {
         case Kind::Video:
             return alpha == 255 && !key;
-        case Kind::Plane:
+        case Kind::Graphics:
             return false;  // its pixels may have an alpha
         case Kind::Color:
             return alpha == 255 || color >> 24 == 0xFF;
@@ -168,7 +168,7 @@ FrameLayer FrameLayer::LimitRange() {
     // Only the film itself has the shape that its key leaves.
     FrameLayer shaped = *this;
     shaped.alpha = below.alpha;
-    shaped.light = {};
+    shaped.colorimetry = {};
     shaped.matrix =
         CscMatrix::ToGrey(std::pow((kGrey & 0xFF) / kWhole, 1 / GetOutputCurve(surface->Device()).exponent));
     return shaped;

@@ -37,24 +37,24 @@ PixelRect Widened(const PixelRect& area, int32_t pixels);
 /// So many pixels to the right and down.
 PixelRect Moved(const PixelRect& area, const std::array<int32_t, 2>& distance);
 /// With the pixels beside the area that share their chroma with some of its own.
-PixelRect OnPairs(const PixelRect& area);
+PixelRect AlignToChroma(const PixelRect& area);
 int64_t PixelsOf(const PixelRect& area);
 /// Which take a GPU about as long as one more place to draw in.
 inline constexpr int64_t kPixelsOfPlace = 1 << 18;
 /// Cuts the hole out of each part, if that leaves out so many pixels for each part that it adds.
-void CutOut(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t least = 0);
+void SubtractRect(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t least = 0);
 SurfaceRect ToSurfaceRect(const PixelRect& rect);
 PixelRect ToPixels(const SurfaceRect& rect);
 
 /// A picture or a colour of a frame. Those that come later in a list lie above it.
 struct FrameLayer {
-    enum class Kind : uint8_t { Video, Plane, Color };
+    enum class Kind : uint8_t { Video, Graphics, Color };
 
     Kind kind = Kind::Color;
     VideoSurface* surface = nullptr;
-    const HwSurface* colors = nullptr;  ///< of a video, in place of its chroma
-    PlaneRole view = PlaneRole::Frame;  ///< of a video, which may show one field
-    SurfaceRect source{};               ///< pixels of the view
+    const HwSurface* chromaOverride = nullptr;  ///< of a video, in place of its chroma
+    PlaneRole view = PlaneRole::Frame;          ///< of a video, which may show one field
+    SurfaceRect source{};                       ///< pixels of the view
     PixelRect destination{};
     /// All that is shown of the view, also where the source has been cut at the frame's edge. What lies
     /// beside it doesn't mix with its edges. Empty for the whole view.
@@ -63,7 +63,7 @@ struct FrameLayer {
     std::optional<std::array<uint8_t, 2>> key{};  ///< luma between these lets through what lies below
     uint32_t color = 0;                           ///< alpha, red, green, blue from the highest byte down
     CscMatrix matrix{};                           ///< of a video, to RGB
-    PictureLight light{};
+    Colorimetry colorimetry{};
     uint32_t rotation = 0;    ///< clockwise, in degrees
     bool replaces = false;    ///< nothing below it shows, whatever its pixels' alpha says
     bool isSited = false;     ///< of pixels: their colours lie where the target has its chroma

@@ -15,7 +15,7 @@
 #include "kernels/shader/vertex_layout.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
-#include "videoproc/passes/row_planes.h"
+#include "videoproc/passes/linear_planes.h"
 #include "videoproc/passes/shader_pass.h"
 
 namespace mmd {
@@ -379,12 +379,12 @@ Status ShaderCompositor::Draw(std::span<const ComposeStep> steps) {
     if (lists_->parts.empty()) return Status::Ok;
     Status result = WriteVertices();
     if (result != Status::Ok) return result;
-    RowPlanes rows(device_);
+    LinearPlanes linear(device_);
     for (const Part& part : lists_->parts) {
-        const Status status = DrawPart(part, rows);
+        const Status status = DrawPart(part, linear);
         if (result == Status::Ok) result = status;
     }
-    const Status given = rows.GiveBack();
+    const Status given = linear.GiveBack();
     return result == Status::Ok ? given : result;
 }
 
@@ -402,13 +402,13 @@ Status ShaderCompositor::WriteVertices() {
     return vertices_->Unlock();
 }
 
-Status ShaderCompositor::DrawPart(const Part& part, RowPlanes& rows) {
+Status ShaderCompositor::DrawPart(const Part& part, LinearPlanes& linear) {
     const ComposeStep& step = *part.step;
     Textures textures;
     for (const ComposeInput& input : step.inputs) AddInput(step, input, textures);
     TargetPlanes targets = TargetPlanesOf(step);
-    const auto find = [&rows](const HwSurface*& plane, HwFormat format, ImageAccess access) {
-        plane = rows.Take(*plane, format, access);
+    const auto find = [&linear](const HwSurface*& plane, HwFormat format, ImageAccess access) {
+        plane = linear.Take(*plane, format, access);
         return plane != nullptr;
     };
     for (Texture& texture : textures)

@@ -8,7 +8,7 @@
 
 namespace mmd {
 
-class RowPlanes;
+class LinearPlanes;
 
 /// Composes by drawing. One draw shows a step in all its places.
 class ShaderCompositor final : public Compositor {
@@ -24,7 +24,7 @@ private:
     struct Lists;
 
     Status WriteVertices();
-    Status DrawPart(const Part& part, RowPlanes& rows);
+    Status DrawPart(const Part& part, LinearPlanes& linear);
 
     GpuDevice& device_;
     OwnedSurface vertices_;

@@ -38,16 +38,16 @@ ComposeInput DescribePicture(const FrameLayer& layer) {
         return end > 0 ? static_cast<uint32_t>(std::ceil(end / sharing) * sharing) : 0;
     };
     const SurfaceRect& whole = layer.wholeSource;
-    const auto [columns, rows] = SharingPixels(*layer.surface);
+    const auto [columns, rows] = ChromaSubsampling(*layer.surface);
     const float brightness = layer.isAdded ? FrameLayer::kAddedFactor : 1;
     return {.surface = layer.surface,
-            .colors = layer.colors,
+            .chromaOverride = layer.chromaOverride,
             .view = layer.view,
             .isVideo = layer.kind == FrameLayer::Kind::Video,
             .alpha = static_cast<float>(layer.alpha) / (255 * brightness),
             .key = layer.key,
             .matrix = layer.matrix,
-            .light = layer.light,
+            .colorimetry = layer.colorimetry,
             .rotation = layer.rotation,
             .scale = layer.Scale(),
             .end = {endOf(whole.left, whole.right, columns), endOf(whole.top, whole.bottom, rows)}};
@@ -58,7 +58,7 @@ ComposeInput DescribeTarget(const ComposeOutput& output) {
     return {.surface = &output.target,
             .isVideo = isVideo,
             .matrix = isVideo ? CscMatrix(InverseOf(output.colors.toYuv)) : CscMatrix(),
-            .light = output.colors.light};
+            .colorimetry = output.colors.colorimetry};
 }
 
 ComposeStep& ComposeSteps::Add(ComposeStep step) {
@@ -94,20 +94,20 @@ std::optional<ComposeStep> StepMaker::Describe(StepLayers layers) const {
     std::optional<ComposeStep> step{
         {.target = &target,
          .colors = colors,
-         .keepsGamma = colors.light.curve != programs::LightCurve::Usual || isFinished}};
+         .keepsGamma = colors.colorimetry.curve != programs::TransferFunction::Sdr || isFinished}};
     ComposedLayers& known = step->layers;
     size_t next = 0;
     if (layers.empty() || IsColor(layers[0])) {
         known.hasColor = true;
         next = layers.empty() ? 0 : 1;
     } else if (!IsVideo(layers[0], target)) {
-        known.planesBelow = 1;
+        known.graphicsBelow = 1;
         next = 1;
     }
     for (; next < layers.size() && IsVideo(layers[next], target); ++next) ++known.videos;
     for (; next < layers.size() && !IsVideo(layers[next], target) && !IsColor(layers[next]); ++next)
-        ++known.planesAbove;
-    if (next != layers.size() || known.videos + known.Planes() > kMostComposed) return {};
+        ++known.graphicsAbove;
+    if (next != layers.size() || known.videos + known.CountGraphics() > kMostComposed) return {};
     // All videos of a program get the same curve.
     if (isFinished && known.videos > 1 && GetOutputCurve(target.Device()).exponent != 1) return {};
     for (const FrameLayer* const layer : layers) {
@@ -118,12 +118,12 @@ std::optional<ComposeStep> StepMaker::Describe(StepLayers layers) const {
     }
     if (compositor_.Knows(*step)) return step;
     // Kernels lay more planes over a video, which RGB may be.
-    if (known.planesBelow == 0 || layers[0] || known.videos != 0) return {};
-    known = {.videos = 1, .planesAbove = known.planesAbove};
+    if (known.graphicsBelow == 0 || layers[0] || known.videos != 0) return {};
+    known = {.videos = 1, .graphicsAbove = known.graphicsAbove};
     step->keepsGamma = true;
     ComposeInput& held = step->inputs[0];
     held.isVideo = true;
-    held.colors = target.MainPlane();
+    held.chromaOverride = target.MainPlane();
     held.matrix = IsRedFirst(colors, target.GetFormat()) ? CscMatrix::Of({{{1}, {0, 0, 1}, {0, 1}}})
                                                          : CscMatrix::Of({{{0, 1}, {0, 0, 1}, {1}}});
     if (!compositor_.Knows(*step)) return {};
@@ -144,7 +144,7 @@ void StepMaker::Change(size_t step, StepLayers layers) {
 }
 
 bool StepMaker::AddCopy(const FrameLayer& layer, std::span<const PixelRect> areas) {
-    if (!IsThere(layer) && !IsCopy(layer, areas)) return false;
+    if (!IsOnTarget(layer) && !IsCopy(layer, areas)) return false;
     const FrameLayer* const copied = &layer;
     Add({.target = &output_.target, .inputs = {DescribePicture(layer)}, .isCopy = true}, {&copied, 1}, areas);
     return true;
@@ -158,11 +158,11 @@ bool StepMaker::AddAlone(const FrameLayer& layer, std::span<const PixelRect> are
     return step.has_value();
 }
 
-bool StepMaker::IsThere(const FrameLayer& layer) const {
+bool StepMaker::IsOnTarget(const FrameLayer& layer) const {
     return layer.surface == &output_.target && layer.IsOpaque() && layer.rotation == 0 &&
            layer.source.LiesAt(ToSurfaceRect(layer.destination)) &&
-           layer.light.IsLike(output_.colors.light) &&
-           (layer.kind == FrameLayer::Kind::Plane || IsCopy(layer, {&layer.destination, 1}));
+           layer.colorimetry.IsLike(output_.colors.colorimetry) &&
+           (layer.kind == FrameLayer::Kind::Graphics || IsCopy(layer, {&layer.destination, 1}));
 }
 
 bool StepMaker::IsCopy(const FrameLayer& layer, std::span<const PixelRect> areas) const {
@@ -174,10 +174,10 @@ bool StepMaker::IsCopy(const FrameLayer& layer, std::span<const PixelRect> areas
                                 UsesKernels(target.Device()) && !IsFullRange(colors.toYuv);
     const bool isAlike = (canChangeDepth || picture.GetFormat() == target.GetFormat()) &&
                          picture.GetChromaSiting() == target.GetChromaSiting() &&
-                         layer.light.IsLike(colors.light) &&
+                         layer.colorimetry.IsLike(colors.colorimetry) &&
                          layer.matrix == CscMatrix(InverseOf(colors.toYuv));
-    const bool hasCurve =
-        colors.light.curve == programs::LightCurve::Usual && GetOutputCurve(target.Device()).exponent != 1;
+    const bool hasCurve = colors.colorimetry.curve == programs::TransferFunction::Sdr &&
+                          GetOutputCurve(target.Device()).exponent != 1;
     if (!isAlike || hasCurve || !layer.IsOpaque() || layer.rotation != 0 || layer.IsScaled()) return false;
     return std::ranges::all_of(areas, [&](const PixelRect& area) {
         const SurfaceRect from = layer.SourceOf(area);

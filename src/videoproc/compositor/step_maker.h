@@ -54,7 +54,7 @@ public:
     /// Draws a single layer with nothing below. False if no program does.
     bool AddAlone(const FrameLayer& layer, std::span<const PixelRect> areas);
     /// Whether the target holds it already.
-    bool IsThere(const FrameLayer& layer) const;
+    bool IsOnTarget(const FrameLayer& layer) const;
 
 private:
     bool IsCopy(const FrameLayer& layer, std::span<const PixelRect> areas) const;

@@ -52,13 +52,13 @@ struct PicturePlace {
 };
 
 /// How a film came to a picture from the last one on which features have worked.
-struct FilmStep {
-    int64_t time = 0;          ///< from the start of that one
-    bool isRepeated = false;   ///< it is the same one: on another target, or because the film stands still
-    bool isElsewhere = false;  ///< the film went back, or on by more than a second
-    bool keepsPace = false;    ///< by as much as the step before: it is played backwards, or in time-lapse
+struct PlaybackStep {
+    int64_t time = 0;         ///< from the start of that one
+    bool isRepeated = false;  ///< it is the same one: on another target, or because the film stands still
+    bool isDiscontinuous = false;  ///< the film went back, or on by more than a second
+    bool keepsPace = false;  ///< by as much as the step before: it is played backwards, or in time-lapse
     /// Nothing from before may be shown in its place: it stays, or comes after one that did.
-    bool isAlone = false;
+    bool isImmediate = false;
 };
 
 /// Everything that a video processor is told about one picture of its output.
@@ -70,7 +70,7 @@ struct BlitParams {
     std::array<uint32_t, 2> constriction{};
     PictureFormat format{};  ///< of the output
     /// What else is known about colours and light. It comes before what the format words say.
-    HdrDescriptions light{};
+    HdrDescriptions hdr{};
     bool isOpaque = false;  ///< whatever the alpha of RGB says
     float gamma = 0;        ///< the power that RGB of the picture is raised to; 0 for the display's
     RateConversion rates{};
@@ -86,7 +86,7 @@ struct BlitParams {
 
     // Compared with the last blit.
 
-    FilmStep film{};
+    PlaybackStep playback{};
     /// When the film went on last, in ticks, if whoever hands the picture on knows. Films that come late show
     /// another picture for a while after that, which is no step of theirs.
     std::optional<int64_t> wentOn{};
@@ -95,8 +95,8 @@ struct BlitParams {
     const BlitSample& Current() const { return pictures[current]; }
     /// Of the shown picture's YUV.
     RgbRange CurrentRange() const {
-        if (!light.source) return Current().format.range;
-        return light.source->HasFullYuv() ? RgbRange::Full : RgbRange::Studio;
+        if (!hdr.source) return Current().format.range;
+        return hdr.source->HasFullYuv() ? RgbRange::Full : RgbRange::Studio;
     }
     /// By which it becomes RGB, if anybody tells.
     TransferMatrix CurrentMatrix() const {

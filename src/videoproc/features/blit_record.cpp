@@ -4,7 +4,7 @@
 #include <array>
 #include <bit>
 
-#include "gpu/surface_marks.h"
+#include "gpu/picture_flags.h"
 
 namespace mmd {
 namespace {
@@ -21,8 +21,8 @@ BlitRecord ReadBlitRecord(VideoSurface& surface) {
 }
 
 bool IsOfDecoder(VideoSurface& picture) {
-    const SurfaceMarks marks(picture);
-    return marks.isDecoded && !marks.isReady && !ComesFromBlit(picture);
+    const PictureFlags flags(picture);
+    return flags.isDecoded && !flags.isBypassed && !ComesFromBlit(picture);
 }
 
 void CopyBlitRecord(VideoSurface& target, VideoSurface& source) {

@@ -10,7 +10,7 @@ namespace mmd {
 /// What a surface remembers of the blits that wrote it. The first two are the marks of `PictureByte`.
 struct BlitRecord {
     uint8_t isDecoded = 0;
-    uint8_t isReady = 0;
+    uint8_t isBypassed = 0;
     uint32_t blits = 0;     ///< from 1 up to 10; 0 once a new picture was decoded
     uint32_t range = 0;     ///< of its values
     uint8_t hadFields = 0;  ///< and a deinterlacer that the application wanted for them

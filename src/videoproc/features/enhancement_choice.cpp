@@ -1,6 +1,6 @@
 #include "videoproc/features/enhancement_choice.h"
 
-#include "gpu/surface_marks.h"
+#include "gpu/picture_flags.h"
 #include "videoproc/features/feature_settings.h"
 
 namespace mmd {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "services/kept_memory.h"
+#include "services/pooled_memory.h"
 #include "services/trace.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/features/blit_record.h"
 #include "videoproc/passes/plane_blit.h"
@@ -52,9 +52,9 @@ Status RunStage(EnhancementStage& stage, const EnhancementStep& step) {
 Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& source, const BlitParams& blit,
                                 VideoSurface& target) {
     if (stages_.empty() || ComesFromBlit(*blit.Current().surface)) return Status::Ok;
-    const bool isRepeated = blit.film.isRepeated;
+    const bool isRepeated = blit.playback.isRepeated;
     if (!isRepeated) known_.clear();
-    for (const auto& stage : stages_) stage->Follow(blit.film);
+    for (const auto& stage : stages_) stage->Follow(blit.playback);
     const SurfaceFormat format = picture->GetFormat();
     if (format != SurfaceFormat::NV12) {
         // Packed films may go on in planes on another target. Others go on without the stages.
@@ -64,7 +64,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     }
     const FeatureSettings settings(device_);
     const EnhancementChoice choice = ChooseEnhancements(settings, *picture, target);
-    KeptList<EnhancementStage*> active, known;
+    PooledVector<EnhancementStage*> active, known;
     for (const auto& stage : stages_) {
         const bool isKnown = std::ranges::find(known_, stage.get()) != known_.end();
         const bool isActive = stage->Prepare({settings, choice, blit, isKnown});
@@ -87,7 +87,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     for (EnhancementStage* const stage : active) {
         if (stage->Writes() == EnhancedPlanes::None) continue;
         OwnedSurface& to = work_[from == work_[0].get() ? 1 : 0];
-        Status status = KeepSurface(device_, to, *from, SurfaceFormat::NV12);
+        Status status = EnsureSurface(device_, to, *from, SurfaceFormat::NV12);
         if (status == Status::Ok) status = RunStage(*stage, {*to, *from, area, part, shown});
         if (status != Status::Ok) {
             TracePoint(TraceCategory::VideoProcessing);

@@ -52,7 +52,7 @@ public:
     /// The next picture has nothing to do with the last ones.
     virtual void Restart() {}
     /// Before each picture. Stages that know scenes by what is in them needn't mind where the film goes on.
-    virtual void Follow(const FilmStep& /*film*/) {}
+    virtual void Follow(const PlaybackStep& /*film*/) {}
     /// The planes that `Run` writes, once the picture was seen; the others are copied.
     virtual EnhancedPlanes Writes() const { return EnhancedPlanes::All; }
 };

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -10,9 +10,9 @@ namespace mmd {
 Status SurfaceRing::Advance(GpuDevice& device, uint32_t width, uint32_t height, SurfaceFormat format,
                             bool isProtected) {
     const VideoSurface* const last = At(0);
-    if (last && !IsKept(surfaces_[newest_], width, height, format, isProtected)) Clear();
+    if (last && !IsReusable(surfaces_[newest_], width, height, format, isProtected)) Clear();
     const size_t next = (newest_ + 1) % surfaces_.size();
-    const Status status = KeepSurface(device, surfaces_[next], width, height, format, isProtected);
+    const Status status = EnsureSurface(device, surfaces_[next], width, height, format, isProtected);
     if (status != Status::Ok) return status;
     newest_ = next;
     count_ = std::min(count_ + 1, surfaces_.size());

@@ -10,14 +10,14 @@
 #include "gpu/command_scope.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
-#include "gpu/surface_marks.h"
+#include "gpu/picture_flags.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "module/process_state.h"
 #include "power/event_dispatcher.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/features/blit_record.h"
 #include "videoproc/passes/kernel_use.h"
@@ -78,10 +78,10 @@ StreamDescriptor DescribeVideos(const ViewLayers& layers, const VideoSurface& ta
     }
     if (streams.streamCount == 0) return streams;
     const size_t main = layers.lastVideos[0] ? 0 : 1;
-    const SurfaceMarks marks(*layers.all[*layers.lastVideos[main]].surface);
+    const PictureFlags flags(*layers.all[*layers.lastVideos[main]].surface);
     streams.main = streams.streams[0];
-    streams.isBypassed = marks.isReady;
-    streams.isDecoded = marks.isDecoded;
+    streams.isBypassed = flags.isBypassed;
+    streams.isDecoded = flags.isDecoded;
     const VideoTime* const time = layers.TimeOf(static_cast<uint32_t>(main));
     if (time && time->part != VideoTime::Part::Frame)
         streams.deinterlaceMode =
@@ -95,14 +95,14 @@ bool Shrinks(const FrameLayer& layer) {
            layer.source.bottom - layer.source.top > bottom - top;
 }
 
-/// As the capability manager knows the rates before and after, by `Cadence`.
+/// As the capability manager knows the rates before and after, by `RateRatio`.
 constexpr std::array<uint32_t, 3> kRateCodes{0, 2460, 3060};
 
 /// Where a frame goes on that becomes a copy for its output. Pixels that share chroma mix it over the frame's
 /// edge, and with each step of a composition those of one pixel more come into the frame.
 PixelRect Around(const PixelRect& frame, const VideoSurface& target) {
     constexpr int32_t kMostSteps = 8;
-    const auto [left, top, right, bottom] = OnPairs(frame);
+    const auto [left, top, right, bottom] = AlignToChroma(frame);
     return Intersect({left - kMostSteps, top - kMostSteps, right + kMostSteps, bottom + kMostSteps},
                      WholeOf(target));
 }
@@ -218,10 +218,10 @@ CompositionResult CompositionSession::Blit(const CompositionRequest& request) {
 
 CompositionResult CompositionSession::ComposeFrame() {
     VideoSurface* const output = output_.Get();
-    if (!output || output->FindAgain() != Status::Ok) return Result::Refused;
+    if (!output || output->RefreshAllocation() != Status::Ok) return Result::Refused;
     const SurfaceFormat format = ComposedFormatFor(*output, isDeep_);
     const bool isCopied = format != output->GetFormat();
-    if (isCopied && KeepSurface(device_, composed_, *output, format) != Status::Ok) return Result::NoRoom;
+    if (isCopied && EnsureSurface(device_, composed_, *output, format) != Status::Ok) return Result::NoRoom;
     VideoSurface& target = isCopied ? *composed_ : *output;
     const CompositionResult result = IsStereo() ? ComposeStereo(target) : ComposeView(0, target);
     if (result != Result::Ok || !isCopied) return result;
@@ -250,7 +250,7 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
     load.isStereo = IsStereo();
     load.isInterlaced = videos.deinterlaceMode != 0;
     if (const VideoTime* const time = layers.TimeOf(CompositionStream::kMainVideo))
-        load.frameRateConversion = kRateCodes[static_cast<size_t>(time->rates.cadence)];
+        load.frameRateConversion = kRateCodes[static_cast<size_t>(time->rates.ratio)];
     if (videos.streamCount != 0) load.videos = videos;
     load.processor = number_;
     manager.SetStreamInfoPCOM(device_, load);
@@ -259,7 +259,7 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
 
 CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& target) {
     ViewLayers& layers = views_[view];
-    if (!layers.FindAgain()) return Result::Refused;
+    if (!layers.RefreshAllocations()) return Result::Refused;
     if (!layers.isReady) {
         Announce(layers, target);
         if (layers.rate > 0) rate_ = layers.rate;
@@ -316,7 +316,7 @@ void CompositionSession::MakeFrames(size_t view, VideoSurface& target) {
                                std::ranges::count(layers.all, picture, &FrameLayer::surface) == 1;
         const bool comesFromBlit = ComesFromBlit(*picture);
         if (comesFromBlit && !isReduced) {
-            frames.Forget();
+            frames.DropHistory();
             continue;
         }
         VideoTime time = comesFromBlit ? VideoTime{} : due;
@@ -335,7 +335,8 @@ void CompositionSession::MakeFrames(size_t view, VideoSurface& target) {
     }
     // Resets the features of videos that the frame leaves out: they would show older pictures after it.
     for (size_t kind = 0; kind < counts.size(); ++kind)
-        for (size_t i = counts[kind]; i < frames_[view][kind].size(); ++i) frames_[view][kind][i].Forget();
+        for (size_t i = counts[kind]; i < frames_[view][kind].size(); ++i)
+            frames_[view][kind][i].DropHistory();
 }
 
 CompositionResult CompositionSession::ComposeStereo(VideoSurface& target) {
@@ -344,13 +345,14 @@ CompositionResult CompositionSession::ComposeStereo(VideoSurface& target) {
     VideoSurface* const second = secondOutput_.Get();
     const CompositionResult result = ComposeView(views[0], target);
     if (result != Result::Ok) return result;
-    return second && second->FindAgain() == Status::Ok ? ComposeView(views[1], *second) : Result::Refused;
+    return second && second->RefreshAllocation() == Status::Ok ? ComposeView(views[1], *second)
+                                                               : Result::Refused;
 }
 
 CompositionResult CompositionSession::CombineViews(VideoSurface& target, const std::array<size_t, 2>& views) {
     if (ComposedTargetOf(target.GetFormat()) != programs::ComposedTarget::Rgb) return Result::NotSupported;
     for (size_t eye = 0; eye < views.size(); ++eye) {
-        if (KeepSurface(device_, pictures_[eye], target, SurfaceFormat::XRGB8888) != Status::Ok)
+        if (EnsureSurface(device_, pictures_[eye], target, SurfaceFormat::XRGB8888) != Status::Ok)
             return Result::NoRoom;
         const CompositionResult result = ComposeView(views[eye], *pictures_[eye]);
         if (result != Result::Ok) return result;
@@ -361,7 +363,7 @@ CompositionResult CompositionSession::CombineViews(VideoSurface& target, const s
     // Programs that combine views copy their pixels as they are.
     const bool isLikeViews = IsPlainRgb(target.GetFormat());
     OwnedSurface& combined = pictures_.back();
-    if (!isLikeViews && KeepSurface(device_, combined, target, SurfaceFormat::XRGB8888) != Status::Ok)
+    if (!isLikeViews && EnsureSurface(device_, combined, target, SurfaceFormat::XRGB8888) != Status::Ok)
         return Result::NoRoom;
     const StereoPicture picture{
         isLikeViews ? target : *combined, *pictures_[0], *pictures_[1], to, start, start};
@@ -369,8 +371,10 @@ CompositionResult CompositionSession::CombineViews(VideoSurface& target, const s
                         ? MakeAnaglyph(picture)
                         : InterleaveViews(picture, LayoutOf(opening_.stereoMode));
     if (status == Status::Ok && !isLikeViews) {
-        const FrameLayer layer{
-            .kind = FrameLayer::Kind::Plane, .surface = combined.get(), .source = to, .destination = place_};
+        const FrameLayer layer{.kind = FrameLayer::Kind::Graphics,
+                               .surface = combined.get(),
+                               .source = to,
+                               .destination = place_};
         status = composer_.Compose({&layer, 1}, target, {.tenBitsBeginWithRed = beginsWithRed_});
     }
     device_.MainWriter()->SubmitAndTime();

@@ -4,7 +4,7 @@
 
 #include "gpu/surface_layout_policy.h"
 #include "services/fixed_list.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/compositor/compose_step.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -28,7 +28,8 @@ Status InterimFrame::Begin(const Outputs& outputs, const std::optional<Size>& wa
     drawn_ = {};
     for (size_t eye = 0; eye < outputs.size() && outputs[eye]; ++eye) {
         VideoSurface& output = *outputs[eye];
-        Status status = KeepSurface(device_, surfaces_[eye], size[0], size[1], format, output.IsProtected());
+        Status status =
+            EnsureSurface(device_, surfaces_[eye], size[0], size[1], format, output.IsProtected());
         if (status != Status::Ok) return status;
         drawn_[eye] = surfaces_[eye].get();
         drawn_[eye]->SetChromaSiting(output.GetChromaSiting());

@@ -7,14 +7,14 @@
 #include <utility>
 
 #include "gpu/command_scope.h"
-#include "gpu/gpu_patience.h"
+#include "gpu/gpu_hang_watch.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_rect.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -56,9 +56,9 @@ void SettleColors(Stream& stream, const VideoSurface& picture, bool becomesRgb) 
 /// The frame of a film at another rate. Numbers from 17 on belong to those that double it.
 RateConversion RatesOf(uint32_t phase) {
     constexpr uint32_t kFive = 5, kBeforeDoubling = 16, kTwo = 2;
-    if (phase >= 1 && phase <= kFive) return {.cadence = Cadence::FiveForTwo, .phase = phase};
+    if (phase >= 1 && phase <= kFive) return {.ratio = RateRatio::FiveForTwo, .phase = phase};
     if (phase > kBeforeDoubling && phase <= kBeforeDoubling + kTwo)
-        return {.cadence = Cadence::TwoForOne, .phase = phase - kBeforeDoubling};
+        return {.ratio = RateRatio::TwoForOne, .phase = phase - kBeforeDoubling};
     return {};
 }
 
@@ -98,7 +98,8 @@ CompositionResult CopyPixels(const MemoryPicture& picture, const PixelRect& area
     if (area.IsEmpty()) return Ok;
     constexpr uint32_t kPixel = 4;
     const bool hasRows = picture.data && picture.pitch >= uint64_t{kPixel} * picture.width;
-    if (!hasRows || surface.Device().Get<GpuPatience>().Lock(surface) != Status::Ok) return Refused;
+    if (!hasRows || surface.Device().Get<GpuHangWatch>().LockUnlessHung(surface) != Status::Ok)
+        return Refused;
     const HwSurface& plane = *surface.MainPlane();
     const size_t left = size_t{kPixel} * static_cast<uint32_t>(area.left);
     const size_t bytes = size_t{kPixel} * static_cast<uint32_t>(area.right - area.left);
@@ -167,10 +168,10 @@ void ViewLayers::Add(const FrameLayer& layer, StreamColors ofLayer) {
     colors.push_back(ofLayer);
 }
 
-bool ViewLayers::FindAgain() const {
+bool ViewLayers::RefreshAllocations() const {
     return std::ranges::all_of(pictures, [](const Ref<VideoSurface>& picture) {
         VideoSurface* const surface = picture.Get();
-        return surface && surface->FindAgain() == Status::Ok;
+        return surface && surface->RefreshAllocation() == Status::Ok;
     });
 }
 
@@ -191,7 +192,7 @@ CompositionResult StreamIntake::Take(CompositionStreams& streams, size_t view,
     if (streams.size != sizeof(streams) || streams.count == 0 || streams.count > CompositionStreams::kMost ||
         view >= streams.views.size() || surfaces.size() < streams.count)
         return Invalid;
-    if (!layers.FindAgain()) return Refused;
+    if (!layers.RefreshAllocations()) return Refused;
     const std::span taken(streams.views[view].data(), streams.count);
     CompositionResult result = ReadMemory(taken, view, surfaces);
     for (size_t i = 0; i < taken.size() && result == Ok; ++i) result = Add(taken[i], surfaces[i], layers);
@@ -295,7 +296,7 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
     }
     if (layers.all.empty())
         AddBackground(stream, layer, layers);
-    else if (layer.kind == FrameLayer::Kind::Plane && !LiesOver(*surface))
+    else if (layer.kind == FrameLayer::Kind::Graphics && !LiesOver(*surface))
         over_[nextOver_++ % over_.size()] = surface->GetTicket();
     const bool isFirst = stream.kind == Stream::kMainVideo && !layers.lastVideos[Stream::kMainVideo];
     if (isFirst && (stream.flags & Stream::kHasRate) != 0) layers.rate = stream.rate;
@@ -311,7 +312,7 @@ CompositionResult StreamIntake::Reduce(Stream& stream, VideoSurface*& surface) {
     constexpr uint32_t kWidth = 720, kHeight = 480;
     if (stream.kind != Stream::kMainVideo || !mayReduce_) return Invalid;
     mayReduce_ = false;
-    if (KeepSurface(device_, reduced_, kWidth, kHeight, surface->GetFormat(), surface->IsProtected()) !=
+    if (EnsureSurface(device_, reduced_, kWidth, kHeight, surface->GetFormat(), surface->IsProtected()) !=
         Status::Ok)
         return NoRoom;
     {
@@ -351,7 +352,7 @@ bool StreamIntake::LiesOver(const VideoSurface& plane) const {
 
 void StreamIntake::AddBackground(const Stream& stream, const FrameLayer& lowest, ViewLayers& layers) const {
     // Hosts may leave the alpha of a plane unset that always lies lowest.
-    const bool isOpaque = lowest.kind == FrameLayer::Kind::Plane
+    const bool isOpaque = lowest.kind == FrameLayer::Kind::Graphics
                               ? lowest.alpha == 255 && !LiesOver(*lowest.surface)
                               : lowest.IsOpaque();
     if (isOpaque && lowest.destination.Contains(target_)) return;

@@ -49,7 +49,7 @@ struct ViewLayers {
     void Clear();
     void Add(const FrameLayer& layer, StreamColors ofLayer = {});
     /// The host may have moved pictures since it handed them over. False if it has destroyed any.
-    bool FindAgain() const;
+    bool RefreshAllocations() const;
     /// What is due of the last video of a kind.
     const VideoTime* TimeOf(uint32_t kind) const;
 };

@@ -6,12 +6,12 @@
 
 #include "capability/quality_manager.h"
 #include "gpu/packet_writer.h"
+#include "gpu/picture_flags.h"
 #include "gpu/surface_layout_policy.h"
-#include "gpu/surface_marks.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "videoproc/blit/clip_params.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/compose/frame_facts.h"
 #include "videoproc/compositor/compose_step.h"
@@ -20,18 +20,18 @@
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/frc/frame_rate_converter.h"
-#include "videoproc/features/frc/video_filter.h"
+#include "videoproc/features/frc/rate_converter.h"
 #include "videoproc/passes/picture_part.h"
+#include "videoproc/scaling/chroma_resampler.h"
 #include "videoproc/scaling/mixed_colors.h"
-#include "videoproc/scaling/moved_chroma.h"
 
 namespace mmd {
 namespace {
 
-using programs::LightCurve;
+using programs::TransferFunction;
 
-constexpr PictureColors kPqPlanes{PictureColors::Matrix::Bt2020, true, LightCurve::Pq},
-    kHlgPlanes{PictureColors::Matrix::Bt2020, true, LightCurve::Hlg};
+constexpr PictureColors kPqPlanes{PictureColors::Matrix::Bt2020, true, TransferFunction::Pq},
+    kHlgPlanes{PictureColors::Matrix::Bt2020, true, TransferFunction::Hlg};
 /// Programs that change light know HLG on planes only. RGB goes there and back with its codes, as from plain
 /// pictures to the same.
 constexpr PictureColors kCodes{PictureColors::Matrix::Bt2020, true};
@@ -44,10 +44,10 @@ constexpr std::array<CscMatrix::Row, 3> WithoutBias() {
 }
 
 /// Four pixels share their colour on planes.
-uint32_t OnPairs(uint32_t size) { return size + size % 2; }
+uint32_t AlignToChroma(uint32_t size) { return size + size % 2; }
 
 /// Tells a picture from the next one in the same surface.
-CadenceWatch::Picture Know(const BlitSample& picture) {
+PhaseWatch::Picture Know(const BlitSample& picture) {
     return {picture.surface->GetTicket(), picture.surface->Version()};
 }
 
@@ -71,7 +71,7 @@ bool StreamProcess::WorksOnProtected(const VideoSurface& picture, const Composed
 
 Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame,
                               const FrameFacts& facts) {
-    using enum StreamPlan::Light;
+    using enum StreamPlan::HdrState;
     FrameStream::View& shown = stream.views[view];
     if (shown.surface->GetFormat() == SurfaceFormat::RGB2101010_XR_BIAS) {
         const Status status = Mix(stream, view, unbiased_, SurfaceFormat::RGB2101010, WithoutBias(), frame);
@@ -86,7 +86,7 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     // resets the features, too.
     const Look look{isImproved || IsPacked(shown.surface->GetFormat()), ColorsOf(stream, *shown.surface),
                     stream.rotation};
-    if (!ComesFromBlit(*shown.surface) && std::exchange(look_, look) != look) Forget();
+    if (!ComesFromBlit(*shown.surface) && std::exchange(look_, look) != look) DropHistory();
     const StreamFacts known = FactsOf(stream, shown, frame, facts, isImproved || hasFields);
     const StreamPlan plan = PlanStream(known, facts);
     // YUV may be adjusted again before it is shown.
@@ -95,9 +95,9 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
         isForDisplay ? ColorsOf(device_, {.application = &stream.controls, .usesUserColors = true})
                      : stream.controls;
     shown.processed = {stream.destination, known.colors, controls, plan.range};
-    if (plan.isReady) return Status::Ok;
+    if (plan.usesSource) return Status::Ok;
     if (picture_) picture_->SetCountsTo1020(false);  // the last one may have
-    if (plan.light != Stays) {
+    if (plan.hdrState != Unchanged) {
         shown.processed->colors = facts.colors;
         shown.processed->controls = {};
     }
@@ -105,19 +105,19 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
         const CscMatrix matrix =
             plan.range == StreamPlan::Range::Widened ? CscMatrix::FromStudioRgb() : CscMatrix::ToStudioRgb();
         const Status status = Mix(stream, view, ranged_, SurfaceFormat::ARGB8888, matrix.Rows(), frame);
-        if (status != Status::Ok || plan.light == Stays) return status;
+        if (status != Status::Ok || plan.hdrState == Unchanged) return status;
     }
-    if (plan.light == IsRecoded) return Recode(stream, view, frame, facts, plan.format);
-    if (plan.light == IsFittedBehindKey) return FitKeyed(stream, view, frame, facts, plan.format, controls);
+    if (plan.hdrState == Recoded) return Recode(stream, view, frame, facts, plan.format);
+    if (plan.hdrState == ConvertedKeyed) return FitKeyed(stream, view, frame, facts, plan.format, controls);
 
     BlitParams params;
     // It belongs to the frame, whichever modes the stream has.
-    params.gamma = facts.colors.curve == LightCurve::Usual ? facts.gamma : 1;
-    if (plan.light == IsFitted) {
-        params.light = LightOf(stream, *shown.surface, frame, facts);
+    params.gamma = facts.colors.curve == TransferFunction::Sdr ? facts.gamma : 1;
+    if (plan.hdrState == Converted) {
+        params.hdr = HdrOf(stream, *shown.surface, frame, facts);
         params.colors = controls;
     } else if (!IsTwoPlane420(plan.format)) {
-        params.light.source = known.colors.InRange(plan.range == StreamPlan::Range::ByMatrix);
+        params.hdr.source = known.colors.InRange(plan.range == StreamPlan::Range::ByMatrix);
         params.colors = std::exchange(shown.processed->controls, {});
     }
     if (plan.isFinal) {
@@ -126,7 +126,7 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     }
     const Status status = Draw(stream, view, frame, facts, plan.format, std::move(params), picture_);
     if (status == Status::Ok)
-        picture_->SetCountsTo1020(plan.light == Stays && plan.format == SurfaceFormat::P010 &&
+        picture_->SetCountsTo1020(plan.hdrState == Unchanged && plan.format == SurfaceFormat::P010 &&
                                   known.format != SurfaceFormat::P010);
     return status;
 }
@@ -165,8 +165,8 @@ Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame
     SurfaceRect to{0, 0, size.right - size.left, size.bottom - size.top};
     if (stream.rotation % 180 != 0 && !IsEmpty(place.source)) std::swap(to.right, to.bottom);
     const Status status =
-        KeepRoom(device_, kept, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom), format,
-                 WorksOnProtected(*shown.surface, frame));
+        EnsureScratch(device_, kept, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom),
+                      format, WorksOnProtected(*shown.surface, frame));
     if (status != Status::Ok) return status;
     MarkAsComposed(*kept);  // nobody asks which kind of stream it belongs to
     kept->SetChromaSiting(facts.siting ? facts.siting->TurnedBack(stream.rotation)
@@ -184,18 +184,19 @@ Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame
 Status StreamProcess::FitKeyed(FrameStream& stream, size_t view, const ComposedFrame& frame,
                                const FrameFacts& facts, SurfaceFormat format, const ColorControls& controls) {
     FrameStream::View& shown = stream.views[view];
-    const HdrDescriptions light = LightOf(stream, *shown.surface, frame, facts);
+    const HdrDescriptions hdr = HdrOf(stream, *shown.surface, frame, facts);
     const SurfaceFormat had =
         shown.surface->GetFormat() == SurfaceFormat::P010 ? SurfaceFormat::P010 : SurfaceFormat::NV12;
     Status status = Draw(stream, view, frame, facts, had, {}, keyed_);
     if (status != Status::Ok) return status;
     VideoSurface* const shape = shown.surface;
-    status = KeepRoom(device_, picture_, shape->GetWidth(), shape->GetHeight(), format, shape->IsProtected());
+    status =
+        EnsureScratch(device_, picture_, shape->GetWidth(), shape->GetHeight(), format, shape->IsProtected());
     if (status != Status::Ok) return status;
     picture_->SetChromaSiting(shape->GetChromaSiting());
-    if (!light_) light_.emplace(device_);
+    if (!hdrBlit_) hdrBlit_.emplace(device_);
     const SurfaceRect all = WholeRect(*shape);
-    status = light_->Run(*picture_, *shape, all, all, light, controls);
+    status = hdrBlit_->Run(*picture_, *shape, all, all, hdr, controls);
     if (status != Status::Ok) {
         ForgetLight();
         return status;
@@ -207,15 +208,15 @@ Status StreamProcess::FitKeyed(FrameStream& stream, size_t view, const ComposedF
 
 void StreamProcess::ForgetLight() {
     device_.MainWriter()->SubmitAndTime();  // commands that read them may have been written already
-    light_.reset();
+    hdrBlit_.reset();
 }
 
 Status StreamProcess::Mix(FrameStream& stream, size_t view, OwnedSurface& kept, SurfaceFormat format,
                           std::array<CscMatrix::Row, 3> rows, const ComposedFrame& frame) {
     FrameStream::View& shown = stream.views[view];
     VideoSurface& picture = *shown.surface;
-    Status status = KeepRoom(device_, kept, picture.GetWidth(), picture.GetHeight(), format,
-                             WorksOnProtected(picture, frame));
+    Status status = EnsureScratch(device_, kept, picture.GetWidth(), picture.GetHeight(), format,
+                                  WorksOnProtected(picture, frame));
     if (status != Status::Ok) return status;
     const TargetColors order{.tenBitsBeginWithRed = frame.tenBitsBeginWithRed};
     if (IsRedFirst(order, picture.GetFormat()))
@@ -235,17 +236,17 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     FrameStream::View& shown = stream.views[view];
     const bool isProtected = WorksOnProtected(*shown.surface, frame);
     Status status = Status::Ok;
-    const bool isPart = OnPairs(*shown.surface, shown.source) != WholeRect(*shown.surface);
+    const bool isPart = AlignToChroma(*shown.surface, shown.source) != WholeRect(*shown.surface);
     if (isPart && !shown.shape && HoldsAll(*shown.surface, shown.source)) {
         // Each pixel takes several passes, and menus may be little of a large picture.
         shown.surface->AnnounceUse(VideoSurface::kReadUse);
-        status = CutOut(shown.surface, shown.source, part_, isProtected);
+        status = CropToCopy(shown.surface, shown.source, part_, isProtected);
         if (status != Status::Ok) return status;
     }
     VideoSurface& picture = *shown.surface;
-    const auto sizeOf = [&](uint32_t size) { return IsTwoPlane420(format) ? OnPairs(size) : size; };
-    status = KeepRoom(device_, picture_, sizeOf(picture.GetWidth()), sizeOf(picture.GetHeight()), format,
-                      isProtected);
+    const auto sizeOf = [&](uint32_t size) { return IsTwoPlane420(format) ? AlignToChroma(size) : size; };
+    status = EnsureScratch(device_, picture_, sizeOf(picture.GetWidth()), sizeOf(picture.GetHeight()), format,
+                           isProtected);
     if (status != Status::Ok) return status;
     const bool hasPlanes = IsTwoPlane420(format);
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
@@ -257,20 +258,20 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     // are turned by half comes to the second one.
     const ChromaSiting siting = wanted.right > 0 ? ChromaSiting::Middle : wanted;
     picture_->SetChromaSiting(siting);
-    if (!light_) light_.emplace(device_);
+    if (!hdrBlit_) hdrBlit_.emplace(device_);
     PictureColors colors = ColorsOf(stream, picture);
     // Twice the size keeps a colour for each pixel.
     const bool isTooLarge =
         2 * std::max(picture.GetWidth(), picture.GetHeight()) > SurfaceLayoutPolicy::kLargestSide;
     const uint32_t scale = hasPlanes || isTooLarge ? 1 : 2;
-    const bool toHlg = facts.colors.curve == LightCurve::Hlg && !IsTwoPlane420(facts.format);
+    const bool toHlg = facts.colors.curve == TransferFunction::Hlg && !IsTwoPlane420(facts.format);
     status = Separate(picture, colors, toHlg, scale);
     if (status == Status::Ok)
-        status = light_->Recode(*picture_, *planes_, colors, toHlg ? kCodes : facts.colors,
-                                static_cast<float>(scale));
+        status = hdrBlit_->Recode(*picture_, *planes_, colors, toHlg ? kCodes : facts.colors,
+                                  static_cast<float>(scale));
     if (status == Status::Ok && siting != wanted) {
-        status = device_.Get<MovedChroma>()->Place(*picture_, {picture_->GetWidth(), picture_->GetHeight()},
-                                                   wanted);
+        status = device_.Get<ChromaResampler>()->Place(*picture_,
+                                                       {picture_->GetWidth(), picture_->GetHeight()}, wanted);
         picture_->SetChromaSiting(wanted);
     }
     if (status != Status::Ok) {
@@ -285,15 +286,16 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
 
 Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, bool toHlg, uint32_t scale) {
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
-    const Status status = KeepRoom(device_, planes_, OnPairs(scale * width), OnPairs(scale * height),
-                                   SurfaceFormat::P010, picture_->IsProtected());
+    const Status status =
+        EnsureScratch(device_, planes_, AlignToChroma(scale * width), AlignToChroma(scale * height),
+                      SurfaceFormat::P010, picture_->IsProtected());
     if (status != Status::Ok) return status;
     planes_->SetChromaSiting(picture_->GetChromaSiting());
-    const bool fromHlg = colors.curve == LightCurve::Hlg;
+    const bool fromHlg = colors.curve == TransferFunction::Hlg;
     const PictureColors had = fromHlg ? kCodes : colors;
     const PictureColors wanted = fromHlg ? kCodes : toHlg ? kHlgPlanes : kPqPlanes;
     colors = fromHlg ? kHlgPlanes : toHlg ? kCodes : kPqPlanes;
-    return light_->Recode(*planes_, picture, had, wanted, 1 / static_cast<float>(scale));
+    return hdrBlit_->Recode(*planes_, picture, had, wanted, 1 / static_cast<float>(scale));
 }
 
 Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
@@ -321,14 +323,14 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     params.pictures = std::move(pictures_);
     AddSamples(params, samples_, static_cast<uint32_t>(shown.future.size()));
     params.showsOddField = stream.showsOddField;
-    auto step = CadenceWatch::Step::Jumps;
+    auto step = PhaseWatch::Step::Jumps;
     const bool mayConvert =
         stream.rates.IsWanted() && FrameRateConverter::MayConvert(device_, *shown.surface);
     // Players may still fetch the next pictures of a film that hasn't begun to move.
-    const size_t wanted = stream.rates.cadence == Cadence::FiveForTwo ? 3 : 2;
-    if (mayConvert && handed_ == CountedFrame() && shown.future.size() >= wanted) cadence_ = {};
+    const size_t wanted = stream.rates.ratio == RateRatio::FiveForTwo ? 3 : 2;
+    if (mayConvert && handed_ == CountedFrame() && shown.future.size() >= wanted) phase_ = {};
     if (stream.rates.IsWanted()) {
-        std::vector<CadenceWatch::Picture> pictures;
+        std::vector<PhaseWatch::Picture> pictures;
         for (const BlitSample& picture : params.pictures) pictures.push_back(Know(picture));
         const BlitSample& sample = params.Current();
         // Times are rounded, so only the step from the last picture tells how many have passed.
@@ -337,13 +339,13 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
         number_ += std::llround(std::clamp(passed / duration, -1e6, 1e6));
         time_ = sample.start;
         const bool isKnown = pictures.size() > 1 || IsOfDecoder(*sample.surface);
-        step = cadence_.Follow(params.rates, number_, std::move(pictures),
-                               static_cast<ptrdiff_t>(params.current), isKnown);
+        step = phase_.Follow(params.rates, number_, std::move(pictures),
+                             static_cast<ptrdiff_t>(params.current), isKnown);
     }
-    const bool isNextKnown = !shown.future.empty() && step != CadenceWatch::Step::Stays,
+    const bool isNextKnown = !shown.future.empty() && step != PhaseWatch::Step::Stays,
                isAhead = mayConvert && (isNextKnown || handed_ != CountedFrame());
-    if (!isAhead || step == CadenceWatch::Step::Jumps) handed_ = {};
-    const Status status = isAhead ? RunAhead(target, stream, params, step == CadenceWatch::Step::Stays)
+    if (!isAhead || step == PhaseWatch::Step::Jumps) handed_ = {};
+    const Status status = isAhead ? RunAhead(target, stream, params, step == PhaseWatch::Step::Stays)
                                   : process_.Blit(target, params, stream.isMain);
     pictures_ = std::move(params.pictures);
     return status;
@@ -353,9 +355,9 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
                                bool stays) {
     // The converter's frames come late: by those that it makes of two pictures, and by another one where they
     // lie evenly between pictures. To know what moves, it needs some frames before.
-    const Cadence cadence = params.rates.cadence;
+    const RateRatio ratio = params.rates.ratio;
     const int now = static_cast<int>(params.rates.phase), present = static_cast<int>(params.current);
-    const bool isFiveForTwo = cadence == Cadence::FiveForTwo;
+    const bool isFiveForTwo = ratio == RateRatio::FiveForTwo;
     const int phases = isFiveForTwo ? 5 : 2, framesLate = isFiveForTwo ? 6 : 4,
               framesBefore = isFiveForTwo ? 11 : 8;
     // Frames count from the one that is shown now.
@@ -365,8 +367,8 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
     // As far as the pictures are known.
     const auto pictureAt = [&](int frame) {
         int picture = present;
-        for (int i = 1; i <= frame; ++i) picture += VideoFilter::IsNewInputPhase(cadence, phaseOf(i));
-        for (int i = 0; i > frame; --i) picture -= VideoFilter::IsNewInputPhase(cadence, phaseOf(i));
+        for (int i = 1; i <= frame; ++i) picture += RateConverter::IsNewInputPhase(ratio, phaseOf(i));
+        for (int i = 0; i > frame; --i) picture -= RateConverter::IsNewInputPhase(ratio, phaseOf(i));
         return static_cast<size_t>(std::clamp(picture, 0, static_cast<int>(params.pictures.size()) - 1));
     };
     const auto frameAt = [&](int frame) {
@@ -383,8 +385,9 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
         const CountedFrame next = frameAt(frame), before = std::exchange(handed_, {});
         params.current = pictureAt(frame);
         params.rates.phase = next.second;
-        params.film = {
-            .isRepeated = !begins && next.first == before.first, .isElsewhere = begins, .isAlone = begins};
+        params.playback = {.isRepeated = !begins && next.first == before.first,
+                           .isDiscontinuous = begins,
+                           .isImmediate = begins};
         const Status status = process_.Blit(target, params, stream.isMain);
         if (status != Status::Ok) return status;
         handed_ = next;

@@ -23,8 +23,8 @@ public:
     static bool WorksOnProtected(const VideoSurface& picture, const ComposedFrame& frame);
 
     /// The film goes on without it for a while.
-    void Forget() {
-        process_.Forget();
+    void DropHistory() {
+        process_.DropHistory();
         handed_ = {};
     }
     /// Leaves a picture in the view that only has to be composed, or draws it on the frame, if nothing shares
@@ -70,19 +70,19 @@ private:
 
     GpuDevice& device_;
     DemoSplit process_;
-    Look look_;                                                       ///< of the last picture
-    using CountedFrame = std::pair<CadenceWatch::Picture, uint32_t>;  ///< and its phase
-    CadenceWatch cadence_;
+    Look look_;                                                     ///< of the last picture
+    using CountedFrame = std::pair<PhaseWatch::Picture, uint32_t>;  ///< and its phase
+    PhaseWatch phase_;
     int64_t time_ = 0, number_ = 0;               ///< of the last frame, for it
     CountedFrame handed_;                         ///< the last one that was handed on before it is due
     std::vector<BlitSample> samples_, pictures_;  ///< of the last blit, for their memory
     OwnedSurface part_;                           ///< of a picture whose light changes
     OwnedSurface picture_;
     OwnedSurface unbiased_;
-    OwnedSurface ranged_;           ///< RGB in another range
-    OwnedSurface planes_;           ///< on the way to the picture
-    OwnedSurface keyed_;            ///< in its own light, for which programs want planes, too
-    std::optional<HdrBlit> light_;  ///< once it is needed
+    OwnedSurface ranged_;             ///< RGB in another range
+    OwnedSurface planes_;             ///< on the way to the picture
+    OwnedSurface keyed_;              ///< in its own light, for which programs want planes, too
+    std::optional<HdrBlit> hdrBlit_;  ///< once it is needed
 };
 
 }  // namespace mmd

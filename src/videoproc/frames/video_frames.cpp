@@ -5,11 +5,11 @@
 #include <utility>
 
 #include "platform/clock.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/compose/frame_facts.h"
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/features/frc/video_filter.h"
+#include "videoproc/features/frc/rate_converter.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -26,7 +26,7 @@ Part SecondFieldOf(Part first) {
 Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurface* output) {
     VideoSurface* const picture = video.surface;
     // Pictures that come late get the colours of the one that is due.
-    if (std::exchange(colors_, shown.colors) != shown.colors) Forget();
+    if (std::exchange(colors_, shown.colors) != shown.colors) DropHistory();
     // Without times nobody can tell whether pictures follow each other. Frames soon after fields may have
     // some behind them, too.
     const bool hasFields = shown.part != Part::Frame || std::ranges::any_of(kept_, &Kept::HasFields);
@@ -52,7 +52,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
     // Features work with eight bits; whole frames keep the ten that they have.
     if (!output && part == Part::Frame && picture->GetFormat() == SurfaceFormat::P010 && hasChromaInPlace) {
         if (due == 1) video.surface = kept_[due].surface.get();
-        process_.Forget();
+        process_.DropHistory();
         return Status::Ok;
     }
     FrameStream stream{.fields = part == Part::Frame       ? HostSampleFormat::Progressive
@@ -99,7 +99,7 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     const bool keepsFormat = picture.GetFormat() == SurfaceFormat::YUY2 ||
                              (shown.part == Part::Frame && picture.GetFormat() == SurfaceFormat::P010);
     const SurfaceFormat format = keepsFormat ? picture.GetFormat() : SurfaceFormat::NV12;
-    Status status = KeepSurface(device_, kept_[0].surface, picture, format);
+    Status status = EnsureSurface(device_, kept_[0].surface, picture, format);
     if (status == Status::Ok) status = BlitSurface(*kept_[0].surface, picture);
     if (status != Status::Ok) {
         kept_[0] = {};
@@ -116,14 +116,14 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
 }
 
 bool VideoFrames::Plays(const VideoTime& shown) {
-    const auto [cadence, phase] = std::pair(shown.rates.cadence, shown.rates.phase);
+    const auto [ratio, phase] = std::pair(shown.rates.ratio, shown.rates.phase);
     const int64_t duration = shown.end - shown.start, now = platform::Ticks(), longest = 4 * duration;
     if (!shown.rates.IsWanted() || duration <= 0) return true;
     if (const std::pair frame(shown.start, phase); frame != frame_) {
         const auto last = std::exchange(frame_, frame);
-        const uint32_t phases = cadence == Cadence::FiveForTwo ? 5 : 2;
+        const uint32_t phases = ratio == RateRatio::FiveForTwo ? 5 : 2;
         const int64_t step = shown.start - last.first,
-                      usual = VideoFilter::IsNewInputPhase(cadence, phase) ? duration : 0;
+                      usual = RateConverter::IsNewInputPhase(ratio, phase) ? duration : 0;
         const bool follows = phase == last.second % phases + 1 && 2 * std::abs(step - usual) < duration;
         // Late players leave a frame out now and then.
         const bool followed = std::exchange(follows_, follows), isNext = last < frame && step <= 2 * duration;

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "gpu/video_surface.h"
-#include "videoproc/features/film_pace.h"
+#include "videoproc/features/playback_pace.h"
 #include "videoproc/frames/stream_process.h"
 
 namespace mmd {
@@ -33,9 +33,9 @@ public:
     /// until the next one. For an output, it gets the size that it has there.
     Status Replace(FrameLayer& video, const VideoTime& shown, VideoSurface* output = nullptr);
     /// The frame shows something else in the video's place.
-    void Forget() {
+    void DropHistory() {
         kept_ = {};
-        process_.Forget();
+        process_.DropHistory();
     }
 
 private:
@@ -61,7 +61,7 @@ private:
     GpuDevice& device_;
     StreamProcess process_;
     std::array<Kept, 3> kept_;  ///< copies, the last one first
-    FilmPace pace_;
+    PlaybackPace pace_;
     PictureColors colors_;     ///< of the last picture
     VideoTime::Part last_{};   ///< what was due of the last picture
     VideoTime::Part first_{};  ///< the field with which pictures begin, once the film has played

@@ -2,7 +2,7 @@
 #include <array>
 #include <initializer_list>
 
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 #include "videoproc/features/enhance/holistic/edge_noise_filter.h"
 #include "videoproc/jobs/job_lists.h"
@@ -88,8 +88,8 @@ Status BlockEdgesJob(const Job& job) {
         if (!HoldsBlocksOf(job.Plane(i), part)) return Status::Failed;
     std::array<OwnedSurface, 2> steps;
     for (OwnedSurface& map : steps) {
-        const Status status = KeepSurface(job.device, map, part.Width() / 8 * (part.Height() / 8), 1,
-                                          SurfaceFormat::XRGB8888, WorkspaceRequest(luma.IsProtected()));
+        const Status status = EnsureSurface(job.device, map, part.Width() / 8 * (part.Height() / 8), 1,
+                                            SurfaceFormat::XRGB8888, WorkspaceRequest(luma.IsProtected()));
         if (status != Status::Ok) return status;
     }
     return FindBlockEdges(luma,
@@ -127,7 +127,7 @@ Status SamplesJob(const Job& job) {
 }
 Status SpectraJob(const Job& job) {
     OwnedSurface factors;
-    const Status status = KeepSpectrumFactors(job.device, factors);
+    const Status status = EnsureSpectrumFactors(job.device, factors);
     return status == Status::Ok ? FindSpectra(job.Plane(0), job.Plane(1), *factors->MainPlane()) : status;
 }
 Status PowerJob(const Job& job) { return FindMeanPower(job.Plane(0), job.Plane(1)); }

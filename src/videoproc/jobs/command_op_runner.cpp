@@ -47,11 +47,11 @@ Status CompareByCommand(std::span<VideoSurface* const> surfaces, const void* dat
 
 Status CommandOpRunner::Convert(VideoSurface& picture, VideoSurface& output, uint32_t phase) {
     const FeatureSettings settings(device_);
-    if (!OlderRateConverter::IsThere(settings)) return Status::NotSupported;
-    const RateConversion rates{.cadence = Cadence::FiveForTwo, .phase = phase, .strength = 1};
+    if (!OlderRateConverter::IsAvailable(settings)) return Status::NotSupported;
+    const RateConversion rates{.ratio = RateRatio::FiveForTwo, .phase = phase, .strength = 1};
     const SurfaceRect area = WholeRect(output);
     VideoSurface* shown = &output;
-    Status status = history_.Add(picture, VideoFilter::IsNewInputPhase(rates.cadence, phase));
+    Status status = history_.Add(picture, RateConverter::IsNewInputPhase(rates.ratio, phase));
     if (status == Status::Ok)
         status = converter_.Filter({.settings = settings,
                                     .history = history_,

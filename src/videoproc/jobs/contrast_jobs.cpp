@@ -5,7 +5,7 @@
 
 #include "services/bytes.h"
 #include "videoproc/common/csc_matrix.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/enhance/contrast/histogram_contrast.h"
 #include "videoproc/features/enhance/luma_pyramid.h"
@@ -185,7 +185,7 @@ Status ChromaJob(const Job& job) {
     const HwSurface &from = job.Plane(0, 1), &to = job.Plane(1, 1);
     OwnedSurface stored;
     const Status status =
-        KeepSurface(job.device, stored, 4, 1, SurfaceFormat::XRGB8888, WorkspaceRequest(false));
+        EnsureSurface(job.device, stored, 4, 1, SurfaceFormat::XRGB8888, WorkspaceRequest(false));
     if (status != Status::Ok) return status;
     const PlanePart part = WholePlanePart(from, to);
     if (job.id == Shader::ScaleChroma)

@@ -26,10 +26,10 @@ std::optional<PictureColors> ReadColors(const JobColors* words) {
     std::memcpy(copy.data(), words, sizeof(copy));
     const auto [isTold, matrix, range, curve] = copy;
     if (matrix > static_cast<uint32_t>(PictureColors::Matrix::Bt2020) ||
-        curve > static_cast<uint32_t>(programs::LightCurve::Hlg))
+        curve > static_cast<uint32_t>(programs::TransferFunction::Hlg))
         return {};
     return PictureColors{static_cast<PictureColors::Matrix>(matrix), range == 1,
-                         static_cast<programs::LightCurve>(curve)};
+                         static_cast<programs::TransferFunction>(curve)};
 }
 
 /// From the first surface to the second one.
@@ -61,8 +61,8 @@ Status FilterLight(const Job& job) {
 Status MapTones(const Job& job) {
     JobToneWords words;
     ReadRecord(std::as_bytes(job.words), words);
-    const auto curve = job[1].GetFormat() == SurfaceFormat::R16G16B16A16F ? programs::LightCurve::Linear
-                                                                          : programs::LightCurve::Usual;
+    const auto curve = job[1].GetFormat() == SurfaceFormat::R16G16B16A16F ? programs::TransferFunction::Linear
+                                                                          : programs::TransferFunction::Sdr;
     return HdrDynamicToneMapper(job.device)
         .RunToneMapping({.target = &job[1],
                          .source = &job[0],
@@ -80,7 +80,7 @@ Status ToLight(const Job& job) {
     constexpr size_t kCurve = 10, kFactor = 11;
     const uint32_t told = job.words[kCurve];
     if (!LiesIn(job[0], job.WholeNumberRect(4))) return Status::Failed;
-    const auto curve = static_cast<programs::LightCurve>(told == 1 || told == 2 ? told : 0);
+    const auto curve = static_cast<programs::TransferFunction>(told == 1 || told == 2 ? told : 0);
     return HdrToRgbF16Converter(job.device)
         .Run({.target = &job[0],
               .source = &job[1],

@@ -65,7 +65,7 @@ bool IsPictureSize(uint32_t width, uint32_t height) {
     return width != 0 && width <= kMost && height != 0 && height <= kMost;
 }
 Status WriteLevel(const Job& job, OwnedSurface& memory, const programs::SearchLevel& level) {
-    const Status status = KeepSharedValues<programs::SearchLevel>(job.device, memory, 1, kWrittenByCpu);
+    const Status status = EnsureSharedValues<programs::SearchLevel>(job.device, memory, 1, kWrittenByCpu);
     return status == Status::Ok
                ? WriteBytes(*memory, std::as_bytes(std::span(&level, 1)), VideoSurface::kWriteOnly)
                : status;

@@ -153,7 +153,7 @@ Status FindDetails(const Job& job) {
 /// The second surface holds the filter.
 Status FindFartherDetails(const Job& job) {
     if (!HoldLuma(job, {2, 3, 4}, job.Plane(0))) return Status::Failed;
-    LogFilter filter;
+    LaplacianFilter filter;
     const Status status = ReadNumbers(job[1], filter);
     if (status != Status::Ok) return status;
     return FindDetail(job.device, job.Plane(0), {job.Plane(2), job.Plane(3), job.Plane(4)}, &filter,

@@ -7,8 +7,8 @@
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "services/traced.h"
+#include "videoproc/passes/linear_planes.h"
 #include "videoproc/passes/plane_part.h"
-#include "videoproc/passes/row_planes.h"
 
 namespace mmd {
 
@@ -102,19 +102,19 @@ bool ComputePass::FindAll(Pass& pass, Find find) {
 Status ComputePass::Dispatch(const std::array<uint32_t, 3>& groups,
                              const std::array<uint16_t, 2>& threads) const {
     const bool isSeen = FindAll(*this, [](const HwSurface* plane, HwFormat format, ImageAccess) {
-        return RowPlanes::IsSeen(*plane, format);
+        return LinearPlanes::IsSeen(*plane, format);
     });
     if (isSeen) return Write(groups, threads);
-    RowPlanes rows(device_);
+    LinearPlanes linear(device_);
     ComputePass found = *this;
     const bool isFound =
-        FindAll(found, [&rows](const HwSurface*& plane, HwFormat format, ImageAccess access) {
-            plane = format == HwFormat::None ? rows.TakeMemory(*plane, access)
-                                             : rows.Take(*plane, format, access);
+        FindAll(found, [&linear](const HwSurface*& plane, HwFormat format, ImageAccess access) {
+            plane = format == HwFormat::None ? linear.TakeMemory(*plane, access)
+                                             : linear.Take(*plane, format, access);
             return plane != nullptr;
         });
     const Status status = isFound ? found.Write(groups, threads) : Status::OutOfMemory;
-    return status == Status::Ok ? rows.GiveBack() : status;
+    return status == Status::Ok ? linear.GiveBack() : status;
 }
 
 Status ComputePass::Write(const std::array<uint32_t, 3>& groups,

@@ -71,9 +71,11 @@ public:
         const auto width = static_cast<float>(size_.width), height = static_cast<float>(size_.height);
         const float part = isLuma_ ? 1 : 0.5f, black = isLuma_ ? 16.0f / 255 : 128.0f / 255;
         Rows rows;
-        for (const PlaneTurn& turn : fusion_.turns) {
-            rows.push_back({gain * turn.across[0], gain * turn.across[1], turn.across[2], turn.across[3]});
-            rows.push_back({gain * turn.down[0], gain * turn.down[1], turn.down[2], turn.down[3]});
+        for (const PlaneTransform& transform : fusion_.transforms) {
+            rows.push_back({gain * transform.across[0], gain * transform.across[1], transform.across[2],
+                            transform.across[3]});
+            rows.push_back(
+                {gain * transform.down[0], gain * transform.down[1], transform.down[2], transform.down[3]});
         }
         const float marginX = fusion_.margins[0] * part, marginY = fusion_.margins[1] * part;
         const float barX = fusion_.bars[0] * part, barY = fusion_.bars[1] * part;
@@ -131,7 +133,7 @@ Status FuseByKernel(GpuDevice& device, KernelName kernel, const PlaneFusion& fus
     constexpr uint32_t kGroup = 8;
     const HwSurface& frame = *fusion.frames[0];
     const bool isLuma = IsLuma(frame);
-    const PlaneTurn& turn = fusion.turns[0];
+    const PlaneTransform& transform = fusion.transforms[0];
     const SurfaceRect& area = fusion.area;
     const float part = isLuma ? 1 : 0.5f, x = fusion.margins[0] * part, y = fusion.margins[1] * part;
     const auto items = [](float size) { return AlignUp(static_cast<uint32_t>(size), kGroup); };
@@ -139,8 +141,8 @@ Status FuseByKernel(GpuDevice& device, KernelName kernel, const PlaneFusion& fus
     return KernelLaunch(device, kernel)
         .Image(frame)
         .Image(fusion.target)
-        .Set(std::array{turn.across[0], turn.across[1], turn.down[0], turn.down[1]},
-             std::array{turn.across[3], turn.down[3]},
+        .Set(std::array{transform.across[0], transform.across[1], transform.down[0], transform.down[1]},
+             std::array{transform.across[3], transform.down[3]},
              std::array{static_cast<float>(frame.width), static_cast<float>(frame.height)})
         .Image(fusion.weights, compute::ChannelOrder::RGBA, compute::ChannelType::Float)
         .Set(area, SurfaceRect{area.left + x, area.top + y, area.right - x, area.bottom - y}, area.left)
@@ -161,8 +163,8 @@ Status WarpPlane(GpuDevice& device, const PlaneWarp& warp) {
                           {passes::kOwnOut}};
     return Draw(
         device, pass, warp.target, {&warp.source}, warp.area, {size},
-        {warp.turn.across,
-         warp.turn.down,
+        {warp.transform.across,
+         warp.transform.down,
          {width, height},
          {width, height},
          {warp.area.left + x, warp.area.top + y, width - warp.area.right + x, height - warp.area.bottom + y},

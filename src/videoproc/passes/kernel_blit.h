@@ -11,7 +11,7 @@ namespace mmd {
 
 /// How a plane is turned, scaled and moved: from places in the target to places in the source, counted from
 /// the middle, in widths of the plane.
-struct PlaneTurn {
+struct PlaneTransform {
     std::array<float, 4> across{1, 0, 0, 0};  ///< factors of both directions, nothing, the way
     std::array<float, 4> down{0, 1, 0, 0};
 };
@@ -30,7 +30,7 @@ struct PlaneWarp {
     const HwSurface& target;
     const HwSurface& source;
     SurfaceRect area{};  ///< elements
-    PlaneTurn turn{};
+    PlaneTransform transform{};
     PlaneOutside outside{};
     std::array<float, 2> margins{};  ///< pixels of the picture
     std::array<float, 4> color{};
@@ -44,7 +44,7 @@ struct PlaneFusion {
 
     const HwSurface& target;
     std::array<const HwSurface*, kFrames> frames{};
-    std::array<PlaneTurn, kFrames> turns{};
+    std::array<PlaneTransform, kFrames> transforms{};
     SurfaceRect area{};  ///< elements
     PlaneOutside outside{};
     bool hasBars = false;            ///< that stay where they are

@@ -112,12 +112,13 @@ std::string_view KernelLaunch::Next() const {
 
 const HwSurface* KernelLaunch::Find(const HwSurface& plane, HwFormat format) {
     constexpr uint32_t kReads = 2;
-    if (!rows_ && RowPlanes::IsSeen(plane, format)) return &plane;
-    if (!rows_) rows_.emplace(device_);
+    if (!linear_ && LinearPlanes::IsSeen(plane, format)) return &plane;
+    if (!linear_) linear_.emplace(device_);
     const auto& arguments = objects_.kernel->Info().arguments;
     const bool isRead = next_ < arguments.size() && arguments[next_].access == kReads;
     const ImageAccess access = isRead ? ImageAccess::Read : ImageAccess::Write;
-    return format == HwFormat::None ? rows_->TakeMemory(plane, access) : rows_->Take(plane, format, access);
+    return format == HwFormat::None ? linear_->TakeMemory(plane, access)
+                                    : linear_->Take(plane, format, access);
 }
 
 void KernelLaunch::SetValue(const void* value, size_t bytes) {
@@ -153,7 +154,7 @@ Status KernelLaunch::Enqueue(uint32_t dimensions, const Size& size, const Size* 
                                  .localSize = group ? group->data() : nullptr};
     const compute::CallStatus result = compute::RunAtOnce(*objects_.kernel, range);
     Status status = result == compute::CallStatus::Success ? Status::Ok : Status::Failed;
-    if (rows_ && status == Status::Ok) status = rows_->GiveBack();
+    if (linear_ && status == Status::Ok) status = linear_->GiveBack();
     return Traced(TraceCategory::VideoProcessing, status, place);
 }
 

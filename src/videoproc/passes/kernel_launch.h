@@ -18,7 +18,7 @@
 #include "programs/kernels/kernel_name.h"
 #include "services/status.h"
 #include "videoproc/passes/kernel_use.h"
-#include "videoproc/passes/row_planes.h"
+#include "videoproc/passes/linear_planes.h"
 
 namespace mmd {
 
@@ -82,8 +82,8 @@ private:
     GpuDevice& device_;
     std::unique_lock<platform::Mutex> turn_;  ///< other threads give the same kernels other arguments
     ComputeObjects objects_;
-    std::optional<RowPlanes> rows_{};  ///< of planes in tiles
-    uint32_t next_ = 0;                ///< argument
+    std::optional<LinearPlanes> linear_{};  ///< of planes in tiles
+    uint32_t next_ = 0;                     ///< argument
     bool seesFields_ = false;
     bool isThere_;  ///< even if it can't run now
     bool isGood_;

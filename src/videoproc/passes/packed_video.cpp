@@ -10,9 +10,9 @@
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/compute_pass.h"
 #include "videoproc/passes/kernel_launch.h"
+#include "videoproc/passes/linear_planes.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_blit.h"
-#include "videoproc/passes/row_planes.h"
 
 namespace mmd {
 namespace {
@@ -42,7 +42,7 @@ Status ConvertYuy2ByKernel(GpuDevice& device, const HwSurface& luma, const HwSur
 
 /// Whether a program can write all of a picture as one piece of memory: luma, and chroma right behind it.
 bool IsInOnePiece(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source) {
-    return source.IsInRows() && luma.width % 4 == 0 && luma.height % 2 == 0 &&
+    return source.IsLinear() && luma.width % 4 == 0 && luma.height % 2 == 0 &&
            luma.width == source.GetWidthInFormat(HwFormat::R8G8) && luma.height == source.height &&
            chroma.GetGpuAddress() == luma.GetGpuAddress() + luma.GetSizeBytes();
 }
@@ -50,9 +50,9 @@ bool IsInOnePiece(const HwSurface& luma, const HwSurface& chroma, const HwSurfac
 Status ConvertYuy2AtOnce(GpuDevice& device, const HwSurface& first, const HwSurface& second,
                          const HwSurface& source) {
     constexpr uint32_t kGroup = 32;  // pixels and lines
-    RowPlanes rows(device);          // where the picture lies in tiles
-    const HwSurface* const lumaRows = rows.Take(first, HwFormat::None, ImageAccess::Write);
-    const HwSurface* const chroma = rows.Take(second, HwFormat::None, ImageAccess::Write);
+    LinearPlanes linear(device);     // where the picture lies in tiles
+    const HwSurface* const lumaRows = linear.Take(first, HwFormat::None, ImageAccess::Write);
+    const HwSurface* const chroma = linear.Take(second, HwFormat::None, ImageAccess::Write);
     if (!lumaRows || !chroma) return Status::OutOfMemory;
     const HwSurface& luma = *lumaRows;
     const uint32_t pitch = luma.GetPitchInFormat(HwFormat::R8G8B8A8);
@@ -72,7 +72,7 @@ Status ConvertYuy2AtOnce(GpuDevice& device, const HwSurface& first, const HwSurf
             .Run({static_cast<uint32_t>(DivideUp(luma.width, kGroup)),
                   static_cast<uint32_t>(DivideUp(luma.height, kGroup))},
                  {4, 16});
-    return status == Status::Ok ? rows.GiveBack() : status;
+    return status == Status::Ok ? linear.GiveBack() : status;
 }
 
 /// Copies packed pixels by their bytes, as two views by turns: the even bytes of each line from the first

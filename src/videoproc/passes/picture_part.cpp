@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/kernel_use.h"
 #include "videoproc/passes/packed_video.h"
@@ -23,30 +23,30 @@ bool HasUsualLayout(SurfaceFormat format) {
 
 }  // namespace
 
-std::array<float, 2> SharingPixels(const VideoSurface& picture) {
+std::array<float, 2> ChromaSubsampling(const VideoSurface& picture) {
     using enum SurfaceFormat;
     const SurfaceFormat format = picture.GetFormat();
     const bool isPacked = IsPacked(format), hasPlanes = IsTwoPlane420(format) || format == YV12;
     return {isPacked || hasPlanes ? 2.0f : 1.0f, hasPlanes ? 2.0f : 1.0f};
 }
 
-SurfaceRect OnPairs(const VideoSurface& picture, const SurfaceRect& part) {
-    const auto [across, down] = SharingPixels(picture);
+SurfaceRect AlignToChroma(const VideoSurface& picture, const SurfaceRect& part) {
+    const auto [across, down] = ChromaSubsampling(picture);
     return {std::floor(part.left / across) * across, std::floor(part.top / down) * down,
             std::fmin(std::ceil(part.right / across) * across, static_cast<float>(picture.GetWidth())),
             std::fmin(std::ceil(part.bottom / down) * down, static_cast<float>(picture.GetHeight()))};
 }
 
-std::array<float, 2> FirstColor(const VideoSurface& picture, const SurfaceRect& part) {
-    const auto [across, down] = SharingPixels(picture);
-    const SurfaceRect pairs = OnPairs(picture, part);
+std::array<float, 2> FirstChromaOffset(const VideoSurface& picture, const SurfaceRect& part) {
+    const auto [across, down] = ChromaSubsampling(picture);
+    const SurfaceRect pairs = AlignToChroma(picture, part);
     const ChromaSiting siting = picture.GetChromaSiting();
     return {pairs.left - part.left + across / 2 + siting.right,
             pairs.top - part.top + down / 2 + siting.below};
 }
 
-bool HasOthers(const VideoSurface& picture, const SurfaceRect& part, bool isScaled, bool isByKernels) {
-    const SurfaceRect pairs = OnPairs(picture, part), own = Around(part), all = WholeRect(picture);
+bool ReadsOutside(const VideoSurface& picture, const SurfaceRect& part, bool isScaled, bool isByKernels) {
+    const SurfaceRect pairs = AlignToChroma(picture, part), own = Around(part), all = WholeRect(picture);
     if (isByKernels && pairs.right < all.right) return true;
     if (!isScaled) return pairs.left > 0 || pairs.top > 0;
     // Packed pictures may become planes on their way.
@@ -55,28 +55,28 @@ bool HasOthers(const VideoSurface& picture, const SurfaceRect& part, bool isScal
     return own.left > 0 || own.top > 0 || pairs.right > own.right || pairs.bottom > own.bottom || endsInPair;
 }
 
-bool SeesOthers(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
-                const SurfaceRect& part, uint32_t rotation) {
+bool CanBleed(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
+              const SurfaceRect& part, uint32_t rotation) {
     const SurfaceFormat had = picture.GetFormat(), wanted = target.GetFormat();
     // No program packs RGB, so that all of it would become planes before.
     if (IsRgb(had) && IsPacked(wanted)) return Around(part) != WholeRect(picture);
     const SurfaceRect turned{part.top, part.left, part.bottom, part.right};
     if (!to.HasSizeOf(rotation % 180 != 0 ? turned : part))
-        return HasOthers(picture, part, true,
-                         IsRgb(had) && IsTwoPlane420(wanted) && UsesKernels(picture.Device()));
-    const SurfaceRect pairs = OnPairs(picture, part);
+        return ReadsOutside(picture, part, true,
+                            IsRgb(had) && IsTwoPlane420(wanted) && UsesKernels(picture.Device()));
+    const SurfaceRect pairs = AlignToChroma(picture, part);
     if (IsPacked(had) && IsPacked(wanted))
         return pairs.left > 0 && !(had == wanted && HasWholeWords(target, to, part));
-    const auto sharing = SharingPixels(picture);
-    const auto own = FirstColor(picture, part), first = FirstColor(target, to);
+    const auto sharing = ChromaSubsampling(picture);
+    const auto own = FirstChromaOffset(picture, part), first = FirstChromaOffset(target, to);
     if (sharing[0] > 1)
-        return HasOthers(picture, part, false) && (sharing != SharingPixels(target) || own != first);
+        return ReadsOutside(picture, part, false) && (sharing != ChromaSubsampling(target) || own != first);
     return (pairs.left > 0 && first[0] < own[0]) || (pairs.top > 0 && first[1] < own[1]);
 }
 
 bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from) {
-    const SurfaceRect had = OnPairs(target, from);
-    return OnPairs(target, to) == to && had.left == from.left && had.top == from.top;
+    const SurfaceRect had = AlignToChroma(target, from);
+    return AlignToChroma(target, to) == to && had.left == from.left && had.top == from.top;
 }
 
 Status ExtendPart(const HwSurface& plane, const SurfaceRect& part) {
@@ -94,16 +94,16 @@ Status ExtendPart(const HwSurface& plane, const SurfaceRect& part) {
     return Status::Ok;
 }
 
-Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isProtected) {
+Status CropToCopy(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isProtected) {
     VideoSurface& whole = *picture;
-    const SurfaceRect from = OnPairs(whole, part);
+    const SurfaceRect from = AlignToChroma(whole, part);
     const auto [left, top, right, bottom] = from;
     const SurfaceRect all{0, 0, right - left, bottom - top};
     if (!HasUsualLayout(whole.GetFormat()) || !FindPlane(whole, 0) ||
         !(left >= 0 && top >= 0 && all.right >= 1 && all.bottom >= 1))
         return Status::Ok;
-    Status status = KeepRoom(whole.Device(), kept, static_cast<uint32_t>(all.right),
-                             static_cast<uint32_t>(all.bottom), whole.GetFormat(), isProtected);
+    Status status = EnsureScratch(whole.Device(), kept, static_cast<uint32_t>(all.right),
+                                  static_cast<uint32_t>(all.bottom), whole.GetFormat(), isProtected);
     if (status != Status::Ok) return status;
     kept->SetChromaSiting(whole.GetChromaSiting());
     kept->CountLike(whole);

@@ -9,20 +9,21 @@
 namespace mmd {
 
 /// How many pixels share their chroma, across and down.
-std::array<float, 2> SharingPixels(const VideoSurface& picture);
+std::array<float, 2> ChromaSubsampling(const VideoSurface& picture);
 
 /// The part with all pixels that share their chroma with its own.
-SurfaceRect OnPairs(const VideoSurface& picture, const SurfaceRect& part);
+SurfaceRect AlignToChroma(const VideoSurface& picture, const SurfaceRect& part);
 /// How far from its left and upper edge the part's first colour lies. Where that changes, colours move.
-std::array<float, 2> FirstColor(const VideoSurface& picture, const SurfaceRect& part);
+std::array<float, 2> FirstChromaOffset(const VideoSurface& picture, const SurfaceRect& part);
 
 /// Whether something lies beside the part that programs don't tell from it. They know with which pixels that
 /// share their chroma it ends, but not where it begins; kernels that compose don't know the last column,
 /// either. Luma only mixes where pictures are scaled.
-bool HasOthers(const VideoSurface& picture, const SurfaceRect& part, bool isScaled, bool isByKernels = false);
+bool ReadsOutside(const VideoSurface& picture, const SurfaceRect& part, bool isScaled,
+                  bool isByKernels = false);
 /// Whether some of that is seen on the target: it is, unless colours stay with their pixels.
-bool SeesOthers(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
-                const SurfaceRect& part, uint32_t rotation = 0);
+bool CanBleed(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
+              const SurfaceRect& part, uint32_t rotation = 0);
 /// Whether pixels can be adjusted and copied with all that share their chroma, as hosts and some programs do.
 bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from);
 
@@ -31,6 +32,6 @@ Status ExtendPart(const HwSurface& plane, const SurfaceRect& part);
 
 /// Makes the part a picture of its own, so that its edges don't mix with what lies beside it when it is
 /// scaled. Both then tell the new one; pictures in the decode engine's layouts stay as they are.
-Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isProtected);
+Status CropToCopy(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isProtected);
 
 }  // namespace mmd

@@ -280,8 +280,8 @@ Status ScalePlane(const HwSurface& target, const HwSurface& source, const Surfac
     return Draw({target, source, to, from, options, SizeUpTo(source, from)});
 }
 
-Status ScaleText(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
-                 const SurfaceRect& from, const SurfaceRect& whole) {
+Status ScaleWithAlpha(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                      const SurfaceRect& from, const SurfaceRect& whole) {
     return CopyByKernel(target.owner->Surface().Device(),
                         {target, source, to, from, {}, SizeUpTo(source, IsEmpty(whole) ? from : whole)});
 }

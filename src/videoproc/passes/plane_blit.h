@@ -13,7 +13,7 @@ class CscMatrix;
 struct FilmFilter;
 
 /// Chroma that programs read in place of a picture's own, up to this size. It counts elements.
-struct OtherChroma {
+struct ChromaOverride {
     const HwSurface* plane = nullptr;
     TextureSize size{};
     ChromaSiting siting{};  ///< as if each element were shared by four pixels
@@ -31,8 +31,8 @@ struct BlitOptions {
     const VideoSurface* weights = nullptr;  ///< for smooth changes of size, of four taps; null: the sampler's
     const CscMatrix* matrix = nullptr;      ///< null: what suits the surfaces
     float gamma = 0;                        ///< of RGB; 0 for the display's
-    float colorsRight = 0;  ///< AYUV takes its colours so many of its pixels further right, if it can
-    OtherChroma colors{};
+    float chromaShift = 0;  ///< AYUV takes its colours so many of its pixels further right, if it can
+    ChromaOverride chromaOverride{};
     const FilmFilter* film = nullptr;  ///< null: what suits the surfaces
 };
 
@@ -72,8 +72,8 @@ Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work);
 Status ScalePlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const BlitOptions& options = {});
 /// The same for pictures with alpha, which need colours also where nobody sees any.
-Status ScaleText(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
-                 const SurfaceRect& from, const SurfaceRect& whole = {});
+Status ScaleWithAlpha(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                      const SurfaceRect& from, const SurfaceRect& whole = {});
 /// The same for pictures that keep their size but move by parts of a pixel, and end with `size`.
 Status MovePixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const TextureSize& size);

@@ -12,7 +12,7 @@
 #include "module/device_base.h"
 #include "services/traced.h"
 #include "videoproc/common/filter_weights.h"
-#include "videoproc/passes/row_planes.h"
+#include "videoproc/passes/linear_planes.h"
 
 namespace mmd {
 namespace {
@@ -285,11 +285,11 @@ Status DrawOnAlignedPlanes(GpuDevice& device, const ShaderPass& pass, const Pass
         return Status::Failed;
     for (size_t i = 0; i < work.targets.size(); ++i)
         if (!CanBeDrawnTo(FormatOf(TargetOf(pass, i).format, *work.targets[i]))) return Status::Failed;
-    RowPlanes rows(device);
+    LinearPlanes linear(device);
     AlignedPlanes planes(device);
     PassWork found = work;
     const auto find = [&](const HwSurface& plane, HwFormat format, ImageAccess access) {
-        const HwSurface* const seen = rows.Take(plane, FormatOf(format, plane), access);
+        const HwSurface* const seen = linear.Take(plane, FormatOf(format, plane), access);
         return seen ? planes.Take(*seen, access) : nullptr;
     };
     for (size_t i = 0; i < found.images.size(); ++i)
@@ -302,7 +302,7 @@ Status DrawOnAlignedPlanes(GpuDevice& device, const ShaderPass& pass, const Pass
     const Status status =
         CountPixels(pass) != 0 ? DrawPixels(device, pass, found) : DrawPass(device, pass, found, kAllTargets);
     planes.GiveBack();
-    const Status given = rows.GiveBack();
+    const Status given = linear.GiveBack();
     return status == Status::Ok ? given : status;
 }
 

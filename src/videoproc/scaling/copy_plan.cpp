@@ -2,7 +2,7 @@
 
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/picture_part.h"
@@ -32,7 +32,7 @@ Way FindWay(const VideoSurface& destination, const VideoSurface& source, const S
             const SurfaceRect& from, const BlitOptions& options) {
     using enum CopyPlan::Way;
     const SurfaceFormat had = source.GetFormat(), wanted = destination.GetFormat();
-    const FilmFilter* const film = options.colors ? nullptr : options.film;
+    const FilmFilter* const film = options.chromaOverride ? nullptr : options.film;
     const bool isScaled = !to.HasSizeOf(from), isTurned = options.rotation != 0,
                hadPlanes = IsTwoPlane420(had), toRgb = IsWindowRgb(wanted) && IsVideo(had);
     if (wanted == NV12Stacked && (had == NV12 || had == NV12Stacked)) return ToFields;
@@ -62,9 +62,10 @@ Way FindWay(const VideoSurface& destination, const VideoSurface& source, const S
         return ByPixels;
     const bool isFiltered = isScaled && (film || options.isSmooth);
     if (hadPlanes && IsTwoPlane420(wanted))
-        return isFiltered || options.isSmooth                                    ? Filter
-               : film && FirstColor(destination, to) != FirstColor(source, from) ? MoveChroma
-                                                                                 : Copy;
+        return isFiltered || options.isSmooth ? Filter
+               : film && FirstChromaOffset(destination, to) != FirstChromaOffset(source, from)
+                   ? ResampleChroma
+                   : Copy;
     if (IsPlainRgb(had) && IsPlainRgb(wanted)) return isFiltered ? Filter : Copy;
     return had == wanted && (IsWindowRgb(had) || had == R16G16B16A16F) ? Copy : Host;
 }
@@ -83,7 +84,7 @@ CopyPlan PlanCopy(const VideoSurface& destination, const VideoSurface& source, c
                             !HasProgram(source, passes::kNv12ToRgb);
     return {way,
             {.isProtected = NeedsProtection(destination, source),
-             .seesOthers = !knowsBegin && SeesOthers(destination, to, source, from, options.rotation),
+             .canBleed = !knowsBegin && CanBleed(destination, to, source, from, options.rotation),
              .isLast = (film || options.isSmooth || hasPixels) && !isFiltered,
              .hasPixels = hasPixels,
              .keepsAlpha = IsRgbOfEightBits(wanted) && wanted != XRGB8888 && !options.isOpaque,

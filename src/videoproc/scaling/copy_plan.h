@@ -27,7 +27,7 @@ struct CopyPlan {
         ToPlanes,       ///< RGB
         FilterToPairs,  ///< planes, which are packed once they have their size
         ByPixels,       ///< with colours of their own, of which pairs are made
-        MoveChroma,
+        ResampleChroma,
         Filter,
         Copy,
     };

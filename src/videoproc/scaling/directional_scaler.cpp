@@ -9,7 +9,7 @@
 #include "module/device_services.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/common/csc_matrix.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/kernel_launch.h"
@@ -80,8 +80,8 @@ Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source,
     const auto shown =
         static_cast<uint32_t>(std::ceil(std::clamp(from.bottom, 1.0f, static_cast<float>(luma->height))));
     const uint32_t doubled = 2 * CountLines(*luma, shown);
-    Status status = KeepRoom(device_, lines_, doubled, luma->width, SurfaceFormat::X8,
-                             WorkspaceRequest(NeedsProtection(destination, source)));
+    Status status = EnsureScratch(device_, lines_, doubled, luma->width, SurfaceFormat::X8,
+                                  WorkspaceRequest(NeedsProtection(destination, source)));
     if (status != Status::Ok) return status;
     const EdgeRule edges = ReadEdges(device_);
     const bool isDemo = TweaksOf(device_).GetUInt("DirectionalDemo", 0) == 2;

@@ -11,7 +11,7 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_blit.h"
-#include "videoproc/scaling/moved_chroma.h"
+#include "videoproc/scaling/chroma_resampler.h"
 #include "videoproc/scaling/rgb_conversion.h"
 
 namespace mmd {
@@ -34,21 +34,21 @@ struct FormatConverter::Conversion {
     const SurfaceRect& to;
     const SurfaceRect& from;
     uint32_t rotation;
-    float colorsRight;
-    platform::Locked<MovedChroma> chromas = source.Device().Get<MovedChroma>();
+    float chromaShift;
+    platform::Locked<ChromaResampler> resampler = source.Device().Get<ChromaResampler>();
 
     /// How far the source's chroma lies from where programs take it to be for this target.
     ChromaSiting Siting() const {
         const ChromaSiting had = source.GetChromaSiting(),
                            wanted = (destination.GetFormat() == SurfaceFormat::AYUV8888
-                                         ? ChromaSiting{.right = colorsRight}
+                                         ? ChromaSiting{.right = chromaShift}
                                          : destination.GetChromaSiting())
                                         .TurnedBack(rotation);
         const auto [x, y] = RatiosOf(to, from, rotation);
         return {had.right - wanted.right * x, had.below - wanted.below * y};
     }
     const HwSurface& SitedChroma() const {
-        return chromas->Of(source, ShownSize(Source(0), from), Siting(), destination);
+        return resampler->Of(source, ShownSize(Source(0), from), Siting(), destination);
     }
     const HwSurface& Source(size_t plane) const { return *FindPlane(source, plane); }
     const HwSurface& Target(size_t plane) const { return *FindPlane(destination, plane); }
@@ -66,9 +66,9 @@ struct FormatConverter::Conversion {
 };
 
 Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                                const SurfaceRect& from, uint32_t rotation, float colorsRight) {
+                                const SurfaceRect& from, uint32_t rotation, float chromaShift) {
     const PerfScope section(device_, perf_section::kConvertFormat);
-    const Conversion work{destination, source, to, from, rotation, colorsRight};
+    const Conversion work{destination, source, to, from, rotation, chromaShift};
     const SurfaceFormat wanted = destination.GetFormat();
     if (!FindPlane(source, 0) || !FindPlane(destination, 0)) return Status::Failed;
     const HwSurface &target = work.Target(0), &first = work.Source(0);
@@ -78,9 +78,9 @@ Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source,
         return wanted == SurfaceFormat::YUY2 ? Nv12ToYuy2(work) : Nv12ToYv12(work);
     }
     if (wanted != SurfaceFormat::AYUV8888) return Status::Failed;
-    if (!device_.Get<ShaderLibrary>().HasProgram(passes::kNv12ToAyuv.shader) || (colorsRight != 0 && !isNv12))
+    if (!device_.Get<ShaderLibrary>().HasProgram(passes::kNv12ToAyuv.shader) || (chromaShift != 0 && !isNv12))
         return ConvertToAyuv(destination, source, to, from,
-                             {.rotation = rotation, .colorsRight = colorsRight});
+                             {.rotation = rotation, .chromaShift = chromaShift});
     switch (source.GetFormat()) {
         case SurfaceFormat::NV12:
             return Nv12ToAyuv(work);

@@ -13,9 +13,9 @@ class FormatConverter {
 public:
     explicit FormatConverter(GpuDevice& device) : device_(device) {}
 
-    /// `rotation` is clockwise, in degrees. `colorsRight`: see `BlitOptions`.
+    /// `rotation` is clockwise, in degrees. `chromaShift`: see `BlitOptions`.
     Status Convert(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                   const SurfaceRect& from, uint32_t rotation = 0, float colorsRight = 0);
+                   const SurfaceRect& from, uint32_t rotation = 0, float chromaShift = 0);
 
 private:
     struct Conversion;

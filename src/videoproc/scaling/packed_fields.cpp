@@ -1,6 +1,6 @@
 #include "videoproc/scaling/packed_fields.h"
 
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -12,9 +12,9 @@ Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes, PlaneRole 
     if (!from || !lines) return Status::Failed;
     const uint32_t width = packed.GetWidth(), height = packed.GetHeight() / 2;
     const bool isProtected = NeedsProtection(packed, planes);
-    Status status = KeepSurface(device_, planes_, width, height, SurfaceFormat::NV12, isProtected);
+    Status status = EnsureSurface(device_, planes_, width, height, SurfaceFormat::NV12, isProtected);
     if (status == Status::Ok)
-        status = KeepSurface(device_, packed_, width, height, SurfaceFormat::YUY2, isProtected);
+        status = EnsureSurface(device_, packed_, width, height, SurfaceFormat::YUY2, isProtected);
     if (status != Status::Ok) return status;
     planes_->SetChromaSiting(planes.GetChromaSiting());
     const SurfaceRect all = WholeRect(*planes_);
@@ -36,7 +36,7 @@ Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes) {
 }
 
 Status PackedFields::Copy(VideoSurface*& picture) {
-    Status status = KeepSurface(device_, copy_, *picture, SurfaceFormat::YUY2);
+    Status status = EnsureSurface(device_, copy_, *picture, SurfaceFormat::YUY2);
     if (status == Status::Ok) status = Pack(*copy_, *picture);
     if (status == Status::Ok) picture = copy_.get();
     return status;

@@ -5,26 +5,27 @@
 
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/kernel_use.h"
 #include "videoproc/passes/packed_video.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/passes/plane_blit.h"
-#include "videoproc/scaling/size_plan.h"
+#include "videoproc/scaling/downscale_plan.h"
 
 namespace mmd {
 
 namespace {
 
-bool IsFilm(SurfaceFormat format) { return IsPacked(format) || IsTwoPlane420(format); }
+bool IsSubsampled(SurfaceFormat format) { return IsPacked(format) || IsTwoPlane420(format); }
 
-SizeSteps StepsFor(const VideoSurface& picture, const PictureReader::Use& use) {
-    using namespace size_steps;
+DownscaleRule RuleFor(const VideoSurface& picture, const PictureReader::Use& use) {
+    using namespace downscale_rules;
     const SurfaceFormat format = picture.GetFormat();
-    if (use.hasPixels && use.isOneSurface && IsFilm(format)) return use.isLast ? kFewSteps : kBeforeLight;
-    if (IsFilm(format)) return use.isLast ? kToTheEnd : kEightTaps;
+    if (use.hasPixels && use.isOneSurface && IsSubsampled(format))
+        return use.isLast ? kFewSteps : kBeforeLight;
+    if (IsSubsampled(format)) return use.isLast ? kToTheEnd : kEightTaps;
     const bool isPlain = IsPlainRgb(format) && use.isLast && use.hasPixels && !use.isOneSurface;
     const bool hasWeights = picture.Device().Get<ShaderLibrary>().HasProgram(passes::kScaleRgb.shader);
     return isPlain && hasWeights ? kFourTaps : UsesKernels(picture.Device()) ? kOnePlace : kFewSteps;
@@ -49,26 +50,26 @@ ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, 
                                 const Use& use) {
     ReadPicture given{&picture, part};
     OwnedSurface& alone = KindOf(picture.GetFormat(), use.isProtected).whole;
-    const bool isAlone =
-        !use.seesOthers || CutOut(given.surface, given.part, alone, use.isProtected) == Status::Ok;
-    if (!isAlone || IsEmpty(part) || IsEmpty(to) || !CanHalve(*given.surface, given.part)) return given;
+    const bool isBleedFree =
+        !use.canBleed || CropToCopy(given.surface, given.part, alone, use.isProtected) == Status::Ok;
+    if (!isBleedFree || IsEmpty(part) || IsEmpty(to) || !CanHalve(*given.surface, given.part)) return given;
     const SurfaceFormat format = picture.GetFormat();
-    SizeSteps steps = StepsFor(picture, use);
+    DownscaleRule rule = RuleFor(picture, use);
     // Twice the size also has chroma for each pixel, and callers that make planes enlarge less well.
-    steps.least = IsYuv(format) != use.hasPixels ? 0.0f : use.hasPixels ? SizeSteps::kAlways : 1.0f;
+    rule.least = IsYuv(format) != use.hasPixels ? 0.0f : use.hasPixels ? DownscaleRule::kAlways : 1.0f;
     const auto [width, height] = SizeOf(to, use.rotation);
     const PictureSize wanted{std::ceil(width), std::ceil(height)};
-    const auto sizes = PlanSizes(SizeOf(part), wanted, steps, IsFilm(format) ? 2 : 1);
+    const auto sizes = PlanDownscale(SizeOf(part), wanted, rule, IsSubsampled(format) ? 2 : 1);
     if (sizes.empty()) return given;
     // Luma and chroma then go different ways.
-    const bool isApart = use.hasPixels && steps.until == 1 && steps.times == 1;
+    const bool isApart = use.hasPixels && rule.until == 1 && rule.times == 1;
     // Half of all means of two samples lie between the steps of eight bits. Rounded up there, they would tint
     // the whole film. Programs that change light take more bits for brighter films.
     const bool isDeep =
         format == SurfaceFormat::P010 || (isApart ? IsPacked(format) : use.hasPixels && use.isLast);
-    Kind& kind = KindOf(!IsFilm(format) ? format
-                        : isDeep        ? SurfaceFormat::P010
-                                        : SurfaceFormat::NV12,
+    Kind& kind = KindOf(!IsSubsampled(format) ? format
+                        : isDeep              ? SurfaceFormat::P010
+                                              : SurfaceFormat::NV12,
                         use.isProtected);
     ReadPicture read = given;
     Status status = IsPacked(format) ? Unpack(read.surface, read.part, kind) : Status::Ok;
@@ -76,12 +77,12 @@ ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, 
         status = ReadApart(read, sizes, wanted, kind);
     else if (status == Status::Ok)
         status = Shrink(read, sizes, use.keepsAlpha ? Planes::All : Planes::Colors, kind,
-                        steps.until == 1 ? use.siting : ChromaSiting::Middle);
+                        rule.until == 1 ? use.siting : ChromaSiting::Middle);
     read.isSmaller = true;
     return status == Status::Ok ? read : given;
 }
 
-Status PictureReader::Shrink(ReadPicture& read, const SizePlan& sizes, Planes planes, Kind& kind,
+Status PictureReader::Shrink(ReadPicture& read, const DownscalePlan& sizes, Planes planes, Kind& kind,
                              ChromaSiting siting) {
     for (size_t i = 0; i < sizes.size(); ++i) {
         const SurfaceRect& shown = read.part;
@@ -99,8 +100,8 @@ Status PictureReader::Shrink(ReadPicture& read, const SizePlan& sizes, Planes pl
         keep(1, &SurfaceRect::top, &SurfaceRect::bottom);
         if (i == kind.halves.size()) kind.halves.push_back(std::make_unique<Half>(device_));
         Half& half = *kind.halves[i];
-        Status status = KeepRoom(device_, half.picture, static_cast<uint32_t>(all.right),
-                                 static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
+        Status status = EnsureScratch(device_, half.picture, static_cast<uint32_t>(all.right),
+                                      static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
         if (status != Status::Ok) return status;
         half.picture->CountLike(*read.surface);
         half.picture->SetChromaSiting(i + 1 == sizes.size() ? siting : ChromaSiting::Middle);
@@ -124,10 +125,10 @@ PictureReader::Kind& PictureReader::KindOf(SurfaceFormat format, bool isProtecte
 
 /// With all pixels that share their chroma.
 Status PictureReader::Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const {
-    const SurfaceRect shown = OnPairs(*picture, part);
+    const SurfaceRect shown = AlignToChroma(*picture, part);
     const SurfaceRect all{0, 0, shown.right - shown.left, shown.bottom - shown.top};
-    Status status = KeepRoom(device_, kind.whole, static_cast<uint32_t>(all.right),
-                             static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
+    Status status = EnsureScratch(device_, kind.whole, static_cast<uint32_t>(all.right),
+                                  static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
     if (status != Status::Ok) return status;
     VideoSurface& planes = *kind.whole;
     planes.SetChromaSiting(picture->GetChromaSiting());
@@ -157,10 +158,11 @@ Status PictureReader::Halve(Half& half, VideoSurface& picture, const SurfaceRect
                              IsTwoPlane420(target.GetFormat()) ? step : ScalerStep::Soft);
 }
 
-Status PictureReader::ReadApart(ReadPicture& read, const SizePlan& sizes, const PictureSize& wanted,
+Status PictureReader::ReadApart(ReadPicture& read, const DownscalePlan& sizes, const PictureSize& wanted,
                                 Kind& kind) {
     const SurfaceRect twice{0, 0, 2 * wanted[0], 2 * wanted[1]};
-    const SizePlan ofChroma = PlanSizes(SizeOf(read.part), SizeOf(twice), size_steps::kColors, 2);
+    const DownscalePlan ofChroma =
+        PlanDownscale(SizeOf(read.part), SizeOf(twice), downscale_rules::kColors, 2);
     ReadPicture chroma = read;
     Status status = Shrink(read, sizes, Planes::Luma, kind);
     if (status == Status::Ok) status = Shrink(chroma, ofChroma, Planes::Chroma, kind);
@@ -168,16 +170,16 @@ Status PictureReader::ReadApart(ReadPicture& read, const SizePlan& sizes, const 
         return TextureSize{static_cast<uint32_t>(rect.right / 2), static_cast<uint32_t>(rect.bottom / 2)};
     };
     const ChromaSiting siting = chroma.surface->GetChromaSiting();
-    read.colors = {FindPlane(*chroma.surface, 1), halfOf(chroma.part), siting};
+    read.chromaOverride = {FindPlane(*chroma.surface, 1), halfOf(chroma.part), siting};
     if (status != Status::Ok || chroma.part == twice) return status;  // each pixel has its own
     const TextureSize size = halfOf(twice);
-    status = KeepChroma(device_, kind.colors, size.width, size.height, kind.format == SurfaceFormat::P010,
-                        kind.isProtected);
+    status = EnsureChroma(device_, kind.chroma, size.width, size.height, kind.format == SurfaceFormat::P010,
+                          kind.isProtected);
     if (status != Status::Ok) return status;
     if (!kind.last) kind.last = std::make_unique<Half>(device_);
-    read.colors = {kind.colors->MainPlane(), size};
-    return kind.last->scaler.ByTaps().ScaleChroma(*read.colors.plane, *chroma.surface, twice, chroma.part,
-                                                  siting);
+    read.chromaOverride = {kind.chroma->MainPlane(), size};
+    return kind.last->scaler.ByTaps().ScaleChroma(*read.chromaOverride.plane, *chroma.surface, twice,
+                                                  chroma.part, siting);
 }
 
 }  // namespace mmd

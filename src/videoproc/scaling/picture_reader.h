@@ -8,8 +8,8 @@
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/passes/plane_blit.h"
+#include "videoproc/scaling/downscale_plan.h"
 #include "videoproc/scaling/scaling_blit.h"
-#include "videoproc/scaling/size_plan.h"
 
 namespace mmd {
 
@@ -17,7 +17,7 @@ namespace mmd {
 struct ReadPicture {
     VideoSurface* surface;
     SurfaceRect part;
-    OtherChroma colors{};
+    ChromaOverride chromaOverride{};
     bool isSmaller = false;  ///< than the one that was given
 };
 
@@ -32,7 +32,7 @@ public:
     /// What else matters of a picture.
     struct Use {
         bool isProtected = false;
-        bool seesOthers = false;    ///< programs would also show what lies beside the part
+        bool canBleed = false;      ///< programs would also show what lies beside the part
         bool isLast = false;        ///< only plain filters follow, which had better do nothing
         bool hasPixels = false;     ///< each pixel of the target has a colour of its own
         bool keepsAlpha = false;    ///< somebody wants that of RGB
@@ -59,7 +59,7 @@ private:
         OwnedSurface whole{};  ///< as filters can read it
         std::vector<std::unique_ptr<Half>> halves{};
         std::unique_ptr<Half> last{};  ///< of chroma
-        OwnedSurface colors{};
+        OwnedSurface chroma{};
     };
     /// `Colors` are pixels without their alpha.
     enum class Planes : uint32_t { All, Colors, Luma, Chroma };
@@ -67,12 +67,12 @@ private:
     Kind& KindOf(SurfaceFormat format, bool isProtected);
     Status Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const;
     /// To one size after the other. Only these planes then hold something.
-    Status Shrink(ReadPicture& read, const SizePlan& sizes, Planes planes, Kind& kind,
+    Status Shrink(ReadPicture& read, const DownscalePlan& sizes, Planes planes, Kind& kind,
                   ChromaSiting siting = ChromaSiting::Middle);
     Status Halve(Half& half, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from,
                  Planes planes, ScalerStep step);
     /// Luma and chroma go different ways to the wanted size.
-    Status ReadApart(ReadPicture& read, const SizePlan& sizes, const PictureSize& wanted, Kind& kind);
+    Status ReadApart(ReadPicture& read, const DownscalePlan& sizes, const PictureSize& wanted, Kind& kind);
 
     GpuDevice& device_;
     std::vector<std::unique_ptr<Kind>> kinds_;

@@ -23,8 +23,8 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_blit.h"
+#include "videoproc/scaling/chroma_resampler.h"
 #include "videoproc/scaling/debug_text.h"
-#include "videoproc/scaling/moved_chroma.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -347,7 +347,7 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
         colors = ChromaSize(request.Source(1), shown);
     const ChromaSiting had = request.source.GetChromaSiting(),
                        wanted = matrix ? ChromaSiting::Middle : request.destination.GetChromaSiting();
-    const auto chromas = device_.Get<MovedChroma>();
+    const auto chromas = device_.Get<ChromaResampler>();
     const HwSurface& pairs = chromas->Of(request.source, shown,
                                          {had.right - wanted.right * request.ratio[0] - request.shift[0],
                                           had.below - wanted.below * request.ratio[1] - request.shift[1]},

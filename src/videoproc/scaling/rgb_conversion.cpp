@@ -9,12 +9,12 @@
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "videoproc/common/csc_matrix.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/chroma_resampler.h"
 #include "videoproc/scaling/debug_text.h"
-#include "videoproc/scaling/moved_chroma.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -41,14 +41,14 @@ struct RgbConversion {
     const HwSurface& MovedPairs(OwnedSurface& kept) const;
     /// In parts of the picture: how far from luma chroma is read.
     std::array<float, 2> ChromaShift(const TextureSize& size) const {
-        if (const auto& [plane, shown, siting] = options.colors; plane)
+        if (const auto& [plane, shown, siting] = options.chromaOverride; plane)
             return {-siting.right / static_cast<float>(2 * shown.width),
                     -siting.below / static_cast<float>(2 * shown.height)};
         // Programs know where packed pictures have it.
         const bool isPacked = IsPacked(source.GetFormat());
         const ChromaSiting siting = isPacked ? ChromaSiting::Middle : source.GetChromaSiting();
         const float moved =
-            options.rotation == 0 ? options.colorsRight * (from.right - from.left) / (to.right - to.left) : 0;
+            options.rotation == 0 ? options.chromaShift * (from.right - from.left) / (to.right - to.left) : 0;
         return {(moved - siting.right) / static_cast<float>(size.width),
                 (0 - siting.below) / static_cast<float>(size.height)};
     }
@@ -66,9 +66,9 @@ KernelName RgbConversion::ChooseKernel() const {
 /// better than no picture.
 const HwSurface& RgbConversion::MovedPairs(OwnedSurface& kept) const {
     const HwSurface& pairs = *source.MainPlane();
-    if (options.colorsRight == 0 ||
-        KeepRoom(source.Device(), kept, source.GetWidth(), source.GetHeight(), source.GetFormat(),
-                 NeedsProtection(destination, source)) != Status::Ok)
+    if (options.chromaShift == 0 ||
+        EnsureScratch(source.Device(), kept, source.GetWidth(), source.GetHeight(), source.GetFormat(),
+                      NeedsProtection(destination, source)) != Status::Ok)
         return pairs;
     const SurfaceRect all = WholeRect(pairs);
     const float right = ChromaShift({2, 1})[0];
@@ -81,9 +81,9 @@ Status RgbConversion::RunKernel() const {
     const HwSurface& luma = *FindPlane(source, 0);
     const bool isPacked = source.GetFormat() == SurfaceFormat::YUY2;
     const auto parts = source.Device().Get<BlitParts>();
-    const HwSurface* const chroma = options.colors ? options.colors.plane
-                                    : isPacked     ? &MovedPairs(parts->pairs)
-                                                   : FindPlane(source, 1);
+    const HwSurface* const chroma = options.chromaOverride ? options.chromaOverride.plane
+                                    : isPacked             ? &MovedPairs(parts->pairs)
+                                                           : FindPlane(source, 1);
     if (!chroma || (!isPacked && !IsTwoPlane420(source.GetFormat())) || options.rotation != 0)
         return Status::Failed;
     const ConverterPlace place(to, from, isPacked ? luma.GetWidthInFormat(HwFormat::R8G8) : luma.width,
@@ -91,11 +91,11 @@ Status RgbConversion::RunKernel() const {
     KernelLaunch launch(source.Device(), ChooseKernel());
     if (source.GetFormat() == SurfaceFormat::P010)
         launch.Codes(luma, compute::ChannelOrder::R)
-            .Codes(*chroma, compute::ChannelOrder::RG, options.colors.size);
+            .Codes(*chroma, compute::ChannelOrder::RG, options.chromaOverride.size);
     else
         launch.Image(luma, isPacked ? compute::ChannelOrder::RG : compute::ChannelOrder::R)
             .Image(*chroma, isPacked ? compute::ChannelOrder::RGBA : compute::ChannelOrder::RG,
-                   options.colors.size);
+                   options.chromaOverride.size);
     launch.Image(*destination.MainPlane(), compute::ChannelOrder::RGBA)
         .Set(1.0f, gamma, rows[0], rows[1], rows[2], place.to[0], place.to[1], place.start[0],
              place.start[1]);
@@ -113,7 +113,7 @@ std::optional<Status> RgbConversion::DrawByWeights() const {
         !device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgbCubic.shader))
         return {};
     const TextureSize size = ShownSize(*luma, from);
-    const auto chromas = device.Get<MovedChroma>();
+    const auto chromas = device.Get<ChromaResampler>();
     const auto [width, height] = size;
     const float texelX = 1 / static_cast<float>(width), texelY = 1 / static_cast<float>(height);
     const HwSurface& centred = chromas->Of(source, size, source.GetChromaSiting(), destination);
@@ -162,9 +162,9 @@ Status RgbConversion::Draw() const {
             work.sizes = SizesOf(work.images, from);
             break;
         default:
-            work.images = {first, options.colors ? options.colors.plane : second};
+            work.images = {first, options.chromaOverride ? options.chromaOverride.plane : second};
             work.sizes = SizesOf(work.images, from);
-            if (options.colors) work.sizes[1] = options.colors.size;
+            if (options.chromaOverride) work.sizes[1] = options.chromaOverride.size;
             work.step = {{ChromaShift(work.sizes[0])[0], ChromaShift(work.sizes[0])[1]}};
             if (options.isSmooth && !to.HasSizeOf(from)) pass = passes::kNv12ToRgbByTaps;
             break;

@@ -14,8 +14,8 @@
 #include "services/settings.h"
 #include "services/traced.h"
 #include "services/tweak_parameters.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/filter_weights.h"
-#include "videoproc/common/kept_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/kernel_use.h"
 #include "videoproc/passes/plane_blit.h"
@@ -82,8 +82,8 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     return status;
 }
 
-Status ScalingBlit::MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                               const SurfaceRect& from) {
+Status ScalingBlit::ResampleChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                                   const SurfaceRect& from) {
     // Pictures whose fields lie apart have no plane for both.
     const HwSurface *const luma = FindPlane(destination, 0), *const shown = FindPlane(source, 0);
     if (!luma || !shown) return Status::NotSupported;

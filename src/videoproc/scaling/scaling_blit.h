@@ -22,8 +22,8 @@ public:
                  const SurfaceRect& from, ScalerFilter filter = ScalerFilter::None,
                  ScalerStep step = ScalerStep::None, bool isOpaque = false);
     /// Between such pictures of the same size.
-    Status MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                      const SurfaceRect& from);
+    Status ResampleChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                          const SurfaceRect& from);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, const RgbColors& colors,
                       ScalerFilter filter = ScalerFilter::None);

@@ -11,14 +11,14 @@
 #include "module/device_base.h"
 #include "services/trace.h"
 #include "videoproc/common/csc_matrix.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/passes/plane_blit.h"
-#include "videoproc/scaling/moved_chroma.h"
+#include "videoproc/scaling/chroma_resampler.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -122,10 +122,10 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
         !substream.MainPlane())
         return Status::Failed;
     if (ScalesSubstreams(video)) {
-        const ReadPicture text = video.Device().Get<BlitParts>()->reader.Read(
-            substream, from, from,
-            {.isProtected = NeedsProtection(video, substream),
-             .seesOthers = SeesOthers(video, to, substream, from)});
+        const ReadPicture text =
+            video.Device().Get<BlitParts>()->reader.Read(substream, from, from,
+                                                         {.isProtected = NeedsProtection(video, substream),
+                                                          .canBleed = CanBleed(video, to, substream, from)});
         return DrawSubstream(video, *text.surface->MainPlane(), text.part, to);
     }
     const HwSurface &over = *substream.MainPlane(), &first = *FindPlane(video, 0);
@@ -154,7 +154,7 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
     if (!luma || !chroma || !out || !above || IsEmpty(video.to) || IsEmpty(over.to) || IsEmpty(region))
         return Status::Failed;
     const TextureSize shown = ShownSize(*luma, video.from), colors = ChromaSize(*chroma, shown);
-    const auto chromas = device.Get<MovedChroma>();
+    const auto chromas = device.Get<ChromaResampler>();
     chroma = &chromas->Of(video.surface, shown, video.surface.GetChromaSiting(), target);
     const SurfaceRect videoPart = SourceOf(region, video.to, video.from),
                       overPart = SourceOf(region, over.to, over.from);

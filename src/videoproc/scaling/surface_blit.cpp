@@ -5,10 +5,10 @@
 #include <mutex>
 
 #include "gpu/packet_writer.h"
-#include "gpu/surface_marks.h"
+#include "gpu/picture_flags.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/kernel_use.h"
 #include "videoproc/passes/packed_video.h"
@@ -57,15 +57,15 @@ struct SurfaceBlit {
                 return ConvertToRgb(destination, source, to, from, options);
             case Repack:
                 return Parts()->converter.Convert(destination, source, to, from, options.rotation,
-                                                  options.colorsRight);
+                                                  options.chromaShift);
             case ToPlanes:
                 return ConvertToPlanes();
             case FilterToPairs:
                 return ScaleBeforePacking();
             case ByPixels:
                 return ScalePacked();
-            case MoveChroma:
-                return film->scaler.MoveChroma(destination, source, to, from);
+            case ResampleChroma:
+                return film->scaler.ResampleChroma(destination, source, to, from);
             case Filter:
                 return film ? FilterFilm(destination, to)
                             : Parts()->scaler.Scale(destination, source, to, from);
@@ -89,8 +89,8 @@ struct SurfaceBlit {
     /// NV12 first, as filters see what surrounds the part.
     Status CopyFirst() const {
         OwnedSurface& copy = Parts()->copy;
-        const Status status = KeepSurface(source.Device(), copy, source.GetWidth(), source.GetHeight(), NV12,
-                                          NeedsProtection(destination, source));
+        const Status status = EnsureSurface(source.Device(), copy, source.GetWidth(), source.GetHeight(),
+                                            NV12, NeedsProtection(destination, source));
         if (status != Status::Ok) return status;
         copy->SetChromaSiting(source.GetChromaSiting());
         const SurfaceRect all = WholeRect(source);
@@ -110,7 +110,7 @@ struct SurfaceBlit {
         return InverseOf(PictureColors::UsualFor(destination).ToRgb());
     }
     Status ConvertToPlanes() const {
-        const FrameLayer layer{.kind = FrameLayer::Kind::Plane,
+        const FrameLayer layer{.kind = FrameLayer::Kind::Graphics,
                                .surface = &source,
                                .source = from,
                                .destination = ToPixels(to),
@@ -127,8 +127,9 @@ struct SurfaceBlit {
         const float left = std::fmod(std::floor(to.left), 2.0f), width = std::ceil(to.right - to.left),
                     height = std::ceil(to.bottom - to.top);
         const SurfaceRect part{left, 0, left + width, height};
-        Status status = KeepRoom(source.Device(), planes, static_cast<uint32_t>(part.right),
-                                 static_cast<uint32_t>(height), NV12, NeedsProtection(destination, source));
+        Status status =
+            EnsureScratch(source.Device(), planes, static_cast<uint32_t>(part.right),
+                          static_cast<uint32_t>(height), NV12, NeedsProtection(destination, source));
         if (status != Status::Ok) return status;
         planes->SetChromaSiting(destination.GetChromaSiting());
         status = FilterFilm(*planes, part);
@@ -139,18 +140,18 @@ struct SurfaceBlit {
         OwnedSurface& pixels = Parts()->pixels;
         const SurfaceRect all{0, 0, std::ceil(to.right - to.left), std::ceil(to.bottom - to.top)};
         Status status =
-            KeepRoom(source.Device(), pixels, static_cast<uint32_t>(all.right),
-                     static_cast<uint32_t>(all.bottom), AYUV8888, NeedsProtection(destination, source));
+            EnsureScratch(source.Device(), pixels, static_cast<uint32_t>(all.right),
+                          static_cast<uint32_t>(all.bottom), AYUV8888, NeedsProtection(destination, source));
         // Pairs get the colour from between their pixels, where that of the left one belongs.
-        if (status == Status::Ok) status = BlitRead(*pixels, {&source, from}, all, {.colorsRight = -0.5f});
+        if (status == Status::Ok) status = BlitRead(*pixels, {&source, from}, all, {.chromaShift = -0.5f});
         return status == Status::Ok ? BlendSubstream(destination, *pixels, all, to) : status;
     }
     /// As YUY2, which more programs know.
     Status ScaleUyvy() const {
         auto& [video, target] = Parts()->exchanged;
         const auto keep = [&](OwnedSurface& kept, const VideoSurface& like) {
-            return KeepRoom(source.Device(), kept, like.GetWidth(), like.GetHeight(), YUY2,
-                            NeedsProtection(destination, source));
+            return EnsureScratch(source.Device(), kept, like.GetWidth(), like.GetHeight(), YUY2,
+                                 NeedsProtection(destination, source));
         };
         const auto exchange = [](VideoSurface& changed, VideoSurface& had) {
             const SurfaceRect all{0, 0, static_cast<float>(AlignUp(had.GetWidth(), 2)),
@@ -216,10 +217,10 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
     const CscMatrix matrix = options.matrix ? *options.matrix : CscMatrix(source);
     if (IsYuv(had) && IsRgb(wanted)) last.matrix = &matrix;
     // Pictures that a program of the application's has made are shown without the better filters.
-    if (way == CopyPlan::Way::ToRgb) last.isSmooth &= !SurfaceMarks(source).isReady;
+    if (way == CopyPlan::Way::ToRgb) last.isSmooth &= !PictureFlags(source).isBypassed;
     const Status status = BlitRead(destination, read, shown, last);
     // The last step may lack memory for its program.
-    return status == Status::Ok || !read.colors ? status : BlitRead(destination, given, shown, last);
+    return status == Status::Ok || !read.chromaOverride ? status : BlitRead(destination, given, shown, last);
 }
 
 Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const SurfaceRect& to,
@@ -229,8 +230,8 @@ Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const Sur
     const std::scoped_lock turn(device.GraphicsLock());
     destination.MarkWritten();
     BlitOptions options = given;
-    options.colors = picture.colors;
-    options.isSmooth &= !picture.colors;
+    options.chromaOverride = picture.chromaOverride;
+    options.isSmooth &= !picture.chromaOverride;
     Status status = Draw(destination, picture, to, options);
     if (status != Status::Ok && options.film) {  // it may lack memory
         options.film = nullptr;
@@ -238,7 +239,7 @@ Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const Sur
     }
     if (status == Status::Ok || options.rotation != 0) return status;
     // The host would read the wrong bytes.
-    if (options.colors || source.HasPlaneDescriptors() || destination.HasPlaneDescriptors())
+    if (options.chromaOverride || source.HasPlaneDescriptors() || destination.HasPlaneDescriptors())
         return Status::Failed;
     // Nor does it know where a surface ends.
     SurfaceRect shown = to, part = picture.part;

@@ -10,7 +10,7 @@
 #include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_blit.h"
 
@@ -125,8 +125,8 @@ Status VpScalePass::Prepare(const SurfaceRect& to, const SurfaceRect& from, bool
         }
     }
     const auto keep = [&](OwnedSurface& surface, float width, float height) {
-        return KeepRoom(device_, surface, static_cast<uint32_t>(width), static_cast<uint32_t>(height),
-                        SurfaceFormat::NV12, isProtected);
+        return EnsureScratch(device_, surface, static_cast<uint32_t>(width), static_cast<uint32_t>(height),
+                             SurfaceFormat::NV12, isProtected);
     };
     Status status = keep(scaled_, newSize[0], newSize[1]);
     const bool hasTwoSteps = filters_[0].firstFactor > 1 || filters_[1].firstFactor > 1;

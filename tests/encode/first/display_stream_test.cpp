@@ -403,7 +403,7 @@ TEST(DisplayStream, TellsItsColours) {
         const auto [pictures, faults] = strict::h264::Read(film.stream);
         EXPECT_EQ(faults, strict::Faults{});
         ASSERT_EQ(pictures.size(), 1u);
-        const auto& signal = pictures[0].sequence.usability->signal;
+        const auto& signal = pictures[0].sequence.usability->event;
         EXPECT_TRUE(signal.hasColors);
         EXPECT_FALSE(signal.isFullRange);
         EXPECT_EQ(signal.matrix, matrix);

@@ -129,8 +129,8 @@ TEST(StreamHeaders, TellOfSizeTimeColoursAndBuffers) {
         EXPECT_EQ(sequence.level, 21u);
         ASSERT_TRUE(sequence.usability && sequence.usability->unitBuffer);
         EXPECT_NEAR(sequence.usability->PicturesPerSecond().value_or(0), 29.97, 0.001);
-        EXPECT_TRUE(sequence.usability->signal.isFullRange);
-        EXPECT_EQ(sequence.usability->signal.primaries, kBt709);
+        EXPECT_TRUE(sequence.usability->event.isFullRange);
+        EXPECT_EQ(sequence.usability->event.primaries, kBt709);
         const strict::BufferModel::Schedule& buffer = sequence.usability->unitBuffer->schedules.at(0);
         EXPECT_NEAR(static_cast<double>(buffer.bitRate), 2'000'000, 1024)
             << "some pictures come at the peak rate";

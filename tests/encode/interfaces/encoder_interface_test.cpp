@@ -130,7 +130,7 @@ TEST(EncoderInterface, TellsDecodersHowToShowItsStream) {
         const std::array<void*, 2> arguments{set.data(), &size};
         EXPECT_EQ(encoder.Command(kWriteSequenceSet, arguments), 0u);
         const NalUnit expected = WriteH264SequenceSet({.constraints = 4,
-                                                       .log2OrderRangeMinus4 = 1,
+                                                       .log2MaxOrderCountLsbMinus4 = 1,
                                                        .width = 1920,
                                                        .height = 1088,
                                                        .usability = usability});

@@ -27,7 +27,7 @@ constexpr ms kLong{20'000};
 /// it, it calls a device once the call before has returned.
 struct Leaver {
     std::function<void()> leave;
-    platform::Signal returned{false}, gone{false};
+    platform::ManualResetEvent returned{false}, gone{false};
 
     static void Notice(void* context) {
         auto& leaver = *static_cast<Leaver*>(context);
@@ -56,8 +56,8 @@ TEST(EncoderNotices, MayEndTheirSessionOnTheFirstEngine) {
 TEST(EncoderNotices, TellOfPicturesThatTheHostHasDropped) {
     sim::Testbed bed;
     sim::Dx9Device& device = bed.OpenDx9();
-    platform::Signal isTold{false};
-    const auto tell = [](void* context) { static_cast<platform::Signal*>(context)->Set(); };
+    platform::ManualResetEvent isTold{false};
+    const auto tell = [](void* context) { static_cast<platform::ManualResetEvent*>(context)->Set(); };
     bed.gpu.Hold();
     sim::VideoEncoder encoder(device, {.width = 320, .height = 240, .onPicture = tell, .context = &isTold});
     const sim::SurfaceHandle picture = device.CreateSurface({.width = 320, .height = 240});
@@ -103,9 +103,9 @@ TEST(EncoderNotices, AreNotLateWhereReportsAreFew) {
     sim::Testbed bed({.chip = sim::kChip143});
     encode_test::ReplaceEngine<sim::PacketEncodeEngine>(bed).SetManner({.mostReports = 1});
     sim::Dx9Device& device = bed.OpenDx9();
-    platform::Signal isTold{false};
+    platform::ManualResetEvent isTold{false};
     const PropertyEncoder::Callback callback{
-        &isTold, [](void* context) { static_cast<platform::Signal*>(context)->Set(); }};
+        &isTold, [](void* context) { static_cast<platform::ManualResetEvent*>(context)->Set(); }};
     PropertyEncoder encoder(device, PropertyEncoder::Interface::H264, 0, &callback);
     encoder.Set(H264Property::kWidth, 320);
     encoder.Set(H264Property::kHeight, 240);

@@ -86,11 +86,11 @@ private:
 void ExpectShot(const Shot& shot, const sim::Frame& frame, const strict::SignalInformation& told) {
     ASSERT_EQ(frame.width, shot.width);
     ASSERT_EQ(frame.height, shot.height);
-    ASSERT_TRUE(told.hasSignal && told.signal.hasColors);
+    ASSERT_TRUE(told.hasSignal && told.event.hasColors);
     // Fields take turns.
     for (const uint32_t y : {0u, 1u, 2u, 3u, shot.height - 1, shot.height - 3}) {
-        EXPECT_TRUE(IsLike(ShownAt(frame, 0, y, told.signal), shot.left)) << "line " << y;
-        EXPECT_TRUE(IsLike(ShownAt(frame, shot.width - 1, y, told.signal), shot.right)) << "line " << y;
+        EXPECT_TRUE(IsLike(ShownAt(frame, 0, y, told.event), shot.left)) << "line " << y;
+        EXPECT_TRUE(IsLike(ShownAt(frame, shot.width - 1, y, told.event), shot.right)) << "line " << y;
     }
 }
 

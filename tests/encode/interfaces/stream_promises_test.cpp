@@ -210,7 +210,7 @@ TEST(StreamPromises, AreRefusedWherePlayersDoNotKnowThem) {
     const auto sequence = strict::h264::ReadSequenceSet(sim::SplitUnits(unit).at(0), faults);
     ExpectNone(faults);
     EXPECT_EQ(sequence.usability->aspectRatio.width, 4u) << "what was refused changes nothing";
-    EXPECT_EQ(sequence.usability->signal.transfer, 16u);
+    EXPECT_EQ(sequence.usability->event.transfer, 16u);
 
     ASSERT_EQ(encoder.Set(H264::kProfile, 66), 0u);
     ASSERT_EQ(encoder.Set(H264::kCabacEntropyCoding, 1), 0u);
@@ -680,8 +680,8 @@ TEST(StreamPromises, OfColoursHoldForRgb) {
             const auto [pictures, faults] = strict::h264::Read(film.stream);
             ExpectNone(faults);
             ASSERT_EQ(pictures.size(), 1u);
-            EXPECT_EQ(pictures[0].sequence.usability->signal.matrix, matrix);
-            EXPECT_EQ(pictures[0].sequence.usability->signal.isFullRange, isFull);
+            EXPECT_EQ(pictures[0].sequence.usability->event.matrix, matrix);
+            EXPECT_EQ(pictures[0].sequence.usability->event.isFullRange, isFull);
             if (usage == 0) {
                 EXPECT_EQ(pictures[0].sequence.usability->topChroma, 1u) << "between the pixels";
             }

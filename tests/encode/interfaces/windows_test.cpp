@@ -46,10 +46,10 @@ sim::SurfaceHandle MakeWindow(Device& device, uint32_t format) {
 void ExpectWindow(const std::vector<sim::Frame>& shown, const strict::SignalInformation& told,
                   bool hasTenBits = false) {
     ASSERT_EQ(shown.size(), 1u);
-    ASSERT_TRUE(told.hasSignal && told.signal.hasColors && told.signal.matrix != 2) << "players would guess";
+    ASSERT_TRUE(told.hasSignal && told.event.hasColors && told.event.matrix != 2) << "players would guess";
     for (const uint32_t y : {0u, kHeight - 1}) {
-        EXPECT_TRUE(IsLike(ShownAt(shown[0], 0, y, told.signal, hasTenBits), kLeft));
-        EXPECT_TRUE(IsLike(ShownAt(shown[0], kWidth - 1, y, told.signal, hasTenBits), kRight));
+        EXPECT_TRUE(IsLike(ShownAt(shown[0], 0, y, told.event, hasTenBits), kLeft));
+        EXPECT_TRUE(IsLike(ShownAt(shown[0], kWidth - 1, y, told.event, hasTenBits), kRight));
     }
 }
 

@@ -18,7 +18,7 @@ public:
         : frames_(settings.referenceFrames), numbers_(1u << H264Frames::NumberBitsFor(settings)) {}
 
     /// The picture that a predicted one refers to, as its slices say.
-    std::optional<uint32_t> ReferenceOf(const H264SliceRecord& slice) const {
+    std::optional<uint32_t> ReferenceOf(const H264SliceHeader& slice) const {
         const auto isWanted = [&](const Kept& kept) {
             if (slice.longTermReference) return kept.longTerm == slice.longTermReference;
             return !kept.longTerm && AgeOf(kept, slice) == slice.shortTermReference + 1;
@@ -29,7 +29,7 @@ public:
     }
     /// False when the picture needs room that there isn't, or a long-term index that the stream doesn't
     /// allow.
-    bool Take(uint32_t picture, const H264SliceRecord& slice) {
+    bool Take(uint32_t picture, const H264SliceHeader& slice) {
         if (slice.isIdr) kept_.clear();
         if (slice.isIdr) nextNumber_ = 0;
         // What got lost takes a place, too.
@@ -66,10 +66,10 @@ private:
         return true;
     }
     /// Slices have only the lowest bits of their numbers.
-    uint32_t AgeOf(const Kept& kept, const H264SliceRecord& slice) const {
+    uint32_t AgeOf(const Kept& kept, const H264SliceHeader& slice) const {
         return (slice.frameNumber - kept.number) % numbers_;
     }
-    std::vector<Kept>::const_iterator Latest(const H264SliceRecord& slice) const {
+    std::vector<Kept>::const_iterator Latest(const H264SliceHeader& slice) const {
         auto latest = kept_.end();
         for (auto kept = kept_.begin(); kept != kept_.end(); ++kept) {
             if (!kept->longTerm && (latest == kept_.end() || AgeOf(*kept, slice) < AgeOf(*latest, slice)))
@@ -96,7 +96,7 @@ TEST(H264References, AreWhatDecodersKeep) {
         settings.referenceFrames = kOfLayers[settings.temporalLayers] + settings.longTermCount + dice.Up(6);
         settings.keepsLongTerm = dice.Chance(50);
         settings.refresh.period = dice.Chance(50) ? 0 : 3 + dice.Up(60);
-        settings.refresh.waves = dice.Chance(80) ? 0 : 1 + dice.Up(1);
+        settings.refresh.intraRefreshMode = dice.Chance(80) ? 0 : 1 + dice.Up(1);
         settings.refresh.columns = 20;
         H264Frames frames(settings, 1 + dice.Up(settings.temporalLayers - 1));
         Decoder decoder(settings);
@@ -144,14 +144,14 @@ TEST(H264References, HaveRoomInDecodersThatLostSome) {
 class FieldDecoder {
 public:
     struct Coded {
-        H264SliceRecord slice;
+        H264SliceHeader slice;
         uint32_t frame;                     ///< the application's
         std::optional<uint32_t> reference;  ///< the order of the field that it refers to
     };
 
     void Take(const Coded& coded) {
-        const H264SliceRecord& slice = coded.slice;
-        const size_t parity = slice.field == H264SliceRecord::Field::Bottom ? 1 : 0;
+        const H264SliceHeader& slice = coded.slice;
+        const size_t parity = slice.field == H264SliceHeader::Field::Bottom ? 1 : 0;
         const bool isSecond = !slice.isIdr && !frames_.empty() && !frames_[0].orders[parity] &&
                               frames_[0].number == slice.frameNumber;
         EXPECT_EQ(isSecond, !frames_.empty() && frames_[0].frame == coded.frame);
@@ -166,7 +166,7 @@ public:
             EXPECT_EQ(coded.reference, Latest(parity) ? Latest(parity) : Latest(1 - parity));
         }
         if (!isSecond) frames_.insert(frames_.begin(), {coded.frame, slice.frameNumber, {}});
-        frames_[0].orders[parity] = slice.order;
+        frames_[0].orders[parity] = slice.orderCount;
         if (frames_.size() > 2) frames_.pop_back();
     }
 
@@ -189,7 +189,7 @@ private:
 
 /// Whatever is wanted, lost or left out, decoders pair the fields of each frame.
 TEST(H264References, PairFieldsOfTheSameFrame) {
-    using enum H264SliceRecord::Field;
+    using enum H264SliceHeader::Field;
     const auto [first, end] = encode_test::RandomSeeds(2000);
     for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
@@ -214,7 +214,7 @@ TEST(H264References, PairFieldsOfTheSameFrame) {
             ASSERT_TRUE(next);
             EXPECT_TRUE(next->slice.isIdr || type != H264PictureRequest::kIdr || i % 2 != 0);
             waiting.push_back({next->slice, i / 2, {}});
-            if (next->type != 0) waiting.back().reference = next->reference.order;
+            if (next->type != 0) waiting.back().reference = next->reference.orderCount;
             if (dice.Chance(30)) continue;
             if (dice.Chance(10)) {
                 fields.BeginAnew();
@@ -228,7 +228,7 @@ TEST(H264References, PairFieldsOfTheSameFrame) {
 
 /// An application that asks for an IDR picture where the order changes does so at both fields.
 TEST(H264References, PairFieldsWhoseOrderChanges) {
-    using enum H264SliceRecord::Field;
+    using enum H264SliceHeader::Field;
     H264Fields fields({});
     std::vector<std::pair<bool, uint32_t>> coded;
     for (const auto field : {Top, Bottom, Top, Bottom, Bottom, Top, Bottom, Top}) {
@@ -249,8 +249,8 @@ TEST(H264References, RefreshEachColumnOncePerWave) {
                 const H264ReferenceSettings settings{.refresh = {.byNumber = (flags & 1) != 0,
                                                                  .period = 30,
                                                                  .numberPeriod = 5,
-                                                                 .waves = 2,
-                                                                 .waveLength = period,
+                                                                 .intraRefreshMode = 2,
+                                                                 .intraRefreshLength = period,
                                                                  .columns = columns,
                                                                  .overlaps = (flags & 2) == 0}};
                 H264Frames frames(settings, 1);
@@ -275,8 +275,8 @@ TEST(H264References, NeedNoIdrPicturesBetweenWavesThatFillThePeriod) {
             H264Frames frames({.referenceFrames = 2,
                                .temporalLayers = layers,
                                .refresh = {.period = kPeriod,
-                                           .waves = 2,
-                                           .waveLength = length,
+                                           .intraRefreshMode = 2,
+                                           .intraRefreshLength = length,
                                            .layerStep = 1u << (layers - 1),
                                            .columns = 20}},
                               layers);
@@ -290,13 +290,14 @@ TEST(H264References, NeedNoIdrPicturesBetweenWavesThatFillThePeriod) {
 
 /// Of three layers the lowest has every fourth picture and every second number.
 TEST(H264References, PromiseTheEndOfWavesInTheNumbersOfNewLayers) {
-    H264Frames frames({.referenceFrames = 2,
-                       .temporalLayers = 3,
-                       .refresh = {.waves = 2, .waveLength = 4, .layerStep = 4, .columns = 20}},
-                      1);
+    H264Frames frames(
+        {.referenceFrames = 2,
+         .temporalLayers = 3,
+         .refresh = {.intraRefreshMode = 2, .intraRefreshLength = 4, .layerStep = 4, .columns = 20}},
+        1);
     std::vector<std::optional<uint32_t>> promises;
     for (uint32_t i = 0; i <= 8; ++i)
-        promises.push_back(frames.Next({.activeLayers = i < 8 ? 1u : 3u})->wholeAfter);
+        promises.push_back(frames.Next({.activeLayers = i < 8 ? 1u : 3u})->recoveryFrameCount);
     EXPECT_EQ(promises[4], 3u);
     EXPECT_EQ(promises[8], 6u);
 }
@@ -309,8 +310,8 @@ TEST(H264References, RefreshOnceAPeriod) {
         H264Frames frames({.refresh = {.byNumber = byNumber,
                                        .period = kPeriod,
                                        .numberPeriod = kPeriod,
-                                       .waves = 1,
-                                       .waveLength = kWave,
+                                       .intraRefreshMode = 1,
+                                       .intraRefreshLength = kWave,
                                        .columns = kColumns}},
                           1);
         std::vector<std::array<uint32_t, 3>> bands;

@@ -19,8 +19,8 @@ TEST(HevcReferences, RefreshEachColumnOncePerWave) {
                                                         .refresh = {.byNumber = (flags & kByNumber) != 0,
                                                                     .period = 30,
                                                                     .numberPeriod = 30,
-                                                                    .waves = 2,
-                                                                    .waveLength = period,
+                                                                    .intraRefreshMode = 2,
+                                                                    .intraRefreshLength = period,
                                                                     .columns = columns,
                                                                     .overlaps = (flags & kUnfiltered) == 0}};
                 const uint32_t overlap = settings.refresh.overlaps ? 1 : 0;
@@ -46,8 +46,8 @@ TEST(HevcReferences, RefreshOnceAPeriod) {
         SCOPED_TRACE(period);
         HevcReferences references({.refresh = {.byNumber = true,
                                                .numberPeriod = period,
-                                               .waves = 1,
-                                               .waveLength = kWave,
+                                               .intraRefreshMode = 1,
+                                               .intraRefreshLength = kWave,
                                                .columns = kColumns}});
         std::vector<std::array<uint32_t, 3>> bands;
         for (uint32_t i = 0; i < 90; ++i) {

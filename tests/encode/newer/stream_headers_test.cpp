@@ -86,7 +86,7 @@ void ExpectShown(const std::vector<sim::Frame>& shown, const std::vector<Picture
 TEST(StreamHeaders, OfH264AreRightForDecoders) {
     struct Case {
         const char* name;
-        H264SetRecord sets;
+        H264ParameterSets sets;
         uint32_t table = 0;
         size_t mostBytes = SIZE_MAX;
     };
@@ -98,8 +98,8 @@ TEST(StreamHeaders, OfH264AreRightForDecoders) {
     const Case cases[] = {
         {"plain", {}},
         {"cropped", {.cropRight = 5, .cropBottom = 4}},
-        {"orders from numbers", {.orderType = 2}},
-        {"long orders", {.log2OrderRangeMinus4 = 3}},
+        {"orders from numbers", {.orderCountType = 2}},
+        {"long orders", {.log2MaxOrderCountLsbMinus4 = 3}},
         {"usability", {.usability = usability}},
         {"high profile", {.profile = 100}},
         {"arithmetic", {.arithmeticCoding = true}},
@@ -111,7 +111,7 @@ TEST(StreamHeaders, OfH264AreRightForDecoders) {
     constexpr uint32_t kWidth = 320, kHeight = 192;
     for (const Case& test : cases) {
         SCOPED_TRACE(test.name);
-        H264SetRecord sets = test.sets;
+        H264ParameterSets sets = test.sets;
         sets.width = kWidth;
         sets.height = kHeight;
         sim::ByteList stream;
@@ -127,7 +127,7 @@ TEST(StreamHeaders, OfH264AreRightForDecoders) {
                                              {.isIdr = number == 0,
                                               .isIntra = number == 0,
                                               .frameNumber = number,
-                                              .order = 2 * number,
+                                              .orderCount = 2 * number,
                                               .arithmeticTable = test.table},
                                              header));
             PacketBuilder packets(PacketDialect::Of(PacketEngine::GenerationC));
@@ -160,7 +160,7 @@ TEST(StreamHeaders, OfH264AreRightForDecoders) {
 TEST(StreamHeaders, OfHevcAreRightForDecoders) {
     struct Case {
         const char* name;
-        HevcSetRecord sets;
+        HevcParameterSets sets;
         uint32_t table = 0, mergeCandidates = 5;
         bool hasDetails = false;
         size_t mostBytes = SIZE_MAX;
@@ -174,9 +174,9 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
         {"plain", {}},
         {"cropped", {.cropRight = 5, .cropBottom = 4}},
         {"usability", {.usability = usability}},
-        {"offsets and filters", {.sampleOffsets = true, .filtersAcrossSlices = true}},
+        {"offsets and filters", {.sampleAdaptiveOffset = true, .filtersAcrossSlices = true}},
         {"filters", {.filtersAcrossSlices = true, .betaOffsetDiv2 = 6, .tcOffsetDiv2 = 6}},
-        {"quantisers", {.variesQuantizer = true, .cbQuantizer = 7, .crQuantizer = -12}},
+        {"quantisers", {.qpDeltaEnabled = true, .cbQpOffset = 7, .crQpOffset = -12}},
         {"second table", {.transformSkip = true}, 1, 3},
         {"no choice of vectors", {.deblockingDisabled = true}, 0, 1},
         {"constrained", {.constrainedIntra = true, .log2MergeLevelMinus2 = 4}},
@@ -187,7 +187,7 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
     constexpr uint32_t kWidth = 320, kHeight = 176;  // the last blocks are small ones
     for (const Case& test : cases) {
         SCOPED_TRACE(test.name);
-        HevcSetRecord sets = test.sets;
+        HevcParameterSets sets = test.sets;
         sets.width = kWidth;
         sets.height = kHeight;
         sim::ByteList stream;
@@ -199,12 +199,12 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
         for (uint32_t number = 0; number < 6; ++number) {
             Picture input(kWidth, kHeight);
             input.Draw(number, test.hasDetails);
-            HevcSliceRecord record{.isIntra = number == 0,
-                                   .order = number,
+            HevcSliceHeader record{.isIntra = number == 0,
+                                   .orderCount = number,
                                    .arithmeticTable = test.table,
                                    .mergeCandidates = test.mergeCandidates};
             if (number != 0) {
-                record.type = HevcPictureType::Trailing;
+                record.type = HevcPictureType::TrailR;
                 record.set = 0;
             }
             SliceTemplate header;
@@ -228,8 +228,8 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
                                          .reference = coded[1 - number % 2].Memory(),
                                          .usesOtherTable = test.table == 1,
                                          .mergeCandidates = test.mergeCandidates,
-                                         .tellsQuantizer = sets.variesQuantizer,
-                                         .chromaQuantizer = {sets.cbQuantizer, sets.crQuantizer},
+                                         .tellsQuantizer = sets.qpDeltaEnabled,
+                                         .chromaQuantizer = {sets.cbQpOffset, sets.crQpOffset},
                                          .constrainedIntra = sets.constrainedIntra,
                                          .mostBytes = test.mostBytes};
             blocks.Write(slice);
@@ -343,7 +343,7 @@ TEST(StreamHeaders, KeepTheirBytes) {
     EXPECT_EQ(Hex(WriteHevcDelimiter(false, 2)), "00000001460330");
     EXPECT_EQ(Hex(WriteHevcContentLight({1000, 400})), "000000014E01900403E8019080");
     EXPECT_EQ(WriteHevcMasteringDisplay({}).Bytes().size(), 44u) << "zeros are escaped";
-    EXPECT_EQ(Hex(WriteHevcVideoSet({.level = 120, .hasTenBits = true, .layers = 4, .keptPictures = 4})),
+    EXPECT_EQ(Hex(WriteHevcVideoSet({.level = 120, .hasTenBits = true, .layers = 4, .maxPicturesMinus1 = 4})),
               "0000000140010C07FFFF022000000300B0000003000003007800001702"
               "40");
 }

@@ -7,7 +7,7 @@
 
 #include "frontend/d3d11/decoder_output_view.h"
 #include "gpu/packet_writer.h"
-#include "gpu/surface_marks.h"
+#include "gpu/picture_flags.h"
 #include "gpu/video_surface.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
@@ -473,9 +473,9 @@ TEST(DxxDevice, MarksConvertedPicturesAsDecoded) {
     sim::Dx11Device& device = bed.OpenDx11();
     sim::ClipPlayer player(device, film);
     VideoSurface& target = *FindAt<DxxVideoSurface>(device.PlaceOf(player.NextTarget().resource));
-    EXPECT_FALSE(SurfaceMarks(target).isDecoded);
+    EXPECT_FALSE(PictureFlags(target).isDecoded);
     EXPECT_EQ(player.DecodeNext(), 0u);
-    EXPECT_TRUE(SurfaceMarks(target).isDecoded);
+    EXPECT_TRUE(PictureFlags(target).isDecoded);
 }
 
 TEST(DxxDevice, DescribesTargetsToDevelopers) {

@@ -205,7 +205,7 @@ TEST(Dx9Surface, WaitsUntilTheHostTellsItsLayout) {
             const sim::SurfaceHandle handle = bed.dx9.CreateSurface({.width = 64, .height = 48});
             const auto isInTiles = [&] {
                 const auto* surface = Dx9VideoSurface::ResolveHostSurface(bed.device, handle.resource, 0);
-                return surface ? std::optional(!surface->MainPlane()->IsInRows()) : std::nullopt;
+                return surface ? std::optional(!surface->MainPlane()->IsLinear()) : std::nullopt;
             };
             bed.bed.faults.Fail(Callback::QueryAllocationInfo, 1, question);
             const std::optional<bool> answer = isInTiles();

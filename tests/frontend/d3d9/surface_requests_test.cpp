@@ -80,7 +80,7 @@ TEST_F(SurfaceRequests, CopiesSurfacesThatEnginesShare) {
     const auto blit = [&] { return bed_.Entries().BltSurface(&device_, &request, &result_); };
     EXPECT_EQ(blit(), 1u) << "no engine shares it";
 
-    ASSERT_EQ(source.PrepareTurns(), Status::Ok);
+    ASSERT_EQ(source.PrepareSync(), Status::Ok);
     dx9_.hostState[0] = 1;
     EXPECT_EQ(blit(), 1u);
     dx9_.hostState[0] = 0;

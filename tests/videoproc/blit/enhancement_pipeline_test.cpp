@@ -3,7 +3,7 @@
 #include <string>
 
 #include "gpu/surface_rect.h"
-#include "videoproc/blit/film_watch.h"
+#include "videoproc/blit/playback_watch.h"
 #include "videoproc/features/blit_record.h"
 #include "videoproc/scaling/picture_bed.h"
 
@@ -32,8 +32,8 @@ public:
         return FillPlane(*FindPlane(step.to, planes_ == EnhancedPlanes::Chroma ? 1 : 0), step.area, value_);
     }
     void Restart() override { log_ += '|'; }
-    void Follow(const FilmStep& film) override {
-        if (film.isElsewhere) Restart();
+    void Follow(const PlaybackStep& playback) override {
+        if (playback.isDiscontinuous) Restart();
     }
     EnhancedPlanes Writes() const override { return planes_; }
 
@@ -55,7 +55,7 @@ struct PipelineBed : PictureBed {
     /// As `VideoProcess` does.
     Status Show(EnhancementPipeline& shown) {
         VideoSurface* from = picture.get();
-        blit.film = film.Follow(blit);
+        blit.playback = playback.Follow(blit);
         return shown.Run(from, WholeRect(*from), blit, *target);
     }
     Status Run(EnhancementStages stages) {
@@ -67,7 +67,7 @@ struct PipelineBed : PictureBed {
     OwnedSurface target = Make(64, 48, XRGB8888);
     VideoSurface* result = picture.get();
     BlitParams blit;
-    FilmWatch film;
+    PlaybackWatch playback;
     std::optional<EnhancementPipeline> pipeline;
 };
 

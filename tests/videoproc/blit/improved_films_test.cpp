@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "capability/quality_manager.h"
-#include "gpu/surface_marks.h"
+#include "gpu/picture_flags.h"
 #include "module/device_services.h"
 #include "platform/clock.h"
 #include "services/thread_pool.h"
@@ -108,7 +108,7 @@ struct FilmsBed : PictureBed {
         }
         AddSamples(params, samples, hasFields ? 1 : 0);
         if (isAtDoubleRate)
-            params.rates = {.cadence = Cadence::TwoForOne, .phase = static_cast<uint32_t>(field % 2 + 1)};
+            params.rates = {.ratio = RateRatio::TwoForOne, .phase = static_cast<uint32_t>(field % 2 + 1)};
         const sim::LibraryScope library(bed.journal);
         return process.Blit(target, params);
     }

@@ -91,9 +91,9 @@ struct SmallFilmBed : PictureBed {
         }
     }
     Status Show(VideoProcess& process, VideoSurface& target, VideoSurface& picture, const SurfaceRect& from,
-                const HdrDescriptions& light = {}) {
+                const HdrDescriptions& hdr = {}) {
         BlitParams params{.target = WholeRect(target), .background = 0xFF108080};
-        params.light = light;
+        params.hdr = hdr;
         const std::vector<BlitSample> samples{{0, 400, &picture, from, WholeRect(target)}};
         AddSamples(params, samples);
         const Status status = process.Blit(target, params);
@@ -240,7 +240,7 @@ TEST(SmallFilms, KeepTheLightOfFinePatterns) {
 
 /// Programs that change light have only a few taps of their own.
 TEST(SmallFilms, KeepTheirDetailAlsoInBrightLight) {
-    constexpr PictureColors kPq{PictureColors::Matrix::Bt2020, true, programs::LightCurve::Pq};
+    constexpr PictureColors kPq{PictureColors::Matrix::Bt2020, true, programs::TransferFunction::Pq};
     constexpr float kPeriod = 4, kContrast = 40;  // in pixels of the target, and in codes of eight bits
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const float ratio : {1.6f, 2.0f, 3.0f, 5.0f}) {

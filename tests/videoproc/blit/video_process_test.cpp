@@ -4,7 +4,7 @@
 #include <array>
 #include <vector>
 
-#include "gpu/surface_marks.h"
+#include "gpu/picture_flags.h"
 #include "platform/clock.h"
 #include "support/raw_programs.h"
 #include "support/tweak_tool.h"
@@ -189,8 +189,8 @@ TEST(VideoProcess, ShowsBrightFilmsInTheUsersColorsOnEachKindOfRgb) {
     const auto show = [&](SurfaceFormat format) {
         const OwnedSurface target = bed.Make(BlitBed::kWidth, BlitBed::kHeight, format);
         BlitParams params{.target = WholeRect(*target), .background = 0xFF108080};
-        params.light.source = {PictureColors::Matrix::Bt2020, true, programs::LightCurve::Pq};
-        params.light.target = {PictureColors::Matrix::Bt709};
+        params.hdr.source = {PictureColors::Matrix::Bt2020, true, programs::TransferFunction::Pq};
+        params.hdr.target = {PictureColors::Matrix::Bt709};
         BlitSample sample{
             .surface = film.get(), .source = params.target, .destination = {0, 8, BlitBed::kWidth, 24}};
         sample.format.fields = HostSampleFormat::Progressive;
@@ -220,8 +220,8 @@ TEST(VideoProcess, ShrinksBrightFilmsAlikeToEachKindOfRgb) {
     const auto show = [&](SurfaceFormat format) {
         OwnedSurface target = bed.Make(kWidth / kTimes, kHeight / kTimes, format);
         BlitParams params{.target = WholeRect(*target)};
-        params.light.source = {PictureColors::Matrix::Bt2020, true, programs::LightCurve::Pq};
-        params.light.target = {PictureColors::Matrix::Bt709};
+        params.hdr.source = {PictureColors::Matrix::Bt2020, true, programs::TransferFunction::Pq};
+        params.hdr.target = {PictureColors::Matrix::Bt709};
         BlitSample sample{
             .surface = film.get(), .source = WholeRect(*film), .destination = WholeRect(*target)};
         sample.format.fields = HostSampleFormat::Progressive;
@@ -307,8 +307,8 @@ TEST(VideoProcess, ShowsBrightPicturesTheSameWayWithoutTheKernelsForSteps) {
                                          .settings = {{"HDREnableCombinedFilter", isCombined}}});
         const OwnedSurface picture = bed.Paint(P010, kPicture), target = bed.Make(128, 96, XRGB8888);
         BlitParams params = bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96});
-        params.light.source = {PictureColors::Matrix::Bt601, false, programs::LightCurve::Pq};
-        params.light.target = {PictureColors::Matrix::Bt709};
+        params.hdr.source = {PictureColors::Matrix::Bt601, false, programs::TransferFunction::Pq};
+        params.hdr.target = {PictureColors::Matrix::Bt709};
         EXPECT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
         return bed.PixelAt(*target, 64, 48);
     };

@@ -26,7 +26,7 @@ struct StackBed : FrameBed {
 
     FrameLayer Lay(const Sheet& sheet, const PixelRect& place) {
         VideoSurface& plane = Plane(sheet.color, static_cast<int>(sheet.alpha * 255));
-        return {.kind = FrameLayer::Kind::Plane,
+        return {.kind = FrameLayer::Kind::Graphics,
                 .surface = &plane,
                 .source = {0, 0, 16, 16},
                 .destination = place,

@@ -113,7 +113,7 @@ struct Scene : PictureBed {
 FrameLayer Show(VideoSurface& surface, const PixelRect& to, const CscMatrix& matrix = CscMatrix()) {
     const bool isVideo =
         surface.GetFormat() == SurfaceFormat::NV12 || surface.GetFormat() == SurfaceFormat::YUY2;
-    return {.kind = isVideo ? Video : Plane,
+    return {.kind = isVideo ? Video : Graphics,
             .surface = &surface,
             .source = {0, 0, float(surface.GetWidth()), float(surface.GetHeight())},
             .destination = to,

@@ -341,7 +341,7 @@ TEST(KernelCompositor, UnpacksAFilmOnceForAllPlacesThatShowIt) {
                      .target = &bed.Target(),
                      .inputs = {{.surface = &bed.Video(100, YUY2),
                                  .isVideo = true,
-                                 .light = {.curve = programs::LightCurve::Pq}}}};
+                                 .colorimetry = {.curve = programs::TransferFunction::Pq}}}};
     const auto draw = [&] { return compositor.Draw({&step, 1}); };
     const ComposePlace place{{0, 0, 8, 8}, {{0, 0, 8, 8}}};
     step.places.assign(1, place);
@@ -621,9 +621,9 @@ TEST(FrameComposer, ShowsColorsAsTheirStreamsSay) {
 /// The same light on plain displays and on bright ones. Films that are brighter than a plain one have their
 /// white at 203 nits there.
 TEST(FrameComposer, ShowsLightOnEachDisplay) {
-    using programs::LightCurve;
-    constexpr PictureColors kPq{.matrix = PictureColors::Matrix::Bt2020, .curve = LightCurve::Pq},
-        kHlg{.matrix = PictureColors::Matrix::Bt2020, .curve = LightCurve::Hlg},
+    using programs::TransferFunction;
+    constexpr PictureColors kPq{.matrix = PictureColors::Matrix::Bt2020, .curve = TransferFunction::Pq},
+        kHlg{.matrix = PictureColors::Matrix::Bt2020, .curve = TransferFunction::Hlg},
         kPlain{.matrix = PictureColors::Matrix::FullBt601};
     constexpr int kPqWhite = 124;  // 80 nits
     struct Case {
@@ -883,7 +883,7 @@ TEST(FrameComposer, LeavesFilmsAsTheyAreAroundTexts) {
                             const auto left = static_cast<int32_t>(x), top = static_cast<int32_t>(y << plane);
                             const PixelRect own{left, top, left + 1, top + 1};
                             const bool isUnderText = std::ranges::any_of(kTexts, [&](const PixelRect& text) {
-                                return !Intersect(own, plane == 0 ? text : Widened(OnPairs(text), 2))
+                                return !Intersect(own, plane == 0 ? text : Widened(AlignToChroma(text), 2))
                                             .IsEmpty();
                             });
                             const auto codeOf = [&](VideoSurface& surface) {

@@ -7,7 +7,7 @@
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
 #include "videoproc/features/enhance/feature_bed.h"
-#include "videoproc/features/enhance/holistic/block_smoother.h"
+#include "videoproc/features/enhance/holistic/deblocker.h"
 #include "videoproc/features/enhance/holistic/edge_noise_remover.h"
 #include "videoproc/features/frc/motion_estimator.h"
 
@@ -48,9 +48,9 @@ TEST(FeatureFailures, AreNotedWhereTheyHappen) {
          [](NotedBed& bed, VideoSurface& target, VideoSurface& picture) {
              return DetailEnhancer(bed.device).Run({target, picture, WholeRect(picture)});
          }},
-        {"src/videoproc/features/enhance/holistic/block_smoother.cpp",
+        {"src/videoproc/features/enhance/holistic/deblocker.cpp",
          [](NotedBed& bed, VideoSurface&, VideoSurface& picture) {
-             return BlockSmoother(bed.device).Analyze(picture, WholeRect(picture), {});
+             return Deblocker(bed.device).Analyze(picture, WholeRect(picture), {});
          }},
         {"src/videoproc/features/enhance/holistic/edge_noise_filter.cpp",
          [](NotedBed& bed, VideoSurface&, VideoSurface& picture) {

@@ -118,38 +118,38 @@ TEST(MotionEstimator, FindsWhatMoves) {
 
 /// A converter at work on a film.
 struct Converter : RateBed {
-    Converter(const sim::Chip& chip, Cadence wanted, bool isTuned = false)
+    Converter(const sim::Chip& chip, RateRatio wanted, bool isTuned = false)
         : RateBed(sim::HostDescription{.chip = chip, .settings = {{"TPActive", isTuned ? "1" : "0"}}}),
-          cadence(wanted) {
-        const bool isNewer = NewerRateConverter::IsThere(settings) && chip.family >= 130;
-        EXPECT_TRUE(isNewer || OlderRateConverter::IsThere(settings));
+          ratio(wanted) {
+        const bool isNewer = NewerRateConverter::IsAvailable(settings) && chip.family >= 130;
+        EXPECT_TRUE(isNewer || OlderRateConverter::IsAvailable(settings));
         if (isNewer)
-            filter = std::make_unique<NewerRateConverter>(device);
+            converter = std::make_unique<NewerRateConverter>(device);
         else
-            filter = std::make_unique<OlderRateConverter>(device);
+            converter = std::make_unique<OlderRateConverter>(device);
     }
 
     /// The next frame of the output.
     void Show(const Film& film, uint32_t width = kWidth, uint32_t height = kHeight) {
-        phase = phase % (cadence == Cadence::TwoForOne ? 2 : 5) + 1;
+        phase = phase % (ratio == RateRatio::TwoForOne ? 2 : 5) + 1;
         if (!output || output->GetWidth() != width) output = Make(width, height, SurfaceFormat::NV12);
         device.MainWriter()->SubmitAndTime();  // the last frame may still be on its way there
-        const bool isNew = VideoFilter::IsNewInputPhase(cadence, phase);
+        const bool isNew = RateConverter::IsNewInputPhase(ratio, phase);
         if (isNew) Draw(*output, film, static_cast<float>(++newest));
         ASSERT_EQ(history.Add(*output, isNew), Status::Ok);
-        ASSERT_EQ(filter->Filter({.settings = settings,
-                                  .history = history,
-                                  .output = *output,
-                                  .input = *history.Before(filter->GetHistoryDepth(cadence)),
-                                  .area = WholeRect(*output),
-                                  .rates = {.cadence = cadence, .phase = phase}},
-                                 shown),
+        ASSERT_EQ(converter->Filter({.settings = settings,
+                                     .history = history,
+                                     .output = *output,
+                                     .input = *history.Before(converter->GetHistoryDepth(ratio)),
+                                     .area = WholeRect(*output),
+                                     .rates = {.ratio = ratio, .phase = phase}},
+                                    shown),
                   Status::Ok);
     }
 
-    const Cadence cadence;
+    const RateRatio ratio;
     const FeatureSettings settings{device};
-    std::unique_ptr<VideoFilter> filter;
+    std::unique_ptr<RateConverter> converter;
     FrameHistory history;
     OwnedSurface output;
     VideoSurface* shown = nullptr;
@@ -161,14 +161,14 @@ struct Converter : RateBed {
 TEST(FrameRateConversion, FindsWhatLiesBetween) {
     struct Showing {
         sim::Chip chip;
-        Cadence cadence;
+        RateRatio ratio;
         std::vector<float> delays;  ///< of a cycle's frames behind the newest picture
     };
     const Showing kShowings[] = {
-        {sim::kChip110, Cadence::TwoForOne, {2, 1.5f}},
-        {sim::kChip125, Cadence::FiveForTwo, {2.3333f, 2, 1.5f, 2, 1.6667f}},
-        {sim::kChip130, Cadence::TwoForOne, {2, 1.5f}},
-        {sim::kChip141, Cadence::FiveForTwo, {2.4f, 2, 1.6f, 2.2f, 1.8f}},
+        {sim::kChip110, RateRatio::TwoForOne, {2, 1.5f}},
+        {sim::kChip125, RateRatio::FiveForTwo, {2.3333f, 2, 1.5f, 2, 1.6667f}},
+        {sim::kChip130, RateRatio::TwoForOne, {2, 1.5f}},
+        {sim::kChip141, RateRatio::FiveForTwo, {2.4f, 2, 1.6f, 2.2f, 1.8f}},
     };
     const Film film;
     // Behind the disc the background comes to light.
@@ -189,9 +189,9 @@ TEST(FrameRateConversion, FindsWhatLiesBetween) {
         };
         return std::max(mix(share), mix(std::round(share)));
     };
-    for (const auto& [chip, cadence, delays] : kShowings) {
+    for (const auto& [chip, ratio, delays] : kShowings) {
         SCOPED_TRACE(chip.family);
-        Converter converter(chip, cadence);
+        Converter converter(chip, ratio);
         std::array<double, 2> gains{};
         int between = 0;
         for (size_t frame = 0; frame < 6 * delays.size(); ++frame) {
@@ -222,7 +222,7 @@ TEST(FrameRateConversion, FindsWhatLiesBetween) {
 /// What nobody can follow is where the nearer picture has it, and nowhere else.
 TEST(FrameRateConversion, KeepsSmallBallsWhole) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
-        Converter converter(chip, Cadence::TwoForOne);
+        Converter converter(chip, RateRatio::TwoForOne);
         const Film film{.panX = 0, .panY = 0, .discX = 14, .radius = 7, .brightness = 70};
         for (int frame = 0; frame < 16; ++frame) {
             converter.Show(film);
@@ -244,7 +244,7 @@ TEST(FrameRateConversion, GoesOnLongerWithHigherStrengths) {
     std::array<double, 2> qualities{};
     for (const bool isStrong : {false, true}) {
         tool.Set(0, "FrcStrength", isStrong ? 100 : -1);  // no less than nothing
-        Converter converter(sim::kChip130, Cadence::TwoForOne, true);
+        Converter converter(sim::kChip130, RateRatio::TwoForOne, true);
         const Film film{.discX = 0, .flashing = kWidth * 3 / 5};
         for (int frame = 0; frame < 16; ++frame) converter.Show(film);
         qualities[isStrong] =
@@ -257,7 +257,7 @@ TEST(FrameRateConversion, GoesOnLongerWithHigherStrengths) {
 /// A cut shows the end of one scene or the beginning of the next, but no mixture.
 TEST(FrameRateConversion, KeepsScenesApart) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
-        Converter converter(chip, Cadence::TwoForOne);
+        Converter converter(chip, RateRatio::TwoForOne);
         const Film film{.cut = 8};
         for (int frame = 0; frame < 28; ++frame) {
             converter.Show(film);
@@ -272,7 +272,7 @@ TEST(FrameRateConversion, KeepsScenesApart) {
 }
 
 TEST(FrameRateConversion, GoesOnWhereMemoryRanOut) {
-    Converter converter(sim::kChip110, Cadence::TwoForOne);
+    Converter converter(sim::kChip110, RateRatio::TwoForOne);
     const Film film;
     for (int frame = 0; frame < 24; ++frame) {
         constexpr int kRefused = 4, kHistory = 1;  // the latter takes its memory first
@@ -285,7 +285,7 @@ TEST(FrameRateConversion, GoesOnWhereMemoryRanOut) {
 
 TEST(FrameRateConversion, BeginsAnewWithAnotherSize) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
-        Converter converter(chip, Cadence::FiveForTwo);
+        Converter converter(chip, RateRatio::FiveForTwo);
         const Film film{.panX = 0, .panY = 0, .discX = 0};
         for (int frame = 0; frame < 20; ++frame) converter.Show(film, 2 * kWidth, kHeight);
         for (int frame = 0; frame < 20; ++frame) {
@@ -300,7 +300,7 @@ TEST(FrameRateConversion, BeginsAnewWithAnotherSize) {
 TEST(FrameRateConversion, ReachesTheEdgesOfAnySize) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130})
         for (const auto& [width, height] : {std::pair{kWidth + 2, kHeight + 2}, {8u, 48u}, {2u, 2u}}) {
-            Converter converter(chip, Cadence::FiveForTwo);
+            Converter converter(chip, RateRatio::FiveForTwo);
             const Film film{.panX = 0, .panY = 0, .discX = 0};
             for (int frame = 0; frame < 20; ++frame) {
                 converter.output.reset();  // nothing is there yet
@@ -312,7 +312,7 @@ TEST(FrameRateConversion, ReachesTheEdgesOfAnySize) {
 }
 
 /// Of players whose surfaces take turns, with five frames for two pictures. Some count what they show.
-TEST(CadenceWatch, FollowsThePicturesWhateverIsCounted) {
+TEST(PhaseWatch, FollowsThePicturesWhateverIsCounted) {
     constexpr uint32_t kSurfaces = 8;
     struct Frame {
         uint32_t picture, number, told, wanted;
@@ -350,13 +350,13 @@ TEST(CadenceWatch, FollowsThePicturesWhateverIsCounted) {
         // Back by a frame, and faster.
         {{10, 25, 1, 1, false}, {10, 26, 2, 2}, {10, 25, 1, 1, false}, {11, 28, 4, 4}, {12, 31, 2, 2}}};
     for (const std::vector<Frame>& film : films) {
-        CadenceWatch watch;
+        PhaseWatch watch;
         for (const Frame& frame : film) {
-            std::vector<CadenceWatch::Picture> pictures;
+            std::vector<PhaseWatch::Picture> pictures;
             for (uint32_t i = frame.picture - 2; i <= frame.picture + 3; ++i)
                 pictures.emplace_back(Ticket{1 + std::max(i, 10u) % kSurfaces}, 0);  // it begins with 10
-            RateConversion rates{.cadence = Cadence::FiveForTwo, .phase = frame.told};
-            EXPECT_EQ(watch.Follow(rates, frame.number, pictures, 2) != CadenceWatch::Step::Jumps,
+            RateConversion rates{.ratio = RateRatio::FiveForTwo, .phase = frame.told};
+            EXPECT_EQ(watch.Follow(rates, frame.number, pictures, 2) != PhaseWatch::Step::Jumps,
                       frame.goesOn);
             EXPECT_EQ(rates.phase, frame.wanted)
                 << "film " << &film - films << ", frame " << &frame - &film[0];
@@ -365,12 +365,12 @@ TEST(CadenceWatch, FollowsThePicturesWhateverIsCounted) {
 }
 
 /// As browsers hand them over. Each has a new version, and may change before the phase that is told.
-TEST(CadenceWatch, GoesOnWithPicturesThatComeAlone) {
+TEST(PhaseWatch, GoesOnWithPicturesThatComeAlone) {
     struct Frame {
         uint32_t picture, number, told, wanted;
     };
-    const std::pair<Cadence, std::vector<Frame>> films[] = {
-        {Cadence::FiveForTwo,
+    const std::pair<RateRatio, std::vector<Frame>> films[] = {
+        {RateRatio::FiveForTwo,
          {{10, 27, 3, 3},
           {10, 28, 4, 3},
           {10, 29, 5, 3},
@@ -380,18 +380,18 @@ TEST(CadenceWatch, GoesOnWithPicturesThatComeAlone) {
           {12, 33, 4, 2},
           {12, 34, 5, 3},
           {13, 35, 1, 4}}},
-        {Cadence::TwoForOne,
+        {RateRatio::TwoForOne,
          {{10, 21, 2, 2}, {10, 22, 1, 2}, {11, 23, 2, 1}, {11, 24, 1, 2}, {12, 25, 2, 1}}},
         // Only pictures are counted, and a display misses a frame.
-        {Cadence::FiveForTwo,
+        {RateRatio::FiveForTwo,
          {{10, 10, 1, 1}, {10, 10, 2, 2}, {11, 11, 4, 4}, {11, 11, 5, 5}, {12, 12, 1, 1}}},
         // A pause with counting, and a seek.
-        {Cadence::TwoForOne,
+        {RateRatio::TwoForOne,
          {{10, 20, 1, 1}, {10, 21, 2, 2}, {10, 22, 1, 2}, {10, 23, 2, 2}, {90, 181, 2, 2}}}};
-    for (const auto& [cadence, film] : films) {
-        CadenceWatch watch;
+    for (const auto& [ratio, film] : films) {
+        PhaseWatch watch;
         for (const Frame& frame : film) {
-            RateConversion rates{.cadence = cadence, .phase = frame.told};
+            RateConversion rates{.ratio = ratio, .phase = frame.told};
             watch.Follow(rates, frame.number, {{Ticket{1}, frame.picture}}, 0);
             EXPECT_EQ(rates.phase, frame.wanted) << "frame " << frame.number;
         }

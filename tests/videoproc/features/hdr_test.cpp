@@ -13,7 +13,7 @@ namespace mmd::hdr_test {
 namespace {
 
 using namespace light_formulas;
-using programs::LightCurve;
+using programs::TransferFunction;
 
 /// A colour as P010 has it: luma, U and V of ten bits.
 struct TenBits {
@@ -72,33 +72,34 @@ struct HdrBed : PictureBed {
     }
 };
 
-constexpr PictureColors kWidePq{PictureColors::Matrix::Bt2020, true, LightCurve::Pq};
+constexpr PictureColors kWidePq{PictureColors::Matrix::Bt2020, true, TransferFunction::Pq};
 constexpr PictureColors kPlain{PictureColors::Matrix::Bt709};
 
 /// What a plain display shows of a colour, from 0 to 1.
-Color ShownOf(const TenBits& sample, LightCurve curve, double darkest, double brightest, double most) {
+Color ShownOf(const TenBits& sample, TransferFunction curve, double darkest, double brightest, double most) {
     Color light = sample.Rgb();
-    if (curve == LightCurve::Hlg) {
+    if (curve == TransferFunction::Hlg) {
         light = HlgToNits(light);
     } else {
-        for (double& part : light) part = curve == LightCurve::Pq ? PqToNits(part) : 80 * LightOfVideo(part);
+        for (double& part : light)
+            part = curve == TransferFunction::Pq ? PqToNits(part) : 80 * LightOfVideo(part);
     }
-    if (curve != LightCurve::Usual) {
+    if (curve != TransferFunction::Sdr) {
         const double greatest = std::max({light[0], light[1], light[2], 1e-9});
         const double factor = MapTone(greatest, darkest, brightest, most) / greatest;
         for (double& part : light) part *= factor;
     }
     light = Mix(kWideToBt709, light);
     for (double& part : light)
-        part = VideoOf(std::clamp(part / (curve == LightCurve::Usual ? 80 : most), 0.0, 1.0));
+        part = VideoOf(std::clamp(part / (curve == TransferFunction::Sdr ? 80 : most), 0.0, 1.0));
     return light;
 }
 
-std::vector<TenBits> PatchesOf(LightCurve curve) {
+std::vector<TenBits> PatchesOf(TransferFunction curve) {
     std::vector<TenBits> patches;
     for (Color color : PatchesInNits()) {
         for (double& part : color)
-            part = curve == LightCurve::Pq ? NitsToPq(part) : std::pow(std::min(part / 1000, 1.0), 0.4);
+            part = curve == TransferFunction::Pq ? NitsToPq(part) : std::pow(std::min(part / 1000, 1.0), 0.4);
         patches.push_back(TenBits::Of(color));
     }
     return patches;
@@ -125,7 +126,7 @@ struct FilterBed : HdrBed {
                               .stream = ChooseStreamMetadata(settings, stream, source.GetFormat()),
                               .display = ChooseDisplayMetadata(settings, nullptr, SurfaceFormat::XRGB8888),
                               .fitsColors = true,
-                              .keepsTones = colors.curve == LightCurve::Usual}),
+                              .keepsTones = colors.curve == TransferFunction::Sdr}),
                   Status::Ok);
     }
     /// In steps of 255: red, green and blue, or luma, U and V.
@@ -152,9 +153,10 @@ TEST(HdrCombinedFilter, ShowsAllLightOnPlainDisplays) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         FilterBed bed(chip);
         const bool isThere = chip.family == 130 || chip.family >= 141;
-        ASSERT_EQ(HdrCombinedFilter::IsThere(bed.device), isThere) << chip.family;
+        ASSERT_EQ(HdrCombinedFilter::IsAvailable(bed.device), isThere) << chip.family;
         if (!isThere) continue;
-        for (const LightCurve curve : {LightCurve::Usual, LightCurve::Pq, LightCurve::Hlg}) {
+        for (const TransferFunction curve :
+             {TransferFunction::Sdr, TransferFunction::Pq, TransferFunction::Hlg}) {
             const std::vector<TenBits> patches = PatchesOf(curve);
             const OwnedSurface source = bed.MakeP010(patches);
             for (const SurfaceFormat format : kTargets) {
@@ -164,7 +166,7 @@ TEST(HdrCombinedFilter, ShowsAllLightOnPlainDisplays) {
                         bed.Make(source->GetWidth() / divisor, kPatch / divisor, format);
                     bed.Convert(*source, *target, {PictureColors::Matrix::Bt2020, true, curve});
                     for (uint32_t i = 0; i < patches.size(); ++i) {
-                        const bool isHlg = curve == LightCurve::Hlg;
+                        const bool isHlg = curve == TransferFunction::Hlg;
                         Color shown = ShownOf(patches[i], curve, isHlg ? 0.05 : 0, isHlg ? 1000 : 4000, 80);
                         shown =
                             isRgb ? Color{255 * shown[0], 255 * shown[1], 255 * shown[2]} : Bt709Of(shown);
@@ -190,9 +192,9 @@ double HalfOf(int bits) {
 
 /// Displays with more range than plain ones get light itself or its codes.
 TEST(HdrBlit, ShowsLightOnBrightDisplays) {
-    constexpr PictureColors kHlg{PictureColors::Matrix::Bt2020, true, LightCurve::Hlg};
-    constexpr PictureColors kLinear{PictureColors::Matrix::Bt709, false, LightCurve::Linear},
-        kPqRgb{PictureColors::Matrix::Bt2020, false, LightCurve::Pq};
+    constexpr PictureColors kHlg{PictureColors::Matrix::Bt2020, true, TransferFunction::Hlg};
+    constexpr PictureColors kLinear{PictureColors::Matrix::Bt709, false, TransferFunction::Linear},
+        kPqRgb{PictureColors::Matrix::Bt2020, false, TransferFunction::Pq};
     constexpr double kMost = 500;
     struct Case {
         sim::Chip chip;
@@ -205,10 +207,10 @@ TEST(HdrBlit, ShowsLightOnBrightDisplays) {
             for (const uint32_t divisor : {1u, 2u, 16u}) cases.push_back({chip, colors, divisor});
     for (const auto& [chip, colors, divisor] : cases) {
         // Steps, where there are any, come to the same.
-        const bool isInSteps = colors.curve == LightCurve::Pq;
+        const bool isInSteps = colors.curve == TransferFunction::Pq;
         FilterBed bed(sim::HostDescription{.chip = chip,
                                            .settings = {{"HDREnableCombinedFilter", isInSteps ? "0" : "1"}}});
-        const bool isHlg = colors.curve == LightCurve::Hlg;
+        const bool isHlg = colors.curve == TransferFunction::Hlg;
         const std::vector<TenBits> patches = PatchesOf(colors.curve);
         const OwnedSurface source = bed.MakeP010(patches);
         const uint32_t width = source->GetWidth() / divisor, height = kPatch / divisor;
@@ -261,7 +263,8 @@ TEST(HdrCombinedFilter, FollowsStreamsThatChange) {
     for (const double brightest : {1000.0, 4000.0, 10000.0, 1000.0}) {
         const HdrMetadata stream{.range = {0, static_cast<float>(brightest)}};
         bed.Convert(*source, *target, kWidePq, &stream);
-        EXPECT_NEAR(bed.At(*target, 8, 8)[1], 255 * ShownOf(grey[0], LightCurve::Pq, 0, brightest, 80)[1], 1)
+        EXPECT_NEAR(bed.At(*target, 8, 8)[1],
+                    255 * ShownOf(grey[0], TransferFunction::Pq, 0, brightest, 80)[1], 1)
             << brightest;
     }
 }
@@ -353,7 +356,7 @@ TEST(HdrCombinedFilter, TakesRgb) {
         for (uint32_t y = 0; y < kPatch; ++y)
             for (uint32_t x = 0; x < 8 * kPatch; ++x)
                 bed.Row(*light, 0, y)[x] = std::byte(x % 2 == 0 ? 0 : 0x3C);
-        bed.Convert(*light, *target, {PictureColors::Matrix::Bt709, false, LightCurve::Linear});
+        bed.Convert(*light, *target, {PictureColors::Matrix::Bt709, false, TransferFunction::Linear});
         EXPECT_NEAR(bed.At(*target, 8, 8)[0], 16 + 219 * VideoOf(MapTone(80, 0, 4000, 80) / 80), 1);
     }
 }
@@ -405,7 +408,7 @@ TEST(HdrBlit, FollowsSettingsAndDescriptions) {
                   Status::Ok);
         return bed.At(*target, 8, 8)[1];
     };
-    const double mapped = 255 * ShownOf(grey[0], LightCurve::Pq, 0, 4000, 80)[1];
+    const double mapped = 255 * ShownOf(grey[0], TransferFunction::Pq, 0, 4000, 80)[1];
     EXPECT_NEAR(shownWith({}), mapped, 1);
     EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}}), mapped, 1.5);
     EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}, {"ToneMapper_Enable", "1"}}), mapped, 1.5);
@@ -423,7 +426,7 @@ TEST(HdrBlit, ShowsTheSameInSteps) {
         kWide{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, {0.3127f, 0.329f}};
     const HdrMetadata plain{kNarrow, {0, 80}}, better{kNarrow, {0, 500}};
     constexpr PictureColors kWidePlain{PictureColors::Matrix::Bt2020, true};
-    const std::vector<TenBits> patches = PatchesOf(LightCurve::Pq);
+    const std::vector<TenBits> patches = PatchesOf(TransferFunction::Pq);
     const auto shownWith = [&](const char* mode, const char* atOnce, const HdrDescriptions& descriptions,
                                SurfaceFormat format) {
         FilterBed bed(sim::HostDescription{.chip = sim::kChip130,
@@ -472,7 +475,7 @@ TEST(HdrBlit, FollowsStreamsAndDisplaysThatChange) {
         kWide{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, {0.3127f, 0.329f}};
     const HdrMetadata dim{kWide, {0, 1000}}, bright{kWide, {0, 4000}}, plain{kNarrow, {0, 80}},
         better{kNarrow, {0, 500}}, wide{kWide, {0, 500}};
-    constexpr PictureColors kHlg{PictureColors::Matrix::Bt2020, true, LightCurve::Hlg},
+    constexpr PictureColors kHlg{PictureColors::Matrix::Bt2020, true, TransferFunction::Hlg},
         kWidePlain{PictureColors::Matrix::Bt2020, true};
     constexpr PictureColors kWideTarget{PictureColors::Matrix::Bt2020};
     const HdrDescriptions changes[] = {{kWidePq, kPlain, dim, plain},
@@ -488,7 +491,7 @@ TEST(HdrBlit, FollowsStreamsAndDisplaysThatChange) {
     for (const bool isAtOnce : {true, false}) {
         FilterBed bed(sim::HostDescription{.chip = sim::kChip130,
                                            .settings = {{"HDREnableCombinedFilter", isAtOnce ? "1" : "0"}}});
-        const std::vector<TenBits> patches = PatchesOf(LightCurve::Pq);
+        const std::vector<TenBits> patches = PatchesOf(TransferFunction::Pq);
         const OwnedSurface source = bed.MakeP010(patches),
                            target = bed.Make(source->GetWidth(), kPatch, SurfaceFormat::XRGB8888);
         const auto show = [&](HdrBlit& blit, const HdrDescriptions& descriptions) {

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/scene_change_detector.h"
@@ -51,7 +51,7 @@ TEST(OwnMemory, LiesWhereItIsUsed) {
                 IsSupersetOf({"320x192 in 1 0 2", "320x192 in 1 0 2"}));
 
     OwnedSurface vectors;
-    ASSERT_EQ(KeepSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
+    ASSERT_EQ(EnsureSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
     const BlockMotion motion{*vectors->MainPlane(), 4, *picture->MainPlane()};
     BlockDenoiser blocks(bed.device);
     EXPECT_THAT(AskedBy(bed, [&] { return blocks.Denoise(*target, *picture, FindBlockWeights(1), &motion); }),
@@ -63,8 +63,8 @@ TEST(OwnMemory, IsNeverSharedWithPicturesThatAreTooWideForPrograms) {
     PictureBed bed(sim::kChip130);
     const OwnedSurface film = bed.MakeNv12(64, 48);
     OwnedSurface kept;
-    EXPECT_NE(KeepRoom(bed.device, kept, 16386, 2, SurfaceFormat::XRGB8888, false), Status::Ok);
-    ASSERT_EQ(KeepRoom(bed.device, kept, 64, 2, SurfaceFormat::XRGB8888, false), Status::Ok);
+    EXPECT_NE(EnsureScratch(bed.device, kept, 16386, 2, SurfaceFormat::XRGB8888, false), Status::Ok);
+    ASSERT_EQ(EnsureScratch(bed.device, kept, 64, 2, SurfaceFormat::XRGB8888, false), Status::Ok);
     EXPECT_EQ(BlitSurface(*kept, *film), Status::Ok);
 }
 

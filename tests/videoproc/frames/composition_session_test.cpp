@@ -470,7 +470,7 @@ TEST(CompositionSession, SurvivesAnyStreams) {
             EXPECT_EQ(bed.session.SetOutput(output, targets[random() % 2]), Ok);
             for (size_t i = random() % 5 + 1; i > 0; --i) {
                 VideoSurface* const picture = pictures[random() % pictures.size()];
-                const uint32_t kind = FrameLayer::KindOf(*picture) == FrameLayer::Kind::Plane
+                const uint32_t kind = FrameLayer::KindOf(*picture) == FrameLayer::Kind::Graphics
                                           ? uint32_t{Stream::kPlane}
                                           : uint32_t(random() % 2);
                 Stream& stream = bed.Add(picture, rect(), kind);

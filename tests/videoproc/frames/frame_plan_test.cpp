@@ -6,14 +6,14 @@ namespace mmd::frame_plan_test {
 namespace {
 
 using enum SurfaceFormat;
-using programs::LightCurve;
+using programs::TransferFunction;
 using Matrix = PictureColors::Matrix;
-using Light = StreamPlan::Light;
+using Light = StreamPlan::HdrState;
 using Range = StreamPlan::Range;
 
 constexpr PictureColors kPlain{Matrix::Bt709}, kBt601{Matrix::Bt601}, kStudio{Matrix::Bt709, true},
-    kPq{Matrix::Bt2020, true, LightCurve::Pq}, kHlg{Matrix::Bt2020, true, LightCurve::Hlg};
-constexpr auto kFirst = LightPrograms::First, kComposing = LightPrograms::Composing;
+    kPq{Matrix::Bt2020, true, TransferFunction::Pq}, kHlg{Matrix::Bt2020, true, TransferFunction::Hlg};
+constexpr auto kFirst = HdrPrograms::First, kComposing = HdrPrograms::Composing;
 
 TEST(FramePlan, SaysHowAStreamIsMade) {
     struct Case {
@@ -23,18 +23,18 @@ TEST(FramePlan, SaysHowAStreamIsMade) {
         StreamPlan plan;
     };
     const Case cases[] = {
-        {"a film as it came", {NV12, kPlain}, {XRGB8888, kPlain}, {.isReady = true, .format = NV12}},
+        {"a film as it came", {NV12, kPlain}, {XRGB8888, kPlain}, {.usesSource = true, .format = NV12}},
         {"smaller",
          {.format = NV12, .colors = kPlain, .isScaled = true},
          {XRGB8888, kPlain},
          {.format = XRGB8888}},
         {"smaller, in a place of its own",
          {.format = NV12, .colors = kPlain, .isScaled = true, .hasOwnPlace = true},
-         {.format = XRGB8888, .colors = kPlain, .takesFilmsFirst = true},
+         {.format = XRGB8888, .colors = kPlain, .drawsVideosFirst = true},
          {.format = XRGB8888, .isFinal = true}},
         {"smaller, with other codes",
          {.format = NV12, .colors = kBt601, .isScaled = true, .hasOwnPlace = true},
-         {.format = NV12, .colors = kPlain, .takesFilmsFirst = true},
+         {.format = NV12, .colors = kPlain, .drawsVideosFirst = true},
          {.format = NV12}},
         {"behind a key",
          {.format = P010, .colors = kPlain, .hasKey = true, .isScaled = true},
@@ -51,20 +51,20 @@ TEST(FramePlan, SaysHowAStreamIsMade) {
          {.format = P010}},
         {"larger, in a place of its own",
          {.format = NV12, .colors = kPlain, .isScaled = true, .hasOwnPlace = true},
-         {.format = RGB2101010, .colors = kPlain, .takesFilmsFirst = true},
+         {.format = RGB2101010, .colors = kPlain, .drawsVideosFirst = true},
          {.format = RGB2101010, .isFinal = true}},
         {"smaller, with steps between its own",
          {.format = NV12,
           .colors = kPlain,
           .isScaled = true,
           .isReduced = true,
-          .isPlacedLater = true,
+          .isResampledLater = true,
           .hasOwnPlace = true},
-         {.format = RGB2101010, .colors = kPlain, .takesFilmsFirst = true},
+         {.format = RGB2101010, .colors = kPlain, .drawsVideosFirst = true},
          {.format = P010}},
         {"where red comes first",
          {.format = NV12, .colors = kPlain, .isScaled = true, .hasOwnPlace = true},
-         {.format = ABGR8888, .colors = kPlain, .takesFilmsFirst = true},
+         {.format = ABGR8888, .colors = kPlain, .drawsVideosFirst = true},
          {.format = XRGB8888, .isFinal = true}},
         {"with the user's gamma",
          {.format = NV12, .colors = kPlain, .isScaled = true},
@@ -87,41 +87,41 @@ TEST(FramePlan, SaysHowAStreamIsMade) {
          {},
          {.format = P010}},
         {"of bright light",
-         {.format = P010, .colors = kPq, .hasOtherLight = true},
+         {.format = P010, .colors = kPq, .needsHdrConversion = true},
          {ABGR8888, kPlain, kFirst},
-         {Light::IsFitted, Range::Full, false, XRGB8888}},
+         {Light::Converted, Range::Full, false, XRGB8888}},
         {"of bright light, with gamma",
-         {.format = P010, .colors = kPq, .hasOtherLight = true},
+         {.format = P010, .colors = kPq, .needsHdrConversion = true},
          {.format = ABGR8888, .colors = kPlain, .programs = kFirst, .gamma = 0.5f},
-         {Light::IsFitted, Range::Full, false, NV12}},
+         {Light::Converted, Range::Full, false, NV12}},
         {"of bright light, behind a key",
-         {.format = P010, .colors = kPq, .hasKey = true, .hasOtherLight = true},
+         {.format = P010, .colors = kPq, .hasKey = true, .needsHdrConversion = true},
          {.format = RGB2101010, .colors = kPlain, .programs = kFirst, .usersRange = RgbRange::Studio},
-         {Light::IsFittedBehindKey, Range::ByMatrix, false, P010}},
+         {Light::ConvertedKeyed, Range::ByMatrix, false, P010}},
         {"on a bright display",
-         {.format = NV12, .colors = kPlain, .hasOtherLight = true},
-         {R16G16B16A16F, {Matrix::Bt709, false, LightCurve::Linear}, kFirst},
-         {Light::IsFitted, Range::Full, false, R16G16B16A16F}},
+         {.format = NV12, .colors = kPlain, .needsHdrConversion = true},
+         {R16G16B16A16F, {Matrix::Bt709, false, TransferFunction::Linear}, kFirst},
+         {Light::Converted, Range::Full, false, R16G16B16A16F}},
         {"on half floats with codes of light",
-         {.format = NV12, .colors = kPlain, .hasOtherLight = true},
+         {.format = NV12, .colors = kPlain, .needsHdrConversion = true},
          {R16G16B16A16F, kPq, kFirst},
-         {Light::IsFitted, Range::Full, false, RGB2101010}},
+         {Light::Converted, Range::Full, false, RGB2101010}},
         {"on HLG",
-         {.format = P010, .colors = kPq, .hasOtherLight = true},
+         {.format = P010, .colors = kPq, .needsHdrConversion = true},
          {RGB2101010, kHlg, kFirst},
-         {Light::IsFitted, {}, false, P010}},
+         {Light::Converted, {}, false, P010}},
         {"as it is composed",
-         {.format = P010, .colors = kPq, .hasOtherLight = true, .isScaled = true},
+         {.format = P010, .colors = kPq, .needsHdrConversion = true, .isScaled = true},
          {XRGB8888, kPlain, kComposing},
          {.format = P010}},
         {"a desktop",
-         {.format = ARGB8888, .colors = kPlain, .isVideo = false, .hasOtherLight = true},
+         {.format = ARGB8888, .colors = kPlain, .isVideo = false, .needsHdrConversion = true},
          {RGB2101010, kPq, kFirst},
-         {Light::IsRecoded, Range::Full, false, RGB2101010}},
+         {Light::Recoded, Range::Full, false, RGB2101010}},
         {"a text",
          {.format = ARGB8888, .colors = kPlain, .isVideo = false, .isScaled = true},
          {NV12},
-         {.isReady = true, .format = ARGB8888}},
+         {.usesSource = true, .format = ARGB8888}},
     };
     for (const auto& [name, stream, frame, plan] : cases) EXPECT_EQ(PlanStream(stream, frame), plan) << name;
 }

@@ -3,7 +3,7 @@
 #include <cstring>
 #include <vector>
 
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/jobs/job_executor.h"
 
@@ -31,7 +31,7 @@ struct FilmBed : FeatureBed {
     }
     OwnedSurface Zeros(uint32_t width, uint32_t height) {
         OwnedSurface memory;
-        EXPECT_EQ(KeepSurface(device, memory, width, height, SurfaceFormat::XRGB8888, false), Status::Ok);
+        EXPECT_EQ(EnsureSurface(device, memory, width, height, SurfaceFormat::XRGB8888, false), Status::Ok);
         return memory;
     }
     OwnedSurface Field(uint32_t block) { return Zeros(kWidth / block, kHeight / block); }

@@ -81,9 +81,9 @@ TEST(CopyPlan, GoesOnWithSmallerPictures) {
             EXPECT_EQ(way, first);
             const ReadPicture read = bed.device.Get<BlitParts>()->reader.Read(*source, kAll, kSmall, use);
             EXPECT_TRUE(read.isSmaller);
-            EXPECT_EQ(
-                FindWay(*target, *read.surface, kSmall, read.part, {.colors = read.colors, .film = &film}),
-                last);
+            EXPECT_EQ(FindWay(*target, *read.surface, kSmall, read.part,
+                              {.chromaOverride = read.chromaOverride, .film = &film}),
+                      last);
         }
     }
 }
@@ -96,7 +96,7 @@ TEST(CopyPlan, MovesTheChromaOfFilms) {
     const OwnedSurface source = bed.Make(kWidth, kHeight, NV12), target = bed.Make(kWidth, kHeight, NV12);
     EXPECT_EQ(PlanCopy(*target, *source, kAll, kAll, {.film = &film}).way, Copy);
     target->SetChromaSiting(ChromaSiting::Left);
-    EXPECT_EQ(PlanCopy(*target, *source, kAll, kAll, {.film = &film}).way, MoveChroma);
+    EXPECT_EQ(PlanCopy(*target, *source, kAll, kAll, {.film = &film}).way, ResampleChroma);
 }
 
 /// What programs would see beside a part is cut off, unless they know where it begins.
@@ -119,8 +119,8 @@ TEST(CopyPlan, SaysWhatIsCutOut) {
             const OwnedSurface source = bed.Make(kWidth, kHeight, had),
                                target = bed.Make(2 * kWidth, 2 * kHeight, wanted);
             const SurfaceRect to = isScaled ? WholeRect(*target) : kFirst;
-            EXPECT_FALSE(PlanCopy(*target, *source, to, kAll).use.seesOthers && isScaled);
-            EXPECT_EQ(PlanCopy(*target, *source, to, kOther).use.seesOthers,
+            EXPECT_FALSE(PlanCopy(*target, *source, to, kAll).use.canBleed && isScaled);
+            EXPECT_EQ(PlanCopy(*target, *source, to, kOther).use.canBleed,
                       chip.family >= 143 ? isCutForKernels : isCut);
         }
     }

@@ -132,7 +132,7 @@ TEST(ScalingBlit, MovesChromaByAPixel) {
                     bed.Row(*source, 1, y)[2 * x + 1] = std::byte(20 + kStep * y);
                 }
             const SurfaceRect to{left, top, left + kSize, top + kSize};
-            ASSERT_EQ(ScalingBlit(bed.device).MoveChroma(*target, *source, to, WholeRect(*source)),
+            ASSERT_EQ(ScalingBlit(bed.device).ResampleChroma(*target, *source, to, WholeRect(*source)),
                       Status::Ok);
             for (uint32_t i = 8; i < 16; ++i) {
                 const auto wanted = [&](float begin) {
@@ -159,7 +159,7 @@ TEST(ScalingBlit, MovesNoChromaButThePartsOwn) {
                     if (y < 12) std::ranges::fill(bed.Row(*source, 1, y).first(32), kInside);
                 }
                 const SurfaceRect part{begin, begin, 32, 24}, to{0, 0, 32 - begin, 24 - begin};
-                ASSERT_EQ(ScalingBlit(bed.device).MoveChroma(*target, *source, to, part), Status::Ok);
+                ASSERT_EQ(ScalingBlit(bed.device).ResampleChroma(*target, *source, to, part), Status::Ok);
                 const auto byteOf = [&](uint32_t column) {  // the upper one
                     return format == SurfaceFormat::P010 ? 4 * column + 1 : 2 * column;
                 };

@@ -17,7 +17,7 @@ using Pictures = EncodeH264PictureSettings;
 constexpr ClientField kPictureFields[] = {
     {offsetof(Pictures, word0), offsetof(Record, picture), 14},
     {offsetof(Pictures, word16), offsetof(Record, picture.word16)},
-    {offsetof(Pictures, order), offsetof(Record, picture.order), 1, 0, 3},
+    {offsetof(Pictures, order), offsetof(Record, picture.orderCountType), 1, 0, 3},
     {offsetof(Pictures, word21), offsetof(Record, picture.word21), 1, 1, 3},
     {offsetof(Pictures, word22), offsetof(Record, picture.word22), 1, 2, 3},
     {offsetof(Pictures, constraintFlags), offsetof(Record, picture.constraintFlags), 1, 4, 3},

@@ -97,7 +97,7 @@ Status RingEngine::Init(std::function<void()> onPicture) {
     // A position is done once the engine has written more records than that.
     worker_ = std::make_unique<CompletionWorker>(
         [this](uint64_t end) { return Completed() >= end; }, [onPicture](uint64_t) { onPicture(); },
-        [this] { return !IsMeantToLose() && submitter_.IsEngineIdle(); });
+        [this] { return !DiscardsWork() && submitter_.IsEngineIdle(); });
     return worker_->Start() ? Status::Ok : Status::OutOfMemory;
 }
 
@@ -228,19 +228,19 @@ bool RingEngine::IsDone(uint64_t position) const {
 }
 
 /// Pictures whose record the engine never wrote are lost: the host hasn't let it have them.
-bool RingEngine::IsSilent(uint64_t position) {
+bool RingEngine::HasNoOutput(uint64_t position) {
     const bool isLost = !session_.playback && IsPicture(position) && StatusOf(position) == kUnwritten;
     return !IsPending(position) && !IsDone(position) && !isLost;
 }
 
-bool RingEngine::IsMeantToLose() const {
+bool RingEngine::DiscardsWork() const {
     return session_.playback || config_.submitsNothing || config_.tossPoints != 0;
 }
 
 /// Whether the engine has no work any more though it hasn't told of all. It never will: the host can drop
 /// commands without a word.
 bool RingEngine::FindLost() {
-    if (IsMeantToLose() || Completed() >= submitted_ || !submitter_.IsEngineIdle()) return false;
+    if (DiscardsWork() || Completed() >= submitted_ || !submitter_.IsEngineIdle()) return false;
     SetIndex(&ReportIndices::written, submitted_);
     return true;
 }
@@ -250,10 +250,10 @@ void RingEngine::Lose(uint64_t position) {
     if (TaskAt(position).blocks.Get<engine::Picture>(kPictureSlot).isReference == 0) return;
     hasLoss_ = missesReference_ = true;
     if (std::exchange(isInDoubt_, true)) knowsStream_ = false;
-    while (++position < head_) LoseWithOthers(position);
+    while (++position < head_) LoseWithDependents(position);
 }
 
-void RingEngine::LoseWithOthers(uint64_t position) {
+void RingEngine::LoseWithDependents(uint64_t position) {
     if (!missesReference_ || !IsPicture(position)) return;
     Task& task = TaskAt(position);
     if (task.direct[0] && !missesSettings_) return;
@@ -275,7 +275,7 @@ void RingEngine::Miss(uint64_t first) {
         }
         hasLoss_ = missesReference_ = true;
     }
-    for (uint64_t position = submitted_; position < head_; ++position) LoseWithOthers(position);
+    for (uint64_t position = submitted_; position < head_; ++position) LoseWithDependents(position);
     const bool hasOthers = HasGoodPictures();  // they will show whether the engine knows the stream
     if (missesStream_ || (wasInDoubt && !hasOthers)) {
         knowsStream_ = false;
@@ -285,13 +285,13 @@ void RingEngine::Miss(uint64_t first) {
 }
 
 void RingEngine::CheckSettings(uint64_t position) {
-    if (IsPicture(position) || IsMeantToLose()) return;
+    if (IsPicture(position) || DiscardsWork()) return;
     const bool isWritten = StatusOf(position) != kUnwritten;
     reportsSettings_ |= isWritten;
     if (isWritten || !reportsSettings_ || TaskAt(position).kind != TaskKind::Settings) return;
     SetStatus(position, 0);  // known from now on
     hasLoss_ = missesReference_ = missesSettings_ = true;
-    while (++position < head_) LoseWithOthers(position);
+    while (++position < head_) LoseWithDependents(position);
 }
 
 void RingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
@@ -309,7 +309,7 @@ void RingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
 void RingEngine::Reclaim() {
     const uint64_t completed = std::min(Completed(), submitted_);
     uint64_t end = retired_;
-    for (; end < completed && IsSilent(end); ++end) CheckSettings(end);
+    for (; end < completed && HasNoOutput(end); ++end) CheckSettings(end);
     if (end != retired_) RetireUpTo(end, false);
 }
 
@@ -371,7 +371,7 @@ Status RingEngine::Commit() {
     }
     if (status == Status::Ok) {
         // An IDR picture that was lost at once is no way back.
-        if (!TaskAt(head_ - 1).output) LoseWithOthers(head_ - 1);
+        if (!TaskAt(head_ - 1).output) LoseWithDependents(head_ - 1);
     } else if (submitted_ < head_) {
         --head_;
     }
@@ -545,7 +545,7 @@ Status RingEngine::Send(Batch& batch) {
     bool isMissed = missesStream_ && !hasStart;  // the engine could make nothing of it
     if (!isMissed && ReachesEngine(config_, TaskAt(submitted_).kind)) {
         std::function<bool()> isReported;
-        if (!IsMeantToLose()) isReported = [&] { return Completed() >= submitted_ + count; };
+        if (!DiscardsWork()) isReported = [&] { return Completed() >= submitted_ + count; };
         const Status status =
             submitter_.Send(builder_->Packets(), builder_->Addresses(),
                             std::span<VideoSurface* const>(surfaces).first(shared), isReported);
@@ -619,7 +619,7 @@ void RingEngine::WaitForOutput() {
         FindLost();
         const uint64_t completed = std::min(Completed(), submitted_);
         for (uint64_t position = retired_; position < completed; ++position) {
-            if (!IsSilent(position)) return true;
+            if (!HasNoOutput(position)) return true;
         }
         return false;
     };
@@ -647,7 +647,7 @@ Status RingEngine::QueryOutputs(size_t& count, std::span<Output> outputs, bool w
             }
             break;
         }
-        if (IsSilent(position)) {
+        if (HasNoOutput(position)) {
             CheckSettings(position);
             continue;
         }
@@ -689,7 +689,7 @@ Status RingEngine::Retire(uint32_t frameId) {
         if (end == completed || IsPending(end)) return Status::Failed;
         if (TaskAt(end).frameId == frameId) break;
     }
-    for (++end; end < completed && IsSilent(end); ++end) CheckSettings(end);
+    for (++end; end < completed && HasNoOutput(end); ++end) CheckSettings(end);
     RetireUpTo(end, true);
     if (Submit() != Status::Ok) TracePoint(TraceCategory::Encoding);
     return Status::Ok;

@@ -126,14 +126,14 @@ private:
     bool IsPending(uint64_t position) const;
     bool IsDone(uint64_t position) const;
     /// Whether the engine, which has got further, has nothing to tell about the task.
-    bool IsSilent(uint64_t position);
+    bool HasNoOutput(uint64_t position);
     /// Whether settings or a playback keep work from the engine.
-    bool IsMeantToLose() const;
+    bool DiscardsWork() const;
     bool FindLost();
     /// Decoders won't get this picture.
     void Lose(uint64_t position);
     /// A picture behind a lost one is of no use, unless an IDR picture lies between them.
-    void LoseWithOthers(uint64_t position);
+    void LoseWithDependents(uint64_t position);
     /// The engine hasn't got the last tasks that were sent, from this one on. The next picture begins anew,
     /// before others refer to them.
     void Miss(uint64_t first);

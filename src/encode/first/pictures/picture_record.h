@@ -50,7 +50,7 @@ struct DpbEntry {
     uint32_t lumaOffset = kNone, chromaOffset = kNone;
     PictureType type{};
     uint32_t frameNumber = 0;
-    uint32_t order = 0;
+    uint32_t orderCount = 0;
     uint32_t longTermIndex = kNone;
 };
 
@@ -72,7 +72,7 @@ struct PictureRecord {
     uint32_t colocatedOffset = 0;
     uint32_t slot = kNone;
     uint32_t frameNumber = 0;
-    uint32_t order = 0;
+    uint32_t orderCount = 0;
     /// Pictures to come of the counting period: I, P, B and those of a refresh.
     std::array<uint32_t, 4> remaining{};
     uint32_t refreshRemaining = 0;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "encode/first/pictures/picture_order.h"
+#include "encode/first/pictures/gop_manager.h"
 #include "encode/first/settings/encode_queries.h"
 #include "encode/framework/h264_levels.h"
 #include "mmd/h264_encoder_settings.h"
@@ -105,11 +105,12 @@ bool EncodeParams::ValidatePicture(const ParamContext& context) {
     }
     if (!hasLayers && picture.bSwitch == 2) picture.bFrames = 0;
     const bool refreshes = picture.refresh != Pictures::kNoRefresh;
-    const bool isInOrder = picture.order == 2;
-    return picture.bFrames <= (context.allowsB ? PictureOrder::kMaxQueue : 0) &&
+    const bool isInOrder = picture.orderCountType == 2;
+    return picture.bFrames <= (context.allowsB ? GopManager::kMaxQueue : 0) &&
            !(picture.bFrames != 0 && (refreshes || context.keepsLongTerm || isInOrder)) &&
-           !(refreshes && (hasLayers || !CanRefresh(context))) && (picture.order == 0 || isInOrder) &&
-           picture.word21 <= 31 && picture.constraintFlags % 4 == 0 && ShowsSomething(context);
+           !(refreshes && (hasLayers || !CanRefresh(context))) &&
+           (picture.orderCountType == 0 || isInOrder) && picture.word21 <= 31 &&
+           picture.constraintFlags % 4 == 0 && ShowsSomething(context);
 }
 
 /// Crops count pairs of samples, and in fields pairs of lines of each.
@@ -255,7 +256,7 @@ bool EncodeParams::WritePictureGroup(TaskBlocks& blocks, const ParamContext& con
                                                           .refreshed = picture.refreshed,
                                                           .refresh = picture.refresh,
                                                           .word16 = picture.word16,
-                                                          .pic_order_cnt_type = picture.order,
+                                                          .pic_order_cnt_type = picture.orderCountType,
                                                           .log2_max_pic_order_cnt_lsb_minus4 = 12,
                                                           .word21 = picture.word21,
                                                           .word22 = picture.word22,
@@ -303,19 +304,18 @@ bool EncodeParams::Write(TaskBlocks& blocks, const ParamContext& context) const 
     return true;
 }
 
-OrderConfig EncodeParams::MakeOrderConfig(const ParamContext& context) const {
-    OrderConfig config{
-        .codesInOrder = picture.order == 2,
-        .bFrames = picture.bFrames,
-        .bReferences = (picture.dropsBFrames & 0xFF) == 0,
-        .idrPeriod = picture.idrPeriod,
-        .iPeriod = picture.iPeriod,
-        .headerPeriod = picture.headerPeriod,
-        .countingPeriods = {rates[0].period, rates[2].period, rates[4].period, rates[6].period},
-        .counts = rates[0].method != Rates::kFixedQp,
-        .refreshOverlaps = picture.refreshesOnce == 0,
-        .layers = layers.highestLayer + 1,
-        .wholeUnits = (layers.hasWholeUnits & 0xFF) != 0};
+GopConfig EncodeParams::MakeGopConfig(const ParamContext& context) const {
+    GopConfig config{.codesInOrder = picture.orderCountType == 2,
+                     .bFrames = picture.bFrames,
+                     .bReferences = (picture.dropsBFrames & 0xFF) == 0,
+                     .idrPeriod = picture.idrPeriod,
+                     .iPeriod = picture.iPeriod,
+                     .headerPeriod = picture.headerPeriod,
+                     .countingPeriods = {rates[0].period, rates[2].period, rates[4].period, rates[6].period},
+                     .counts = rates[0].method != Rates::kFixedQp,
+                     .refreshOverlaps = picture.refreshesOnce == 0,
+                     .layers = layers.highestLayer + 1,
+                     .wholeUnits = (layers.hasWholeUnits & 0xFF) != 0};
     if (picture.refresh != Pictures::kNoRefresh) {
         const uint64_t width = DivideUp(context.width, 16);
         // Of a field where fields are coded.

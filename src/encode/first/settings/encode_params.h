@@ -11,7 +11,7 @@
 
 namespace mmd::first {
 
-struct OrderConfig;
+struct GopConfig;
 
 /// How pictures are coded. Fields with a number go from the application to the engine as they are; the
 /// numbers are those of the application's record.
@@ -32,7 +32,7 @@ struct PictureParams {
     uint32_t word16 = 0;
     std::array<uint32_t, 2> reserved72{};
     uint32_t word19 = 0;
-    uint32_t order = 0;  ///< pic_order_cnt_type
+    uint32_t orderCountType = 0;  ///< pic_order_cnt_type
     uint32_t word21 = 0;
     uint32_t word22 = 0;
     uint32_t constraintFlags = 0;
@@ -73,7 +73,7 @@ struct ParamRecord {
     uint32_t sound = 0;
     uint32_t extra = 0;
 };
-static_assert(sizeof(ParamRecord) == 2140 && offsetof(ParamRecord, picture.order) == 84 &&
+static_assert(sizeof(ParamRecord) == 2140 && offsetof(ParamRecord, picture.orderCountType) == 84 &&
               offsetof(ParamRecord, layers) == 136 && offsetof(ParamRecord, rates) == 200 &&
               offsetof(ParamRecord, search) == 1032 && offsetof(ParamRecord, usability) == 1184 &&
               offsetof(ParamRecord, bufferTiming) == 1720 && offsetof(ParamRecord, pictureTiming) == 1988 &&
@@ -127,7 +127,7 @@ public:
     void Merge(const EncodeParams& given, const ParamContext& context);
     /// The changed groups as the engine takes them. False when it can't.
     bool Write(TaskBlocks& blocks, const ParamContext& context) const;
-    OrderConfig MakeOrderConfig(const ParamContext& context) const;
+    GopConfig MakeGopConfig(const ParamContext& context) const;
     /// Whether players that have heard this hear nothing new.
     bool HasSameHeaders(const EncodeParams& told) const;
 

@@ -103,7 +103,7 @@ bool ReadsLayout(const PacketDialect& dialect, VideoSurface& input, bool isHevc,
     if (dialect.IsDecodeEngine()) {
         // Of tiles it knows only its own.
         if (!tellsSwizzleMode)
-            return input.GetFormat() != SurfaceFormat::NV12 || input.MainPlane()->IsInRows();
+            return input.GetFormat() != SurfaceFormat::NV12 || input.MainPlane()->IsLinear();
         return Contains({0, 2, 6, 10}, mode);
     }
     constexpr uint32_t kSmallX = 21, kRotatedX = 27;

@@ -15,7 +15,7 @@ struct FirstByte {
 };
 
 /// What a stream may promise besides its profile. Applications choose it, yet not everything is true.
-uint32_t ConstraintsOf(const H264SetRecord& sets) {
+uint32_t ConstraintsOf(const H264ParameterSets& sets) {
     enum Promise : uint32_t {
         kBaseline = 0x80,
         kMain = 0x40,
@@ -39,7 +39,7 @@ bool TellsChromaFormat(uint32_t profile) {
     return std::ranges::find(kProfiles, profile) != kProfiles.end();
 }
 
-void WriteH264Usability(HeaderBits& out, const H264SetRecord& sets) {
+void WriteH264Usability(HeaderBits& out, const H264ParameterSets& sets) {
     const VideoUsability& usability = sets.usability;
     usability.WriteSignal(out);
     out.Flag(usability.timing.has_value());
@@ -58,7 +58,7 @@ void WriteH264Usability(HeaderBits& out, const H264SetRecord& sets) {
     }
 }
 
-void WriteReference(HeaderBits& out, const H264SliceRecord& slice) {
+void WriteReference(HeaderBits& out, const H264SliceHeader& slice) {
     constexpr uint32_t kBackwards = 0, kLongTerm = 2, kEnd = 3;
     const bool isOther = slice.longTermReference || slice.shortTermReference != 0;
     out.Flag(isOther);
@@ -68,7 +68,7 @@ void WriteReference(HeaderBits& out, const H264SliceRecord& slice) {
     out.Unsigned(kEnd);
 }
 
-void WriteMarking(HeaderBits& out, const H264SliceRecord& slice) {
+void WriteMarking(HeaderBits& out, const H264SliceHeader& slice) {
     if (slice.isIdr) {
         out.Flag(false);
         out.Flag(slice.longTermIndex.has_value());
@@ -92,7 +92,7 @@ void WriteMarking(HeaderBits& out, const H264SliceRecord& slice) {
 
 }  // namespace
 
-NalUnit WriteH264SequenceSet(const H264SetRecord& sets) {
+NalUnit WriteH264SequenceSet(const H264ParameterSets& sets) {
     NalWriter out(FirstByte::SequenceSet, 1);
     out.Bits(sets.profile, 8);
     out.Bits(ConstraintsOf(sets), 8);
@@ -105,10 +105,10 @@ NalUnit WriteH264SequenceSet(const H264SetRecord& sets) {
         out.Bits(0, 2);  // always quantised, no matrices
     }
     out.Unsigned(sets.frameNumberBits - 4);
-    out.Unsigned(sets.orderType);
-    if (sets.orderType == 0) out.Unsigned(sets.log2OrderRangeMinus4);
+    out.Unsigned(sets.orderCountType);
+    if (sets.orderCountType == 0) out.Unsigned(sets.log2MaxOrderCountLsbMinus4);
     out.Unsigned(sets.referenceFrames);
-    out.Flag(sets.mayLackFrames);
+    out.Flag(sets.allowsFrameNumberGaps);
     out.Unsigned(sets.width / 16 - 1);
     out.Unsigned(sets.height / 16 - 1);
     out.Flag(sets.framesOnly);
@@ -124,7 +124,7 @@ NalUnit WriteH264SequenceSet(const H264SetRecord& sets) {
     return out.Close();
 }
 
-NalUnit WriteH264PictureSet(const H264SetRecord& sets) {
+NalUnit WriteH264PictureSet(const H264ParameterSets& sets) {
     NalWriter out(FirstByte::PictureSet, 1);
     out.Unsigned(0);
     out.Unsigned(0);
@@ -165,7 +165,7 @@ NalUnit WriteH264Prefix(bool isIdr, bool isReference, uint32_t temporalId) {
     return out.Close();
 }
 
-bool WriteH264SliceHeader(const H264SetRecord& sets, const H264SliceRecord& slice, SliceTemplate& out) {
+bool WriteH264SliceHeader(const H264ParameterSets& sets, const H264SliceHeader& slice, SliceTemplate& out) {
     constexpr uint32_t kSlice = 0x01, kReferenceSlice = 0x41, kIdrSlice = 0x65;
     constexpr uint32_t kOnlyP = 5, kOnlyI = 7;
     SliceWriter header;
@@ -174,12 +174,12 @@ bool WriteH264SliceHeader(const H264SetRecord& sets, const H264SliceRecord& slic
     header.Unsigned(slice.isIntra ? kOnlyI : kOnlyP);
     header.Unsigned(0);
     header.Bits(slice.frameNumber, sets.frameNumberBits);
-    if (slice.field != H264SliceRecord::Field::None) {
+    if (slice.field != H264SliceHeader::Field::None) {
         header.Flag(true);
-        header.Flag(slice.field == H264SliceRecord::Field::Bottom);
+        header.Flag(slice.field == H264SliceHeader::Field::Bottom);
     }
     if (slice.isIdr) header.Unsigned(slice.idrId);
-    if (sets.orderType == 0) header.Bits(slice.order, sets.log2OrderRangeMinus4 + 4);
+    if (sets.orderCountType == 0) header.Bits(slice.orderCount, sets.log2MaxOrderCountLsbMinus4 + 4);
     if (!slice.isIntra) {
         header.Flag(false);  // as many references as always
         WriteReference(header, slice);

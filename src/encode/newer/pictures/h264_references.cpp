@@ -11,7 +11,7 @@ namespace {
 /// follow each other again and again, and the last one takes the first one's place.
 struct PatternPosition {
     uint8_t layer, reference;
-    uint8_t number, order;  ///< counted from the pattern's begin
+    uint8_t number, orderCount;  ///< counted from the pattern's begin
     bool isReference;
 };
 
@@ -60,7 +60,7 @@ uint32_t H264Frames::NumberBitsFor(const H264ReferenceSettings& settings) {
     // Who joins the stream has to count through a wave, and decoders can't begin with a picture that has
     // number 0 and isn't an IDR one: the numbers mustn't begin anew every few waves. And where pictures are
     // kept, decoders count on rightly however many they have lost.
-    const bool needsMost = settings.refresh.waves != 0 || settings.longTermCount != 0 ||
+    const bool needsMost = settings.refresh.intraRefreshMode != 0 || settings.longTermCount != 0 ||
                            settings.referenceFrames >= 1u << kUsualBits;
     return needsMost ? kMostBits : kUsualBits;
 }
@@ -102,9 +102,9 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     if (request.dropsReferences) DropReferences(request);
 
     picture.isRefreshPoint = schedule_.IsDue(request.frameNumber);
-    H264SliceRecord& slice = picture.slice;
+    H264SliceHeader& slice = picture.slice;
     slice.isIdr = picture.isRefreshPoint &&
-                  (settings_.refresh.waves == 0 || schedule_.IsRequested() || schedule_.IsFirst());
+                  (settings_.refresh.intraRefreshMode == 0 || schedule_.IsRequested() || schedule_.IsFirst());
     if (slice.isIdr) {
         picture.type = 0;
         picture.isWished = request.type == H264PictureRequest::kIdr;
@@ -118,19 +118,20 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     picture.temporalLayer = position.layer;
     slice.isReference = position.isReference;
     slice.frameNumber = baseNumber_ + position.number;
-    slice.order = baseOrder_ + position.order;
+    slice.orderCount = baseOrder_ + position.orderCount;
     slice.idrId = idrId_;
     if (picture.type != 0) FindReference(picture);
     slice.isIntra = picture.type == 0;
-    stored_[picture.place] = {.type = picture.type, .frameNumber = slice.frameNumber, .order = slice.order};
+    stored_[picture.place] = {
+        .type = picture.type, .frameNumber = slice.frameNumber, .orderCount = slice.orderCount};
     if (position.isReference) Mark(picture);
     const bool isInFirstLayer = position.layer == 0;
-    if (const auto wave = schedule_.BeginningWave(); wave && isInFirstLayer && !slice.isIdr) {
+    if (const auto wave = schedule_.BeginningIntraRefresh(); wave && isInFirstLayer && !slice.isIdr) {
         // Of the pictures behind it. Should their layers change once more before the wave ends, players that
         // have joined here show some columns late or wait a little longer; the next wave is told rightly.
         const uint32_t layers = changesLayers ? wantedLayers : layers_;
         const uint32_t numbers = (*wave - 1) * PatternOf(layers).back().number;
-        if (numbers < 1u << NumberBitsFor(settings_)) picture.wholeAfter = numbers;
+        if (numbers < 1u << NumberBitsFor(settings_)) picture.recoveryFrameCount = numbers;
     }
     picture.refresh = schedule_.NextColumns(isInFirstLayer);
     schedule_.Advance(request.frameNumber, picture.isRefreshPoint, slice.isIdr, isInFirstLayer);
@@ -162,7 +163,7 @@ void H264Frames::FindReference(H264Picture& picture) {
     } else {
         for (uint32_t i = 0; i < settings_.longTermCount; ++i) {
             if (longTerm_[i] == kNone || (usableLongTerm_ >> i & 1) == 0) continue;
-            const auto orderOf = [this](int32_t at) { return stored_[static_cast<size_t>(at)].order; };
+            const auto orderOf = [this](int32_t at) { return stored_[static_cast<size_t>(at)].orderCount; };
             if (place != kNone && orderOf(longTerm_[i]) < orderOf(place)) continue;
             place = longTerm_[i];
             picture.longTermMask = 1u << i;
@@ -177,7 +178,7 @@ void H264Frames::FindReference(H264Picture& picture) {
     picture.reference = {.place = place,
                          .type = reference.type,
                          .isLongTerm = reference.longTermIndex != kNone,
-                         .order = reference.order};
+                         .orderCount = reference.orderCount};
 }
 
 void H264Frames::Mark(H264Picture& picture) {
@@ -200,7 +201,7 @@ void H264Frames::Mark(H264Picture& picture) {
     usableLongTerm_ |= 1u << index;
     stored.longTermIndex = picture.longTermIndex = static_cast<int32_t>(index);
 
-    H264SliceRecord& slice = picture.slice;
+    H264SliceHeader& slice = picture.slice;
     slice.longTermIndex = index;
     // Each time: decoders may have lost the picture that said so.
     slice.longTermLimit = settings_.longTermCount;
@@ -208,7 +209,7 @@ void H264Frames::Mark(H264Picture& picture) {
     if (longTermFilled_ < settings_.longTermCount) ++longTermFilled_;
 }
 
-void H264Frames::ForgetShortTerm(H264SliceRecord& slice) {
+void H264Frames::ForgetShortTerm(H264SliceHeader& slice) {
     if (shortTermCount_ == 0) return;
     // One that stayed until its number came again would be taken for the latest.
     constexpr uint32_t kMostAge = 100;
@@ -226,7 +227,7 @@ void H264Frames::Advance(const H264Picture& picture) {
         for (size_t i = 0; i < last; ++i) Release(held_[i]);
         held_[0] = std::exchange(held_[last], kNone);
         baseNumber_ = picture.slice.frameNumber;
-        baseOrder_ = picture.slice.order;
+        baseOrder_ = picture.slice.orderCount;
         position_ = 1;
     } else {
         ++position_;
@@ -237,7 +238,7 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     const bool isDue = settings_.refresh.byNumber
                            ? request.frameNumber - lastIdrNumber_ >= settings_.refresh.numberPeriod
                            : settings_.refresh.period != 0 && sinceIdr_ == 0;
-    if (firstField_ == H264SliceRecord::Field::None) firstField_ = request.field;
+    if (firstField_ == H264SliceHeader::Field::None) firstField_ = request.field;
     const Stored last = stored_[(place_ + kPlaces - 1) % kPlaces];
     wishesIdr_ |= request.type == H264PictureRequest::kIdr;
     wantsIdr_ |= pictures_ == 0 || isDue || wishesIdr_;
@@ -267,18 +268,18 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     picture.isRefreshPoint = isIdr;
     picture.isWished = isIdr && wishesIdr_;
     wishesIdr_ = wishesIdr_ && wantsIdr_;
-    H264SliceRecord& slice = picture.slice;
+    H264SliceHeader& slice = picture.slice;
     slice.isIdr = isIdr;
     slice.field = request.field;
     slice.frameNumber = fields_ / 2;
     slice.idrId = idrId_;
-    slice.order = fields_;
+    slice.orderCount = fields_;
     if (picture.type != 0) FindReference(picture);
     slice.isIntra = picture.type == 0;
     stored_[place_] = {.type = picture.type,
                        .field = request.field,
                        .isIdr = isIdr,
-                       .order = fields_,
+                       .orderCount = fields_,
                        .givenNumber = request.frameNumber};
 
     if (isIdr) ++idrId_;
@@ -293,7 +294,7 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
 
 void H264Fields::FindReference(H264Picture& picture) const {
     const auto isOfLastFrame = [&](const Stored& stored) {
-        return stored.field == picture.slice.field && fields_ / 2 - stored.order / 2 <= 1;
+        return stored.field == picture.slice.field && fields_ / 2 - stored.orderCount / 2 <= 1;
     };
     auto from = std::ranges::find_if(stored_, isOfLastFrame);
     if (fields_ == 1) from = stored_.begin();  // the IDR field
@@ -304,7 +305,7 @@ void H264Fields::FindReference(H264Picture& picture) const {
     picture.reference = {.place = static_cast<int32_t>(from - stored_.begin()),
                          .type = from->type,
                          .field = from->field,
-                         .order = from->order};
+                         .orderCount = from->orderCount};
 }
 
 }  // namespace mmd

@@ -37,7 +37,7 @@ struct H264PictureRequest {
     uint32_t longTermIndex = 0;
     uint32_t longTermMask = 0;
     bool dropsReferences = false;
-    H264SliceRecord::Field field = H264SliceRecord::Field::None;
+    H264SliceHeader::Field field = H264SliceHeader::Field::None;
 };
 
 /// What the picture becomes.
@@ -46,11 +46,11 @@ struct H264Picture {
         int32_t place = -1;
         uint32_t type = 0;
         bool isLongTerm = false;
-        H264SliceRecord::Field field{};
-        uint32_t order = 0;
+        H264SliceHeader::Field field{};
+        uint32_t orderCount = 0;
     };
 
-    H264SliceRecord slice{};
+    H264SliceHeader slice{};
     uint32_t type = 0;  ///< 0 intra, 1 and 2 predicted
     uint32_t temporalLayer = 0;
     uint32_t place = 0;  ///< in the pool
@@ -62,7 +62,7 @@ struct H264Picture {
     uint32_t longTermMask = 0;
     RefreshSchedule::Columns refresh{};
     /// The frame that many numbers on is whole again, also for those who join the stream here.
-    std::optional<uint32_t> wholeAfter{};
+    std::optional<uint32_t> recoveryFrameCount{};
 };
 
 /// Frames that refer back in up to four temporal layers, and to long-term pictures.
@@ -91,7 +91,7 @@ private:
     struct Stored {
         bool inUse = false;
         uint32_t type = 0;
-        uint32_t frameNumber = 0, order = 0;
+        uint32_t frameNumber = 0, orderCount = 0;
         int32_t longTermIndex = kNone;
     };
 
@@ -102,7 +102,7 @@ private:
     bool DecodersAreFull() const { return shortTermCount_ + longTermFilled_ >= settings_.referenceFrames; }
     /// Tells decoders to make room for a long-term picture, which they don't by themselves. They may have
     /// lost the one that it takes the place of. Nobody refers to the short-term ones any more.
-    void ForgetShortTerm(H264SliceRecord& slice);
+    void ForgetShortTerm(H264SliceHeader& slice);
     void Advance(const H264Picture& picture);
 
     H264ReferenceSettings settings_;
@@ -138,9 +138,9 @@ public:
 private:
     struct Stored {
         uint32_t type = 0;
-        H264SliceRecord::Field field{};
+        H264SliceHeader::Field field{};
         bool isIdr = false;
-        uint32_t order = 0;
+        uint32_t orderCount = 0;
         uint32_t givenNumber = 0;  ///< by the application, to the frame
     };
 
@@ -153,7 +153,7 @@ private:
     bool lacksSecond_ = false;  ///< the last frame has one field as yet
     bool wantsIdr_ = false;     ///< of the next frame
     bool wishesIdr_ = false;    ///< the same, and the application has asked for it
-    H264SliceRecord::Field firstField_{};  ///< of the stream's first frame
+    H264SliceHeader::Field firstField_{};  ///< of the stream's first frame
     uint32_t sinceIdr_ = 0, lastIdrNumber_ = 0, pictures_ = 0;
     uint16_t idrId_;  ///< each IDR picture has another one, whatever is left out between them
 };

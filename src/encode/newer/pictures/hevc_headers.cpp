@@ -27,7 +27,7 @@ constexpr uint32_t HeaderOf(uint32_t type, uint32_t layer = 0) { return type << 
 
 constexpr uint32_t kLog2LargestBlock = 6, kLog2SmallestBlock = 3;
 
-void WriteProfile(HeaderBits& out, const HevcSetRecord& sets) {
+void WriteProfile(HeaderBits& out, const HevcParameterSets& sets) {
     constexpr uint32_t kMain = 1, kMainTen = 2;
     constexpr uint32_t kMainPlayers = 0x60000000, kMainTenPlayers = 0x20000000;
     constexpr uint32_t kProgressiveFrames = 0xB0000000;
@@ -42,14 +42,14 @@ void WriteProfile(HeaderBits& out, const HevcSetRecord& sets) {
     if (sets.layers > 1) out.Bits(0, 16);
 }
 
-void WriteMemory(HeaderBits& out, const HevcSetRecord& sets) {
+void WriteMemory(HeaderBits& out, const HevcParameterSets& sets) {
     out.Flag(false);  // the same for all layers
-    out.Unsigned(sets.keptPictures);
+    out.Unsigned(sets.maxPicturesMinus1);
     out.Unsigned(0);  // pictures come in the order in which they are shown
     out.Unsigned(0);
 }
 
-void WriteReferenceSets(HeaderBits& out, const HevcSetRecord& sets) {
+void WriteReferenceSets(HeaderBits& out, const HevcParameterSets& sets) {
     const HevcLayers& layers = HevcLayers::Of(sets.layers);
     out.Unsigned(static_cast<uint32_t>(layers.sets.size()));
     for (size_t i = 0; i < layers.sets.size(); ++i) {
@@ -89,7 +89,7 @@ uint32_t UnitTypeOf(HevcPictureType type) {
     return kTypes[static_cast<size_t>(type)];
 }
 
-void WriteKeptPictures(HeaderBits& out, const HevcSetRecord& sets, const HevcSliceRecord& slice) {
+void WriteKeptPictures(HeaderBits& out, const HevcParameterSets& sets, const HevcSliceHeader& slice) {
     const auto setCount = static_cast<uint32_t>(HevcLayers::Of(sets.layers).sets.size());
     out.Flag(slice.set.has_value());
     if (slice.set) {
@@ -101,19 +101,19 @@ void WriteKeptPictures(HeaderBits& out, const HevcSetRecord& sets, const HevcSli
     }
     if (sets.longTermSlots == 0) return;
     out.Unsigned(slice.longTermCount);
-    uint32_t rounds = slice.order >> sets.orderBits;
-    for (const auto& [order, isReference] : std::span(slice.longTerm).first(slice.longTermCount)) {
-        out.Bits(order, sets.orderBits);
+    uint32_t rounds = slice.orderCount >> sets.log2MaxOrderCountLsb;
+    for (const auto& [orderCount, isReference] : std::span(slice.longTerm).first(slice.longTermCount)) {
+        out.Bits(orderCount, sets.log2MaxOrderCountLsb);
         out.Flag(isReference);
         out.Flag(true);
-        out.Unsigned(rounds - (order >> sets.orderBits));
-        rounds = order >> sets.orderBits;
+        out.Unsigned(rounds - (orderCount >> sets.log2MaxOrderCountLsb));
+        rounds = orderCount >> sets.log2MaxOrderCountLsb;
     }
 }
 
 }  // namespace
 
-NalUnit WriteHevcVideoSet(const HevcSetRecord& sets) {
+NalUnit WriteHevcVideoSet(const HevcParameterSets& sets) {
     NalWriter out(HeaderOf(kVideoSet), 2);
     out.Bits(0, 4);
     out.Bits(3, 2);  // the base layer is there
@@ -130,7 +130,7 @@ NalUnit WriteHevcVideoSet(const HevcSetRecord& sets) {
     return out.Close();
 }
 
-NalUnit WriteHevcSequenceSet(const HevcSetRecord& sets) {
+NalUnit WriteHevcSequenceSet(const HevcParameterSets& sets) {
     NalWriter out(HeaderOf(kSequenceSet), 2);
     out.Bits(0, 4);
     out.Bits(sets.layers - 1, 3);
@@ -146,7 +146,7 @@ NalUnit WriteHevcSequenceSet(const HevcSetRecord& sets) {
         for (const uint32_t offset : {0u, sets.cropRight, 0u, sets.cropBottom}) out.Unsigned(offset);
     }
     for (int i = 0; i < 2; ++i) out.Unsigned(sets.hasTenBits ? 2 : 0);
-    out.Unsigned(sets.orderBits - 4);
+    out.Unsigned(sets.log2MaxOrderCountLsb - 4);
     WriteMemory(out, sets);
     constexpr uint32_t kDepth = kLog2LargestBlock - kLog2SmallestBlock;
     // Blocks, transforms, and how often transforms are divided.
@@ -156,7 +156,7 @@ NalUnit WriteHevcSequenceSet(const HevcSetRecord& sets) {
     }
     out.Flag(false);
     out.Flag(sets.asymmetricPartitions);
-    out.Flag(sets.sampleOffsets);
+    out.Flag(sets.sampleAdaptiveOffset);
     out.Flag(false);
     WriteReferenceSets(out, sets);
     out.Flag(sets.longTermSlots != 0);
@@ -169,7 +169,7 @@ NalUnit WriteHevcSequenceSet(const HevcSetRecord& sets) {
     return out.Close();
 }
 
-NalUnit WriteHevcPictureSet(const HevcSetRecord& sets) {
+NalUnit WriteHevcPictureSet(const HevcParameterSets& sets) {
     NalWriter out(HeaderOf(kPictureSet), 2);
     out.Unsigned(0);
     out.Unsigned(0);
@@ -181,10 +181,10 @@ NalUnit WriteHevcPictureSet(const HevcSetRecord& sets) {
     out.Signed(0);
     out.Flag(sets.constrainedIntra);
     out.Flag(sets.transformSkip);
-    out.Flag(sets.variesQuantizer);
-    if (sets.variesQuantizer) out.Unsigned(0);
-    out.Signed(sets.cbQuantizer);
-    out.Signed(sets.crQuantizer);
+    out.Flag(sets.qpDeltaEnabled);
+    if (sets.qpDeltaEnabled) out.Unsigned(0);
+    out.Signed(sets.cbQpOffset);
+    out.Signed(sets.crQpOffset);
     out.Bits(0, 6);  // no weights, no tiles, nothing without loss
     out.Flag(sets.filtersAcrossSlices);
     out.Flag(true);
@@ -206,7 +206,7 @@ NalUnit WriteHevcDelimiter(bool isIntra, uint32_t layer) {
     return out.Close();
 }
 
-bool WriteHevcSliceHeader(const HevcSetRecord& sets, const HevcSliceRecord& slice, SliceTemplate& out) {
+bool WriteHevcSliceHeader(const HevcParameterSets& sets, const HevcSliceHeader& slice, SliceTemplate& out) {
     constexpr uint32_t kPSlice = 1, kISlice = 2;
     const uint32_t type = UnitTypeOf(slice.type);
     SliceWriter header;
@@ -218,10 +218,10 @@ bool WriteHevcSliceHeader(const HevcSetRecord& sets, const HevcSliceRecord& slic
     header.Gap(SliceStep::SliceBegin);
     header.Unsigned(slice.isIntra ? kISlice : kPSlice);
     if (type != kIdr) {
-        header.Bits(slice.order, sets.orderBits);
+        header.Bits(slice.orderCount, sets.log2MaxOrderCountLsb);
         WriteKeptPictures(header, sets, slice);
     }
-    if (sets.sampleOffsets) header.Gap(SliceStep::SaoFlags);
+    if (sets.sampleAdaptiveOffset) header.Gap(SliceStep::SaoFlags);
     if (!slice.isIntra) {
         header.Flag(false);
         header.Flag((slice.arithmeticTable & 1) != 0);
@@ -229,7 +229,7 @@ bool WriteHevcSliceHeader(const HevcSetRecord& sets, const HevcSliceRecord& slic
     }
     header.Gap(SliceStep::SliceQpDelta);
     // Whether the flag stands there may depend on what the engine does with the samples.
-    if (sets.filtersAcrossSlices && sets.sampleOffsets) {
+    if (sets.filtersAcrossSlices && sets.sampleAdaptiveOffset) {
         header.Gap(SliceStep::LoopFilterFlag);
     } else if (sets.filtersAcrossSlices && !sets.deblockingDisabled) {
         header.Flag(true);

@@ -72,8 +72,8 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
 
     const bool beganAtFirstLayer = LayerAt(state_.position) == 0;
     picture.startsPeriod = state_.schedule.IsDue(request.number);
-    const bool refreshes =
-        settings_.refresh.waves != 0 && !state_.schedule.IsRequested() && !state_.schedule.IsFirst();
+    const bool refreshes = settings_.refresh.intraRefreshMode != 0 && !state_.schedule.IsRequested() &&
+                           !state_.schedule.IsFirst();
     const bool isReference =
         LayerAt(state_.position) == 0 || LayerAt(state_.position) + 1 < state_.activeLayers;
     bool isKept = isReference;
@@ -82,31 +82,32 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
         const bool isIdr = state_.schedule.IsFirst() || state_.schedule.IsRequested() || request.hasNewSets ||
                            (settings_.idrInterval != 0 && state_.idrCounter == 0);
         picture.kind = 0;
-        picture.type = isIdr ? HevcPictureType::Idr : HevcPictureType::RandomAccess;
+        picture.type = isIdr ? HevcPictureType::Idr : HevcPictureType::Cra;
         BeginPattern(isIdr);
         isKept = true;  // also where a picture fell on that nobody would refer to
     } else {
         const bool isFirstLayer = LayerAt(state_.position) == 0;
-        picture.type = isFirstLayer  ? HevcPictureType::Trailing
-                       : isReference ? HevcPictureType::LayerReference
-                                     : HevcPictureType::LayerTop;
+        picture.type = isFirstLayer  ? HevcPictureType::TrailR
+                       : isReference ? HevcPictureType::TsaR
+                                     : HevcPictureType::TsaN;
     }
     picture.layer = LayerAt(state_.position);
     // Elsewhere an intra picture that falls on another layer leaves that to the next one of the first layer.
     if (settings_.isInterface106 ? picture.layer == 0 : beganAtFirstLayer)
         state_.activeLayers = std::clamp(request.activeLayers, 1u, settings_.layers);
-    picture.order = state_.anchorOrder + state_.position;
+    picture.orderCount = state_.anchorOrder + state_.position;
 
     ChooseReference(request, picture);
     ReleaseUnneeded(picture);
     ListLongTerm(picture);
     picture.slot = FreeSlot();
-    state_.slots[picture.slot] = {.isUsed = isKept, .order = picture.order};
+    state_.slots[picture.slot] = {.isUsed = isKept, .orderCount = picture.orderCount};
     if (isKept) Keep(picture);
     const bool isInFirstLayer = picture.layer == 0;
-    if (const auto wave = state_.schedule.BeginningWave(); wave && isInFirstLayer && picture.kind != 0) {
+    if (const auto wave = state_.schedule.BeginningIntraRefresh();
+        wave && isInFirstLayer && picture.kind != 0) {
         const auto orders = static_cast<uint32_t>(HevcLayers::Of(settings_.layers).positions.size());
-        picture.wholeAfter = (*wave - 1) * orders;
+        picture.recoveryOrderCount = (*wave - 1) * orders;
     }
     picture.refresh = state_.schedule.NextColumns(isInFirstLayer);
     state_.schedule.Advance(request.number, picture.startsPeriod, picture.type == HevcPictureType::Idr,
@@ -129,7 +130,7 @@ void HevcReferences::BeginPattern(bool isIdr) {
 }
 
 void HevcReferences::ChooseReference(const Request& request, Picture& picture) {
-    if (picture.type == HevcPictureType::Idr || picture.type == HevcPictureType::RandomAccess) return;
+    if (picture.type == HevcPictureType::Idr || picture.type == HevcPictureType::Cra) return;
     const HevcLayers::Position& position = HevcLayers::Of(settings_.layers).positions[state_.position - 1];
     const int8_t usual = state_.pattern[position.reference];
     if (usual >= 0) {
@@ -144,8 +145,8 @@ void HevcReferences::ChooseReference(const Request& request, Picture& picture) {
     for (uint32_t i = 0; i < settings_.longTermSlots; ++i) {
         const int8_t slot = state_.longTerm[i];
         if (slot < 0 || (state_.usableLongTerm >> i & 1) == 0) continue;
-        const uint32_t order = state_.slots[static_cast<size_t>(slot)].order;
-        if (latest && order < state_.slots[*picture.reference].order) continue;
+        const uint32_t order = state_.slots[static_cast<size_t>(slot)].orderCount;
+        if (latest && order < state_.slots[*picture.reference].orderCount) continue;
         latest = i;
         picture.reference = static_cast<uint32_t>(slot);
     }
@@ -156,7 +157,7 @@ void HevcReferences::ChooseReference(const Request& request, Picture& picture) {
 void HevcReferences::ReleaseUnneeded(const Picture& picture) {
     for (int8_t& slot : state_.pattern) {
         if (slot < 0) continue;
-        const uint32_t distance = picture.order - state_.slots[static_cast<size_t>(slot)].order;
+        const uint32_t distance = picture.orderCount - state_.slots[static_cast<size_t>(slot)].orderCount;
         const auto& sets = HevcLayers::Of(settings_.layers).sets;
         const bool isNeeded = picture.set && std::ranges::find(sets[*picture.set].distances, distance) !=
                                                  sets[*picture.set].distances.end();
@@ -167,11 +168,11 @@ void HevcReferences::ReleaseUnneeded(const Picture& picture) {
 void HevcReferences::ListLongTerm(Picture& picture) const {
     for (const int8_t slot : state_.longTerm) {
         if (slot < 0) continue;
-        picture.longTerm[picture.longTermCount++] = {state_.slots[static_cast<size_t>(slot)].order,
+        picture.longTerm[picture.longTermCount++] = {state_.slots[static_cast<size_t>(slot)].orderCount,
                                                      picture.reference == static_cast<uint32_t>(slot)};
     }
     std::ranges::sort(std::span(picture.longTerm).first(picture.longTermCount), std::ranges::greater(),
-                      &HevcSliceRecord::LongTerm::order);
+                      &HevcSliceHeader::LongTerm::orderCount);
 }
 
 uint32_t HevcReferences::FreeSlot() const {
@@ -202,7 +203,7 @@ void HevcReferences::Advance(const Picture& picture) {
     if (state_.position == last) {
         for (size_t i = 0; i < last; ++i) Release(state_.pattern[i]);
         std::swap(state_.pattern[0], state_.pattern[last]);
-        state_.anchorOrder = picture.order;
+        state_.anchorOrder = picture.orderCount;
         state_.position = 0;
     }
     do {

@@ -47,18 +47,18 @@ public:
         HevcPictureType type = HevcPictureType::Idr;
         uint32_t kind = 0;  ///< 0 intra, 1 and 2 predicted
         uint32_t layer = 0;
-        uint32_t order = 0;
+        uint32_t orderCount = 0;
         std::optional<uint32_t> set;
         uint32_t slot = 0;
         std::optional<uint32_t> reference;                                ///< a slot
-        std::array<HevcSliceRecord::LongTerm, kMostLongTerm> longTerm{};  ///< all that decoders keep
+        std::array<HevcSliceHeader::LongTerm, kMostLongTerm> longTerm{};  ///< all that decoders keep
         uint32_t longTermCount = 0;
         std::optional<uint32_t> longTermIndex;      ///< the picture's own
         std::optional<uint32_t> longTermReference;  ///< what it is predicted from, if it could be chosen
         bool startsPeriod = false;
         RefreshSchedule::Columns refresh{};
         /// The picture that many orders on is whole again, also for those who join the stream here.
-        std::optional<uint32_t> wholeAfter{};
+        std::optional<uint32_t> recoveryOrderCount{};
     };
 
     explicit HevcReferences(const Settings& settings) : settings_(settings) {
@@ -79,7 +79,7 @@ public:
     struct State {
         struct Slot {
             bool isUsed = false;
-            uint32_t order = 0;
+            uint32_t orderCount = 0;
         };
 
         std::array<Slot, kMostSlots> slots{};

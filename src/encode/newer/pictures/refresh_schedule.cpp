@@ -20,7 +20,8 @@ bool RefreshSchedule::IsDue(uint32_t number) {
         if (number - lastNumber_ < settings_.numberPeriod) return false;
         // Each period has a wave, or nobody could join the stream there. None ends before all is refreshed,
         // and those that follow each other need no begin.
-        if (settings_.waves == kOneEachPeriod && (wasRequested_ || turns_ >= settings_.waveLength))
+        if (settings_.intraRefreshMode == kOneEachPeriod &&
+            (wasRequested_ || turns_ >= settings_.intraRefreshLength))
             turns_ = 0;
     } else if (settings_.period == 0 || sinceRefresh_ != 0) {
         return false;
@@ -31,16 +32,16 @@ bool RefreshSchedule::IsDue(uint32_t number) {
 
 uint32_t RefreshSchedule::Length() const {
     // A period in pictures may still be set where numbers count. It would hold each wave at its begin.
-    if (settings_.byNumber || settings_.period == 0) return settings_.waveLength;
-    return std::clamp(settings_.period / settings_.layerStep, 1u, settings_.waveLength);
+    if (settings_.byNumber || settings_.period == 0) return settings_.intraRefreshLength;
+    return std::clamp(settings_.period / settings_.layerStep, 1u, settings_.intraRefreshLength);
 }
 
 bool RefreshSchedule::Refreshes() const {
-    if (settings_.waves != kOneEachPeriod) return settings_.waves != 0;
+    if (settings_.intraRefreshMode != kOneEachPeriod) return settings_.intraRefreshMode != 0;
     return !wasRequested_ && turns_ < Length();
 }
 
-std::optional<uint32_t> RefreshSchedule::BeginningWave() const {
+std::optional<uint32_t> RefreshSchedule::BeginningIntraRefresh() const {
     const uint32_t length = Length(), end = sinceRefresh_ + (length - 1) * settings_.layerStep;
     const bool isCut = !settings_.byNumber && settings_.period != 0 && end >= settings_.period;
     if (!Refreshes() || turns_ % length != 0 || isCut) return {};
@@ -52,10 +53,10 @@ RefreshSchedule::Columns RefreshSchedule::NextColumns(bool isInFirstLayer) {
     const uint32_t period = settings_.byNumber ? 0 : settings_.period;
     const uint32_t length = Length();
     const bool refreshes = Refreshes() && isInFirstLayer;
-    if (settings_.waves == kAlways) {
+    if (settings_.intraRefreshMode == kAlways) {
         if (isRequested_) wasRequested_ = false;
         // Waves that fill the period need no picture at its end.
-        if (settings_.waveLength < period && (sinceRefresh_ + 1) % period == 0) isRequested_ = true;
+        if (settings_.intraRefreshLength < period && (sinceRefresh_ + 1) % period == 0) isRequested_ = true;
     }
     const uint32_t overlap = settings_.overlaps ? 1 : 0;
     if (!refreshes) return {kOff, 0, overlap};

@@ -11,12 +11,12 @@ namespace mmd {
 class RefreshSchedule {
 public:
     struct Settings {
-        bool byNumber = false;      ///< periods count the application's own numbers of pictures
-        uint32_t period = 0;        ///< in pictures; 0: only on request
-        uint32_t numberPeriod = 0;  ///< in numbers
-        uint32_t waves = 0;         ///< in place of pictures: 0 none, 1 one a period, 2 one after the other
+        bool byNumber = false;          ///< periods count the application's own numbers of pictures
+        uint32_t period = 0;            ///< in pictures; 0: only on request
+        uint32_t numberPeriod = 0;      ///< in numbers
+        uint32_t intraRefreshMode = 0;  ///< 0: none, 1: one a period, 2: one after the other
         /// In pictures of the first layer, as others don't hand on what they refresh.
-        uint32_t waveLength = 8;
+        uint32_t intraRefreshLength = 8;
         uint32_t layerStep = 1;  ///< from one picture of the first layer to the next
         uint32_t columns = 0;    ///< of blocks
         bool overlaps = true;    ///< the loop filter mixes a column with the next
@@ -43,7 +43,7 @@ public:
     bool IsDue(uint32_t number);
     /// The pictures of the first layer in which everything is refreshed, if that begins with this one, which
     /// is of that layer.
-    std::optional<uint32_t> BeginningWave() const;
+    std::optional<uint32_t> BeginningIntraRefresh() const;
     Columns NextColumns(bool isInFirstLayer);
     void Advance(uint32_t number, bool wasDue, bool wasIdr, bool wasInFirstLayer);
 

@@ -8,7 +8,7 @@
 #include "programs/shaders/noise_records.h"
 #include "services/bytes.h"
 #include "services/traced.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/readback.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/passes/compute_pass.h"
@@ -101,16 +101,16 @@ Status BlockDenoiser::MakeSurfaces(const HwSurface& luma) {
     const uint32_t width = luma.width, height = luma.height;
     const bool isProtected = luma.IsProtected();
     const auto words = kWordsPerBlock * static_cast<uint32_t>(AlignUp(CountBlocks(luma), kReducers));
-    Status status = KeepSurface(device_, blocks_, words, 1, kNumbers, CountsRequest(isProtected));
+    Status status = EnsureSurface(device_, blocks_, words, 1, kNumbers, CountsRequest(isProtected));
     for (OwnedSurface& picture : pictures_) {
-        if (!IsKept(picture, width, height, SurfaceFormat::NV12, isProtected)) Restart();
+        if (!IsReusable(picture, width, height, SurfaceFormat::NV12, isProtected)) Restart();
         if (status == Status::Ok)
-            status = KeepSurface(device_, picture, width, height, SurfaceFormat::NV12,
-                                 WorkspaceRequest(isProtected));
+            status = EnsureSurface(device_, picture, width, height, SurfaceFormat::NV12,
+                                   WorkspaceRequest(isProtected));
     }
     if (status != Status::Ok) return status;
-    return KeepSurfaces(device_, {{means_, kSums, 1, kNumbers}, {sums_, kSums, 1, kNumbers}},
-                        PictureRequest(isProtected));
+    return EnsureSurfaces(device_, {{means_, kSums, 1, kNumbers}, {sums_, kSums, 1, kNumbers}},
+                          PictureRequest(isProtected));
 }
 
 Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,

@@ -9,7 +9,7 @@
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
 #include "module/device_base.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/enhance/color_passes.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/passes/plane_blit.h"
@@ -109,11 +109,11 @@ bool ColorEnhancer::Prepare(const EnhancementRequest& request) {
 
 Status ColorEnhancer::MakeSurfaces(bool isProtected) {
     constexpr uint32_t kBins = programs::kColorBins, kSectorNumbers = sizeof(ColorSectors) / sizeof(float);
-    Status status = KeepSurfaces(device_,
-                                 {{colors_, kBins, kBins, SurfaceFormat::XX88},
-                                  {skin_, kBins, kBins, SurfaceFormat::XX88},
-                                  {weights_, kBins, kBins, SurfaceFormat::XRGB8888}},
-                                 PictureRequest(isProtected));
+    Status status = EnsureSurfaces(device_,
+                                   {{colors_, kBins, kBins, SurfaceFormat::XX88},
+                                    {skin_, kBins, kBins, SurfaceFormat::XX88},
+                                    {weights_, kBins, kBins, SurfaceFormat::XRGB8888}},
+                                   PictureRequest(isProtected));
     if (status == Status::Ok && !sectors_)
         status = CreateSurface(device_, sectors_, kSectorNumbers, 1, SurfaceFormat::XRGB8888, kWrittenByCpu);
     return status;

@@ -48,8 +48,8 @@ public:
         statistics_.Restart();
         hasLearnt_ = false;
     }
-    void Follow(const FilmStep& film) override {
-        if (film.isElsewhere) Restart();
+    void Follow(const PlaybackStep& playback) override {
+        if (playback.isDiscontinuous) Restart();
     }
 
     /// Both surfaces are NV12. The area is the same in both. `isRepeated`: the source is the last one again.

@@ -31,11 +31,11 @@ Status ColorStatistics::MakeMemories(bool isProtected) {
     Status status = Status::Ok;
     for (size_t i = 0; i < kMemories && status == Status::Ok; ++i) {
         memories_[i].reset();
-        status = KeepSharedValues(device_, memories_[i], kNumbers[i], counts);
+        status = EnsureSharedValues(device_, memories_[i], kNumbers[i], counts);
     }
     for (OwnedSurface& histograms : histograms_) {
         histograms.reset();
-        if (status == Status::Ok) status = KeepSharedValues(device_, histograms, kColorBins, counts);
+        if (status == Status::Ok) status = EnsureSharedValues(device_, histograms, kColorBins, counts);
     }
     return status == Status::Ok ? WriteNumbers(*memories_[LumaScale], model_.lumaScale) : status;
 }

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/passes/kernel_launch.h"
@@ -181,9 +181,9 @@ Status Denoiser::AddField(SurfaceView& field, const DenoiseSettings& settings) {
     const bool isProtected = field.Surface().IsProtected();
     bool areKept = count != 0;
     for (OwnedSurface& kept : fields_) {
-        areKept = areKept && IsKept(kept, luma->width, luma->height, SurfaceFormat::NV12, isProtected);
+        areKept = areKept && IsReusable(kept, luma->width, luma->height, SurfaceFormat::NV12, isProtected);
         const Status status =
-            KeepSurface(device_, kept, luma->width, luma->height, SurfaceFormat::NV12, isProtected);
+            EnsureSurface(device_, kept, luma->width, luma->height, SurfaceFormat::NV12, isProtected);
         if (status != Status::Ok) return status;
     }
     if (!areKept) {
@@ -222,8 +222,8 @@ bool Denoiser::HasHistory(VideoSurface& frame, const DenoiseSettings& settings, 
     }
     if (settings.measures && !isRepeated) noise_.Measure(*luma);
     for (OwnedSurface& kept : frames_) {
-        if (!IsKept(kept, frame, SurfaceFormat::NV12)) frameCount_ = 0;
-        if (KeepSurface(device_, kept, frame, SurfaceFormat::NV12) != Status::Ok) {
+        if (!IsReusable(kept, frame, SurfaceFormat::NV12)) frameCount_ = 0;
+        if (EnsureSurface(device_, kept, frame, SurfaceFormat::NV12) != Status::Ok) {
             frameCount_ = 0;
             return false;
         }

@@ -8,7 +8,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "services/trace.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/plane_blit.h"
@@ -97,10 +97,10 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
             settings.Tuned("Overshoot", limits.overshoot), settings.Tuned("DetailGain", limits.gain)};
 }
 
-LogFilter BuildLogFilter(float sigma) {
-    constexpr int kReach = kLogFilterSide / 2;
+LaplacianFilter BuildLaplacianFilter(float sigma) {
+    constexpr int kReach = kLaplacianFilterSide / 2;
     const double square = double{sigma} * sigma;
-    LogFilter filter;
+    LaplacianFilter filter;
     size_t next = 0;
     for (int y = -kReach; y <= kReach; ++y)
         for (int x = -kReach; x <= kReach; ++x) {
@@ -119,8 +119,8 @@ LogFilter BuildLogFilter(float sigma) {
     return filter;
 }
 
-Status FindDetail(GpuDevice& device, const HwSurface& luma, const DetailMaps& maps, const LogFilter* filter,
-                  bool isSmall) {
+Status FindDetail(GpuDevice& device, const HwSurface& luma, const DetailMaps& maps,
+                  const LaplacianFilter* filter, bool isSmall) {
     const KernelName further = isSmall ? KernelName::FindDetailFurtherSmall : KernelName::FindDetailFurther;
     KernelLaunch launch(device, filter ? further : KernelName::FindDetail);
     SetPictures(launch, luma, maps,
@@ -159,7 +159,7 @@ bool DetailEnhancer::Prepare(const EnhancementRequest& request) {
 
 void DetailEnhancer::Use(const DetailSettings& settings) {
     settings_ = settings;
-    if (std::exchange(sigma_, settings.sigma) != settings.sigma) filter_ = BuildLogFilter(sigma_);
+    if (std::exchange(sigma_, settings.sigma) != settings.sigma) filter_ = BuildLaplacianFilter(sigma_);
 }
 
 Status DetailEnhancer::Run(const EnhancementStep& step) {
@@ -171,8 +171,8 @@ Status DetailEnhancer::Run(const EnhancementStep& step) {
     if (status != Status::Ok) return status;
     const HwSurface& luma = *source;
     for (OwnedSurface& map : maps_) {
-        status =
-            KeepRoom(device_, map, luma.width, rows, SurfaceFormat::X8, WorkspaceRequest(luma.IsProtected()));
+        status = EnsureScratch(device_, map, luma.width, rows, SurfaceFormat::X8,
+                               WorkspaceRequest(luma.IsProtected()));
         if (status != Status::Ok) return status;
     }
     const DetailMaps maps{*maps_[0]->MainPlane(), *maps_[1]->MainPlane(), *maps_[2]->MainPlane()};

@@ -26,9 +26,9 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
 
 /// Weights that tell how a pixel differs from its surroundings, row by row. They add up to 0, and their sizes
 /// to 1.
-inline constexpr size_t kLogFilterSide = 11;
-using LogFilter = std::array<float, kLogFilterSide * kLogFilterSide>;
-LogFilter BuildLogFilter(float sigma);
+inline constexpr size_t kLaplacianFilterSide = 11;
+using LaplacianFilter = std::array<float, kLaplacianFilterSide * kLaplacianFilterSide>;
+LaplacianFilter BuildLaplacianFilter(float sigma);
 
 /// One plane each of what is measured: how pixels differ from their surroundings, and the range of those.
 struct DetailMaps {
@@ -38,14 +38,14 @@ struct DetailMaps {
 };
 /// By a filter it looks further around each pixel.
 Status FindDetail(GpuDevice& device, const HwSurface& luma, const DetailMaps& maps,
-                  const LogFilter* filter = nullptr, bool isSmall = false);
+                  const LaplacianFilter* filter = nullptr, bool isSmall = false);
 Status AddDetail(GpuDevice& device, const HwSurface& target, const HwSurface& luma, const DetailMaps& maps,
                  const DetailLimits& limits);
 
 /// Makes fine structures of luma stand out.
 class DetailEnhancer final : public EnhancementStage {
 public:
-    explicit DetailEnhancer(GpuDevice& device) : device_(device), filter_(BuildLogFilter(sigma_)) {}
+    explicit DetailEnhancer(GpuDevice& device) : device_(device), filter_(BuildLaplacianFilter(sigma_)) {}
 
     bool Prepare(const EnhancementRequest& request) override;
     void Use(const DetailSettings& settings);
@@ -58,7 +58,7 @@ private:
     GpuDevice& device_;
     DetailSettings settings_;
     float sigma_ = DetailSettings{}.sigma;
-    LogFilter filter_;
+    LaplacianFilter filter_;
     std::array<OwnedSurface, 3> maps_;
     OwnedSurface filled_;
 };

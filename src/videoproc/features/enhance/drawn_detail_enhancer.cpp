@@ -9,7 +9,7 @@
 #include "gpu/pass_tags.h"
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_blit.h"
@@ -178,8 +178,8 @@ Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
 
     const HwSurface* luma = &source;
     if (cleans) {
-        Status status = KeepSurface(device_, clean_, source.width, source.height, SurfaceFormat::X8,
-                                    source.IsProtected());
+        Status status = EnsureSurface(device_, clean_, source.width, source.height, SurfaceFormat::X8,
+                                      source.IsProtected());
         if (status == Status::Ok) status = Clean(*clean_->MainPlane(), source);
         if (status != Status::Ok) return status;
         luma = clean_->MainPlane();
@@ -201,12 +201,12 @@ Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
 Status DrawnDetailEnhancer::Clean(const HwSurface& target, const HwSurface& source) {
     const uint32_t halfWidth = source.width / 2, halfHeight = source.height / 2;
     const uint32_t across = std::max(source.width / 8, 1u), down = std::max(source.height / 8, 1u);
-    Status status = KeepSurfaces(device_,
-                                 {{half_, halfWidth, halfHeight},
-                                  {smoothHalf_, halfWidth, halfHeight},
-                                  {blockSteps_, across, down, SurfaceFormat::XRGB8888},
-                                  {blockLimits_, across, down}},
-                                 PictureRequest(source.IsProtected()));
+    Status status = EnsureSurfaces(device_,
+                                   {{half_, halfWidth, halfHeight},
+                                    {smoothHalf_, halfWidth, halfHeight},
+                                    {blockSteps_, across, down, SurfaceFormat::XRGB8888},
+                                    {blockLimits_, across, down}},
+                                   PictureRequest(source.IsProtected()));
     if (status != Status::Ok) return status;
 
     const HwSurface &half = *half_->MainPlane(), &smoothHalf = *smoothHalf_->MainPlane();

@@ -10,7 +10,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/counts_lock.h"
 #include "services/bytes.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/passes/pass_rows.h"
 
 namespace mmd {
@@ -135,8 +135,8 @@ Status LumaPyramid::Keep(OwnedSurface& surface, const Size& size, SurfaceFormat 
     const auto level = static_cast<size_t>(&surface - levels_.data());
     if (ready_[level]) return Status::Ok;
     const HeapType heapType = way_ == Way::Counts ? HeapType::Dynamic : HeapType::GpuOnly;
-    Status status =
-        KeepRoom(device_, surface, size.width, size.height, format, PictureRequest(isProtected_, heapType));
+    Status status = EnsureScratch(device_, surface, size.width, size.height, format,
+                                  PictureRequest(isProtected_, heapType));
     // What lies around the area mustn't count.
     if (status == Status::Ok) status = FillSurface(*surface, value);
     ready_[level] = status == Status::Ok;

@@ -5,7 +5,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "services/bytes.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/enhance/dither_table.h"
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/plane_blit.h"
@@ -103,12 +103,12 @@ Status MosquitoNoiseReducer::EnsureMaps(const HwSurface& luma) {
     const auto width = static_cast<uint32_t>(DivideUp(luma.width, 4));
     const auto height = static_cast<uint32_t>(DivideUp(luma.height, 4));
     const SurfaceRequest workspace = WorkspaceRequest(luma.IsProtected());
-    Status status = KeepSurface(device_, quarter_, width, height, SurfaceFormat::XX88, workspace);
+    Status status = EnsureSurface(device_, quarter_, width, height, SurfaceFormat::XX88, workspace);
     if (status == Status::Ok)
-        status = KeepSurface(device_, smoothQuarter_, width, height, SurfaceFormat::XRGB8888, workspace);
+        status = EnsureSurface(device_, smoothQuarter_, width, height, SurfaceFormat::XRGB8888, workspace);
     for (OwnedSurface* const map : {&ranges_, &steps_, &blurredRanges_, &weights_, &limits_})
         if (status == Status::Ok)
-            status = KeepSurface(device_, *map, width * height, 1, SurfaceFormat::XRGB8888, workspace);
+            status = EnsureSurface(device_, *map, width * height, 1, SurfaceFormat::XRGB8888, workspace);
     return status;
 }
 

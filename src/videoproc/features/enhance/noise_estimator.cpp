@@ -6,7 +6,7 @@
 #include "gpu/pass_tags.h"
 #include "programs/shaders/noise_records.h"
 #include "services/bytes.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/passes/compute_pass.h"
 #include "videoproc/passes/plane_blit.h"
 
@@ -70,13 +70,13 @@ void NoiseEstimator::Restart() {
 Status NoiseEstimator::Measure(const HwSurface& luma) {
     const PerfScope section(device_, perf_section::kNoiseLevel);
     const bool isProtected = luma.IsProtected();
-    if (!IsKept(pictures_[0], luma.width, luma.height, SurfaceFormat::X8, isProtected)) Restart();
-    Status status = KeepSurfaces(device_,
-                                 {{pictures_[0], luma.width, luma.height},
-                                  {pictures_[1], luma.width, luma.height},
-                                  {differences_, luma.width, luma.height},
-                                  {rows_, 8 * luma.height}},
-                                 PictureRequest(isProtected));
+    if (!IsReusable(pictures_[0], luma.width, luma.height, SurfaceFormat::X8, isProtected)) Restart();
+    Status status = EnsureSurfaces(device_,
+                                   {{pictures_[0], luma.width, luma.height},
+                                    {pictures_[1], luma.width, luma.height},
+                                    {differences_, luma.width, luma.height},
+                                    {rows_, 8 * luma.height}},
+                                   PictureRequest(isProtected));
     if (status != Status::Ok) return status;
 
     const HwSurface& current = *pictures_[count_ % 2]->MainPlane();

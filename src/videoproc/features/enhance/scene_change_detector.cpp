@@ -10,7 +10,7 @@
 #include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/readback.h"
 #include "videoproc/passes/compute_pass.h"
 #include "videoproc/passes/kernel_launch.h"
@@ -84,14 +84,14 @@ Status SceneChangeDetector::MakeMemory(bool isProtected) {
     constexpr uint32_t kCounts = kZones * kLevels;
     const uint32_t summary = usesKernels_ ? 16 : 3;
     constexpr SurfaceFormat kWords = SurfaceFormat::XRGB8888;
-    const Status status = KeepSurface(device_, result_, summary, 1, kWords, CountsRequest(isProtected));
+    const Status status = EnsureSurface(device_, result_, summary, 1, kWords, CountsRequest(isProtected));
     if (status != Status::Ok) return status;
-    return KeepSurfaces(device_,
-                        {{counts_, kCounts, 1, kWords},
-                         {kept_, kCounts, 1, kWords},
-                         {summaries_[0], summary, 1, kWords},
-                         {summaries_[1], summary, 1, kWords}},
-                        PictureRequest(isProtected));
+    return EnsureSurfaces(device_,
+                          {{counts_, kCounts, 1, kWords},
+                           {kept_, kCounts, 1, kWords},
+                           {summaries_[0], summary, 1, kWords},
+                           {summaries_[1], summary, 1, kWords}},
+                          PictureRequest(isProtected));
 }
 
 Status SceneChangeDetector::Count(const HwSurface& luma, uint32_t width, uint32_t height) {

@@ -9,7 +9,7 @@
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/pass_tags.h"
 #include "services/bytes.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/passes/compute_pass.h"
 #include "videoproc/passes/plane_blit.h"
@@ -71,7 +71,7 @@ SuperResolutionSettings ReadSuperResolution(const FeatureSettings& settings, uin
                 settings.Tuned("BandThreshold" + number, band.threshold)};
     }
     if (range == RgbRange::Full) std::tie(result.low, result.high) = std::pair{0.0f, 255.0f};
-    if (range == RgbRange::Narrow) std::tie(result.low, result.high) = std::pair{48.0f, 208.0f};
+    if (range == RgbRange::From48To208) std::tie(result.low, result.high) = std::pair{48.0f, 208.0f};
     const uint32_t comparison =
         settings.Modes(VqFeature::DemoMode) != 0 ? 0 : settings.Tuned("DetailComparison", 0u);
     if (comparison <= static_cast<uint32_t>(DetailComparison::MiddleTwice))
@@ -102,10 +102,10 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
     const auto groups = static_cast<uint32_t>(DivideUp(luma.width, 4));
     const uint32_t pixels = 4 * groups * luma.height;
     const SurfaceRequest request = PictureRequest(luma.IsProtected());
-    Status status = KeepSurface(device_, sums_, pixels, 1, SurfaceFormat::XRGB8888, request);
+    Status status = EnsureSurface(device_, sums_, pixels, 1, SurfaceFormat::XRGB8888, request);
     for (auto& [words, bytes, moreBytes] : bands_)
         if (status == Status::Ok)
-            status = KeepSurfaces(
+            status = EnsureSurfaces(
                 device_, {{words, pixels, 1, SurfaceFormat::XRGB8888}, {bytes, pixels}, {moreBytes, pixels}},
                 request);
     if (status != Status::Ok) return status;
@@ -171,7 +171,7 @@ Status SuperResolution::Apply(const HwSurface& luma, const SuperResolutionSettin
 /// The sums make the enhanced picture wherever they are applied.
 Status SuperResolution::Compare(VideoSurface& picture, const SuperResolutionSettings& settings) {
     constexpr uint32_t kLeft = 0, kMiddle = 2, kRight = 4;
-    Status status = KeepSurface(device_, copy_, picture, picture.GetFormat());
+    Status status = EnsureSurface(device_, copy_, picture, picture.GetFormat());
     if (status != Status::Ok) return status;
     VideoSurface& copy = *copy_;
     const HwSurface &luma = *FindPlane(picture, 0), &copied = *FindPlane(copy, 0);

@@ -1,7 +1,7 @@
 #include "videoproc/features/enhance/temporal_blend.h"
 
 #include "gpu/instruments/perf_scope.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -16,8 +16,8 @@ std::optional<float> ReadTemporalBlend(const FeatureSettings& settings) {
 
 Status TemporalBlend::Blend(VideoSurface& picture, float weight) {
     const PerfScope section(device_, perf_section::kTemporalBlend);
-    if (!IsKept(history_, picture, picture.GetFormat())) isValid_ = false;
-    Status status = KeepSurface(device_, history_, picture, picture.GetFormat());
+    if (!IsReusable(history_, picture, picture.GetFormat())) isValid_ = false;
+    Status status = EnsureSurface(device_, history_, picture, picture.GetFormat());
     if (status != Status::Ok) return status;
     if (!isValid_) {
         status = BlitSurface(*history_, picture);

@@ -1,7 +1,7 @@
 #include "videoproc/features/enhance/whole_words.h"
 
 #include "services/bytes.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/passes/plane_blit.h"
 
@@ -15,7 +15,8 @@ Status FillWords(GpuDevice& device, OwnedSurface& filled, const HwSurface*& luma
                  const std::optional<SurfaceRect>& part) {
     const auto width = static_cast<uint32_t>(AlignUp(luma->width, sizeof(uint32_t)));
     if (width == luma->width && !part) return Status::Ok;
-    Status status = KeepSurface(device, filled, width, luma->height, SurfaceFormat::X8, luma->IsProtected());
+    Status status =
+        EnsureSurface(device, filled, width, luma->height, SurfaceFormat::X8, luma->IsProtected());
     if (status != Status::Ok) return status;
     const HwSurface& whole = *filled->MainPlane();
     const SurfaceRect shown = part.value_or(WholeRect(*luma));

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/frc/newer_rate_converter.h"
 #include "videoproc/features/frc/older_rate_converter.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -13,10 +13,10 @@ FrameRateConverter::Method FrameRateConverter::ChooseMethod(const FeatureSetting
     // A film that is steadied shows its pictures again in place of new ones.
     if (settings.Tuned("CameraShake", settings.Modes(VqFeature::CameraShake) != 0)) return Method::None;
     if (settings.Tuned("FrcWithModel", settings.IsOn(VqFeature::FrameRateConv, FrameRateModes::kWithModel)) &&
-        NewerRateConverter::IsThere(settings))
+        NewerRateConverter::IsAvailable(settings))
         return Method::WithModel;
     return settings.Tuned("FrcPlain", settings.IsOn(VqFeature::FrameRateConv, FrameRateModes::kPlain)) &&
-                   OlderRateConverter::IsThere(settings)
+                   OlderRateConverter::IsAvailable(settings)
                ? Method::Plain
                : Method::None;
 }
@@ -31,21 +31,21 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& par
     // On some targets the same film has planes, and goes on there.
     if (picture->GetFormat() != SurfaceFormat::NV12) return Status::Ok;
     const bool isWanted = conversion.IsWanted() || conversion.mayBegin;
-    if (!isWanted && !filter_) return Status::Ok;
+    if (!isWanted && !converter_) return Status::Ok;
     const FeatureSettings settings(device_);
     const Method method = isWanted ? ChooseMethod(settings) : Method::None;
     if (method != method_) {
-        filter_.reset();
+        converter_.reset();
         history_.Reset();
         frame_ = nullptr;
         method_ = method;
-        if (method == Method::WithModel) filter_ = std::make_unique<NewerRateConverter>(device_);
-        if (method == Method::Plain) filter_ = std::make_unique<OlderRateConverter>(device_);
+        if (method == Method::WithModel) converter_ = std::make_unique<NewerRateConverter>(device_);
+        if (method == Method::Plain) converter_ = std::make_unique<OlderRateConverter>(device_);
     }
-    if (!filter_) return Status::Ok;
+    if (!converter_) return Status::Ok;
     // On another target, or while the film stands still, the same is due.
-    const bool isNew = params.film.isAlone || params.film.isElsewhere;
-    if (frame_ && conversion == last_ && params.film.isRepeated && !isNew) {
+    const bool isNew = params.playback.isImmediate || params.playback.isDiscontinuous;
+    if (frame_ && conversion == last_ && params.playback.isRepeated && !isNew) {
         picture = frame_;
         return Status::Ok;
     }
@@ -54,14 +54,14 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& par
     if (settings.Tuned("FrcCountsPhases", false))
         conversion.phase = countedPhase_ = countedPhase_ % kMostFrames + 1;
     if (!conversion.IsWanted() || (conversion.isRepeated && !settings.Tuned("FrcKeepsRepeated", true)))
-        filter_->Reset();
+        converter_->Reset();
 
     // The filter gets a frame that the player has missed. It can't have had another picture than the last one
     // and this one.
-    const uint32_t frames = conversion.cadence == Cadence::FiveForTwo ? 5 : 2,
+    const uint32_t frames = conversion.ratio == RateRatio::FiveForTwo ? 5 : 2,
                    missed = last.phase % frames + 1;
     Status status = Status::Ok;
-    if (!isNew && conversion.IsWanted() && conversion.cadence == last.cadence &&
+    if (!isNew && conversion.IsWanted() && conversion.ratio == last.ratio &&
         conversion.phase == missed % frames + 1) {
         VideoSurface* frame = picture;
         RateConversion rates = conversion;
@@ -76,29 +76,29 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& par
 
 void FrameRateConverter::Restart() {
     history_.Reset();
-    filter_->Reset();
+    converter_->Reset();
 }
 
 Status FrameRateConverter::ConvertBy(const FeatureSettings& settings, VideoSurface*& picture,
                                      const RateConversion& conversion) {
     Status status =
-        history_.Add(*picture, VideoFilter::IsNewInputPhase(conversion.cadence, conversion.phase));
+        history_.Add(*picture, RateConverter::IsNewInputPhase(conversion.ratio, conversion.phase));
     if (status != Status::Ok) return status;
-    VideoSurface* const late = history_.Before(filter_->GetHistoryDepth(conversion.cadence));
+    VideoSurface* const late = history_.Before(converter_->GetHistoryDepth(conversion.ratio));
     if (!conversion.IsWanted()) {
         picture = late;
         return Status::Ok;
     }
-    status = KeepSurface(device_, output_, *picture, SurfaceFormat::NV12);
+    status = EnsureSurface(device_, output_, *picture, SurfaceFormat::NV12);
     if (status != Status::Ok) return status;
     // Targets may show different parts of it.
-    return filter_->Filter({.settings = settings,
-                            .history = history_,
-                            .output = *output_,
-                            .input = *late,
-                            .area = WholeRect(*output_),
-                            .rates = conversion},
-                           picture);
+    return converter_->Filter({.settings = settings,
+                               .history = history_,
+                               .output = *output_,
+                               .input = *late,
+                               .area = WholeRect(*output_),
+                               .rates = conversion},
+                              picture);
 }
 
 }  // namespace mmd

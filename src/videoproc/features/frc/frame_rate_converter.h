@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "videoproc/features/blit_params.h"
-#include "videoproc/features/frc/video_filter.h"
+#include "videoproc/features/frc/rate_converter.h"
 
 namespace mmd {
 
@@ -27,7 +27,7 @@ private:
 
     GpuDevice& device_;
     Method method_ = Method::None;
-    std::unique_ptr<VideoFilter> filter_;
+    std::unique_ptr<RateConverter> converter_;
     FrameHistory history_;
     OwnedSurface output_;
     VideoSurface* frame_ = nullptr;  ///< what came out last, for the next two

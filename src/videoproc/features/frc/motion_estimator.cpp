@@ -7,7 +7,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/instruments/perf_scope.h"
 #include "services/bytes.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/readback.h"
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/plane_blit.h"
@@ -201,10 +201,10 @@ Status MotionEstimator::MakeFields(Fields& fields) {
     uint32_t width = blocks(width_), height = blocks(height_);
     Status status = Status::Ok;
     for (size_t i = 0; i <= levels_ && status == Status::Ok; ++i) {
-        status = KeepSurfaces(device_,
-                              {{fields[i].vectors, width, height, SurfaceFormat::XRGB8888},
-                               {fields[i].differences, width, height, SurfaceFormat::XRGB8888}},
-                              WorkspaceRequest(isProtected_));
+        status = EnsureSurfaces(device_,
+                                {{fields[i].vectors, width, height, SurfaceFormat::XRGB8888},
+                                 {fields[i].differences, width, height, SurfaceFormat::XRGB8888}},
+                                WorkspaceRequest(isProtected_));
         width = (width / 2 + 1) & ~1u;
         height = (height / 2 + 1) & ~1u;
     }
@@ -225,8 +225,8 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
 
     constexpr SurfaceFormat kNumbers = SurfaceFormat::XRGB8888;
     constexpr uint32_t kKnown = 4;  // by newer kernels
-    Status status = KeepSurface(device_, unknownChange_, kKnown, 1, kNumbers,
-                                PictureRequest(isProtected_, HeapType::Staging));
+    Status status = EnsureSurface(device_, unknownChange_, kKnown, 1, kNumbers,
+                                  PictureRequest(isProtected_, HeapType::Staging));
     if (status == Status::Ok) status = FillSurface(*unknownChange_, 1);
     if (status == Status::Ok)
         status = FillSurfaceRect(*unknownChange_, {0, 0, 1, 1}, std::bit_cast<uint32_t>(1.0f));
@@ -236,8 +236,8 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
             width = AlignUp((width + 1) / 2, 4);
             height = (height + 1) / 2;
             // Nobody looks at their colours.
-            status = KeepSurface(device_, pyramid.smaller[level], width, height, SurfaceFormat::X8,
-                                 WorkspaceRequest(isProtected_));
+            status = EnsureSurface(device_, pyramid.smaller[level], width, height, SurfaceFormat::X8,
+                                   WorkspaceRequest(isProtected_));
         }
     }
     for (auto& direction : fields_)
@@ -245,12 +245,12 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
             if (status == Status::Ok) status = MakeFields(fields);
     if (status == Status::Ok) status = MakeFields(scratch_);
     if (kernels_.hasModel && status == Status::Ok)
-        status = KeepSurfaces(device_,
-                              {{models_[0], kKnown, 1, kNumbers},
-                               {models_[1], kKnown, 1, kNumbers},
-                               {completion_, kKnown, 1, kNumbers},
-                               {zeros_, 256, 1, kNumbers}},
-                              PictureRequest(isProtected_));
+        status = EnsureSurfaces(device_,
+                                {{models_[0], kKnown, 1, kNumbers},
+                                 {models_[1], kKnown, 1, kNumbers},
+                                 {completion_, kKnown, 1, kNumbers},
+                                 {zeros_, 256, 1, kNumbers}},
+                                PictureRequest(isProtected_));
     if (status == Status::Ok) builtLevels_ = levels_;
     return status;
 }
@@ -415,8 +415,8 @@ Status MotionEstimator::PrepareCounts() {
     for (size_t level = 0; level + 1 < levels_; ++level)
         if (IsSearched(level)) bytes += CountBytes(level);
     countsUsed_ = 0;
-    const Status status = KeepSurface(device_, counts_, bytes / sizeof(uint32_t), 1, SurfaceFormat::XRGB8888,
-                                      WorkspaceRequest(isProtected_));
+    const Status status = EnsureSurface(device_, counts_, bytes / sizeof(uint32_t), 1,
+                                        SurfaceFormat::XRGB8888, WorkspaceRequest(isProtected_));
     return status == Status::Ok ? ClearCounts(device_, *counts_->MainPlane()) : status;
 }
 

@@ -3,7 +3,7 @@
 #include "gpu/instruments/perf_scope.h"
 #include "programs/kernels/kernel_name.h"
 #include "services/bytes.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/frc/newer_rate_converter_steps.h"
 #include "videoproc/passes/plane_blit.h"
 
@@ -11,15 +11,15 @@ namespace mmd {
 namespace {
 
 /// How far between two pictures a frame lies, by its phase.
-float ShareOf(Cadence cadence, uint32_t phase, bool isEven) {
+float ShareOf(RateRatio ratio, uint32_t phase, bool isEven) {
     constexpr std::array kUsual{0.0f, 0.3333f, 0.6666f, 0.0f, 0.5f}, kEven{0.0f, 0.4f, 0.8f, 0.2f, 0.6f};
-    if (cadence == Cadence::TwoForOne) return phase == 1 ? 0.0f : 0.5f;
+    if (ratio == RateRatio::TwoForOne) return phase == 1 ? 0.0f : 0.5f;
     return (isEven ? kEven : kUsual)[phase - 1];
 }
 
 }  // namespace
 
-bool NewerRateConverter::IsThere(const FeatureSettings& settings) {
+bool NewerRateConverter::IsAvailable(const FeatureSettings& settings) {
     using enum KernelName;
     return settings.HasKernels({HalvePicture, NewerSearch, NewerFilterVectors, NewerRefineVectors,
                                 FindMotionModel, StartMotionModel, CountVectors, NewerBlur,
@@ -27,8 +27,8 @@ bool NewerRateConverter::IsThere(const FeatureSettings& settings) {
                                 NewerInterpolate, NewerInterpolateDifficult, CompareZones, CountZones});
 }
 
-uint32_t NewerRateConverter::GetHistoryDepth(Cadence cadence) const {
-    if (cadence == Cadence::TwoForOne || (cadence == Cadence::FiveForTwo && !options_.isEven)) return 4;
+uint32_t NewerRateConverter::GetHistoryDepth(RateRatio ratio) const {
+    if (ratio == RateRatio::TwoForOne || (ratio == RateRatio::FiveForTwo && !options_.isEven)) return 4;
     return 5;
 }
 
@@ -56,15 +56,15 @@ Status NewerRateConverter::EnsureResources(const VideoSurface& input) {
     if (size_ != std::array{width, height, level}) Reset();
     size_ = {width, height, level};
     const uint32_t blocks = DivideUp(width, kVectorBlock), blocksDown = DivideUp(height, kVectorBlock);
-    return KeepSurfaces(device_,
-                        {{stillHistory_, width >> level, height >> level},
-                         {stillParts_, width >> level, height >> level},
-                         {difficult_, static_cast<uint32_t>(AlignUp(blocks, 4)), blocksDown},
-                         {accumulator_, 1024},
-                         {statistics_, 1024},
-                         {noChange_, 64},
-                         {fallback_, 64}},
-                        PictureRequest(input.IsProtected()));
+    return EnsureSurfaces(device_,
+                          {{stillHistory_, width >> level, height >> level},
+                           {stillParts_, width >> level, height >> level},
+                           {difficult_, static_cast<uint32_t>(AlignUp(blocks, 4)), blocksDown},
+                           {accumulator_, 1024},
+                           {statistics_, 1024},
+                           {noChange_, 64},
+                           {fallback_, 64}},
+                          PictureRequest(input.IsProtected()));
 }
 
 void NewerRateConverter::Reset() {
@@ -87,14 +87,14 @@ Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
     Status status = EnsureResources(newest ? *newest : request.input);
     if (status != Status::Ok) return status;
     const uint32_t phase = request.rates.phase;
-    if (!request.rates.IsWanted() || phase > (request.rates.cadence == Cadence::TwoForOne ? 2 : 5)) {
+    if (!request.rates.IsWanted() || phase > (request.rates.ratio == RateRatio::TwoForOne ? 2 : 5)) {
         Reset();
         shown = &request.input;
         return status;
     }
 
-    const bool isNew = IsNewInputPhase(request.rates.cadence, phase);
-    const float share = ShareOf(request.rates.cadence, phase, options_.isEven);
+    const bool isNew = IsNewInputPhase(request.rates.ratio, phase);
+    const float share = ShareOf(request.rates.ratio, phase, options_.isEven);
     isLate_ = isLate_ || (isNew && share != 0);
     const size_t delay = isLate_ && isNew ? 1 : 0;
     const float wanted = isLate_ ? lastShare_.value_or(0) : share;

@@ -4,19 +4,20 @@
 #include <optional>
 
 #include "videoproc/features/frc/motion_estimator.h"
-#include "videoproc/features/frc/video_filter.h"
+#include "videoproc/features/frc/rate_converter.h"
 
 namespace mmd {
 
 /// The newer converter. Its vectors follow what most of a picture does.
-class NewerRateConverter final : public VideoFilter {
+class NewerRateConverter final : public RateConverter {
 public:
-    explicit NewerRateConverter(GpuDevice& device) : VideoFilter(device, MotionEstimator::kWithModel, true) {}
-    static bool IsThere(const FeatureSettings& settings);
+    explicit NewerRateConverter(GpuDevice& device)
+        : RateConverter(device, MotionEstimator::kWithModel, true) {}
+    static bool IsAvailable(const FeatureSettings& settings);
 
     Status Filter(const FilterRequest& request, VideoSurface*& shown) override;
     void Reset() override;
-    uint32_t GetHistoryDepth(Cadence cadence) const override;
+    uint32_t GetHistoryDepth(RateRatio ratio) const override;
 
 private:
     /// What developers may choose: mixing only, faster, or evenly spaced frames.

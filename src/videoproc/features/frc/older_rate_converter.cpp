@@ -8,7 +8,7 @@
 #include "services/bytes.h"
 #include "services/settings.h"
 #include "services/trace.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/frc/older_rate_converter_steps.h"
 #include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -21,7 +21,7 @@ constexpr int32_t kUnpackShift = 7;
 
 }  // namespace
 
-bool OlderRateConverter::IsThere(const FeatureSettings& settings) {
+bool OlderRateConverter::IsAvailable(const FeatureSettings& settings) {
     using enum KernelName;
     return settings.HasKernels({HalvePicture, OlderSearch, OlderFilterVectors, OlderRefineVectors,
                                 OlderShiftVectors, OlderInterpolate, OlderFindStillParts, OlderMergeMasks,
@@ -29,8 +29,8 @@ bool OlderRateConverter::IsThere(const FeatureSettings& settings) {
            settings.HasShaders({Shader::CountZones, Shader::CompareZones});
 }
 
-uint32_t OlderRateConverter::GetHistoryDepth(Cadence cadence) const {
-    return cadence == Cadence::FiveForTwo ? 5 : cadence == Cadence::TwoForOne ? 4 : 0;
+uint32_t OlderRateConverter::GetHistoryDepth(RateRatio ratio) const {
+    return ratio == RateRatio::FiveForTwo ? 5 : ratio == RateRatio::TwoForOne ? 4 : 0;
 }
 
 void OlderRateConverter::Reset() {
@@ -51,12 +51,12 @@ Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
     size_ = {width, height};
     const bool isProtected = input.IsProtected();
     Status status =
-        KeepSurfaces(device_, {{stillHistory_, width / 2, height / 2}, {merged_, width / 2, height / 2}},
-                     PictureRequest(isProtected));
+        EnsureSurfaces(device_, {{stillHistory_, width / 2, height / 2}, {merged_, width / 2, height / 2}},
+                       PictureRequest(isProtected));
     if (status == Status::Ok)
-        status = KeepSurfaces(device_,
-                              {{statistics_, 1024}, {corrected_, 1024}, {accumulator_, 256}, {noChange_, 64}},
-                              WorkspaceRequest(isProtected));
+        status = EnsureSurfaces(
+            device_, {{statistics_, 1024}, {corrected_, 1024}, {accumulator_, 256}, {noChange_, 64}},
+            WorkspaceRequest(isProtected));
     if (status != Status::Ok) return status;
     if (fallback_ && fallback_->IsProtected() == isProtected) return Status::Ok;
     // Developers may have it read by the CPU.
@@ -94,7 +94,7 @@ void OlderRateConverter::CheckPhase(const FilterRequest& request) {
             wrongPhase_.hard = kShownFrames;
         }
     }
-    if (request.rates.cadence == Cadence::TwoForOne)
+    if (request.rates.ratio == RateRatio::TwoForOne)
         expectedPhase_ = phase == 1 ? 2 : 1;
     else
         expectedPhase_ = phase >= 5 ? 1 : phase + 1;
@@ -111,7 +111,7 @@ Status OlderRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
     UpdateStrength(request);
     CheckPhase(request);
     const uint32_t phase = request.rates.phase;
-    status = RunStep(request, request.rates.cadence == Cadence::TwoForOne ? phase + 3 : phase, shown);
+    status = RunStep(request, request.rates.ratio == RateRatio::TwoForOne ? phase + 3 : phase, shown);
     ShowStates(request, shown);
     return status;
 }
@@ -141,7 +141,7 @@ Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step, 
         case 3:
         case 5: {
             const Status status = FinishSearch();
-            const float last = request.rates.cadence == Cadence::TwoForOne ? 0.5f : 0.3333f;
+            const float last = request.rates.ratio == RateRatio::TwoForOne ? 0.5f : 0.3333f;
             return status == Status::Ok ? showBetween(2, step == 3 ? shares_.third : last) : status;
         }
         case 4: {
@@ -282,7 +282,8 @@ void OlderRateConverter::ShowStates(const FilterRequest& request, VideoSurface*&
 Status OlderRateConverter::DrawLabel(VideoSurface& output, std::string_view text, uint32_t line) {
     constexpr uint32_t kWidth = 192, kHeight = 16;
     if (output.GetWidth() < kWidth || output.GetHeight() < kHeight * (line + 1)) return Status::Failed;
-    Status status = KeepSurface(device_, label_, kWidth, kHeight, SurfaceFormat::NV12, output.IsProtected());
+    Status status =
+        EnsureSurface(device_, label_, kWidth, kHeight, SurfaceFormat::NV12, output.IsProtected());
     if (status == Status::Ok) status = FillSurface(*label_, label_->GetClearValue());
     if (status == Status::Ok)
         status = DrawDebugTextOnPlane(device_, *FindPlane(*label_, 0), text, {.foreground = 255});

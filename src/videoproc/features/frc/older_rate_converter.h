@@ -4,19 +4,19 @@
 #include <cstdint>
 #include <string_view>
 
-#include "videoproc/features/frc/video_filter.h"
+#include "videoproc/features/frc/rate_converter.h"
 
 namespace mmd {
 
 /// The older converter. The weaker the user wants it, the closer its frames come to the newer picture.
-class OlderRateConverter final : public VideoFilter {
+class OlderRateConverter final : public RateConverter {
 public:
-    explicit OlderRateConverter(GpuDevice& device) : VideoFilter(device, MotionEstimator::kPlain, false) {}
-    static bool IsThere(const FeatureSettings& settings);
+    explicit OlderRateConverter(GpuDevice& device) : RateConverter(device, MotionEstimator::kPlain, false) {}
+    static bool IsAvailable(const FeatureSettings& settings);
 
     Status Filter(const FilterRequest& request, VideoSurface*& shown) override;
     void Reset() override;
-    uint32_t GetHistoryDepth(Cadence cadence) const override;
+    uint32_t GetHistoryDepth(RateRatio ratio) const override;
 
 private:
     /// Where frames lie between two pictures, by their phase.

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "platform/clock.h"
-#include "videoproc/features/frc/video_filter.h"
+#include "videoproc/features/frc/rate_converter.h"
 
 namespace mmd {
 namespace {
@@ -17,10 +17,10 @@ constexpr int64_t kTolerance = 20;  ///< parts of a picture's duration
 
 /// Of the frame that comes so many frames and pictures later. Displays and players aren't exact: a picture
 /// that comes early begins with its first frame, and one that stays, as in a pause, keeps its last one.
-uint32_t NextPhase(Cadence cadence, uint32_t phase, int64_t frames, int64_t pictures) {
+uint32_t NextPhase(RateRatio ratio, uint32_t phase, int64_t frames, int64_t pictures) {
     for (; frames > 0; --frames) {
-        const uint32_t next = phase % (cadence == Cadence::FiveForTwo ? 5 : 2) + 1;
-        if (VideoFilter::IsNewInputPhase(cadence, next) && pictures-- <= 0) return phase;
+        const uint32_t next = phase % (ratio == RateRatio::FiveForTwo ? 5 : 2) + 1;
+        if (RateConverter::IsNewInputPhase(ratio, next) && pictures-- <= 0) return phase;
         phase = next;
     }
     return pictures > 0 ? 1 : phase;
@@ -28,9 +28,9 @@ uint32_t NextPhase(Cadence cadence, uint32_t phase, int64_t frames, int64_t pict
 
 }  // namespace
 
-CadenceWatch::Step CadenceWatch::Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures,
-                                        ptrdiff_t present, bool isKnown) {
-    const int64_t frames = rates.cadence == Cadence::FiveForTwo ? 5 : 2, step = number - number_,
+PhaseWatch::Step PhaseWatch::Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures,
+                                    ptrdiff_t present, bool isKnown) {
+    const int64_t frames = rates.ratio == RateRatio::FiveForTwo ? 5 : 2, step = number - number_,
                   told = (frames + rates.phase - told_.phase) % frames;
     // Where the last list had the present picture and those before it. One may stand there twice, such as a
     // film's first picture in place of those that it lacks.
@@ -48,13 +48,13 @@ CadenceWatch::Step CadenceWatch::Follow(RateConversion& rates, int64_t number, s
     // Surfaces take turns, so that a picture from elsewhere may look like the next one. Without neighbours,
     // the next one looks like any other.
     const bool mayGoOn = at < end || pictures.size() == 1,
-               goesOn = isKnown && mayGoOn && rates.cadence == told_.cadence && passed >= 0 &&
+               goesOn = isKnown && mayGoOn && rates.ratio == told_.ratio && passed >= 0 &&
                         std::abs(passed * (frames / 2) - moved * frames) <= frames;
     told_ = rates;
     number_ = number;
     pictures_ = std::move(pictures);
     present_ = present;
-    if (goesOn) rates.phase = NextPhase(rates.cadence, phase_, passed, moved);
+    if (goesOn) rates.phase = NextPhase(rates.ratio, phase_, passed, moved);
     const uint32_t last = std::exchange(phase_, rates.phase);
     return !goesOn ? Step::Jumps : moved == 0 && phase_ == last ? Step::Stays : Step::GoesOn;
 }
@@ -64,30 +64,29 @@ RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
     const int64_t moved = start - std::exchange(start_, start);
     // Not all pictures have an end.
     if (duration < kTolerance || duration > platform::kTicksPerSecond || time < start || time >= end)
-        return {.cadence = cadence_ = Cadence::None};
+        return {.ratio = ratio_ = RateRatio::None};
     const auto lasts = [&](int64_t pictures, int64_t frames) {
         return std::abs(frames * step - pictures * duration) <= frames * duration / kTolerance;
     };
-    const Cadence before = cadence_;
+    const RateRatio before = ratio_;
     // On another target the same is due.
     if (step != 0) {
-        const Cadence found = lasts(1, 2)   ? Cadence::TwoForOne
-                              : lasts(2, 5) ? Cadence::FiveForTwo
-                                            : Cadence::None;
+        const RateRatio found = lasts(1, 2)   ? RateRatio::TwoForOne
+                                : lasts(2, 5) ? RateRatio::FiveForTwo
+                                              : RateRatio::None;
         // Players may miss a frame. Each odd time that they tell makes two odd steps.
         constexpr uint32_t kMostOdd = 4;
-        const bool isOdd = cadence_ != Cadence::None && found != cadence_ && step > 0 &&
+        const bool isOdd = ratio_ != RateRatio::None && found != ratio_ && step > 0 &&
                            step <= duration + duration / kTolerance;
         oddSteps_ = isOdd ? oddSteps_ + 1 : 0;
-        if (!isOdd || oddSteps_ > kMostOdd) cadence_ = found;
+        if (!isOdd || oddSteps_ > kMostOdd) ratio_ = found;
     }
-    if (cadence_ == Cadence::None) return {};
+    if (ratio_ == RateRatio::None) return {};
     // No step that fits, or is only odd, is much longer than a picture.
-    const int64_t frames = cadence_ == Cadence::FiveForTwo ? 5 : 2, pictures = frames / 2,
+    const int64_t frames = ratio_ == RateRatio::FiveForTwo ? 5 : 2, pictures = frames / 2,
                   passed = (frames * step + pictures * duration / 2) / (pictures * duration);
     const auto next = static_cast<uint32_t>((phase_ + passed - 1) % frames + 1);
-    if (cadence_ == before &&
-        next == NextPhase(cadence_, phase_, passed, (moved + duration / 2) / duration)) {
+    if (ratio_ == before && next == NextPhase(ratio_, phase_, passed, (moved + duration / 2) / duration)) {
         phase_ = next;
     } else {
         // Where the display isn't exactly as fast, a picture gets a frame more or less now and then. One that
@@ -98,7 +97,7 @@ RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
         constexpr std::array<uint32_t, 5> kPhases{1, 4, 2, 5, 3};
         phase_ = frames == 5 ? kPhases[static_cast<size_t>(part)] : static_cast<uint32_t>(part) + 1;
     }
-    return {.cadence = cadence_, .phase = phase_};
+    return {.ratio = ratio_, .phase = phase_};
 }
 
 }  // namespace mmd

@@ -12,7 +12,7 @@ namespace mmd {
 
 /// Finds out which frame is due of a film at another rate. Applications tell phases, but some count what they
 /// show and pick pictures by a clock.
-class CadenceWatch {
+class PhaseWatch {
 public:
     using Picture = std::pair<Ticket, uint32_t>;  ///< its surface, and the version of what that holds
 
@@ -42,7 +42,7 @@ public:
 private:
     int64_t last_ = 0;
     int64_t start_ = 0;
-    Cadence cadence_{};
+    RateRatio ratio_{};
     uint32_t phase_ = 0;
     uint32_t oddSteps_ = 0;  ///< that didn't fit the cadence, one after another
 };

@@ -9,7 +9,7 @@
 #include "module/device_services.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -17,7 +17,7 @@
 namespace mmd {
 namespace {
 
-using programs::LightCurve;
+using programs::TransferFunction;
 using enum SurfaceFormat;
 
 /// Whether pictures of bright displays may go without metadata, or count as such even without a description.
@@ -30,12 +30,12 @@ MetadataCheck CheckOf(const GpuDevice& device) {
 constexpr float kPlainFactor = 125;  ///< brings 80 nits to 1
 
 constexpr PictureColors kPlain{PictureColors::Matrix::Bt709};
-constexpr PictureColors kWidePq{PictureColors::Matrix::Bt2020, true, LightCurve::Pq};
+constexpr PictureColors kWidePq{PictureColors::Matrix::Bt2020, true, TransferFunction::Pq};
 
 /// What pictures of a format usually are.
 PictureColors UsualColors(SurfaceFormat format) {
     PictureColors colors = format == P010 ? kWidePq : kPlain;
-    if (format == R16G16B16A16F) colors.curve = LightCurve::Linear;
+    if (format == R16G16B16A16F) colors.curve = TransferFunction::Linear;
     return colors;
 }
 
@@ -79,11 +79,11 @@ void ShowMetadata(VideoSurface& target, const HdrConversion& conversion, bool is
 
 bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
                        const HdrDescriptions& descriptions) const {
-    if (!HdrCombinedFilter::IsThere(device_)) return false;
+    if (!HdrCombinedFilter::IsAvailable(device_)) return false;
     const SurfaceFormat had = source.GetFormat(), wanted = target.GetFormat();
     const bool toPlanes = IsTwoPlane420(wanted);
     const std::optional<PictureColors>& colors = descriptions.source;
-    const bool areTold = colors && descriptions.target, isOther = descriptions.ChangesLight();
+    const bool areTold = colors && descriptions.target, isOther = descriptions.NeedsHdrConversion();
     // Of RGB with ten bits nobody knows by itself that it is bright; half floats are.
     if (had == RGB2101010) return toPlanes && areTold;
     if (had == R16G16B16A16F) return toPlanes;
@@ -93,7 +93,7 @@ bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
     if (!IsRgbOfEightBits(wanted)) return false;
     // What the film is counts, not what the target is told to be.
     return isOther || CheckOf(device_) == MetadataCheck::AssumesPq ||
-           (areTold && (colors->curve != LightCurve::Usual || IsWide(*colors)));
+           (areTold && (colors->curve != TransferFunction::Sdr || IsWide(*colors)));
 }
 
 Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
@@ -123,16 +123,16 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
     const auto mode =
         mayMap ? static_cast<ToneMode>(settings.GetValue(Setting::ToneMapper_Enable)) : ToneMode::Off;
     if (mode == ToneMode::Display) {
-        const bool isBright = conversion.sourceColors.curve != LightCurve::Usual;
+        const bool isHdr = conversion.sourceColors.curve != TransferFunction::Sdr;
         conversion.fitsColors =
-            isBright || IsWide(conversion.sourceColors) ||
-            conversion.sourceColors.Light().gamut != conversion.targetColors.Light().gamut;
-        conversion.keepsTones = !isBright;
+            isHdr || IsWide(conversion.sourceColors) ||
+            conversion.sourceColors.ToColorimetry().gamut != conversion.targetColors.ToColorimetry().gamut;
+        conversion.keepsTones = !isHdr;
     }
     // The more a picture shrinks across, the more of it the first step keeps in memory that is small.
     constexpr float kMostRatio = 60;
     // The steps know light itself and what plain displays expect, but no other codes.
-    const bool hasCodes = conversion.targetColors.curve == LightCurve::Pq;
+    const bool hasCodes = conversion.targetColors.curve == TransferFunction::Pq;
     const bool isAtOnce = toPlanes || hasCodes || settings.GetValue(Setting::HDREnableCombinedFilter) != 0 ||
                           !HasHdrSteps(device_) || from.right - from.left > kMostRatio * (to.right - to.left);
     const Status status = isAtOnce ? RunAtOnce(conversion, mode == ToneMode::Display ? 1 : kPlainFactor)
@@ -148,8 +148,8 @@ Status HdrBlit::Recode(VideoSurface& target, VideoSurface& source, const Picture
                        const PictureColors& wanted, float scale) {
     const SurfaceRect to = WholeRect(target);
     constexpr float kPlainWhite = 80, kPeak = 10'000;
-    const bool isPlain = wanted.curve == LightCurve::Usual;
-    const HdrMetadata all{PrimariesOf(wanted.Light().gamut), {0, isPlain ? kPlainWhite : kPeak}};
+    const bool isPlain = wanted.curve == TransferFunction::Sdr;
+    const HdrMetadata all{PrimariesOf(wanted.ToColorimetry().gamut), {0, isPlain ? kPlainWhite : kPeak}};
     return filter_.Run({.target = &target,
                         .source = &source,
                         .to = to,
@@ -173,8 +173,8 @@ Status HdrBlit::RunAtOnce(const HdrConversion& conversion, float factor) {
         return filter_.Run(conversion, factor);
 
     const auto even = [](float size) { return (static_cast<uint32_t>(std::ceil(size)) + 1) / 2 * 2; };
-    Status status = KeepRoom(device_, smaller_, even(width / kMostRatio), even(to.bottom - to.top),
-                             target.GetFormat(), NeedsProtection(target, source));
+    Status status = EnsureScratch(device_, smaller_, even(width / kMostRatio), even(to.bottom - to.top),
+                                  target.GetFormat(), NeedsProtection(target, source));
     if (status != Status::Ok) return status;
     smaller_->SetChromaSiting(target.GetChromaSiting());
     HdrConversion first = conversion;
@@ -195,20 +195,21 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
         return converter_.Run(conversion, kPlainFactor, mapsTones, curve);
 
     Status status =
-        KeepSurface(device_, light_, conversion.target->GetWidth(), conversion.target->GetHeight(),
-                    R16G16B16A16F, NeedsProtection(*conversion.target, *conversion.source));
+        EnsureSurface(device_, linear_, conversion.target->GetWidth(), conversion.target->GetHeight(),
+                      R16G16B16A16F, NeedsProtection(*conversion.target, *conversion.source));
     if (status != Status::Ok) return status;
     HdrConversion first = conversion;
-    first.target = light_.get();
+    first.target = linear_.get();
     status = converter_.Run(first, 1, mapsTones, curve);
     if (status != Status::Ok) return status;
     HdrConversion second = conversion;
-    second.source = light_.get();
+    second.source = linear_.get();
     second.from = conversion.to;
     if (!conversion.fitsColors) {
         constexpr float kWhite = 80;
         second.sourceColors = second.targetColors;
-        second.stream = second.display = {PrimariesOf(conversion.targetColors.Light().gamut), {0, kWhite}};
+        second.stream =
+            second.display = {PrimariesOf(conversion.targetColors.ToColorimetry().gamut), {0, kWhite}};
         second.keepsTones = true;
     }
     return toneMapper_.RunToneMapping(second);

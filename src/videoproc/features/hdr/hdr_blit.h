@@ -38,7 +38,7 @@ private:
     HdrCombinedFilter filter_;
     HdrToRgbF16Converter converter_;
     HdrDynamicToneMapper toneMapper_;
-    OwnedSurface light_;    ///< between both steps
+    OwnedSurface linear_;   ///< between both steps
     OwnedSurface smaller_;  ///< than the source, on the way to a thumbnail
 };
 

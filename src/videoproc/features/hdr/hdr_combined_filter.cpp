@@ -10,8 +10,8 @@
 #include "module/device_base.h"
 #include "programs/kernels/hdr.h"
 #include "services/bytes.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/filter_weights.h"
-#include "videoproc/common/kept_surface.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/features/hdr/hdr_matrices.h"
@@ -23,7 +23,7 @@ namespace mmd {
 namespace {
 
 using programs::LightControl;
-using programs::LightCurve;
+using programs::TransferFunction;
 using enum SurfaceFormat;
 
 constexpr float kMostRatio = 10;  ///< of the kernels with four taps
@@ -35,20 +35,20 @@ std::array<int32_t, 4> SourceCorners(const SurfaceRect& rect) {
 
 uint32_t RoundUpTo(uint32_t unit, float value) { return AlignUp(static_cast<uint32_t>(value), unit); }
 
-bool IsBright(LightCurve curve) { return curve != LightCurve::Usual; }
+bool IsHdr(TransferFunction curve) { return curve != TransferFunction::Sdr; }
 
 LuminanceRange SourceRange(const HdrConversion& conversion) {
-    const LightCurve curve = conversion.sourceColors.curve;
+    const TransferFunction curve = conversion.sourceColors.curve;
     const bool isVideo = IsTwoPlane420(conversion.source->GetFormat());
-    if (curve == LightCurve::Hlg && isVideo) return kHlgRange;
+    if (curve == TransferFunction::Hlg && isVideo) return kHlgRange;
     const LuminanceRange& told = conversion.stream.range;
     constexpr float kSmallest = 0.01f;
-    const float most = told.most >= kSmallest ? told.most : IsBright(curve) ? 4000.0f : 80.0f;
+    const float most = told.most >= kSmallest ? told.most : IsHdr(curve) ? 4000.0f : 80.0f;
     // Videos may be brighter than they tell. The display shows what it can.
     return {told.least, std::max(most, conversion.display.range.most)};
 }
 
-uint32_t NumberOf(LightCurve curve) { return static_cast<uint32_t>(curve); }
+uint32_t NumberOf(TransferFunction curve) { return static_cast<uint32_t>(curve); }
 
 void SetTable(KernelLaunch& launch, const VideoSurface& table) {
     launch.Image(*table.MainPlane(), compute::ChannelOrder::R, compute::ChannelType::Float);
@@ -156,7 +156,7 @@ const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Lau
     {"pRgbTwistMatrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.matrices.toTarget)); }},
     {"pRGBTwistMatrixBuf", [](auto& a, auto& launch) { launch.Data(FlatRows(a.matrices.toTarget)); }},
     {"bufferTwistMatrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.matrices.toTarget)); }},
-    {"bufferTwist1Matrix", [](auto&, auto& launch) { launch.Data(FlatRows(PlainToWideColumns())); }},
+    {"bufferTwist1Matrix", [](auto&, auto& launch) { launch.Data(FlatRows(Bt709ToBt2020Columns())); }},
     {"pScalingCoefBuf", [](auto& a, auto& launch) { launch.Data(a.filter.weights_); }},
     {"pScalingCoefUVBuf", [](auto&, auto& launch) { launch.Data(ChromaWeights()); }},
 
@@ -194,8 +194,8 @@ HdrCombinedFilter::Launch::Launch(const HdrCombinedFilter& owner, const HdrConve
       decode((TellsStudioRange() ? MakeFullDecodingRows : MakeDecodingRows)(
           *wanted.source, wanted.sourceColors, wanted.controls)),
       encode(MakeFullEncodingRows(*wanted.target, wanted.targetColors)),
-      matrices(filter.device_, wanted.sourceColors.Light().gamut, wanted.display.primaries,
-               wanted.targetColors.Light().gamut,
+      matrices(filter.device_, wanted.sourceColors.ToColorimetry().gamut, wanted.display.primaries,
+               wanted.targetColors.ToColorimetry().gamut,
                kernel == KernelName::HdrLightToYuvByTables ? Gamut::Bt709 : Gamut::Bt2020) {
     ChooseSizes();
 }
@@ -208,12 +208,12 @@ KernelName HdrCombinedFilter::Launch::ChooseKernel() const {
         if (toPlanes) return isLinear ? KernelName::HdrToYuvLinear : KernelName::HdrToYuvByTables;
         const bool isRgb = IsWindowRgb(wanted) || wanted == R16G16B16A16F;
         // Nobody has RGB of that curve.
-        if (!isRgb || conversion.targetColors.curve == LightCurve::Hlg) return KernelName::None;
+        if (!isRgb || conversion.targetColors.curve == TransferFunction::Hlg) return KernelName::None;
         return isLinear ? KernelName::HdrToRgbLinear : KernelName::HdrToRgbByTables;
     }
     if (!toPlanes || !(IsWindowRgb(had) || had == R16G16B16A16F)) return KernelName::None;
     // The kernel for half floats knows light itself only.
-    return had == R16G16B16A16F && conversion.sourceColors.curve == LightCurve::Linear
+    return had == R16G16B16A16F && conversion.sourceColors.curve == TransferFunction::Linear
                ? KernelName::HdrLightToYuvByTables
                : KernelName::HdrTenBitsToYuvByTables;
 }
@@ -235,7 +235,7 @@ void HdrCombinedFilter::Launch::ChooseSizes() {
 
 float HdrCombinedFilter::Launch::Gamma() const {
     constexpr float kPictures = 2.4f;
-    return IsBright(conversion.sourceColors.curve) ? GetOutputGamma(filter.device_) : kPictures;
+    return IsHdr(conversion.sourceColors.curve) ? GetOutputGamma(filter.device_) : kPictures;
 }
 
 float HdrCombinedFilter::Launch::ChromaOffset() const {
@@ -257,8 +257,8 @@ uint32_t HdrCombinedFilter::Launch::Control() const {
     uint32_t control = conversion.fitsColors ? LightControl::kFitsColors : 0;
     const bool isRgbSource =
         kernel == KernelName::HdrLightToYuvByTables || kernel == KernelName::HdrTenBitsToYuvByTables;
-    const bool isOther =
-        isRgbSource ? wanted.Light().gamut == Gamut::Bt709 : had.Light().gamut != wanted.Light().gamut;
+    const bool isOther = isRgbSource ? wanted.ToColorimetry().gamut == Gamut::Bt709
+                                     : had.ToColorimetry().gamut != wanted.ToColorimetry().gamut;
     if (isOther && (IsTwoPlane420(format) || format == RGB2101010)) control |= LightControl::kOtherGamut;
     if (!isRgbSource) {
         control |= NumberOf(had.curve) << LightControl::kSourceShift;
@@ -269,7 +269,7 @@ uint32_t HdrCombinedFilter::Launch::Control() const {
         if (!IsFullRange(wanted)) control |= LightControl::kStudioTarget;
         return control;
     }
-    control |= wanted.curve == LightCurve::Usual || IsRgbOfEightBits(format) ? 1 : 2;
+    control |= wanted.curve == TransferFunction::Sdr || IsRgbOfEightBits(format) ? 1 : 2;
     if (conversion.keepsTones) control |= LightControl::kKeepsTones;
     if (format == RGB2101010) control |= LightControl::kTenBits;
     return control;
@@ -295,8 +295,8 @@ compute::ChannelOrder OrderOfRgb(SurfaceFormat format) {
 
 Status Deepen(VideoSurface*& picture, OwnedSurface& deep, const VideoSurface& target) {
     if (picture->GetFormat() != NV12) return Status::Ok;
-    Status status = KeepRoom(picture->Device(), deep, picture->GetWidth(), picture->GetHeight(), P010,
-                             NeedsProtection(target, *picture));
+    Status status = EnsureScratch(picture->Device(), deep, picture->GetWidth(), picture->GetHeight(), P010,
+                                  NeedsProtection(target, *picture));
     if (status != Status::Ok) return status;
     deep->SetChromaSiting(picture->GetChromaSiting());
     status = BlitSurface(*deep, *picture);
@@ -304,7 +304,7 @@ Status Deepen(VideoSurface*& picture, OwnedSurface& deep, const VideoSurface& ta
     return status;
 }
 
-bool HdrCombinedFilter::IsThere(GpuDevice& device) {
+bool HdrCombinedFilter::IsAvailable(GpuDevice& device) {
     return KernelsOf(device).Find(KernelName::HdrToRgbByTables);
 }
 

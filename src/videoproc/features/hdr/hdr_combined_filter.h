@@ -43,7 +43,7 @@ struct HdrConversion {
 class HdrCombinedFilter {
 public:
     explicit HdrCombinedFilter(GpuDevice& device) : device_(device) {}
-    static bool IsThere(GpuDevice& device);
+    static bool IsAvailable(GpuDevice& device);
 
     /// To RGB of eight bits, ten bits or half floats from NV12 and P010, or to such planes from these and
     /// from RGB of ten bits or half floats. `NotSupported` for anything else. With a `factor`

@@ -55,7 +55,7 @@ MatrixRows MakeFullEncodingRows(const VideoSurface& target, const PictureColors&
     return CscMatrix(InverseOf(FromFullYuv(ToFullRgb(colors)))).Rows();
 }
 
-MatrixRows PlainToWideColumns() {
+MatrixRows Bt709ToBt2020Columns() {
     const Matrix3 matrix = GamutMatrix(Gamut::Bt709, Gamut::Bt2020);
     MatrixRows columns{};
     for (size_t i = 0; i < 3; ++i)

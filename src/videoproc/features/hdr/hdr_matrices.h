@@ -28,7 +28,7 @@ MatrixRows MakeFullDecodingRows(const VideoSurface& source, const PictureColors&
 MatrixRows MakeFullEncodingRows(const VideoSurface& target, const PictureColors& colors);
 
 /// Light of BT.709 to that of BT.2020, for kernels that take a column after the other.
-MatrixRows PlainToWideColumns();
+MatrixRows Bt709ToBt2020Columns();
 
 /// CIE XYZ to the light of a display, and from there to the gamut in which the target names colours.
 struct DisplayMatrices {

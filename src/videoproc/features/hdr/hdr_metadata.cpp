@@ -42,14 +42,14 @@ bool HasDaylight(const ColorPrimaries& primaries) {
     return RgbToXyz(primaries) && std::abs(x - kDaylight[0]) < kNear && std::abs(y - kDaylight[1]) < kNear;
 }
 
-bool IsBright(SurfaceFormat format, const std::optional<PictureColors>& colors) {
-    if (colors) return colors->curve != programs::LightCurve::Usual;
+bool IsHdr(SurfaceFormat format, const std::optional<PictureColors>& colors) {
+    if (colors) return colors->curve != programs::TransferFunction::Sdr;
     return format == P010 || format == R16G16B16A16F || format == RGB2101010;
 }
 
 HdrMetadata UsualDisplay(SurfaceFormat target, const std::optional<PictureColors>& colors) {
     if (colors)
-        return {PrimariesOf(colors->Light().gamut), kDisplays[IsBright(target, colors) ? 1 : 0].range};
+        return {PrimariesOf(colors->ToColorimetry().gamut), kDisplays[IsHdr(target, colors) ? 1 : 0].range};
     if (target == R16G16B16A16F) return kDisplays[1];
     return kDisplays[target == P010 || target == RGB2101010 ? 2 : 0];
 }
@@ -66,22 +66,22 @@ void Replace(const Settings& settings, Setting setting, float unit, float& value
 
 }  // namespace
 
-bool HdrDescriptions::ChangesLight() const {
-    using programs::LightCurve;
+bool HdrDescriptions::NeedsHdrConversion() const {
+    using programs::TransferFunction;
     constexpr float kTolerance = 0.5f;
     if (!source || !target) return false;
-    if (!source->Light().IsLike(target->Light())) return true;
+    if (!source->ToColorimetry().IsLike(target->ToColorimetry())) return true;
     // Displays that don't have all colours of plain videos show them as they are.
     const bool isWide = source->matrix == PictureColors::Matrix::Bt2020;
     if (isWide && display && !HasColorsOf(Gamut::Bt2020, display->primaries)) return true;
-    if (source->curve == LightCurve::Usual || !stream || !display) return false;
-    const float most = source->curve == LightCurve::Hlg ? kHlgRange.most : stream->range.most;
+    if (source->curve == TransferFunction::Sdr || !stream || !display) return false;
+    const float most = source->curve == TransferFunction::Hlg ? kHlgRange.most : stream->range.most;
     return most > display->range.most + kTolerance;
 }
 
 HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat source,
                                  const std::optional<PictureColors>& colors) {
-    const LuminanceRange usual{0, IsBright(source, colors) ? 4000.0f : 80.0f};
+    const LuminanceRange usual{0, IsHdr(source, colors) ? 4000.0f : 80.0f};
     HdrMetadata metadata = given ? *given : HdrMetadata{};
     metadata.range = PossibleRange(metadata.range, usual);
     Replace(settings, Setting::SourceMaxMasteringLuminance, 1, metadata.range.most);
@@ -104,7 +104,7 @@ HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* g
 
     Replace(settings, Setting::DisplayMaxLuminance, 1, metadata.range.most);
     Replace(settings, Setting::DisplayMinLuminance, 10000, metadata.range.least);
-    const bool isHlg = colors && colors->curve == programs::LightCurve::Hlg;
+    const bool isHlg = colors && colors->curve == programs::TransferFunction::Hlg;
     if (isHlg) metadata.range.most = std::min(metadata.range.most, kHlgRange.most);  // more has no code
     metadata.range = PossibleRange(metadata.range, usual.range);
     constexpr float kUnit = 10000;

@@ -26,7 +26,7 @@ struct HdrDescriptions {
 
     /// Whether a video needs other codes to look right: those of the target mean other light, or the display
     /// shows less of it than the video was made for, or fewer colours.
-    bool ChangesLight() const;
+    bool NeedsHdrConversion() const;
 };
 
 /// Of all videos in HLG, whatever anybody tells.

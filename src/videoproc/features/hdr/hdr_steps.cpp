@@ -68,8 +68,9 @@ Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, 
                  PqOfNits(display.least)};
     const auto sharedSize = (static_cast<uint32_t>(std::max(1.0f, ratio[0]) * 64) + 12) * 64;
     constexpr float kPictures = 2.4f;
-    const float gamma =
-        conversion.sourceColors.curve == programs::LightCurve::Usual ? kPictures : GetOutputGamma(device_);
+    const float gamma = conversion.sourceColors.curve == programs::TransferFunction::Sdr
+                            ? kPictures
+                            : GetOutputGamma(device_);
 
     KernelLaunch launch(device_, curve ? KernelName::ScaleHdrWithCurve : KernelName::ScaleHdr);
     launch.Codes(*FindPlane(*picture, 0), compute::ChannelOrder::R)
@@ -158,9 +159,9 @@ Status HdrDynamicToneMapper::RunToneMapping(const HdrConversion& light) {
                             : stream.most >= kSmallest ? stream.most
                                                        : kUsualPeak;
     const bool keepsTones = light.keepsTones || display.most + 0.5f >= brightest;
-    const DisplayMatrices matrices(device_, light.sourceColors.Light().gamut, light.display.primaries,
-                                   light.targetColors.Light().gamut);
-    const bool isPlain = light.targetColors.curve == programs::LightCurve::Usual;
+    const DisplayMatrices matrices(device_, light.sourceColors.ToColorimetry().gamut, light.display.primaries,
+                                   light.targetColors.ToColorimetry().gamut);
+    const bool isPlain = light.targetColors.curve == programs::TransferFunction::Sdr;
     return KernelLaunch(device_, KernelName::MapTones)
         .Image(*source, compute::ChannelOrder::RGBA)
         .Set(WholeCorners(light.from), WholeCorners(light.to))

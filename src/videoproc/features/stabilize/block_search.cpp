@@ -4,7 +4,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/pass_tags.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/readback.h"
 #include "videoproc/passes/compute_pass.h"
 
@@ -22,8 +22,9 @@ Status RunOnGrid(ComputePass& pass, const BlockGrid& grid) {
 Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface& luma) {
     constexpr uint32_t kBlock = 32, kWordsPerBlock = 1544;
     const auto blocks = [](uint32_t size) { return size < 2 * kBlock ? 1 : size / kBlock - 1; };
-    return KeepSharedValues(device, memory, size_t{blocks(luma.width)} * blocks(luma.height) * kWordsPerBlock,
-                            CountsRequest(luma.IsProtected(), HeapType::Upload));
+    return EnsureSharedValues(device, memory,
+                              size_t{blocks(luma.width)} * blocks(luma.height) * kWordsPerBlock,
+                              CountsRequest(luma.IsProtected(), HeapType::Upload));
 }
 
 Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
@@ -79,7 +80,7 @@ Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const Hw
 Status SmoothVectors(VideoSurface& vectors, OwnedSurface& scratch, uint32_t across, uint32_t down) {
     GpuDevice& device = vectors.Device();
     const PerfScope section(device, perf_section::kPostWarp);
-    Status status = KeepSurface(device, scratch, vectors, vectors.GetFormat(), HeapType::Dynamic);
+    Status status = EnsureSurface(device, scratch, vectors, vectors.GetFormat(), HeapType::Dynamic);
     const auto run = [&](Shader shader, const VideoSurface& target, const VideoSurface& source) {
         return ComputePass(device, shader, pass_tag::kWarp)
             .Constants({{2, {across}}, {3, {down}}})

@@ -8,8 +8,8 @@
 #include "gpu/instruments/perf_scope.h"
 #include "programs/shaders/border_records.h"
 #include "services/bytes.h"
-#include "services/kept_memory.h"
-#include "videoproc/common/kept_surface.h"
+#include "services/pooled_memory.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/passes/compute_pass.h"
 
@@ -64,7 +64,7 @@ void ChangeMeter::Add(uint32_t mean, uint32_t variance, const FeatureSettings& s
     hasStarted_ = true;
 }
 
-void BarKeeper::Steady(FilmArea& film, bool& hasBars, std::array<int32_t, 2> size,
+void BarKeeper::Steady(ActiveArea& area, bool& hasBars, std::array<int32_t, 2> size,
                        const FeatureSettings& settings) {
     constexpr float kLeastFilm = 0.7f;
     const uint32_t means =
@@ -74,37 +74,37 @@ void BarKeeper::Steady(FilmArea& film, bool& hasBars, std::array<int32_t, 2> siz
     const float speed = settings.Tuned("BarSpeed", 0.01f);
     const uint32_t held = std::min(frames_ + 1, means), known = std::min(frames_ + 1, window);
     for (size_t i = 0; i < kEdges.size(); ++i) {
-        found_[i][frames_ % means] = film.*kEdges[i];
+        found_[i][frames_ % means] = area.*kEdges[i];
         const float now =
             static_cast<float>(std::accumulate(found_[i].begin(), found_[i].begin() + held, 0)) /
             static_cast<float>(held);
         means_[i][windowFrames_ % window] = now;
-        const bool isFirst = kEdges[i] == &FilmArea::left || kEdges[i] == &FilmArea::top;
+        const bool isFirst = kEdges[i] == &ActiveArea::left || kEdges[i] == &ActiveArea::top;
         const std::span kept = std::span(means_[i]).first(known);
         const float edge =
             isFirst ? std::trunc(std::ranges::max(kept) + 0.5f) : std::trunc(std::ranges::min(kept));
-        film.*kEdges[i] = static_cast<int32_t>((now + (isFirst ? 0.5f : 0) - edge) * speed + edge);
+        area.*kEdges[i] = static_cast<int32_t>((now + (isFirst ? 0.5f : 0) - edge) * speed + edge);
     }
     ++frames_;
     ++windowFrames_;
     const auto& [width, height] = size;
-    const int32_t across = std::max(film.left, width - 1 - film.right);
-    const int32_t down = std::max(film.top, height - 1 - film.bottom);
-    film = {across, width - 1 - across, down, height - 1 - down};
-    if (static_cast<float>(film.right + 1 - film.left) < kLeastFilm * static_cast<float>(width) ||
-        static_cast<float>(film.bottom + 1 - film.top) < kLeastFilm * static_cast<float>(height))
+    const int32_t across = std::max(area.left, width - 1 - area.right);
+    const int32_t down = std::max(area.top, height - 1 - area.bottom);
+    area = {across, width - 1 - across, down, height - 1 - down};
+    if (static_cast<float>(area.right + 1 - area.left) < kLeastFilm * static_cast<float>(width) ||
+        static_cast<float>(area.bottom + 1 - area.top) < kLeastFilm * static_cast<float>(height))
         hasBars = false;
 }
 
-void BarKeeper::Add(FilmArea& film, bool& hasBars, uint32_t brightness, std::array<int32_t, 2> size,
+void BarKeeper::Add(ActiveArea& area, bool& hasBars, uint32_t brightness, std::array<int32_t, 2> size,
                     const FeatureSettings& settings) {
     constexpr std::array kShapes{1.3333334f, 1.7777778f, 1.85f, 2.3333333f};
-    const FilmArea whole{0, size[0] - 1, 0, size[1] - 1};
+    const ActiveArea whole{0, size[0] - 1, 0, size[1] - 1};
     const bool isBright = brightness > settings.Tuned("BarBrightness", 60u);
-    if (isBright && hasBars) Steady(film, hasBars, size, settings);
+    if (isBright && hasBars) Steady(area, hasBars, size, settings);
     if (isBright) {
-        const float shape = static_cast<float>(film.bottom - film.top + 1) /
-                            static_cast<float>(std::max(film.right - film.left + 1, 1));
+        const float shape = static_cast<float>(area.bottom - area.top + 1) /
+                            static_cast<float>(std::max(area.right - area.left + 1, 1));
         hasBars = hasBars && std::ranges::any_of(kShapes, [&](float usual) {
                       return shape * usual >= 0.93f && shape * usual <= 1.0752689f;
                   });
@@ -112,16 +112,16 @@ void BarKeeper::Add(FilmArea& film, bool& hasBars, uint32_t brightness, std::arr
     }
     if (!hasBars_) {
         hasBars_ = confidence_ >= settings.Tuned("BarEnter", 0.8f);
-        film_ = hasBars_ ? film : whole;
+        active_ = hasBars_ ? area : whole;
     } else if (confidence_ < settings.Tuned("BarLeave", 0.5f)) {
         hasBars_ = false;
         frames_ = 0;
-        film_ = whole;
+        active_ = whole;
     } else if (isBright && hasBars) {
-        film_ = film;
+        active_ = area;
     }
     hasBars = hasBars_;
-    film = film_;
+    area = active_;
 }
 
 Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& luma) {
@@ -163,8 +163,8 @@ Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& set
     constexpr uint32_t kColumns = 16;  // that programs take together
     const auto width = static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(width_), kColumns)),
                height = static_cast<uint32_t>(height_);
-    Status status =
-        KeepSurface(device_, columns_, 2 * width, 1, SurfaceFormat::XRGB8888, WorkspaceRequest(isProtected));
+    Status status = EnsureSurface(device_, columns_, 2 * width, 1, SurfaceFormat::XRGB8888,
+                                  WorkspaceRequest(isProtected));
     if (status != Status::Ok) return status;
     const HwSurface& columns = *columns_->MainPlane();
     status = MeasureRows(device_, *rows, luma);
@@ -186,8 +186,9 @@ bool BorderDetector::AreBarsEven(const FeatureSettings& settings) const {
                std::abs(static_cast<int32_t>(static_cast<float>(size) * percent / 100));
     };
     const bool isSliver =
-        film_.left == 0 && film_.top == 0 && film_.bottom == height_ - 1 && film_.right >= width_ - 3;
-    return !isSliver && isEven(film_.left, film_.right, width_) && isEven(film_.top, film_.bottom, height_);
+        active_.left == 0 && active_.top == 0 && active_.bottom == height_ - 1 && active_.right >= width_ - 3;
+    return !isSliver && isEven(active_.left, active_.right, width_) &&
+           isEven(active_.top, active_.bottom, height_);
 }
 
 Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& settings, bool keepsBars) {
@@ -199,7 +200,7 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
     if (width != width_ || height != height_) {
         width_ = width;
         height_ = height;
-        film_ = {0, width - 1, 0, height - 1};
+        active_ = {0, width - 1, 0, height - 1};
         hasBars_ = hasAnyBar_ = false;
         for (ReadbackMemory* const memory : {&rows_, &rowMarks_, &columnMarks_}) memory->Reset();
         change_.Restart();
@@ -209,15 +210,15 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
     if (status != Status::Ok) return status;
 
     // The GPU may still be at work on this picture; what it found in the one before will do.
-    KeptList<uint8_t> rowMarks(static_cast<size_t>(height)), columnMarks(static_cast<size_t>(width));
-    KeptList<uint32_t> rows(4 * static_cast<size_t>(height));
+    PooledVector<uint8_t> rowMarks(static_cast<size_t>(height)), columnMarks(static_cast<size_t>(width));
+    PooledVector<uint32_t> rows(4 * static_cast<size_t>(height));
     const bool hasRows = rowMarks_.Next(std::as_writable_bytes(std::span(rowMarks))) == Status::Ok;
     const bool hasColumns = columnMarks_.Next(std::as_writable_bytes(std::span(columnMarks))) == Status::Ok;
     const bool hasSums = rows_.Next(std::as_writable_bytes(std::span(rows))) == Status::Ok;
     if (!hasRows || !hasColumns || !hasSums) return Status::Ok;  // what is believed still holds
 
     const BarEdges down = FindBarEdges(rowMarks), across = FindBarEdges(columnMarks);
-    film_ = {across.first, across.last, down.first, down.last};
+    active_ = {across.first, across.last, down.first, down.last};
     hasAnyBar_ = down.areFound || across.areFound;
     hasBars_ = hasAnyBar_ && AreBarsEven(settings);
 
@@ -233,7 +234,7 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
     change_.Add(brightness_, static_cast<uint32_t>(variance), settings);
     if (!keepsBars) return status;
     const PerfScope keeping(device_, perf_section::kKeepBars);
-    keeper_.Add(film_, hasBars_, brightness_, {width, height}, settings);
+    keeper_.Add(active_, hasBars_, brightness_, {width, height}, settings);
     return status;
 }
 

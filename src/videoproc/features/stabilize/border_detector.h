@@ -14,13 +14,13 @@ namespace mmd {
 class FeatureSettings;
 
 /// The first and last column and row of a film that doesn't fill its picture.
-struct FilmArea {
+struct ActiveArea {
     int32_t left = 0;
     int32_t right = 0;
     int32_t top = 0;
     int32_t bottom = 0;
 
-    bool operator==(const FilmArea&) const = default;
+    bool operator==(const ActiveArea&) const = default;
 };
 
 /// Where black bars end, as the GPU's marks on lines tell. Empty without a bar that ends there.
@@ -66,23 +66,24 @@ private:
 class BarKeeper {
 public:
     /// Makes of what was found in a picture what is believed.
-    void Add(FilmArea& film, bool& hasBars, uint32_t brightness, std::array<int32_t, 2> size,
+    void Add(ActiveArea& area, bool& hasBars, uint32_t brightness, std::array<int32_t, 2> size,
              const FeatureSettings& settings);
     void Restart() { *this = {}; }
 
 private:
     static constexpr size_t kMostMeans = 10, kMostFrames = 30;
-    static constexpr std::array<int32_t FilmArea::*, 4> kEdges{&FilmArea::left, &FilmArea::right,
-                                                               &FilmArea::top, &FilmArea::bottom};
+    static constexpr std::array<int32_t ActiveArea::*, 4> kEdges{&ActiveArea::left, &ActiveArea::right,
+                                                                 &ActiveArea::top, &ActiveArea::bottom};
 
-    void Steady(FilmArea& film, bool& hasBars, std::array<int32_t, 2> size, const FeatureSettings& settings);
+    void Steady(ActiveArea& area, bool& hasBars, std::array<int32_t, 2> size,
+                const FeatureSettings& settings);
 
     std::array<std::array<int32_t, kMostMeans>, 4> found_{};
     std::array<std::array<float, kMostFrames>, 4> means_{};
     uint32_t frames_ = 0;
     uint32_t windowFrames_ = 0;
     float confidence_ = 0;
-    FilmArea film_;  ///< that is believed
+    ActiveArea active_;  ///< that is believed
     bool hasBars_ = false;
 };
 
@@ -102,7 +103,7 @@ public:
 
     bool HasBars() const { return hasBars_; }
     bool HasAnyBar() const { return hasAnyBar_; }
-    const FilmArea& Film() const { return film_; }
+    const ActiveArea& GetActiveArea() const { return active_; }
     uint32_t Change() const { return change_.Level(); }
 
 private:
@@ -113,7 +114,7 @@ private:
     ReadbackMemory rows_, rowMarks_, columnMarks_;
     OwnedSurface columns_;
     int32_t width_ = 0, height_ = 0;
-    FilmArea film_;
+    ActiveArea active_;
     bool hasBars_ = false, hasAnyBar_ = false;
     uint32_t brightness_ = 0;
     ChangeMeter change_;

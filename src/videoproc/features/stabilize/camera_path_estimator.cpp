@@ -135,7 +135,7 @@ void CameraPathEstimator::Estimate(const SearchedFrame& frame, const PathSetting
     const float scale = width / std::max(frame.width, 1.0f);
     options.margins = {record.leftBorder * scale + static_cast<float>(frame.level.step[0]) / 2,
                        record.topBorder * scale + static_cast<float>(frame.level.step[1]) / 2};
-    KeptList<BlockMatch> blocks = MatchBlocks(frame.vectors, frame.level, options);
+    PooledVector<BlockMatch> blocks = MatchBlocks(frame.vectors, frame.level, options);
     if (settings_.models.outlierRounds == 0)
         settings_.models.outlierRounds =
             std::max(62500 / std::max(static_cast<uint32_t>(blocks.size()), 1u), 1u);
@@ -243,7 +243,7 @@ float CameraPathEstimator::Sum(const Path& path, size_t channel, size_t from, si
 
 CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size_t channel,
                                                           const Window& window, size_t output) const {
-    KeptList<PathFit::Sample> samples;
+    PooledVector<PathFit::Sample> samples;
     PathFit fit;
     double place = 0, least = 0, most = 0;
     Smoothed result;
@@ -438,7 +438,7 @@ void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& 
 // One motion that all parts share.
 
 void CameraPathEstimator::AddSharedPath(const MotionModels& models, bool isPresent) {
-    KeptList<const MotionModel*> strong;
+    PooledVector<const MotionModel*> strong;
     float weight = 0;
     for (size_t i = 0; i < settings_.models.count; ++i)
         if (models[i].weight > totalWeight_ * settings_.strongShare / 100) {

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "programs/block_search.h"
-#include "services/kept_memory.h"
+#include "services/pooled_memory.h"
 #include "videoproc/features/stabilize/frame_record.h"
 #include "videoproc/features/stabilize/motion_models.h"
 #include "videoproc/features/stabilize/path_settings.h"
@@ -85,13 +85,13 @@ private:
     uint32_t FindFlags(const Path& path, size_t output, bool restarts) const;
 
     PathSettings settings_;
-    KeptList<BlockMatch> lastBlocks_;
+    PooledVector<BlockMatch> lastBlocks_;
     float totalWeight_ = 0;
     std::array<Path, kMostModels> paths_;
     std::vector<FrameState> frames_;
     std::array<std::array<float, 4>, kMostModels> carried_{};  ///< for frames in which the camera is still
     std::array<float, 4> strengths_{};
-    std::array<KeptList<float>, 2> deviations_;
+    std::array<PooledVector<float>, 2> deviations_;
     float shakeRatio_ = 0;
 };
 

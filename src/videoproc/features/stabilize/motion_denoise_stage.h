@@ -18,8 +18,8 @@ public:
         restarts_ = true;
         noise_.Restart();
     }
-    void Follow(const FilmStep& film) override {
-        if (film.isElsewhere && !film.keepsPace) Restart();
+    void Follow(const PlaybackStep& playback) override {
+        if (playback.isDiscontinuous && !playback.keepsPace) Restart();
     }
 
 private:

@@ -80,7 +80,7 @@ float ErrorOf(const BlockMatch& block, const Similarity& model) {
 class ModelBlocks {
 public:
     /// Without a model those of all.
-    explicit ModelBlocks(KeptList<BlockMatch>& all, std::optional<uint32_t> model = {}) {
+    explicit ModelBlocks(PooledVector<BlockMatch>& all, std::optional<uint32_t> model = {}) {
         for (BlockMatch& block : all) {
             if (!block.isValid || (model && block.model != *model)) continue;
             blocks_.push_back(&block);
@@ -115,7 +115,7 @@ public:
         for (const BlockMatch* const block : blocks_)
             squares += (block->error - mean) * (block->error - mean);
         const double limit = settings.outlierDistance * std::sqrt(squares / std::max(count - 1, 1.0));
-        KeptList<BlockMatch*> outliers{worst};
+        PooledVector<BlockMatch*> outliers{worst};
         for (BlockMatch* const block : blocks_)
             if (block != worst && std::fabs(block->error - mean) > limit) outliers.push_back(block);
         for (BlockMatch* const block : outliers) Remove(*block);
@@ -123,14 +123,14 @@ public:
     }
 
 private:
-    KeptList<BlockMatch*> blocks_;
+    PooledVector<BlockMatch*> blocks_;
     Moments sums_;
 };
 
 /// Fits a model again and again, each time without the blocks that it didn't suit.
 template <typename Fit>
-MotionModel FitRobustly(KeptList<BlockMatch>& all, uint32_t index, const ModelSettings& settings, float width,
-                        Fit fit) {
+MotionModel FitRobustly(PooledVector<BlockMatch>& all, uint32_t index, const ModelSettings& settings,
+                        float width, Fit fit) {
     ModelBlocks blocks(all, index);
     const float least = static_cast<float>(all.size()) * settings.leastShare;
     MotionModel model{.allWeight = blocks.Sums().Weight()};
@@ -197,11 +197,11 @@ std::array<float, kMostModels> FindPriors(const BlockMatch& block, std::span<con
     return priors;
 }
 
-Similarities LabelBlocks(KeptList<BlockMatch>& blocks, std::span<const BlockMatch> before,
+Similarities LabelBlocks(PooledVector<BlockMatch>& blocks, std::span<const BlockMatch> before,
                          const ModelSettings& settings, float width) {
     constexpr float kFirstTrust = 0.01f, kLeastWeight = 0.5f;
     Similarities models = SeedModels(blocks, settings.count, width);
-    KeptList<std::array<float, kMostModels>> priors;
+    PooledVector<std::array<float, kMostModels>> priors;
     for (const BlockMatch& block : blocks) priors.push_back(FindPriors(block, before, settings));
     for (uint32_t round = 0; round < settings.labelRounds; ++round) {
         const bool repeatsOldLabels = round == 0 && !before.empty();
@@ -260,8 +260,8 @@ public:
         }
     }
 
-    KeptList<Cell> FindPeaks(uint32_t most, int32_t radius) const {
-        KeptList<Cell> peaks;
+    PooledVector<Cell> FindPeaks(uint32_t most, int32_t radius) const {
+        PooledVector<Cell> peaks;
         while (peaks.size() < most) {
             std::optional<Cell> best;
             for (int32_t x = first_.x; x <= last_.x; ++x)
@@ -287,7 +287,7 @@ private:
         return true;
     }
 
-    KeptList<float> weights_;
+    PooledVector<float> weights_;
     Cell first_{kCells, kCells}, last_{-1, -1};  ///< around all cells that have a weight
 };
 
@@ -311,10 +311,10 @@ int32_t Flatten(int32_t cost) {
 
 }  // namespace
 
-KeptList<BlockMatch> MatchBlocks(std::span<const programs::BlockVector> vectors,
-                                 const programs::SearchLevel& level, const MatchOptions& options) {
+PooledVector<BlockMatch> MatchBlocks(std::span<const programs::BlockVector> vectors,
+                                     const programs::SearchLevel& level, const MatchOptions& options) {
     const auto width = static_cast<float>(level.width), height = static_cast<float>(level.height);
-    KeptList<BlockMatch> blocks;
+    PooledVector<BlockMatch> blocks;
     blocks.reserve(vectors.size());
     for (const programs::BlockVector& found : vectors) {
         std::array costs{found.least, found.next, found.most};
@@ -337,7 +337,7 @@ KeptList<BlockMatch> MatchBlocks(std::span<const programs::BlockVector> vectors,
     return blocks;
 }
 
-MotionModels FindModelsByNeighbours(KeptList<BlockMatch>& blocks, std::span<const BlockMatch> before,
+MotionModels FindModelsByNeighbours(PooledVector<BlockMatch>& blocks, std::span<const BlockMatch> before,
                                     const ModelSettings& settings, float width) {
     LabelBlocks(blocks, before, settings, width);
     MotionModels models{};
@@ -348,8 +348,9 @@ MotionModels FindModelsByNeighbours(KeptList<BlockMatch>& blocks, std::span<cons
     return models;
 }
 
-MotionModels FindModelsByVectors(KeptList<BlockMatch>& blocks, const ModelSettings& settings, float width) {
-    const KeptList<Cell> peaks = VectorHistogram(blocks).FindPeaks(settings.count, settings.peakRadius);
+MotionModels FindModelsByVectors(PooledVector<BlockMatch>& blocks, const ModelSettings& settings,
+                                 float width) {
+    const PooledVector<Cell> peaks = VectorHistogram(blocks).FindPeaks(settings.count, settings.peakRadius);
     for (BlockMatch& block : blocks) block.model = FindNearest(Cell(block.vector), peaks);
     MotionModels models{};
     for (uint32_t k = 0; k < settings.count; ++k)
@@ -359,7 +360,7 @@ MotionModels FindModelsByVectors(KeptList<BlockMatch>& blocks, const ModelSettin
     return models;
 }
 
-Similarity FitSingleModel(KeptList<BlockMatch>& all, float width) {
+Similarity FitSingleModel(PooledVector<BlockMatch>& all, float width) {
     constexpr float kErrorLimit = 4, kLeastShare = 0.003125f;
     ModelBlocks blocks(all);
     const float least = static_cast<float>(all.size()) * kLeastShare;

@@ -5,7 +5,7 @@
 #include <span>
 
 #include "programs/block_search.h"
-#include "services/kept_memory.h"
+#include "services/pooled_memory.h"
 
 namespace mmd {
 
@@ -31,8 +31,8 @@ struct MatchOptions {
     std::array<float, 2> margins{};  ///< pixels of the level that don't count, if `hasMargins`
     bool hasMargins = false;
 };
-KeptList<BlockMatch> MatchBlocks(std::span<const programs::BlockVector> vectors,
-                                 const programs::SearchLevel& level, const MatchOptions& options);
+PooledVector<BlockMatch> MatchBlocks(std::span<const programs::BlockVector> vectors,
+                                     const programs::SearchLevel& level, const MatchOptions& options);
 
 /// Turns, scales and moves.
 struct Similarity {
@@ -63,12 +63,13 @@ struct ModelSettings {
 };
 
 /// Blocks keep the company of the picture before. The first model stands still, if there are more than one.
-MotionModels FindModelsByNeighbours(KeptList<BlockMatch>& blocks, std::span<const BlockMatch> before,
+MotionModels FindModelsByNeighbours(PooledVector<BlockMatch>& blocks, std::span<const BlockMatch> before,
                                     const ModelSettings& settings, float width);
 /// Each frequent vector is a model.
-MotionModels FindModelsByVectors(KeptList<BlockMatch>& blocks, const ModelSettings& settings, float width);
+MotionModels FindModelsByVectors(PooledVector<BlockMatch>& blocks, const ModelSettings& settings,
+                                 float width);
 
 /// What the whole picture does. Only moves by nothing if its blocks don't agree.
-Similarity FitSingleModel(KeptList<BlockMatch>& blocks, float width);
+Similarity FitSingleModel(PooledVector<BlockMatch>& blocks, float width);
 
 }  // namespace mmd

@@ -2,7 +2,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/pass_tags.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/passes/compute_pass.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -52,8 +52,8 @@ Status MotionRefinement::Run(const HwSurface& vectors, const HwSurface& now, con
                              const programs::SearchLevel& level, const RefinementSettings& settings) {
     const PerfScope section(device_, perf_section::kRefineMotion);
     const uint32_t width = now.GetWidthInFormat(HwFormat::R8), height = now.height;
-    Status status = KeepSurfaces(device_, {{halves_, width, 2 * height}, {diagonal_, width, height}},
-                                 WorkspaceRequest(now.IsProtected()));
+    Status status = EnsureSurfaces(device_, {{halves_, width, 2 * height}, {diagonal_, width, height}},
+                                   WorkspaceRequest(now.IsProtected()));
     if (status != Status::Ok) return status;
     const HwSurface &halves = *halves_->MainPlane(), &diagonal = *diagonal_->MainPlane();
     if (settings.makesHalves) status = MakeHalfPixels(device_, halves, before);
@@ -78,8 +78,8 @@ Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwS
     constexpr uint32_t kShade = 32, kGreyChroma = 0x8080;
     if (settings.mode == 0) return Status::Ok;
     const uint32_t width = picture.GetWidthInFormat(HwFormat::R8);
-    Status status = KeepSurface(device_, drawn_, width, picture.height, SurfaceFormat::X8,
-                                WorkspaceRequest(picture.IsProtected()));
+    Status status = EnsureSurface(device_, drawn_, width, picture.height, SurfaceFormat::X8,
+                                  WorkspaceRequest(picture.IsProtected()));
     if (status != Status::Ok) return status;
     const HwSurface& drawn = *drawn_->MainPlane();
     status = ComputePass(device_, Shader::ShowBlocks, pass_tag::kLargeBlocks)

@@ -89,7 +89,7 @@ private:
         constexpr float kDecay = 150;
         const float limit =
             input_.nearness / static_cast<float>(std::max(std::min(level_.across, level_.down), 1u));
-        KeptList<float> weights(size_t{kSide * kSide});
+        PooledVector<float> weights(size_t{kSide * kSide});
         for (const BlockMatch& block : input_.blocks) {
             const float distance = (block.x - u) * (block.x - u) + (block.y - v) * (block.y - v);
             if (distance >= limit) continue;
@@ -171,10 +171,10 @@ SearchLevels HalveLevels(const LevelSettings& settings) {
     return all;
 }
 
-KeptList<BlockPredictor> PredictBlocks(const SearchLevel& level, const PredictorInput& input) {
+PooledVector<BlockPredictor> PredictBlocks(const SearchLevel& level, const PredictorInput& input) {
     const Predictor predictor(level, input);
     const bool movesBlocks = input.source != PredictorSource::Blocks;
-    KeptList<BlockPredictor> predictors;
+    PooledVector<BlockPredictor> predictors;
     predictors.reserve(size_t{level.across} * level.down);
     for (uint32_t row = 0; row < level.down; ++row)
         for (uint32_t column = 0; column < level.across; ++column) {

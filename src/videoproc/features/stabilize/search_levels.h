@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "programs/block_search.h"
-#include "services/kept_memory.h"
+#include "services/pooled_memory.h"
 #include "videoproc/features/stabilize/motion_models.h"
 
 namespace mmd {
@@ -56,7 +56,7 @@ struct PredictorInput {
     Similarity model{};
     float nearness = 2;  ///< of frequent vectors, in blocks of the level
 };
-KeptList<programs::BlockPredictor> PredictBlocks(const programs::SearchLevel& level,
-                                                 const PredictorInput& input);
+PooledVector<programs::BlockPredictor> PredictBlocks(const programs::SearchLevel& level,
+                                                     const PredictorInput& input);
 
 }  // namespace mmd

@@ -7,7 +7,7 @@
 #include "gpu/counts_lock.h"
 #include "gpu/instruments/perf_scope.h"
 #include "module/device_services.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/readback.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/stabilize/block_search.h"
@@ -114,22 +114,22 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
     for (size_t i = levels_.coarsest + 1; i-- > std::min<size_t>(levels_.finest, 1);) {
         const uint32_t width = levels_[i].width, height = levels_[i].height;
         const Status status =
-            KeepSurfaces(device_, {{stages_[i].picture, width, height}, {stages_[i].before, width, height}},
-                         WorkspaceRequest(isProtected));
+            EnsureSurfaces(device_, {{stages_[i].picture, width, height}, {stages_[i].before, width, height}},
+                           WorkspaceRequest(isProtected));
         if (status != Status::Ok) return status;
     }
     for (size_t i = levels_.finest; i <= levels_.coarsest; ++i) {
         Stage& stage = stages_[i];
         const size_t blocks = levels_[i].blocks;
         const HeapType vectorHeap = levels_[i].mode == 0 ? HeapType::Upload : HeapType::Dynamic;
-        Status status = KeepSharedValues<SearchLevel>(device_, stage.parameters, blocks, kWrittenByCpu);
+        Status status = EnsureSharedValues<SearchLevel>(device_, stage.parameters, blocks, kWrittenByCpu);
         if (status == Status::Ok)
-            status = KeepSharedValues<programs::BlockPredictor>(device_, stage.predictors, blocks,
-                                                                CountsRequest(isProtected));
+            status = EnsureSharedValues<programs::BlockPredictor>(device_, stage.predictors, blocks,
+                                                                  CountsRequest(isProtected));
         for (OwnedSurface& vectors : stage.vectors)
             if (status == Status::Ok)
-                status = KeepSharedValues(device_, vectors, CountVectorWords(levels_[i]),
-                                          CountsRequest(isProtected, vectorHeap));
+                status = EnsureSharedValues(device_, vectors, CountVectorWords(levels_[i]),
+                                            CountsRequest(isProtected, vectorHeap));
         SearchLevel told = levels_[i];
         told.isCentred = method_ == Method::Field ? 0 : 1;
         if (status == Status::Ok)
@@ -150,17 +150,17 @@ Status StabilizationFeature::MakeSmaller(const HwSurface& luma) {
 }
 
 Status StabilizationFeature::ReadVectors(VideoSurface& memory, size_t index,
-                                         KeptList<programs::BlockVector>& vectors) const {
+                                         PooledVector<programs::BlockVector>& vectors) const {
     vectors.resize(levels_[index].blocks);
     return ReadCounts(memory, std::as_writable_bytes(std::span(vectors)));
 }
 
 Status StabilizationFeature::PredictByCpu(size_t index, const StabilizerSettings& settings) {
     PredictorInput input;
-    KeptList<BlockMatch> blocks;
+    PooledVector<BlockMatch> blocks;
     if (index != levels_.coarsest) {
         const SearchLevel& smaller = levels_[index + 1];
-        KeptList<programs::BlockVector> vectors;
+        PooledVector<programs::BlockVector> vectors;
         const Status status = ReadVectors(VectorsOf(index + 1), index + 1, vectors);
         if (status != Status::Ok) return status;
         blocks = MatchBlocks(vectors, smaller, settings.path.matches);
@@ -169,7 +169,7 @@ Status StabilizationFeature::PredictByCpu(size_t index, const StabilizerSettings
             input.model = FitSingleModel(blocks, static_cast<float>(smaller.width));
         input.blocks = blocks;
     }
-    const KeptList<programs::BlockPredictor> predictors = PredictBlocks(levels_[index], input);
+    const PooledVector<programs::BlockPredictor> predictors = PredictBlocks(levels_[index], input);
     return WriteBytes(*stages_[index].predictors, std::as_bytes(std::span(predictors)),
                       VideoSurface::kWriteOnly);
 }
@@ -241,8 +241,8 @@ Status StabilizationFeature::FindPath(const FeatureSettings& features, const Sta
         }
         if (record.hasBorder) {
             const SearchLevel& level = levels_[*borderLevel_];
-            record.topBorder = level.scale[1] * static_cast<float>(borders_.Film().top);
-            record.leftBorder = level.scale[0] * static_cast<float>(borders_.Film().left);
+            record.topBorder = level.scale[1] * static_cast<float>(borders_.GetActiveArea().top);
+            record.leftBorder = level.scale[0] * static_cast<float>(borders_.GetActiveArea().left);
         }
         if (settings.measuresChange) frame.change = borders_.Change();
     }
@@ -251,7 +251,7 @@ Status StabilizationFeature::FindPath(const FeatureSettings& features, const Sta
     record.lag = settings.readsLate ? 1 : 0;
     path.delay = std::min(path.delay, StabilizationFrameRecord::kFrames - 1 - record.lag);
     if (settings.readsLate) turn_ = 1 - turn_;
-    KeptList<programs::BlockVector> vectors;
+    PooledVector<programs::BlockVector> vectors;
     const Status status = ReadVectors(VectorsOf(levels_.finest), levels_.finest, vectors);
     if (status != Status::Ok) return status;
     frame.vectors = vectors;
@@ -329,25 +329,26 @@ Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
     std::array<OwnedSurface, 2> smaller;
     OwnedSurface predictors, own;
     Status status = Status::Ok;
-    KeptList<programs::BlockVector> found(level.blocks);
+    PooledVector<programs::BlockVector> found(level.blocks);
     const std::span bytes = std::as_writable_bytes(std::span(found));
     const HwSurface* vectors = comparison.vectors.MainPlane();
     if (vectors->GetSizeBytes() < bytes.size()) return Status::Failed;
     if (vectors->GetSizeBytes() < CountVectorWords(level) * sizeof(uint32_t)) {
-        status = KeepSharedValues(device, own, CountVectorWords(level), kReadByCpu);
+        status = EnsureSharedValues(device, own, CountVectorWords(level), kReadByCpu);
         if (status == Status::Ok) vectors = own->MainPlane();
     }
     if (level.index != 0)
         for (size_t i = 0; i < smaller.size() && status == Status::Ok; ++i) {
             const HwSurface*& picture = i == 0 ? now : before;
-            status = KeepSurface(device, smaller[i], level.width, level.height, SurfaceFormat::X8,
-                                 WorkspaceRequest(picture->IsProtected()));
+            status = EnsureSurface(device, smaller[i], level.width, level.height, SurfaceFormat::X8,
+                                   WorkspaceRequest(picture->IsProtected()));
             if (status == Status::Ok) status = CopyPlane(*smaller[i]->MainPlane(), *picture);
             if (status == Status::Ok) picture = smaller[i]->MainPlane();
         }
-    const KeptList<programs::BlockPredictor> places = PredictBlocks(level, {});
+    const PooledVector<programs::BlockPredictor> places = PredictBlocks(level, {});
     if (status == Status::Ok)
-        status = KeepSharedValues<programs::BlockPredictor>(device, predictors, places.size(), kWrittenByCpu);
+        status =
+            EnsureSharedValues<programs::BlockPredictor>(device, predictors, places.size(), kWrittenByCpu);
     if (status == Status::Ok)
         status = WriteBytes(*predictors, std::as_bytes(std::span(places)), VideoSurface::kWriteOnly);
     if (status != Status::Ok) return status;

@@ -88,7 +88,8 @@ private:
     VideoSurface& VectorsOf(size_t index) const {
         return *stages_[index].vectors[index == levels_.finest ? turn_ : 0];
     }
-    Status ReadVectors(VideoSurface& memory, size_t index, KeptList<programs::BlockVector>& vectors) const;
+    Status ReadVectors(VideoSurface& memory, size_t index,
+                       PooledVector<programs::BlockVector>& vectors) const;
 
     GpuDevice& device_;
     LevelSettings built_;

@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/filter_weights.h"
-#include "videoproc/common/kept_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/passes/picture_part.h"
@@ -18,7 +18,7 @@
 namespace mmd {
 namespace {
 
-PlaneTurn RotationOf(const FrameCorrection& correction) {
+PlaneTransform RotationOf(const FrameCorrection& correction) {
     return {{correction.xx, correction.xy, 0, correction.x}, {correction.yx, correction.yy, 0, correction.y}};
 }
 
@@ -126,7 +126,7 @@ Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const
     const HwSurface* const to = FindPlane(target, plane);
     const std::array order = OrderFrames(std::min(record.delay, kFrames - 1));
     std::array<const HwSurface*, kFrames> frames;
-    std::array<PlaneTurn, kFrames> turns;
+    std::array<PlaneTransform, kFrames> turns;
     for (size_t i = 0; i < kFrames; ++i) {
         frames[i] = FindPlane(*all[order[i]], plane);
         turns[i] = RotationOf(settings.isTest ? settings.test : record.corrections[order[i]]);
@@ -143,14 +143,14 @@ Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const
         return WarpPlane(device_, {.target = *to,
                                    .source = *frames[0],
                                    .area = WholeRect(*to),
-                                   .turn = turns[0],
+                                   .transform = turns[0],
                                    .outside = OutsideOf(settings.mode, true),
                                    .margins = margins,
                                    .color = ColorOf(settings.background, plane),
                                    .comparison = comparison});
     const PlaneFusion fusion{.target = *to,
                              .frames = frames,
-                             .turns = turns,
+                             .transforms = turns,
                              .area = WholeRect(*to),
                              .outside = OutsideOf(settings.mode, false),
                              .hasBars = record.hasBorder,
@@ -195,10 +195,10 @@ Status StabilizationOverlay::DrawPart(VideoSurface& target, const SurfaceRect& p
     SurfaceRect inside;
     for (size_t i = 0; i < kFrames; ++i) {
         inside = part;
-        const Status status = CutOut(frames[i], inside, parts_[i], target.IsProtected());
+        const Status status = CropToCopy(frames[i], inside, parts_[i], target.IsProtected());
         if (status != Status::Ok) return status;
     }
-    const Status kept = KeepSurface(device_, steady_, *frames[0], target.GetFormat());
+    const Status kept = EnsureSurface(device_, steady_, *frames[0], target.GetFormat());
     if (kept != Status::Ok) return kept;
     const SurfaceRect from = WholeRect(*steady_);
     const float left = part.left - inside.left, top = part.top - inside.top;

@@ -35,7 +35,7 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
         overlay_.Restart();
     }
     isRepeated_ = request.isRepeated && !restarts_;
-    isAlone_ = request.blit.film.isAlone && !restarts_;
+    isImmediate_ = request.blit.playback.isImmediate && !restarts_;
     return true;
 }
 
@@ -51,9 +51,9 @@ Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*a
     };
     // Steady pictures come late. Who wants to see this one gets it as if the camera had stayed there. Large
     // programs may be late, too: then a repeated picture was an earlier one when it came first.
-    if (!isRepeated_) cameLate_ = !isAlone_ && features_->UsesLargePrograms();
-    if (!isRepeated_ || (isAlone_ && cameLate_)) take();
-    if (isAlone_ && record_.isValid)
+    if (!isRepeated_) cameLate_ = !isImmediate_ && features_->UsesLargePrograms();
+    if (!isRepeated_ || (isImmediate_ && cameLate_)) take();
+    if (isImmediate_ && record_.isValid)
         for (uint32_t late = record_.lag + record_.delay; late > 0; --late) take();
     if (!record_.isValid) overlay_.Restart();
     return Status::Ok;

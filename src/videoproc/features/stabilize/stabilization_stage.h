@@ -36,7 +36,7 @@ private:
     bool steadies_ = false;  ///< or only watches whether the film shakes
     bool restarts_ = true;
     bool isRepeated_ = false;
-    bool isAlone_ = false;
+    bool isImmediate_ = false;
     bool cameLate_ = false;
     uint32_t taken_ = 0;  ///< how often the picture was taken for the film's next one
     bool showsLogo_ = false;

@@ -34,7 +34,7 @@ bool ImprovesVideos(GpuDevice& device) {
     constexpr VqFeature kImprovements[] = {Denoise,     DetailEnhance, ColorVibrance, FleshtoneEnhance,
                                            BlueStretch, MosquitoNR,    DeBlock};
     QualityManager& features = QualityOf(device);
-    const QualityManager::OwnModes own(features);
+    const QualityManager::ScopedModes own(features);
     StreamDescriptor video;
     video.isShown = false;
     video.streamCount = 1;
@@ -80,7 +80,7 @@ CompositionCaps DescribeComposition(GpuDevice& device) {
     // Only the overlay has a picture for each eye.
     caps.stereoModes = hasOverlay ? ListOf({1, 2, 3, 4, 7, 9}) : ListOf({2, 3, 4, 9});
     if (ConvertsRates(device.Adapter()))
-        caps.rateConversions = {.count = 1, .entries = {static_cast<uint32_t>(Cadence::FiveForTwo)}};
+        caps.rateConversions = {.count = 1, .entries = {static_cast<uint32_t>(RateRatio::FiveForTwo)}};
     return caps;
 }
 

@@ -9,7 +9,7 @@
 
 #include "gpu/surface_lock.h"
 #include "programs/block_search.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/field_bed.h"
 #include "videoproc/features/enhance/fields/deint_stage.h"
@@ -391,7 +391,7 @@ TEST(BlockDenoiser, StrongerLevelsLeaveLessNoise) {
     const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, false);
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     OwnedSurface vectors;
-    ASSERT_EQ(KeepSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
+    ASSERT_EQ(EnsureSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
     const BlockMotion motion{*vectors->MainPlane(), 4, *target->MainPlane()};
     float last = 0;
     for (const float level : {0.0f, 0.1f, 0.5f, 1.0f}) {
@@ -413,7 +413,7 @@ TEST(BlockDenoiser, KeepsCleanFilmsAfterNoisyOnes) {
     DenoiserBed bed(sim::kChip120);
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     OwnedSurface vectors;
-    ASSERT_EQ(KeepSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
+    ASSERT_EQ(EnsureSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
     const BlockMotion motion{*vectors->MainPlane(), 4, *target->MainPlane()};
     BlockDenoiser denoiser(bed.device);
     const auto show = [&](VideoSurface& picture) {

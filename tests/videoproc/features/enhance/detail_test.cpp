@@ -153,9 +153,9 @@ TEST(DetailEnhancer, FitsItsLimitsToLevelAndScaling) {
     EXPECT_NEAR(find(1, {0, 0, 3840, 2160}, sd).edgeStrength / most.edgeStrength, 0.55f, 1e-3f);
 }
 
-TEST(LogFilter, AddsUpToNothing) {
+TEST(LaplacianFilter, AddsUpToNothing) {
     for (const float sigma : {0.35f, 1.4f}) {
-        const LogFilter filter = BuildLogFilter(sigma);
+        const LaplacianFilter filter = BuildLaplacianFilter(sigma);
         float size = 0;
         for (const float weight : filter) size += std::fabs(weight);
         EXPECT_NEAR(std::accumulate(filter.begin(), filter.end(), 0.0f), 0, 1e-5f);

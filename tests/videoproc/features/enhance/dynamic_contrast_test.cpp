@@ -1,6 +1,6 @@
 #include "videoproc/features/enhance/contrast/dynamic_contrast.h"
 
-#include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
+#include "videoproc/features/enhance/contrast/combined_enhancer.h"
 #include "videoproc/features/enhance/contrast/histogram_contrast.h"
 #include "videoproc/features/enhance/feature_bed.h"
 
@@ -71,8 +71,8 @@ TEST(DynamicContrast, SuitsAPictureAfterAJumpAtOnce) {
         }
     for (const Maker maker : {Maker::CurveKernel, Maker::CpuCurve}) {
         SCOPED_TRACE(testing::Message() << "one picture late, " << static_cast<int>(maker));
-        ExpectThatSuitsAfterAJump<DynamicContrastVariant>(
-            sim::kChip130, DynamicContrastVariantSettings{.hasContrast = true, .table = {.maker = maker}});
+        ExpectThatSuitsAfterAJump<CombinedEnhancer>(
+            sim::kChip130, CombinedEnhancerSettings{.hasContrast = true, .table = {.maker = maker}});
     }
     for (const bool usesHistogram : {true, false}) {
         SCOPED_TRACE(testing::Message() << "drawn, " << usesHistogram);

@@ -8,7 +8,7 @@
 #include "capability/quality_manager.h"
 #include "module/device_services.h"
 #include "support/tweak_tool.h"
-#include "videoproc/blit/film_watch.h"
+#include "videoproc/blit/playback_watch.h"
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/film_bed.h"
 #include "videoproc/features/feature_settings.h"
@@ -52,7 +52,7 @@ private:
 TEST(FrameMaker, DeinterlacesUntilItKnowsTheFilm) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
-    const FrameSettings settings{.deinterlacing = DeintMode::MA2, .joinsFilm = true, .finds24 = true};
+    const FrameSettings settings{.deinterlacing = DeintMode::MA2, .removesPulldown = true, .finds24 = true};
     int equal = 0;
     std::optional<FilmCadence> last;
     for (int field = 2; field < 140; ++field) {
@@ -65,10 +65,10 @@ TEST(FrameMaker, DeinterlacesUntilItKnowsTheFilm) {
         if (field < 130) continue;
         const int film = FilmPictureOf(field);
         equal += bed.Likeness(*picture, *bed.Pan({film, film})) == 99 ? 1 : 0;
-        ASSERT_TRUE(stage.Film());
-        EXPECT_EQ(stage.Film()->kind, FilmCadence::Kind::Film24);
-        EXPECT_EQ(stage.Film()->phase, last ? last->phase % 5 + 1 : stage.Film()->phase);
-        last = stage.Film();
+        ASSERT_TRUE(stage.Pulldown());
+        EXPECT_EQ(stage.Pulldown()->kind, FilmCadence::Kind::Film24);
+        EXPECT_EQ(stage.Pulldown()->phase, last ? last->phase % 5 + 1 : stage.Pulldown()->phase);
+        last = stage.Pulldown();
     }
     EXPECT_EQ(equal, 10);
     // A jump back begins anew.
@@ -77,7 +77,7 @@ TEST(FrameMaker, DeinterlacesUntilItKnowsTheFilm) {
     for (BlitSample& sample : early.pictures) sample.start -= 10 * kFrame;
     VideoSurface* picture = early.Current().surface;
     EXPECT_EQ(stage.Process(picture, early, settings), Status::Ok);
-    EXPECT_FALSE(stage.Film());
+    EXPECT_FALSE(stage.Pulldown());
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
@@ -86,7 +86,7 @@ TEST(FrameMaker, ShowsTheSameOnASecondTarget) {
         StreamBed bed(sim::kChip130);
         FrameMaker once(bed.device), twice(bed.device);
         const FrameSettings settings{.deinterlacing = mode,
-                                     .joinsFilm = true,
+                                     .removesPulldown = true,
                                      .finds24 = true,
                                      .denoise = {.isOn = true, .level = 0.5f}};
         for (int field = 2; field < 115; ++field) {
@@ -95,12 +95,12 @@ TEST(FrameMaker, ShowsTheSameOnASecondTarget) {
             ASSERT_EQ(once.Process(wanted, params, settings), Status::Ok);
             for (int target = 0; target < 2; ++target) {
                 VideoSurface* picture = params.Current().surface;
-                params.film.isRepeated = target > 0;
+                params.playback.isRepeated = target > 0;
                 ASSERT_EQ(twice.Process(picture, params, settings), Status::Ok);
                 ASSERT_EQ(bed.Likeness(*picture, *wanted), 99) << field << " on " << target;
             }
         }
-        EXPECT_TRUE(once.Film());
+        EXPECT_TRUE(once.Pulldown());
         // Frames, too.
         for (int i = 0; i < 6; ++i) {
             const OwnedSurface frame = bed.Pan({i, i});
@@ -111,7 +111,7 @@ TEST(FrameMaker, ShowsTheSameOnASecondTarget) {
             EXPECT_EQ(wanted != frame.get(), i > 0);
             for (int target = 0; target < 3; ++target) {
                 VideoSurface* picture = frame.get();
-                params.film.isRepeated = target > 0;
+                params.playback.isRepeated = target > 0;
                 ASSERT_EQ(twice.Process(picture, params, settings), Status::Ok);
                 ASSERT_EQ(bed.Likeness(*picture, *wanted), 99) << i << " on " << target;
             }
@@ -123,7 +123,7 @@ TEST(FrameMaker, ShowsTheSameOnASecondTarget) {
 TEST(FrameMaker, StaysOnePictureLateOnASecondTarget) {
     StreamBed bed(sim::kChip130);
     FrameMaker once(bed.device), twice(bed.device);
-    const FrameSettings settings{.contrast = {.hasContrast = true,
+    const FrameSettings settings{.enhancer = {.hasContrast = true,
                                               .noiseLevel = 0.5f,
                                               .detailLevel = 0.5f,
                                               .table = {.maker = ContrastTableSettings::Maker::CurveKernel}}};
@@ -135,7 +135,7 @@ TEST(FrameMaker, StaysOnePictureLateOnASecondTarget) {
         ASSERT_EQ(once.Process(wanted, params, settings), Status::Ok);
         for (int target = 0; target < 3; ++target) {
             VideoSurface* picture = frame.get();
-            params.film.isRepeated = target > 0;
+            params.playback.isRepeated = target > 0;
             ASSERT_EQ(twice.Process(picture, params, settings), Status::Ok);
             EXPECT_EQ(bed.Likeness(*picture, *wanted), 99) << i << " on " << target;
         }
@@ -146,15 +146,15 @@ TEST(FrameMaker, StaysOnePictureLateOnASecondTarget) {
 TEST(FrameMaker, ShowsAnotherPlaceOfAFilmAtOnce) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
-    FilmWatch watch;
+    PlaybackWatch watch;
     for (const auto& [place, time] :
          {std::pair{1, 1}, {2, 2}, {3, 3}, {100, 100}, {200, 200}, {300, 300}, {50, 0}, {80, 0}}) {
         const OwnedSurface frame = bed.Pan({place, place});  // goes with its player
         BlitParams params;
         AddSamples(params, {{time * kFrame, (time + 1) * kFrame, frame.get()}});
-        params.film = watch.Follow(params);
+        params.playback = watch.Follow(params);
         VideoSurface* picture = frame.get();
-        ASSERT_EQ(stage.Process(picture, params, {.contrast = {.noiseLevel = 0.5f}}), Status::Ok);
+        ASSERT_EQ(stage.Process(picture, params, {.enhancer = {.noiseLevel = 0.5f}}), Status::Ok);
         if (place <= 3) continue;
         EXPECT_EQ(bed.Likeness(*picture, *frame), 99) << place;
     }
@@ -165,7 +165,7 @@ TEST(FrameMaker, KeepsContrastOverJumps) {
     FeatureBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
     const FrameSettings settings{
-        .contrast = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}}};
+        .enhancer = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}}};
     const OwnedSurface film = bed.Dull(90, 150);
     std::vector<int> last;
     for (const int frame : {1, 2, 3, 4, 5, 6, 7, 8, 100, 101, 99, 98, 97, 98}) {
@@ -187,7 +187,7 @@ TEST(FrameMaker, ShowsFramesWhoseContrastCannotBeAdjusted) {
     FeatureBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
     const FrameSettings settings{
-        .contrast = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}}};
+        .enhancer = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}}};
     for (int i = 1; i < 4; ++i) {
         const OwnedSurface frame = bed.Dull(90, 150);
         BlitParams params;
@@ -212,7 +212,7 @@ TEST(FrameMaker, ShowsFieldsWhoseContrastCannotBeAdjusted) {
         if (field <= 3) {
             EXPECT_EQ(bed.Likeness(*picture, *wanted), 99) << field;
         }
-        settings.contrast = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}};
+        settings.enhancer = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}};
     }
     EXPECT_FALSE(bed.bed.faults.TakeFailure(sim::Callback::CreateResource));
 }
@@ -224,7 +224,7 @@ TEST(FrameMaker, DenoisesFramesAnewAfterTheirContrastWasAdjusted) {
     constexpr int kAdjusted = 3, kAnew = 5;
     for (int i = 1; i < 8; ++i) {
         FrameSettings settings{.denoise = {.isOn = true, .level = 0.5f}};
-        if (i >= kAdjusted && i < kAnew) settings.contrast.detailLevel = 0.5f;
+        if (i >= kAdjusted && i < kAnew) settings.enhancer.detailLevel = 0.5f;
         const OwnedSurface frame = bed.Pan({i, i});
         BlitParams params;
         AddSamples(params, {{i * kFrame, (i + 1) * kFrame, frame.get()}});
@@ -246,10 +246,10 @@ TEST(FrameMaker, CleansInterlacedFilmsAlsoForWhoWantsNoDeinterlacing) {
     ASSERT_EQ(FindDeinterlacing(features), DeintMode::None);
     BlitParams film = bed.Around(1, false);
     ASSERT_TRUE(film.ShowsField());
-    const float interlaced = ReadFrameSettings(features, bed.device, film).contrast.noiseLevel;
+    const float interlaced = ReadFrameSettings(features, bed.device, film).enhancer.noiseLevel;
     film.deinterlacer = DeintMode::None;
     EXPECT_GT(interlaced, 0);
-    EXPECT_EQ(interlaced, ReadFrameSettings(features, bed.device, film).contrast.noiseLevel);
+    EXPECT_EQ(interlaced, ReadFrameSettings(features, bed.device, film).enhancer.noiseLevel);
 }
 
 /// Whichever method is left of the one that the GPU may run.
@@ -302,9 +302,9 @@ TEST(FrameMaker, MakesFramesOfAllFormatsOnAllGpus) {
             sample.format.fields = HostSampleFormat::OddFieldFirst;
             AddSamples(params, {sample});
             VideoSurface* picture = surface.get();
-            EXPECT_EQ(
-                stage.Process(picture, params, {.deinterlacing = DeintMode::FiveFields, .joinsFilm = true}),
-                Status::Ok);
+            EXPECT_EQ(stage.Process(picture, params,
+                                    {.deinterlacing = DeintMode::FiveFields, .removesPulldown = true}),
+                      Status::Ok);
             for (const uint32_t row : {0u, 9u, 33u}) EXPECT_EQ(bed.At(*picture, 0, 21, row), 200);
             if (hasPairs) {
                 EXPECT_EQ(bed.At(*picture, 1, 21, 16), 128);

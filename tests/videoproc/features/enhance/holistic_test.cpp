@@ -2,8 +2,8 @@
 
 #include "programs/histogram_spikes.h"
 #include "videoproc/features/enhance/feature_bed.h"
-#include "videoproc/features/enhance/holistic/block_smoother.h"
-#include "videoproc/features/enhance/holistic/contour_smoother.h"
+#include "videoproc/features/enhance/holistic/debander.h"
+#include "videoproc/features/enhance/holistic/deblocker.h"
 #include "videoproc/features/enhance/holistic/edge_noise_remover.h"
 
 namespace mmd::holistic_test {
@@ -29,12 +29,12 @@ struct BlockScene {
     OwnedSurface truth, picture;
 };
 
-TEST(BlockSmoother, SmoothsBlocksTheMoreTheStrongerItIs) {
+TEST(Deblocker, SmoothsBlocksTheMoreTheStrongerItIs) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141}) {
         FeatureBed bed(chip);
         const BlockScene scene(bed);
         const OwnedSurface target = bed.Target();
-        BlockSmoother analyzer(bed.device);
+        Deblocker analyzer(bed.device);
         double last = bed.Likeness(*scene.picture, *scene.truth);
         for (const float strength : {0.05f, 0.5f}) {
             ASSERT_EQ(analyzer.Analyze(*scene.picture, WholeRect(*target), strength), Status::Ok);
@@ -48,11 +48,11 @@ TEST(BlockSmoother, SmoothsBlocksTheMoreTheStrongerItIs) {
 }
 
 /// A slider has a hundred strengths, and jumps are small.
-TEST(BlockSmoother, DoesMoreWithEachStrength) {
+TEST(Deblocker, DoesMoreWithEachStrength) {
     FeatureBed bed(sim::kChip130);
     const BlockScene scene(bed, 8);
     const OwnedSurface target = bed.Target();
-    BlockSmoother analyzer(bed.device);
+    Deblocker analyzer(bed.device);
     double last = 200;
     for (const float strength : {0.1f, 0.3f, 0.5f, 0.7f, 0.9f, 1.0f}) {
         ASSERT_EQ(analyzer.Analyze(*scene.picture, WholeRect(*target), strength), Status::Ok);
@@ -63,12 +63,12 @@ TEST(BlockSmoother, DoesMoreWithEachStrength) {
 }
 
 /// Also where blocks differ by a step or two, as in skies.
-TEST(BlockSmoother, SmoothsFaintBlocksABitMoreWithEachStrength) {
+TEST(Deblocker, SmoothsFaintBlocksABitMoreWithEachStrength) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface target = bed.Target(),
                        sky = bed.Paint(
                            [](uint32_t x, uint32_t y) { return 90 + 2 * int((x / 8 + y / 8) % 2); }, Grey);
-    BlockSmoother analyzer(bed.device);
+    Deblocker analyzer(bed.device);
     const auto steps = [&](const VideoSurface& picture) {
         double sum = 0;
         for (uint32_t y = 16; y < 80; ++y)
@@ -89,7 +89,7 @@ TEST(BlockSmoother, SmoothsFaintBlocksABitMoreWithEachStrength) {
 }
 
 /// Blocks lie where the picture has them, whatever part of it is shown.
-TEST(BlockSmoother, SoftensStrongBlocksAlsoInCrops) {
+TEST(Deblocker, SoftensStrongBlocksAlsoInCrops) {
     FeatureBed bed(sim::kChip120);
     const BlockScene scene(bed, 8);
     const OwnedSurface target = bed.Target();
@@ -115,7 +115,7 @@ TEST(BlockSmoother, SoftensStrongBlocksAlsoInCrops) {
     };
     for (const float edge : {0.0f, 4.0f, 13.0f}) {
         const SurfaceRect part{edge, edge, FeatureBed::kWidth - edge, FeatureBed::kHeight - edge};
-        BlockSmoother analyzer(bed.device);
+        Deblocker analyzer(bed.device);
         ASSERT_EQ(analyzer.Analyze(*scene.picture, part, 1), Status::Ok);
         ASSERT_EQ(analyzer.Run(*target, *scene.picture, part), Status::Ok);
         EXPECT_LT(blocks(*target), blocks(*scene.picture) / 3) << edge;
@@ -123,14 +123,14 @@ TEST(BlockSmoother, SoftensStrongBlocksAlsoInCrops) {
     }
 }
 
-TEST(BlockSmoother, KeepsTheLastColorOfOddPictures) {
+TEST(Deblocker, KeepsTheLastColorOfOddPictures) {
     FeatureBed bed(sim::kChip120);
     constexpr uint32_t kOdd = FeatureBed::kWidth - 1;
     const OwnedSurface source = bed.Make(kOdd, FeatureBed::kHeight, SurfaceFormat::NV12),
                        target = bed.Make(kOdd, FeatureBed::kHeight, SurfaceFormat::NV12);
     for (uint32_t y = 0; y < FeatureBed::kHeight / 2; ++y)
         for (uint32_t x = 0; x <= kOdd; ++x) bed.Row(*source, 1, y)[x] = std::byte(x % 2 == 0 ? 90 : 170);
-    BlockSmoother analyzer(bed.device);
+    Deblocker analyzer(bed.device);
     ASSERT_EQ(analyzer.Analyze(*source, WholeRect(*source), 0.5f), Status::Ok);
     ASSERT_EQ(analyzer.Run(*target, *source, WholeRect(*source)), Status::Ok);
     EXPECT_EQ(bed.At(*target, 1, kOdd - 1, 5), 90);
@@ -138,7 +138,7 @@ TEST(BlockSmoother, KeepsTheLastColorOfOddPictures) {
 }
 
 /// Such a picture has more blocks than a surface can be wide.
-TEST(BlockSmoother, SmoothsLargeFilmsToTheirEnd) {
+TEST(Deblocker, SmoothsLargeFilmsToTheirEnd) {
     constexpr uint32_t kAcross = 1920, kDown = 1080;
     FeatureBed bed(sim::kChip130);
     const OwnedSurface target = bed.Target(kAcross, kDown),
@@ -147,20 +147,20 @@ TEST(BlockSmoother, SmoothsLargeFilmsToTheirEnd) {
     const auto step = [&](const VideoSurface& picture, uint32_t x, uint32_t y) {
         return std::abs(bed.At(picture, 0, x, y) - bed.At(picture, 0, x - 1, y));
     };
-    BlockSmoother smoother(bed.device);
-    ASSERT_EQ(smoother.Analyze(*film, WholeRect(*film), 0.5f), Status::Ok);
-    ASSERT_EQ(smoother.Run(*target, *film, WholeRect(*film)), Status::Ok);
+    Deblocker deblocker(bed.device);
+    ASSERT_EQ(deblocker.Analyze(*film, WholeRect(*film), 0.5f), Status::Ok);
+    ASSERT_EQ(deblocker.Run(*target, *film, WholeRect(*film)), Status::Ok);
     for (const uint32_t y : {20u, kDown - 20})
         for (const uint32_t x : {16u, kAcross - 16}) EXPECT_LT(step(*target, x, y), step(*film, x, y));
 }
 
-TEST(BlockSmoother, FindsItsStrengthInThePictures) {
+TEST(Deblocker, FindsItsStrengthInThePictures) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface target = bed.Target();
     std::optional<uint32_t> last;
     for (const int depth : {0, 3, 12}) {
         const BlockScene scene(bed, depth);
-        BlockSmoother analyzer(bed.device);
+        Deblocker analyzer(bed.device);
         for (int i = 0; i < 2; ++i) {
             EXPECT_FALSE(analyzer.Strength());
             ASSERT_EQ(analyzer.Analyze(*scene.picture, WholeRect(*target), {}), Status::Ok);
@@ -174,10 +174,10 @@ TEST(BlockSmoother, FindsItsStrengthInThePictures) {
     }
 }
 
-TEST(BlockSmoother, GoesOnWhileAPictureIsZoomed) {
+TEST(Deblocker, GoesOnWhileAPictureIsZoomed) {
     FeatureBed bed(sim::kChip130);
     const BlockScene scene(bed, 12);
-    BlockSmoother still(bed.device), zoomed(bed.device);
+    Deblocker still(bed.device), zoomed(bed.device);
     for (int i = 0; i < 5; ++i) {
         const auto edge = static_cast<float>(8 * i);
         const SurfaceRect part{edge, edge, FeatureBed::kWidth - edge, FeatureBed::kHeight - edge};
@@ -250,7 +250,7 @@ TEST(EdgeNoiseFilter, InterpolatesItsParameters) {
     EXPECT_EQ(BuildRangeWeights(0, {})[0], 0);
 }
 
-TEST(ContourSmoother, SmoothsStepsButNotDrawings) {
+TEST(Debander, SmoothsStepsButNotDrawings) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface steps = bed.Paint([](uint32_t x, uint32_t) { return int(60 + x / 20 * 2); }, Grey);
     const OwnedSurface drawing = bed.Paint(
@@ -270,7 +270,7 @@ TEST(ContourSmoother, SmoothsStepsButNotDrawings) {
     };
     EXPECT_NEAR(largestStep(*steps), 2, 1e-6);
     for (const bool usesCpu : {false, true}) {
-        ContourSmoother stage(bed.device);
+        Debander stage(bed.device);
         for (int i = 0; i < 2; ++i)
             ASSERT_EQ(stage.Run(*target, *steps, WholeRect(*target), {50, usesCpu}), Status::Ok);
         EXPECT_LT(largestStep(*target), 1);
@@ -282,7 +282,7 @@ TEST(ContourSmoother, SmoothsStepsButNotDrawings) {
     }
 }
 
-TEST(ContourSmoother, DoesMoreWithEachStrengthButNothingToTextures) {
+TEST(Debander, DoesMoreWithEachStrengthButNothingToTextures) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface steps = bed.Paint([](uint32_t x, uint32_t) { return int(60 + x / 20 * 6); }, Grey);
     std::mt19937 random(3);
@@ -290,7 +290,7 @@ TEST(ContourSmoother, DoesMoreWithEachStrengthButNothingToTextures) {
     const OwnedSurface texture =
         bed.Paint([&](uint32_t x, uint32_t) { return int(60 + x / 4) + grain(random); }, Grey);
     const OwnedSurface target = bed.Target();
-    ContourSmoother stage(bed.device);
+    Debander stage(bed.device);
     double last = 200;
     for (const uint32_t strength : {10u, 30u, 50u, 70u, 90u, 100u}) {
         ASSERT_EQ(stage.Run(*target, *steps, WholeRect(*target), {strength}), Status::Ok);
@@ -375,20 +375,19 @@ TEST(EdgeNoiseRemover, MarksPicturesThatWereScaledUp) {
 
 TEST(Adaptation, KnowsNothingOfOtherPictures) {
     ExpectOwnPicturesOnly(sim::kChip130, [](FeatureBed& bed) {
-        return [blocks = std::make_unique<BlockSmoother>(bed.device)](VideoSurface& to, VideoSurface& from) {
+        return [blocks = std::make_unique<Deblocker>(bed.device)](VideoSurface& to, VideoSurface& from) {
             const Status status = blocks->Analyze(from, WholeRect(from), {});
             return status == Status::Ok ? blocks->Run(to, from, WholeRect(from)) : status;
         };
     });
     ExpectOwnPicturesOnly(sim::kChip130, [](FeatureBed& bed) {
-        return
-            [noise = std::make_unique<EdgeNoiseRemover>(bed.device),
-             contours = std::make_unique<ContourSmoother>(bed.device)](VideoSurface& to, VideoSurface& from) {
-                Status status = noise->Estimate(
-                    from, WholeRect(from), {.removesNoise = true, .findsLowDetail = true, .strength = 0.7f});
-                if (status == Status::Ok) status = noise->Apply(to, from, WholeRect(from));
-                return status == Status::Ok ? contours->Run(to, from, WholeRect(from), {50}) : status;
-            };
+        return [noise = std::make_unique<EdgeNoiseRemover>(bed.device),
+                contours = std::make_unique<Debander>(bed.device)](VideoSurface& to, VideoSurface& from) {
+            Status status = noise->Estimate(from, WholeRect(from),
+                                            {.removesNoise = true, .findsLowDetail = true, .strength = 0.7f});
+            if (status == Status::Ok) status = noise->Apply(to, from, WholeRect(from));
+            return status == Status::Ok ? contours->Run(to, from, WholeRect(from), {50}) : status;
+        };
     });
 }
 

@@ -1,8 +1,8 @@
 #include <functional>
 
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/enhance/block_denoiser.h"
-#include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
+#include "videoproc/features/enhance/contrast/combined_enhancer.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
 #include "videoproc/features/enhance/drawn_detail_enhancer.h"
@@ -47,16 +47,16 @@ TEST(Denoiser, KnowsNothingOfOtherPictures) {
         });
 }
 
-TEST(DynamicContrastVariant, KnowsNothingOfOtherPictures) {
+TEST(CombinedEnhancer, KnowsNothingOfOtherPictures) {
     ExpectOwnPicturesOnly(sim::kChip130, [](FeatureBed& bed) {
-        return [variant = std::make_unique<DynamicContrastVariant>(bed.device)](VideoSurface& to,
-                                                                                VideoSurface& from) {
-            return variant->Process(to, from, WholeRect(from),
-                                    {.hasContrast = true,
-                                     .noiseLevel = 0.5f,
-                                     .detailLevel = 0.5f,
-                                     .table = {.maker = ContrastTableSettings::Maker::CurveKernel}});
-        };
+        return
+            [variant = std::make_unique<CombinedEnhancer>(bed.device)](VideoSurface& to, VideoSurface& from) {
+                return variant->Process(to, from, WholeRect(from),
+                                        {.hasContrast = true,
+                                         .noiseLevel = 0.5f,
+                                         .detailLevel = 0.5f,
+                                         .table = {.maker = ContrastTableSettings::Maker::CurveKernel}});
+            };
     });
 }
 
@@ -65,9 +65,9 @@ TEST(Features, DoNotWaitForAGpuThatLags) {
     using Show = std::function<Status(VideoSurface & to, VideoSurface & from, bool isRepeated)>;
     FeatureBed bed(sim::kChip130);
     OwnedSurface vectors;
-    ASSERT_EQ(KeepSurface(bed.device, vectors, 4096, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
+    ASSERT_EQ(EnsureSurface(bed.device, vectors, 4096, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
     BlockDenoiser denoiser(bed.device);
-    DynamicContrastVariant contrast(bed.device);
+    CombinedEnhancer contrast(bed.device);
     const Show shows[] = {
         [&](VideoSurface& to, VideoSurface& from, bool isRepeated) {
             const BlockMotion motion{*vectors->MainPlane(), FeatureBed::kWidth / 16, *from.MainPlane()};

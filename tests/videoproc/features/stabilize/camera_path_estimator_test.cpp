@@ -179,15 +179,15 @@ TEST(BorderDetector, BelievesInBarsThatStay) {
     const FeatureSettings settings(bed.device);
     BarKeeper keeper;
     uint32_t first = 0, gone = 0;
-    const auto add = [&](FilmArea film, bool hasBars) {
-        keeper.Add(film, hasBars, 100, {256, 144}, settings);
-        return hasBars ? film : FilmArea{};
+    const auto add = [&](ActiveArea area, bool hasBars) {
+        keeper.Add(area, hasBars, 100, {256, 144}, settings);
+        return hasBars ? area : ActiveArea{};
     };
     for (uint32_t frame = 1; frame <= 300; ++frame) {
-        const FilmArea film = add({0, 255, 18, 125}, true);
-        if (first == 0 && film.bottom != 0) {
+        const ActiveArea area = add({0, 255, 18, 125}, true);
+        if (first == 0 && area.bottom != 0) {
             first = frame;
-            EXPECT_EQ(film, (FilmArea{0, 255, 18, 125}));
+            EXPECT_EQ(area, (ActiveArea{0, 255, 18, 125}));
         }
     }
     for (uint32_t frame = 1; gone == 0 && frame < 100; ++frame)

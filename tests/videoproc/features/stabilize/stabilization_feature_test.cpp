@@ -288,15 +288,15 @@ TEST(BlockSearch, BelievesMostBlocksMoreThanASmallerPicture) {
     const OwnedSurface before = film.Draw(bed, 0, kWidth, kHeight), now = film.Draw(bed, 1, kWidth, kHeight);
     const SearchLevels levels = DoubleLevels({.size = {kWidth, kHeight}});
     const programs::SearchLevel& level = levels[0];
-    KeptList<programs::BlockPredictor> predictors = PredictBlocks(level, {});
+    PooledVector<programs::BlockPredictor> predictors = PredictBlocks(level, {});
     for (programs::BlockPredictor& block : predictors) block.vector = {5, 0};
     OwnedSurface places, memory;
     ASSERT_EQ(
-        KeepSharedValues<programs::BlockPredictor>(bed.device, places, predictors.size(), kWrittenByCpu),
+        EnsureSharedValues<programs::BlockPredictor>(bed.device, places, predictors.size(), kWrittenByCpu),
         Status::Ok);
     ASSERT_EQ(WriteBytes(*places, std::as_bytes(std::span(predictors)), VideoSurface::kWriteOnly),
               Status::Ok);
-    ASSERT_EQ(KeepSharedValues(bed.device, memory, CountVectorWords(level), kReadByCpu), Status::Ok);
+    ASSERT_EQ(EnsureSharedValues(bed.device, memory, CountVectorWords(level), kReadByCpu), Status::Ok);
     ASSERT_EQ(
         SearchBlocks(bed.device,
                      {*memory->MainPlane(), *now->MainPlane(), *before->MainPlane(), *places->MainPlane()},

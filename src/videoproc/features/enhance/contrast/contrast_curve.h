@@ -70,7 +70,7 @@ public:
     /// What chroma is to be multiplied by, times 2048.
     uint32_t ChromaGain() const { return tuning.fixedChromaGain != 0 ? tuning.fixedChromaGain : slope_; }
     /// The next picture is a new scene.
-    void StartAnew() { scenes_ = {}; }
+    void Restart() { scenes_ = {}; }
 
     ContrastTuning tuning;
 

@@ -12,7 +12,7 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
     settings_ = {};
     drawnSettings_ = {};
     gamma_ = 1;
-    isRepeated_ = request.isRepeated && !request.blit.film.isAlone;
+    isRepeated_ = request.isRepeated && !request.blit.playback.isImmediate;
     const bool adjustsContrast = choice.adjustsContrast && !isForSteadyFilms_;
     const bool adjustsGamma = choice.adjustsGamma && choice.steadies == isForSteadyFilms_;
     const float gamma = adjustsGamma ? GetOutputGamma(device_) : 1;
@@ -20,7 +20,7 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
     if (features.Tuned("contrastByShaders", features.HasNewPrograms())) {
         if (adjustsContrast) settings_ = ReadDynamicContrastSettings(features, UsesKernels(device_));
         if (CanCorrectGamma(device_)) gamma_ = gamma;
-        const std::optional<PictureColors>& told = request.blit.light.source;
+        const std::optional<PictureColors>& told = request.blit.hdr.source;
         const ColorAdjustment adjustment{.usesUserColors = true};
         if (gamma_ != 1) {
             // What becomes of black mustn't depend on the range that displays get.

@@ -18,8 +18,8 @@ public:
         contrast_.Restart();
         drawn_.Restart();
     }
-    void Follow(const FilmStep& film) override {
-        if (!film.isAlone && !film.isElsewhere) return;
+    void Follow(const PlaybackStep& playback) override {
+        if (!playback.isImmediate && !playback.isDiscontinuous) return;
         contrast_.Jump();
         drawn_.Jump();
     }

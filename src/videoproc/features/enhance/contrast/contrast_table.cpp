@@ -40,9 +40,9 @@ Status ContrastTable::MakeSurfaces(bool isProtected) {
     const SurfaceRequest counts = CountsRequest(isProtected);
     Status status = CreateSurface(device_, lumas_, kLumas, 1, SurfaceFormat::XRGB8888,
                                   isProtected ? counts : kWrittenByCpu);
-    if (status == Status::Ok) status = KeepSharedValues(device_, storedGain_, kGains, counts);
-    if (status == Status::Ok) status = KeepSharedValues(device_, history_, kLumaTableHistory, counts);
-    if (status == Status::Ok) status = KeepSharedValues(device_, curveState_, kCurveState, counts);
+    if (status == Status::Ok) status = EnsureSharedValues(device_, storedGain_, kGains, counts);
+    if (status == Status::Ok) status = EnsureSharedValues(device_, history_, kLumaTableHistory, counts);
+    if (status == Status::Ok) status = EnsureSharedValues(device_, curveState_, kCurveState, counts);
     return status;
 }
 
@@ -96,7 +96,7 @@ Status ContrastTable::RunOnCpu(VideoSurface& counts, uint32_t pixels, const Cont
     if (status != Status::Ok && !isNew_) return Status::Ok;
     if (isNew_) {
         equaliser_ = {};
-        curve_.StartAnew();
+        curve_.Restart();
     }
     const bool hasCounts = std::ranges::any_of(histogram, [](uint32_t count) { return count != 0; });
     float gain = 1;

@@ -39,7 +39,7 @@ public:
     /// Makes the table from the counts of a picture: 256 numbers that the GPU has written.
     Status Update(VideoSurface& counts, uint32_t pixels, const ContrastTableSettings& settings);
     /// The next picture has nothing to do with the last ones. Its table is straight.
-    void StartAnew() { isNew_ = true; }
+    void Restart() { isNew_ = true; }
     /// Nothing was made for the last picture.
     bool IsNew() const { return isNew_; }
 

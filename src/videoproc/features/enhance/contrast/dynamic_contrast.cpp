@@ -46,10 +46,11 @@ Status DynamicContrast::StartFor(const VideoSurface& source) {
     width_ = height_ = 0;  // until everything is there
     for (OwnedSurface& counts : counts_) {
         counts.reset();
-        const Status status = KeepSharedValues(device_, counts, kCounts, CountsRequest(source.IsProtected()));
+        const Status status =
+            EnsureSharedValues(device_, counts, kCounts, CountsRequest(source.IsProtected()));
         if (status != Status::Ok) return status;
     }
-    table_.StartAnew();
+    table_.Restart();
     tableSettings_.reset();
     width_ = source.GetWidth();
     height_ = source.GetHeight();

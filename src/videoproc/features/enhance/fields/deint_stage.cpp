@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "gpu/instruments/perf_scope.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/readback.h"
 #include "videoproc/passes/kernel_use.h"
 #include "videoproc/passes/plane_blit.h"
@@ -46,7 +46,7 @@ Status KeepMap(GpuDevice& device, OwnedSurface& map, uint32_t width, uint32_t he
     constexpr uint32_t kHostFlag = 0x4;
     SurfaceRequest request = PictureRequest(isProtected);
     request.flags |= SurfaceRequest::kSwizzle | kHostFlag;
-    return KeepSurface(device, map, width, height, SurfaceFormat::XRGB8888, request);
+    return EnsureSurface(device, map, width, height, SurfaceFormat::XRGB8888, request);
 }
 
 }  // namespace

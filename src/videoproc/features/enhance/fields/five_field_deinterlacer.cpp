@@ -9,7 +9,7 @@
 #include "module/device_base.h"
 #include "programs/shaders/field_records.h"
 #include "services/bytes.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/readback.h"
 #include "videoproc/passes/compute_pass.h"
 #include "videoproc/passes/plane_blit.h"
@@ -120,7 +120,8 @@ Status FiveFieldDeinterlacer::Prepare(const HwSurface& luma, uint32_t pitch) {
     Status status = Status::Ok;
     const auto keep = [&](OwnedSurface& memory, uint32_t width, uint32_t height) {
         if (status == Status::Ok)
-            status = KeepSurface(device_, memory, width, height, SurfaceFormat::XRGB8888, luma.IsProtected());
+            status =
+                EnsureSurface(device_, memory, width, height, SurfaceFormat::XRGB8888, luma.IsProtected());
     };
     keep(spread_, pitch, 2 * luma.height);
     keep(motion_, static_cast<uint32_t>(DivideUp(pitch, 4)), luma.height);

@@ -7,7 +7,7 @@
 #include "module/device_services.h"
 #include "programs/shaders/contrast_records.h"
 #include "services/trace.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/features/blit_record.h"
 #include "videoproc/features/feature_settings.h"
@@ -58,32 +58,32 @@ FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& devi
                          !QualityOf(device).IsOverridden();
     const bool knowsFilm = CadenceDetector::IsAvailable(device);
     // Applications that count frames themselves know what they show.
-    const bool isUnknown = knowsFilm && params.rates.cadence == Cadence::None;
+    const bool isUnknown = knowsFilm && params.rates.ratio == RateRatio::None;
     const bool finds24 = isUnknown && settings.Tuned("FindFilm24", false);
     const bool finds30 = isUnknown && settings.Tuned("FindFilm30", false);
     const bool isWanted = settings.IsOn(VqFeature::Pulldown);
     const DenoiseSettings denoise = ReadDenoiseSettings(settings, device);
     return {.deinterlacing = deinterlacing,
-            .joinsFilm = knowsFilm && (isWanted || finds24 || finds30),
+            .removesPulldown = knowsFilm && (isWanted || finds24 || finds30),
             .finds24 = finds24,
             .finds30 = finds30,
             .showsNoise = settings.Tuned("ShowNoise", denoise.measures),
             .denoise = denoise,
-            .contrast = adjusts ? ReadDynamicContrastVariantSettings(settings, modes, shown.source,
-                                                                     shown.destination, UsesKernels(device))
-                                : DynamicContrastVariantSettings{}};
+            .enhancer = adjusts ? ReadCombinedEnhancerSettings(settings, modes, shown.source,
+                                                               shown.destination, UsesKernels(device))
+                                : CombinedEnhancerSettings{}};
 }
 
 void FrameMaker::Follow(const BlitParams& params) {
-    const FilmStep& film = params.film;
-    if (film.isAlone) contrast_.Jump();
+    const PlaybackStep& playback = params.playback;
+    if (playback.isImmediate) enhancer_.Jump();
     const BlitSample& sample = params.Current();
-    hasGap_ = film.time > 3 * (sample.end - sample.start);  // then they aren't neighbours either
-    if (!film.isElsewhere) return;
+    hasGap_ = playback.time > 3 * (sample.end - sample.start);  // then they aren't neighbours either
+    if (!playback.isDiscontinuous) return;
     deinterlacer_.Restart();
     detector_.Restart();
     frameCadence_.Restart();
-    if (!film.keepsPace) denoiser_.Restart();
+    if (!playback.keepsPace) denoiser_.Restart();
     isFilm_ = false;
     isNew_ = true;
 }
@@ -96,22 +96,22 @@ Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, con
     // earlier blits have been through all this, and may be shown while the film goes on.
     const bool isPlain = (!findsFilm && !KnowsPlanesOf(picture->GetFormat())) || ComesFromBlit(*picture);
     if (!hasFields && isPlain) {
-        film_.reset();
+        pulldown_.reset();
         return Status::Ok;
     }
     Follow(params);
-    const bool isRepeated = params.film.isRepeated;
-    if (!isRepeated) film_.reset();
+    const bool isRepeated = params.playback.isRepeated;
+    if (!isRepeated) pulldown_.reset();
     if (!hasFields) detector_.Restart();
     Status status = Status::Ok;
     if (hasFields) {
         status = MakeFrame(picture, params, settings, isRepeated);
     } else {
         if (!isRepeated && findsFilm)
-            film_ = frameCadence_.Detect(*picture, sample.end - sample.start,
-                                         {settings.finds24, settings.finds30});
+            pulldown_ = frameCadence_.Detect(*picture, sample.end - sample.start,
+                                             {settings.finds24, settings.finds30});
         // The program for contrast does that, too.
-        const DenoiseSettings denoise = settings.contrast.IsOn() ? DenoiseSettings{} : settings.denoise;
+        const DenoiseSettings denoise = settings.enhancer.IsOn() ? DenoiseSettings{} : settings.denoise;
         VideoSurface* const denoised = denoiser_.DenoiseFrame(*picture, denoise, isRepeated);
         if (denoised) picture = denoised;
     }
@@ -120,13 +120,13 @@ Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, con
         // The frame can be shown as it is.
         if (status != Status::Ok) {
             TracePoint(TraceCategory::VideoProcessing);
-            contrast_.Invalidate();
+            enhancer_.Invalidate();
             status = Status::Ok;
         }
     }
     if (status != Status::Ok) return status;
-    if (film_ && !(film_->kind == FilmCadence::Kind::Film24 ? settings.finds24 : settings.finds30))
-        film_.reset();
+    if (pulldown_ && !(pulldown_->kind == FilmCadence::Kind::Film24 ? settings.finds24 : settings.finds30))
+        pulldown_.reset();
     // Only pictures of its own may carry a text.
     if (!settings.showsNoise || picture == sample.surface) return Status::Ok;
     const auto text = "HA noise = " + std::to_string(static_cast<int>(denoiser_.NoiseLevel() * 100));
@@ -134,14 +134,14 @@ Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, con
 }
 
 Status FrameMaker::AdjustContrast(VideoSurface*& picture, const FrameSettings& settings, bool isRepeated) {
-    if (!settings.contrast.IsOn() || !FindPlane(*picture, 1) || !KnowsPlanesOf(picture->GetFormat()) ||
+    if (!settings.enhancer.IsOn() || !FindPlane(*picture, 1) || !KnowsPlanesOf(picture->GetFormat()) ||
         ComesFromBlit(*picture)) {
-        contrast_.Invalidate();
+        enhancer_.Invalidate();
         return Status::Ok;
     }
-    Status status = KeepSurface(device_, adjusted_, *picture, picture->GetFormat());
+    Status status = EnsureSurface(device_, adjusted_, *picture, picture->GetFormat());
     if (status == Status::Ok)
-        status = contrast_.Process(*adjusted_, *picture, WholeRect(*picture), settings.contrast, isRepeated);
+        status = enhancer_.Process(*adjusted_, *picture, WholeRect(*picture), settings.enhancer, isRepeated);
     if (status == Status::Ok) picture = adjusted_.get();
     return status;
 }
@@ -172,16 +172,16 @@ Status FrameMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params, c
 
 Status FrameMaker::EnsureFrame(VideoSurface& like) {
     const SurfaceFormat format = IsNv12Layout(like.GetFormat()) ? SurfaceFormat::NV12 : like.GetFormat();
-    return KeepSurface(device_, frame_, like, format);
+    return EnsureSurface(device_, frame_, like, format);
 }
 
 Status FrameMaker::JoinFields(FieldWindow& window, DeintMode mode, const FrameSettings& settings) {
     // Simpler methods run where fields are missing, or planes that could be compared.
-    const bool followsFilm = settings.joinsFilm && mode >= DeintMode::MA2;
+    const bool followsFilm = settings.removesPulldown && mode >= DeintMode::MA2;
     if (followsFilm) {
         detector_.Detect(window);
         isFilm_ = isFilm_ || detector_.Match().runLength == kLongestRun;
-        if (isFilm_) film_ = FilmCadenceOf(detector_.Match(), -1);  // which ends with the next field
+        if (isFilm_) pulldown_ = FilmCadenceOf(detector_.Match(), -1);  // which ends with the next field
     } else {
         detector_.Restart();
     }

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "videoproc/features/blit_params.h"
-#include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
+#include "videoproc/features/enhance/contrast/combined_enhancer.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/fields/cadence_detector.h"
 #include "videoproc/features/enhance/fields/deint_stage.h"
@@ -17,14 +17,14 @@ DeintMode FindDeinterlacing(const FeatureSettings& settings);
 /// What is to be done with fields, and with frames before all else.
 struct FrameSettings {
     DeintMode deinterlacing = DeintMode::Bob;
-    bool joinsFilm = false;  ///< whose pictures lie in fields
+    bool removesPulldown = false;  ///< from fields that hold film
     // Film among whole frames.
     bool finds24 = false;
     bool finds30 = false;
     bool showsNoise = false;  ///< as a text in the picture, where developers see such texts
     DenoiseSettings denoise{};
     /// One program that adjusts contrast and does what else there is to do with whole frames.
-    DynamicContrastVariantSettings contrast{};
+    CombinedEnhancerSettings enhancer{};
 };
 /// Whether film may turn up among whole frames at any time.
 bool LooksForFilm(const FeatureSettings& settings, GpuDevice& device);
@@ -40,13 +40,13 @@ public:
           detector_(device),
           frameCadence_(device),
           denoiser_(device),
-          contrast_(device) {}
+          enhancer_(device) {}
 
     /// `picture` is that of the blit's present sample, or a copy in another layout. If something is done with
     /// it, the frame that comes out takes its place until the next call.
     Status Process(VideoSurface*& picture, const BlitParams& params, const FrameSettings& settings);
     /// What was found out about the present picture.
-    const std::optional<FilmCadence>& Film() const { return film_; }
+    const std::optional<FilmCadence>& Pulldown() const { return pulldown_; }
 
 private:
     void Follow(const BlitParams& params);
@@ -63,10 +63,10 @@ private:
     CadenceDetector detector_;
     FrameCadence frameCadence_;
     Denoiser denoiser_;
-    DynamicContrastVariant contrast_;
+    CombinedEnhancer enhancer_;
     OwnedSurface frame_;
     OwnedSurface adjusted_;
-    std::optional<FilmCadence> film_;
+    std::optional<FilmCadence> pulldown_;
     bool hasGap_ = false;  ///< pictures were left out before this one
     bool isFilm_ = false;  ///< the fields were film for long enough
     bool isNew_ = true;    ///< nothing is known yet of what moves

@@ -320,7 +320,7 @@ Status AverageNoise(const HwSurface& target, const HwSurface& source, const HwSu
                  OverlappingGroups(whole.right, whole.bottom, 62));
 }
 
-Status KeepSpectrumFactors(GpuDevice& device, OwnedSurface& factors) {
+Status EnsureSpectrumFactors(GpuDevice& device, OwnedSurface& factors) {
     if (factors) return Status::Ok;
     const std::vector<std::complex<float>> values = SpectrumFactors();
     const std::span<const std::byte> bytes = std::as_bytes(std::span(values));

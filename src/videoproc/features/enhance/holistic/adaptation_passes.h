@@ -108,7 +108,7 @@ Status AverageNoise(const HwSurface& target, const HwSurface& source, const HwSu
 // take 256 KB.
 
 /// The factors of the transform, which stay the same.
-Status KeepSpectrumFactors(GpuDevice& device, OwnedSurface& factors);
+Status EnsureSpectrumFactors(GpuDevice& device, OwnedSurface& factors);
 /// Of the part of the picture that ends there.
 Status TakeSpectrumSamples(const HwSurface& samples, const HwSurface& luma, uint32_t right, uint32_t bottom);
 Status FindSpectra(const HwSurface& spectra, const HwSurface& samples, const HwSurface& factors);

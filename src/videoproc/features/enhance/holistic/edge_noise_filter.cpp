@@ -6,7 +6,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/readback.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 #include "videoproc/passes/plane_part.h"
@@ -85,16 +85,16 @@ Status EdgeNoiseFilter::StartFor(const VideoSurface& source) {
     size_ = {};  // until everything is there
     statistics_.reset();
     const bool isProtected = source.IsProtected();
-    Status status = KeepSharedValues(device_, statistics_, kStatistics, CountsRequest(isProtected));
+    Status status = EnsureSharedValues(device_, statistics_, kStatistics, CountsRequest(isProtected));
     if (status == Status::Ok) status = StartStatistics();
     if (status == Status::Ok)
-        status = KeepSurfaces(device_,
-                              {{edges_, size.pitch, size.height},
-                               {texture_, size.pitch, size.height},
-                               {noisy_, size.pitch, size.height},
-                               {halfEdges_, size.halfPitch, size.HalfHeight()},
-                               {spread_, size.halfPitch, size.HalfHeight()}},
-                              PictureRequest(isProtected));
+        status = EnsureSurfaces(device_,
+                                {{edges_, size.pitch, size.height},
+                                 {texture_, size.pitch, size.height},
+                                 {noisy_, size.pitch, size.height},
+                                 {halfEdges_, size.halfPitch, size.HalfHeight()},
+                                 {spread_, size.halfPitch, size.HalfHeight()}},
+                                PictureRequest(isProtected));
     if (status == Status::Ok) size_ = size;
     return status;
 }
@@ -130,7 +130,7 @@ Status EdgeNoiseFilter::Apply(VideoSurface& target, VideoSurface& source, const 
     if (status != Status::Ok || inner.left >= inner.right || inner.top >= inner.bottom) return status;
     const HwSurface* from = &luma;
     if (params_.passes > 0) {
-        status = KeepSurface(device_, between_, source, SurfaceFormat::X8);
+        status = EnsureSurface(device_, between_, source, SurfaceFormat::X8);
         if (status != Status::Ok) return status;
         from = between_->MainPlane();
         status = AverageNoise(*from, luma, noisy, weights, inner, average);

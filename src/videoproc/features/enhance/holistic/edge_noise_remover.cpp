@@ -6,7 +6,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "services/traced.h"
-#include "videoproc/common/kept_surface.h"
+#include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_blit.h"
@@ -129,11 +129,11 @@ bool EdgeNoiseRemover::Prepare(const EnhancementRequest& request) {
 
 Status EdgeNoiseRemover::FollowSpectrum(VideoSurface& source, const SurfaceRect& area) {
     constexpr uint32_t kNumbers = 2 * 128 * 256;
-    Status status = KeepSurfaces(
+    Status status = EnsureSurfaces(
         device_,
         {{samples_, kNumbers, 1, SurfaceFormat::XRGB8888}, {spectra_, kNumbers, 1, SurfaceFormat::XRGB8888}},
         WorkspaceRequest(source.IsProtected()));
-    if (status == Status::Ok) status = KeepSpectrumFactors(device_, factors_);
+    if (status == Status::Ok) status = EnsureSpectrumFactors(device_, factors_);
     const HwSurface* const power = spectrum_.Target(source.IsProtected());
     if (status == Status::Ok && !power) status = Traced(TraceCategory::VideoProcessing, Status::OutOfMemory);
     if (status != Status::Ok) return status;
@@ -177,8 +177,8 @@ Status EdgeNoiseRemover::Estimate(VideoSurface& source, const SurfaceRect& area,
     worksSmall_ = HasLowDetail() && IsFullHd(source);
     if (!filters_) return status;
     if (!worksSmall_) return filter_.Estimate(source, HasLowDetail() ? 1 : settings.strength, settings.mode);
-    status = KeepSurface(device_, small_, settings.smallWidth, settings.smallHeight, source.GetFormat(),
-                         source.IsProtected());
+    status = EnsureSurface(device_, small_, settings.smallWidth, settings.smallHeight, source.GetFormat(),
+                           source.IsProtected());
     // By the plain filter, as such films were scaled up: better ones spread the noise.
     if (status == Status::Ok)
         status = ScalePlanes(*small_->GetPlane(PlaneRole::Frame), *source.GetPlane(PlaneRole::Frame),
@@ -201,11 +201,11 @@ Status EdgeNoiseRemover::Apply(VideoSurface& target, VideoSurface& source, const
 Status EdgeNoiseRemover::ApplyToSmall(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
     const uint32_t width = small_->GetWidth(), height = small_->GetHeight();
     const SurfaceFormat format = source.GetFormat();
-    Status status = KeepSurfaces(device_,
-                                 {{smallResult_, width, height, format},
-                                  {change_, width, height, format},
-                                  {largeChange_, width_, height_, format}},
-                                 PictureRequest(source.IsProtected()));
+    Status status = EnsureSurfaces(device_,
+                                   {{smallResult_, width, height, format},
+                                    {change_, width, height, format},
+                                    {largeChange_, width_, height_, format}},
+                                   PictureRequest(source.IsProtected()));
     if (status == Status::Ok) status = filter_.Apply(*smallResult_, *small_, WholeRect(*small_));
     if (status != Status::Ok) return status;
     const SurfaceRect all = WholeRect(*small_);

@@ -1,0 +1,100 @@
+#include "capability/engine/bandwidth_overrides.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+
+#include "capability/engine/limit_overrides.h"
+#include "capability/engine/vq_feature_rules.h"
+#include "services/setting_overrides.h"
+#include "services/settings.h"
+
+namespace mmd {
+namespace {
+
+using enum VqFeature;
+
+/// What the control panel doesn't show.
+constexpr VqFeature kUntold[] = {
+    Decode1stStream, Decode2ndStream, Scaling,    YUY2ToNV12,     LCDOverdrive, MCOM,
+    YuvPcomShaders,  Smrhd,           DecodeTile, ShakeDetection, SuperRes,     HolisticAdapt};
+
+constexpr std::array kPresetColumns{Deinterlace,   Scaling,         Pulldown,     Denoise,
+                                    DetailEnhance, DynamicContrast, StaticGamma,  MosquitoNR,
+                                    FalseContour,  CameraShake,     FrameRateConv};
+constexpr std::array<std::array<uint8_t, kPresetColumns.size()>, 8> kPresets{{
+    {1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},
+    {4, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0},
+    {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},
+    {4, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0},
+    {4, 1, 1, 1, 1, 1, 1, 0, 0, 2, 0},
+    {8, 1, 1, 1, 2, 1, 1, 2, 2, 0, 0},
+    {8, 1, 1, 1, 2, 1, 1, 2, 2, 2, 0},
+    {8, 1, 1, 1, 2, 1, 1, 2, 2, 0, 2},
+}};
+
+/// Replaces all modes by the set that a setting names, if one does.
+bool TakePreset(const Settings& settings, FeatureModes& modes) {
+    const auto preset = OverrideOf(settings, Setting::CmMode_FeatureSet);
+    if (!preset) return false;
+    modes = {};
+    if (*preset < kPresets.size()) {
+        for (size_t i = 0; i < kPresetColumns.size(); ++i) modes[kPresetColumns[i]] = kPresets[*preset][i];
+    }
+    return true;
+}
+
+}  // namespace
+
+bool ApplyLevelOverrides(const Settings& settings, FeatureModes& modes) {
+    if (TakePreset(settings, modes)) return true;
+    modes[YuvPcomShaders] = OverrideOf(settings, Setting::ForceXvYCC).value_or(modes[YuvPcomShaders]);
+    bool isTold = false;
+    for (const VqFeatureRule& rule : kVqFeatureRules) {
+        uint32_t& value = modes[rule.feature];
+        const auto supported = OverrideOf(settings, rule.supported);
+        const auto mode = OverrideOf(settings, rule.mode);
+        if (supported) value = *supported;
+        if (mode) value = rule.feature == Deinterlace ? *mode : value | *mode;
+        isTold |= (supported || mode) && std::ranges::find(kUntold, rule.feature) == std::end(kUntold);
+    }
+    return isTold;
+}
+
+void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices, const FeatureModes& user,
+                           FeatureModes& modes) {
+    FeatureModes forced;  // what the settings alone support
+    ApplyLevelOverrides(settings, forced);
+
+    const auto modeOf = [&](VqFeature feature) { return OverrideOf(settings, RuleOf(feature).mode); };
+    const auto take = [&](VqFeature feature, std::optional<uint32_t> value, bool countsAsActive) {
+        if (value) modes[feature] = *value;
+        if (countsAsActive) modes.activeMask |= modes[feature];
+    };
+    for (const VqFeature feature : {Decode1stStream, Decode2ndStream, YUY2ToNV12, Scaling, MCOM, Deinterlace})
+        take(feature, modeOf(feature), false);
+    if (const auto mode = modeOf(TrueWhite)) take(TrueWhite, mode, true);
+    take(YuvPcomShaders, OverrideOf(settings, Setting::ForceXvYCC), false);
+    take(YuvPcomShaders, modeOf(YuvPcomShaders), false);
+
+    OverrideLimits(settings, modes.pcomLimits);
+
+    for (const VqFeature feature : {DetailEnhance, MosquitoNR, FalseContour, DynamicContrast, Denoise}) {
+        auto value = modeOf(feature);
+        if (!value && choices.*RuleOf(feature).choice && forced[feature] != 0) value = forced[feature];
+        take(feature, value, true);
+    }
+    for (const VqFeature feature :
+         {CameraShake, FrameRateConv, ComprArtifRemov, DeBlock, ColorRange, StaticGamma, BlueStretch,
+          ColorStretch, FleshtoneEnhance, ColorVibrance, Pulldown, LCDOverdrive}) {
+        auto value = modeOf(feature);
+        if (!value && (forced[feature] & user[feature]) == user[feature]) value = user[feature];
+        take(feature, value, feature != Pulldown && feature != LCDOverdrive);
+    }
+    auto demo = modeOf(DemoMode);
+    if (!demo && forced[DemoMode] != 0) demo = user[DemoMode];
+    take(DemoMode, demo, true);
+    TakePreset(settings, modes);
+}
+
+}  // namespace mmd

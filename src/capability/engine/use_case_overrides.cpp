@@ -1,0 +1,102 @@
+#include "capability/engine/use_case_overrides.h"
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+
+#include "capability/engine/deinterlacing.h"
+#include "capability/engine/limit_overrides.h"
+#include "capability/engine/vq_feature_rules.h"
+#include "services/setting_overrides.h"
+#include "services/settings.h"
+
+namespace mmd {
+namespace {
+
+using enum VqFeature;
+
+/// Sets of features that a setting names by their number.
+constexpr std::array kSetColumns{Deinterlace,     Scaling,     Pulldown,      Denoise,    DetailEnhance,
+                                 DynamicContrast, StaticGamma, FrameRateConv, CameraShake};
+constexpr std::array<std::array<uint8_t, kSetColumns.size()>, 8> kFeatureSets{{
+    {1, 0, 0, 0, 0, 0, 0, 0, 0},
+    {4, 1, 1, 0, 0, 0, 0, 0, 0},
+    {4, 1, 1, 0, 0, 0, 0, 0, 2},
+    {4, 1, 1, 1, 1, 1, 1, 0, 0},
+    {4, 1, 1, 1, 1, 1, 1, 0, 2},
+    {8, 1, 1, 1, 2, 1, 1, 0, 0},
+    {8, 1, 1, 1, 2, 1, 1, 0, 2},
+    {8, 1, 1, 1, 2, 1, 1, 2, 0},
+}};
+constexpr VqFeature kOffInSets[] = {HolisticAdapt, ComprArtifRemov, ColorVibrance,   SuperRes,
+                                    DeBlock,       FalseContour,    MosquitoNR,      TrueWhite,
+                                    BlueStretch,   ColorStretch,    FleshtoneEnhance};
+constexpr uint32_t kSetsWithoutDemo = 3;
+
+void TakeFeatureSet(const Settings& settings, FeatureModes& modes) {
+    const uint32_t number = settings.GetValue(Setting::CmMode_FeatureSet);
+    if (number >= kFeatureSets.size()) return;
+    for (const VqFeature feature : kOffInSets) modes[feature] = 0;
+    for (size_t i = 0; i < kSetColumns.size(); ++i) modes[kSetColumns[i]] = kFeatureSets[number][i];
+    if (number < kSetsWithoutDemo) modes[DemoMode] = 0;
+}
+
+/// The highest levels, where a feature runs at all.
+struct HighestLevel {
+    VqFeature feature;
+    uint32_t level;
+};
+constexpr HighestLevel kHighestLevels[] = {{Denoise, DenoiseModes::kLarge},
+                                           {DynamicContrast, ContrastModes::kLarge},
+                                           {DetailEnhance, DetailModes::kLarge}};
+
+bool WantsHighestLevels(const Settings& settings) {
+    return static_cast<int32_t>(settings.GetValue(Setting::CmMode_SilverConsolidate)) >= 1;
+}
+
+/// Features that run as wanted if the settings support that.
+constexpr VqFeature kAsWanted[] = {ColorVibrance,    Denoise,      DetailEnhance, DynamicContrast,
+                                   FleshtoneEnhance, LCDOverdrive, Pulldown,      BlueStretch,
+                                   StaticGamma,      ColorRange,   DemoMode,      Deinterlace};
+
+}  // namespace
+
+void ApplySupportOverrides(const Settings& settings, FeatureModes& modes) {
+    modes[YuvPcomShaders] = OverrideOf(settings, Setting::ForceXvYCC).value_or(modes[YuvPcomShaders]);
+    for (const VqFeatureRule& rule : kVqFeatureRules) {
+        uint32_t& value = modes[rule.feature];
+        value = OverrideOf(settings, rule.supported).value_or(value);
+        const uint32_t mode = OverrideOf(settings, rule.mode).value_or(0);
+        value |= rule.feature == Deinterlace ? DeinterlacingUpTo(mode) : mode;
+    }
+    TakeFeatureSet(settings, modes);
+    if (!WantsHighestLevels(settings)) return;
+    for (const auto& [feature, level] : kHighestLevels) modes[feature] |= level;
+}
+
+void ApplyModeOverrides(const Settings& settings, const FeatureModes& wanted, FeatureModes& modes) {
+    FeatureModes forced;  // what the settings alone support
+    ApplySupportOverrides(settings, forced);
+
+    modes[YuvPcomShaders] = OverrideOf(settings, Setting::ForceXvYCC).value_or(modes[YuvPcomShaders]);
+    for (const VqFeatureRule& rule : kVqFeatureRules) {
+        uint32_t& value = modes[rule.feature];
+        if (const auto mode = OverrideOf(settings, rule.mode)) {
+            value = *mode;
+        } else if (std::ranges::find(kAsWanted, rule.feature) == std::end(kAsWanted)) {
+            continue;
+        } else if (!wanted.IsSet(rule.feature)) {
+            if (rule.feature == Deinterlace) value |= forced[Deinterlace];
+        } else if ((wanted[rule.feature] & ~forced[rule.feature]) == 0) {
+            value = wanted[rule.feature];
+        }
+    }
+    OverrideLimits(settings, modes.pcomLimits);
+    TakeFeatureSet(settings, modes);
+    if (!WantsHighestLevels(settings)) return;
+    for (const auto& [feature, level] : kHighestLevels) {
+        if (modes[feature] != 0) modes[feature] = level;
+    }
+}
+
+}  // namespace mmd

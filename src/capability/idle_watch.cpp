@@ -1,0 +1,52 @@
+#include "capability/idle_watch.h"
+
+#include <mutex>
+#include <utility>
+
+#include "capability/quality_manager.h"
+#include "module/device_services.h"
+#include "services/settings.h"
+#include "services/trace.h"
+
+namespace mmd {
+
+IdleWatch::IdleWatch(GpuDevice& device) : device_(device), timer_([this] { OnTimer(); }) {}
+
+platform::ms IdleWatch::Choose(uint32_t usual) const {
+    const uint32_t wanted = SettingsOf(device_).GetValue(Setting::BltTimerFrequency);
+    return platform::ms{wanted == 0 ? usual : wanted};
+}
+
+bool IdleWatch::Note() {
+    const std::scoped_lock lock(lock_);
+    lastPicture_ = platform::Ticks();
+    if (!isRunning_) {
+        isRunning_ = timer_.Start(Period());
+        if (!isRunning_) TracePoint(TraceCategory::VideoProcessing);
+    }
+    return std::exchange(isIdle_, false);
+}
+
+bool IdleWatch::IsIdle() const {
+    const std::scoped_lock lock(lock_);
+    return isIdle_;
+}
+
+void IdleWatch::OnTimer() {
+    {
+        const std::scoped_lock lock(lock_);
+        const platform::ms idle{(platform::Ticks() - lastPicture_) * 1000 / platform::kTicksPerSecond};
+        if (idle <= Limit()) {
+            isRunning_ = timer_.Start(Period());
+            return;
+        }
+        isIdle_ = true;
+        isRunning_ = false;
+    }
+    if (QualityOf(device_).PauseClocks(device_, *this) == Status::Ok) return;
+    // The driver was busy.
+    const std::scoped_lock lock(lock_);
+    if (isIdle_) isRunning_ = timer_.Start(Period());
+}
+
+}  // namespace mmd

@@ -1,0 +1,481 @@
+#include "encode/first/pictures/gop_manager.h"
+
+#include <algorithm>
+#include <numeric>
+#include <span>
+#include <utility>
+
+#include "services/bytes.h"
+
+namespace mmd::first {
+namespace {
+
+bool IsAnchor(PictureType type) {
+    return type == PictureType::I || type == PictureType::P || type == PictureType::Disposable;
+}
+
+bool IsDue(uint32_t picture, uint32_t period) { return period != 0 && picture % period == 0; }
+
+uint32_t RoundUpToEven(uint32_t period) { return period == UINT32_MAX ? period - 1 : period + period % 2; }
+
+/// Sees what would be coded.
+class PictureCounter final : public PictureSink {
+public:
+    bool Submit(const PictureRecord& picture) override {
+        ++counts[RemainingIndexOf(picture.type, picture.refreshRemaining > 0)];
+        return true;
+    }
+
+    std::array<uint32_t, 4> counts{};
+};
+
+}  // namespace
+
+GopManagerBase::Places GopManager::PlacesOf(const Session& session) {
+    const uint32_t fields = session.field ? 2 : 1;
+    const uint64_t mbRows = DivideUp(session.height, 16 * fields);
+    return {.first = fields * ColocatedBytes(session),
+            .pictureBytes = AlignUp(session.pitch * mbRows * 24, 256),
+            .chroma = session.pitch * mbRows * 16,
+            .count = (session.references + 1) * fields};
+}
+
+/// Data of the engine's own for the pictures of one parity, in front of all pictures.
+uint32_t GopManager::ColocatedBytes(const Session& session) {
+    const uint64_t mbRows = DivideUp(session.height, session.field ? 32 : 16);
+    const uint64_t rowBytes = AlignUp(DivideUp(DivideUp(session.width, 16), 2), 8);
+    return static_cast<uint32_t>(AlignUp(rowBytes * mbRows, 256));
+}
+
+GopManager::GopManager(const Session& session, uint16_t firstIdrId, PictureSink& sink)
+    : GopManagerBase(PlacesOf(session), session.longTermCount, session.field ? 2 : 1, firstIdrId, sink),
+      session_(session),
+      bottomColocated_(session.field ? ColocatedBytes(session) : 0) {
+    session_.mostWaiting -= session_.mostWaiting % fieldFactor_;
+}
+
+bool GopManager::Configure(const GopConfig& config) {
+    if (config.bFrames > 0 && (!session_.allowsB || config.codesInOrder || config.refreshPeriod > 0)) {
+        return false;
+    }
+    if (config.bFrames > kMaxQueue || !Flush(false, false)) return false;
+    // From two B frames on pictures say what decoders forget: frames that nothing refers to would stay for
+    // ever.
+    const bool holdsMore = session_.references > 2 && config_.bFrames <= fieldFactor_;
+    state_.beginsAnew |= state_.pictures != 0 && holdsMore && config.bFrames > fieldFactor_;
+    state_.hasNewHeaders = state_.pictures != 0 && config.hasNewHeaders;
+    // A wave of refreshed columns that has begun ends with the new one, if there is any. Other settings leave
+    // it alone, and the next one that may follow it.
+    if (config.refreshPeriod != config_.refreshPeriod) {
+        state_.refreshRemaining = std::min(state_.refreshRemaining, config.refreshPeriod);
+        state_.refreshCountdown = std::min(state_.refreshCountdown, config.refreshPeriod);
+    }
+    config_ = config;
+    if (session_.field) {
+        for (uint32_t* const period : {&config_.bFrames, &config_.idrPeriod, &config_.iPeriod,
+                                       &config_.countingPeriods[0], &config_.headerPeriod}) {
+            *period = RoundUpToEven(*period);
+        }
+    }
+    state_.recounts = true;
+    return true;
+}
+
+/// It has the place behind an IDR picture, and leaves the stream as it is.
+bool GopManager::CodeDirect(const PictureRequest& given) {
+    PictureRecord record;
+    record.request.frameId = given.frameId;
+    record.request.direct = true;
+    record.request.referenceUse = {true, true, given.referenceUse[2]};
+    record.type = record.request.type = PictureType::P;
+    record.frameNumber = 1;
+    record.orderCount = 2;
+    for (DpbEntry& reference : record.references) reference.type = PictureType::P;
+    record.remaining.fill(UINT32_MAX);
+    return sink_->Submit(record);
+}
+
+bool GopManager::AddPicture(const PictureRequest& request) {
+    if (request.direct) return CodeDirect(request);
+    const bool isInTurn =
+        !session_.field || state_.pictures == 0 || request.bottomField == state_.expectsBottom;
+    if (!isInTurn && !CanGiveUpField()) return false;
+    if (!CodeDue() || !CodeWaiting(request)) return false;
+    const std::optional<Snapshot> before = Save();
+    if (!isInTurn) GiveUpField();
+    if (!Take(request)) {
+        Restore(before);
+        return false;
+    }
+    CodeDue();  // what fails now goes first the next time
+    return true;
+}
+
+/// Whether the next frame may begin though the last one lacks a field. Only where no other picture needs
+/// that: the application can't have it back as decoders see it, and so may never get it taken.
+bool GopManager::CanGiveUpField() const {
+    return !IsFirstField() && state_.last == PictureType::Disposable && state_.queued == 0;
+}
+
+void GopManager::GiveUpField() {
+    uint32_t& remaining = state_.remaining[RemainingIndexOf(PictureType::Disposable, false)];
+    if (remaining != 0) --remaining;
+    state_.expectsBottom = !state_.expectsBottom;
+    state_.parity ^= 1;
+    ++state_.pictures;
+    ++state_.orderCount;
+}
+
+/// Codes what waits but must come before the picture. The engine has it then, whatever becomes of the
+/// picture.
+bool GopManager::CodeWaiting(const PictureRequest& request) {
+    if (state_.queued == 0) return true;
+    const Plan plan = state_;
+    PictureRequest next = request;
+    const PictureType type = ChooseType(next).type;
+    static_cast<Plan&>(state_) = plan;
+    if (request.endFlagA && session_.field && state_.queued % 2 != 0) {
+        const std::optional<Snapshot> before = Save();
+        if (!CodeWaitingField()) {
+            Restore(before);
+            return false;
+        }
+    }
+    const bool isNeeded = type != PictureType::Idr && type != PictureType::Disposable;
+    return isNeeded || Flush(false, false);
+}
+
+/// The type that the periods, the application and the stream's start ask for.
+GopManager::Choice GopManager::ChooseType(PictureRequest& request) {
+    const bool isSecondField = session_.field && !IsFirstField();
+    Choice choice{.type = BeginPeriods(request)};
+    if (state_.hasNewHeaders && (request.insertsHeaders || request.insertsMoreHeaders)) {
+        request.insertsHeaders = request.insertsMoreHeaders = false;
+        state_.beginsAnew = true;
+    }
+    if (isSecondField) {
+        KeepWish(request);
+    } else {
+        if (std::exchange(state_.beginsAnew, false)) request.BeginAnew();
+        TakeWish(request, choice);
+    }
+    if (request.endFlagA && (choice.type == PictureType::Automatic || choice.type == PictureType::B)) {
+        choice.type = PictureType::P;
+    }
+    choice.recounts |= BeginsCount(isSecondField);
+    choice.type = FitIntoFrame(choice.type, isSecondField);
+    if (choice.type == PictureType::Idr && state_.refreshRemaining == 0) {
+        request.insertsHeaders = request.insertsMoreHeaders = true;
+    }
+    return choice;
+}
+
+/// The type with which a period begins, or a wave of refreshed columns in its place.
+PictureType GopManager::BeginPeriods(PictureRequest& request) {
+    const uint32_t n = state_.pictures;
+    const bool isIdr = IsDue(n, config_.idrPeriod), isI = IsDue(n, config_.iPeriod);
+    const uint32_t wave = config_.refreshPeriod;
+    if (isIdr || isI) {
+        // Waves are whole, also where the next period begins within one: players join at each.
+        state_.refreshRemaining = n == 0 || wave == 0 ? 0 : state_.refreshRemaining % wave + wave;
+    }
+    const bool goesOn = state_.refreshRemaining != 0 && wave != 0;
+    const bool beginsWave =
+        (goesOn && (isIdr || isI || state_.refreshRemaining % wave == 0)) || (request.refresh && wave != 0);
+    // Whoever joins the stream where a wave begins needs headers, too.
+    if (beginsWave || IsDue(n, config_.headerPeriod))
+        request.insertsHeaders = request.insertsMoreHeaders = true;
+    return isIdr ? PictureType::Idr : isI ? PictureType::I : PictureType::Automatic;
+}
+
+/// Both fields of a frame have the type that was wanted of the first one: the next frame gets another.
+void GopManager::KeepWish(const PictureRequest& request) {
+    const bool isFulfilled = request.type == PictureType::Disposable && FollowsDisposable();
+    if (request.type == PictureType::Automatic || request.beginsAnew || isFulfilled) return;
+    state_.pendingType = request.type;
+}
+
+void GopManager::TakeWish(const PictureRequest& request, Choice& choice) {
+    PictureType wish = request.type;
+    if (wish == PictureType::Automatic) {
+        wish = std::exchange(state_.pendingType, PictureType::Automatic);
+        if (wish == PictureType::Automatic) return;
+    }
+    choice.recounts = true;
+    const bool isImpossible =
+        request.type == PictureType::Automatic && ((wish == PictureType::B && config_.bFrames == 0) ||
+                                                   (wish == PictureType::Disposable && request.isGivenBack));
+    if (isImpossible) return;
+    choice.type = wish;
+    // Such a picture takes the place of all that would be refreshed.
+    if (wish == PictureType::Idr || wish == PictureType::I) state_.refreshRemaining = 0;
+}
+
+/// Whether rate control is to hear anew what is to come.
+bool GopManager::BeginsCount(bool isSecondField) {
+    if (state_.pictures == 0) return true;
+    if (!config_.counts) return false;
+    state_.recounts |= IsDue(state_.pictures, config_.countingPeriods[0]) && !isSecondField;
+    return state_.recounts;
+}
+
+/// What can be of that type where the stream begins, and in a frame whose first field has one.
+PictureType GopManager::FitIntoFrame(PictureType type, bool isSecondField) const {
+    if (state_.pictures == 0) return PictureType::Idr;
+    if (session_.field && state_.orderCount == 1) return PictureType::P;
+    if (!FollowsDisposable()) return type;
+    if (isSecondField) return PictureType::Disposable;
+    // Order that follows from frame numbers doesn't allow two such frames in turn.
+    return config_.codesInOrder && type == PictureType::Disposable ? PictureType::P : type;
+}
+
+bool GopManager::Take(const PictureRequest& given) {
+    PictureRequest request = given;
+    state_.expectsBottom = !request.bottomField;
+
+    const auto [type, recounts] = ChooseType(request);
+    if (type == PictureType::B && config_.bFrames == 0) return false;
+    if (!SetLongTermRequest(request, type)) return false;
+    if (recounts) {
+        if (!LookAhead(request, type)) return false;
+        state_.recounts = false;
+    }
+    if (request.refresh) {
+        const bool isIntra = type == PictureType::Idr || type == PictureType::I;
+        state_.refreshCountdown = isIntra ? 0 : config_.refreshPeriod;
+    }
+
+    bool isTaken = false;
+    if (type == PictureType::Idr) {
+        if (state_.refreshRemaining == 0) state_.orderCount = 0;
+        isTaken = Emit(request, state_.orderCount, type);
+    } else if (WaitsForAnchor(type)) {
+        isTaken = Queue(request);
+    } else {
+        // An anchor: the pictures that were waiting for it come right behind it.
+        PictureRequest anchor = request;
+        if (state_.queued != 0) anchor.endFlagA = anchor.endFlagB = false;
+        isTaken = Emit(anchor, state_.orderCount, IsAnchor(type) ? type : PictureType::P);
+        if (isTaken && !IsFirstField()) MakeDue(request.endFlagA, request.endFlagB);
+    }
+    ++state_.pictures;
+    ++state_.orderCount;
+    return isTaken;
+}
+
+/// Whether a picture is to be coded behind a later one. Second fields go with the first ones.
+bool GopManager::WaitsForAnchor(PictureType type) const {
+    if (IsAnchor(type)) return false;
+    if (session_.field && !IsFirstField()) {
+        return state_.queued != 0 && state_.queue[state_.queued - 1].orderCount + 1 == state_.orderCount;
+    }
+    return state_.queued <
+           std::min(type == PictureType::B ? kMaxQueue : config_.bFrames, session_.mostWaiting);
+}
+
+bool GopManager::Queue(const PictureRequest& request) {
+    state_.queue[state_.queued++] = {request, state_.orderCount};
+    return true;
+}
+
+/// The first field of a frame that became an anchor with its second one.
+bool GopManager::CodeWaitingField() {
+    Queued field = state_.queue[--state_.queued];
+    field.request.endFlagA = field.request.endFlagB = false;
+    return Emit(field.request, field.orderCount, PictureType::P);
+}
+
+void GopManager::MakeDue(bool endFlagA, bool endFlagB) {
+    if (state_.queued == 0) return;
+    const std::span queue(state_.queue.data(), state_.queued);
+    for (Queued& picture : queue) picture.request.endFlagA = picture.request.endFlagB = false;
+    queue.back().request.endFlagA = endFlagA;
+    queue.back().request.endFlagB = endFlagB;
+    state_.due = state_.batch = state_.queued;
+}
+
+bool GopManager::CodeDue() {
+    while (state_.due != 0) {
+        const Queued& next = state_.queue[0];
+        const std::optional<Snapshot> before = Save();
+        const bool refreshes = state_.refreshRemaining > 0;
+        if (!Emit(next.request, next.orderCount, refreshes ? PictureType::P : next.type)) {
+            Restore(before);
+            return false;
+        }
+        std::shift_left(state_.queue.begin(), state_.queue.begin() + state_.queued, 1);
+        --state_.queued;
+        --state_.due;
+    }
+    return true;
+}
+
+bool GopManager::Flush(bool endFlagA, bool endFlagB) {
+    if (!CodeDue()) return false;
+    if (state_.queued == 0) return true;
+    if (session_.field && state_.queued % 2 != 0) return false;
+    // The last frame has nothing to wait for, and the others can refer to it.
+    const std::span queue(state_.queue.data(), state_.queued);
+    const size_t anchors = std::min<size_t>(fieldFactor_, queue.size());
+    MakeDue(endFlagA, endFlagB);
+    std::ranges::rotate(queue, queue.end() - static_cast<ptrdiff_t>(anchors));
+    for (Queued& anchor : queue.first(anchors)) anchor.type = PictureType::P;
+    if (queue.size() > anchors) {
+        for (Queued& anchor : queue.first(anchors)) anchor.request.endFlagA = anchor.request.endFlagB = false;
+        queue.back().request.endFlagA = endFlagA;
+        queue.back().request.endFlagB = endFlagB;
+    }
+    state_.batch = static_cast<uint32_t>(queue.size() - anchors);
+    return CodeDue();
+}
+
+bool GopManager::Emit(const PictureRequest& request, uint32_t order, PictureType type) {
+    const bool refreshes = state_.refreshRemaining > 0;
+    if (refreshes) type = PictureType::P;
+    PictureRecord record{.request = request, .field = session_.field, .type = type};
+    record.remaining = state_.remaining;
+    record.refreshRemaining = state_.refreshRemaining;
+    record.colocatedOffset = request.bottomField ? bottomColocated_ : 0;
+    if (type == PictureType::Idr) {
+        record.idrId = dpb_.nextIdrId++;
+        state_.frames = 0;
+    }
+    record.frameNumber = state_.frames / fieldFactor_;
+    const bool isDisposable = type == PictureType::Disposable;
+    record.orderCount = config_.codesInOrder ? 2 * record.frameNumber - isDisposable : order;
+    if (state_.refreshCountdown != 0 && !isDisposable) {
+        record.refreshFirst = (config_.refreshPeriod - state_.refreshCountdown) * config_.refreshUnits;
+        record.refreshCount = config_.refreshUnits;
+        if (config_.refreshOverlaps && record.refreshFirst != 0) {
+            --record.refreshFirst;
+            ++record.refreshCount;
+        }
+        --state_.refreshCountdown;
+    }
+    if (!Process(record)) return false;
+
+    uint32_t& remaining = state_.remaining[RemainingIndexOf(type, refreshes)];
+    if (remaining != 0) --remaining;
+    if (refreshes) --state_.refreshRemaining;
+    return true;
+}
+
+void GopManager::ShiftAnchors(uint32_t parity, References& references) {
+    if (state_.future[parity] == kNone) return;
+    references.released = state_.past[parity];
+    // Decoders drop the older one by themselves. Pictures coded with other settings may be the newer ones.
+    const uint32_t past = FrameNumberOf(state_.past[parity]), future = FrameNumberOf(state_.future[parity]);
+    if (config_.bFrames > fieldFactor_ || past > future) references.forgotten = past;
+    state_.past[parity] = state_.future[parity];
+    state_.future[parity] = kNone;
+}
+
+bool GopManager::SelectReferences(PictureRecord& record, References& references) {
+    uint32_t parity = state_.parity;
+    record.isReference = true;
+    switch (record.type) {
+        case PictureType::Idr:
+            state_.past = state_.future = {kNone, kNone};
+            state_.lastShortTerm = kNone;
+            state_.parity = 0;
+            return true;
+        case PictureType::I:
+            ShiftAnchors(parity, references);
+            return true;
+        case PictureType::P:
+            if (session_.field && state_.frames == 1) parity ^= 1;
+            ShiftAnchors(parity, references);
+            if (!dpb_.longTermSet) {
+                references.list0 = state_.past[parity];
+                references.isLatest = references.list0 == state_.lastShortTerm;
+                return references.list0 != kNone;
+            }
+            references.list0 = FindLongTerm(session_.field && parity == 1);
+            return references.list0 != kNone;
+        case PictureType::Disposable:
+            // The engine doesn't keep it, and decoders needn't: all references stay as they are.
+            record.isReference = false;
+            references.list0 = state_.future[parity] != kNone ? state_.future[parity] : state_.past[parity];
+            if (dpb_.longTermSet) references.list0 = FindLongTerm(session_.field && parity == 1);
+            references.isLatest = references.list0 == state_.lastShortTerm;
+            return references.list0 != kNone;
+        case PictureType::B:
+            record.isReference = state_.batch > fieldFactor_ && config_.bReferences &&
+                                 (!session_.field || config_.bFrames > fieldFactor_);
+            references.list0 = state_.past[parity];
+            references.list1 = state_.future[parity];
+            if (record.isReference) {
+                references.released = state_.past[parity];
+                references.forgotten = FrameNumberOf(references.released);
+            }
+            return references.list0 != kNone && references.list1 != kNone;
+        case PictureType::Automatic:
+            break;
+    }
+    return false;
+}
+
+void GopManager::AfterPicture(const PictureRecord& record) {
+    const uint32_t parity = state_.parity;
+    if (record.isReference) {
+        DpbEntry& entry = dpb_.entries[record.slot];
+        entry.inUse = true;
+        ++state_.frames;
+        if (entry.longTermIndex == kNone) state_.lastShortTerm = record.slot;
+        uint32_t& past = state_.past[parity];
+        if (!session_.allowsB || config_.bFrames == 0) {
+            if (past != kNone && past != record.slot && dpb_.entries[past].longTermIndex == kNone) {
+                dpb_.entries[past].inUse = false;
+            }
+            past = record.slot;
+        } else if (record.type != PictureType::B && past != kNone) {
+            state_.future[parity] = record.slot;
+        } else {
+            past = record.slot;
+        }
+    }
+    if (record.type != PictureType::Disposable) dpb_.longTermSet = false;
+    state_.last = record.type;
+    if (record.type == PictureType::Idr) state_.hasNewHeaders = false;
+    if (session_.field) state_.parity ^= 1;
+}
+
+void GopManager::ForgetShortTerm() {
+    const auto drop = [&](uint32_t& slot) {
+        if (slot != kNone && dpb_.entries[slot].longTermIndex == kNone) slot = kNone;
+    };
+    drop(state_.lastShortTerm);
+    for (uint32_t& anchor : state_.past) drop(anchor);
+    for (uint32_t& anchor : state_.future) drop(anchor);
+}
+
+/// Plays the coming pictures through, to count them by type.
+bool GopManager::LookAhead(const PictureRequest& first, PictureType type) {
+    if (!config_.counts) return true;
+    PictureCounter counter;
+    GopManager ahead = *this;
+    ahead.config_.counts = ahead.canGoBack_ = false;
+    ahead.sink_ = &counter;
+    PictureRequest request;
+    // In a wave types don't matter: one that nobody wished for would end it.
+    if (state_.refreshRemaining == 0) request.type = type;
+    request.beginsAnew = first.beginsAnew;
+    request.bottomField = ahead.state_.expectsBottom = first.bottomField;
+    uint32_t coming = config_.countingPeriods[0];
+    if (!state_.recounts) {  // the period goes on, with other types
+        coming = std::accumulate(state_.remaining.begin(), state_.remaining.end(), 0u);
+        coming -= std::min(coming, state_.queued);
+    }
+    const uint32_t played = std::min(coming, kMostCountedAhead);
+    for (uint32_t i = 0; i < played; ++i) {
+        if (!ahead.AddPicture(request)) return false;
+        request.type = PictureType::Automatic;
+        if (session_.field) request.bottomField = !request.bottomField;
+    }
+    state_.remaining = counter.counts;
+    state_.remaining[2] += ahead.state_.queued;
+    ExtendCounts(state_.remaining, played, coming);
+    return true;
+}
+
+}  // namespace mmd::first

@@ -1,0 +1,61 @@
+#include "frontend/d3d11/stream_histories.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace mmd {
+
+bool StreamHistories::History::Shows(const VideoSurface& picture) const {
+    return std::ranges::find(pictures, picture.GetTicket()) != pictures.end();
+}
+
+bool StreamHistories::History::IsLike(const VideoSurface& picture) const {
+    return format == picture.GetFormat() && size == std::array{picture.GetWidth(), picture.GetHeight()};
+}
+
+void StreamHistories::History::Add(const VideoSurface& picture) {
+    if (!Shows(picture)) pictures[next++ % kPictures] = picture.GetTicket();
+    format = picture.GetFormat();
+    size = {picture.GetWidth(), picture.GetHeight()};
+}
+
+void StreamHistories::NoteVideos(std::span<VideoSurface* const> videos) {
+    const auto pictureOf = [&](size_t stream) { return stream < videos.size() ? videos[stream] : nullptr; };
+    const auto staysAt = [&](size_t stream) {
+        const VideoSurface* const picture = pictureOf(stream);
+        return picture && histories_[stream].Shows(*picture);
+    };
+    for (size_t stream = 0; stream < videos.size(); ++stream) {
+        const VideoSurface* const picture = videos[stream];
+        if (!picture || staysAt(stream)) continue;
+        const auto find = [&](auto isFilm) {
+            size_t from = 0;
+            while (from < kStreams && (from == stream || staysAt(from) || !isFilm(from))) ++from;
+            return from;
+        };
+        size_t from = find([&](size_t other) { return histories_[other].Shows(*picture); });
+        // New surfaces tell nothing, so the film may be any of its kind that is no longer shown.
+        const auto isGone = [&](size_t other) {
+            return !pictureOf(other) && histories_[other].IsLike(*picture);
+        };
+        if (from == kStreams && !histories_[stream].IsLike(*picture)) from = find(isGone);
+        // Resets the features where the last frame showed two that it may be: those of the wrong one would
+        // show its pictures.
+        else if (from == kStreams && histories_[stream].isShown &&
+                 find([&](size_t other) { return histories_[other].isShown && isGone(other); }) != kStreams)
+            histories_[stream].processes = {};
+        if (from != kStreams) std::swap(histories_[stream], histories_[from]);
+    }
+    for (size_t stream = 0; stream < kStreams; ++stream) {
+        histories_[stream].isShown = pictureOf(stream) != nullptr;
+        if (histories_[stream].isShown) histories_[stream].Add(*videos[stream]);
+    }
+}
+
+StreamProcess& StreamHistories::ProcessOf(size_t stream, size_t view) {
+    std::unique_ptr<StreamProcess>& process = histories_[stream].processes[view];
+    if (!process) process = std::make_unique<StreamProcess>(device_);
+    return *process;
+}
+
+}  // namespace mmd

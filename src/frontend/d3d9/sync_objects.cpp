@@ -1,0 +1,76 @@
+#include "frontend/d3d9/sync_objects.h"
+
+#include <mutex>
+#include <new>
+
+#include "module/process_state.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+/// A callback that is missing or refuses is noted and changes nothing else.
+template <typename Callback, typename... Arguments>
+bool CallHost(Callback callback, Arguments... arguments) {
+    if (callback && callback(arguments...) != kHostCallNotImplemented) return true;
+    TracePoint(TraceCategory::HostObjects);
+    return false;
+}
+
+}  // namespace
+
+std::unique_ptr<HostSyncObject> HostSyncObject::Create(HostHandle device) {
+    constexpr uint32_t kObjectKind = 0x0FFFFFFF;  // known to the host alone
+    std::unique_ptr<HostSyncObject> object(new (std::nothrow) HostSyncObject(device));
+    const auto create = Host().HostCreateObject;
+    if (object && create) object->object_ = create(device, kObjectKind, 0);
+    if (object && object->object_ != 0) return object;
+    TracePoint(TraceCategory::HostObjects);
+    return nullptr;
+}
+
+HostSyncObject::~HostSyncObject() {
+    if (object_ != 0) CallHost(Host().HostDestroyObject, device_, object_);
+}
+
+void HostSyncObject::Acquire(HostHandle context) {
+    Release(context);
+    Pass(Host().HostAcquireObject, context);
+    acquired_ = true;
+}
+
+bool HostSyncObject::Release(HostHandle context) {
+    if (!acquired_) return false;
+    Pass(Host().HostReleaseObject, context);
+    acquired_ = false;
+    return true;
+}
+
+void HostSyncObject::Pass(PassCallback callback, HostHandle context) {
+    const auto ask = [&] { return CallHost(callback, device_, context, 1, &object_); };
+    ask() || ask();
+}
+
+std::shared_ptr<SyncObjects> SyncObjects::Create(HostHandle device) {
+    std::shared_ptr<SyncObjects> pair(new (std::nothrow) SyncObjects);
+    if (pair) pair->videoEngines_ = HostSyncObject::Create(device);
+    if (pair && pair->videoEngines_) pair->graphics_ = HostSyncObject::Create(device);
+    if (pair && pair->graphics_) return pair;
+    TracePoint(TraceCategory::HostObjects);
+    return nullptr;
+}
+
+void SyncObjects::BeginAccess(SyncSide side, HostHandle context) {
+    const std::scoped_lock lock(lock_);
+    const bool isGraphics = side == SyncSide::Graphics;
+    HostSyncObject& own = isGraphics ? *graphics_ : *videoEngines_;
+    HostSyncObject& others = isGraphics ? *videoEngines_ : *graphics_;
+    if (!others.Release(context)) own.Release(context);
+}
+
+void SyncObjects::EndAccess(SyncSide side, HostHandle context) {
+    const std::scoped_lock lock(lock_);
+    (side == SyncSide::Graphics ? graphics_ : videoEngines_)->Acquire(context);
+}
+
+}  // namespace mmd

@@ -1,0 +1,50 @@
+#include "gpu/gpu_hang_watch.h"
+
+#include <mutex>
+#include <utility>
+
+#include "gpu/surface_lock.h"
+#include "module/device_base.h"
+#include "platform/clock.h"
+
+namespace mmd {
+
+namespace {
+
+bool IsBusy(VideoSurface& fence) {
+    constexpr uint32_t kAsks = VideoSurface::kReadOnly | VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    return SurfaceLock(fence, kAsks).Result() == Status::Busy;
+}
+
+}  // namespace
+
+bool GpuHangWatch::IsHung(SyncSide side) {
+    auto& [fence, isHung] = Of(side);
+    if (!isHung) return false;
+    const std::scoped_lock turn(device_.GraphicsLock());  // a surface has one lock at a time
+    isHung = IsBusy(*fence);
+    return isHung;
+}
+
+void GpuHangWatch::NoteHang(SyncSide side, OwnedSurface fence) {
+    // A host that refused a lock for once hasn't waited, and the GPU may only be behind.
+    constexpr platform::ms kLastChance{100};
+    if (platform::WaitUntil([&] { return !IsBusy(*fence); }, kLastChance)) return;
+    const std::scoped_lock turn(device_.GraphicsLock());
+    auto& [last, isHung] = Of(side);
+    last = std::move(fence);
+    isHung = true;
+}
+
+Status GpuHangWatch::LockUnlessHung(VideoSurface& surface, uint32_t flags) {
+    const Status status = surface.Lock(flags | LockFlags(SyncSide::Graphics));
+    if (status != Status::Failed) return status;
+    OwnedSurface fence;
+    if (CreateSurface(device_, fence, 256, 1, SurfaceFormat::X8, kReadByCpu) == Status::Ok) {
+        SignalFence(*fence);
+        NoteHang(SyncSide::Graphics, std::move(fence));
+    }
+    return status;
+}
+
+}  // namespace mmd

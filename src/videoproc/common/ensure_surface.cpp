@@ -1,0 +1,71 @@
+#include "videoproc/common/ensure_surface.h"
+
+#include <algorithm>
+
+#include "gpu/blit_module.h"
+#include "gpu/surface_layout_policy.h"
+#include "services/traced.h"
+
+namespace mmd {
+
+bool IsReusable(const OwnedSurface& surface, uint32_t width, uint32_t height, SurfaceFormat format,
+                bool isProtected) {
+    return surface && surface->GetWidth() == width && surface->GetHeight() == height &&
+           surface->GetFormat() == format && surface->IsProtected() == isProtected;
+}
+
+Status EnsureSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
+                     SurfaceFormat format, const SurfaceRequest& request, const std::source_location& place) {
+    const bool isProtected = request.flags & SurfaceRequest::kProtected;
+    if (IsReusable(surface, width, height, format, isProtected)) return Status::Ok;
+    surface.reset();
+    Status status = CreateSurface(device, surface, width, height, format, request);
+    if (status == Status::Ok) status = FillSurface(*surface, 0);
+    if (status != Status::Ok) surface.reset();
+    return Traced(TraceCategory::VideoProcessing, status, place);
+}
+
+Status EnsureSurfaces(GpuDevice& device, std::initializer_list<WantedSurface> wanted,
+                      const SurfaceRequest& request, const std::source_location& place) {
+    for (const auto& [surface, width, height, format] : wanted) {
+        const Status status = EnsureSurface(device, surface, width, height, format, request, place);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+Status EnsureScratch(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
+                     SurfaceFormat format, const SurfaceRequest& request, const std::source_location& place) {
+    static constexpr uint32_t kLargest = SurfaceLayoutPolicy::kLargestSide;
+    // Later pictures would share rows that programs can't read.
+    if (width > kLargest) return Traced(TraceCategory::VideoProcessing, Status::Failed, place);
+    const bool isProtected = request.flags & SurfaceRequest::kProtected;
+    const bool isLike =
+        surface && IsReusable(surface, surface->GetWidth(), surface->GetHeight(), format, isProtected);
+    if (!isLike) return EnsureSurface(device, surface, width, height, format, request, place);
+    if (surface->FitPicture(width, height)) return Status::Ok;
+    // Who needs more will soon need still more.
+    const auto grown = [](uint32_t wanted, uint32_t most) {
+        return wanted <= most ? most
+                              : std::max(wanted, std::min((wanted + wanted / 2 + 15) / 16 * 16, kLargest));
+    };
+    const uint32_t across = grown(width, surface->MostWidth()), down = grown(height, surface->MostHeight());
+    // After a very wide picture and a very tall one, there would be room for one that is both.
+    constexpr uint64_t kMostSpare = 1 << 24;
+    if (uint64_t{across} * down - uint64_t{width} * height <= kMostSpare) {
+        const Status status = EnsureSurface(device, surface, across, down, format, request, place);
+        if (status == Status::Ok && surface->FitPicture(width, height)) return status;
+    }
+    return EnsureSurface(device, surface, width, height, format, request, place);
+}
+
+Status EnsureChroma(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height, bool isDeep,
+                    bool isProtected) {
+    const Status status = EnsureScratch(device, surface, width, height,
+                                        isDeep ? SurfaceFormat::XRGB8888 : SurfaceFormat::XX88, isProtected);
+    // No format has pairs of sixteen bits alone, but these elements are as large.
+    if (status == Status::Ok && isDeep) surface->MainPlane()->format = HwFormat::R16G16;
+    return status;
+}
+
+}  // namespace mmd

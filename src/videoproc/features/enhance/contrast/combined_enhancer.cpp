@@ -1,0 +1,187 @@
+#include "videoproc/features/enhance/contrast/combined_enhancer.h"
+
+#include <algorithm>
+#include <string>
+
+#include "programs/shaders/contrast_records.h"
+#include "videoproc/common/ensure_surface.h"
+#include "videoproc/common/readback.h"
+#include "videoproc/features/enhance/contrast/contrast_graph.h"
+#include "videoproc/features/enhance/contrast/contrast_passes.h"
+#include "videoproc/features/enhance/denoiser.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/passes/plane_blit.h"
+#include "videoproc/passes/plane_part.h"
+#include "videoproc/scaling/debug_text.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kCleans = programs::records::kCleansDelayed,
+                   kSharpens = programs::records::kSharpensDelayed,
+                   kAdjusts = programs::records::kAdjustsDelayed;
+
+constexpr uint32_t kSmallPicture = 768 * 576;
+
+Status CopyBothPlanes(VideoSurface& to, VideoSurface& from) {
+    Status status = Status::Ok;
+    for (const size_t plane : {0u, 1u})
+        if (status == Status::Ok) status = CopyPlaneElements(*FindPlane(to, plane), *FindPlane(from, plane));
+    return status;
+}
+
+}  // namespace
+
+CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& features, uint32_t modes,
+                                                      const SurfaceRect& from, const SurfaceRect& to,
+                                                      bool usesKernels) {
+    if (!features.IsOn(VqFeature::Denoise, DenoiseModes::kLarge)) modes &= ~kCleans;
+    if ((features.DetailModes() & DetailModes::kLarge) == 0) modes &= ~kSharpens;
+    if (!features.IsOn(VqFeature::DynamicContrast, ContrastModes::kLarge)) modes &= ~kAdjusts;
+    modes = features.Tuned("dcvModeMask", modes);
+    if (!features.HasShaders({Shader::CopySingles, Shader::CopyPairs,
+                              modes & kAdjusts ? Shader::EnhanceDelayedByTable : Shader::EnhanceDelayed}))
+        return {};
+
+    // Detail grows with the picture, so that a large one needs less of it.
+    constexpr float kBend = 1.0f / 11;
+    const float width = from.right - from.left, height = from.bottom - from.top;
+    const float scale =
+        std::clamp(std::max((to.right - to.left) / width, (to.bottom - to.top) / height), 1.0f, 6.0f);
+    const float zoom = (scale - 1) / scale;
+    const bool isSmall = width * height <= static_cast<float>(kSmallPicture);
+    const float wanted = LevelOf(features.Strengths().detail);
+    float detail = features.Tuned("dcvStrength",
+                                  wanted <= kBend ? wanted / kBend * 0.4f : (wanted - 0.1f) * 0.6f + 0.4f);
+    if (isSmall || (modes & kAdjusts) != 0)
+        detail *= std::max(0.0f, 1 - (1 - features.Tuned("dcvZoomKeep", 0.3f)) * zoom);
+    if (isSmall) detail *= features.Tuned("dcvSmallSourceScale", 0.95f);
+
+    CombinedEnhancerSettings settings{
+        .hasContrast = (modes & kAdjusts) != 0,
+        .noiseLevel = (modes & kCleans) != 0
+                          ? features.Tuned("dcvDetailLevel", LevelOf(features.Strengths().denoise))
+                          : 0,
+        .detailLevel = (modes & kSharpens) != 0 ? detail : 0,
+        .detailRange = {features.Tuned("dcvLowLevel", (1 - detail) * 50 + 5),
+                        features.Tuned("dcvHighLevel", 50.0f)},
+        .table = ReadContrastTableSettings(features, usesKernels, true),
+        .keepsChroma = features.Tuned("dcChromaGainOverride", 0u) == 1,
+        .showsCurve = features.Tuned("dcCurveGraphOn", false)};
+    const float keptZoom =
+        isSmall ? std::max(0.0f, 1 - (1 - features.Tuned("dcvZoomKeepSmall", 0.45f)) * zoom) : 1;
+    settings.others = {.numberA = features.Tuned("dcvParamA", 1.0f),
+                       .numbersEToG = {features.Tuned("dcvParamE", detail * 0.12f),
+                                       features.Tuned("dcvParamF", 0.15f) * keptZoom,
+                                       features.Tuned("dcvParamG", 0.15f) * keptZoom},
+                       .modesBToD = {features.Tuned("dcvParamB", 2u), features.Tuned("dcvParamC", 1u),
+                                     features.Tuned("dcvParamD", 0u)}};
+    settings.table.equaliser.strength = features.Tuned("dcvContrastStrength", 1.0f);
+    return settings;
+}
+
+Status CombinedEnhancer::MakeSurfaces(const VideoSurface& source, bool hasContrast) {
+    constexpr uint32_t kCounts = 1024;  // of which 256 are lumas
+    for (OwnedSurface& delayed : delayed_) {
+        if (!IsReusable(delayed, source, source.GetFormat())) isPrimed_ = false;
+        const Status status = EnsureSurface(device_, delayed, source, source.GetFormat());
+        if (status != Status::Ok) return status;
+    }
+    // Once contrast is off, what was counted is of no use.
+    const bool isCounted = isPrimed_ && hasContrast;
+    if (!isCounted) table_.Restart();
+    for (OwnedSurface& counts : counts_) {
+        if (!isCounted) counts.reset();
+        if (!hasContrast) continue;
+        const Status status =
+            EnsureSharedValues(device_, counts, kCounts, CountsRequest(source.IsProtected()));
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+Status CombinedEnhancer::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                                 const CombinedEnhancerSettings& settings, bool isRepeated) {
+    if (area != area_) isPrimed_ = false;
+    area_ = area;
+    Status status = MakeSurfaces(source, settings.hasContrast);
+    if (status != Status::Ok) return status;
+    isRepeated = isRepeated && !hasJumped_;
+    if (!isPrimed_ || (isRepeated && pictures_ == 0)) return Prime(target, source);
+    if (isRepeated) --pictures_;
+    if (hasJumped_) {
+        // Contrast follows the picture before, which may be of another scene. So this one takes its place.
+        if (settings.hasContrast) {
+            status = ChangeLuma(target, source, area, settings, false);
+            ++pictures_;
+        }
+        if (status == Status::Ok) status = CopyBothPlanes(*delayed_[pictures_ % 2], source);
+        if (status != Status::Ok) return status;
+        hasJumped_ = false;
+    }
+    status = ChangeLuma(target, source, area, settings, isRepeated);
+    if (status == Status::Ok) status = ChangeChroma(target, source, area, settings);
+    if (settings.showsCurve) DrawContrastCurve(target, table_.Curve());
+    if (ShowsDebugText(device_)) {
+        DrawDebugText(target, "Roveda DC gainUV = " + std::to_string(table_.ChromaGain()),
+                      {.x = 40, .y = 40});
+        DrawDebugText(target, "Roveda DC frame count= " + std::to_string(pictures_ + 1), {.x = 40, .y = 60});
+        if (target.GetFormat() == SurfaceFormat::P010)
+            DrawDebugText(target, "Source Format: P010", {.x = 40, .y = 80});
+    }
+    ++pictures_;
+    return status;
+}
+
+Status CombinedEnhancer::Prime(VideoSurface& target, VideoSurface& source) {
+    pictures_ = 0;
+    Status status = CopyBothPlanes(*delayed_[0], source);
+    if (status == Status::Ok) status = CopyBothPlanes(target, source);
+    if (status != Status::Ok) return status;
+    isPrimed_ = true;
+    hasJumped_ = false;
+    return Status::Ok;
+}
+
+Status CombinedEnhancer::ChangeLuma(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                                    const CombinedEnhancerSettings& settings, bool isRepeated) {
+    VideoSurface &last = *delayed_[pictures_ % 2], &next = *delayed_[1 - pictures_ % 2];
+    const HwSurface& luma = *source.MainPlane();
+    const PlanePart part = FindPlanePart(luma, *target.MainPlane(), area);
+    DelayedPlanes planes{*target.MainPlane(), luma, *last.MainPlane(), *next.MainPlane()};
+    if (settings.hasContrast) {
+        VideoSurface &counts = *counts_[pictures_ % 2], &lastCounts = *counts_[1 - pictures_ % 2];
+        const uint32_t pixels = part.Width() / luma.bytesPerElement * part.Height();
+        // What was counted in a repeated picture would count twice.
+        const bool keepsTable = isRepeated && !table_.IsNew();
+        const Status status =
+            keepsTable ? ClearOnGpu(counts) : table_.Update(lastCounts, pixels, settings.table);
+        if (status != Status::Ok) return status;
+        planes.table = &table_.Lumas();
+        planes.spentCounts = lastCounts.MainPlane();
+        planes.counts = counts.MainPlane();
+    }
+    DelayedNumbers numbers = settings.others;
+    // How much faster a pixel follows the next picture as that differs more.
+    numbers.noiseSlope =
+        0.9f / (FindDenoiseThreshold(settings.noiseLevel, source.GetWidth() * source.GetHeight()) - 1.5f);
+    numbers.detail = 1.25f * settings.detailLevel;
+    numbers.detailRange = settings.detailRange;
+    numbers.modes = (settings.noiseLevel > 0 ? kCleans : 0) | (settings.detailLevel > 0 ? kSharpens : 0) |
+                    (settings.hasContrast ? kAdjusts : 0);
+    return EnhanceDelayed(planes, part, numbers);
+}
+
+Status CombinedEnhancer::ChangeChroma(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                                      const CombinedEnhancerSettings& settings) {
+    VideoSurface &last = *delayed_[pictures_ % 2], &next = *delayed_[1 - pictures_ % 2];
+    const HwSurface &from = *FindPlane(last, 1), &to = *FindPlane(target, 1);
+    Status status =
+        settings.hasContrast && !settings.keepsChroma
+            ? ScaleChroma(to, from, FindPlanePart(from, to, area), table_.ChromaGain(), table_.StoredGain())
+            : CopyPlaneElements(to, from);
+    if (status == Status::Ok) status = CopyPlaneElements(*FindPlane(next, 1), *FindPlane(source, 1));
+    return status;
+}
+
+}  // namespace mmd

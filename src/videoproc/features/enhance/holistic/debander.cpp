@@ -1,0 +1,100 @@
+#include "videoproc/features/enhance/holistic/debander.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "gpu/counts_lock.h"
+#include "gpu/instruments/perf_scope.h"
+#include "programs/histogram_spikes.h"
+#include "videoproc/common/ensure_surface.h"
+#include "videoproc/common/readback.h"
+#include "videoproc/features/enhance/contrast/contrast_passes.h"
+#include "videoproc/features/enhance/dither_table.h"
+#include "videoproc/features/enhance/holistic/adaptation_passes.h"
+#include "videoproc/passes/plane_part.h"
+
+namespace mmd {
+bool Debander::Prepare(const EnhancementRequest& request) {
+    const FeatureSettings& features = request.settings;
+    isRepeated_ = request.isRepeated;
+    const auto usual = static_cast<uint32_t>(features.Strengths().falseContour);
+    wanted_ = {
+        .strength = std::min(
+            features.Tuned("ContourStrength", features.Tuned("NoiseEstimator", false) ? 50u : usual), 100u),
+        .usesCpu = !features.Tuned("FindsDrawingsOnGpu", true),
+        .mode = (features.Tuned("ContourModeHigh", 0u) & 0xFF) << 8 |
+                (features.Tuned("ContourModeLow", 0u) & 0xFF)};
+    return request.choice.adaptation.removesFalseContours && wanted_.strength != 0 &&
+           features.HasShaders({Shader::FindFlatBlocks, Shader::DrawSmoothAreas, Shader::WeakenForDrawings,
+                                Shader::SmoothFlatBlocks, Shader::CountLumas});
+}
+
+Status Debander::StartFor(const VideoSurface& source) {
+    constexpr uint32_t kNoise = 256, kCounts = 1024;  // of which 256 are lumas
+    if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
+    width_ = height_ = 0;  // until everything is there
+    const uint32_t blocks = FlatMapPitch(source.GetWidth()) * ((source.GetHeight() + 3) / 4);
+    const bool isProtected = source.IsProtected();
+    constexpr SurfaceFormat kNumbers = SurfaceFormat::XRGB8888;
+    Status status = EnsureSurfaces(device_, {{map_, blocks, 1, kNumbers}, {smoothMap_, blocks, 1, kNumbers}},
+                                   PictureRequest(isProtected));
+    const std::pair<OwnedSurface&, uint32_t> numbers[]{
+        {strength_, 4}, {history_, 4}, {noise_, kNoise}, {counts_[0], kCounts}, {counts_[1], kCounts}};
+    for (const auto& [memory, count] : numbers) {
+        const bool isTold = &memory == &noise_ || (&memory == &strength_ && !isProtected);
+        memory.reset();
+        if (status == Status::Ok)
+            status = EnsureSharedValues(device_, memory, count,
+                                        isTold ? kWrittenByCpu : CountsRequest(isProtected));
+    }
+    if (status != Status::Ok) return status;
+    SurfaceLock lock(*noise_, VideoSurface::kWriteOnly);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    std::memcpy(lock.Bytes().data(), &kDitherTable, std::min(sizeof(kDitherTable), lock.Bytes().size()));
+    width_ = source.GetWidth();
+    height_ = source.GetHeight();
+    drawings_ = 0;
+    return lock.Unlock();
+}
+
+Status Debander::FindStrength(const HwSurface& luma, const SurfaceRect& area) {
+    VideoSurface &counts = *counts_[present_], &lastCounts = *counts_[1 - present_];
+    Status status = ClearOnGpu(counts);
+    if (status == Status::Ok) status = CountLumas(*counts.MainPlane(), luma, FindPlanePart(luma, area));
+    if (status != Status::Ok) return status;
+    if (!settings_.usesCpu)
+        return WeakenForDrawings(*counts.MainPlane(), *strength_->MainPlane(), *history_->MainPlane(),
+                                 settings_.strength);
+    present_ = 1 - present_;
+    std::array<uint32_t, 256> lumas{};
+    status = ReadCounts(lastCounts, std::as_writable_bytes(std::span(lumas)));
+    if (status != Status::Ok && !lastCounts.IsProtected()) return Status::Ok;  // the strength stays
+    const auto left = static_cast<uint32_t>(static_cast<float>(settings_.strength) *
+                                            programs::FollowSpikes(lumas, drawings_));
+    return WriteBytes(*strength_, std::as_bytes(std::span(&left, 1)));
+}
+
+Status Debander::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                     const Settings& settings, bool isRepeated) {
+    const PerfScope sections[]{{device_, perf_section::kAdaptation},
+                               {device_, perf_section::kFalseContours},
+                               {device_, perf_section::kSmoothContours}};
+    const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
+    const PlanePart part = FindPlanePart(luma, newLuma, area);
+    const bool keepsStrength = isRepeated && settings == settings_;
+    settings_ = settings;
+    Status status = StartFor(source);
+    if (status == Status::Ok && !keepsStrength) status = FindStrength(luma, area);
+    if (status == Status::Ok) status = FindFlatBlocks(*map_->MainPlane(), luma, *strength_->MainPlane());
+    const uint32_t pitch = FlatMapPitch(luma.width);
+    if (status == Status::Ok)
+        status = SmoothFlatBlocks(*smoothMap_->MainPlane(), *map_->MainPlane(),
+                                  {WordsOf(luma.width), WordsOf(luma.height), pitch});
+    if (status == Status::Ok) status = CopyRim(newLuma, luma, part);
+    if (status != Status::Ok) return status;
+    return DrawSmoothAreas(newLuma, luma, *smoothMap_->MainPlane(), *noise_->MainPlane(),
+                           *strength_->MainPlane(), WholeFours(part), pitch, settings.mode);
+}
+
+}  // namespace mmd

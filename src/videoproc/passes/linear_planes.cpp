@@ -1,0 +1,146 @@
+#include "videoproc/passes/linear_planes.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "gpu/command_writer.h"
+#include "module/device_base.h"
+#include "videoproc/common/ensure_surface.h"
+#include "videoproc/passes/kernel_use.h"
+#include "videoproc/passes/plane_blit.h"
+
+namespace mmd {
+
+/// What waits for later work, which shall take nothing from the heap.
+struct LinearPlanes::Memory {
+    std::list<Copy> spare;  ///< the newest last
+    std::list<std::optional<HwSurface>> spareParts;
+};
+
+namespace {
+
+/// The host lays all kinds of NV12 out alike here.
+SurfaceFormat FormatInRows(const VideoSurface& surface) {
+    return surface.GetFormat() == SurfaceFormat::NV12Tiled ? SurfaceFormat::NV12 : surface.GetFormat();
+}
+
+/// The same place in a frame. Callers may have changed the size of their plane.
+size_t IndexOf(const HwSurface& plane) {
+    size_t index = 0;
+    const auto isThere = [&] {
+        const HwSurface* const own = plane.owner->GetPlaneResource(index);
+        return own && own->offset == plane.offset;
+    };
+    while (index < SurfaceView::kPlanes && !isThere()) ++index;
+    return index;
+}
+
+/// Shaders that see memory count its elements on from row to row, so what lies beside the picture comes
+/// along. Kernels know a surface's own planes only.
+Status CopyPlane(VideoSurface& to, VideoSurface& from, size_t index) {
+    const HwSurface *const target = FindPlane(to, index), *const source = FindPlane(from, index);
+    if (!target || !source) return Status::Failed;
+    if (UsesKernels(to.Device())) return ScalePlane(*target, *source, WholeRect(*target), WholeRect(*source));
+    HwSurface wideTarget = *target, wideSource = *source;
+    wideTarget.width = wideSource.width = std::min(target->pitch, source->pitch);
+    return ScalePlane(wideTarget, wideSource, WholeRect(wideTarget), WholeRect(wideSource));
+}
+
+}  // namespace
+
+bool LinearPlanes::IsSeen(const HwSurface& plane, HwFormat format) {
+    // Who has laid a surface out by itself knows its planes.
+    if (plane.IsLinear() || plane.owner->Surface().HasPlaneDescriptors()) return true;
+    return plane.role == PlaneRole::Frame && format != HwFormat::None &&
+           GetFormatBytesPerElement(format) == plane.bytesPerElement;
+}
+
+LinearPlanes::LinearPlanes(GpuDevice& device)
+    : device_(device), turn_(device.GraphicsLock()), pitched_(device) {}
+
+LinearPlanes::~LinearPlanes() {
+    constexpr size_t kMost = 16;
+    if (copies_.empty()) return;
+    const auto memory = device_.Get<Memory>();
+    memory->spareParts.splice(memory->spareParts.end(), parts_);
+    memory->spare.splice(memory->spare.end(), copies_);
+    while (memory->spare.size() > kMost) memory->spare.pop_front();
+}
+
+/// As wide as the rows of tiles: most hosts then give it their pitch.
+LinearPlanes::Copy* LinearPlanes::CopyOf(VideoSurface& surface) {
+    const auto known = std::ranges::find(copies_, &surface, &Copy::original);
+    if (known != copies_.end()) return &*known;
+    const HwSurface& plane = *FindPlane(surface, 0);
+    const SurfaceFormat format = FormatInRows(surface);
+    const bool isProtected = CommandWriter::ThreadWorksOnProtected() || surface.IsProtected();
+    const uint32_t width = plane.pitch * plane.columnsOfPixels;
+    std::list<Copy>& spare = device_.Get<Memory>()->spare;
+    const auto kept = std::ranges::find_if(spare, [&](const Copy& other) {
+        return other.rows->GetFormat() == format && other.rows->IsProtected() == isProtected &&
+               other.rows->MostWidth() == width &&
+               other.rows->FitPicture(surface.GetWidth(), surface.GetHeight());
+    });
+    if (kept != spare.end()) {
+        copies_.splice(copies_.end(), spare, kept);
+    } else {
+        constexpr uint32_t kLinear = 1;
+        SurfaceRequest request = PictureRequest(isProtected);
+        request.flags |= SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle;
+        request.alignment = kLinear;
+        OwnedSurface rows;
+        const Status status = EnsureSurface(device_, rows, width, surface.MostHeight(), format, request);
+        if (status != Status::Ok || !rows->FitPicture(surface.GetWidth(), surface.GetHeight()))
+            return nullptr;
+        copies_.emplace_back().rows = std::move(rows);
+    }
+    Copy& copy = copies_.back();
+    copy.original = &surface;
+    copy.has = copy.isWritten = {};
+    copy.rows->SetChromaSiting(surface.GetChromaSiting());
+    return &copy;
+}
+
+const HwSurface* LinearPlanes::Take(const HwSurface& plane, HwFormat format, ImageAccess access) {
+    const bool isSeen = IsSeen(plane, format);
+    if (isSeen && copies_.empty()) return &plane;
+    VideoSurface& surface = plane.owner->Surface();
+    const size_t index = IndexOf(plane);
+    const auto known = std::ranges::find(copies_, &surface, &Copy::original);
+    const bool hasCopy = known != copies_.end() && index < kPlanes && known->has[index];
+    if (isSeen && !hasCopy) return &plane;
+    Copy* const copy = index < kPlanes ? CopyOf(surface) : nullptr;
+    if (!copy) return nullptr;
+    if (!copy->has[index] && CopyPlane(*copy->rows, surface, index) != Status::Ok) return nullptr;
+    copy->has[index] = true;
+    copy->isWritten[index] |= access == ImageAccess::Write;
+    SurfaceView* const view = copy->rows->GetPlane(plane.role);
+    const HwSurface* const found = view ? view->GetPlaneResource(index) : nullptr;
+    if (!found || (found->width == plane.width && found->height == plane.height)) return found;
+    auto& spareParts = device_.Get<Memory>()->spareParts;
+    if (spareParts.empty()) spareParts.emplace_back();
+    parts_.splice(parts_.end(), spareParts, spareParts.begin());
+    HwSurface& part = parts_.back().emplace(*found);
+    part.width = plane.width;
+    part.height = plane.height;
+    return &part;
+}
+
+const HwSurface* LinearPlanes::TakeMemory(const HwSurface& plane, ImageAccess access) {
+    const HwSurface* const rows = Take(plane, HwFormat::None, access);
+    return rows ? pitched_.TakeWithPitch(*rows, plane.pitch, access) : nullptr;
+}
+
+Status LinearPlanes::GiveBack() {
+    Status status = Status::Ok;
+    pitched_.GiveBack();
+    for (Copy& copy : copies_)
+        for (size_t i = 0; i < kPlanes; ++i) {
+            if (!std::exchange(copy.isWritten[i], false)) continue;
+            status = watch_.Judge(status);
+            if (status == Status::Ok) status = CopyPlane(*copy.original, *copy.rows, i);
+        }
+    return status;
+}
+
+}  // namespace mmd

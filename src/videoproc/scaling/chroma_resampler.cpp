@@ -1,0 +1,40 @@
+#include "videoproc/scaling/chroma_resampler.h"
+
+#include <cmath>
+
+#include "module/device_base.h"
+#include "videoproc/common/ensure_surface.h"
+#include "videoproc/passes/plane_blit.h"
+
+namespace mmd {
+
+const HwSurface& ChromaResampler::Of(VideoSurface& picture, const TextureSize& shown,
+                                     const ChromaSiting& siting, const VideoSurface& target) {
+    constexpr float kLeast = 1.0f / 64;
+    const HwSurface& own = *FindPlane(picture, 1);
+    if (std::fabs(siting.right) < kLeast && std::fabs(siting.below) < kLeast) return own;
+    // Beside its place is better than no picture.
+    if (EnsureChroma(device_, copy_, own.width, own.height, true, NeedsProtection(target, picture)) !=
+        Status::Ok)
+        return own;
+    const HwSurface& moved = *copy_->MainPlane();
+    return Move(moved, picture, shown, siting) == Status::Ok ? moved : own;
+}
+
+Status ChromaResampler::Place(VideoSurface& picture, const TextureSize& shown, const ChromaSiting& siting) {
+    if (siting == ChromaSiting::Middle) return Status::Ok;
+    const HwSurface& own = *FindPlane(picture, 1);
+    Status status = EnsureScratch(device_, middle_, picture.GetWidth(), picture.GetHeight(),
+                                  picture.GetFormat(), picture.IsProtected());
+    const SurfaceRect all{0, 0, static_cast<float>(own.width), static_cast<float>(own.height)};
+    if (status == Status::Ok) status = ScalePlane(*FindPlane(*middle_, 1), own, all, all);
+    return status == Status::Ok ? Move(own, *middle_, shown, {-siting.right, -siting.below}) : status;
+}
+
+Status ChromaResampler::Move(const HwSurface& target, VideoSurface& picture, const TextureSize& shown,
+                             const ChromaSiting& siting) {
+    const SurfaceRect all{0, 0, static_cast<float>(shown.width), static_cast<float>(shown.height)};
+    return scaler_.ScaleChroma(target, picture, all, all, siting);
+}
+
+}  // namespace mmd

@@ -1,0 +1,84 @@
+#include "frontend/d3d9/sync_objects.h"
+
+#include <gtest/gtest.h>
+#include <string>
+
+#include "module/process_state.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd::host_objects_test {
+namespace {
+
+constexpr HostHandle kDevice = 7;
+constexpr HostHandle kContext = 8;
+
+/// A host that numbers its objects and notes what is done with them.
+class HostObjectsTest : public testing::Test {
+protected:
+    HostObjectsTest() {
+        calls = {};
+        objects = 0;
+        answer = 0;
+        Host().HostCreateObject = [](HostHandle device, uint32_t mask, uint32_t) -> HostHandle {
+            if (objects == mostObjects || device != kDevice || mask != 0x0FFFFFFF) return 0;
+            Note("create", ++objects);
+            return objects;
+        };
+        Host().HostDestroyObject = [](HostHandle, HostHandle object) { return Note("destroy", object); };
+        Host().HostAcquireObject = [](HostHandle, HostHandle context, uint32_t count, HostHandle* list) {
+            return Note(context == kContext && count == 1 ? "acquire" : "?", list[0]);
+        };
+        Host().HostReleaseObject = [](HostHandle, HostHandle context, uint32_t count, HostHandle* list) {
+            return Note(context == kContext && count == 1 ? "release" : "?", list[0]);
+        };
+    }
+    static uint32_t Note(const char* call, HostHandle object) {
+        calls += call + std::to_string(object) + ' ';
+        return answer;
+    }
+
+    sim::Testbed bed_;
+    inline static std::string calls;
+    inline static HostHandle objects;
+    static constexpr HostHandle mostObjects = 2;
+    inline static uint32_t answer;
+};
+
+TEST_F(HostObjectsTest, AHolderHasOneAcquisitionAtMost) {
+    auto holder = HostSyncObject::Create(kDevice);
+    ASSERT_TRUE(holder);
+    EXPECT_FALSE(holder->Release(kContext));
+    holder->Acquire(kContext);
+    holder->Acquire(kContext);
+    EXPECT_TRUE(holder->Release(kContext));
+    EXPECT_FALSE(holder->Release(kContext));
+    holder.reset();
+    EXPECT_EQ(calls, "create1 acquire1 release1 acquire1 release1 destroy1 ");
+}
+
+TEST_F(HostObjectsTest, AHostThatRefusesIsAskedAgain) {
+    const auto holder = HostSyncObject::Create(kDevice);
+    ASSERT_TRUE(holder);
+    answer = kHostCallNotImplemented;
+    holder->Acquire(kContext);
+    EXPECT_TRUE(holder->Release(kContext));
+    Host().HostAcquireObject = nullptr;
+    holder->Acquire(kContext);
+    Host().HostReleaseObject = nullptr;
+    EXPECT_TRUE(holder->Release(kContext));
+    EXPECT_EQ(calls, "create1 acquire1 acquire1 release1 release1 ");
+}
+
+TEST_F(HostObjectsTest, APairIsCompleteOrNothing) {
+    EXPECT_TRUE(SyncObjects::Create(kDevice));
+    EXPECT_EQ(calls, "create1 create2 destroy2 destroy1 ");
+    calls = {};
+    objects = 1;
+    EXPECT_FALSE(SyncObjects::Create(kDevice));
+    EXPECT_EQ(calls, "create2 destroy2 ");
+    Host().HostCreateObject = nullptr;
+    EXPECT_FALSE(SyncObjects::Create(kDevice));
+}
+
+}  // namespace
+}  // namespace mmd::host_objects_test

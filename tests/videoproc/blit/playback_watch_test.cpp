@@ -1,0 +1,173 @@
+#include "videoproc/blit/playback_watch.h"
+
+#include <algorithm>
+#include <array>
+
+#include "gpu/picture_flags.h"
+#include "platform/clock.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::film_watch_test {
+namespace {
+
+TEST(PlaybackWatch, KnowsPicturesAgainAndThoseThatStay) {
+    PictureBed bed(sim::kChip130);
+    const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12),
+                       other = bed.Make(64, 32, SurfaceFormat::NV12);
+    struct Blit {
+        VideoSurface& picture;
+        int64_t start, end;
+        bool isRepeated;
+        bool isAlone = false;
+        int wait = 40;  ///< before it
+        bool showsOddField = false;
+        bool isFrameOfSlowFilm = false;
+        bool showsField = true;
+        uint32_t player = 0;
+    };
+    const Blit blits[] = {
+        {*surface, 0, 400, false},
+        {*surface, 0, 400, true},
+        {*surface, 0, 400, true},
+        {*surface, 0, 400, false},  // there is no clock
+        {*surface, 400, 800, false},
+        {*surface, 400, 800, true},
+        {*surface, 400, 800, false, false, 40, true},
+        {*surface, 400, 800, true, false, 40, true},
+        {*other, 400, 800, false},
+        {*other, 800, 1200, false},
+        {*other, 1200, 1600, true, false, 40, false, true},
+        {*surface, 1600, 2000, false, false, 40, false, true},
+        {*surface, 2000, 2400, false, false, 40, false, false, false},
+        {*surface, 2000, 2400, true, false, 40, true, false, false},
+        {*surface, 2000, 2400, true, true, 400},  // it is paused
+        {*surface, 2000, 2400, true, false, 400},
+        {*other, 2400, 2800, false, true, 1},
+        {*surface, 2800, 3200, false},
+        {*other, 3200, 3600, false, true, 400},
+        {*other, 3600, 4000, false},
+        {*other, 4000, 40'000'000, false, true},      // a still
+        {*surface, 0, 400, false},                    // a loop
+        {*other, 3'000'000, 3'000'400, false, true},  // thumbnails
+        {*surface, 6'000'000, 6'000'400, false, true},
+        {*other, 6'000'400, 6'000'800, false},
+        {*surface, 6'000'800, 6'001'200, false, true, 40, false, false, true, 1},
+        {*other, 6'001'200, 6'001'600, false, false, 40, false, false, true, 1},
+        {*surface, 6'001'600, 6'002'000, false, false, 40, false, false, true, 1},
+        {*other, 6'001'200, 6'001'600, false, true, 40, false, false, true, 1},  // back a little
+        {*surface, 6'000'800, 6'001'200, false, false, 40, false, false, true, 1},
+        {*surface, 6'001'200, 6'001'600, true, false, 40, false, true, true, 1},
+        {*surface, 90'000'000, 90'000'400, false, true, 40, false, true, true, 1}};  // drawn anew elsewhere
+    platform::ManualClock clock;
+    PlaybackWatch watch;
+    for (const Blit& blit : blits) {
+        clock.Advance(platform::ms(blit.wait));
+        blit.picture.SetStream(blit.player);
+        BlitParams params{.pictures = {{.start = blit.start, .end = blit.end, .surface = &blit.picture}},
+                          .deinterlacer = blit.showsField ? DeintMode::Bob : DeintMode::None,
+                          .showsOddField = blit.showsOddField};
+        params.pictures[0].format.fields = HostSampleFormat::EvenFieldFirst;
+        if (blit.isFrameOfSlowFilm) params.rates = {.ratio = RateRatio::FiveForTwo, .phase = 2};
+        const PlaybackStep playback = watch.Follow(params);
+        EXPECT_EQ(playback.isRepeated, blit.isRepeated) << "blit " << &blit - blits;
+        EXPECT_EQ(playback.isImmediate, blit.isAlone) << "blit " << &blit - blits;
+    }
+}
+
+TEST(PlaybackWatch, KnowsDecodedPicturesWhateverFrameOfTheDisplayShowsThem) {
+    PictureBed bed(sim::kChip130);
+    const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12);
+    PictureRecordOf(*surface)[kDecodedByte] = std::byte{1};
+    PlaybackWatch watch;
+    for (int64_t frame = 0; frame < 6; ++frame) {
+        const bool isNew = frame % 2 == 0;
+        if (isNew) surface->MarkWritten();
+        const BlitParams params{
+            .pictures = {{.start = frame * 400, .end = (frame + 1) * 400, .surface = &*surface}}};
+        EXPECT_EQ(watch.Follow(params).isRepeated, !isNew) << "frame " << frame;
+    }
+}
+
+TEST(PlaybackWatch, LetsNoPictureWaitForOthersThatComeSeldom) {
+    PictureBed bed(sim::kChip130);
+    const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12)};
+    platform::ManualClock clock;
+    PlaybackWatch watch;
+    for (int64_t i = 0; i < 12; ++i) {
+        clock.Advance(platform::ms(500));
+        // The application tells how long a frame of the display lasts.
+        const int64_t start = i * platform::kTicksPerSecond / 2, frame = platform::kTicksPerSecond / 60;
+        const PlaybackStep playback = watch.Follow(
+            {.pictures = {{.start = start, .end = start + frame, .surface = &*pictures[i % 2]}}});
+        EXPECT_TRUE(i == 0 || playback.isImmediate) << "picture " << i;
+    }
+}
+
+/// Whoever shows a film one picture late goes on to its last one when no other comes.
+TEST(PlaybackWatch, CountsPausesFromTheLastPictureThatCame) {
+    PictureBed bed(sim::kChip130);
+    const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12)};
+    platform::ManualClock clock;
+    PlaybackWatch watch;
+    int64_t wentOn = 0;
+    for (int64_t i = 0; i < 20; ++i) {
+        clock.Advance(platform::ms(40));
+        constexpr int64_t kLast = 8;  // picture that comes
+        if (i <= kLast) wentOn = platform::Ticks();
+        const int64_t shown = std::min(i, i < kLast + 3 ? kLast - 1 : kLast);
+        const PlaybackStep playback = watch.Follow(
+            {.pictures = {{.start = shown * 400, .end = (shown + 1) * 400, .surface = &*pictures[shown % 2]}},
+             .wentOn = wentOn});
+        EXPECT_EQ(playback.isImmediate, i == kLast + 7) << "blit " << i;
+    }
+}
+
+/// Neither tells more than that pictures follow each other. What is recorded may take long for each one.
+TEST(PlaybackWatch, TellsSlidesFromRecordings) {
+    PictureBed bed(sim::kChip130);
+    const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12)};
+    for (const int wait : {2000, 3000}) {
+        platform::ManualClock clock;
+        PlaybackWatch watch;
+        for (int64_t i = 0; i < 12; ++i) {
+            clock.Advance(platform::ms(wait));
+            const PlaybackStep playback = watch.Follow(
+                {.pictures = {{.start = i * 400, .end = (i + 1) * 400, .surface = &*pictures[i % 2]}}});
+            EXPECT_EQ(playback.isImmediate, i == 1 || (i > 1 && wait == 3000)) << "picture " << i;
+        }
+    }
+}
+
+/// Nobody tells a pause from new pictures that all lie in one surface. Those that come beside others don't.
+TEST(PlaybackWatch, KnowsPausesOfFieldsWhateverIsCounted) {
+    PictureBed bed(sim::kChip130);
+    const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12),
+                              bed.Make(64, 32, SurfaceFormat::NV12)};
+    for (const bool hasNext : {false, true})
+        for (const int64_t counted : {0, 400}) {
+            platform::ManualClock clock;
+            PlaybackWatch watch;
+            constexpr size_t kPause = 12, kFew = 2;
+            for (size_t i = 0; i < 24; ++i) {
+                clock.Advance(platform::ms(20));
+                const size_t field = std::min(i, kPause);
+                const int64_t start = static_cast<int64_t>(i) * counted;
+                const auto pictureAt = [&](size_t picture) {
+                    BlitSample sample{.start = start,
+                                      .end = start + 400,
+                                      .surface = &*pictures[hasNext ? picture % pictures.size() : 0]};
+                    sample.format.fields = HostSampleFormat::EvenFieldFirst;
+                    return sample;
+                };
+                BlitParams params{.pictures = {pictureAt(field / 2)},
+                                  .deinterlacer = DeintMode::Bob,
+                                  .showsOddField = field % 2 != 0};
+                if (hasNext) params.pictures.push_back(pictureAt(field / 2 + 1));
+                const bool isPause = i > kPause && (hasNext || (counted == 0 && i <= kPause + kFew));
+                EXPECT_EQ(watch.Follow(params).isRepeated, isPause) << "blit " << i;
+            }
+        }
+}
+
+}  // namespace
+}  // namespace mmd::film_watch_test

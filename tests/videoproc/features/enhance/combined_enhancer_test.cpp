@@ -1,0 +1,161 @@
+#include "videoproc/features/enhance/contrast/combined_enhancer.h"
+
+#include <algorithm>
+#include <random>
+
+#include "videoproc/features/enhance/feature_bed.h"
+
+namespace mmd::dynamic_contrast_variant_test {
+namespace {
+
+TEST(CombinedEnhancer, ShowsEachPictureOneLate) {
+    FeatureBed bed(sim::kChip130);
+    CombinedEnhancer enhancer(bed.device);
+    std::vector<OwnedSurface> film;
+    for (const int low : {20, 60, 100}) film.push_back(bed.Dull(low, low + 60));
+    const OwnedSurface target = bed.Target();
+    const auto show = [&](size_t picture) {
+        EXPECT_EQ(enhancer.Process(*target, *film[picture], WholeRect(*target), {}), Status::Ok);
+        return bed.BytesOf(*target);
+    };
+    EXPECT_EQ(show(0), bed.BytesOf(*film[0]));
+    EXPECT_EQ(show(1), bed.BytesOf(*film[0]));
+    EXPECT_EQ(show(2), bed.BytesOf(*film[1]));
+    for (const size_t picture : {1u, 0u, 2u}) {
+        enhancer.Jump();
+        EXPECT_EQ(show(picture), bed.BytesOf(*film[picture]));
+    }
+    EXPECT_EQ(show(0), bed.BytesOf(*film[2]));
+}
+
+TEST(CombinedEnhancer, ShowsNothingOfPicturesOfAnotherSize) {
+    FeatureBed bed(sim::kChip130);
+    CombinedEnhancer enhancer(bed.device);
+    const OwnedSurface large = bed.Dull(20, 80), target = bed.Target();
+    const OwnedSurface small = bed.Dull(100, 160, 160, 96), smallTarget = bed.Target(160, 96);
+    const SurfaceRect area = WholeRect(*small);
+    EXPECT_EQ(enhancer.Process(*target, *large, area, {}), Status::Ok);
+    EXPECT_EQ(enhancer.Process(*smallTarget, *small, area, {}), Status::Ok);
+    EXPECT_EQ(bed.BytesOf(*smallTarget), bed.BytesOf(*small));
+}
+
+TEST(CombinedEnhancer, CleansSharpensAndStretches) {
+    FeatureBed bed(sim::kChip141);
+    std::mt19937 random(1);
+    std::normal_distribution<float> noise(0, 4);
+    const auto clean = [](uint32_t x, uint32_t y) { return 90 + int((x / 8 + y / 8) % 2) * 12 + int(x / 8); };
+    const auto grey = [](uint32_t, uint32_t) { return std::pair{128, 128}; };
+    const OwnedSurface truth = bed.Paint(clean, grey), target = bed.Target();
+    OwnedSurface noisy;
+    const auto play = [&](const CombinedEnhancerSettings& settings) {
+        CombinedEnhancer enhancer(bed.device);
+        for (int i = 0; i < 8; ++i) {
+            noisy = bed.Paint(
+                [&](uint32_t x, uint32_t y) { return clean(x, y) + int(std::lround(noise(random))); }, grey);
+            EXPECT_EQ(enhancer.Process(*target, *noisy, WholeRect(*target), settings), Status::Ok);
+        }
+    };
+    play({.noiseLevel = 0.64f});
+    EXPECT_GT(bed.Likeness(*target, *truth), bed.Likeness(*noisy, *truth) + 1.5);
+
+    const auto edge = [&] { return bed.At(*target, 0, 8, 4) - bed.At(*target, 0, 7, 4); };
+    int last = 0;
+    for (const float level : {0.3f, 0.9f}) {
+        play({.noiseLevel = 0.64f, .detailLevel = level});
+        EXPECT_GT(edge(), last);
+        last = edge();
+    }
+    play({.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CurveKernel}});
+    EXPECT_GT(bed.At(*target, 0, 316, 4) - bed.At(*target, 0, 4, 4), 49);
+}
+
+TEST(CombinedEnhancer, CleansWhatMovesWithoutATrail) {
+    FeatureBed bed(sim::kChip130);
+    CombinedEnhancer enhancer(bed.device);
+    std::mt19937 random(1);
+    std::normal_distribution<float> noise(0, 4);
+    const OwnedSurface target = bed.Target();
+    std::vector<OwnedSurface> clean, noisy;
+    for (uint32_t picture = 0; picture < 10; ++picture) {
+        const auto paint = [&](bool isNoisy) {
+            return bed.Paint(
+                [&](uint32_t x, uint32_t y) {
+                    const uint32_t moved = x + 3 * picture;
+                    return 90 + int((moved / 8 * 5 + y / 8 * 3) % 7) * 3 +
+                           (isNoisy ? int(std::lround(noise(random))) : 0);
+                },
+                [](uint32_t, uint32_t) {
+                    return std::pair{128, 128};
+                });
+        };
+        clean.push_back(paint(false));
+        noisy.push_back(paint(true));
+        EXPECT_EQ(enhancer.Process(*target, *noisy.back(), WholeRect(*target), {.noiseLevel = 0.64f}),
+                  Status::Ok);
+    }
+    const VideoSurface &truth = *clean[8], &seen = *noisy[8];  // it is one late
+    EXPECT_GT(bed.Likeness(*target, truth), bed.Likeness(seen, truth) + 0.5);
+}
+
+TEST(CombinedEnhancer, TakesContrastUpWithAnyPicture) {
+    using Maker = ContrastTableSettings::Maker;
+    for (const Maker maker : {Maker::CurveKernel, Maker::CpuCurve}) {
+        FeatureBed bed(sim::kChip130);
+        CombinedEnhancer enhancer(bed.device);
+        const OwnedSurface dull = bed.Dull(90, 150), dark = bed.Dull(20, 60), target = bed.Target();
+        const auto rangeOf = [&](const VideoSurface& film, VideoSurface& picture, bool hasContrast,
+                                 bool isRepeated = false) {
+            EXPECT_EQ(enhancer.Process(*target, picture, WholeRect(*target),
+                                       {.hasContrast = hasContrast, .table = {.maker = maker}}, isRepeated),
+                      Status::Ok);
+            const auto curve = bed.CurveOf(*target, film);
+            const auto known = [](int luma) { return luma >= 0; };
+            return *std::find_if(curve.rbegin(), curve.rend(), known) - *std::ranges::find_if(curve, known);
+        };
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(rangeOf(*dull, *dull, false), 60);
+        EXPECT_EQ(rangeOf(*dull, *dull, true, true), 60);  // while the film stands still
+        for (int i = 0; i < 2; ++i) rangeOf(*dull, *dull, true);
+        EXPECT_GT(rangeOf(*dull, *dull, true), 64);
+        // What was measured then says nothing about another scene.
+        for (int i = 0; i < 2; ++i) rangeOf(*dark, *dark, false);
+        EXPECT_EQ(rangeOf(*dark, *dark, true), 40);
+    }
+}
+
+/// Pictures of ten bits get the same as those of eight, with finer steps.
+TEST(CombinedEnhancer, KnowsTenBits) {
+    FeatureBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+    const OwnedSurface deep = bed.Make(FeatureBed::kWidth, FeatureBed::kHeight, SurfaceFormat::P010),
+                       deepTarget = bed.Make(FeatureBed::kWidth, FeatureBed::kHeight, SurfaceFormat::P010);
+    const auto forEach = [&](auto visit) {
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < FeatureBed::kHeight >> plane; ++y)
+                for (uint32_t x = 0; x < FeatureBed::kWidth; ++x) visit(plane, y, x);
+    };
+    forEach([&](size_t plane, uint32_t y, uint32_t x) {
+        bed.Row(*deep, plane, y)[2 * x] = std::byte{};
+        bed.Row(*deep, plane, y)[2 * x + 1] = bed.Row(*picture, plane, y)[x];
+    });
+    const CombinedEnhancerSettings settings{.hasContrast = true,
+                                            .noiseLevel = 0.5f,
+                                            .detailLevel = 0.5f,
+                                            .table = {.maker = ContrastTableSettings::Maker::CpuCurve}};
+    CombinedEnhancer plain(bed.device), fine(bed.device);
+    for (int i = 0; i < 4; ++i) {
+        ASSERT_EQ(plain.Process(*target, *picture, WholeRect(*picture), settings), Status::Ok);
+        ASSERT_EQ(fine.Process(*deepTarget, *deep, WholeRect(*deep), settings), Status::Ok);
+    }
+    EXPECT_LT(bed.Likeness(*target, *picture), 40);
+    bed.device.MainWriter()->SubmitAndTime();
+    int furthest = 0;
+    forEach([&](size_t plane, uint32_t y, uint32_t x) {
+        const int got = std::to_integer<int>(bed.Row(*deepTarget, plane, y)[2 * x + 1]);
+        furthest = std::max(furthest, std::abs(got - std::to_integer<int>(bed.Row(*target, plane, y)[x])));
+    });
+    EXPECT_LE(furthest, 2);  // each step rounds
+    EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+}
+
+}  // namespace
+}  // namespace mmd::dynamic_contrast_variant_test
