@@ -173,7 +173,7 @@ public:
 private:
     template <typename Request>
     class PostedRequest;
-    /// `Anybody`: the caller doesn't wait, but who waits for another request wants it to heed this one.
+    /// `Anybody`: the caller doesn't wait, but whoever waits for a later request waits for this, too.
     enum class Waiting { No, Yes, Anybody };
 
     /// The engine's answers, for those who ask while it works.

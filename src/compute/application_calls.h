@@ -17,7 +17,7 @@ public:
     ApplicationCalls(Ticket handle, const GpuDevice& device);
     ApplicationCalls(const ApplicationCalls&) = delete;
     ApplicationCalls& operator=(const ApplicationCalls&) = delete;
-    /// Returns once no other thread is in a call or a callback of one. None waits for an application any more.
+    /// Returns once no other thread is in a call or its callback. Waits for the application are cancelled.
     ~ApplicationCalls();
 
     /// Lives while the host passes a call on, from before it looks for the handle: that can't end in between.

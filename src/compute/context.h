@@ -52,7 +52,7 @@ private:
     Context(Device& device, Owner owner);
     ~Context() override;
 
-    static constexpr uint32_t kSlots = 2048;  ///< of a block, each as long as the alignment
+    static constexpr uint32_t kSlots = 2048;  ///< per block, of `kConstantAlignment` bytes
     static constexpr size_t kBuiltInKernels = 10;
 
     bool AddBlock();

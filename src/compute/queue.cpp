@@ -128,7 +128,7 @@ private:
     platform::Mutex mutex_;       ///< guards the lists themselves
     Commands commands_;
     Commands sent_;                       ///< not completed yet
-    std::atomic<uint32_t> failures_ = 0;  ///< whoever sends something meanwhile hears of them
+    std::atomic<uint32_t> failures_ = 0;  ///< a `Send` during which it grows fails
 };
 
 CallStatus DeferredQueue::Submit(Command& command, bool blocking) {

@@ -29,7 +29,7 @@ struct CodedPicture {
     uint32_t height = 0;
     uint32_t granularity = 0;   ///< the least that the widths of targets are rounded up to from now on
     bool engineOption = false;  ///< goes with the submission
-    bool hasFields = false;     ///< it is one, or a frame whose lines may be of two
+    bool hasFields = false;     ///< a field, or a frame that may be interlaced
     PictureStatus status{};
     InternalTargets::Picture references{};
 };

@@ -45,7 +45,7 @@ struct DecodeSubmission {
     /// then the others. The first null ends the list.
     std::array<VideoSurface*, 17> internalTargets{};
     bool engineOption = false;  ///< told by the codec; no submitter needs it
-    bool hasFields = false;     ///< every second line of the target has its own colours
+    bool hasFields = false;     ///< may be interlaced: fields have their own chroma
 };
 
 }  // namespace mmd

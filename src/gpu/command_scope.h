@@ -27,7 +27,7 @@ public:
     PacketWriter& operator*() const& { return *writer_; }
 
 private:
-    /// False without memory for what comes last.
+    /// False if the commands must be dropped.
     bool Finish();
 
     const platform::Locked<PacketWriter> writer_;

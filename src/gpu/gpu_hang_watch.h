@@ -10,9 +10,9 @@
 
 namespace mmd {
 
-/// Has the GPU hung, so that waiting for it is in vain? Who would do that again and again asks here first,
-/// and tells when it was in vain. From then on nobody on the device waits, until the GPU goes on. Graphics
-/// may hang without the engines for videos, and these without graphics.
+/// Remembers that the GPU hangs, so that only the first wait on a device times out. Ask `IsHung` before a
+/// wait, and call `NoteHang` after one that timed out. Waits are back once the GPU goes on. Graphics and the
+/// video engines may hang one without the other.
 class GpuHangWatch : public ForAnyThread {
 public:
     explicit GpuHangWatch(GpuDevice& device) : device_(device) {}

@@ -204,7 +204,7 @@ public:
         kDoNotWait = 0x2,  ///< answers `Status::Busy` instead
         kReadOnly = 0x4,
         kWriteOnly = 0x8,
-        kDoNotFlush = 0x20,  ///< keeps the graphics commands back that wait for their submission
+        kDoNotFlush = 0x20,  ///< doesn't submit pending graphics commands
     };
 
     VideoSurface(GpuDevice& device, uint32_t width, uint32_t height, SurfaceFormat format);
@@ -335,7 +335,7 @@ public:
     /// Also on planes of ten bits, for a picture of eight that was filtered there and keeps what lies between
     /// its steps.
     bool CountsTo255() const { return countsTo255_ || format_ != SurfaceFormat::P010; }
-    /// Planes of ten bits whose picture had eight, which became the upper ones: no full range ends with 1023.
+    /// Ten-bit planes with the eight bits of a picture on top: full-range white is 1020, not 1023.
     bool CountsTo1020() const { return countsTo1020_; }
     void SetCountsTo1020(bool counts) { countsTo1020_ = counts; }
     void CountLike(const VideoSurface& other) {

@@ -37,9 +37,9 @@
 #include "videoproc/frames/composition_session.h"
 #include "videoproc/jobs/job_executor.h"
 #include "videoproc/passes/plane_blit.h"
-#include "videoproc/scaling/mixed_colors.h"
 #include "videoproc/scaling/polyphase_scaler.h"
 #include "videoproc/scaling/rgb_conversion.h"
+#include "videoproc/scaling/rgb_matrix.h"
 #include "videoproc/scaling/substream_blend.h"
 
 // Kernels on real GPUs know these numbers, so they stand here as numbers.
@@ -829,8 +829,8 @@ ComposeStep Whole(VideoSurface& film, VideoSurface& target) {
     return {.layers = {.videos = 1},
             .target = &target,
             .inputs = {{.surface = &film, .isVideo = true, .matrix = CscMatrix(ColorConversion::Bt709ToRgb)}},
-            .keepsGamma = true,
-            .places = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
+            .skipsGamma = true,
+            .regions = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
 }
 
 /// Others get the way back to YUV by its columns.
@@ -861,8 +861,8 @@ TEST(SentKernels, KnowThatFilmsHaveTenBits) {
     ComposeStep step{.layers = {.videos = 1},
                      .target = target.get(),
                      .inputs = {{.surface = film.get(), .isVideo = true}},
-                     .keepsGamma = true,
-                     .places = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
+                     .skipsGamma = true,
+                     .regions = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
     constexpr uint32_t kGrey = 502;  // between 64 and 940
     for (const size_t plane : {0u, 1u})
         for (uint32_t y = 0; y < 32u >> plane; ++y) {
@@ -943,8 +943,8 @@ TEST(SentKernels, GetRowsAsTheTargetsColorsAreBound) {
         const ComposeStep back{.layers = {.graphicsAbove = 1},
                                .target = planes.get(),
                                .inputs = {{.surface = target.get()}},
-                               .keepsGamma = true,
-                               .places = step.places};
+                               .skipsGamma = true,
+                               .regions = step.regions};
         bed.Watch(
             c.kernelBack,
             [&] {
@@ -965,8 +965,8 @@ TEST(SentKernels, KnowThatTargetsHaveTenBits) {
     const ComposeStep step{.layers = {.graphicsAbove = 1},
                            .target = target.get(),
                            .inputs = {{.surface = plane.get()}},
-                           .keepsGamma = true,
-                           .places = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
+                           .skipsGamma = true,
+                           .regions = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
     bed.Watch(
         133,
         [&] {
@@ -989,7 +989,7 @@ TEST(SentKernels, TurnPixelsIntoOthersAsFilms) {
                        target = bed.Make(64, 32, SurfaceFormat::XRGB8888);
     ASSERT_EQ(FillSurface(*pixels, 0x00506070), Status::Ok);  // nothing of it is opaque
     const SurfaceRect all = WholeRect(*target);
-    EXPECT_EQ(MixColors(*target, *pixels, all, all, CscMatrix::ToStudioRgb().Rows()), Status::Ok);
+    EXPECT_EQ(ApplyRgbMatrix(*target, *pixels, all, all, CscMatrix::ToStudioRgb().Rows()), Status::Ok);
     bed.device.MainWriter()->SubmitAndTime();
     EXPECT_NEAR(bed.At(*target, 0, 0, 9), 16 + 0x70 * 219 / 255, 1);
     EXPECT_NEAR(bed.At(*target, 0, 2, 9), 16 + 0x50 * 219 / 255, 1);

@@ -21,7 +21,7 @@ public:
         bool operator==(const ComposingLimits&) const = default;
     };
 
-    /// A feature's value. Writing it alone doesn't state the feature.
+    /// A feature's value. Writing it doesn't change `IsSet`.
     uint32_t operator[](VqFeature feature) const { return At(feature).value; }
     uint32_t& operator[](VqFeature feature) { return At(feature).value; }
 

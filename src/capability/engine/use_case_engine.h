@@ -94,7 +94,7 @@ private:
     void FinishOffered(FeatureModes& modes, const FeatureModes& user, const GpuFacts& gpu,
                        bool hasDevice = true) const;
     void FinishCurrent(FeatureModes& modes, const FeatureModes& wanted, const GpuFacts& gpu) const;
-    /// Without a device the steady camera stays open.
+    /// Without a device `CameraShake` stays as it is.
     void ApplyPlatformRules(FeatureModes& modes, const GpuFacts& gpu, bool hasDevice) const;
     EngineClocks FindPlainClocks(GpuDevice& device, const GpuFacts& gpu) const;
     EngineClocks ClocksOfAll(EngineClocks clocks, const GpuFacts& gpu) const;

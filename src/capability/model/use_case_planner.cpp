@@ -53,7 +53,7 @@ double BudgetPart(const UseCasePlanner::Conditions& conditions) {
     return isIntegrated || gpu.isHybrid ? kCareful : kUsual;
 }
 
-/// The classes whose use cases may not need more memory than there is.
+/// Use cases of lower classes must fit into the memory.
 constexpr uint32_t kFirstClassWithAnyMemory = 58;
 /// The level of features that no scenario chose.
 constexpr uint32_t kFreeChoice = 5;

@@ -23,7 +23,7 @@ public:
         std::span<const ModelScenario> scenarios;
     };
 
-    /// The use case outlives the pipeline.
+    /// `useCase` must outlive the planner.
     explicit UseCasePlanner(const ModelUseCase& useCase)
         : useCase_(&useCase), choices_(useCase.features.size()) {}
 

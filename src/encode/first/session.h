@@ -137,8 +137,8 @@ private:
     const std::function<void()> onPicture_;
     uint32_t references_ = 0;
     bool codesB_ = false;
-    bool protectsPictures_ = false;  ///< what the engine said about the last output
-    bool needsIdr_ = false;          ///< nothing may be taken from the references before such a picture
+    bool protectsPictures_ = false;                   ///< what the engine said about the last output
+    bool needsIdr_ = false;                           ///< the next picture must be an IDR one
     bool convertsRgb_ = false, takesPlanes_ = false;  ///< what the application's pictures were until now
     EncodeParams sentParams_;                         ///< as the engine has got them
     EncodeParams shown_;                              ///< as decoders have heard them

@@ -14,7 +14,7 @@
 namespace mmd {
 
 /// Tells somebody when an engine is done with a piece of work, in the order in which the pieces were pushed.
-/// All functions are called on the worker's own thread. `notify` may end the worker.
+/// All callbacks run on the worker's own thread. `notify` may end the worker.
 class CompletionWorker {
 public:
     /// `isIdle` tells whether the engine has no work any more. Pieces that aren't done then are lost, of
@@ -26,8 +26,7 @@ public:
     CompletionWorker& operator=(const CompletionWorker&) = delete;
     /// What is not done yet is forgotten.
     ~CompletionWorker() { thread_.Stop(); }
-    /// Ends the worker, who tells of all pieces before, whether they are done or not. In a notice it forgets
-    /// them.
+    /// Ends the worker after notices of all pieces, done or not. Called in a notice, it drops them.
     void Finish();
 
     /// False when there is no thread to be had.

@@ -43,8 +43,8 @@ public:
     bool IsEngineIdle() const;
 
 private:
-    /// Whether the engine has the work that names the mark, or has told of it. Of work that it doesn't report
-    /// about nobody knows once it is done.
+    /// Whether the engine got the work that references `fence`. Once that is finished, only the engine's
+    /// report can tell.
     static bool HasArrived(const SurfaceFences::Fence& fence, const std::function<bool()>& isReported);
 
     GpuDevice& device_;

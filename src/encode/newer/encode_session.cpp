@@ -34,7 +34,7 @@ bool CopiesInput(GpuDevice& device, const EncodeSession::Place& place, uint32_t 
 
 /// Whether the engine knows the session.
 enum class EncodeSession::StartState : uint8_t {
-    Sent,  ///< the first picture will show whether it has understood
+    Sent,  ///< the start was sent, and isn't confirmed yet
     Confirmed,
     Doubted,  ///< it has lost the last picture; the next one will show whether the host has reset it
     Lost,     ///< it has to be told once more
@@ -44,7 +44,7 @@ enum class EncodeSession::StartState : uint8_t {
 enum class EncodeSession::Fate : uint8_t {
     Good,
     Broken,       ///< needs a picture that was lost before
-    Lost,         ///< what comes behind it needs a new begin
+    Lost,         ///< the stream must restart after it
     SessionLost,  ///< the same, and the engine doesn't know the session
 };
 

@@ -27,7 +27,7 @@ public:
     /// Empty when all slots are taken or there is no memory.
     std::optional<uint32_t> Take();
     void GiveBack(uint32_t slot);
-    /// A query with this slot runs, or does no more; the latter tells how many still do.
+    /// Mark the slot's query as running or ended. `Stop` returns how many still run.
     void Start(uint32_t slot);
     uint32_t Stop(uint32_t slot);
 

@@ -98,7 +98,7 @@ DxxRateConversion ProcessorEnumerator::GetRateConversion(uint32_t index) const {
 }
 
 bool ProcessorEnumerator::ConvertsHdr() const {
-    return FactsOf(ComposedFrame{}, device_).programs != HdrPrograms::None;
+    return FactsOf(ComposedFrame{}, device_).hdrSupport != HdrSupport::None;
 }
 
 bool ProcessorEnumerator::TakesTenBits() const { return TakesVideo(device_.Adapter(), SurfaceFormat::P010); }

@@ -99,7 +99,7 @@ bool IsWideSpace(const ProcessorColors& colors) {
     return colors.kind == ProcessorColors::Kind::Space && SpaceOf(colors.value).isWide;
 }
 
-/// Pixels of videos have no alpha of their own, so who makes one opaque says nothing new.
+/// Video has no alpha per pixel, so an opaque stream needs none.
 std::optional<float> AlphaOf(const VideoProcessor::Stream& stream, const VideoSurface& picture) {
     const bool isVideo = FrameLayer::KindOf(picture) == FrameLayer::Kind::Video;
     return isVideo && stream.alpha >= 1.0f ? std::nullopt : stream.alpha;
@@ -288,7 +288,7 @@ bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
     return input && input->GetFormat() == SurfaceFormat::YUY2 && output.GetFormat() == SurfaceFormat::YUY2 &&
            SettingsOf(device_).GetValue(Setting::EnableYUY2ToYUY2) != 1 && !isStereo && !target &&
            !stream.destination && !AlphaOf(stream, *input) && !stream.key && stream.rotation == 0 &&
-           (!stream.source || HoldsAll(*input, *stream.source)) && GetOutputGamma(device_) == 1 &&
+           (!stream.source || IsInside(*input, *stream.source)) && GetOutputGamma(device_) == 1 &&
            KeepsColors(*input, output);
 }
 

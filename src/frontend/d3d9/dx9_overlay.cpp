@@ -111,8 +111,8 @@ Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fiel
     const BlitPause pause(device_);
     size_t next = backBuffer_;
     const bool isNext = Plane()->AcquireNext(next);
-    // No buffer holds anything at a new place. If none is free, the last picture gives way there, unless the
-    // plane only moves with the next one.
+    // After a move, no buffer fits the new place. If none is free, the last one is drawn anew, unless the
+    // plane only moves with the next flip.
     if (isNext || (isMoved_ && !Plane()->FlipsByStream())) {
         const Status status = Present(next, isNext, resource, subresource, fields);
         if (status != Status::Ok) return status;
@@ -195,12 +195,12 @@ Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
     constexpr uint32_t kManyPixels = 768 * 576;
     const bool isSmooth =
         source.GetWidth() * source.GetHeight() <= kManyPixels && !destination_.HasSizeOf(source_);
-    const auto parts = device_.Get<BlitParts>();
-    const FilmFilter film{parts->scaler, {.isForced = true}};
+    const auto parts = device_.Get<BlitResources>();
+    const VideoScaler videoScaler{parts->scaler, {.isForced = true}};
     const bool isFilm = isSmooth && source.GetFormat() == SurfaceFormat::NV12 && IsRgb(target.GetFormat());
     // What the display's edges cut off belongs to the picture.
     return BlitSurface(target, source, ToSurfaceRect(picture_.destination), ToSurfaceRect(picture_.source),
-                       {.isSmooth = isSmooth, .film = isFilm ? &film : nullptr});
+                       {.isSmooth = isSmooth, .videoScaler = isFilm ? &videoScaler : nullptr});
 }
 
 }  // namespace mmd

@@ -59,7 +59,7 @@ void OverlayFrames::Restart() {
 }
 
 DeintMode OverlayFrames::ChooseDeinterlacer(const VideoSurface& picture) const {
-    // What runs now is nothing unless fields have been shown before.
+    // Supported, not current: none runs before the first field.
     const uint32_t methods = QualityOf(device_).QuerySupported(VqFeature::Deinterlace);
     const SurfaceFormat format = picture.GetFormat();
     const bool hasPlanes = IsNv12Layout(format) || format == SurfaceFormat::YV12;

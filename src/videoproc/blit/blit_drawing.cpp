@@ -14,8 +14,8 @@
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/copy_plan.h"
-#include "videoproc/scaling/mixed_colors.h"
 #include "videoproc/scaling/rgb_conversion.h"
+#include "videoproc/scaling/rgb_matrix.h"
 #include "videoproc/scaling/substream_blend.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -93,7 +93,7 @@ Status BlitDrawing::BlendGraphics() {
         const auto meets = [&](const FrameLayer& other) {
             return !Intersect(text.destination, other.destination).IsEmpty();
         };
-        return !text.IsScaled() && (isOnPairs || !ScalesSubstreams(target_)) &&
+        return !text.IsScaled() && (isOnPairs || !CanScaleOverlays(target_)) &&
                std::ranges::count_if(texts, meets) == 1;
     };
     if (isPacked && std::ranges::all_of(texts, fits)) {  // the film keeps its own colours
@@ -129,7 +129,7 @@ Status BlitDrawing::BlendGraphics() {
     if (status == Status::Ok) status = Compose(canvas);
     if (status != Status::Ok) return status;
     return isPacked ? BlendSubstream(target_, canvas, all, place)
-                    : MixColors(target_, canvas, place, all, rows);
+                    : ApplyRgbMatrix(target_, canvas, place, all, rows);
 }
 
 Status BlitDrawing::Compose(VideoSurface& surface) {
@@ -189,25 +189,25 @@ Status BlitDrawing::CopyWithin(VideoSurface& target, const ShownPart& picture, c
 Status BlitDrawing::Copy(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to) {
     VideoSurface& source = *picture.surface;
     const SurfaceRect& part = picture.source;
-    const FilmFilter film{stages_.scaler, plan_.scaling};
+    const VideoScaler videoScaler{stages_.scaler, plan_.scaling};
     const BlitOptions options{.isOpaque = params_.isOpaque,
                               .matrix = IsRgb(source.GetFormat()) ? &fromRgb_ : &plan_.matrix,
                               .gamma = params_.gamma,
-                              .film = &film};
+                              .videoScaler = &videoScaler};
     const bool convertsHdr = stages_.hdrBlit.IsNeeded(target, source, params_.hdr);
     if (!convertsHdr && plan_.last == ColorControls{}) return BlitSurface(target, source, to, part, options);
 
     PictureReader::Use use = PlanCopy(target, source, to, part, options).use;
     if (convertsHdr) {
-        use.isLast = false;
+        use.toFinalSize = false;
         use.isOneSurface = true;
-        use.hasPixels = IsRgb(target.GetFormat());
+        use.hasFullChroma = IsRgb(target.GetFormat());
         use.canBleed |= ReadsOutside(source, part, false);
     } else if (IsRgb(source.GetFormat())) {
-        // Only planes are adjusted, whose pixels share their colours.
+        // RGB is adjusted as NV12, where pixels share chroma with those beside the part.
         use.canBleed |= Around(part) != WholeRect(source);
     }
-    ReadPicture read = device_.Get<BlitParts>()->reader.Read(source, part, to, use);
+    ReadPicture read = device_.Get<BlitResources>()->reader.Read(source, part, to, use);
     if (convertsHdr) {
         const Status sited = ResampleChroma(read.surface, read.part, target);
         if (sited != Status::Ok) return sited;

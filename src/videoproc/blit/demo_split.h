@@ -30,7 +30,7 @@ public:
 
     /// Only the main one of several videos demonstrates something.
     Status Blit(VideoSurface& target, const BlitParams& params, bool isMain = true);
-    /// Pictures will be missing.
+    /// Drops all history.
     void DropHistory() { usual_.DropHistory(); }
 
 private:

@@ -80,10 +80,10 @@ Status PictureMaker::Enlarge(ShownPart& picture, const VideoSurface& target, con
     VideoSurface& enlarged = *enlarged_;
     enlarged.SetChromaSiting(picture.surface->GetChromaSiting());
     const std::scoped_lock turn(device_.GraphicsLock());
-    const FilmFilter film{scaler, {ChooseFilter(device_, params).filter}};
-    const BlitOptions options{.film = &film};
-    // Details are made of the picture as it is.
-    const ReadPicture read = device_.Get<BlitParts>()->reader.Read(
+    const VideoScaler videoScaler{scaler, {ChooseFilter(device_, params).filter}};
+    const BlitOptions options{.videoScaler = &videoScaler};
+    // The detail filter needs the original size, so nothing is downscaled before.
+    const ReadPicture read = device_.Get<BlitResources>()->reader.Read(
         *picture.surface, from, from, PlanCopy(enlarged, *picture.surface, all, from, options).use);
     status = BlitRead(enlarged, read, all, options);
     const float ratio = std::max(width / (from.right - from.left), height / (from.bottom - from.top));

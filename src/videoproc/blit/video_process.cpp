@@ -34,7 +34,7 @@ VideoProcess::VideoProcess(GpuDevice& device) : device_(device) { PanelOf(device
 /// What blits share is made anew for those that are left, in the sizes that these need.
 VideoProcess::~VideoProcess() {
     const std::scoped_lock turn(device_.GraphicsLock());
-    device_.End<BlitParts>();
+    device_.End<BlitResources>();
     device_.End<ChromaResampler>();
 }
 

@@ -21,7 +21,7 @@ public:
     ~VideoProcess();
 
     Status Blit(VideoSurface& target, const BlitParams& params);
-    /// What is kept of the film is of no use: pictures will be missing.
+    /// Drops all that is kept for the next picture.
     void DropHistory() { stages_.reset(); }
 
 private:

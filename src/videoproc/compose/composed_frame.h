@@ -17,18 +17,18 @@
 
 namespace mmd {
 
-/// A picture of an application on its way into a frame.
+/// A stream of an application, and how the frame shows it.
 struct FrameStream {
     struct Picture {
         VideoSurface* surface = nullptr;
         int64_t start = 0;
         int64_t end = 0;
     };
-    /// How a picture is composed that the library has made.
+    /// How a picture that the library has made is composed.
     struct Processed {
         SurfaceRect destination{};
         PictureColors colors{};
-        ColorControls controls{};  ///< that it still gets
+        ColorControls controls{};  ///< still to be applied
         StreamPlan::Range range{};
     };
     struct View {
@@ -36,10 +36,9 @@ struct FrameStream {
         SurfaceRect source{};
         int64_t start = 0;
         int64_t end = 0;
-        /// The picture as it was before its light changed, if its luma or its own alpha tells where the
-        /// surface shows.
-        VideoSurface* shape = nullptr;
-        std::optional<Processed> processed{};  ///< without it, all is as the stream says
+        /// The picture before HDR conversion, if its luma key or its own alpha still masks the surface.
+        VideoSurface* matte = nullptr;
+        std::optional<Processed> processed{};  ///< if empty, the stream's values hold
         PooledVector<Picture> past{};          ///< the oldest first
         PooledVector<Picture> future{};
     };
@@ -48,16 +47,16 @@ struct FrameStream {
     SurfaceRect destination{};
     std::optional<PictureColors> colors{};
     std::optional<HdrMetadata> hdrMetadata{};
-    ColorControls controls{};  ///< in whose place RGB frames get the user's, if he has chosen some
+    ColorControls controls{};  ///< on RGB frames, the user's replace them, if there are any
     std::optional<float> alpha{};
-    std::optional<std::array<float, 2>> key{};  ///< luma between these lets through what lies below
+    std::optional<std::array<float, 2>> key{};  ///< pixels with luma between these are transparent
     uint32_t rotation = 0;                      ///< clockwise, in degrees
     HostSampleFormat fields = HostSampleFormat::Progressive;
     bool showsOddField = false;
     DeintMode deinterlacer{};
     RateConversion rates{};
     std::optional<int64_t> wentOn{};  ///< as in `BlitParams`
-    bool isMain = true;               ///< demonstrations show what is done for it
+    bool isMain = true;               ///< the stream that demo modes apply to
 
     bool IsVideo() const;
     bool IsProtected() const { return views[0].surface && views[0].surface->IsProtected(); }
@@ -71,14 +70,14 @@ struct ComposedFrame {
     };
 
     std::array<VideoSurface*, 2> outputs{};  ///< a second one for the other eye
-    SurfaceRect target{};                    ///< nothing else of the outputs changes
+    SurfaceRect target{};                    ///< pixels of the outputs outside of it don't change
     std::optional<PictureColors> colors{};   ///< of the outputs
     std::optional<HdrMetadata> display{};
     std::optional<Background> background{};
     std::span<const FrameStream> streams{};  ///< the lowest first
-    bool tenBitsBeginWithRed = false;        ///< in RGB of ten bits
+    bool tenBitsBeginWithRed = false;        ///< 10-bit RGB has red in the lowest bits
 
-    /// Whether it is drawn by work that writes to protected surfaces only.
+    /// Whether protected work draws it, which writes to protected surfaces only.
     bool IsProtected() const {
         const auto isOutput = [](const VideoSurface* output) { return output && output->IsProtected(); };
         return std::ranges::any_of(outputs, isOutput) ||

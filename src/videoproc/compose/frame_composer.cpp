@@ -25,16 +25,16 @@
 namespace mmd {
 namespace {
 
-/// Whether programs can reach the picture.
+/// Whether the picture has the planes that programs read.
 bool HasPlanes(VideoSurface& surface) {
     return FindPlane(surface, 0) && (!IsTwoPlane420(surface.GetFormat()) || FindPlane(surface, 1));
 }
 
-bool HasAlphaOfEightBits(SurfaceFormat format) {
+bool HasEightBitAlpha(SurfaceFormat format) {
     return IsRgbOfEightBits(format) && format != SurfaceFormat::XRGB8888;
 }
-/// Some GPUs want another pass behind the kernels, which changes nothing. Frames are whole without it.
-bool NeedsLastPass(const AdapterCore& adapter) {
+/// On some GPUs, a pass that changes nothing follows the kernels.
+bool EndsWithIdlePass(const AdapterCore& adapter) {
     constexpr std::array<std::array<uint32_t, 2>, 3> kDeviceIds{
         {{0x6600, 0x6631}, {0x6780, 0x679F}, {0x6800, 0x684C}}};
     const uint32_t id = adapter.Info().GetDeviceIdLow();
@@ -46,9 +46,9 @@ uint32_t ToByte(float part) { return static_cast<uint32_t>(std::clamp(part, 0.0f
 
 FrameLayer MakeBackground(const ComposedFrame::Background& background, const PixelRect& area,
                           const FrameFacts& facts) {
-    // YUV is meant as the frame's own, so that planes show the very codes that were told.
+    // A YUV background is in the frame's own colours, so that YUV frames get exactly the given values.
     PictureColors shown = facts.colors;
-    // The range of wide RGB isn't that of luma, which has the usual one.
+    // In BT.2020 RGB, `isStudio` is the range of RGB. YUV has the limited one.
     if (!IsYuv(facts.format)) shown.isStudio |= shown.matrix == PictureColors::Matrix::Bt2020;
     const std::array<float, 3> color =
         background.isYuv ? CscMatrix(shown.ToRgb()).Convert(background.color) : background.color;
@@ -59,25 +59,25 @@ FrameLayer MakeBackground(const ComposedFrame::Background& background, const Pix
 
 constexpr uint32_t kBlack = 0xFF000000;
 
-// With bias, black is 384 and white 894 of 1023 steps: half of the picture over grey.
+// XR bias has black at 384 and white at 894 of 1023: the picture blended half and half with grey.
 constexpr uint32_t kBias = 0xFFBFBFBF;
-constexpr uint8_t kBiasedPart = 127;
+constexpr uint8_t kBiasAlpha = 127;
 
 /// Whether there is only a black background.
 bool IsBlack(std::span<const FrameLayer> layers) {
     return layers.size() == 1 && layers[0].kind == FrameLayer::Kind::Color && layers[0].color == kBlack;
 }
 
-/// An application's own picture.
-FrameStream::Processed AsTold(const FrameStream& stream, const FrameStream::View& view,
-                              const ComposedFrame& frame, const FrameFacts& facts) {
+/// The stream's own values, for its original picture.
+FrameStream::Processed Unprocessed(const FrameStream& stream, const FrameStream::View& view,
+                                   const ComposedFrame& frame, const FrameFacts& facts) {
     return {.destination = stream.destination,
             .colors = ColorsOf(stream, *view.surface),
             .controls = stream.controls,
             .range = PlanRange(FactsOf(stream, view, frame, facts), facts)};
 }
 
-/// Empty if the frame shows nothing of it.
+/// Empty if nothing of it lies in `area`.
 std::optional<FrameLayer> MakeLayer(const FrameStream& stream, const FrameStream::View& view,
                                     const FrameStream::Processed& processed, const PixelRect& area) {
     FrameLayer layer{
@@ -89,8 +89,8 @@ std::optional<FrameLayer> MakeLayer(const FrameStream& stream, const FrameStream
         .alpha = static_cast<uint8_t>(ToByte(stream.alpha.value_or(1))),
         .rotation = stream.rotation,
     };
-    const VideoSurface& shape = view.shape ? *view.shape : *view.surface;
-    const bool isKeyed = stream.key && FrameLayer::KindOf(shape) == FrameLayer::Kind::Video;
+    const VideoSurface& matte = view.matte ? *view.matte : *view.surface;
+    const bool isKeyed = stream.key && FrameLayer::KindOf(matte) == FrameLayer::Kind::Video;
     layer.replaces = !stream.alpha && !isKeyed;
     if (isKeyed)
         layer.key = {static_cast<uint8_t>(ToByte((*stream.key)[0])),
@@ -104,8 +104,8 @@ std::optional<FrameLayer> MakeLayer(const FrameStream& stream, const FrameStream
     return layer;
 }
 
-/// Another picture that has the layer's part in this place.
-void ShowInstead(FrameLayer& layer, VideoSurface* picture, const SurfaceRect& part) {
+/// Makes the layer read `picture`, a copy whose `part` is its whole source.
+void ReadFromCopy(FrameLayer& layer, VideoSurface* picture, const SurfaceRect& part) {
     layer.source = Moved(layer.source, part.left - layer.wholeSource.left, part.top - layer.wholeSource.top);
     layer.surface = picture;
     layer.wholeSource = part;
@@ -113,12 +113,12 @@ void ShowInstead(FrameLayer& layer, VideoSurface* picture, const SurfaceRect& pa
 
 Status CopyPictures(std::span<const ComposeStep> steps) {
     for (const ComposeStep& step : steps)
-        for (const ComposePlace& place : step.places) {
+        for (const ComposeRegion& region : step.regions) {
             const bool isThere =
-                step.inputs[0].surface == step.target && place.sources[0].LiesAt(ToSurfaceRect(place.area));
+                step.inputs[0].surface == step.target && region.sources[0].LiesAt(ToSurfaceRect(region.area));
             if (isThere) continue;
             const Status status = BlitSurface(*step.target, *step.inputs[0].surface,
-                                              ToSurfaceRect(place.area), place.sources[0]);
+                                              ToSurfaceRect(region.area), region.sources[0]);
             if (status != Status::Ok) return status;
         }
     return Status::Ok;
@@ -164,11 +164,11 @@ Status FrameComposer::ComposeFrame(const ComposedFrame& frame, const FrameFacts&
             const FrameStream::View& view = stream.views[eye];
             if (!view.surface) continue;
             const FrameStream::Processed processed =
-                view.processed ? *view.processed : AsTold(stream, view, frame, facts);
+                view.processed ? *view.processed : Unprocessed(stream, view, frame, facts);
             auto layer = MakeLayer(stream, view, processed, area);
-            // What lies lowest may have to hide an older frame.
+            // Even a transparent lowest layer has to hide the previous frame.
             if (!layer || (layer->alpha == 0 && !layers_.empty())) continue;
-            if (view.surface == &target) layer->wholeSource = {};  // nothing is scaled there
+            if (view.surface == &target) layer->wholeSource = {};  // in place, nothing is scaled
             const Status status = AddStream(view, *layer, processed.range, target, colors);
             if (status != Status::Ok) return status;
         }
@@ -178,89 +178,90 @@ Status FrameComposer::ComposeFrame(const ComposedFrame& frame, const FrameFacts&
     return Status::Ok;
 }
 
+/// Adds a stream's layer, and the grey one that limits its RGB range.
 Status FrameComposer::AddStream(const FrameStream::View& view, FrameLayer layer, StreamPlan::Range range,
                                 VideoSurface& target, const TargetColors& colors) {
     const bool isLimitedLast = range == StreamPlan::Range::Last;
-    const bool isSolid = layer.alpha == 255 && !layer.key;
-    // What lies lowest fades to black.
-    if (isLimitedLast && !isSolid && layers_.empty())
+    const bool isOpaque = layer.alpha == 255 && !layer.key;
+    // The lowest layer is blended with black.
+    if (isLimitedLast && !isOpaque && layers_.empty())
         layers_.push_back({.destination = layer.destination, .color = kBlack});
-    // Some kernels know other light only where nothing lies below. There films fade to black by themselves,
-    // and the grey comes above.
-    const bool isLightOfLowest = layer.kind == FrameLayer::Kind::Video &&
-                                 !layer.colorimetry.IsLike(colors.colorimetry) &&
-                                 KernelCompositor::ComposesHdr(device_);
-    const bool fadesAlone = isLightOfLowest && !layer.key && IsBlack(layers_);
+    // Some kernels convert HDR only without layers below. They fade video to black by its own alpha, and the
+    // grey is blended above it.
+    const bool needsHdrConversion = layer.kind == FrameLayer::Kind::Video &&
+                                    !layer.colorimetry.IsLike(colors.colorimetry) &&
+                                    KernelCompositor::ComposesHdr(device_);
+    const bool fadesAlone = needsHdrConversion && !layer.key && IsBlack(layers_);
     layer.replaces |= fadesAlone;
-    const bool isGreyAbove = isLimitedLast && isLightOfLowest && (isSolid || fadesAlone);
-    if (isLimitedLast && !isGreyAbove) layers_.push_back(layer.LimitRange());
+    const bool isLimitedFromAbove = isLimitedLast && needsHdrConversion && (isOpaque || fadesAlone);
+    if (isLimitedLast && !isLimitedFromAbove) layers_.push_back(layer.LimitRange());
     const Status status = AddLayer(view, layer, target, colors);
-    if (isGreyAbove) layers_.push_back(layer.LimitRangeFromAbove());
+    if (isLimitedFromAbove) layers_.push_back(layer.LimitRangeFromAbove());
     return status;
 }
 
+/// Adds the layer, cut out by the matte that it has, or that its HDR conversion needs.
 Status FrameComposer::AddLayer(const FrameStream::View& view, FrameLayer layer, VideoSurface& target,
                                const TargetColors& colors) {
     Status status = Status::Ok;
-    // Some GPUs know the light of keyed films only where nothing lies below.
-    const bool isDrawnApart = layer.key && !layer.colorimetry.IsLike(colors.colorimetry) &&
-                              KernelCompositor::ComposesHdr(device_) &&
-                              !KernelCompositor::ComposesKeyedHdr(device_);
-    VideoSurface* const shape = isDrawnApart && !view.shape ? layer.surface : view.shape;
-    // What lies lowest has nothing to let through.
-    if (shape && layers_.empty())
+    // Some GPUs convert keyed HDR video only without layers below.
+    const bool needsMatte = layer.key && !layer.colorimetry.IsLike(colors.colorimetry) &&
+                            KernelCompositor::ComposesHdr(device_) &&
+                            !KernelCompositor::ComposesKeyedHdr(device_);
+    VideoSurface* const matte = needsMatte && !view.matte ? layer.surface : view.matte;
+    // Below the lowest layer, there is nothing to show through its key.
+    if (matte && layers_.empty())
         layer.key.reset();
-    else if (shape)
-        status = GiveShape(layer, *shape, target.IsProtected(), colors);
+    else if (matte)
+        status = ApplyMatte(layer, *matte, target.IsProtected(), colors);
     layers_.push_back(layer);
     return status;
 }
 
-Status FrameComposer::GiveShape(FrameLayer& layer, VideoSurface& shape, bool isProtected,
-                                const TargetColors& colors) {
-    const PixelRect all = WholeOf(shape);
-    const bool isDeep = !HasAlphaOfEightBits(shape.GetFormat()) ||
+/// Gives the layer a surface with its colours and the alpha of `matte`, as no program reads these from two
+/// pictures.
+Status FrameComposer::ApplyMatte(FrameLayer& layer, VideoSurface& matte, bool isProtected,
+                                 const TargetColors& colors) {
+    const PixelRect all = WholeOf(matte);
+    const bool isDeep = !HasEightBitAlpha(matte.GetFormat()) ||
                         !layer.colorimetry.IsLike(colors.colorimetry) ||
                         !IsRgbOfEightBits(layer.surface->GetFormat());
     const SurfaceFormat format = isDeep ? SurfaceFormat::R16G16B16A16F : SurfaceFormat::ARGB8888;
-    isProtected = isProtected || NeedsProtection(*layer.surface, shape);
+    isProtected = isProtected || NeedsProtection(*layer.surface, matte);
     const auto draw = [&](OwnedSurface& kept, std::span<const FrameLayer> layers, const TargetColors& made) {
         const Status status =
-            EnsureScratch(device_, kept, shape.GetWidth(), shape.GetHeight(), format, isProtected);
+            EnsureScratch(device_, kept, matte.GetWidth(), matte.GetHeight(), format, isProtected);
         return status == Status::Ok ? ComposeOnto(layers, *kept, made) : status;
     };
-    shapes_.resize(std::max(shapes_.size(), layers_.size() + 1));
-    OwnedSurface& shaped = shapes_[layers_.size()];
-    const auto whole = [&](const FrameLayer& part) {
-        FrameLayer picture = part;
-        picture.source = ToSurfaceRect(all);
-        picture.wholeSource = {};
-        picture.destination = all;
-        picture.alpha = 255;
-        picture.rotation = 0;
-        return picture;
-    };
-    FrameLayer picture = whole(layer);
-    picture.key.reset();
-    picture.replaces = true;
-    Status status = draw(shaped, {&picture, 1}, colors);
+    matted_.resize(std::max(matted_.size(), layers_.size() + 1));
+    OwnedSurface& matted = matted_[layers_.size()];
+    FrameLayer whole = layer;
+    whole.source = ToSurfaceRect(all);
+    whole.wholeSource = {};
+    whole.destination = all;
+    whole.alpha = 255;
+    whole.rotation = 0;
+    FrameLayer unkeyed = whole;
+    unkeyed.key.reset();
+    unkeyed.replaces = true;
+    Status status = draw(matted, {&unkeyed, 1}, colors);
     if (status != Status::Ok) return status;
-    if (layer.key) {
-        FrameLayer white = whole(layer);
+    if (layer.key) {  // draw the matte in white over black: its key leaves holes
+        FrameLayer white = whole;
         white.kind = FrameLayer::Kind::Video;
-        white.surface = &shape;
+        white.surface = &matte;
         white.matrix = CscMatrix::ToGrey(1);
         white.colorimetry = {};
         status = draw(mask_, std::array{FrameLayer{.destination = all, .color = kBlack}, white}, {});
-        if (status == Status::Ok) status = JoinAlpha(*shaped, *shaped, *mask_, all, AlphaSource::Grey);
+        if (status == Status::Ok) status = JoinAlpha(*matted, *matted, *mask_, all, AlphaSource::Grey);
     } else {
-        shape.AnnounceUse(VideoSurface::kReadUse);
-        status = JoinAlpha(*shaped, *shaped, shape, all);
+        matte.AnnounceUse(VideoSurface::kReadUse);
+        status = JoinAlpha(*matted, *matted, matte, all);
     }
-    // Kernels leave the chroma of films where it is.
-    layer.isSited = FrameLayer::KindOf(shape) == FrameLayer::Kind::Video && usesKernels_;
+    // Kernels don't move the chroma of video.
+    layer.hasTargetSiting = FrameLayer::KindOf(matte) == FrameLayer::Kind::Video && usesKernels_;
     layer.kind = FrameLayer::Kind::Graphics;
-    layer.surface = shaped.get();
+    layer.surface = matted.get();
     layer.key.reset();
     layer.colorimetry = colors.colorimetry;
     return status;
@@ -273,6 +274,7 @@ Status FrameComposer::Compose(std::span<const FrameLayer> layers, VideoSurface& 
     return ComposeOnto(layers, target, colors);
 }
 
+/// For XR bias targets, whose black and white lie inside of their range.
 Status FrameComposer::ComposeWithBias(std::span<const FrameLayer> layers, VideoSurface& target,
                                       const TargetColors& colors) {
     Status status = EnsureSurface(device_, unbiased_, target, SurfaceFormat::XRGB8888);
@@ -287,21 +289,22 @@ Status FrameComposer::ComposeWithBias(std::span<const FrameLayer> layers, VideoS
     if (status != Status::Ok) return status;
     biased_.clear();
     for (const FrameLayer& layer : layers) {
-        const PixelRect& place = layer.destination;
+        const PixelRect& area = layer.destination;
         const bool isThere = std::ranges::any_of(
-            biased_, [&](const FrameLayer& other) { return other.destination.Contains(place); });
+            biased_, [&](const FrameLayer& other) { return other.destination.Contains(area); });
         if (isThere) continue;
-        biased_.push_back({.destination = place, .color = kBias, .colorimetry = colors.colorimetry});
+        biased_.push_back({.destination = area, .color = kBias, .colorimetry = colors.colorimetry});
         biased_.push_back({.kind = FrameLayer::Kind::Graphics,
                            .surface = unbiased_.get(),
-                           .source = ToSurfaceRect(place),
-                           .destination = place,
-                           .alpha = kBiasedPart,
+                           .source = ToSurfaceRect(area),
+                           .destination = area,
+                           .alpha = kBiasAlpha,
                            .colorimetry = colors.colorimetry});
     }
     return ComposeOnto(biased_, target, {.colorimetry = colors.colorimetry, .tenBitsBeginWithRed = true});
 }
 
+/// Composes onto all other targets.
 Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurface& target,
                                   const TargetColors& colors) {
     const SequenceWatch watch;
@@ -309,12 +312,12 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     for (const FrameLayer& layer : layers)
         if (layer.surface) layer.surface->AnnounceUse(VideoSurface::kReadUse);
     composed_.assign(layers.begin(), layers.end());
-    Status status = MakePictures(target, colors);
+    Status status = ReplaceUnreadable(target, colors);
     if (status != Status::Ok) return status;
-    const bool areAllThere = HasPlanes(target) && std::ranges::all_of(composed_, [](const FrameLayer& layer) {
+    const bool areReadable = HasPlanes(target) && std::ranges::all_of(composed_, [](const FrameLayer& layer) {
                                  return !layer.surface || HasPlanes(*layer.surface);
                              });
-    if (!areAllThere) return Status::Failed;
+    if (!areReadable) return Status::Failed;
     target.AnnounceUse(VideoSurface::kWriteUse);
     const auto draw = [this](std::span<const FrameLayer> each, const ComposeOutput& output) {
         return Draw(each, output);
@@ -323,12 +326,13 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
                                                : draw(composed_, {target, colors});
     SurfaceView* const plane = target.GetPlane(PlaneRole::Frame);
     constexpr SurfaceRect kCorner{0, 0, 2, 2};
-    if (usesKernels_ && plane && NeedsLastPass(device_.Adapter()))
+    if (usesKernels_ && plane && EndsWithIdlePass(device_.Adapter()))
         ScalePlanes(*plane, *plane, kCorner, kCorner);
     device_.MainWriter()->SubmitAndTime();
     return watch.Judge(status);
 }
 
+/// Chooses kernels for HDR conversion, if the GPU has them, as shaders can't do it.
 Compositor& FrameComposer::CompositorFor(std::span<const FrameLayer> layers, const Colorimetry& colorimetry) {
     const bool convertsHdr = std::ranges::any_of(layers, [&](const FrameLayer& layer) {
         return layer.surface && !layer.colorimetry.IsLike(colorimetry);
@@ -353,61 +357,73 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, const ComposeOutp
     return status;
 }
 
-Status FrameComposer::MakePictures(const VideoSurface& target, const TargetColors& colors) {
+/// Replaces layers that no program can read by copies: decode targets with separate fields, translucent
+/// colours, and scaled parts outside of which programs would read pixels.
+Status FrameComposer::ReplaceUnreadable(const VideoSurface& target, const TargetColors& colors) {
     const bool areProtected = target.IsProtected();
     std::vector<FrameLayer>& layers = composed_;
-    pictures_.resize(std::max(pictures_.size(), layers.size()));
-    parts_.resize(pictures_.size());
-    given_ = layers;
+    copies_.resize(std::max(copies_.size(), layers.size()));
+    crops_.resize(copies_.size());
+    originals_ = layers;
     for (size_t i = 0; i < layers.size(); ++i) {
         FrameLayer& layer = layers[i];
-        OwnedSurface& picture = pictures_[i];
+        OwnedSurface& picture = copies_[i];
         Status status = Status::Ok;
-        // Some videos are shown in several places.
-        const auto below = std::span(given_).first(i);
+        // Layers that show the same video share its copy.
+        const auto below = std::span(originals_).first(i);
         const auto other = std::ranges::find_if(below, [&](const FrameLayer& each) {
             return each.surface == layer.surface && each.wholeSource == layer.wholeSource;
         });
         if (layer.surface && other != below.end()) {
             const FrameLayer& made = layers[static_cast<size_t>(other - below.begin())];
-            if (made.surface != layer.surface) ShowInstead(layer, made.surface, made.wholeSource);
+            if (made.surface != layer.surface) ReadFromCopy(layer, made.surface, made.wholeSource);
         }
         const SurfaceFormat format = layer.surface ? layer.surface->GetFormat() : SurfaceFormat::Invalid;
-        // Kernels would put the chroma of packed pixels in the middle of those that share it. That is hardly
-        // seen in much larger films, which keep the chroma of each line.
+        // Kernels would site the chroma of packed video in the middle of its pixels. Video at twice the width
+        // or more isn't unpacked: it hardly shows there, and each line keeps its chroma.
         const bool isUnpacked = format == SurfaceFormat::YUY2 && usesKernels_ && layer.Scale()[0] > 0.5f &&
                                 HasPlanes(*layer.surface) && IsTwoPlane420(target.GetFormat()) &&
                                 target.GetChromaSiting() != ChromaSiting::Middle;
-        if (isUnpacked || format == SurfaceFormat::NV12Stacked) {
-            const VideoSurface& video = *layer.surface;
-            status = EnsureSurface(device_, picture, video.GetWidth(), video.GetHeight(), SurfaceFormat::NV12,
-                                   areProtected || video.IsProtected());
-            if (status == Status::Ok) {
-                picture->SetChromaSiting(video.GetChromaSiting());
-                const SurfaceRect all = WholeRect(*picture);
-                status = isUnpacked ? ConvertPackedToNv12(*FindPlane(*picture, 0), *FindPlane(*picture, 1),
-                                                          *layer.surface->MainPlane(), all, all)
-                                    : BlitSurface(*picture, *layer.surface);
-            }
-            layer.surface = picture.get();
-        } else if (i != 0 && layer.kind == FrameLayer::Kind::Color && !layer.IsOpaque()) {
-            constexpr uint32_t kSide = 2;
-            status = EnsureSurface(device_, picture, kSide, kSide, SurfaceFormat::XRGB8888, areProtected);
-            if (status == Status::Ok) status = FillSurface(*picture, layer.color);
-            layer.kind = FrameLayer::Kind::Graphics;
-            layer.source = {0, 0, kSide, kSide};
-            layer.surface = picture.get();
-            layer.isSited = true;
-        }
-        if (status == Status::Ok && layer.surface) status = CropLayer(layer, parts_[i], areProtected);
+        if (isUnpacked || format == SurfaceFormat::NV12Stacked)
+            status = CopyToNv12(layer, picture, areProtected);
+        else if (i != 0 && layer.kind == FrameLayer::Kind::Color && !layer.IsOpaque())
+            status = MakePicture(layer, picture, areProtected);
+        if (status == Status::Ok && layer.surface) status = CropLayer(layer, crops_[i], areProtected);
         if (status != Status::Ok) return status;
     }
     return ScaleGraphics(target, colors);
 }
 
+/// Makes the layer show a copy of its video in NV12.
+Status FrameComposer::CopyToNv12(FrameLayer& layer, OwnedSurface& copy, bool isProtected) const {
+    VideoSurface& video = *layer.surface;
+    const Status status = EnsureSurface(device_, copy, video.GetWidth(), video.GetHeight(),
+                                        SurfaceFormat::NV12, isProtected || video.IsProtected());
+    if (status != Status::Ok) return status;
+    layer.surface = copy.get();
+    copy->SetChromaSiting(video.GetChromaSiting());
+    const SurfaceRect all = WholeRect(*copy);
+    return IsPacked(video.GetFormat())
+               ? ConvertPackedToNv12(*FindPlane(*copy, 0), *FindPlane(*copy, 1), *video.MainPlane(), all, all)
+               : BlitSurface(*copy, video);
+}
+
+/// Makes a translucent colour a picture, as programs draw plain colours below all else only.
+Status FrameComposer::MakePicture(FrameLayer& color, OwnedSurface& picture, bool isProtected) const {
+    constexpr uint32_t kSide = 2;
+    const Status status = EnsureSurface(device_, picture, kSide, kSide, SurfaceFormat::XRGB8888, isProtected);
+    if (status != Status::Ok) return status;
+    color.kind = FrameLayer::Kind::Graphics;
+    color.surface = picture.get();
+    color.source = {0, 0, kSide, kSide};
+    color.hasTargetSiting = true;  // it's the same everywhere
+    return FillSurface(*picture, color.color);
+}
+
+/// Makes layers smaller, and premultiplies graphics layers, where the compositor's plain filters wouldn't do.
 Status FrameComposer::ScaleGraphics(const VideoSurface& target, const TargetColors& colors) {
-    // Nobody looks through the lowest one.
-    const auto isScaledText = [&](const FrameLayer& layer) {
+    // The lowest layer's alpha is ignored.
+    const auto isScaledGraphic = [&](const FrameLayer& layer) {
         return &layer != composed_.data() && layer.kind == FrameLayer::Kind::Graphics && !layer.replaces &&
                HasAlpha(layer.surface->GetFormat()) && layer.IsScaled() &&
                Clipped(layer.source, WholeRect(*layer.surface)).HasSizeOf(layer.source);
@@ -415,37 +431,38 @@ Status FrameComposer::ScaleGraphics(const VideoSurface& target, const TargetColo
     graphics_.Begin();
     for (size_t i = 0; i < composed_.size(); ++i) {
         FrameLayer& layer = composed_[i];
-        if (isScaledText(layer))
+        if (isScaledGraphic(layer))
             graphics_.Add(layer);
         else
-            Shrink(layer, i, target);
+            Downscale(layer, i, target);
         ResampleChroma(layer, i, target);
     }
     const Status status = graphics_.Make(
-        [&](const FrameLayer& text) -> Compositor& {
-            return CompositorFor({&text, 1}, colors.colorimetry);
+        [&](const FrameLayer& graphic) -> Compositor& {
+            return CompositorFor({&graphic, 1}, colors.colorimetry);
         },
         colors, target.IsProtected());
     if (status != Status::Ok) return status;
-    given_.clear();
+    originals_.clear();
     size_t next = 0;
     for (const FrameLayer& layer : composed_) {
-        if (!isScaledText(layer)) {
-            given_.push_back(layer);
+        if (!isScaledGraphic(layer)) {
+            originals_.push_back(layer);
             continue;
         }
-        const auto& [shadow, light] = graphics_.LayersOf(next++);
-        // Those of texts that lie apart come together.
-        auto place = given_.end();
-        while (place[-1].isAdded && Intersect(place[-1].destination, shadow.destination).IsEmpty()) --place;
-        given_.insert(place, shadow);
-        given_.push_back(light);
+        const auto& [shadow, additive] = graphics_.LayersOf(next++);
+        // Groups the shadows of graphics layers that don't intersect.
+        auto position = originals_.end();
+        while (position[-1].isAdditive && Intersect(position[-1].destination, shadow.destination).IsEmpty())
+            --position;
+        originals_.insert(position, shadow);
+        originals_.push_back(additive);
     }
-    composed_.swap(given_);
+    composed_.swap(originals_);
     return Status::Ok;
 }
 
-/// Kernels look for them in the middle of their pixels, also of the target's.
+/// Kernels expect chroma in the middle of its pixels, in the source and in the target.
 void FrameComposer::ResampleChroma(FrameLayer& layer, size_t index, const VideoSurface& target) {
     if (!usesKernels_ || !layer.surface || layer.view != PlaneRole::Frame ||
         !IsTwoPlane420(layer.surface->GetFormat()) || !FindPlane(*layer.surface, 1))
@@ -460,22 +477,24 @@ void FrameComposer::ResampleChroma(FrameLayer& layer, size_t index, const VideoS
     }
     while (resamplers_.size() <= index) resamplers_.emplace_back(device_);
     layer.chromaOverride =
-        &resamplers_[index].Of(video, {video.GetWidth(), video.GetHeight()}, siting, target);
+        &resamplers_[index].Centered(video, {video.GetWidth(), video.GetHeight()}, siting, target);
 }
 
-void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& target) {
+/// Downscales first, as the compositor only has plain filters.
+void FrameComposer::Downscale(FrameLayer& layer, size_t index, const VideoSurface& target) {
     if (!layer.surface || layer.view != PlaneRole::Frame) return;
     const bool hasAlpha = layer.surface->GetFormat() != SurfaceFormat::XRGB8888;
     const PictureReader::Use use{.isProtected = NeedsProtection(target, *layer.surface),
-                                 .isLast = true,
-                                 .hasPixels = !IsTwoPlane420(target.GetFormat()),
+                                 .toFinalSize = true,
+                                 .hasFullChroma = !IsTwoPlane420(target.GetFormat()),
                                  .keepsAlpha = index != 0 && !layer.replaces && hasAlpha,
                                  .isOneSurface = true,
                                  .rotation = layer.rotation};
+    // Keep a source pixel around what the frame shows, for filters.
     const std::array<float, 2> scale = layer.Scale();
-    constexpr float kLeast = 1.0f / SurfaceLayoutPolicy::kLargestSide;  // a zoom may leave less of a pixel
-    const float pixel = std::ceil(1 / std::clamp(std::min(scale[0], scale[1]), kLeast, 1.0f));
-    FrameLayer shown = layer.WithSurroundings(static_cast<int32_t>(pixel));
+    constexpr float kLeast = 1.0f / SurfaceLayoutPolicy::kLargestSide;  // a zoom may show less of a pixel
+    const float margin = std::ceil(1 / std::clamp(std::min(scale[0], scale[1]), kLeast, 1.0f));
+    FrameLayer shown = layer.WithMargin(static_cast<int32_t>(margin));
     while (readers_.size() <= index) readers_.emplace_back(device_);
     const ReadPicture read =
         readers_[index].Read(*layer.surface, shown.source, ToSurfaceRect(shown.destination), use);
@@ -487,9 +506,10 @@ void FrameComposer::Shrink(FrameLayer& layer, size_t index, const VideoSurface& 
     layer = shown;
 }
 
+/// Cuts the source out of its picture if programs would also read the pixels around it.
 Status FrameComposer::CropLayer(FrameLayer& layer, OwnedSurface& part, bool isProtected) const {
     VideoSurface& picture = *layer.surface;
-    // Colours of videos lie between those beside them also when nothing is scaled.
+    // Chroma of video is interpolated even if nothing is scaled.
     const bool mixesPixels = layer.IsScaled() || layer.kind == FrameLayer::Kind::Video;
     if (!mixesPixels) layer.wholeSource = {};
     if (layer.wholeSource == SurfaceRect{}) return Status::Ok;
@@ -497,7 +517,7 @@ Status FrameComposer::CropLayer(FrameLayer& layer, OwnedSurface& part, bool isPr
     VideoSurface* copy = &picture;
     SurfaceRect shown = layer.wholeSource;
     const Status status = CropToCopy(copy, shown, part, isProtected || picture.IsProtected());
-    ShowInstead(layer, copy, shown);
+    ReadFromCopy(layer, copy, shown);
     return status;
 }
 

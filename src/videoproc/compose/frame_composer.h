@@ -17,10 +17,10 @@ namespace mmd {
 
 class AdapterCore;
 
-/// Others draw with shaders.
+/// Whether the GPU composes with kernels. Others draw with shaders.
 bool ComposesByKernels(const AdapterCore& adapter);
 
-/// Lays pictures over each other.
+/// Composes the streams of a frame onto its outputs.
 class FrameComposer {
 public:
     explicit FrameComposer(GpuDevice& device);
@@ -28,55 +28,49 @@ public:
 
     Status ComposeFrame(const ComposedFrame& frame);
     Status ComposeFrame(const ComposedFrame& frame, const FrameFacts& facts);
-    /// Draws ready layers.
+    /// Draws layers, the lowest first.
     Status Compose(std::span<const FrameLayer> layers, VideoSurface& target, const TargetColors& colors = {});
 
 private:
-    /// Adds a stream's layer, and what brings it into its range.
     Status AddStream(const FrameStream::View& view, FrameLayer layer, StreamPlan::Range range,
                      VideoSurface& target, const TargetColors& colors);
     Status AddLayer(const FrameStream::View& view, FrameLayer layer, VideoSurface& target,
                     const TargetColors& colors);
-    /// No program takes colours from one picture and their shape from another, so the layer gets a picture
-    /// that has both.
-    Status GiveShape(FrameLayer& layer, VideoSurface& shape, bool isProtected, const TargetColors& colors);
-    /// Shaders don't know light. Where the GPU has kernels that do, these draw frames that need it.
+    Status ApplyMatte(FrameLayer& layer, VideoSurface& matte, bool isProtected, const TargetColors& colors);
     Compositor& CompositorFor(std::span<const FrameLayer> layers, const Colorimetry& colorimetry);
     Status Draw(std::span<const FrameLayer> layers, const ComposeOutput& output);
     Status ComposeOnto(std::span<const FrameLayer> layers, VideoSurface& target, const TargetColors& colors);
-    /// For targets whose black and white lie inside of their range.
     Status ComposeWithBias(std::span<const FrameLayer> layers, VideoSurface& target,
                            const TargetColors& colors);
-    /// Layers that no program reads as they are become pictures: decode targets whose fields lie apart,
-    /// colours that blend with what lies below, and scaled parts of which programs can't be told the edges.
-    Status MakePictures(const VideoSurface& target, const TargetColors& colors);
+    Status ReplaceUnreadable(const VideoSurface& target, const TargetColors& colors);
+    Status CopyToNv12(FrameLayer& layer, OwnedSurface& copy, bool isProtected) const;
+    Status MakePicture(FrameLayer& color, OwnedSurface& picture, bool isProtected) const;
     Status ScaleGraphics(const VideoSurface& target, const TargetColors& colors);
     Status CropLayer(FrameLayer& layer, OwnedSurface& part, bool isProtected) const;
-    // `index`: of all the frame's layers.
+    // `index`: of the layer in the frame.
     void ResampleChroma(FrameLayer& layer, size_t index, const VideoSurface& target);
-    /// Programs that compose have only plain filters.
-    void Shrink(FrameLayer& layer, size_t index, const VideoSurface& target);
+    void Downscale(FrameLayer& layer, size_t index, const VideoSurface& target);
 
     GpuDevice& device_;
     const bool usesKernels_;
     const std::unique_ptr<Compositor> compositor_;
-    std::unique_ptr<Compositor> hdrCompositor_;  ///< once it is needed
+    std::unique_ptr<Compositor> hdrCompositor_;  ///< created once it is needed
     SubsampledComposer subsampled_;
     ComposePlan plan_;
-    // Of the frame at hand. The next one takes their memory.
-    std::vector<FrameLayer> layers_;    ///< as the streams show them
-    std::vector<FrameLayer> biased_;    ///< for targets whose black and white lie inside of their range
-    std::vector<FrameLayer> composed_;  ///< as programs can read them
-    std::vector<FrameLayer> given_;     ///< before some of them became pictures
+    // Of the current frame, kept for their memory.
+    std::vector<FrameLayer> layers_;     ///< as the streams show them
+    std::vector<FrameLayer> biased_;     ///< for XR bias targets
+    std::vector<FrameLayer> composed_;   ///< as programs can read them
+    std::vector<FrameLayer> originals_;  ///< before some of them were replaced
     OwnedSurface unbiased_;
-    OwnedSurface mask_;               ///< white where a key leaves the film
-    PremultipliedGraphics graphics_;  ///< those that are scaled
-    // By layer.
-    std::vector<OwnedSurface> pictures_;
-    std::vector<OwnedSurface> parts_;
-    std::vector<OwnedSurface> shapes_;
+    OwnedSurface mask_;               ///< white where the luma key leaves the video
+    PremultipliedGraphics graphics_;  ///< the scaled ones
+    // By index of the layer.
+    std::vector<OwnedSurface> copies_;
+    std::vector<OwnedSurface> crops_;
+    std::vector<OwnedSurface> matted_;
     std::deque<PictureReader> readers_;
-    std::deque<ChromaResampler> resamplers_;  ///< of films
+    std::deque<ChromaResampler> resamplers_;  ///< of videos
 };
 
 }  // namespace mmd

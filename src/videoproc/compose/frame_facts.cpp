@@ -16,12 +16,13 @@ namespace {
 
 using programs::TransferFunction;
 
-HdrPrograms ProgramsOf(GpuDevice& device) {
-    if (HdrCombinedFilter::IsAvailable(device)) return HdrPrograms::First;
-    return KernelCompositor::ComposesHdr(device) ? HdrPrograms::Composing : HdrPrograms::None;
+HdrSupport HdrSupportOf(GpuDevice& device) {
+    if (HdrCombinedFilter::IsAvailable(device)) return HdrSupport::BeforeCompositing;
+    return KernelCompositor::ComposesHdr(device) ? HdrSupport::WhileCompositing : HdrSupport::None;
 }
 
-/// Turned pictures come one after the other, each over all of what the target holds.
+/// Whether videos may be drawn straight onto the frame, before the compositor adds the other layers. Not if
+/// it draws these one by one, as it does if any is rotated, or if a stream reads an output.
 bool DrawsVideosFirst(const ComposedFrame& frame, const GpuDevice& device) {
     if (SettingsOf(device).GetValue(Setting::VForcePCOMMultipass) == 1) return false;
     return std::ranges::none_of(frame.streams, [&](const FrameStream& stream) {
@@ -32,46 +33,66 @@ bool DrawsVideosFirst(const ComposedFrame& frame, const GpuDevice& device) {
     });
 }
 
-/// Where nobody tells the colours of planes, they are those of the lowest film, unless its light is bright or
-/// it lies on a picture without alpha, such as a desktop.
-PictureColors UsualColors(const ComposedFrame& frame, HdrPrograms programs) {
+/// The default colours of a frame. YUV frames have those of the lowest video, unless that is HDR or lies on
+/// an opaque picture, such as a desktop.
+PictureColors DefaultColors(const ComposedFrame& frame, HdrSupport hdrSupport) {
     const VideoSurface* const output = frame.outputs[0];
     if (!output || !IsYuv(output->GetFormat())) {
-        const bool isLight = output && output->GetFormat() == SurfaceFormat::R16G16B16A16F;
+        const bool isLinear = output && output->GetFormat() == SurfaceFormat::R16G16B16A16F;
         return {.matrix = PictureColors::Matrix::Bt709,
-                .curve = isLight ? TransferFunction::Linear : TransferFunction::Sdr};
+                .curve = isLinear ? TransferFunction::Linear : TransferFunction::Sdr};
     }
-    const auto film = std::ranges::find_if(
+    const auto video = std::ranges::find_if(
         frame.streams, [](const FrameStream& stream) { return stream.IsVideo() || !stream.alpha; });
-    if (film == frame.streams.end() || !film->IsVideo()) return PictureColors::UsualFor(*output);
-    PictureColors colors = ColorsOf(*film, *film->views[0].surface);
-    if (programs == HdrPrograms::None) colors.curve = TransferFunction::Sdr;
+    if (video == frame.streams.end() || !video->IsVideo()) return PictureColors::UsualFor(*output);
+    PictureColors colors = ColorsOf(*video, *video->views[0].surface);
+    if (hdrSupport == HdrSupport::None) colors.curve = TransferFunction::Sdr;
     const bool isPlain =
-        programs == HdrPrograms::None || colors.ToColorimetry() == PictureColors{}.ToColorimetry();
+        hdrSupport == HdrSupport::None || colors.ToColorimetry() == PictureColors{}.ToColorimetry();
     return isPlain ? colors : PictureColors::UsualFor(*output);
 }
 
-/// Kernels leave chroma where it is, as if the frame had its own in the same place. Some GPUs have them only
-/// for frames in which light changes.
+/// Kernels expect the chroma of videos where the frame has its own. Empty for shaders. Some GPUs use kernels
+/// only for HDR conversion.
 std::optional<ChromaSiting> FindSiting(const ComposedFrame& frame, const FrameFacts& facts,
                                        const AdapterCore& adapter) {
-    const bool lightsAll = facts.programs == HdrPrograms::Composing;
-    const auto isLitLater = [&](const FrameStream& stream) {
+    const bool compositorConvertsAll = facts.hdrSupport == HdrSupport::WhileCompositing;
+    const auto isConvertedByCompositor = [&](const FrameStream& stream) {
         const VideoSurface* const picture = stream.views[0].surface;
-        return picture && (lightsAll || (facts.composesRgbAsHdr && !stream.IsVideo())) &&
+        return picture && (compositorConvertsAll || (facts.composesRgbAsHdr && !stream.IsVideo())) &&
                !ColorsOf(stream, *picture).ToColorimetry().IsLike(facts.colors.ToColorimetry());
     };
-    // On bright frames they are needed as soon as a text comes. Films have their chroma in place before.
+    // HDR frames need kernels as soon as a graphics layer appears. Their videos are sited for that in
+    // advance.
     const bool isHdr = !facts.colors.ToColorimetry().IsLike(PictureColors{}.ToColorimetry());
-    const bool hasKernels =
-        ComposesByKernels(adapter) || (lightsAll && isHdr) || std::ranges::any_of(frame.streams, isLitLater);
+    const bool hasKernels = ComposesByKernels(adapter) || (compositorConvertsAll && isHdr) ||
+                            std::ranges::any_of(frame.streams, isConvertedByCompositor);
     if (!hasKernels) return {};
     return IsYuv(facts.format) ? frame.outputs[0]->GetChromaSiting() : ChromaSiting::Middle;
 }
 
+/// Whether an opaque picture can be drawn straight onto this part of the frame, before the other layers.
+bool CanBeDrawnDirectly(const FrameStream& stream, const VideoSurface& picture, const PixelRect& destination,
+                        const ComposedFrame& frame, const FrameFacts& facts) {
+    const VideoSurface& output = *frame.outputs[0];
+    const bool hasSameSiting =
+        !IsYuv(output.GetFormat()) || picture.GetChromaSiting() == output.GetChromaSiting();
+    // 4:2:0 frames are blended with what they hold, so such layers would also cover videos above them.
+    const auto isBlended = [&](const FrameStream& other) {
+        return !other.IsVideo() || other.alpha || other.key ||
+               !IsAlignedToChroma(output, ToPixels(other.destination));
+    };
+    const auto own = std::ranges::find(frame.streams, &stream, [](const FrameStream& each) { return &each; });
+    const bool liesAboveBlended =
+        IsTwoPlane420(output.GetFormat()) && std::any_of(frame.streams.begin(), own, isBlended);
+    // Unprotected streams are drawn by unprotected work, which can't write to protected frames.
+    return hasSameSiting && !liesAboveBlended && IsAlignedToChroma(output, destination) &&
+           picture.IsProtected() == facts.isProtected;
+}
+
 }  // namespace
 
-bool HoldsAll(const VideoSurface& picture, const SurfaceRect& part) {
+bool IsInside(const VideoSurface& picture, const SurfaceRect& part) {
     const SurfaceRect all = WholeRect(picture);
     return !IsEmpty(part) && part.left >= 0 && part.top >= 0 && part.right <= all.right &&
            part.bottom <= all.bottom;
@@ -80,21 +101,21 @@ bool HoldsAll(const VideoSurface& picture, const SurfaceRect& part) {
 PictureColors ColorsOf(const FrameStream& stream, const VideoSurface& picture) {
     if (stream.colors) return *stream.colors;
     if (FrameLayer::KindOf(picture) == FrameLayer::Kind::Video) return PictureColors::UsualFor(picture);
-    const bool isLight = picture.GetFormat() == SurfaceFormat::R16G16B16A16F;
-    return {.curve = isLight ? TransferFunction::Linear : TransferFunction::Sdr};
+    const bool isLinear = picture.GetFormat() == SurfaceFormat::R16G16B16A16F;
+    return {.curve = isLinear ? TransferFunction::Linear : TransferFunction::Sdr};
 }
 
 FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
-    const HdrPrograms programs = ProgramsOf(device);
+    const HdrSupport hdrSupport = HdrSupportOf(device);
     const SurfaceFormat format = frame.outputs[0] ? frame.outputs[0]->GetFormat() : SurfaceFormat::Invalid;
-    const PictureColors colors = frame.colors.value_or(UsualColors(frame, programs));
+    const PictureColors colors = frame.colors.value_or(DefaultColors(frame, hdrSupport));
     FrameFacts facts{
         .format = format,
-        .colors = IsYuv(format) ? colors.InFullRgb() : colors,  // whose range says nothing of planes
-        .programs = programs,
+        .colors = IsYuv(format) ? colors.InFullRgb() : colors,  // the range is only for RGB frames
+        .hdrSupport = hdrSupport,
         .gamma = GetOutputCurve(device).exponent,
         .drawsVideosFirst = DrawsVideosFirst(frame, device),
-        .usersRange = UsersRange(device),
+        .userRange = UsersRange(device),
         .isProtected = frame.IsProtected()};
     facts.composesRgbAsHdr =
         !IsYuv(format) && colors.curve != TransferFunction::Sdr && KernelCompositor::ComposesHdr(device);
@@ -105,7 +126,7 @@ FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
 HdrDescriptions HdrOf(const FrameStream& stream, const VideoSurface& picture, const ComposedFrame& frame,
                       const FrameFacts& facts) {
     HdrDescriptions hdr{.source = ColorsOf(stream, picture), .target = facts.colors};
-    // Planes may never go to a display. Unless somebody describes one, they keep all light.
+    // 4:2:0 frames may never be displayed. Unless a display is described, they keep their full brightness.
     const bool hasDisplay = frame.display || !IsTwoPlane420(facts.format);
     if (!hdr.NeedsHdrConversion() && !hasDisplay) return hdr;
     const auto addressOf = [](const std::optional<HdrMetadata>& told) { return told ? &*told : nullptr; };
@@ -118,7 +139,7 @@ HdrDescriptions HdrOf(const FrameStream& stream, const VideoSurface& picture, co
 
 PicturePlace FindPlace(const FrameStream& stream, const FrameStream::View& shown,
                        const ComposedFrame& frame) {
-    if (!frame.outputs[0] || !HoldsAll(*shown.surface, shown.source)) return {};
+    if (!frame.outputs[0] || !IsInside(*shown.surface, shown.source)) return {};
     FrameLayer layer{
         .source = shown.source, .destination = ToPixels(stream.destination), .rotation = stream.rotation};
     if (!layer.ClipTo(Intersect(ToPixels(frame.target), WholeOf(*frame.outputs[0])))) return {};
@@ -126,21 +147,21 @@ PicturePlace FindPlace(const FrameStream& stream, const FrameStream::View& shown
 }
 
 StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, const ComposedFrame& frame,
-                    const FrameFacts& facts, bool isImproved) {
+                    const FrameFacts& facts, bool isProcessed) {
     StreamFacts known{.format = shown.surface->GetFormat(),
                       .colors = ColorsOf(stream, *shown.surface),
                       .isVideo = FrameLayer::KindOf(*shown.surface) == FrameLayer::Kind::Video,
                       .hasKey = stream.key.has_value(),
-                      .isImproved = isImproved,
+                      .isProcessed = isProcessed,
                       .isAdjusted = stream.controls != ColorControls{}};
-    if (facts.format != SurfaceFormat::Invalid && facts.programs != HdrPrograms::None) {
+    if (facts.format != SurfaceFormat::Invalid && facts.hdrSupport != HdrSupport::None) {
         known.needsHdrConversion = !known.colors.ToColorimetry().IsLike(facts.colors.ToColorimetry());
-        // Programs that work on a whole picture also fit it to its display.
-        if (known.isVideo && facts.programs == HdrPrograms::First)
+        // Conversion before compositing also tone-maps to the display's range.
+        if (known.isVideo && facts.hdrSupport == HdrSupport::BeforeCompositing)
             known.needsHdrConversion = HdrOf(stream, *shown.surface, frame, facts).NeedsHdrConversion();
     }
     if (known.isVideo && facts.siting) {
-        // All programs know where packed pixels have theirs.
+        // All programs know the siting of packed formats.
         const ChromaSiting had =
             IsPacked(known.format) ? ChromaSiting::Middle : shown.surface->GetChromaSiting();
         known.hasOtherSiting = had != facts.siting->TurnedBack(stream.rotation);
@@ -151,22 +172,9 @@ StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, c
         .source = place.source, .destination = ToPixels(place.destination), .rotation = stream.rotation};
     known.isScaled = !IsEmpty(place.source) && layer.IsScaled();
     const auto [across, down] = layer.Scale();
-    known.isReduced = known.isScaled && std::max(across, down) > 1;
-    if (IsEmpty(place.source) || stream.alpha || stream.key) return known;
-    const VideoSurface& output = *frame.outputs[0];
-    const bool hasSameChroma =
-        !IsYuv(output.GetFormat()) || shown.surface->GetChromaSiting() == output.GetChromaSiting();
-    // Where pixels share their chroma, what is mixed comes over all that is there already.
-    const auto isMixed = [&](const FrameStream& other) {
-        return !other.IsVideo() || other.alpha || other.key ||
-               !HasOwnChroma(output, ToPixels(other.destination));
-    };
-    const auto own = std::ranges::find(frame.streams, &stream, [](const FrameStream& each) { return &each; });
-    const bool liesOverMixed =
-        IsTwoPlane420(output.GetFormat()) && std::any_of(frame.streams.begin(), own, isMixed);
-    // What isn't protected has work of its own, which may not write to protected frames.
-    known.hasOwnPlace = hasSameChroma && !liesOverMixed && HasOwnChroma(output, layer.destination) &&
-                        shown.surface->IsProtected() == facts.isProtected;
+    known.isDownscaled = known.isScaled && std::max(across, down) > 1;
+    known.canBeDrawnDirectly = !IsEmpty(place.source) && !stream.alpha && !stream.key &&
+                               CanBeDrawnDirectly(stream, *shown.surface, layer.destination, frame, facts);
     return known;
 }
 

@@ -7,26 +7,26 @@
 
 namespace mmd {
 
-/// What the GPU has, what its user wants, and what is usual where an application says nothing. The modes that
-/// hold for the frame's main stream have to be selected.
+/// Collects the GPU's abilities, the user's settings, and defaults for what the application left open. Select
+/// the modes of the frame's main stream before.
 FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device);
 
-/// Whether the part has pixels, and none beyond the picture's edges.
-bool HoldsAll(const VideoSurface& picture, const SurfaceRect& part);
+/// Whether the part isn't empty, and lies inside the picture.
+bool IsInside(const VideoSurface& picture, const SurfaceRect& part);
 
-/// Videos that say nothing were made for plain displays, and half floats that do so hold light itself.
+/// The stream's colours. By default, video is SDR and half floats are linear.
 PictureColors ColorsOf(const FrameStream& stream, const VideoSurface& picture);
 
-/// How the light of a stream becomes that of its frame.
+/// Describes the HDR conversion from a stream to its frame.
 HdrDescriptions HdrOf(const FrameStream& stream, const VideoSurface& picture, const ComposedFrame& frame,
                       const FrameFacts& facts);
 
-/// What the frame shows of a picture, and where. Empty as long as there is no
-/// output, and for parts that the picture doesn't have.
+/// The visible source and destination of a picture. Empty as long as there is no output, and for source
+/// rectangles that reach beyond the picture.
 PicturePlace FindPlace(const FrameStream& stream, const FrameStream::View& shown, const ComposedFrame& frame);
 
-/// `isImproved`: the picture isn't shown as it came.
+/// `isProcessed`: by features or deinterlacing.
 StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, const ComposedFrame& frame,
-                    const FrameFacts& facts, bool isImproved = false);
+                    const FrameFacts& facts, bool isProcessed = false);
 
 }  // namespace mmd

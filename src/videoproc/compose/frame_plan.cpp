@@ -15,59 +15,61 @@ bool IsRgbFrame(const FrameFacts& frame) {
 }
 bool IsHdr(const FrameFacts& frame) { return frame.colors.curve != TransferFunction::Sdr; }
 
-/// The only RGB that programs write in the light of a bright frame. They know HLG on planes only.
+/// The only RGB format that programs write for HDR frames. They write HLG as YUV only.
 SurfaceFormat HdrRgbFormat(const FrameFacts& frame) {
     return frame.colors.curve == TransferFunction::Linear ? R16G16B16A16F : RGB2101010;
 }
 
-/// For films whose light becomes that of the frame. Planes have no room for light beyond white.
-SurfaceFormat FormatOfFitted(const StreamFacts& stream, const FrameFacts& frame) {
+/// The format of tone-mapped video. YUV has no room for colours brighter than white.
+SurfaceFormat ToneMappedFormat(const StreamFacts& stream, const FrameFacts& frame) {
     const bool isDeep = frame.format == RGB2101010 || frame.format == R16G16B16A16F;
     if (IsHdr(frame))
         return isDeep && frame.colors.curve != TransferFunction::Hlg ? HdrRgbFormat(frame) : P010;
-    // Programs that change light don't know the user's gamma.
+    // Programs that convert HDR don't apply the user's gamma.
     if (frame.gamma != 1 || stream.hasKey || !IsRgbFrame(frame))
         return isDeep || frame.format == P010 ? P010 : NV12;
     if (frame.format == RGB2101010_XR_BIAS) return P010;
-    return isDeep || stream.hasOwnPlace ? frame.format : XRGB8888;
+    return isDeep || stream.canBeDrawnDirectly ? frame.format : XRGB8888;
 }
 
-/// RGB stays what it is wherever programs can write such a surface.
-SurfaceFormat FormatOfRecoded(const FrameFacts& frame) {
+/// The format of converted RGB, which stays RGB wherever programs can write it.
+SurfaceFormat ConvertedRgbFormat(const FrameFacts& frame) {
     if (IsRgbFrame(frame) && IsHdr(frame)) return HdrRgbFormat(frame);
     if (IsRgbOfEightBits(frame.format) || frame.format == RGB2101010 || frame.format == R16G16B16A16F)
         return frame.format;
     return IsHdr(frame) || frame.format == P010 ? P010 : NV12;
 }
 
-/// Features and fields of packed films want planes.
+/// Features and deinterlacing need packed video in planes.
 bool CanBecomeRgb(const StreamFacts& stream) {
-    return !stream.hasKey && !stream.needsHdrConversion && !(IsPacked(stream.format) && stream.isImproved);
+    return !stream.hasKey && !stream.needsHdrConversion && !(IsPacked(stream.format) && stream.isProcessed);
 }
 
-/// For films that keep their light. The best filters make RGB at once, from all of the chroma.
-SurfaceFormat FormatOfImproved(const StreamFacts& stream, const FrameFacts& frame) {
+/// The format of processed video without HDR conversion. The best filters make RGB at once, from all of the
+/// chroma.
+SurfaceFormat ProcessedFormat(const StreamFacts& stream, const FrameFacts& frame) {
     if (CanBecomeRgb(stream) && (IsRgbOfEightBits(frame.format) || frame.format == RGB2101010_XR_BIAS))
         return XRGB8888;
     const bool staysPacked = IsPacked(stream.format) && stream.format == frame.format;
-    // Between the steps of a film that grows, or whose colours move to their place, such frames have others.
+    // Scaled video and moved chroma have values between 8-bit steps, which such frames can show.
     const bool isDeep = frame.format == RGB2101010 || frame.format == R16G16B16A16F || frame.format == P010;
     const bool isFiltered = stream.isScaled || stream.hasOtherSiting;
     if (isDeep && isFiltered && stream.format == NV12 && !stream.hasKey) return P010;
-    // So have colours that only move to their place, for a frame that is composed later.
+    // The same holds for chroma that is only moved, as long as there is no output.
     const bool onlyMoves =
         frame.format == SurfaceFormat::Invalid && stream.hasOtherSiting && !stream.isScaled;
     if (onlyMoves && stream.format == NV12 && !stream.hasKey) return P010;
-    // Such a frame shows eight bits, whatever they were before. Keys tell finer steps apart.
+    // NV12 frames show eight bits only, but luma keys and HDR conversion need finer steps.
     const bool staysDeep =
         stream.format == P010 && (frame.format != NV12 || stream.needsHdrConversion || stream.hasKey);
     return staysDeep || staysPacked ? stream.format : NV12;
 }
 
-/// Whether nothing is left to do with what the plan makes.
-bool IsFinal(const StreamPlan& plan, const StreamFacts& stream, const FrameFacts& frame) {
+/// Whether the planned picture can be drawn straight onto the frame, in the frame's format and colours.
+bool CanDrawDirectly(const StreamPlan& plan, const StreamFacts& stream, const FrameFacts& frame) {
     using enum StreamPlan::HdrState;
-    if (!frame.drawsVideosFirst || !stream.hasOwnPlace || plan.range == StreamPlan::Range::Last) return false;
+    if (!frame.drawsVideosFirst || !stream.canBeDrawnDirectly || plan.range == StreamPlan::Range::Last)
+        return false;
     if (IsRgbFrame(frame))
         return plan.format == frame.format || (IsPlainRgb(plan.format) && IsRgbOfEightBits(frame.format));
     const bool hasCodes =
@@ -83,52 +85,55 @@ StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) 
     using enum StreamPlan::Range;
     if (!stream.isVideo) {
         const bool isWanted = IsRgbFrame(frame) && !IsHdr(frame) && !IsWide(frame.colors) &&
-                              frame.colors.isStudio && frame.usersRange != RgbRange::Full;
+                              frame.colors.isStudio && frame.userRange != RgbRange::Full;
         const bool isThere = stream.colors.isStudio && !IsWide(stream.colors);
         return isWanted == isThere ? Full : isWanted ? ByMatrix : Widened;
     }
     if (!IsRgbFrame(frame)) return Full;
-    // Of BT.2020, the colours tell another range.
+    // For BT.2020, `isStudio` isn't the range of the RGB that video becomes.
     const auto isStudio = [](const PictureColors& colors) { return colors.isStudio && !IsWide(colors); };
     const RgbRange wanted =
         isStudio(stream.colors) || isStudio(frame.colors) ? RgbRange::Studio : RgbRange::Full;
-    if (frame.usersRange.value_or(wanted) != RgbRange::Studio) return Full;
+    if (frame.userRange.value_or(wanted) != RgbRange::Studio) return Full;
     if (IsHdr(frame)) return IsWide(stream.colors) ? Full : ByMatrix;
-    // Programs that convert films raise RGB to the user's gamma afterwards, and know no such RGB of BT.2020.
-    // Those that change light make RGB of the full range only, but for planes behind a key.
-    if (stream.needsHdrConversion && stream.hasKey && frame.programs == HdrPrograms::First) return ByMatrix;
+    // Programs that convert video apply the user's gamma after the matrix, and have no limited range for
+    // BT.2020. Those that convert HDR make full-range RGB only, but keyed video stays YUV.
+    if (stream.needsHdrConversion && stream.hasKey && frame.hdrSupport == HdrSupport::BeforeCompositing)
+        return ByMatrix;
     return IsWide(stream.colors) || stream.needsHdrConversion || frame.gamma != 1 ? Last : ByMatrix;
 }
 
 StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame) {
     using enum StreamPlan::HdrState;
     StreamPlan plan{.range = PlanRange(stream, frame), .format = stream.format};
-    const bool isLitLater = frame.composesRgbAsHdr && !stream.isVideo;
-    const bool convertsHdr = stream.needsHdrConversion && frame.programs == HdrPrograms::First && !isLitLater;
-    // Packed pictures are only copied to packed frames.
+    const bool isConvertedByCompositor = frame.composesRgbAsHdr && !stream.isVideo;
+    const bool convertsHdr = stream.needsHdrConversion && frame.hdrSupport == HdrSupport::BeforeCompositing &&
+                             !isConvertedByCompositor;
+    // Packed frames get packed pictures as plain copies.
     const bool isAdjustedFirst = stream.isAdjusted && IsPacked(frame.format);
-    const bool isMade = stream.isScaled || stream.isImproved || isAdjustedFirst;
+    const bool needsProcessing = stream.isScaled || stream.isProcessed || isAdjustedFirst;
     if (convertsHdr) {
         plan.hdrState = !stream.isVideo ? Recoded : stream.hasKey ? ConvertedKeyed : Converted;
-        plan.format = stream.isVideo ? FormatOfFitted(stream, frame) : FormatOfRecoded(frame);
-    } else if (stream.isVideo && (isMade || stream.hasOtherSiting)) {
-        plan.format = FormatOfImproved(stream, frame);
-        // What gets smaller as NV12 has no steps between those of eight bits, and older GPUs enlarge the
-        // chroma of ten bits better as a plane.
-        const bool isFinerFirst =
-            stream.isReduced || (stream.isScaled && stream.format == P010 && !stream.isResampledLater);
+        plan.format = stream.isVideo ? ToneMappedFormat(stream, frame) : ConvertedRgbFormat(frame);
+    } else if (stream.isVideo && (needsProcessing || stream.hasOtherSiting)) {
+        plan.format = ProcessedFormat(stream, frame);
+        // Downscaling to RGB at once would round to eight bits on the way, and older GPUs enlarge 10-bit
+        // chroma better as a plane.
+        const bool isScaledAsYuv =
+            stream.isDownscaled || (stream.isScaled && stream.format == P010 && !stream.isResampledLater);
         const StreamPlan atOnce{.range = plan.range, .format = RGB2101010};
-        if (CanBecomeRgb(stream) && !isFinerFirst && IsFinal(atOnce, stream, frame)) plan.format = RGB2101010;
+        if (CanBecomeRgb(stream) && !isScaledAsYuv && CanDrawDirectly(atOnce, stream, frame))
+            plan.format = RGB2101010;
     } else {
-        // Blits have better filters for RGB that gets smaller than programs that compose.
-        const bool isShrunkFirst = stream.isReduced && !stream.needsHdrConversion &&
-                                   IsPlainRgb(frame.format) && IsFinal(plan, stream, frame);
-        plan.usesSource = stream.isVideo || (plan.range == StreamPlan::Range::Full && !isShrunkFirst);
+        // Blits downscale RGB with better filters than the compositor.
+        const bool isDownscaledFirst = stream.isDownscaled && !stream.needsHdrConversion &&
+                                       IsPlainRgb(frame.format) && CanDrawDirectly(plan, stream, frame);
+        plan.usesSource = stream.isVideo || (plan.range == StreamPlan::Range::Full && !isDownscaledFirst);
     }
-    plan.isFinal = !plan.usesSource && (plan.hdrState == Unchanged || plan.hdrState == Converted) &&
-                   IsFinal(plan, stream, frame);
-    // One program brings such a film onto the frame, but two if there is more to do.
-    if (stream.isResampledLater && !convertsHdr && !isMade && !plan.isFinal) {
+    plan.isDrawnDirectly = !plan.usesSource && (plan.hdrState == Unchanged || plan.hdrState == Converted) &&
+                           CanDrawDirectly(plan, stream, frame);
+    // The compositor moves the chroma of such video itself, which saves a pass if that is all.
+    if (stream.isResampledLater && !convertsHdr && !needsProcessing && !plan.isDrawnDirectly) {
         plan.usesSource = true;
         plan.format = stream.format;
     }

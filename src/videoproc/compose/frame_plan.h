@@ -10,25 +10,24 @@
 
 namespace mmd {
 
-/// When a GPU changes the light of pictures: before they are laid over each other, while they are, or never.
-enum class HdrPrograms : uint8_t { None, First, Composing };
+/// When a GPU converts between HDR and SDR: before compositing, while compositing, or never.
+enum class HdrSupport : uint8_t { None, BeforeCompositing, WhileCompositing };
 
 /// What holds for all streams of a frame.
 struct FrameFacts {
     SurfaceFormat format = SurfaceFormat::Invalid;  ///< Invalid: there is no output yet
     PictureColors colors{};
-    HdrPrograms programs{};
-    /// Whether the programs that compose bring RGB into the light of this bright frame. Pictures are the same
-    /// as by way of planes, for a quarter of the memory traffic.
+    HdrSupport hdrSupport{};
+    /// Whether the compositor converts RGB to this HDR frame's transfer function. The result is the same as
+    /// by way of YUV, for a quarter of the memory traffic.
     bool composesRgbAsHdr = false;
-    float gamma = 1;  ///< the power that the user wants films raised to, unless the frame is bright
-    /// Whether films may be drawn to their places before all else is composed around and over them.
+    float gamma = 1;  ///< the user's exponent for video on SDR frames
+    /// Whether videos may be drawn straight onto the frame, and all else composed around and over them.
     bool drawsVideosFirst = false;
-    std::optional<RgbRange> usersRange{};
-    /// Where the programs that compose look for the chroma of planes that aren't turned. Empty if they know
-    /// where it lies.
+    std::optional<RgbRange> userRange{};
+    /// Where the compositor expects the chroma of unrotated video. Empty if it handles any siting.
     std::optional<ChromaSiting> siting{};
-    bool isProtected = false;  ///< as some stream or output is
+    bool isProtected = false;  ///< if a stream or an output is
 };
 
 /// What an application says of a stream, and what features do for it.
@@ -36,40 +35,40 @@ struct StreamFacts {
     SurfaceFormat format = SurfaceFormat::Invalid;
     PictureColors colors{};
     bool isVideo = true;
-    bool hasKey = false;              ///< luma tells where it shows
-    bool needsHdrConversion = false;  ///< to the frame's colorimetry, or its display's range
+    bool hasKey = false;              ///< a luma key makes some pixels transparent
+    bool needsHdrConversion = false;  ///< to the frame, or to its display's range
     bool isScaled = false;
-    bool isReduced = false;   ///< in one direction at least
-    bool isImproved = false;  ///< by features, or it has fields
+    bool isDownscaled = false;  ///< in one direction at least
+    bool isProcessed = false;   ///< by features or deinterlacing
     bool isAdjusted = false;
-    bool hasOtherSiting = false;    ///< of its chroma, which the compositor would misplace
-    bool isResampledLater = false;  ///< in a copy for the compositor
-    /// Whether nothing shows through, and its place on the frame shares no chroma with others.
-    bool hasOwnPlace = false;
+    bool hasOtherSiting = false;    ///< not sited where the compositor expects it
+    bool isResampledLater = false;  ///< from a copy of the chroma
+    /// Whether it can be drawn before the other layers: it's opaque, and shares no chroma samples with them.
+    bool canBeDrawnDirectly = false;
 };
 
-/// How a stream is made. Nothing here depends on what else its frame shows.
+/// How a stream's picture is prepared for compositing.
 struct StreamPlan {
     enum class HdrState : uint8_t {
         Unchanged,
-        Converted,       ///< to the frame's colorimetry
-        ConvertedKeyed,  ///< the picture as it was then tells where the new one shows
-        Recoded,         ///< RGB keeps its tones
+        Converted,       ///< to the range of the frame
+        ConvertedKeyed,  ///< the original picture's luma key masks the result
+        Recoded,         ///< RGB, without tone mapping
     };
-    /// Who brings RGB into the range from 16 to 235, if it has to get there.
+    /// What limits RGB to the range from 16 to 235.
     enum class Range : uint8_t {
-        Full,
-        ByMatrix,
-        Widened,  ///< RGB that has this range gets the full one
-        Last,     ///< once all else is done
+        Full,      ///< nothing: it keeps its range
+        ByMatrix,  ///< the matrix that makes RGB, or changes it
+        Widened,   ///< the other way round: limited RGB becomes full-range
+        Last,      ///< a grey layer that is blended with the video
     };
 
     HdrState hdrState{};
     Range range{};
     bool usesSource = false;  ///< the application's own picture is composed
-    /// In which it is composed. A film that has become RGB is adjusted, and has the user's gamma.
+    /// What the compositor gets. Video in RGB is already adjusted and has the user's gamma.
     SurfaceFormat format = SurfaceFormat::Invalid;
-    bool isFinal = false;  ///< the frame shows it as it is drawn, so that happens in its place
+    bool isDrawnDirectly = false;  ///< straight onto the frame, where the compositor leaves it
 
     bool operator==(const StreamPlan&) const = default;
 };

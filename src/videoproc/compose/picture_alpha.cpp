@@ -19,9 +19,9 @@ Status DrawArea(const ShaderPass& pass, VideoSurface& target, VideoSurface& sour
                    {.targets = {target.MainPlane()}, .images = {source.MainPlane()}, .to = all, .from = all});
 }
 
-/// Elements of a part of each pixel, taken in turns from both. `shift`: of those from the second one.
-Status TakeTurns(VideoSurface& target, VideoSurface& first, VideoSurface& second,
-                 compute::ChannelOrder element, int32_t perPixel, const PixelRect& area, int32_t shift = 0) {
+/// Interleaves the even elements of one picture with the odd ones of another, `shift` elements further right.
+Status Interleave(VideoSurface& target, VideoSurface& first, VideoSurface& second,
+                  compute::ChannelOrder element, int32_t perPixel, const PixelRect& area, int32_t shift = 0) {
     constexpr uint32_t kEven = 0, kAny = 2, kNone = 2;
     const auto type = target.GetFormat() == SurfaceFormat::R16G16B16A16F ? compute::ChannelType::UnsignedInt16
                                                                          : compute::ChannelType::UnsignedInt8;
@@ -35,15 +35,16 @@ Status TakeTurns(VideoSurface& target, VideoSurface& first, VideoSurface& second
              static_cast<uint64_t>(area.bottom - area.top));
 }
 
-/// No kernel takes single components, but the last of four is the second one of the second pair.
+/// No kernel writes alpha alone. Interleaving components, and then pairs of them, only takes the fourth one
+/// from `alpha`.
 Status JoinByKernels(VideoSurface& target, VideoSurface& colors, VideoSurface& alpha, const PixelRect& area,
                      AlphaSource from) {
-    const auto parts = target.Device().Get<BlitParts>();
+    const auto parts = target.Device().Get<BlitResources>();
     const auto keep = [&](OwnedSurface& surface) {
         return EnsureScratch(target.Device(), surface, target.GetWidth(), target.GetHeight(),
                              target.GetFormat(), target.IsProtected());
     };
-    VideoSurface* told = &alpha;
+    VideoSurface* alphaSource = &alpha;
     OwnedSurface &mixed = parts->mixed[target.GetFormat()], &converted = parts->alpha[target.GetFormat()];
     Status status = keep(mixed);
     if (status == Status::Ok && alpha.MainPlane()->format != target.MainPlane()->format) {
@@ -51,13 +52,13 @@ Status JoinByKernels(VideoSurface& target, VideoSurface& colors, VideoSurface& a
         const SurfaceRect all = ToSurfaceRect(area);
         if (status == Status::Ok)
             status = ScaleWithAlpha(*converted->MainPlane(), *alpha.MainPlane(), all, all);
-        told = converted.get();
+        alphaSource = converted.get();
     }
-    // The component before the last one is a colour.
+    // Grey is read from the component before alpha.
     const int32_t shift = from == AlphaSource::Grey ? -1 : 0;
     if (status == Status::Ok)
-        status = TakeTurns(*mixed, colors, *told, compute::ChannelOrder::R, 4, area, shift);
-    return status == Status::Ok ? TakeTurns(target, colors, *mixed, compute::ChannelOrder::RG, 2, area)
+        status = Interleave(*mixed, colors, *alphaSource, compute::ChannelOrder::R, 4, area, shift);
+    return status == Status::Ok ? Interleave(target, colors, *mixed, compute::ChannelOrder::RG, 2, area)
                                 : status;
 }
 

@@ -6,11 +6,11 @@
 
 namespace mmd {
 
-/// Of a picture that tells another one's alpha: its own alpha, or how bright it is, if it is grey.
+/// Where a picture's alpha is taken from: another one's alpha, or its brightness, if that is grey.
 enum class AlphaSource : bool { Alpha, Grey };
 
-/// Gives the target the colours of one picture, which may be itself, and the alpha of another one. All of
-/// them lie in the same place.
+/// Writes the colours of one picture, which may be the target, and the alpha of another one to the target.
+/// All of them use the same area.
 Status JoinAlpha(VideoSurface& target, VideoSurface& colors, VideoSurface& alpha, const PixelRect& area,
                  AlphaSource from = AlphaSource::Alpha);
 

@@ -14,13 +14,13 @@
 
 namespace mmd {
 
-/// With enough steps for soft edges.
+/// Whether there is alpha with enough steps for soft edges.
 bool HasAlpha(SurfaceFormat format);
 
-/// Gives places to pictures on a sheet, below each other, and returns its size.
+/// Packs pictures into an atlas: below each other, and then in further columns.
 class AtlasPacker {
 public:
-    static constexpr uint32_t kMostSide = 4096;  ///< of sheets with several pictures
+    static constexpr uint32_t kMostSide = 4096;  ///< of an atlas with several pictures
 
     explicit AtlasPacker(uint32_t most = kMostSide) : most_(most) {}
 
@@ -29,7 +29,7 @@ public:
             top_ = 0;
             left_ = size_[0];
         }
-        if (left_ + width > SurfaceLayoutPolicy::kLargestSide) {  // only below there is room for it
+        if (left_ + width > SurfaceLayoutPolicy::kLargestSide) {  // there is only room below
             left_ = 0;
             top_ = size_[1];
         }
@@ -49,64 +49,64 @@ private:
     std::array<uint32_t, 2> size_{};
 };
 
-/// The texts of a frame that are scaled. Filters mix colours whether anybody sees them or not, so these are
-/// premultiplied by their alpha before. Programs lay only pictures with straight alpha over each other, so a
-/// text becomes two of them: a black one, which darkens what lies below as the text does, and its
-/// premultiplied colours. These are hardly opaque, and so much brighter: they are added.
+/// The scaled graphics layers of a frame. Filters would mix in the colours of transparent pixels, so these
+/// are premultiplied by alpha first. Programs only blend with straight alpha, so a graphics layer becomes two
+/// layers: a black one, which darkens what lies below, and the premultiplied colours, which are added: nearly
+/// transparent, and as much brighter.
 class PremultipliedGraphics {
 public:
     explicit PremultipliedGraphics(GpuDevice& device) : device_(device) {}
 
     using Layers = std::array<FrameLayer, 2>;
-    /// Finds one that knows a text's light.
+    /// Finds a compositor that can convert the graphics layer's HDR.
     using FindCompositor = std::function<Compositor&(const FrameLayer& graphic)>;
 
-    /// Each frame begins so.
+    /// Starts a new frame.
     void Begin() { graphics_.clear(); }
     void Add(const FrameLayer& graphic);
-    /// Those that are alike come together on a sheet, which takes hardly more passes than a text alone.
+    /// Prepares all graphics layers. Alike ones share an atlas, which takes hardly more passes than one
+    /// alone.
     Status Make(const FindCompositor& findCompositor, const TargetColors& colors, bool isProtected);
-    /// The layers of a text, by the order in which they were added. They hold until the next frame.
+    /// The layers of a graphics layer, by the order of `Add`. Valid until the next frame.
     Layers LayersOf(size_t index) const;
 
 private:
     using Size = std::array<uint32_t, 2>;
     /// Alpha, and colours.
-    using Parts = std::array<OwnedSurface, 2>;
+    using Planes = std::array<OwnedSurface, 2>;
     struct Atlas {
-        OwnedSurface pictures{}, bright{};  ///< before they are premultiplied, and once they are bright
-        Parts whole{};
-        std::vector<Parts> smaller{};
-        std::array<VideoSurface*, 2> made{};  ///< the last ones of both parts, before they are bright
+        OwnedSurface sources{}, brightened{};  ///< before premultiplying, and after brightening
+        Planes fullSize{};
+        std::vector<Planes> downscaled{};
+        std::array<VideoSurface*, 2> latest{};  ///< the latest alpha and colours, before brightening
         Size size{};
     };
     struct Graphic {
-        FrameLayer shown{};
+        FrameLayer layer{};
         PixelRect destination{};
-        PixelRect seen{};                ///< what filters see of the picture
-        size_t steps = 0;                ///< to its size
-        Size times{};                    ///< that size, with the first step
-        std::array<bool, 2> areKept{};   ///< columns and rows, with their pixels
-        Size size{};                     ///< with the last step
-        std::array<int32_t, 2> place{};  ///< on the sheet at hand
+        PixelRect footprint{};              ///< the pixels that filters read
+        size_t steps = 0;                   ///< of downscaling
+        Size firstScale{};                  ///< size after the first step by the final one
+        std::array<bool, 2> keepsSize{};    ///< width and height, if they aren't scaled
+        Size size{};                        ///< after the last step
+        std::array<int32_t, 2> position{};  ///< in the current atlas
         const Atlas* atlas = nullptr;
     };
 
-    static bool AreAlike(const Graphic& first, const Graphic& second);
+    static bool CanShareAtlas(const Graphic& first, const Graphic& second);
     static PixelRect WholeOf(const Graphic& graphic);
-    static void FindSteps(Graphic& graphic);
+    static void PlanSteps(Graphic& graphic);
     bool FitAtlas() const;
     Status Premultiply(Atlas& atlas, Compositor& compositor, const TargetColors& colors, bool isProtected);
-    /// Until two taps see all of a text.
-    Status Shrink(Atlas& atlas, bool isProtected);
+    Status Downscale(Atlas& atlas, bool isProtected);
     Status Brighten(Atlas& atlas, Compositor& compositor, const TargetColors& colors, bool isProtected);
 
     GpuDevice& device_;
     std::vector<Graphic> graphics_;
-    std::vector<Graphic*> alike_;  ///< those of one sheet
-    ComposeStep overBlack_{
-        .layers = {.hasColor = true, .graphicsAbove = 1}, .color = 0xFF000000, .keepsGamma = true};
-    ComposeStep brightening_{.layers = {.videos = 1}, .keepsGamma = true};  ///< only videos have a matrix
+    std::vector<Graphic*> batch_;  ///< the graphics layers of one atlas
+    ComposeStep premultiplyStep_{
+        .layers = {.hasColor = true, .graphicsAbove = 1}, .color = 0xFF000000, .skipsGamma = true};
+    ComposeStep brightenStep_{.layers = {.videos = 1}, .skipsGamma = true};  ///< only videos have a matrix
     std::vector<Atlas> atlases_;
 };
 

@@ -17,12 +17,11 @@ namespace mmd {
 namespace {
 
 bool IsGraphics(const FrameLayer& layer) {
-    return layer.kind == FrameLayer::Kind::Graphics && !layer.isSited;
+    return layer.kind == FrameLayer::Kind::Graphics && !layer.hasTargetSiting;
 }
 
-/// Whether the target gets a layer's pixels as they are. Where there are more of them, chroma would miss
-/// some.
-bool IsReady(const FrameLayer& layer, const ComposeOutput& output) {
+/// Whether the layer's surface can be read directly. Not if it is downscaled, as chroma would skip pixels.
+bool CanReadDirectly(const FrameLayer& layer, const ComposeOutput& output) {
     const auto [across, down] = layer.Scale();
     return IsWindowRgb(layer.surface->GetFormat()) && layer.colorimetry == output.colors.colorimetry &&
            layer.rotation == 0 && std::max(across, down) <= 1;
@@ -30,20 +29,24 @@ bool IsReady(const FrameLayer& layer, const ComposeOutput& output) {
 
 }  // namespace
 
-void SubsampledComposer::CutLayers(std::span<const FrameLayer> layers, const VideoSurface& target) {
+/// Splits off the edges that share chroma samples with other pixels. Leaves out hidden parts.
+void SubsampledComposer::SplitLayers(std::span<const FrameLayer> layers, const VideoSurface& target) {
     const PixelRect whole = WholeOf(target);
-    const auto endOf = [](int32_t edge, int32_t last) { return edge == last ? edge : edge & ~1; };
+    const auto alignedEnd = [](int32_t edge, int32_t last) { return edge == last ? edge : edge & ~1; };
     layers_.clear();
     for (const FrameLayer& layer : layers) {
-        const auto& [left, top, right, bottom] = layer.destination;
         areas_.assign(1, layer.destination);
-        if (!layers_.empty() && layer.IsOpaque() && !HasOwnChroma(target, layer.destination)) {
-            const PixelRect own{(left + 1) & ~1, (top + 1) & ~1, endOf(right, whole.right),
-                                endOf(bottom, whole.bottom)};
-            SubtractRect(areas_, own);
-            areas_.push_back(own);
+        const bool hasSharedEdges =
+            !layers_.empty() && layer.IsOpaque() && !IsAlignedToChroma(target, layer.destination);
+        if (hasSharedEdges) {  // only these have to be blended
+            const auto& [left, top, right, bottom] = layer.destination;
+            const PixelRect inner{(left + 1) & ~1, (top + 1) & ~1, alignedEnd(right, whole.right),
+                                  alignedEnd(bottom, whole.bottom)};
+            SubtractRect(areas_, inner);
+            areas_.push_back(inner);
         }
-        const auto isHidden = [&](const PixelRect& area) {  // its colours would stay beside what lies above
+        // Hidden parts would tint the chroma samples that the layer above shares with its surroundings.
+        const auto isHidden = [&](const PixelRect& area) {
             return std::ranges::any_of(layers, [&](const FrameLayer& above) {
                 return &above > &layer && above.IsOpaque() && above.destination.Contains(area);
             });
@@ -55,69 +58,75 @@ void SubsampledComposer::CutLayers(std::span<const FrameLayer> layers, const Vid
 
 Status SubsampledComposer::Draw(std::span<const FrameLayer> layers, const ComposeOutput& output,
                                 const DrawLayers& draw) {
-    CutLayers(layers, output.target);
+    SplitLayers(layers, output.target);
     if (layers_.empty()) return Status::Ok;
-    layers_[0].replaces = true;  // nobody looks through the lowest one
-    all_ = layers_[0].destination;
-    for (const FrameLayer& layer : layers_) all_ = Join(all_, layer.destination);
-    chromaAligned_ = AlignToChroma(all_);
-    // Pixels that share their chroma each get the user's curve, which isn't that of their mean.
-    const bool hasCurve = output.colors.colorimetry.curve == programs::TransferFunction::Sdr &&
+    layers_[0].replaces = true;  // the lowest layer's alpha is ignored
+    bounds_ = layers_[0].destination;
+    for (const FrameLayer& layer : layers_) bounds_ = Join(bounds_, layer.destination);
+    chromaAligned_ = AlignToChroma(bounds_);
+    // Gamma has to be applied to each pixel, not to the mean that a chroma sample is.
+    const bool hasGamma = output.colors.colorimetry.curve == programs::TransferFunction::Sdr &&
                           GetOutputCurve(device_).exponent != 1;
-    const auto meets = [&](const FrameLayer& layer) {
-        const bool isMixed = !layer.IsOpaque() || !HasOwnChroma(output.target, layer.destination);
-        return (isMixed && &layer != layers_.data()) ||
-               FindChromaShift({&layer, 1}, output.target) != Offset{} ||
-               (hasCurve && layer.kind == FrameLayer::Kind::Video && layer.surface != &output.target);
+    const auto needsBlending = [&](const FrameLayer& layer) {
+        const bool isLowest = &layer == layers_.data();
+        const bool mixesWithOthers =
+            !isLowest && (!layer.IsOpaque() || !IsAlignedToChroma(output.target, layer.destination));
+        const bool getsGamma =
+            hasGamma && layer.kind == FrameLayer::Kind::Video && layer.surface != &output.target;
+        return mixesWithOthers || getsGamma || FindChromaShift({&layer, 1}, output.target) != Offset{};
     };
     Status status = Status::Ok;
     for (auto next = layers_.begin(); next != layers_.end() && status == Status::Ok;) {
-        const bool isMixed = meets(*next), isLowest = next == layers_.begin();
-        // What fills the frame needs nothing around it, and between those that are drawn it is black.
-        const bool comesAlone = isMixed ? isLowest && next->destination == chromaAligned_ : !isLowest;
+        const bool isBlended = needsBlending(*next), isLowest = next == layers_.begin();
+        // Nothing is needed around a blended layer that fills the frame, and unblended ones would have black
+        // between them.
+        const bool isDrawnAlone = isBlended ? isLowest && next->destination == chromaAligned_ : !isLowest;
         auto end = next + 1;
-        while (!comesAlone && end != layers_.end() && meets(*end) == isMixed) ++end;
-        // Some GPUs know other light on pixels only.
-        status = isMixed ? Status::NotSupported : draw({next, end}, output);
+        while (!isDrawnAlone && end != layers_.end() && needsBlending(*end) == isBlended) ++end;
+        // Some GPUs convert HDR on RGB targets only.
+        status = isBlended ? Status::NotSupported : draw({next, end}, output);
         if (status == Status::NotSupported) status = Blend({next, end}, output, draw);
         next = end;
     }
     return status;
 }
 
+/// Draws what the target holds and the layers above it on an RGB canvas, and writes that back.
 Status SubsampledComposer::Blend(std::span<const FrameLayer> layers, const ComposeOutput& output,
                                  const DrawLayers& draw) {
     const FrameLayer& lowest = layers[0];
-    const PixelRect& own = lowest.destination;
+    const PixelRect& area = lowest.destination;
     chromaShift_ = FindChromaShift(layers, output.target);
-    // Beside the pixels of a picture alone lie its own.
-    const bool isAlone = layers.size() == 1 && lowest.IsOpaque() && own == AlignToChroma(own);
-    direct_ = isAlone && own == chromaAligned_ && IsReady(lowest, output) ? &lowest : nullptr;
+    // A single layer has its own pixels around each, so it's drawn once.
+    const bool isSingle = layers.size() == 1 && lowest.IsOpaque() && area == AlignToChroma(area);
+    direct_ = isSingle && area == chromaAligned_ && CanReadDirectly(lowest, output) ? &lowest : nullptr;
     if (direct_) {
-        places_.assign(1, {own});
-        finishing_.inputs = {DescribePicture(lowest)};
+        regions_.assign(1, {area});
+        writeStep_.inputs = {DescribePicture(lowest)};
     } else {
-        FindPlaces(layers);
+        PackRegions(layers);
         Status status = PackIntoAtlases(layers, output.target);
-        if (status == Status::Ok) status = DrawPixels(output, draw, isAlone);
+        if (status == Status::Ok) status = DrawCanvas(output, draw, isSingle);
         if (status != Status::Ok) return status;
-        finishing_.inputs = {{.surface = pixels_.get(), .colorimetry = output.colors.colorimetry}};
+        writeStep_.inputs = {{.surface = canvas_.get(), .colorimetry = output.colors.colorimetry}};
     }
-    if (isAlone) shifted_ = {-chromaShift_[0], -chromaShift_[1]};
-    const Status status = WriteBack(finishing_, {}, all_, output);
+    if (isSingle) shifted_ = {-chromaShift_[0], -chromaShift_[1]};
+    const Status status = WriteBack(writeStep_, {}, bounds_, output);
     if (status != Status::Ok || chromaShift_ == Offset{}) return status;
-    mixing_.inputs = {DescribeTarget(output), finishing_.inputs[0]};
-    mixing_.inputs[1].alpha = 0.5f;
-    // Where texts begin with the frame, their first pixels go on before it.
+    chromaStep_.inputs = {DescribeTarget(output), writeStep_.inputs[0]};
+    chromaStep_.inputs[1].alpha = 0.5f;
+    // Graphics layers that begin with the frame have no pixels before their first chroma.
     PixelRect mixed = WholeOf(output.target);
     for (const FrameLayer& layer : layers) {
         if (!IsGraphics(layer)) continue;
-        if (layer.destination.left == all_.left) mixed.left = chromaAligned_.left + 2 * chromaShift_[0];
-        if (layer.destination.top == all_.top) mixed.top = chromaAligned_.top + 2 * chromaShift_[1];
+        if (layer.destination.left == bounds_.left) mixed.left = chromaAligned_.left + 2 * chromaShift_[0];
+        if (layer.destination.top == bounds_.top) mixed.top = chromaAligned_.top + 2 * chromaShift_[1];
     }
-    return WriteBack(mixing_, shifted_, mixed, output);
+    return WriteBack(chromaStep_, shifted_, mixed, output);
 }
 
+/// Programs compute the chroma of graphics layers for the middle of its pixels. For other sitings, it is the
+/// mean of two draws, of which the second has the graphics layers moved by this.
 SubsampledComposer::Offset SubsampledComposer::FindChromaShift(std::span<const FrameLayer> layers,
                                                                const VideoSurface& target) {
     const ChromaSiting siting = target.GetChromaSiting();
@@ -127,20 +136,22 @@ SubsampledComposer::Offset SubsampledComposer::FindChromaShift(std::span<const F
     return {siting.right != 0, siting.below != 0};
 }
 
-PixelRect SubsampledComposer::Before(const PixelRect& area) const {
+/// Adds the pixels before the area that its first chroma samples depend on.
+PixelRect SubsampledComposer::WithPreceding(const PixelRect& area) const {
     return {area.left - 2 * chromaShift_[0], area.top - 2 * chromaShift_[1], area.right, area.bottom};
 }
 
-void SubsampledComposer::FindPlaces(std::span<const FrameLayer> layers) {
-    // A kernel runs once for each place.
-    const int64_t least = usesKernels_ ? kPixelsOfPlace : 0;
+/// Finds the parts of the target where the layers lie, and a place on the canvas for each.
+void SubsampledComposer::PackRegions(std::span<const FrameLayer> layers) {
+    // Each region costs a kernel launch, so join those with few pixels between them.
+    const int64_t maxBetween = usesKernels_ ? kRegionCostInPixels : 0;
     areas_.clear();
     for (const FrameLayer& layer : layers) {
         const PixelRect& own = layer.destination;
         PixelRect area = Intersect(AlignToChroma(Join(own, Moved(own, chromaShift_))), chromaAligned_);
         const auto isNear = [&](const PixelRect& other) {
             return !Intersect(area, other).IsEmpty() ||
-                   PixelsOf(Join(area, other)) - PixelsOf(area) - PixelsOf(other) <= least;
+                   PixelsOf(Join(area, other)) - PixelsOf(area) - PixelsOf(other) <= maxBetween;
         };
         while (true) {
             const auto near = std::ranges::find_if(areas_, isNear);
@@ -150,60 +161,62 @@ void SubsampledComposer::FindPlaces(std::span<const FrameLayer> layers) {
         }
         areas_.push_back(area);
     }
-    places_.clear();
+    regions_.clear();
     int64_t pixels = 0;
     for (const PixelRect& area : areas_) pixels += PixelsOf(area);
-    // Rows of narrow surfaces have much that nobody uses.
+    // Narrow surfaces have much padding, so use a square canvas.
     AtlasPacker packer(static_cast<uint32_t>(std::sqrt(2 * pixels)));
     for (const PixelRect& area : areas_) {
-        const PixelRect around = Before(area);
+        const PixelRect around = WithPreceding(area);
         const auto [left, top] = packer.Next(around);
-        places_.push_back({area, {left - around.left, top - around.top}});
+        regions_.push_back({area, {left - around.left, top - around.top}});
     }
-    size_ = packer.Size();
+    regionsSize_ = packer.Size();
 }
 
+/// Draws graphics layers that don't intersect onto shared atlases, as each would take passes of its own.
 Status SubsampledComposer::PackIntoAtlases(std::span<const FrameLayer> layers, const VideoSurface& target) {
-    const PixelRect whole{0, 0, static_cast<int32_t>(size_[0]), static_cast<int32_t>(size_[1])};
-    placed_.clear();
+    const PixelRect whole{0, 0, static_cast<int32_t>(regionsSize_[0]), static_cast<int32_t>(regionsSize_[1])};
+    canvasLayers_.clear();
     size_t atlases = 0;
-    size_t first = 0, firstSheet = 0;  // of texts that may come together
+    size_t first = 0, firstAtlas = 0;  // of graphics layers that may share atlases
     for (size_t i = 0; i < layers.size(); ++i) {
         FrameLayer layer = layers[i];
-        const auto place = std::ranges::find_if(
-            places_, [&](const Place& each) { return each.area.Contains(layer.destination); });
-        layer.Widen(all_, chromaAligned_);
-        layer.destination = place->OnPixels(layer.destination);
-        // Those that are scaled lie on a surface together already.
-        const bool comesTogether = IsGraphics(layer) && !layer.replaces && !layer.isAdded &&
+        const auto region = std::ranges::find_if(
+            regions_, [&](const Region& each) { return each.area.Contains(layer.destination); });
+        layer.MoveEdges(bounds_, chromaAligned_);
+        layer.destination = region->OnCanvas(layer.destination);
+        // Scaled graphics layers share a surface already.
+        const bool canShareSheet = IsGraphics(layer) && !layer.replaces && !layer.isAdditive &&
                                    layer.rotation == 0 && !layer.IsScaled() &&
                                    HasAlpha(layer.surface->GetFormat());
-        if (!comesTogether) {
-            placed_.push_back(layer);
+        if (!canShareSheet) {
+            canvasLayers_.push_back(layer);
             continue;
         }
-        const auto liesBelow = [&](const FrameLayer& other) {
+        const auto intersects = [&](const FrameLayer& other) {
             return !Intersect(other.destination, layers[i].destination).IsEmpty();
         };
-        if (std::ranges::any_of(layers.subspan(first, i - first), liesBelow)) {
+        if (std::ranges::any_of(layers.subspan(first, i - first), intersects)) {
             first = i;
-            firstSheet = placed_.size();
+            firstAtlas = canvasLayers_.size();
         }
         const auto isAlike = [&](const FrameLayer& other) {
             return other.destination == whole && other.surface->GetFormat() == layer.surface->GetFormat() &&
                    other.alpha == layer.alpha && other.colorimetry == layer.colorimetry;
         };
-        const auto next = placed_.begin() + static_cast<ptrdiff_t>(firstSheet);
-        auto atlas = std::find_if(next, placed_.end(), isAlike);
+        const auto next = canvasLayers_.begin() + static_cast<ptrdiff_t>(firstAtlas);
+        auto atlas = std::find_if(next, canvasLayers_.end(), isAlike);
         Status status = Status::Ok;
-        if (atlas == placed_.end()) {
+        if (atlas == canvasLayers_.end()) {
             if (atlases_.size() == atlases) atlases_.emplace_back();
             OwnedSurface& surface = atlases_[atlases++];
-            status = EnsureScratch(device_, surface, size_[0], size_[1], layer.surface->GetFormat(),
-                                   target.IsProtected() || layer.surface->IsProtected());
+            status =
+                EnsureScratch(device_, surface, regionsSize_[0], regionsSize_[1], layer.surface->GetFormat(),
+                              target.IsProtected() || layer.surface->IsProtected());
             if (status == Status::Ok) status = ClearOnGpu(*surface);
             if (status != Status::Ok) return status;
-            atlas = placed_.insert(next, layer);
+            atlas = canvasLayers_.insert(next, layer);
             atlas->surface = surface.get();
             atlas->source = ToSurfaceRect(whole);
             atlas->destination = whole;
@@ -215,63 +228,66 @@ Status SubsampledComposer::PackIntoAtlases(std::span<const FrameLayer> layers, c
     return Status::Ok;
 }
 
-Status SubsampledComposer::DrawPixels(const ComposeOutput& output, const DrawLayers& draw, bool isAlone) {
-    const bool isTwice = !isAlone && chromaShift_ != Offset{};
+Status SubsampledComposer::DrawCanvas(const ComposeOutput& output, const DrawLayers& draw, bool isSingle) {
+    const bool isDrawnTwice = !isSingle && chromaShift_ != Offset{};
     AtlasPacker all(SurfaceLayoutPolicy::kLargestSide);
-    // How far away they begin, and how far texts move there.
-    FixedList<std::pair<Offset, Offset>, 2> canvases{{all.Next(size_[0], size_[1]), {}}};
-    if (isTwice) {
-        shifted_ = all.Next(size_[0], size_[1]);
-        canvases.push_back({shifted_, chromaShift_});
+    // Where each draw lies on the canvas, and how far its graphics layers are moved.
+    FixedList<std::pair<Offset, Offset>, 2> draws{{all.Next(regionsSize_[0], regionsSize_[1]), {}}};
+    if (isDrawnTwice) {
+        shifted_ = all.Next(regionsSize_[0], regionsSize_[1]);
+        draws.push_back({shifted_, chromaShift_});
     }
-    // Programs mix the colours of films with those beside them unless they draw half floats, but a picture
-    // alone covers them all.
-    const bool fits = isAlone && layers_.size() == 1 &&
+    // Unless they draw half floats, programs interpolate a video's chroma with that of its surroundings,
+    // which a single layer covers.
+    const bool fits = isSingle && layers_.size() == 1 &&
                       output.colors.colorimetry.curve == programs::TransferFunction::Sdr &&
                       output.target.GetFormat() == SurfaceFormat::NV12;
     const SurfaceFormat format = fits ? SurfaceFormat::RGB2101010 : SurfaceFormat::R16G16B16A16F;
     const Status status =
-        EnsureScratch(device_, pixels_, all.Size()[0], all.Size()[1], format, output.target.IsProtected());
+        EnsureScratch(device_, canvas_, all.Size()[0], all.Size()[1], format, output.target.IsProtected());
     if (status != Status::Ok) return status;
-    pixels_->SetChromaSiting(output.target.GetChromaSiting());
-    const ComposeInput held = DescribeTarget(output);
+    canvas_->SetChromaSiting(output.target.GetChromaSiting());
+    const ComposeInput targetInput = DescribeTarget(output);
     blended_.clear();
-    const auto drawn = [&](const Place& place) { return isTwice ? place.area : Before(place.area); };
-    for (const auto& [further, distance] : canvases)
-        for (const Place& place : places_) {
-            const PixelRect below = Intersect(drawn(place), chromaAligned_);
+    const auto drawn = [&](const Region& region) {
+        return isDrawnTwice ? region.area : WithPreceding(region.area);
+    };
+    for (const auto& [offset, shift] : draws)
+        for (const Region& region : regions_) {
+            const PixelRect below = Intersect(drawn(region), chromaAligned_);
             blended_.push_back({.kind = FrameLayer::Kind::Video,
-                                .surface = held.surface,
+                                .surface = targetInput.surface,
                                 .source = ToSurfaceRect(below),
-                                .destination = Moved(place.OnPixels(below), further),
-                                .matrix = held.matrix,
-                                .colorimetry = held.colorimetry,
+                                .destination = Moved(region.OnCanvas(below), offset),
+                                .matrix = targetInput.matrix,
+                                .colorimetry = targetInput.colorimetry,
                                 .replaces = true,
-                                .isFinished = true});
+                                .isFromTarget = true});
         }
-    for (const FrameLayer& layer : placed_)
-        for (const auto& [further, distance] : canvases)
-            for (const Place& place : places_) {
+    for (const FrameLayer& layer : canvasLayers_)
+        for (const auto& [offset, shift] : draws)
+            for (const Region& region : regions_) {
                 FrameLayer part = layer;
-                part.destination = Moved(layer.destination, further);
-                if (IsGraphics(layer)) part.destination = Moved(part.destination, distance);
-                if (part.ClipTo(Moved(place.OnPixels(drawn(place)), further))) blended_.push_back(part);
+                part.destination = Moved(layer.destination, offset);
+                if (IsGraphics(layer)) part.destination = Moved(part.destination, shift);
+                if (part.ClipTo(Moved(region.OnCanvas(drawn(region)), offset))) blended_.push_back(part);
             }
-    return draw(blended_, {*pixels_, output.colors});
+    return draw(blended_, {*canvas_, output.colors});
 }
 
-Status SubsampledComposer::WriteBack(ComposeStep& step, const Offset& further, const PixelRect& limits,
+/// Writes the canvas, read at `offset`, to the target within `limits`.
+Status SubsampledComposer::WriteBack(ComposeStep& step, const Offset& offset, const PixelRect& limits,
                                      const ComposeOutput& output) {
     step.target = &output.target;
     step.colors = output.colors;
-    step.places.clear();
-    for (const Place& place : places_) {
-        const PixelRect area = Intersect(place.area, limits);
+    step.regions.clear();
+    for (const Region& region : regions_) {
+        const PixelRect area = Intersect(region.area, limits);
         if (area.IsEmpty()) continue;
-        ComposePlace& shown = step.places.emplace_back(ComposePlace{area});
+        ComposeRegion& shown = step.regions.emplace_back(ComposeRegion{area});
         if (step.isChroma) shown.sources.push_back(ToSurfaceRect(area));
-        const PixelRect from = Moved(place.OnPixels(area), further);
-        shown.sources.push_back(direct_ ? direct_->SourceOf(from) : ToSurfaceRect(from));
+        const PixelRect source = Moved(region.OnCanvas(area), offset);
+        shown.sources.push_back(direct_ ? direct_->SourceOf(source) : ToSurfaceRect(source));
     }
     return compositor_.Draw({&step, 1});
 }

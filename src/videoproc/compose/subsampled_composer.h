@@ -13,64 +13,58 @@
 
 namespace mmd {
 
-/// Draws layers on planes whose pixels share their chroma, where no program blends. What lets others through,
-/// or ends between such pixels, meets in RGB with what the target holds there, and then goes back.
+/// Draws layers on targets with subsampled chroma, where no program blends. Layers that are translucent or
+/// end within a chroma sample are blended in RGB with the target's pixels and written back.
 class SubsampledComposer {
 public:
     SubsampledComposer(GpuDevice& device, bool usesKernels, Compositor& compositor)
         : device_(device), usesKernels_(usesKernels), compositor_(compositor) {}
 
-    /// Draws layers as if nothing were special about the target.
+    /// Draws layers as if no pixels shared their chroma.
     using DrawLayers = std::function<Status(std::span<const FrameLayer> layers, const ComposeOutput& output)>;
 
     Status Draw(std::span<const FrameLayer> layers, const ComposeOutput& output, const DrawLayers& draw);
 
 private:
     using Offset = std::array<int32_t, 2>;
-    /// A part of the target where layers meet, and how far from there they do.
-    struct Place {
+    /// A part of the target where layers are blended, and its offset on the canvas.
+    struct Region {
         PixelRect area{};
         Offset offset{};
 
-        PixelRect OnPixels(const PixelRect& part) const { return Moved(part, offset); }
+        PixelRect OnCanvas(const PixelRect& part) const { return Moved(part, offset); }
     };
 
-    /// Layers without those parts that share their chroma with pixels beside them, and then these.
-    void CutLayers(std::span<const FrameLayer> layers, const VideoSurface& target);
+    void SplitLayers(std::span<const FrameLayer> layers, const VideoSurface& target);
     Status Blend(std::span<const FrameLayer> layers, const ComposeOutput& output, const DrawLayers& draw);
-    /// Programs take the colours of texts for chroma in the middle of its pixels. Where it lies at their
-    /// edge, it gets the mean of these colours and of those with the texts so far away.
     static Offset FindChromaShift(std::span<const FrameLayer> layers, const VideoSurface& target);
-    /// With the pixels before it that have a part in its first colours.
-    PixelRect Before(const PixelRect& area) const;
-    void FindPlaces(std::span<const FrameLayer> layers);
-    /// Each text would take programs of its own. Those that lie apart come together first, where there is
-    /// memory for it.
+    PixelRect WithPreceding(const PixelRect& area) const;
+    void PackRegions(std::span<const FrameLayer> layers);
     Status PackIntoAtlases(std::span<const FrameLayer> layers, const VideoSurface& target);
-    Status DrawPixels(const ComposeOutput& output, const DrawLayers& draw, bool isAlone);
-    /// Brings what has met to the target, within these limits, from so much further on the surface.
-    Status WriteBack(ComposeStep& step, const Offset& further, const PixelRect& limits,
+    Status DrawCanvas(const ComposeOutput& output, const DrawLayers& draw, bool isSingle);
+    Status WriteBack(ComposeStep& step, const Offset& offset, const PixelRect& limits,
                      const ComposeOutput& output);
 
     GpuDevice& device_;
     const bool usesKernels_;
     Compositor& compositor_;
-    // Of the frame at hand. The next one takes their memory.
+    // Of the current frame, kept for their memory.
     std::vector<FrameLayer> layers_;
     std::vector<PixelRect> areas_;
-    PixelRect all_{};            ///< of all layers
-    PixelRect chromaAligned_{};  ///< the same with all pixels that share chroma with them
-    // Of layers that meet.
+    PixelRect bounds_{};         ///< of all layers
+    PixelRect chromaAligned_{};  ///< the same, extended to whole chroma samples
+    // Of the layers that are blended.
     Offset chromaShift_{};
-    const FrameLayer* direct_ = nullptr;  ///< if set, is read in place of `pixels_`
-    std::vector<Place> places_;
-    std::array<uint32_t, 2> size_{};            ///< of all places together
-    Offset shifted_{};                          ///< from there to the same with its texts that far away
-    std::vector<FrameLayer> placed_, blended_;  ///< there, without and with what lies below
-    std::vector<OwnedSurface> atlases_;         ///< of texts
-    OwnedSurface pixels_;
-    ComposeStep finishing_{.layers = {.graphicsBelow = 1}, .keepsGamma = true};
-    ComposeStep mixing_{.layers = {.videos = 1, .graphicsAbove = 1}, .keepsGamma = true, .isChroma = true};
+    const FrameLayer* direct_ = nullptr;  ///< if set, read directly and not from `canvas_`
+    std::vector<Region> regions_;
+    std::array<uint32_t, 2> regionsSize_{};  ///< of all regions together
+    Offset shifted_{};                       ///< offset of the second draw, with moved graphics layers
+    std::vector<FrameLayer> canvasLayers_, blended_;  ///< layers, without and with the target
+    std::vector<OwnedSurface> atlases_;               ///< shared by graphics layers
+    OwnedSurface canvas_;
+    ComposeStep writeStep_{.layers = {.graphicsBelow = 1}, .skipsGamma = true};
+    ComposeStep chromaStep_{
+        .layers = {.videos = 1, .graphicsAbove = 1}, .skipsGamma = true, .isChroma = true};
 };
 
 }  // namespace mmd

@@ -12,10 +12,12 @@
 namespace mmd {
 namespace {
 
-bool Meet(const PixelRect& first, const PixelRect& second) { return !Intersect(first, second).IsEmpty(); }
+bool Intersects(const PixelRect& first, const PixelRect& second) {
+    return !Intersect(first, second).IsEmpty();
+}
 
-/// The parts of a layer that others don't hide. Small ones are left as they are, unless the layer above is
-/// read from the target.
+/// Finds the parts of a layer that others don't hide. Ignores small savings, unless the layer above is read
+/// from the target.
 void FindVisible(std::vector<PixelRect>& parts, std::span<const FrameLayer> layers, size_t index,
                  const StepMaker& maker) {
     parts.assign(1, layers[index].destination);
@@ -23,38 +25,40 @@ void FindVisible(std::vector<PixelRect>& parts, std::span<const FrameLayer> laye
     for (const FrameLayer& above : layers.subspan(index + 1))
         if (above.IsOpaque())
             SubtractRect(parts, above.destination,
-                         above.surface == &maker.Output().target ? 0 : kPixelsOfPlace);
+                         above.surface == &maker.Output().target ? 0 : kRegionCostInPixels);
 }
 
 }  // namespace
 
 std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layers,
                                                const ComposeOutput& output, const Compositor& compositor) {
-    const bool isAnyTurned =
+    const bool isAnyRotated =
         std::ranges::any_of(layers, [](const FrameLayer& layer) { return layer.rotation != 0; });
     const Settings& settings = SettingsOf(output.target.Device());
-    const bool comeOneByOne =
-        layers.size() == 1 || isAnyTurned || settings.GetValue(Setting::VForcePCOMMultipass) == 1;
+    const bool drawsOneByOne =
+        layers.size() == 1 || isAnyRotated || settings.GetValue(Setting::VForcePCOMMultipass) == 1;
     StepMaker maker(output, compositor, steps_);
     steps_.Clear();
     drawn_.clear();
-    seen_.clear();
-    if (!(comeOneByOne ? DrawOneByOne(layers, maker) : Draw(layers, maker))) return {};
-    steps_.Join();
+    stacks_.clear();
+    if (!(drawsOneByOne ? DrawOneByOne(layers, maker) : Draw(layers, maker))) return {};
+    steps_.Merge();
     return steps_.All();
 }
 
+/// Blends layer by layer with the target. Rotated layers can't share steps with others.
 bool ComposePlan::DrawOneByOne(std::span<const FrameLayer> layers, StepMaker& maker) {
     for (size_t i = 0; i < layers.size(); ++i) {
         const FrameLayer& layer = layers[i];
         FindVisible(parts_, layers, i, maker);
         if (parts_.empty()) continue;
         const bool isAlone = i == 0 || layer.IsOpaque();
-        if (!Add(isAlone ? Seen{&layer} : Seen{nullptr, &layer}, parts_, maker)) return false;
+        if (!Add(isAlone ? Stack{&layer} : Stack{nullptr, &layer}, parts_, maker)) return false;
     }
     return true;
 }
 
+/// Draws layers that lie above each other in common steps, where programs can.
 bool ComposePlan::Draw(std::span<const FrameLayer> layers, StepMaker& maker) {
     filled_.clear();
     if (!FillGaps(layers, maker)) return false;
@@ -63,8 +67,8 @@ bool ComposePlan::Draw(std::span<const FrameLayer> layers, StepMaker& maker) {
         FindVisible(parts_, layers, i, maker);
         if (parts_.empty()) continue;
         if (maker.IsOnTarget(layer))
-            for (const PixelRect& part : parts_) drawn_.push_back({part, kBefore});
-        else if (!(layer.IsOpaque() ? Add({&layer}, parts_, maker) : AddOver(layer, maker)))
+            for (const PixelRect& part : parts_) drawn_.push_back({part, kInTarget});
+        else if (!(layer.IsOpaque() ? Add({&layer}, parts_, maker) : AddTranslucent(layer, maker)))
             return false;
         filled_.insert(filled_.end(), parts_.begin(), parts_.end());
     }
@@ -73,77 +77,81 @@ bool ComposePlan::Draw(std::span<const FrameLayer> layers, StepMaker& maker) {
     return true;
 }
 
-bool ComposePlan::Add(const Seen& seen, const Parts& areas, StepMaker& maker) {
+/// Adds a step that draws these layers in each area.
+bool ComposePlan::Add(const Stack& stack, const Parts& areas, StepMaker& maker) {
     PixelRect around = areas[0];
     for (const PixelRect& area : areas) around = mmd::Join(around, area);
     for (Drawn& below : drawn_)
-        below.isCovered = below.isCovered ||
-                          (Meet(around, below.area) && std::ranges::any_of(areas, [&](const PixelRect& area) {
-                               return Meet(area, below.area);
-                           }));
-    if (seen.size() == 1 && seen[0]) {
-        if (!maker.AddAlone(*seen[0], areas)) return false;
+        below.isCovered =
+            below.isCovered ||
+            (Intersects(around, below.area) &&
+             std::ranges::any_of(areas, [&](const PixelRect& area) { return Intersects(area, below.area); }));
+    if (stack.size() == 1 && stack[0]) {
+        if (!maker.AddSingle(*stack[0], areas)) return false;
     } else {
-        auto step = maker.Describe(seen);
+        auto step = maker.Describe(stack);
         if (!step) return false;
-        maker.Add(std::move(*step), seen, areas);
+        maker.Add(std::move(*step), stack, areas);
     }
-    for (const PixelRect& area : areas) drawn_.push_back({area, seen_.size()});
-    seen_.push_back(seen);
+    for (const PixelRect& area : areas) drawn_.push_back({area, stacks_.size()});
+    stacks_.push_back(stack);
     return true;
 }
 
-bool ComposePlan::AddOver(const FrameLayer& layer, StepMaker& maker) {
-    free_ = parts_;
-    for (const PixelRect& area : filled_) SubtractRect(free_, area);
-    if (free_ == parts_) return Add({&layer}, parts_, maker);
-    if (!Join(layer, maker)) {
+/// Draws the visible parts of a translucent layer.
+bool ComposePlan::AddTranslucent(const FrameLayer& layer, StepMaker& maker) {
+    uncovered_ = parts_;
+    for (const PixelRect& area : filled_) SubtractRect(uncovered_, area);
+    if (uncovered_ == parts_) return Add({&layer}, parts_, maker);
+    if (!Merge(layer, maker)) {
         covered_ = parts_;
-        for (const PixelRect& area : free_) SubtractRect(covered_, area);
+        for (const PixelRect& area : uncovered_) SubtractRect(covered_, area);
         if (!Add({nullptr, &layer}, covered_, maker)) return false;
     }
-    return free_.empty() || Add({&layer}, free_, maker);
+    return uncovered_.empty() || Add({&layer}, uncovered_, maker);
 }
 
-bool ComposePlan::Join(const FrameLayer& layer, StepMaker& maker) {
-    // All else lies below what has the same place.
+/// Merges the layer into the steps below it. False if they can't draw it.
+bool ComposePlan::Merge(const FrameLayer& layer, StepMaker& maker) {
+    // An uncovered area in the same place hides all else below.
     const auto same = std::ranges::find_if(
         drawn_, [&](const Drawn& drawn) { return drawn.area == layer.destination && !drawn.isCovered; });
     const auto isBelow = [&](const Drawn& drawn) {
-        return same == drawn_.end() ? Meet(drawn.area, layer.destination) : &drawn == &*same;
+        return same == drawn_.end() ? Intersects(drawn.area, layer.destination) : &drawn == &*same;
     };
-    joins_.assign(seen_.size(), false);
+    merges_.assign(stacks_.size(), false);
     for (const Drawn& drawn : drawn_) {
         if (!isBelow(drawn)) continue;
-        const bool canJoin = drawn.step != kBefore && !drawn.isCovered &&
-                             layer.destination.Contains(drawn.area) &&
-                             seen_[drawn.step].size() <= kMostComposed;
-        if (!canJoin) return false;
-        joins_[drawn.step] = true;
+        const bool canMerge = drawn.step != kInTarget && !drawn.isCovered &&
+                              layer.destination.Contains(drawn.area) &&
+                              stacks_[drawn.step].size() <= kMostComposed;
+        if (!canMerge) return false;
+        merges_[drawn.step] = true;
     }
-    const bool leavesSome = std::ranges::any_of(drawn_, [&](const Drawn& drawn) {
-        return drawn.step != kBefore && joins_[drawn.step] && !isBelow(drawn);
+    const bool isPartial = std::ranges::any_of(drawn_, [&](const Drawn& drawn) {
+        return drawn.step != kInTarget && merges_[drawn.step] && !isBelow(drawn);
     });
-    if (leavesSome) return false;
+    if (isPartial) return false;
     const auto withLayer = [&](size_t step) {
-        Seen seen = seen_[step];
-        seen.push_back(&layer);
-        return seen;
+        Stack stack = stacks_[step];
+        stack.push_back(&layer);
+        return stack;
     };
-    for (size_t step = 0; step < seen_.size(); ++step)
-        if (joins_[step] && !maker.Describe(withLayer(step))) return false;
-    for (size_t step = 0; step < seen_.size(); ++step) {
-        if (!joins_[step]) continue;
-        seen_[step] = withLayer(step);
-        maker.Change(step, seen_[step]);
+    for (size_t step = 0; step < stacks_.size(); ++step)
+        if (merges_[step] && !maker.Describe(withLayer(step))) return false;
+    for (size_t step = 0; step < stacks_.size(); ++step) {
+        if (!merges_[step]) continue;
+        stacks_[step] = withLayer(step);
+        maker.Change(step, stacks_[step]);
     }
     return true;
 }
 
+/// Fills the area between layers with black.
 bool ComposePlan::FillGaps(std::span<const FrameLayer> layers, StepMaker& maker) {
     const auto holdsAll = [&](const FrameLayer& layer) {
-        // Between parts of a finished picture lies what nobody shows.
-        return layer.isFinished || std::ranges::all_of(layers, [&](const FrameLayer& other) {
+        // Between the regions of a canvas, there is nothing to show.
+        return layer.isFromTarget || std::ranges::all_of(layers, [&](const FrameLayer& other) {
                    return other.destination.IsEmpty() || layer.destination.Contains(other.destination);
                });
     };
@@ -167,10 +175,10 @@ bool ComposePlan::FillGaps(std::span<const FrameLayer> layers, StepMaker& maker)
             band.right = std::max(band.right, layer.destination.right);
         }
         if (band.IsEmpty()) continue;
-        free_.assign(1, band);
+        uncovered_.assign(1, band);
         for (const FrameLayer& layer : layers)
-            if (crosses(layer)) SubtractRect(free_, layer.destination);
-        covered_.insert(covered_.end(), free_.begin(), free_.end());
+            if (crosses(layer)) SubtractRect(uncovered_, layer.destination);
+        covered_.insert(covered_.end(), uncovered_.begin(), uncovered_.end());
     }
     filled_ = covered_;
     return covered_.empty() || Add({}, covered_, maker);

@@ -10,44 +10,40 @@
 
 namespace mmd {
 
-/// Lays the layers of a frame over each other one by one, each as a whole: what others hide of it is left out
-/// only where that is much. Layers above that hide nothing are drawn at once with all that lies below them,
-/// if they cover it. The next frame finds its memory here.
+/// Plans how to draw the layers of a frame, from the lowest up. Leaves out hidden parts only where that saves
+/// much. Translucent layers are merged into the steps below, if they cover these. Memory is kept for the next
+/// frame.
 class ComposePlan {
 public:
-    /// The steps last until the next frame's. None if there is no program for one of the layers.
+    /// The steps are valid until the next call. Empty if no program can draw one of the layers.
     std::span<const ComposeStep> Make(std::span<const FrameLayer> layers, const ComposeOutput& output,
                                       const Compositor& compositor);
 
 private:
     using Parts = std::vector<PixelRect>;
     /// The layers that a step draws.
-    using Seen = FixedList<const FrameLayer*, kMostComposed + 1>;
-    /// Where something has been drawn. Null for what the target held before.
+    using Stack = FixedList<const FrameLayer*, kMostComposed + 1>;
+    /// An area that has been drawn, and by which step. The target's content is `kInTarget`.
     struct Drawn {
         PixelRect area{};
         size_t step = 0;
-        bool isCovered = false;  ///< by some of a later step
+        bool isCovered = false;  ///< a later step has drawn over some of it
     };
-    static constexpr size_t kBefore = ~size_t{0};
+    static constexpr size_t kInTarget = ~size_t{0};
 
-    /// Over what the target holds. Turned layers can't come together with others.
     bool DrawOneByOne(std::span<const FrameLayer> layers, StepMaker& maker);
     bool Draw(std::span<const FrameLayer> layers, StepMaker& maker);
-    bool Add(const Seen& seen, const Parts& areas, StepMaker& maker);
-    /// Draws the layer in its parts that can be seen.
-    bool AddOver(const FrameLayer& layer, StepMaker& maker);
-    /// Has the steps below the layer draw it, too. False if they can't.
-    bool Join(const FrameLayer& layer, StepMaker& maker);
-    /// Between layers that lie apart it is black.
+    bool Add(const Stack& stack, const Parts& areas, StepMaker& maker);
+    bool AddTranslucent(const FrameLayer& layer, StepMaker& maker);
+    bool Merge(const FrameLayer& layer, StepMaker& maker);
     bool FillGaps(std::span<const FrameLayer> layers, StepMaker& maker);
 
     ComposeSteps steps_;
     std::vector<Drawn> drawn_;
-    std::vector<Seen> seen_;   ///< by step
-    std::vector<bool> joins_;  ///< by step: whether it is to draw a layer, too
-    Parts filled_;             ///< all that has been drawn, by whole parts of layers
-    Parts parts_, free_, covered_;
+    std::vector<Stack> stacks_;  ///< by step
+    std::vector<bool> merges_;   ///< by step: whether a layer is merged into it
+    Parts filled_;               ///< all areas drawn so far, in whole parts of layers
+    Parts parts_, uncovered_, covered_;
     std::vector<int32_t> lines_;
 };
 

@@ -11,7 +11,7 @@ namespace mmd {
 
 using programs::ComposedTarget;
 
-bool HasOwnChroma(const VideoSurface& target, const PixelRect& area) {
+bool IsAlignedToChroma(const VideoSurface& target, const PixelRect& area) {
     const auto isWhole = [](int32_t edge, uint32_t size) {
         return edge % 2 == 0 || static_cast<uint32_t>(edge) == size;
     };
@@ -22,7 +22,7 @@ bool HasOwnChroma(const VideoSurface& target, const PixelRect& area) {
 }
 
 OutputCurve ComposeStep::GetCurve() const {
-    return keepsGamma ? OutputCurve{} : GetOutputCurve(target->Device());
+    return skipsGamma ? OutputCurve{} : GetOutputCurve(target->Device());
 }
 
 const HwSurface& ComposeInput::Chroma() const {
@@ -35,27 +35,27 @@ std::array<float, 2> ComposeInput::KeyLimits() const {
     const auto [low, high] = *key;
     if (surface->GetFormat() != SurfaceFormat::P010)
         return {static_cast<float>(low) / 255, static_cast<float>(high) / 255};
-    // White of eight bits is a little less than 1 among sixteen, and filters round. What lies between two
-    // steps of a picture that has eight bits itself counts as the nearer one.
-    const bool hasEightBits = surface->CountsTo255();
-    const float step = hasEightBits ? 1.0f / 255 : 256.0f / 65535, rounded = hasEightBits ? 0.5f : 0.1f;
-    return {(static_cast<float>(low) - rounded) * step, (static_cast<float>(high) + rounded) * step};
+    // In P010, 8-bit white is 0xFF00 of 0xFFFF, unless an 8-bit picture was filtered into it: then it's 1.
+    // Filters round, so limits are a little wider, and between two 8-bit values the nearer one counts.
+    const bool wasEightBits = surface->CountsTo255();
+    const float unit = wasEightBits ? 1.0f / 255 : 256.0f / 65535, tolerance = wasEightBits ? 0.5f : 0.1f;
+    return {(static_cast<float>(low) - tolerance) * unit, (static_cast<float>(high) + tolerance) * unit};
 }
 
-TextureSize ComposeInput::SizeOf(const HwSurface& plane) const {
-    const auto part = [](uint32_t pixels, uint32_t covered, uint32_t all) {
-        return pixels == 0 ? 0 : std::min(static_cast<uint32_t>(DivideUp(pixels, covered)), all);
+TextureSize ComposeInput::ReadSizeOf(const HwSurface& plane) const {
+    const auto toElements = [](uint32_t pixels, uint32_t perElement, uint32_t planeSize) {
+        return std::min(static_cast<uint32_t>(DivideUp(pixels, perElement)), planeSize);
     };
-    // Pixels share other chroma as they do their own.
-    const HwSurface* const own =
+    // Replaced chroma is subsampled like the original.
+    const HwSurface* const original =
         &plane == chromaOverride ? surface->GetPlane(view)->GetPlaneResource(1) : nullptr;
-    const HwSurface& shared = own ? *own : plane;
-    return {part(end[0], shared.columnsOfPixels, plane.width),
-            part(end[1], shared.rowsOfPixels, plane.height)};
+    const HwSurface& subsampled = original ? *original : plane;
+    return {toElements(readSize[0], subsampled.columnsOfPixels, plane.width),
+            toElements(readSize[1], subsampled.rowsOfPixels, plane.height)};
 }
 
 std::array<float, 2> ComposeInput::ExtentOf(const HwSurface& plane) const {
-    const auto [width, height] = SizeOf(plane);
+    const auto [width, height] = ReadSizeOf(plane);
     return {static_cast<float>((width != 0 ? width : plane.width) * plane.columnsOfPixels),
             static_cast<float>((height != 0 ? height : plane.height) * plane.rowsOfPixels)};
 }

@@ -16,12 +16,10 @@
 
 namespace mmd {
 
-/// One picture that a step draws.
+/// A picture that a step reads.
 struct ComposeInput {
     VideoSurface* surface = nullptr;
-    /// In place of its chroma. RGB may be a video, too: of its pixels the first part is luma, the third one
-    /// U, the second one V.
-    const HwSurface* chromaOverride = nullptr;
+    const HwSurface* chromaOverride = nullptr;  ///< replaces its chroma plane
     PlaneRole view = PlaneRole::Frame;
     bool isVideo = false;
     float alpha = 1;
@@ -29,59 +27,59 @@ struct ComposeInput {
     CscMatrix matrix{};
     Colorimetry colorimetry{};
     uint32_t rotation = 0;
-    std::array<float, 2> scale{1, 1};  ///< columns and rows of the source for one of the target
-    std::array<uint32_t, 2> end{};     ///< pixels of the view from which on programs see nothing; 0 for none
+    std::array<float, 2> scale{1, 1};    ///< source pixels for one of the target, across and down
+    std::array<uint32_t, 2> readSize{};  ///< the columns and rows that programs may read; 0 for all
 
     const HwSurface& Chroma() const;
-    /// Luma between these isn't shown; 0 and 0 without a key.
+    /// Luma between these is transparent; 0 and 0 without a key.
     std::array<float, 2> KeyLimits() const;
-    /// What programs see of one of the view's planes.
-    TextureSize SizeOf(const HwSurface& plane) const;
-    /// The same in pixels of the view: what coordinates count as 1. The last elements of odd sizes cover a
+    /// `readSize` in elements of a plane.
+    TextureSize ReadSizeOf(const HwSurface& plane) const;
+    /// The pixels that texture coordinates from 0 to 1 span. The last chroma samples of odd sizes cover a
     /// pixel more than there is.
     std::array<float, 2> ExtentOf(const HwSurface& plane) const;
     bool operator==(const ComposeInput&) const = default;
 };
 
-/// So many pictures a program draws at once.
+/// The most pictures that a program draws at once.
 inline constexpr size_t kMostComposed = 5;
 
-/// An area of the target, and the part of each input that it shows.
-struct ComposePlace {
+/// An area of the target, and the source rectangle of each input.
+struct ComposeRegion {
     PixelRect area{};
     FixedList<SurfaceRect, kMostComposed> sources{};
 };
 
-/// How a target shows colours.
+/// How a target encodes colours.
 struct TargetColors {
-    Colorimetry colorimetry{};
-    bool tenBitsBeginWithRed = false;                     ///< in pictures that Direct3D 9 begins with blue
+    Colorimetry colorimetry{};         ///< transfer function and gamut
+    bool tenBitsBeginWithRed = false;  ///< 10-bit RGB has red in the lowest bits; in Direct3D 9, it's blue
     ColorConversion toYuv = ColorConversion::RgbToBt709;  ///< for NV12 targets
 };
 
-/// Some layers over each other, in all places where they are seen together.
+/// Draws the same layers over each other, in one or more regions.
 struct ComposeStep {
     programs::ComposedLayers layers{};
     VideoSurface* target = nullptr;
-    TargetColors colors{};                            ///< those below have the same light
+    TargetColors colors{};                            ///< also of `color`
     FixedList<ComposeInput, kMostComposed> inputs{};  ///< the lowest first
-    uint32_t color = 0;                               ///< below them, if the layers have one
-    bool keepsGamma = false;                          ///< it has the display's, or light without any
-    bool isCopy = false;    ///< its only picture keeps its codes, also those beyond black and white
-    bool isChroma = false;  ///< luma stays as it is
-    std::vector<ComposePlace> places{};
+    uint32_t color = 0;                               ///< of the background, if there is one
+    bool skipsGamma = false;                          ///< applied already, or not wanted on HDR targets
+    bool isCopy = false;    ///< copies values as they are, also those beyond black and white
+    bool isChroma = false;  ///< luma isn't written
+    std::vector<ComposeRegion> regions{};
 
-    /// With which it draws videos.
+    /// The gamma curve for videos.
     OutputCurve GetCurve() const;
-    /// Whether they differ in their places only.
+    /// Whether only the regions differ.
     bool DrawsLike(const ComposeStep& other) const {
         return layers == other.layers && target == other.target && color == other.color &&
-               keepsGamma == other.keepsGamma && isCopy == other.isCopy &&
+               skipsGamma == other.skipsGamma && isCopy == other.isCopy &&
                std::ranges::equal(inputs, other.inputs);
     }
-    /// Whether it lies over what the target holds.
+    /// Whether it blends with what the target holds.
     bool IsOverTarget() const { return !inputs.empty() && inputs[0].surface == target; }
-    /// Whether it is a video alone that has its colours on the target already.
+    /// Whether it draws a single video without changing its colours.
     bool KeepsColors(const OutputCurve& curve) const;
 };
 
@@ -89,20 +87,20 @@ programs::ComposedTarget ComposedTargetOf(SurfaceFormat format);
 /// Whether red lies in the lowest bits of a pixel.
 bool IsRedFirst(const TargetColors& colors, SurfaceFormat format);
 
-/// Draws steps, by shaders or by kernels.
+/// Draws steps with shaders or kernels.
 class Compositor {
 public:
     virtual ~Compositor() = default;
 
-    /// Whether a program draws the layers of the step at once.
-    virtual bool Knows(const ComposeStep& step) const = 0;
-    /// The first failure counts.
+    /// Whether a program can draw all layers of the step at once.
+    virtual bool Supports(const ComposeStep& step) const = 0;
+    /// Continues after a failure, and returns the first one.
     virtual Status Draw(std::span<const ComposeStep> steps) = 0;
 };
 
 std::unique_ptr<Compositor> MakeCompositor(GpuDevice& device, bool usesKernels);
 
-/// Whether no pixels beside the area share chroma with its own.
-bool HasOwnChroma(const VideoSurface& target, const PixelRect& area);
+/// Whether the area's edges cut no chroma samples of the target.
+bool IsAlignedToChroma(const VideoSurface& target, const PixelRect& area);
 
 }  // namespace mmd

@@ -24,7 +24,7 @@ namespace {
 using programs::ComposedLayers;
 using programs::ComposedTarget;
 
-/// The pixels of a place, and how the kernel finds them in a picture that counts 1 by 1.
+/// How a kernel finds the source pixels of an area, in texture coordinates.
 struct Placement {
     int32_t sine = 0;
     int32_t cosine = 1;
@@ -35,7 +35,7 @@ struct Placement {
     Placement(const ComposeInput& input, const SurfaceRect& source, const PixelRect& area) {
         const auto width = static_cast<float>(area.right - area.left),
                    height = static_cast<float>(area.bottom - area.top);
-        std::array<float, 2> first{};  // item of the source's first texel
+        std::array<float, 2> first{};  // pixel of the target that shows the source's first texel
         if (input.rotation == 90) sine = -1, cosine = 0, first = {0, width - 1};
         if (input.rotation == 180) cosine = -1, first = {width - 1, height - 1};
         if (input.rotation == 270) sine = 1, cosine = 0, first = {height - 1, 0};
@@ -49,51 +49,47 @@ struct Placement {
     }
 };
 
-/// Blue comes first in kernels. Those that know about light also know that red does in half floats.
-compute::ChannelOrder OrderOf(const ComposeStep& step, const VideoSurface& picture, bool hasLight) {
+/// Kernels expect blue first. Those for HDR know that red is first in half floats.
+compute::ChannelOrder OrderOf(const ComposeStep& step, const VideoSurface& picture, bool usesHdrKernel) {
     const SurfaceFormat format = picture.GetFormat();
-    const bool isKnown = hasLight && format == SurfaceFormat::R16G16B16A16F;
+    const bool isKnown = usesHdrKernel && format == SurfaceFormat::R16G16B16A16F;
     return IsRedFirst(step.colors, format) && !isKnown ? compute::ChannelOrder::BGRA
                                                        : compute::ChannelOrder::RGBA;
 }
 
-void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInput& input, bool hasLight) {
-    const SurfaceView& view = *input.surface->GetPlane(input.view);
-    const HwSurface& first = *view.GetPlaneResource(0);
-    if (input.surface->GetFormat() == SurfaceFormat::X8) {  // a text's alpha
-        launch.Image(first, compute::ChannelOrder::A, input.SizeOf(first));
-    } else if (!input.isVideo) {
-        const bool hasAlpha = input.surface->GetFormat() != SurfaceFormat::XRGB8888;
-        launch.Image(first, hasAlpha ? OrderOf(step, *input.surface, hasLight) : compute::ChannelOrder::RGBx,
-                     input.SizeOf(first));
-    } else if (input.surface->GetFormat() == SurfaceFormat::YUY2) {
-        launch.Image(first, compute::ChannelOrder::RG, input.SizeOf(first))
-            .Image(first, compute::ChannelOrder::RGBA, input.SizeOf(first));
-    } else {
-        const HwSurface& chroma = input.Chroma();
-        const bool isRgb = &chroma == &first;
-        launch
-            .Image(first, isRgb ? compute::ChannelOrder::RGBA : compute::ChannelOrder::R, input.SizeOf(first))
-            .Image(chroma, isRgb ? compute::ChannelOrder::BGRA : compute::ChannelOrder::RG,
-                   input.SizeOf(chroma));
-    }
+void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInput& input,
+                bool usesHdrKernel) {
+    using enum compute::ChannelOrder;
+    const HwSurface &first = *input.surface->GetPlane(input.view)->GetPlaneResource(0),
+                    &chroma = input.isVideo ? input.Chroma() : first;
+    const SurfaceFormat format = input.surface->GetFormat();
+    const auto add = [&](const HwSurface& plane, compute::ChannelOrder order) {
+        launch.Image(plane, order, input.ReadSizeOf(plane));
+    };
+    if (format == SurfaceFormat::X8) return add(first, A);  // a graphics layer's alpha
+    if (!input.isVideo)
+        return add(first,
+                   format == SurfaceFormat::XRGB8888 ? RGBx : OrderOf(step, *input.surface, usesHdrKernel));
+    const bool isPacked = format == SurfaceFormat::YUY2, isRgb = !isPacked && &chroma == &first;
+    add(first, isPacked ? RG : isRgb ? RGBA : R);
+    add(chroma, isPacked ? RGBA : isRgb ? BGRA : RG);
 }
 
-/// Tells tools that frames have the display's gamma.
+/// Tags the pass for tools, if it applies the display's gamma.
 void Tag(const ComposeStep& step) {
     if (step.GetCurve().slope > 0) step.target->Device().MainWriter()->TagPass(pass_tag::kGamma);
 }
 
-float PartOf(uint8_t value) { return static_cast<float>(value) / 255; }
+float ToUnit(uint8_t value) { return static_cast<float>(value) / 255; }
 
 using Rows = std::array<CscMatrix::Row, 3>;
 
-/// `countsFromOrigins`: the kernel takes black and grey away by itself, or adds them. What is left for the
-/// rows are brightness and other ranges.
-Rows RowsFor(const CscMatrix& matrix, const VideoSurface& planes, bool countsFromOrigins) {
+/// `hasOffsetsInKernel`: the kernel itself subtracts or adds the offsets of black and grey. What is left for
+/// the rows are brightness and other ranges.
+Rows RowsFor(const CscMatrix& matrix, const VideoSurface& planes, bool hasOffsetsInKernel) {
     Rows rows = matrix.For(planes).Rows();
-    if (!countsFromOrigins) return rows;
-    constexpr float kNothing = 8e-6f;  // what roundings leave, and what is added because of them
+    if (!hasOffsetsInKernel) return rows;
+    constexpr float kNothing = 8e-6f;  // rounding errors, and offsets that make up for them
     const auto& origins = programs::kOriginsInTenBits;
     for (size_t i = 0; i < 3; ++i) {
         auto& [first, second, third, added] = rows[i];
@@ -104,10 +100,10 @@ Rows RowsFor(const CscMatrix& matrix, const VideoSurface& planes, bool countsFro
     return rows;
 }
 
-/// Kernels that know about light get the row for blue first, unless they draw on two planes or on a picture
-/// whose colours are bound in the other order.
+/// HDR kernels take the row for blue first, unless they draw to two planes or to a surface that is bound in
+/// the other channel order.
 enum class RowOrder : bool { RedFirst, BlueFirst };
-RowOrder LightRowsFor(const ComposeStep& step) {
+RowOrder HdrRowOrder(const ComposeStep& step) {
     return OrderOf(step, *step.target, true) == compute::ChannelOrder::RGBA ? RowOrder::BlueFirst
                                                                             : RowOrder::RedFirst;
 }
@@ -115,9 +111,9 @@ void AddRows(KernelLaunch& launch, const Rows& rows, RowOrder order = RowOrder::
     for (size_t i = 0; i < 3; ++i) launch.Set(rows[order == RowOrder::BlueFirst ? 2 - i : i]);
 }
 
-/// The way back to YUV for a kernel that keeps colours: a row for each part of RGB, blue first, as if it led
-/// to RGB.
-void AddWayBack(KernelLaunch& launch, ColorConversion toYuv) {
+/// Passes the matrix to YUV to a kernel that keeps colours: transposed and with blue first, as if it led to
+/// RGB.
+void AddTransposedToYuv(KernelLaunch& launch, ColorConversion toYuv) {
     const CscMatrix matrix(toYuv);
     const auto& [y, u, v] = matrix.Rows();
     for (const size_t part : {2u, 1u, 0u})
@@ -125,7 +121,7 @@ void AddWayBack(KernelLaunch& launch, ColorConversion toYuv) {
             std::array{y[part], u[part], v[part], (y[part] * y[3] + u[part] * u[3] + v[part] * v[3]) / 255});
 }
 
-/// Null when no kernel composes these layers of these formats.
+/// Null if no kernel composes these layers in these formats.
 const programs::ComposingKernel* FindComposingKernel(const ComposedLayers& layers, uint32_t planarVideos) {
     const auto kernel =
         std::ranges::find_if(programs::kComposingKernels, [&](const programs::ComposingKernel& row) {
@@ -145,8 +141,8 @@ uint32_t PlanarVideosOf(const ComposeStep& step) {
 
 bool IsDeep(const VideoSurface& picture) { return picture.GetFormat() == SurfaceFormat::P010; }
 
-/// Those that know about light also know what such pictures hold.
-bool NeedsRoom(const ComposeStep& step) {
+/// Whether pictures have values that only HDR kernels know.
+bool HasDeepPictures(const ComposeStep& step) {
     const auto holdsMore = [](const VideoSurface& picture) {
         return IsDeep(picture) || picture.GetFormat() == SurfaceFormat::R16G16B16A16F;
     };
@@ -155,7 +151,7 @@ bool NeedsRoom(const ComposeStep& step) {
            });
 }
 
-/// Nits that a value of 1 stands for.
+/// The luminance of a value of 1, in nits.
 float PeakOf(programs::TransferFunction curve) {
     switch (curve) {
         case programs::TransferFunction::Pq:
@@ -167,22 +163,22 @@ float PeakOf(programs::TransferFunction curve) {
     }
 }
 
-/// Whether the step shows pictures as light that a plain kernel would get wrong.
+/// Whether the step needs HDR conversion, which a plain kernel doesn't do.
 bool NeedsHdrConversion(const ComposeStep& step) {
     return !std::ranges::all_of(step.inputs, [&](const ComposeInput& input) {
         return input.colorimetry.IsLike(step.colors.colorimetry);
     });
 }
 
-/// Between any two kinds of light there is one, so kernels get all pairs of formats, and the white of
-/// desktops stays white, also that of half floats. Where bright films come to plain displays without a curve
-/// for their tones, white is what films are made around, and only what is meant to be brighter gets lost.
+/// The luminance of 1 in the input by that of 1 in the target. SDR white stays white, also in half floats.
+/// HDR video on SDR targets isn't tone-mapped here: its reference white becomes white, and only highlights
+/// are clipped.
 float PeakFactorOf(const ComposeStep& step, const ComposeInput& input) {
     using enum programs::TransferFunction;
-    constexpr float kWhiteOfFilms = 203;
+    constexpr float kReferenceWhite = 203;
     const bool isHdr = input.colorimetry.curve == Pq || input.colorimetry.curve == Hlg;
-    const float peak =
-        isHdr && step.colors.colorimetry.curve == Sdr ? kWhiteOfFilms : PeakOf(step.colors.colorimetry.curve);
+    const float peak = isHdr && step.colors.colorimetry.curve == Sdr ? kReferenceWhite
+                                                                     : PeakOf(step.colors.colorimetry.curve);
     return PeakOf(input.colorimetry.curve) / peak;
 }
 
@@ -193,22 +189,22 @@ Rows GamutRows(const Matrix3& gamut, float factor) {
     return rows;
 }
 
-/// The kernels that draw the picture onto two planes, whatever colours these have.
+/// The kernels that draw the picture to two planes in any colours.
 const programs::Nv12Kernels& KernelsToNv12(const ComposeInput& input) {
     if (!input.isVideo) return programs::kPlaneToNv12;
     return input.surface->GetFormat() == SurfaceFormat::YUY2 ? programs::kYuy2ToNv12 : programs::kVideoToNv12;
 }
 
-/// What kernels learn about the light of the colour below and of each picture.
-void AddLight(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVideos) {
+/// Passes the gamut, curve and luminance of the background and of each picture to HDR kernels.
+void AddHdrArguments(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVideos) {
     const auto peakFactor = [&](const ComposeInput& input) { return PeakFactorOf(step, input); };
     const auto addGamut = [&](const Matrix3& gamut, float factor) {
-        AddRows(launch, GamutRows(gamut, factor), LightRowsFor(step));
+        AddRows(launch, GamutRows(gamut, factor), HdrRowOrder(step));
     };
     if (step.layers.hasColor) addGamut(kIdentity3, 1);
     for (const ComposeInput& input : step.inputs) {
         const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
-        // Other pictures have an argument for it.
+        // Other inputs have an argument for the factor.
         addGamut(GamutMatrix(input.colorimetry.gamut, step.colors.colorimetry.gamut),
                  isPacked ? peakFactor(input) : 1);
     }
@@ -226,8 +222,8 @@ void AddLight(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVide
     forPlanarVideos([&](const ComposeInput& input) { launch.Set(int32_t{IsDeep(*input.surface)}); });
 }
 
-/// The same for a single picture that goes onto two planes.
-void AddOneLight(KernelLaunch& launch, const ComposeStep& step) {
+/// The same for a single picture that is drawn to two planes.
+void AddSingleHdrArguments(KernelLaunch& launch, const ComposeStep& step) {
     const ComposeInput& input = step.inputs[0];
     const float factor = PeakFactorOf(step, input);
     AddRows(launch, GamutRows(GamutMatrix(input.colorimetry.gamut, step.colors.colorimetry.gamut),
@@ -237,12 +233,12 @@ void AddOneLight(KernelLaunch& launch, const ComposeStep& step) {
     if (!input.isVideo) launch.Set(1 / factor);
 }
 
-/// The place of a video that goes onto two planes, told in pieces.
-void SetVideoPlace(KernelLaunch& launch, const ComposeInput& input, const ComposePlace& place) {
-    const Placement placement(input, place.sources[0], place.area);
-    const SurfaceRect& source = place.sources[0];
-    const int32_t across = place.area.right - place.area.left, down = place.area.bottom - place.area.top;
-    const std::array items = SizeOf(ToSurfaceRect(place.area), input.rotation);
+/// Passes the position of a video that is drawn to two planes.
+void AddVideoPosition(KernelLaunch& launch, const ComposeInput& input, const ComposeRegion& region) {
+    const Placement placement(input, region.sources[0], region.area);
+    const SurfaceRect& source = region.sources[0];
+    const int32_t across = region.area.right - region.area.left, down = region.area.bottom - region.area.top;
+    const std::array items = SizeOf(ToSurfaceRect(region.area), input.rotation);
     const SurfaceView& view = *input.surface->GetPlane(input.view);
     const auto [width, height] = input.ExtentOf(*view.GetPlaneResource(0));
     launch.Set(across, down, items[0], items[1], (source.left + 0.5f) / width, (source.top + 0.5f) / height);
@@ -258,7 +254,7 @@ void SetVideoPlace(KernelLaunch& launch, const ComposeInput& input, const Compos
                (source.right - source.left) / items[0], (source.bottom - source.top) / items[1]);
 }
 
-/// A video alone, whose pixels are packed, or one over the target. Nobody sees through its key afterwards.
+/// Whether it's a single packed video, or a video over the target. Converting it first would lose a luma key.
 bool CanConvertHdrFirst(const ComposeStep& step) {
     if (step.inputs.empty() || step.layers.hasColor || !step.inputs.back().isVideo || step.inputs.back().key)
         return false;
@@ -276,8 +272,8 @@ bool KernelCompositor::ComposesKeyedHdr(GpuDevice& device) {
     return device.Get<KernelLibrary>()->Has(KernelName::ComposeRgb1Nv12Light);
 }
 
-bool KernelCompositor::Knows(const ComposeStep& step) const {
-    // Images of the newest GPUs have all lines that lie in memory.
+bool KernelCompositor::Supports(const ComposeStep& step) const {
+    // On the newest GPUs, images have all lines in memory, not those of one field.
     const auto isField = [](const ComposeInput& input) { return input.view != PlaneRole::Frame; };
     if (VariantOf(device_) >= GpuVariant::Gpu143a && std::ranges::any_of(step.inputs, isField)) return false;
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
@@ -288,48 +284,49 @@ bool KernelCompositor::Knows(const ComposeStep& step) const {
                (!convertsHdr || device_.Get<KernelLibrary>()->Has(KernelsToNv12(step.inputs[0]).withLight));
     const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, PlanarVideosOf(step));
     if (target != ComposedTarget::Rgb || !kernel) return false;
-    // Some GPUs know the light of few pictures at once. One over what is there has to do.
-    const bool isLeast = count == 1 || (count == 2 && step.inputs[0].surface == step.target);
-    return isLeast || !convertsHdr || device_.Get<KernelLibrary>()->Has(kernel->withLight);
+    // Some GPUs have HDR kernels for few pictures only. One over the target has to work.
+    const bool isRequired = count == 1 || (count == 2 && step.inputs[0].surface == step.target);
+    return isRequired || !convertsHdr || device_.Get<KernelLibrary>()->Has(kernel->withLight);
 }
 
 Status KernelCompositor::Draw(std::span<const ComposeStep> steps) {
     Status result = Status::Ok;
-    held_ = nullptr;
+    convertedSource_ = nullptr;
     for (const ComposeStep& step : steps) {
         Tag(step);
-        for (const ComposePlace& place : step.places) {
-            const Status status = DrawPlace(step, place);
+        for (const ComposeRegion& region : step.regions) {
+            const Status status = DrawRegion(step, region);
             if (result == Status::Ok) result = status;
         }
     }
     return result;
 }
 
-Status KernelCompositor::DrawPlace(const ComposeStep& step, const ComposePlace& place) {
-    if (step.isChroma) return MixChroma(step, place);
-    if (ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12) return DrawToNv12(step, place);
-    const bool isAnyTurned =
+Status KernelCompositor::DrawRegion(const ComposeStep& step, const ComposeRegion& region) {
+    if (step.isChroma) return BlendChroma(step, region);
+    if (ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12) return DrawToNv12(step, region);
+    const bool isAnyRotated =
         std::ranges::any_of(step.inputs, [](const ComposeInput& input) { return input.rotation != 0; });
-    return isAnyTurned && step.inputs.size() > 1 ? DrawTurned(step, place) : DrawToRgb(step, place);
+    return isAnyRotated && step.inputs.size() > 1 ? DrawRotated(step, region) : DrawToRgb(step, region);
 }
 
-Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& place) {
+/// The order of the arguments is that of `ComposingRow` in programs/kernels/compositions.h.
+Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposeRegion& region) {
     const uint32_t planarVideos = PlanarVideosOf(step);
     const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, planarVideos);
     if (!kernel) return Status::Failed;
     const OutputCurve curve = step.GetCurve();
-    const bool hasLight =
-        (NeedsHdrConversion(step) || NeedsRoom(step)) && device_.Get<KernelLibrary>()->Has(kernel->withLight);
-    // What no such kernel knows is shown by its values.
-    if (!hasLight && NeedsHdrConversion(step) && ComposesHdr(device_) && CanConvertHdrFirst(step))
-        return ConvertHdrFirst(step, place);
-    KernelLaunch launch(device_, hasLight              ? kernel->withLight
+    const bool usesHdrKernel = (NeedsHdrConversion(step) || HasDeepPictures(step)) &&
+                               device_.Get<KernelLibrary>()->Has(kernel->withLight);
+    // HDR that can't be converted is shown as it is.
+    if (!usesHdrKernel && NeedsHdrConversion(step) && ComposesHdr(device_) && CanConvertHdrFirst(step))
+        return ConvertHdrFirst(step, region);
+    KernelLaunch launch(device_, usesHdrKernel         ? kernel->withLight
                                  : curve.exponent == 1 ? kernel->plain
                                                        : kernel->withCurve);
     launch.SeesFields();
-    for (const ComposeInput& input : step.inputs) AddPicture(launch, step, input, hasLight);
-    launch.Image(*step.target->MainPlane(), OrderOf(step, *step.target, hasLight));
+    for (const ComposeInput& input : step.inputs) AddPicture(launch, step, input, usesHdrKernel);
+    launch.Image(*step.target->MainPlane(), OrderOf(step, *step.target, usesHdrKernel));
     if (step.layers.hasColor) launch.Set(std::bit_cast<std::array<uint8_t, 4>>(step.color));
     for (const ComposeInput& input : step.inputs) launch.Set(input.alpha);
     if (step.layers.HasKeyedVideo()) {
@@ -341,26 +338,27 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
     if (step.layers.videos != 0) launch.Set(curve.exponent, curve.slope);
     FixedList<Placement, kMostComposed> placements;
     for (size_t i = 0; i < step.inputs.size(); ++i) {
-        placements.push_back({step.inputs[i], place.sources[i], place.area});
+        placements.push_back({step.inputs[i], region.sources[i], region.area});
         const ComposeInput& input = step.inputs[i];
         if (input.isVideo)
-            AddRows(launch, RowsFor(input.matrix, *input.surface, hasLight && IsDeep(*input.surface)),
-                    hasLight ? LightRowsFor(step) : RowOrder::RedFirst);
+            AddRows(launch, RowsFor(input.matrix, *input.surface, usesHdrKernel && IsDeep(*input.surface)),
+                    usesHdrKernel ? HdrRowOrder(step) : RowOrder::RedFirst);
     }
     const auto addSteps = [&] {
         for (const Placement& each : placements) launch.Set(each.step[0], each.step[1]);
     };
     if (programs::HasStepsFirst(kernel->mode)) addSteps();
-    launch.Set(place.area.left, place.area.top);
+    launch.Set(region.area.left, region.area.top);
     for (const Placement& each : placements) launch.Set(each.start[0], each.start[1]);
     if (!programs::HasStepsFirst(kernel->mode)) addSteps();
     if (!placements.empty()) launch.Set(placements[0].sine, placements[0].cosine);
-    if (hasLight) AddLight(launch, step, planarVideos);
-    return launch.Run(static_cast<uint64_t>(place.area.right - place.area.left),
-                      static_cast<uint64_t>(place.area.bottom - place.area.top));
+    if (usesHdrKernel) AddHdrArguments(launch, step, planarVideos);
+    return launch.Run(static_cast<uint64_t>(region.area.right - region.area.left),
+                      static_cast<uint64_t>(region.area.bottom - region.area.top));
 }
 
-Status KernelCompositor::ConvertHdrFirst(const ComposeStep& step, const ComposePlace& place) {
+/// Converts a video's HDR before it is blended. Some GPUs can only do that for a single two-plane video.
+Status KernelCompositor::ConvertHdrFirst(const ComposeStep& step, const ComposeRegion& region) {
     const ComposeInput& video = step.inputs.back();
     const bool isPacked = video.surface->GetFormat() == SurfaceFormat::YUY2;
     const bool isProtected = NeedsProtection(*step.target, *video.surface);
@@ -368,32 +366,33 @@ Status KernelCompositor::ConvertHdrFirst(const ComposeStep& step, const ComposeP
                       .target = step.target,
                       .colors = step.colors,
                       .inputs = {video},
-                      .keepsGamma = step.keepsGamma};
+                      .skipsGamma = step.skipsGamma};
     ComposeInput& input = alone.inputs[0];
     if (isPacked) {
-        const Status status = Hold(*video.surface, SurfaceFormat::NV12, *step.target);
+        const Status status = KeepConverted(*video.surface, SurfaceFormat::NV12, *step.target);
         if (status != Status::Ok) return status;
-        input.surface = inDepth_.get();
+        input.surface = converted_.get();
     }
-    const SurfaceRect& source = place.sources.back();
-    if (step.inputs.size() == 1) return DrawToRgb(alone, {place.area, {source}});
-    const PixelRect all{0, 0, place.area.right - place.area.left, place.area.bottom - place.area.top};
-    Status status = EnsureScratch(device_, inLight_, static_cast<uint32_t>(all.right),
+    const SurfaceRect& source = region.sources.back();
+    if (step.inputs.size() == 1) return DrawToRgb(alone, {region.area, {source}});
+    const PixelRect all{0, 0, region.area.right - region.area.left, region.area.bottom - region.area.top};
+    Status status = EnsureScratch(device_, hdrConverted_, static_cast<uint32_t>(all.right),
                                   static_cast<uint32_t>(all.bottom), step.target->GetFormat(), isProtected);
     if (status != Status::Ok) return status;
-    alone.target = inLight_.get();
+    alone.target = hdrConverted_.get();
     input.alpha = 1;
     status = DrawToRgb(alone, {all, {source}});
     if (status != Status::Ok) return status;
-    changed_ = step;
-    changed_.layers = programs::LayersOf(NumberOf(Shader::ComposePlaneUnder1));
-    changed_.inputs[1] = {
-        .surface = inLight_.get(), .alpha = video.alpha, .colorimetry = step.colors.colorimetry};
-    return DrawToRgb(changed_, {place.area, {place.sources[0], ToSurfaceRect(all)}});
+    changedStep_ = step;
+    changedStep_.layers = programs::LayersOf(NumberOf(Shader::ComposePlaneUnder1));
+    changedStep_.inputs[1] = {
+        .surface = hdrConverted_.get(), .alpha = video.alpha, .colorimetry = step.colors.colorimetry};
+    return DrawToRgb(changedStep_, {region.area, {region.sources[0], ToSurfaceRect(all)}});
 }
 
-Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace& place) {
-    if (step.inputs.empty()) return FillNv12(step, place);
+/// The order of the arguments is that of `AddPlane` and `AddVideo` in programs/kernels/nv12_compositions.h.
+Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposeRegion& region) {
+    if (step.inputs.empty()) return FillNv12(step, region);
     const ComposeInput& input = step.inputs[0];
     const SurfaceView& target = *step.target->GetPlane(PlaneRole::Frame);
     const HwSurface& chroma = *target.GetPlaneResource(1);
@@ -404,112 +403,119 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     const bool keepsColors = !isPacked && keepsCodes && step.KeepsColors(curve);
     if (keepsColors && isDeep != makesDeep &&
         !device_.Get<KernelLibrary>()->Has(programs::kNv12ToNv12.withLight))
-        return DrawInDepth(step, place);
+        return ConvertDepthFirst(step, region);
     const programs::Nv12Kernels& kernels = keepsColors ? programs::kNv12ToNv12 : KernelsToNv12(input);
-    const bool hasLight =
-        (NeedsHdrConversion(step) || NeedsRoom(step)) && device_.Get<KernelLibrary>()->Has(kernels.withLight);
-    KernelLaunch launch(device_, hasLight ? kernels.withLight : kernels.plain);
+    const bool usesHdrKernel = (NeedsHdrConversion(step) || HasDeepPictures(step)) &&
+                               device_.Get<KernelLibrary>()->Has(kernels.withLight);
+    KernelLaunch launch(device_, usesHdrKernel ? kernels.withLight : kernels.plain);
     launch.SeesFields();
-    AddPicture(launch, step, input, hasLight);
+    AddPicture(launch, step, input, usesHdrKernel);
     launch.Image(*target.GetPlaneResource(0), compute::ChannelOrder::R)
         .Image(chroma, compute::ChannelOrder::RG);
     if (!keepsColors) launch.Image(chroma, compute::ChannelOrder::RG).Set(input.alpha);
     if (input.isVideo) {
         launch.Set(curve.exponent, curve.slope);
-        AddRows(launch, RowsFor(input.matrix, *input.surface, hasLight && !keepsColors && isDeep));
+        AddRows(launch, RowsFor(input.matrix, *input.surface, usesHdrKernel && !keepsColors && isDeep));
     }
     if (keepsColors)
-        AddWayBack(launch, step.colors.toYuv);
+        AddTransposedToYuv(launch, step.colors.toYuv);
     else
-        AddRows(launch, RowsFor(CscMatrix(step.colors.toYuv), *step.target, hasLight && makesDeep));
-    launch.Set(place.area.left, place.area.top);
-    const Placement placement(input, place.sources[0], place.area);
+        AddRows(launch, RowsFor(CscMatrix(step.colors.toYuv), *step.target, usesHdrKernel && makesDeep));
+    launch.Set(region.area.left, region.area.top);
+    const Placement placement(input, region.sources[0], region.area);
     if (input.isVideo)
-        SetVideoPlace(launch, input, place);
+        AddVideoPosition(launch, input, region);
     else
         launch.Set(placement.start[0], placement.start[1], placement.step[0], placement.step[1],
                    placement.sine, placement.cosine);
-    // Films come with their chroma where the target has its own.
-    if (!keepsColors) launch.Set(0u);
-    if (hasLight && !keepsColors) AddOneLight(launch, step);
+    constexpr uint32_t kMovesChroma = 0;  // videos are sited like the target already
+    if (!keepsColors) launch.Set(kMovesChroma);
+    if (usesHdrKernel && !keepsColors) AddSingleHdrArguments(launch, step);
     const bool changesDepth = !keepsColors || isDeep != makesDeep;
-    if (hasLight && input.isVideo && !isPacked) launch.Set(int32_t{isDeep && changesDepth});
-    if (hasLight) launch.Set(int32_t{makesDeep && changesDepth});
-    return launch.Run(static_cast<uint64_t>(place.area.right - place.area.left),
-                      static_cast<uint64_t>(place.area.bottom - place.area.top));
+    if (usesHdrKernel && input.isVideo && !isPacked) launch.Set(int32_t{isDeep && changesDepth});
+    if (usesHdrKernel) launch.Set(int32_t{makesDeep && changesDepth});
+    return launch.Run(static_cast<uint64_t>(region.area.right - region.area.left),
+                      static_cast<uint64_t>(region.area.bottom - region.area.top));
 }
 
-Status KernelCompositor::MixChroma(const ComposeStep& step, const ComposePlace& place) {
-    // To the kernel chroma is blue and green, and the picture above it a video that it shrinks.
+/// Blends an RGB picture with the target's chroma alone.
+Status KernelCompositor::BlendChroma(const ComposeStep& step, const ComposeRegion& region) {
+    // No kernel blends chroma alone, but this one blends a video over an RGB picture. The chroma plane is
+    // bound as RGB, with U as blue and V as green, and `above` as the video, whose matrix makes U and V.
     const ComposeInput& above = step.inputs[1];
     const HwSurface &chroma = *FindPlane(*step.target, 1), &pixels = *above.surface->MainPlane();
-    const auto [left, top, right, bottom] = chroma.ScaleRectToSurface(ToSurfaceRect(place.area));
-    const std::array first{std::floor(left), std::floor(top)};
-    const Rows toYuv = CscMatrix(step.colors.toYuv).For(*step.target).Rows();
-    const bool isRedFirst = IsRedFirst(step.colors, above.surface->GetFormat());
     KernelLaunch launch(device_, KernelName::ComposeRgb1Nv12);
     launch.Image(chroma, compute::ChannelOrder::RG)
         .Image(pixels, compute::ChannelOrder::RGBA)
         .Image(pixels, compute::ChannelOrder::BGRA)
         .Image(chroma, compute::ChannelOrder::RG);
     constexpr int32_t kHasKey = 0, kSine = 0, kCosine = 1;
-    constexpr float kOpaque = 1, kNoCurve = 1, kNoSlope = 0;
-    launch.Set(kOpaque, above.alpha, kHasKey, 0.0f, 0.0f, kNoCurve, kNoSlope);
-    for (const size_t part : {0u, 2u, 1u}) {
-        const auto& [red, green, blue, added] = toYuv[part];
+    constexpr float kOpaque = 1, kNoLimit = 0, kNoCurve = 1, kNoSlope = 0;
+    launch.Set(kOpaque, above.alpha, kHasKey, kNoLimit, kNoLimit, kNoCurve, kNoSlope);
+    const auto [y, u, v] = CscMatrix(step.colors.toYuv).For(*step.target).Rows();
+    const bool isRedFirst = IsRedFirst(step.colors, above.surface->GetFormat());
+    for (const CscMatrix::Row& row : {y, v, u}) {  // as red, which the plane lacks, green and blue
+        const auto& [red, green, blue, added] = row;
+        // The order in which `ReadRgbAsVideo` reads components.
         launch.Set(isRedFirst ? CscMatrix::Row{red, blue, green, added}
                               : CscMatrix::Row{blue, red, green, added});
     }
+    const auto [left, top, right, bottom] = chroma.ScaleRectToSurface(ToSurfaceRect(region.area));
+    const std::array first{std::floor(left), std::floor(top)};
     launch.Set(static_cast<int32_t>(first[0]), static_cast<int32_t>(first[1]));
-    const SurfaceRect& from = place.sources[1];
-    const std::array pair{1 / static_cast<float>(chroma.width), 1 / static_cast<float>(chroma.height)},
+    // Texture coordinates of the first texels, and from one chroma sample, or two pixels, to the next.
+    const SurfaceRect& from = region.sources[1];
+    const std::array sample{1 / static_cast<float>(chroma.width), 1 / static_cast<float>(chroma.height)},
         pixel{1 / static_cast<float>(pixels.width), 1 / static_cast<float>(pixels.height)};
     constexpr float kMiddle = 0.5f;
-    launch.Set((first[0] + kMiddle) * pair[0], (first[1] + kMiddle) * pair[1],
-               (from.left + kMiddle) * pixel[0], (from.top + kMiddle) * pixel[1], pair[0], pair[1],
+    launch.Set((first[0] + kMiddle) * sample[0], (first[1] + kMiddle) * sample[1],
+               (from.left + kMiddle) * pixel[0], (from.top + kMiddle) * pixel[1], sample[0], sample[1],
                2 * above.scale[0] * pixel[0], 2 * above.scale[1] * pixel[1]);
     return launch.Set(kSine, kCosine)
         .Run(static_cast<uint64_t>(std::ceil(right) - first[0]),
              static_cast<uint64_t>(std::ceil(bottom) - first[1]));
 }
 
-Status KernelCompositor::DrawInDepth(const ComposeStep& step, const ComposePlace& place) {
-    const Status status = Hold(*step.inputs[0].surface, step.target->GetFormat(), *step.target);
-    changed_ = step;
-    changed_.inputs[0].surface = inDepth_.get();
-    return status == Status::Ok ? DrawToNv12(changed_, place) : status;
+/// Converts a video to the target's bit depth first, for kernels that can't.
+Status KernelCompositor::ConvertDepthFirst(const ComposeStep& step, const ComposeRegion& region) {
+    const Status status = KeepConverted(*step.inputs[0].surface, step.target->GetFormat(), *step.target);
+    changedStep_ = step;
+    changedStep_.inputs[0].surface = converted_.get();
+    return status == Status::Ok ? DrawToNv12(changedStep_, region) : status;
 }
 
-Status KernelCompositor::Hold(VideoSurface& picture, SurfaceFormat format, const VideoSurface& target) {
-    if (held_ == &picture && inDepth_->GetFormat() == format) return Status::Ok;
-    held_ = nullptr;
-    Status status = EnsureScratch(device_, inDepth_, picture.GetWidth(), picture.GetHeight(), format,
+/// Converts a picture to `converted_`, once for all regions that show it.
+Status KernelCompositor::KeepConverted(VideoSurface& picture, SurfaceFormat format,
+                                       const VideoSurface& target) {
+    if (convertedSource_ == &picture && converted_->GetFormat() == format) return Status::Ok;
+    convertedSource_ = nullptr;
+    Status status = EnsureScratch(device_, converted_, picture.GetWidth(), picture.GetHeight(), format,
                                   NeedsProtection(target, picture));
     if (status != Status::Ok) return status;
     const bool isPacked = IsPacked(picture.GetFormat());
-    inDepth_->SetChromaSiting(isPacked ? ChromaSiting::Middle : picture.GetChromaSiting());
+    converted_->SetChromaSiting(isPacked ? ChromaSiting::Middle : picture.GetChromaSiting());
     const SurfaceRect all = WholeRect(picture);
-    status = isPacked ? ConvertPackedToNv12(*FindPlane(*inDepth_, 0), *FindPlane(*inDepth_, 1),
+    status = isPacked ? ConvertPackedToNv12(*FindPlane(*converted_, 0), *FindPlane(*converted_, 1),
                                             *picture.MainPlane(), all, all)
-                      : ScalePlanes(*inDepth_->GetPlane(PlaneRole::Frame),
+                      : ScalePlanes(*converted_->GetPlane(PlaneRole::Frame),
                                     *picture.GetPlane(PlaneRole::Frame), all, all);
-    // What lies on the target changes with each step.
-    if (status == Status::Ok && &picture != &target) held_ = &picture;
+    // The target's content changes with each step.
+    if (status == Status::Ok && &picture != &target) convertedSource_ = &picture;
     return status;
 }
 
-Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposePlace& place) {
-    const auto part = [&](uint32_t shift) { return PartOf(static_cast<uint8_t>(step.color >> shift)); };
+Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposeRegion& region) {
+    const auto part = [&](uint32_t shift) { return ToUnit(static_cast<uint8_t>(step.color >> shift)); };
     const CscMatrix toYuv = CscMatrix(step.colors.toYuv).For(*step.target);
     const auto [y, u, v] = toYuv.Convert({part(16), part(8), part(0)});
     const SurfaceView& target = *step.target->GetPlane(PlaneRole::Frame);
     const std::array colors{std::array{y, 0.0f, 0.0f, 0.0f}, std::array{u, v, 0.0f, 0.0f}};
     for (uint32_t i = 0; i < colors.size(); ++i) {
         const HwSurface& plane = *target.GetPlaneResource(i);
-        const SurfaceRect own = plane.ScaleRectToSurface(ToSurfaceRect(place.area));
+        const SurfaceRect own = plane.ScaleRectToSurface(ToSurfaceRect(region.area));
         const auto left = static_cast<int32_t>(own.left), top = static_cast<int32_t>(own.top),
                    right = static_cast<int32_t>(own.right), bottom = static_cast<int32_t>(own.bottom);
-        if (left == right || top == bottom) continue;  // less than a sample of chroma
+        if (left == right || top == bottom) continue;  // less than a chroma sample
         const Status status =
             KernelLaunch(device_, KernelName::FillPlane)
                 .Image(plane, i == 0 ? compute::ChannelOrder::R : compute::ChannelOrder::RG)
@@ -520,14 +526,16 @@ Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposePlace& p
     return Status::Ok;
 }
 
-Status KernelCompositor::DrawTurned(const ComposeStep& step, const ComposePlace& place) {
+/// Blends a rotated picture with the target, which is rotated back meanwhile, as kernels rotate all inputs
+/// alike.
+Status KernelCompositor::DrawRotated(const ComposeStep& step, const ComposeRegion& region) {
     const uint32_t rotation = step.inputs.back().rotation;
-    const int32_t across = place.area.right - place.area.left, down = place.area.bottom - place.area.top;
-    const bool isTurned = rotation % 180 == 90;
-    const PixelRect upright{0, 0, isTurned ? down : across, isTurned ? across : down};
+    const int32_t across = region.area.right - region.area.left, down = region.area.bottom - region.area.top;
+    const bool swapsSides = rotation % 180 == 90;
+    const PixelRect upright{0, 0, swapsSides ? down : across, swapsSides ? across : down};
     const auto width = static_cast<uint32_t>(upright.right), height = static_cast<uint32_t>(upright.bottom);
     Status status =
-        EnsureScratch(device_, turned_, width, height, step.target->GetFormat(), step.target->IsProtected());
+        EnsureScratch(device_, rotated_, width, height, step.target->GetFormat(), step.target->IsProtected());
     if (status != Status::Ok) return status;
     const SurfaceRect whole{0, 0, static_cast<float>(width), static_cast<float>(height)};
     const auto copy = [&](VideoSurface& from, const SurfaceRect& source, VideoSurface& to,
@@ -538,16 +546,16 @@ Status KernelCompositor::DrawTurned(const ComposeStep& step, const ComposePlace&
                               .inputs = {{.surface = &from, .rotation = turn}}};
         return DrawToRgb(one, {area, {source}});
     };
-    status = copy(*step.target, place.sources[0], *turned_, upright, 360 - rotation);
+    status = copy(*step.target, region.sources[0], *rotated_, upright, 360 - rotation);
     if (status != Status::Ok) return status;
-    changed_ = step;
-    changed_.target = turned_.get();
-    changed_.inputs[0].surface = turned_.get();
-    for (ComposeInput& input : changed_.inputs) input.rotation = 0;
-    ComposePlace blended{upright, place.sources};
+    changedStep_ = step;
+    changedStep_.target = rotated_.get();
+    changedStep_.inputs[0].surface = rotated_.get();
+    for (ComposeInput& input : changedStep_.inputs) input.rotation = 0;
+    ComposeRegion blended{upright, region.sources};
     blended.sources[0] = whole;
-    status = DrawToRgb(changed_, blended);
-    return status == Status::Ok ? copy(*turned_, whole, *step.target, place.area, rotation) : status;
+    status = DrawToRgb(changedStep_, blended);
+    return status == Status::Ok ? copy(*rotated_, whole, *step.target, region.area, rotation) : status;
 }
 
 }  // namespace mmd

@@ -13,8 +13,9 @@ namespace mmd {
 
 namespace {
 
-/// What some of RGB from 16 to 235 is made of, while the rest is the picture.
-constexpr uint32_t kGrey = 0x717171;
+/// Blending limits RGB to 16 to 235: 219 of 255 parts are video, and the others a grey that adds 16.
+constexpr uint8_t kVideoParts = 235 - 16;
+constexpr uint32_t kGreyLevel = 16 * 255 / (255 - kVideoParts), kGrey = kGreyLevel * 0x010101;
 
 }  // namespace
 
@@ -47,7 +48,7 @@ PixelRect AlignToChroma(const PixelRect& area) {
 
 int64_t PixelsOf(const PixelRect& area) { return int64_t{area.right - area.left} * (area.bottom - area.top); }
 
-void SubtractRect(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t least) {
+void SubtractRect(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t minSaving) {
     for (size_t i = 0, count = parts.size(); i < count; ++i) {
         const PixelRect part = parts[i], common = Intersect(part, hole);
         if (common.IsEmpty()) continue;
@@ -57,7 +58,7 @@ void SubtractRect(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t 
                                 PixelRect{common.right, common.top, part.right, common.bottom}};
         const auto added =
             std::ranges::count_if(around, [](const PixelRect& rect) { return !rect.IsEmpty(); }) - 1;
-        if (PixelsOf(common) < least * added) continue;
+        if (PixelsOf(common) < minSaving * added) continue;
         parts[i] = {};
         std::ranges::copy(around, std::back_inserter(parts));
     }
@@ -127,7 +128,7 @@ bool FrameLayer::ClipTo(const PixelRect& area) {
     return true;
 }
 
-FrameLayer FrameLayer::WithSurroundings(int32_t pixels) const {
+FrameLayer FrameLayer::WithMargin(int32_t pixels) const {
     FrameLayer shown = *this;
     if (IsEmpty(wholeSource)) return shown;
     for (int32_t PixelRect::*const edge :
@@ -142,40 +143,41 @@ FrameLayer FrameLayer::WithSurroundings(int32_t pixels) const {
     return shown;
 }
 
-void FrameLayer::Widen(const PixelRect& area, const PixelRect& wider) {
-    PixelRect to = destination;
+void FrameLayer::MoveEdges(const PixelRect& from, const PixelRect& to) {
+    PixelRect moved = destination;
     for (int32_t PixelRect::*const edge :
          {&PixelRect::left, &PixelRect::top, &PixelRect::right, &PixelRect::bottom})
-        if (to.*edge == area.*edge) to.*edge = wider.*edge;
-    if (to == destination) return;
-    source = SourceOf(to);
-    destination = to;
+        if (moved.*edge == from.*edge) moved.*edge = to.*edge;
+    if (moved == destination) return;
+    source = SourceOf(moved);
+    destination = moved;
 }
 
 FrameLayer FrameLayer::LimitRange() {
     constexpr uint32_t kOpaque = 0xFF000000;
-    constexpr float kWhole = 255, kPart = (235 - 16) / kWhole;
-    const float film = kPart * static_cast<float>(alpha) / kWhole;
-    // Together they let through what the film did.
-    const float grey = 1 - (1 - static_cast<float>(alpha) / kWhole) / (1 - film);
+    constexpr float kWhole = 255, kVideoPart = kVideoParts / kWhole;
+    const float videoPart = kVideoPart * static_cast<float>(alpha) / kWhole;
+    // Together, they are as translucent as the video was.
+    const float greyAlpha = 1 - (1 - static_cast<float>(alpha) / kWhole) / (1 - videoPart);
     const bool isOpaque = alpha == 255;
-    alpha = static_cast<uint8_t>(std::lround(film * kWhole));
+    alpha = static_cast<uint8_t>(std::lround(videoPart * kWhole));
     replaces = false;
     FrameLayer below{.destination = destination,
-                     .alpha = static_cast<uint8_t>(std::lround(grey * kWhole)),
+                     .alpha = static_cast<uint8_t>(std::lround(greyAlpha * kWhole)),
                      .color = isOpaque ? kOpaque | kGrey : kGrey};
     if (!key) return below;
-    // Only the film itself has the shape that its key leaves.
-    FrameLayer shaped = *this;
-    shaped.alpha = below.alpha;
-    shaped.colorimetry = {};
-    shaped.matrix =
-        CscMatrix::ToGrey(std::pow((kGrey & 0xFF) / kWhole, 1 / GetOutputCurve(surface->Device()).exponent));
-    return shaped;
+    // The grey must have the holes of the luma key, so it's the video itself, with a matrix that makes all
+    // of its colours grey. That undoes the gamma that videos get.
+    FrameLayer greyVideo = *this;
+    greyVideo.alpha = below.alpha;
+    greyVideo.colorimetry = {};
+    greyVideo.matrix =
+        CscMatrix::ToGrey(std::pow(kGreyLevel / kWhole, 1 / GetOutputCurve(surface->Device()).exponent));
+    return greyVideo;
 }
 
 FrameLayer FrameLayer::LimitRangeFromAbove() const {
-    return {.destination = destination, .alpha = 255 - (235 - 16), .color = kGrey};
+    return {.destination = destination, .alpha = 255 - kVideoParts, .color = kGrey};
 }
 
 }  // namespace mmd

@@ -14,7 +14,7 @@ namespace mmd {
 
 class VideoSurface;
 
-/// Whole pixels of a target; right and bottom are the first ones outside.
+/// A rectangle of whole pixels; right and bottom are exclusive.
 struct PixelRect {
     int32_t left = 0;
     int32_t top = 0;
@@ -32,68 +32,69 @@ PixelRect Intersect(const PixelRect& first, const PixelRect& second);
 /// The smallest rectangle around both.
 PixelRect Join(const PixelRect& first, const PixelRect& second);
 PixelRect WholeOf(const VideoSurface& surface);
-/// With so many pixels more on each side.
+/// Adds pixels on each side.
 PixelRect Widened(const PixelRect& area, int32_t pixels);
-/// So many pixels to the right and down.
+/// Moves the area to the right and down.
 PixelRect Moved(const PixelRect& area, const std::array<int32_t, 2>& distance);
-/// With the pixels beside the area that share their chroma with some of its own.
+/// Extends the area to whole chroma samples.
 PixelRect AlignToChroma(const PixelRect& area);
 int64_t PixelsOf(const PixelRect& area);
-/// Which take a GPU about as long as one more place to draw in.
-inline constexpr int64_t kPixelsOfPlace = 1 << 18;
-/// Cuts the hole out of each part, if that leaves out so many pixels for each part that it adds.
-void SubtractRect(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t least = 0);
+/// As many pixels as a GPU draws in the time that another region costs.
+inline constexpr int64_t kRegionCostInPixels = 1 << 18;
+/// Removes the hole from each part, unless that adds parts and saves less than `minSaving` pixels for each.
+void SubtractRect(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t minSaving = 0);
 SurfaceRect ToSurfaceRect(const PixelRect& rect);
 PixelRect ToPixels(const SurfaceRect& rect);
 
-/// A picture or a colour of a frame. Those that come later in a list lie above it.
+/// A picture or a colour in a frame. Later ones in a list lie above earlier ones.
 struct FrameLayer {
     enum class Kind : uint8_t { Video, Graphics, Color };
 
     Kind kind = Kind::Color;
     VideoSurface* surface = nullptr;
-    const HwSurface* chromaOverride = nullptr;  ///< of a video, in place of its chroma
-    PlaneRole view = PlaneRole::Frame;          ///< of a video, which may show one field
-    SurfaceRect source{};                       ///< pixels of the view
+    const HwSurface* chromaOverride = nullptr;  ///< replaces a video's chroma plane
+    PlaneRole view = PlaneRole::Frame;          ///< a video may show a single field
+    SurfaceRect source{};                       ///< in pixels of the view
     PixelRect destination{};
-    /// All that is shown of the view, also where the source has been cut at the frame's edge. What lies
-    /// beside it doesn't mix with its edges. Empty for the whole view.
+    /// The source before it was clipped to the frame. Filters may read all of it, and nothing outside. Empty
+    /// for the whole view.
     SurfaceRect wholeSource{};
     uint8_t alpha = 255;
-    std::optional<std::array<uint8_t, 2>> key{};  ///< luma between these lets through what lies below
-    uint32_t color = 0;                           ///< alpha, red, green, blue from the highest byte down
+    std::optional<std::array<uint8_t, 2>> key{};  ///< pixels with luma between these are transparent
+    uint32_t color = 0;                           ///< ARGB, with alpha in the highest byte
     CscMatrix matrix{};                           ///< of a video, to RGB
     Colorimetry colorimetry{};
-    uint32_t rotation = 0;    ///< clockwise, in degrees
-    bool replaces = false;    ///< nothing below it shows, whatever its pixels' alpha says
-    bool isSited = false;     ///< of pixels: their colours lie where the target has its chroma
-    bool isFinished = false;  ///< of a video: the target held it, with the display's curve
-    bool isAdded = false;     ///< to what lies below; its colours are `kAddedFactor` times as bright for that
+    uint32_t rotation = 0;         ///< clockwise, in degrees
+    bool replaces = false;         ///< overwrites the layers below, whatever its pixels' alpha is
+    bool hasTargetSiting = false;  ///< of RGB: colours are sited like the target's chroma
+    bool isFromTarget = false;     ///< what the target held, with the display's gamma applied
+    bool isAdditive = false;       ///< added to what lies below, not blended
 
-    /// Half floats have room for colours that are brighter than white, too, and ten bits lose no step.
-    static constexpr float kAddedFactor = 4096;
+    /// Additive layers are so much brighter, and more transparent. Half floats have room for that, also for
+    /// colours beyond white, and ten bits lose no step.
+    static constexpr float kAdditiveGain = 4096;
 
     bool operator==(const FrameLayer&) const = default;
 
     static Kind KindOf(const VideoSurface& picture);
-    /// Whether nothing that lies below can be seen.
+    /// Whether it hides all layers below.
     bool IsOpaque() const;
-    /// The part of the source that falls on an area inside the destination.
+    /// The source rectangle for an area of the destination.
     SurfaceRect SourceOf(const PixelRect& area) const;
-    /// With so many pixels of the destination more at each edge where the frame cuts the picture, for
+    /// Restores up to `pixels` of the destination at each edge where the frame clips the picture, for
     /// filters.
-    FrameLayer WithSurroundings(int32_t pixels) const;
+    FrameLayer WithMargin(int32_t pixels) const;
     bool IsScaled() const;
-    /// Columns and rows of the source for one of the destination.
+    /// Source pixels for one of the destination, across and down.
     std::array<float, 2> Scale() const;
-    /// Keeps what lies in the area. False if nothing does.
+    /// Clips the layer to the area. False if nothing is left.
     bool ClipTo(const PixelRect& area);
-    /// Goes on up to the edges of a wider area wherever it ends with this one.
-    void Widen(const PixelRect& area, const PixelRect& wider);
-    /// Brings the RGB of a video into the range from 16 to 235. Returns the grey that it has to lie over for
-    /// that.
+    /// Moves the edges that lie on those of `from` to those of `to`, so that a frame with odd edges ends with
+    /// whole chroma samples.
+    void MoveEdges(const PixelRect& from, const PixelRect& to);
+    /// Limits the RGB of a video to 16 to 235, by blending. Returns the grey layer that has to lie below it.
     FrameLayer LimitRange();
-    /// The grey that does so if it lies over an opaque video.
+    /// The grey layer that does so from above an opaque video.
     FrameLayer LimitRangeFromAbove() const;
 };
 

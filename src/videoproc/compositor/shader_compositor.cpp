@@ -27,21 +27,34 @@ constexpr size_t kTextures = 7;  ///< of a vertex
 
 constexpr uint32_t kCorners = 4;
 
+/// A position, and texture coordinates.
 constexpr std::array<VertexElement, 1 + kTextures> kLayout = [] {
+    constexpr uint32_t kPositionBytes = 4, kTextureBytes = 8;
     std::array<VertexElement, 1 + kTextures> layout{{{.type = VertexType::Short2}}};
-    for (uint32_t i = 1; i < layout.size(); ++i)
-        layout[i] = {.type = VertexType::Float2, .offset = 8 * i - 4};
+    for (uint32_t i = 0; i < kTextures; ++i)
+        layout[1 + i] = {.type = VertexType::Float2, .offset = kPositionBytes + i * kTextureBytes};
     return layout;
 }();
 
-/// The program with a curve; others go by the same number in their constants.
+/// Constants of programs that compose. A matrix takes three registers.
+enum ConstantIndex : uint32_t {
+    kAlphas = 0,
+    kBackground = 1,
+    kLumaKey = 2,
+    kVideoMatrices = 3,
+    kProgramAndGamma = 9,
+    kMatrixToYuv = 10,
+    kPixelSteps = 13
+};
+
+/// The program that draws the step, in its variant with gamma.
 Shader ProgramOf(const ComposeStep& step, ComposedTarget target, const OutputCurve& curve) {
     using enum Shader;
     const Shader program = CompositionOf(step.layers, target);
     if (step.IsOverTarget() && program == ComposeVideoOverPlaneToOther) return ComposeVideoOverTarget;
     if (step.IsOverTarget() && program == ComposePlaneUnder1ToOther) return ComposePlaneOverTarget;
-    // A video alone turns into the target's own colours, unless it has them. Only BT.709 is known without
-    // being told.
+    // A single video is converted to the target's own colours, unless it has them. Programs only know BT.709
+    // by themselves.
     if (program != ComposeVideoToOther && program != ComposeVideoToNv12) return program;
     const auto isDeep = [](const VideoSurface& surface) {
         return surface.GetFormat() == SurfaceFormat::P010;
@@ -52,16 +65,16 @@ Shader ProgramOf(const ComposeStep& step, ComposedTarget target, const OutputCur
     return program == ComposeVideoToOther ? ConvertVideoToOther : ConvertVideoToNv12;
 }
 
-/// What runs for it.
-Shader CodeOf(const ComposeStep& step, Shader program, float gamma) {
-    // Packed videos at the bottom have programs with a curve only.
-    const bool canBeUnbent =
-        program <= programs::kLastBentMode && (program >= Shader::ComposeVideoOverPlane ||
-                                               step.inputs[0].surface->GetFormat() != SurfaceFormat::YUY2);
-    return canBeUnbent && gamma == 1 ? UnbentComposition(program) : program;
+/// The program's variant without gamma, if gamma is 1. Only programs that draw videos to RGB have one.
+Shader VariantFor(const ComposeStep& step, Shader program, float gamma) {
+    const bool drawsVideosToRgb = program <= programs::kLastBentMode;
+    // These have none if that is packed.
+    const bool hasVideoLowest = program < Shader::ComposeVideoOverPlane;
+    const bool isPackedLowest = hasVideoLowest && step.inputs[0].surface->GetFormat() == SurfaceFormat::YUY2;
+    return gamma == 1 && drawsVideosToRgb && !isPackedLowest ? UnbentComposition(program) : program;
 }
 
-/// The texture corners that a turned picture shows from the target's top left corner clockwise.
+/// The corners of the source, clockwise from the one that a rotated picture shows at the target's top left.
 std::array<std::array<float, 2>, kCorners> CornersOf(const SurfaceRect& source, uint32_t rotation) {
     std::array<std::array<float, 2>, kCorners> corners{{{source.left, source.top},
                                                         {source.right, source.top},
@@ -71,30 +84,31 @@ std::array<std::array<float, 2>, kCorners> CornersOf(const SurfaceRect& source, 
     return corners;
 }
 
-constexpr float kFirstMiddle = 0.5f;  ///< of the first texel
+constexpr float kTexelCenter = 0.5f;  ///< of the first texel
 
-/// Where chroma begins, in pixels of the source's luma. Programs look for it in the middle of four pixels, on
-/// both sides.
+/// Where chroma begins, in luma pixels of the source. Programs expect it in the middle of four pixels, in the
+/// source and the target.
 std::array<float, 2> FirstChroma(const ComposeInput& input, const VideoSurface& target) {
-    const ChromaSiting had = input.surface->GetChromaSiting(),
-                       wanted = target.GetChromaSiting().TurnedBack(input.rotation);
-    return {kFirstMiddle - had.right + wanted.right * input.scale[0],
-            kFirstMiddle - had.below + wanted.below * input.scale[1]};
+    const ChromaSiting sourceSiting = input.surface->GetChromaSiting(),
+                       targetSiting = target.GetChromaSiting().TurnedBack(input.rotation);
+    return {kTexelCenter - sourceSiting.right + targetSiting.right * input.scale[0],
+            kTexelCenter - sourceSiting.below + targetSiting.below * input.scale[1]};
 }
 
 constexpr uint32_t kWholeElements = 0xFFFFFFFF, kChromaElements = 0xF00;
 
-/// The first two targets hold two pixels of the upper and of the lower line; of these four, the last one that
-/// the picture has decides on their chroma, so that neighbouring places leave none out.
+/// The components to write for a part of each 2 x 2 pixels, four bits for each target: the upper two pixels,
+/// the lower two, and their chroma. That is written with the last of these pixels that the picture has, so
+/// that adjacent regions leave none out.
 uint32_t MaskOf(const VideoSurface& target, const Stretch& columns, const Stretch& lines) {
-    constexpr uint32_t kBoth = 3;
+    constexpr uint32_t kFirst = 1, kSecond = 2, kBoth = kFirst | kSecond;  // of two columns or lines
     if (columns.pixels == kBoth && lines.pixels == kBoth) return kWholeElements;
     const auto hasLast = [](const Stretch& pairs, uint32_t size) {
-        return (pairs.pixels & 2) != 0 || 2 * static_cast<uint32_t>(pairs.last) > size;
+        return (pairs.pixels & kSecond) != 0 || 2 * static_cast<uint32_t>(pairs.last) > size;
     };
     const bool hasChroma = hasLast(columns, target.GetWidth()) && hasLast(lines, target.GetHeight());
-    const uint32_t upper = lines.pixels & 1 ? columns.pixels : 0,
-                   lower = lines.pixels & 2 ? columns.pixels : 0;
+    const uint32_t upper = lines.pixels & kFirst ? columns.pixels : 0,
+                   lower = lines.pixels & kSecond ? columns.pixels : 0;
     return upper | lower << 4 | (hasChroma ? kBoth << 8 : 0);
 }
 
@@ -103,7 +117,7 @@ struct TargetForm {
     ChannelOrder order = ChannelOrder::Rgba;
 };
 
-/// The programs return blue first.
+/// How to draw to the target. Programs write blue first.
 TargetForm FormOf(const ComposeStep& step) {
     const SurfaceFormat format = step.target->GetFormat();
     const ChannelOrder order = IsRedFirst(step.colors, format) ? ChannelOrder::Bgra : ChannelOrder::Rgba;
@@ -121,21 +135,21 @@ TargetForm FormOf(const ComposeStep& step) {
     }
 }
 
-/// A plane that a program reads, and how.
+/// A plane that a program reads, and its binding.
 struct Texture {
     const HwSurface* plane = nullptr;
     TextureBinding binding{};
 };
 using Textures = FixedList<Texture, kTextures>;
 
-/// Adds those of one input.
+/// Adds the textures of one input.
 void AddInput(const ComposeStep& step, const ComposeInput& input, Textures& textures) {
     constexpr uint32_t kLinear = 1;
     const SurfaceView& view = *input.surface->GetPlane(input.view);
     const HwSurface& first = *view.GetPlaneResource(0);
     const SurfaceFormat format = input.surface->GetFormat();
     const auto add = [&](const HwSurface& plane, TextureBinding texture) {
-        const auto [width, height] = input.SizeOf(plane);
+        const auto [width, height] = input.ReadSizeOf(plane);
         texture.width = width;
         texture.height = height;
         texture.filter = kLinear;
@@ -144,7 +158,7 @@ void AddInput(const ComposeStep& step, const ComposeInput& input, Textures& text
     if (!input.isVideo) {
         const ComponentSelect alpha = format == SurfaceFormat::XRGB8888 ? One : W;
         const ComponentSelects blueFirst{X, Y, Z, alpha}, redFirst{Z, Y, X, alpha};
-        if (format == SurfaceFormat::X8)  // a text's alpha
+        if (format == SurfaceFormat::X8)  // a graphics layer's alpha
             return add(first, {.selects = {Zero, Zero, Zero, X}, .format = first.format});
         const bool isTarget = input.surface == step.target;  // which may hold more than its format tells
         return add(first, {.selects = IsRedFirst(step.colors, format) ? redFirst : blueFirst,
@@ -196,27 +210,28 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, Shader pro
     size_t nextAlpha = 0, video = 0;
     for (const ComposeInput& input : step.inputs) {
         if (input.isVideo)
-            constants.Set(static_cast<uint32_t>(3 + 3 * video++), input.matrix.For(*input.surface));
+            constants.Set(static_cast<uint32_t>(kVideoMatrices + 3 * video++),
+                          input.matrix.For(*input.surface));
         if (input.isVideo && video == step.layers.videos && step.layers.HasKeyedVideo()) {
             const auto [low, high] = input.KeyLimits();
-            constants.Set(2, {1, low, high, input.alpha});
+            constants.Set(kLumaKey, {1, low, high, input.alpha});
         } else {
             alphas[nextAlpha++ % alphas.size()] = input.alpha;
         }
     }
-    constants.Set(0, alphas);
+    constants.Set(kAlphas, alphas);
     const auto part = [&](uint32_t shift) { return static_cast<float>(step.color >> shift & 0xFF) / 255; };
-    if (step.layers.hasColor) constants.Set(1, {part(0), part(8), part(16), part(24)});
-    const bool hasCurve = step.layers.videos != 0 || program == Shader::ComposePlaneOverTarget;
+    if (step.layers.hasColor) constants.Set(kBackground, {part(0), part(8), part(16), part(24)});
+    const bool hasGamma = step.layers.videos != 0 || program == Shader::ComposePlaneOverTarget;
     const uint32_t number = NumberOf(program) - NumberOf(programs::kFirstMode) + 1;
-    constants.Set(9,
-                  {static_cast<float>(number), hasCurve ? curve.exponent : 0, hasCurve ? curve.slope : 0, 0});
-    // Others know the way to YUV by themselves.
+    constants.Set(kProgramAndGamma,
+                  {static_cast<float>(number), hasGamma ? curve.exponent : 0, hasGamma ? curve.slope : 0, 0});
+    // Other programs have a fixed matrix to YUV.
     if (target == ComposedTarget::Nv12 || program == Shader::ConvertVideoToOther)
-        constants.Set(10, CscMatrix(step.colors.toYuv).For(*step.target));
+        constants.Set(kMatrixToYuv, CscMatrix(step.colors.toYuv).For(*step.target));
     if (target != ComposedTarget::Nv12) return constants;
     for (uint32_t i = 0; i < std::min<size_t>(step.inputs.size(), 2); ++i)
-        constants.Set(13 + i, StepOf(step.inputs[i]));
+        constants.Set(kPixelSteps + i, StepOf(step.inputs[i]));
     return constants;
 }
 
@@ -228,7 +243,7 @@ struct TargetPlane {
 };
 using TargetPlanes = FixedList<TargetPlane, 3>;
 
-/// NV12 gets two neighbouring pixels of the even lines, of the odd lines, and their chroma.
+/// NV12 is drawn as pairs of pixels in the even lines, the same in the odd lines, and chroma.
 TargetPlanes TargetPlanesOf(const ComposeStep& step) {
     VideoSurface& target = *step.target;
     if (ComposedTargetOf(target.GetFormat()) != ComposedTarget::Nv12)
@@ -243,7 +258,7 @@ TargetPlanes TargetPlanesOf(const ComposeStep& step) {
             {chroma, chroma->height, pairs}};
 }
 
-/// Tells tools what kind of pass it is.
+/// Tags the pass for tools.
 void Tag(PacketWriter& writer, const ComposeStep& step, ComposedTarget target, bool hasCurve) {
     const Shader program = CompositionOf(step.layers, target);
     if (program == Shader::ComposeVideo) writer.TagPass(pass_tag::kComposeVideo);
@@ -255,14 +270,14 @@ void Tag(PacketWriter& writer, const ComposeStep& step, ComposedTarget target, b
 
 }  // namespace
 
-bool ShaderCompositor::Knows(const ComposeStep& step) const {
+bool ShaderCompositor::Supports(const ComposeStep& step) const {
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
-    // Programs that read such a target as what it is lay one picture over it.
+    // Programs that read such a target blend a single picture with it.
     if (target == ComposedTarget::Other && step.IsOverTarget() && step.inputs.size() > 2) return false;
     return device_.Get<ShaderLibrary>().HasProgram(CompositionOf(step.layers, target));
 }
 
-/// Pieces of a step that change the same components.
+/// Pieces of a step that write the same components, so that one draw shows them all.
 struct ShaderCompositor::Part {
     const ComposeStep* step;
     uint32_t mask;
@@ -271,13 +286,14 @@ struct ShaderCompositor::Part {
 };
 
 struct ShaderCompositor::Lists {
-    /// A rectangle of a place that one draw can show.
+    /// A rectangle of a region in which each element gets the same components. Elements of NV12 hold two
+    /// pixels, of which the region's edges may have one.
     struct Piece {
-        const ComposePlace* place = nullptr;
+        const ComposeRegion* region = nullptr;
         PixelRect elements{};
-        uint32_t mask = kWholeElements;  ///< the components that it changes, four bits for each target
+        uint32_t mask = kWholeElements;  ///< components to write, four bits for each target
     };
-    /// A corner of a piece, and what each texture shows there. Videos have two.
+    /// A corner of a piece, and its texture coordinates. Videos have two.
     struct Vertex {
         std::array<int16_t, 2> position{};
         std::array<std::array<float, 2>, kTextures> textures{};
@@ -314,18 +330,20 @@ void ShaderCompositor::Lists::Add(const ComposeStep& step) {
 
 void ShaderCompositor::Lists::CutIntoPieces(const ComposeStep& step) {
     const bool isNv12 = ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12;
+    const int32_t perElement = isNv12 ? 2 : 1;
+    const uint32_t written = step.isChroma ? kChromaElements : kWholeElements;
     pieces.clear();
-    for (const ComposePlace& place : step.places) {
-        const auto& [left, top, right, bottom] = place.area;
-        const int32_t pixels = isNv12 ? 2 : 1;
-        if (place.area.IsEmpty()) continue;
-        for (const Stretch& lines : StretchesOf(top, bottom, pixels))
-            for (const Stretch& columns : StretchesOf(left, right, pixels))
-                pieces.push_back({&place,
-                                  {columns.first, lines.first, columns.last, lines.last},
-                                  (isNv12 ? MaskOf(*step.target, columns, lines) : kWholeElements) &
-                                      (step.isChroma ? kChromaElements : kWholeElements)});
+    for (const ComposeRegion& region : step.regions) {
+        const auto& [left, top, right, bottom] = region.area;
+        if (region.area.IsEmpty()) continue;
+        for (const Stretch& lines : StretchesOf(top, bottom, perElement))
+            for (const Stretch& columns : StretchesOf(left, right, perElement))
+                pieces.push_back(
+                    {&region,
+                     {columns.first, lines.first, columns.last, lines.last},
+                     written & (isNv12 ? MaskOf(*step.target, columns, lines) : kWholeElements)});
     }
+    // Those with the same mask are drawn at once.
     std::ranges::sort(pieces, std::greater(), &Piece::mask);
 }
 
@@ -333,27 +351,27 @@ void ShaderCompositor::Lists::AddVertices(const ComposeStep& step, const Piece& 
     const auto& [left, top, right, bottom] = piece.elements;
     const std::array<std::array<int32_t, 2>, kCorners> positions{
         {{left, top}, {right, top}, {right, bottom}, {left, bottom}}};
-    // Where in the place the corners lie.
-    const PixelRect& area = piece.place->area;
+    // The positions of the corners, as fractions of the region.
+    const PixelRect& area = piece.region->area;
     const int32_t size = ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12 ? 2 : 1;
     const auto partOf = [size](int32_t element, int32_t begin, int32_t end) {
         return static_cast<float>(element * size - begin) / static_cast<float>(end - begin);
     };
     vertices.resize(vertices.size() + kCorners);
     const std::span<Vertex> added = std::span(vertices).last(kCorners);
-    std::array<std::array<float, 2>, kCorners> places;
+    std::array<std::array<float, 2>, kCorners> fractions;
     for (size_t i = 0; i < kCorners; ++i) {
         const auto [x, y] = positions[i];
         added[i].position = {static_cast<int16_t>(x), static_cast<int16_t>(y)};
-        places[i] = {partOf(x, area.left, area.right), partOf(y, area.top, area.bottom)};
+        fractions[i] = {partOf(x, area.left, area.right), partOf(y, area.top, area.bottom)};
     }
     size_t next = 0;
     for (size_t layer = 0; layer < step.inputs.size(); ++layer) {
         const ComposeInput& input = step.inputs[layer];
         const SurfaceView& view = *input.surface->GetPlane(input.view);
-        const auto cornersOf = CornersOf(piece.place->sources[layer], input.rotation);
+        const auto cornersOf = CornersOf(piece.region->sources[layer], input.rotation);
         const auto at = [&](size_t vertex, size_t axis) {
-            const auto [x, y] = places[vertex];
+            const auto [x, y] = fractions[vertex];
             return std::lerp(std::lerp(cornersOf[0][axis], cornersOf[1][axis], x),
                              std::lerp(cornersOf[3][axis], cornersOf[2][axis], x), y);
         };
@@ -364,7 +382,7 @@ void ShaderCompositor::Lists::AddVertices(const ComposeStep& step, const Piece& 
                 added[i].textures[next] = {(at(i, 0) + first[0]) / width, (at(i, 1) + first[1]) / height};
             ++next;
         };
-        add({kFirstMiddle, kFirstMiddle}, *view.GetPlaneResource(0));
+        add({kTexelCenter, kTexelCenter}, *view.GetPlaneResource(0));
         if (input.isVideo) add(FirstChroma(input, *step.target), input.Chroma());
     }
 }
@@ -379,13 +397,13 @@ Status ShaderCompositor::Draw(std::span<const ComposeStep> steps) {
     if (lists_->parts.empty()) return Status::Ok;
     Status result = WriteVertices();
     if (result != Status::Ok) return result;
-    LinearPlanes linear(device_);
+    LinearPlanes linear(device_);  // copies of planes whose tiles programs can't read or write
     for (const Part& part : lists_->parts) {
         const Status status = DrawPart(part, linear);
         if (result == Status::Ok) result = status;
     }
-    const Status given = linear.GiveBack();
-    return result == Status::Ok ? given : result;
+    const Status copiedBack = linear.GiveBack();
+    return result == Status::Ok ? copiedBack : result;
 }
 
 Status ShaderCompositor::WriteVertices() {
@@ -407,20 +425,20 @@ Status ShaderCompositor::DrawPart(const Part& part, LinearPlanes& linear) {
     Textures textures;
     for (const ComposeInput& input : step.inputs) AddInput(step, input, textures);
     TargetPlanes targets = TargetPlanesOf(step);
-    const auto find = [&linear](const HwSurface*& plane, HwFormat format, ImageAccess access) {
+    const auto untile = [&linear](const HwSurface*& plane, HwFormat format, ImageAccess access) {
         plane = linear.Take(*plane, format, access);
         return plane != nullptr;
     };
     for (Texture& texture : textures)
-        if (!find(texture.plane, texture.binding.format, ImageAccess::Read)) return Status::OutOfMemory;
+        if (!untile(texture.plane, texture.binding.format, ImageAccess::Read)) return Status::OutOfMemory;
     for (TargetPlane& target : targets)
-        if (!find(target.plane, target.form.format, ImageAccess::Write)) return Status::OutOfMemory;
+        if (!untile(target.plane, target.form.format, ImageAccess::Write)) return Status::OutOfMemory;
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
     const OutputCurve curve = step.GetCurve();
     ShaderLibrary& shaders = device_.Get<ShaderLibrary>();
     const CommandScope scope(device_);
     const Shader program = ProgramOf(step, target, curve);
-    Status status = shaders.BindShader(*scope, CodeOf(step, program, curve.exponent), kLayout);
+    Status status = shaders.BindShader(*scope, VariantFor(step, program, curve.exponent), kLayout);
     if (status != Status::Ok) return status;
     Tag(*scope, step, target, curve.slope > 0);
     uint32_t unit = 0;
@@ -435,7 +453,7 @@ Status ShaderCompositor::DrawPart(const Part& part, LinearPlanes& linear) {
     }
     if (part.mask != kWholeElements) scope->LimitTargets(part.mask);
     const VertexSource source{*vertices_->MainPlane(), static_cast<uint32_t>(lists_->vertices.size()),
-                              sizeof(Lists::Vertex) / 4};
+                              sizeof(Lists::Vertex) / sizeof(uint32_t)};
     status =
         shaders.DrawRectangles(*scope, source, std::span(lists_->corners).subspan(part.first, part.count));
     for (const TargetPlane& drawn : targets) drawn.plane->SyncCaches(*scope);

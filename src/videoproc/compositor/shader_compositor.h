@@ -10,13 +10,13 @@ namespace mmd {
 
 class LinearPlanes;
 
-/// Composes by drawing. One draw shows a step in all its places.
+/// Composes with shaders. A single draw covers many regions of a step.
 class ShaderCompositor final : public Compositor {
 public:
     explicit ShaderCompositor(GpuDevice& device);
     ~ShaderCompositor() override;
 
-    bool Knows(const ComposeStep& step) const override;
+    bool Supports(const ComposeStep& step) const override;
     Status Draw(std::span<const ComposeStep> steps) override;
 
 private:
@@ -28,7 +28,7 @@ private:
 
     GpuDevice& device_;
     OwnedSurface vertices_;
-    const std::unique_ptr<Lists> lists_;  ///< of the steps at hand. The next ones take their memory
+    const std::unique_ptr<Lists> lists_;  ///< of the current steps, kept for its memory
 };
 
 }  // namespace mmd

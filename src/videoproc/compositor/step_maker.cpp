@@ -16,7 +16,7 @@ using programs::ComposedTarget;
 
 bool IsColor(const FrameLayer* layer) { return layer && layer->kind == FrameLayer::Kind::Color; }
 
-/// What the target holds counts as a video if it is YUV.
+/// YUV that the target holds counts as a video.
 bool IsVideo(const FrameLayer* layer, const VideoSurface& target) {
     if (!layer) return ComposedTargetOf(target.GetFormat()) == ComposedTarget::Nv12;
     return layer->kind == FrameLayer::Kind::Video;
@@ -29,17 +29,33 @@ FixedList<SurfaceRect, kMostComposed> SourcesOf(StepLayers layers, const PixelRe
     return sources;
 }
 
+/// Counts the layers of each kind. Empty if they are too many, or don't lie in the order that programs draw:
+/// a colour or an RGB picture, videos, and more RGB pictures.
+std::optional<ComposedLayers> CountLayers(StepLayers layers, const VideoSurface& target) {
+    if (layers.empty()) return ComposedLayers{.hasColor = true};
+    ComposedLayers counts;
+    counts.hasColor = IsColor(layers[0]);
+    counts.graphicsBelow = !counts.hasColor && !IsVideo(layers[0], target);
+    size_t next = counts.hasColor || counts.graphicsBelow != 0 ? 1 : 0;
+    for (; next < layers.size() && IsVideo(layers[next], target); ++next) ++counts.videos;
+    for (; next < layers.size() && !IsVideo(layers[next], target) && !IsColor(layers[next]); ++next)
+        ++counts.graphicsAbove;
+    if (next != layers.size() || counts.videos + counts.CountGraphics() > kMostComposed) return {};
+    return counts;
+}
+
 }  // namespace
 
 ComposeInput DescribePicture(const FrameLayer& layer) {
-    const auto endOf = [](float first, float last, float sharing) {
+    // Up to the end of the whole source, in whole chroma samples.
+    const auto readSizeOf = [](float first, float last, float subsampling) {
         constexpr float kMost = 1 << 20;
         const float end = std::fmin(std::fmax(first, last), kMost);
-        return end > 0 ? static_cast<uint32_t>(std::ceil(end / sharing) * sharing) : 0;
+        return end > 0 ? static_cast<uint32_t>(std::ceil(end / subsampling) * subsampling) : 0;
     };
     const SurfaceRect& whole = layer.wholeSource;
     const auto [columns, rows] = ChromaSubsampling(*layer.surface);
-    const float brightness = layer.isAdded ? FrameLayer::kAddedFactor : 1;
+    const float brightness = layer.isAdditive ? FrameLayer::kAdditiveGain : 1;
     return {.surface = layer.surface,
             .chromaOverride = layer.chromaOverride,
             .view = layer.view,
@@ -50,7 +66,8 @@ ComposeInput DescribePicture(const FrameLayer& layer) {
             .colorimetry = layer.colorimetry,
             .rotation = layer.rotation,
             .scale = layer.Scale(),
-            .end = {endOf(whole.left, whole.right, columns), endOf(whole.top, whole.bottom, rows)}};
+            .readSize = {readSizeOf(whole.left, whole.right, columns),
+                         readSizeOf(whole.top, whole.bottom, rows)}};
 }
 
 ComposeInput DescribeTarget(const ComposeOutput& output) {
@@ -61,26 +78,35 @@ ComposeInput DescribeTarget(const ComposeOutput& output) {
             .colorimetry = output.colors.colorimetry};
 }
 
+void ReadRgbAsVideo(ComposeInput& rgb, bool isRedFirst, float gain) {
+    // As factors of Y, U and V.
+    const CscMatrix::Row first{gain}, second{0, 0, gain}, third{0, gain};
+    rgb.isVideo = true;
+    rgb.chromaOverride = rgb.surface->MainPlane();
+    rgb.matrix = CscMatrix::Of(isRedFirst ? std::array{first, second, third}
+                                          : std::array{third, second, first});  // red, green, blue
+}
+
 ComposeStep& ComposeSteps::Add(ComposeStep step) {
     if (count_ == steps_.size()) steps_.emplace_back();
     ComposeStep& added = steps_[count_++];
-    step.places.swap(added.places);
-    step.places.clear();
+    step.regions.swap(added.regions);
+    step.regions.clear();
     added = std::move(step);
     return added;
 }
 
-void ComposeSteps::Join() {
+void ComposeSteps::Merge() {
     size_t last = 0;
     for (size_t next = 1; next < count_; ++next) {
-        std::vector<ComposePlace>&places = steps_[last].places, &others = steps_[next].places;
-        const auto isFree = [&](const ComposePlace& place) {
-            return std::ranges::all_of(places, [&](const ComposePlace& other) {
-                return Intersect(place.area, other.area).IsEmpty();
+        std::vector<ComposeRegion>&regions = steps_[last].regions, &others = steps_[next].regions;
+        const auto isFree = [&](const ComposeRegion& region) {
+            return std::ranges::all_of(regions, [&](const ComposeRegion& other) {
+                return Intersect(region.area, other.area).IsEmpty();
             });
         };
         if (steps_[last].DrawsLike(steps_[next]) && std::ranges::all_of(others, isFree)) {
-            places.insert(places.end(), others.begin(), others.end());
+            regions.insert(regions.end(), others.begin(), others.end());
             others.clear();
         } else {
             last = next;
@@ -90,57 +116,43 @@ void ComposeSteps::Join() {
 
 std::optional<ComposeStep> StepMaker::Describe(StepLayers layers) const {
     const auto& [target, colors] = output_;
-    const bool isFinished = !layers.empty() && layers[0] && layers[0]->isFinished;
-    std::optional<ComposeStep> step{
-        {.target = &target,
-         .colors = colors,
-         .keepsGamma = colors.colorimetry.curve != programs::TransferFunction::Sdr || isFinished}};
-    ComposedLayers& known = step->layers;
-    size_t next = 0;
-    if (layers.empty() || IsColor(layers[0])) {
-        known.hasColor = true;
-        next = layers.empty() ? 0 : 1;
-    } else if (!IsVideo(layers[0], target)) {
-        known.graphicsBelow = 1;
-        next = 1;
-    }
-    for (; next < layers.size() && IsVideo(layers[next], target); ++next) ++known.videos;
-    for (; next < layers.size() && !IsVideo(layers[next], target) && !IsColor(layers[next]); ++next)
-        ++known.graphicsAbove;
-    if (next != layers.size() || known.videos + known.CountGraphics() > kMostComposed) return {};
-    // All videos of a program get the same curve.
-    if (isFinished && known.videos > 1 && GetOutputCurve(target.Device()).exponent != 1) return {};
+    const auto counts = CountLayers(layers, target);
+    if (!counts) return {};
+    // A program applies gamma to all of its videos or to none, and what the target held already has it.
+    const bool hasGamma = !layers.empty() && layers[0] && layers[0]->isFromTarget;
+    if (hasGamma && counts->videos > 1 && GetOutputCurve(target.Device()).exponent != 1) return {};
+    ComposeStep step{.layers = *counts,
+                     .target = &target,
+                     .colors = colors,
+                     .skipsGamma = hasGamma || colors.colorimetry.curve != programs::TransferFunction::Sdr};
     for (const FrameLayer* const layer : layers) {
         if (IsColor(layer))
-            step->color = layer->color;
+            step.color = layer->color;
         else
-            step->inputs.push_back(layer ? DescribePicture(*layer) : DescribeTarget(output_));
+            step.inputs.push_back(layer ? DescribePicture(*layer) : DescribeTarget(output_));
     }
-    if (compositor_.Knows(*step)) return step;
-    // Kernels lay more planes over a video, which RGB may be.
-    if (known.graphicsBelow == 0 || layers[0] || known.videos != 0) return {};
-    known = {.videos = 1, .graphicsAbove = known.graphicsAbove};
-    step->keepsGamma = true;
-    ComposeInput& held = step->inputs[0];
-    held.isVideo = true;
-    held.chromaOverride = target.MainPlane();
-    held.matrix = IsRedFirst(colors, target.GetFormat()) ? CscMatrix::Of({{{1}, {0, 0, 1}, {0, 1}}})
-                                                         : CscMatrix::Of({{{0, 1}, {0, 0, 1}, {1}}});
-    if (!compositor_.Knows(*step)) return {};
+    if (compositor_.Supports(step)) return step;
+    // Kernels blend more pictures with a video than with RGB, so let them read an RGB target as a video.
+    const bool isOverRgbTarget = counts->graphicsBelow != 0 && !layers[0] && counts->videos == 0;
+    if (!isOverRgbTarget) return {};
+    step.layers = {.videos = 1, .graphicsAbove = counts->graphicsAbove};
+    step.skipsGamma = true;
+    ReadRgbAsVideo(step.inputs[0], IsRedFirst(colors, target.GetFormat()));
+    if (!compositor_.Supports(step)) return {};
     return step;
 }
 
 void StepMaker::Add(ComposeStep step, StepLayers layers, std::span<const PixelRect> areas) {
     ComposeStep& added = steps_.Add(std::move(step));
-    for (const PixelRect& area : areas) added.places.push_back({area, SourcesOf(layers, area)});
+    for (const PixelRect& area : areas) added.regions.push_back({area, SourcesOf(layers, area)});
 }
 
 void StepMaker::Change(size_t step, StepLayers layers) {
     ComposeStep& changed = steps_.All()[step];
-    std::vector<ComposePlace> places = std::move(changed.places);
-    for (ComposePlace& place : places) place.sources = SourcesOf(layers, place.area);
+    std::vector<ComposeRegion> regions = std::move(changed.regions);
+    for (ComposeRegion& region : regions) region.sources = SourcesOf(layers, region.area);
     changed = Describe(layers).value();
-    changed.places = std::move(places);
+    changed.regions = std::move(regions);
 }
 
 bool StepMaker::AddCopy(const FrameLayer& layer, std::span<const PixelRect> areas) {
@@ -150,11 +162,11 @@ bool StepMaker::AddCopy(const FrameLayer& layer, std::span<const PixelRect> area
     return true;
 }
 
-bool StepMaker::AddAlone(const FrameLayer& layer, std::span<const PixelRect> areas) {
+bool StepMaker::AddSingle(const FrameLayer& layer, std::span<const PixelRect> areas) {
     if (AddCopy(layer, areas)) return true;
-    const FrameLayer* const alone = &layer;
-    const auto step = Describe({&alone, 1});
-    if (step) Add(*step, {&alone, 1}, areas);
+    const FrameLayer* const single = &layer;
+    const auto step = Describe({&single, 1});
+    if (step) Add(*step, {&single, 1}, areas);
     return step.has_value();
 }
 
@@ -169,23 +181,24 @@ bool StepMaker::IsCopy(const FrameLayer& layer, std::span<const PixelRect> areas
     if (layer.kind != FrameLayer::Kind::Video || layer.view != PlaneRole::Frame) return false;
     const auto& [target, colors] = output_;
     const VideoSurface& picture = *layer.surface;
-    // Kernels for two planes change no depth, so that films would come as a copy first.
+    // Compositing kernels can't change the bit depth of two planes, and would need a copy first.
     const bool canChangeDepth = IsTwoPlane420(picture.GetFormat()) && IsTwoPlane420(target.GetFormat()) &&
                                 UsesKernels(target.Device()) && !IsFullRange(colors.toYuv);
-    const bool isAlike = (canChangeDepth || picture.GetFormat() == target.GetFormat()) &&
-                         picture.GetChromaSiting() == target.GetChromaSiting() &&
-                         layer.colorimetry.IsLike(colors.colorimetry) &&
-                         layer.matrix == CscMatrix(InverseOf(colors.toYuv));
-    const bool hasCurve = colors.colorimetry.curve == programs::TransferFunction::Sdr &&
-                          GetOutputCurve(target.Device()).exponent != 1;
-    if (!isAlike || hasCurve || !layer.IsOpaque() || layer.rotation != 0 || layer.IsScaled()) return false;
+    const bool hasSameYuv = (canChangeDepth || picture.GetFormat() == target.GetFormat()) &&
+                            picture.GetChromaSiting() == target.GetChromaSiting() &&
+                            layer.colorimetry.IsLike(colors.colorimetry) &&
+                            layer.matrix == CscMatrix(InverseOf(colors.toYuv));
+    const bool getsGamma = colors.colorimetry.curve == programs::TransferFunction::Sdr &&
+                           GetOutputCurve(target.Device()).exponent != 1;
+    if (!hasSameYuv || getsGamma || !layer.IsOpaque() || layer.rotation != 0 || layer.IsScaled())
+        return false;
     return std::ranges::all_of(areas, [&](const PixelRect& area) {
         const SurfaceRect from = layer.SourceOf(area);
-        const auto isOnPairs = [](float first, int32_t last) {
-            return std::fmod(first - static_cast<float>(last), 2.0f) == 0;
+        const auto movesWholeSamples = [](float source, int32_t destination) {
+            return std::fmod(source - static_cast<float>(destination), 2.0f) == 0;
         };
-        return HasOwnChroma(output_.target, area) && isOnPairs(from.left, area.left) &&
-               isOnPairs(from.top, area.top);
+        return IsAlignedToChroma(output_.target, area) && movesWholeSamples(from.left, area.left) &&
+               movesWholeSamples(from.top, area.top);
     });
 }
 

@@ -51,13 +51,13 @@ struct PicturePlace {
     SurfaceRect destination{};
 };
 
-/// How a film came to a picture from the last one on which features have worked.
+/// How playback got here from the last picture that features worked on.
 struct PlaybackStep {
     int64_t time = 0;         ///< from the start of that one
     bool isRepeated = false;  ///< it is the same one: on another target, or because the film stands still
-    bool isDiscontinuous = false;  ///< the film went back, or on by more than a second
-    bool keepsPace = false;  ///< by as much as the step before: it is played backwards, or in time-lapse
-    /// Nothing from before may be shown in its place: it stays, or comes after one that did.
+    bool isDiscontinuous = false;  ///< a seek: back, or ahead by more than a second
+    bool keepsPace = false;        ///< a seek as long as the last one: reverse or fast playback
+    /// Show it without delay: it's a still, or the first picture after a still.
     bool isImmediate = false;
 };
 
@@ -87,8 +87,8 @@ struct BlitParams {
     // Compared with the last blit.
 
     PlaybackStep playback{};
-    /// When the film went on last, in ticks, if whoever hands the picture on knows. Films that come late show
-    /// another picture for a while after that, which is no step of theirs.
+    /// When the application delivered its last new picture, in ticks; empty if the caller doesn't know.
+    /// Delayed output still changes for a while after that, though playback is paused.
     std::optional<int64_t> wentOn{};
     bool isAhead = false;  ///< the picture isn't due yet, and whoever hands it on knows how the film goes on
 

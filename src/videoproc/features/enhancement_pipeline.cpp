@@ -57,7 +57,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     for (const auto& stage : stages_) stage->Follow(blit.playback);
     const SurfaceFormat format = picture->GetFormat();
     if (format != SurfaceFormat::NV12) {
-        // Packed films may go on in planes on another target. Others go on without the stages.
+        // Packed video may be NV12 on another target: keep its history. Other video never is.
         if (!isRepeated && IsTwoPlane420(format))
             for (const auto& stage : stages_) stage->Restart();
         return Status::Ok;

@@ -7,20 +7,20 @@
 
 namespace mmd {
 
-/// When the pictures of a film come from its application, in ticks. Whoever shows them late asks it, and
-/// tells features when the film went on, so that nobody waits for a pause after somebody else has.
+/// Notes when an application delivers the pictures of a video, in ticks. Callers that show them with a delay
+/// pass this on to features, so that the times that both wait for a pause don't add up.
 class PlaybackPace {
 public:
-    /// With each new picture.
+    /// Call this with each new picture.
     void GoOn() {
         const int64_t now = platform::Ticks();
         interval_ = now - std::exchange(wentOn_, now);
     }
     int64_t WentOn() const { return wentOn_; }
-    /// Until then, from the picture before.
+    /// Ticks between the last two pictures.
     int64_t Interval() const { return interval_; }
-    /// Whether the next picture is to come soon. Menus stand still after their last one, and users step from
-    /// one picture to the next.
+    /// Whether the next picture is expected soon: not in menus, which stay after their last picture, nor
+    /// where users step from one picture to the next.
     bool ComesSoon(int64_t longestInterval, int64_t longestStay) const {
         return interval_ < longestInterval && platform::Ticks() - wentOn_ < longestStay;
     }

@@ -270,15 +270,15 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
     // By now it's known what the user wants.
     const FrameFacts frame{.format = target.GetFormat(),
                            .gamma = GetOutputCurve(device_).exponent,
-                           .usersRange = UsersRange(device_)};
+                           .userRange = UsersRange(device_)};
     const bool isUsersRange =
-        frame.usersRange && ComposedTargetOf(frame.format) == programs::ComposedTarget::Rgb;
+        frame.userRange && ComposedTargetOf(frame.format) == programs::ComposedTarget::Rgb;
     shown_.clear();
     for (size_t i = 0; i < layers.all.size(); ++i) {
         FrameLayer layer = layers.all[i];
         layer.destination = TurnWithin(target, layer.destination, rotation_);
         if (layer.surface) layer.rotation = (layer.rotation + rotation_) % 360;
-        if (&target == composed_.get()) layer.Widen(place_, Around(place_, target));
+        if (&target == composed_.get()) layer.MoveEdges(place_, Around(place_, target));
         if (layer.kind == FrameLayer::Kind::Video && isUsersRange) {
             StreamColors told = layers.colors[i];
             const StreamPlan::Range range =

@@ -23,7 +23,7 @@
 #include "videoproc/features/frc/rate_converter.h"
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/chroma_resampler.h"
-#include "videoproc/scaling/mixed_colors.h"
+#include "videoproc/scaling/rgb_matrix.h"
 
 namespace mmd {
 namespace {
@@ -120,7 +120,7 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
         params.hdr.source = known.colors.InRange(plan.range == StreamPlan::Range::ByMatrix);
         params.colors = std::exchange(shown.processed->controls, {});
     }
-    if (plan.isFinal) {
+    if (plan.isDrawnDirectly) {
         shown.processed->colors = facts.colors;  // GPUs that change no light show the film by its values
         return DrawInPlace(stream, view, frame, std::move(params));
     }
@@ -189,19 +189,19 @@ Status StreamProcess::FitKeyed(FrameStream& stream, size_t view, const ComposedF
         shown.surface->GetFormat() == SurfaceFormat::P010 ? SurfaceFormat::P010 : SurfaceFormat::NV12;
     Status status = Draw(stream, view, frame, facts, had, {}, keyed_);
     if (status != Status::Ok) return status;
-    VideoSurface* const shape = shown.surface;
+    VideoSurface* const matte = shown.surface;
     status =
-        EnsureScratch(device_, picture_, shape->GetWidth(), shape->GetHeight(), format, shape->IsProtected());
+        EnsureScratch(device_, picture_, matte->GetWidth(), matte->GetHeight(), format, matte->IsProtected());
     if (status != Status::Ok) return status;
-    picture_->SetChromaSiting(shape->GetChromaSiting());
+    picture_->SetChromaSiting(matte->GetChromaSiting());
     if (!hdrBlit_) hdrBlit_.emplace(device_);
-    const SurfaceRect all = WholeRect(*shape);
-    status = hdrBlit_->Run(*picture_, *shape, all, all, hdr, controls);
+    const SurfaceRect all = WholeRect(*matte);
+    status = hdrBlit_->Run(*picture_, *matte, all, all, hdr, controls);
     if (status != Status::Ok) {
         ForgetLight();
         return status;
     }
-    shown.shape = shape;
+    shown.matte = matte;
     shown.surface = picture_.get();
     return Status::Ok;
 }
@@ -223,10 +223,10 @@ Status StreamProcess::Mix(FrameStream& stream, size_t view, OwnedSurface& kept, 
         for (CscMatrix::Row& row : rows) std::swap(row[0], row[2]);
     if (IsRedFirst(order, format)) std::swap(rows[0], rows[2]);
     const SurfaceRect all = WholeRect(picture);
-    status = MixColors(*kept, picture, all, all, rows);
+    status = ApplyRgbMatrix(*kept, picture, all, all, rows);
     if (status != Status::Ok) return status;
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
-    if (hasAlpha && !shown.shape) shown.shape = &picture;
+    if (hasAlpha && !shown.matte) shown.matte = &picture;
     shown.surface = kept.get();
     return status;
 }
@@ -237,7 +237,7 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     const bool isProtected = WorksOnProtected(*shown.surface, frame);
     Status status = Status::Ok;
     const bool isPart = AlignToChroma(*shown.surface, shown.source) != WholeRect(*shown.surface);
-    if (isPart && !shown.shape && HoldsAll(*shown.surface, shown.source)) {
+    if (isPart && !shown.matte && IsInside(*shown.surface, shown.source)) {
         // Each pixel takes several passes, and menus may be little of a large picture.
         shown.surface->AnnounceUse(VideoSurface::kReadUse);
         status = CropToCopy(shown.surface, shown.source, part_, isProtected);
@@ -251,7 +251,7 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     const bool hasPlanes = IsTwoPlane420(format);
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
     // With its alpha it becomes a text again, which has its colours where they are seen.
-    const ChromaSiting wanted = hasPlanes && facts.siting && !hasAlpha && !shown.shape
+    const ChromaSiting wanted = hasPlanes && facts.siting && !hasAlpha && !shown.matte
                                     ? facts.siting->TurnedBack(stream.rotation)
                                     : ChromaSiting::Middle;
     // Programs that change light put it between two columns or on the first of them. That of pictures which
@@ -278,7 +278,7 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
         ForgetLight();
         return status;
     }
-    if (hasAlpha && !shown.shape) shown.shape = &picture;
+    if (hasAlpha && !shown.matte) shown.matte = &picture;
     stream.key.reset();  // it has no meaning for RGB, but would have one for planes
     shown.surface = picture_.get();
     return Status::Ok;

@@ -22,7 +22,7 @@ public:
     /// the GPU write to protected surfaces only. Films beside such pictures have work of their own.
     static bool WorksOnProtected(const VideoSurface& picture, const ComposedFrame& frame);
 
-    /// The film goes on without it for a while.
+    /// Drops the history of its pictures.
     void DropHistory() {
         process_.DropHistory();
         handed_ = {};

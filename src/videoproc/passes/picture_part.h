@@ -16,12 +16,11 @@ SurfaceRect AlignToChroma(const VideoSurface& picture, const SurfaceRect& part);
 /// How far from its left and upper edge the part's first colour lies. Where that changes, colours move.
 std::array<float, 2> FirstChromaOffset(const VideoSurface& picture, const SurfaceRect& part);
 
-/// Whether something lies beside the part that programs don't tell from it. They know with which pixels that
-/// share their chroma it ends, but not where it begins; kernels that compose don't know the last column,
-/// either. Luma only mixes where pictures are scaled.
+/// Whether programs may read pixels outside the part. They know its last chroma sample, but not its first;
+/// kernels that compose don't know the last column, either. Luma only mixes where pictures are scaled.
 bool ReadsOutside(const VideoSurface& picture, const SurfaceRect& part, bool isScaled,
                   bool isByKernels = false);
-/// Whether some of that is seen on the target: it is, unless colours stay with their pixels.
+/// Whether pixels outside the part bleed into the target: not if chroma isn't resampled.
 bool CanBleed(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
               const SurfaceRect& part, uint32_t rotation = 0);
 /// Whether pixels can be adjusted and copied with all that share their chroma, as hosts and some programs do.

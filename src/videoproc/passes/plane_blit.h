@@ -10,7 +10,7 @@
 namespace mmd {
 
 class CscMatrix;
-struct FilmFilter;
+struct VideoScaler;
 
 /// Chroma that programs read in place of a picture's own, up to this size. It counts elements.
 struct ChromaOverride {
@@ -33,11 +33,11 @@ struct BlitOptions {
     float gamma = 0;                        ///< of RGB; 0 for the display's
     float chromaShift = 0;  ///< AYUV takes its colours so many of its pixels further right, if it can
     ChromaOverride chromaOverride{};
-    const FilmFilter* film = nullptr;  ///< null: what suits the surfaces
+    const VideoScaler* videoScaler = nullptr;  ///< scales a video with its own filter; null: by default
 };
 
-// What follows draws or runs a kernel, whichever the GPU has; `Failed` if it has neither. All of it knows
-// just pictures that have a frame: not decode targets whose fields lie one after the other.
+// These functions draw or run a kernel, whichever the GPU has; `Failed` if it has neither. None takes decode
+// targets whose fields lie one after the other.
 
 SurfaceRect WholeRect(const VideoSurface& surface);
 /// In elements.

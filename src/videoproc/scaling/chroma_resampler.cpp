@@ -8,12 +8,12 @@
 
 namespace mmd {
 
-const HwSurface& ChromaResampler::Of(VideoSurface& picture, const TextureSize& shown,
-                                     const ChromaSiting& siting, const VideoSurface& target) {
+const HwSurface& ChromaResampler::Centered(VideoSurface& picture, const TextureSize& shown,
+                                           const ChromaSiting& siting, const VideoSurface& target) {
     constexpr float kLeast = 1.0f / 64;
     const HwSurface& own = *FindPlane(picture, 1);
     if (std::fabs(siting.right) < kLeast && std::fabs(siting.below) < kLeast) return own;
-    // Beside its place is better than no picture.
+    // Misplaced chroma is better than no picture.
     if (EnsureChroma(device_, copy_, own.width, own.height, true, NeedsProtection(target, picture)) !=
         Status::Ok)
         return own;
@@ -31,6 +31,7 @@ Status ChromaResampler::Place(VideoSurface& picture, const TextureSize& shown, c
     return status == Status::Ok ? Move(own, *middle_, shown, {-siting.right, -siting.below}) : status;
 }
 
+/// Writes a picture's chroma to `target`, moved from `siting` to the middle.
 Status ChromaResampler::Move(const HwSurface& target, VideoSurface& picture, const TextureSize& shown,
                              const ChromaSiting& siting) {
     const SurfaceRect all{0, 0, static_cast<float>(shown.width), static_cast<float>(shown.height)};

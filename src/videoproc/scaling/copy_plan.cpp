@@ -21,7 +21,7 @@ bool HasProgram(const VideoSurface& picture, const ShaderPass& pass) {
     return picture.Device().Get<ShaderLibrary>().HasProgram(pass.shader);
 }
 
-bool Shrinks(const SurfaceRect& to, const SurfaceRect& from, uint32_t rotation) {
+bool IsDownscaled(const SurfaceRect& to, const SurfaceRect& from, uint32_t rotation) {
     const auto [across, down] = RatiosOf(to, from, rotation);
     return across > 1 || down > 1;
 }
@@ -31,63 +31,83 @@ bool Shrinks(const SurfaceRect& to, const SurfaceRect& from, uint32_t rotation) 
 Way FindWay(const VideoSurface& destination, const VideoSurface& source, const SurfaceRect& to,
             const SurfaceRect& from, const BlitOptions& options) {
     using enum CopyPlan::Way;
-    const SurfaceFormat had = source.GetFormat(), wanted = destination.GetFormat();
-    const FilmFilter* const film = options.chromaOverride ? nullptr : options.film;
-    const bool isScaled = !to.HasSizeOf(from), isTurned = options.rotation != 0,
-               hadPlanes = IsTwoPlane420(had), toRgb = IsWindowRgb(wanted) && IsVideo(had);
-    if (wanted == NV12Stacked && (had == NV12 || had == NV12Stacked)) return ToFields;
-    if (had == NV12Stacked)
-        return (wanted == NV12Tiled || wanted == NV12) && !isScaled && !isTurned ? Weave : ByNv12;
-    const bool isDivided = had == NV12 && (wanted == YV12 || wanted == YUY2),
-               isRepacked =
-                   isDivided || (wanted == AYUV8888 && (had == NV12 || had == YV12 || IsPacked(had))),
-               isDeep = had == P010 && (wanted == YUY2 || wanted == YV12 || wanted == AYUV8888);
+    const SurfaceFormat sourceFormat = source.GetFormat(), destinationFormat = destination.GetFormat();
+    // The video's filters only read a picture's own chroma.
+    const VideoScaler* const videoScaler = options.chromaOverride ? nullptr : options.videoScaler;
+    const bool isScaled = !to.HasSizeOf(from), isRotated = options.rotation != 0,
+               isTwoPlane = IsTwoPlane420(sourceFormat),
+               isYuvToRgb = IsWindowRgb(destinationFormat) && IsVideo(sourceFormat);
+    if (destinationFormat == NV12Stacked && (sourceFormat == NV12 || sourceFormat == NV12Stacked))
+        return ToFields;
+    if (sourceFormat == NV12Stacked)
+        return (destinationFormat == NV12Tiled || destinationFormat == NV12) && !isScaled && !isRotated
+                   ? Weave
+                   : ViaNv12;
+    const bool isNv12Repacked =
+                   sourceFormat == NV12 && (destinationFormat == YV12 || destinationFormat == YUY2),
+               isRepacked = isNv12Repacked ||
+                            (destinationFormat == AYUV8888 &&
+                             (sourceFormat == NV12 || sourceFormat == YV12 || IsPacked(sourceFormat))),
+               isP010Repacked =
+                   sourceFormat == P010 &&
+                   (destinationFormat == YUY2 || destinationFormat == YV12 || destinationFormat == AYUV8888);
     if (options.isByHost) return isRepacked ? Repack : Host;
-    if (isTurned && !isRepacked && !isDeep && !toRgb)
-        return had == XRGB8888 && wanted == XRGB8888 ? Copy : Host;
-    // GPUs without these programs have their usual filters.
-    if (options.shrinksByPhases && Shrinks(to, from, options.rotation) &&
-        (isDivided || (had == NV12 && wanted == NV12)) && HasProgram(source, passes::kScaleLumaByPhases))
+    if (isRotated && !isRepacked && !isP010Repacked && !isYuvToRgb)
+        return sourceFormat == XRGB8888 && destinationFormat == XRGB8888 ? Copy : Host;
+    // GPUs without these programs downscale with their normal filters.
+    if (options.shrinksByPhases && IsDownscaled(to, from, options.rotation) &&
+        (isNv12Repacked || (sourceFormat == NV12 && destinationFormat == NV12)) &&
+        HasProgram(source, passes::kScaleLumaByPhases))
         return ByPhases;
-    if (toRgb) return film && hadPlanes && (isScaled || film->choice.isForced) ? FilterToRgb : ToRgb;
-    if (film && hadPlanes && isScaled && wanted == YUY2) return FilterToPairs;
+    if (isYuvToRgb)
+        return videoScaler && isTwoPlane && (isScaled || videoScaler->choice.isForced) ? FilterToRgb : ToRgb;
+    if (videoScaler && isTwoPlane && isScaled && destinationFormat == YUY2) return FilterToYuy2;
     if (isRepacked) return Repack;
-    if (isDeep || (IsRgb(had) && IsPacked(wanted))) return ByNv12;
-    if (IsWindowRgb(had) && (wanted == NV12 || wanted == P010)) return ToPlanes;
-    // Luma and chroma of packed pictures can't be scaled where they lie, and the host copies them in pairs.
-    const bool movesPixels = IsPacked(had) && IsPacked(wanted) &&
-                             (had != wanted || isScaled || !HasWholeWords(destination, to, from));
-    if (movesPixels && had == UYVY && wanted == UYVY) return ByYuy2;
-    if (TakesSubstreams(source.Device().Adapter(), wanted) && (movesPixels || (wanted == UYVY && hadPlanes)))
-        return ByPixels;
-    const bool isFiltered = isScaled && (film || options.isSmooth);
-    if (hadPlanes && IsTwoPlane420(wanted))
+    if (isP010Repacked || (IsRgb(sourceFormat) && IsPacked(destinationFormat))) return ViaNv12;
+    if (IsWindowRgb(sourceFormat) && (destinationFormat == NV12 || destinationFormat == P010))
+        return RgbToPlanes;
+    // Packed pictures can't be scaled as they are, and the host only copies whole pairs of pixels.
+    const bool needsUnpacking =
+        IsPacked(sourceFormat) && IsPacked(destinationFormat) &&
+        (sourceFormat != destinationFormat || isScaled || !HasWholeWords(destination, to, from));
+    if (needsUnpacking && sourceFormat == UYVY && destinationFormat == UYVY) return ViaYuy2;
+    if (CanBlendOverlays(source.Device().Adapter(), destinationFormat) &&
+        (needsUnpacking || (destinationFormat == UYVY && isTwoPlane)))
+        return ViaAyuv;
+    const bool isFiltered = isScaled && (videoScaler || options.isSmooth);
+    if (isTwoPlane && IsTwoPlane420(destinationFormat))
         return isFiltered || options.isSmooth ? Filter
-               : film && FirstChromaOffset(destination, to) != FirstChromaOffset(source, from)
+               : videoScaler && FirstChromaOffset(destination, to) != FirstChromaOffset(source, from)
                    ? ResampleChroma
                    : Copy;
-    if (IsPlainRgb(had) && IsPlainRgb(wanted)) return isFiltered ? Filter : Copy;
-    return had == wanted && (IsWindowRgb(had) || had == R16G16B16A16F) ? Copy : Host;
+    if (IsPlainRgb(sourceFormat) && IsPlainRgb(destinationFormat)) return isFiltered ? Filter : Copy;
+    return sourceFormat == destinationFormat && (IsWindowRgb(sourceFormat) || sourceFormat == R16G16B16A16F)
+               ? Copy
+               : Host;
 }
 
 CopyPlan PlanCopy(const VideoSurface& destination, const VideoSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const BlitOptions& options) {
-    const SurfaceFormat had = source.GetFormat(), wanted = destination.GetFormat();
+    const SurfaceFormat sourceFormat = source.GetFormat(), destinationFormat = destination.GetFormat();
     const Way way = FindWay(destination, source, to, from, options);
-    const FilmFilter* const film = options.film;
-    const bool hasPixels = IsWindowRgb(wanted) && (film || IsVideo(had)),
-               isFiltered = IsTwoPlane420(had) &&
-                            (IsTwoPlane420(wanted) || (film && (wanted == YUY2 || film->choice.isForced)));
-    // Kernels that convert know where the part begins, but not those that make it smaller before.
-    const bool isConverted = way == Way::ToRgb || way == Way::Repack || (way == Way::ByNv12 && had == P010),
-               knowsBegin = isConverted && !Shrinks(to, from, options.rotation) &&
+    const VideoScaler* const videoScaler = options.videoScaler;
+    const bool hasFullChroma = IsWindowRgb(destinationFormat) && (videoScaler || IsVideo(sourceFormat)),
+               isFiltered = IsTwoPlane420(sourceFormat) &&
+                            (IsTwoPlane420(destinationFormat) ||
+                             (videoScaler && (destinationFormat == YUY2 || videoScaler->choice.isForced)));
+    // Pixels outside the part can't bleed in where a kernel converts it, as that knows the part's edges.
+    // Kernels that downscale don't, nor do shaders.
+    const bool isConverted =
+                   way == Way::ToRgb || way == Way::Repack || (way == Way::ViaNv12 && sourceFormat == P010),
+               knowsEdges = isConverted && !IsDownscaled(to, from, options.rotation) &&
                             !HasProgram(source, passes::kNv12ToRgb);
     return {way,
             {.isProtected = NeedsProtection(destination, source),
-             .canBleed = !knowsBegin && CanBleed(destination, to, source, from, options.rotation),
-             .isLast = (film || options.isSmooth || hasPixels) && !isFiltered,
-             .hasPixels = hasPixels,
-             .keepsAlpha = IsRgbOfEightBits(wanted) && wanted != XRGB8888 && !options.isOpaque,
+             .canBleed = !knowsEdges && CanBleed(destination, to, source, from, options.rotation),
+             .toFinalSize = (videoScaler || options.isSmooth || hasFullChroma) && !isFiltered,
+             .hasFullChroma = hasFullChroma,
+             .keepsAlpha =
+                 IsRgbOfEightBits(destinationFormat) && destinationFormat != XRGB8888 && !options.isOpaque,
              .rotation = options.rotation,
              .siting = destination.GetChromaSiting().TurnedBack(options.rotation)}};
 }

@@ -51,7 +51,7 @@ void PaintText(std::string_view text, const auto& paint) {
     }
 }
 
-/// 0 to 255 as a half float from 0 to 1.
+/// Converts 0 to 255 to a half float from 0 to 1.
 uint64_t HalfOf(uint32_t value) {
     constexpr uint32_t kLostBits = 13, kLessBias = 112 << 10;
     if (value == 0) return 0;
@@ -59,7 +59,7 @@ uint64_t HalfOf(uint32_t value) {
     return ((bits + (1 << (kLostBits - 1))) >> kLostBits) - kLessBias;
 }
 
-/// A colour as the surface's pixels hold it.
+/// Packs a colour into the surface's pixel format.
 uint64_t PixelOf(const VideoSurface& surface, uint32_t color, uint32_t alpha) {
     const uint32_t blue = color >> 24, green = color >> 16 & 0xFF, red = color >> 8 & 0xFF;
     if (surface.GetFormat() == SurfaceFormat::R16G16B16A16F)
@@ -71,7 +71,7 @@ uint64_t PixelOf(const VideoSurface& surface, uint32_t color, uint32_t alpha) {
            alpha >> 6 << 30;
 }
 
-/// A surface of the text's size with the text in its main plane.
+/// Creates a surface of the text's size, and writes the text into it.
 Status CreateTextSurface(GpuDevice& device, OwnedSurface& surface, SurfaceFormat format,
                          std::string_view text, uint64_t ink, uint64_t paper) {
     const TextureSize size = MeasureText(text);
@@ -86,7 +86,7 @@ Status CreateTextSurface(GpuDevice& device, OwnedSurface& surface, SurfaceFormat
     return surface->Unlock();
 }
 
-/// What of the text lies on a picture of this size, in the picture and in the text.
+/// The visible part of a text on a picture of this size.
 struct Place {
     Place(std::string_view text, const DebugTextStyle& style, uint32_t width, uint32_t height) {
         const TextureSize size = MeasureText(text);
@@ -98,8 +98,8 @@ struct Place {
         to = {x, y, x + from.right, y + from.bottom};
     }
 
-    SurfaceRect to;
-    SurfaceRect from;
+    SurfaceRect to;    ///< on the picture
+    SurfaceRect from;  ///< in the text
 };
 
 }  // namespace
@@ -124,7 +124,7 @@ Status DrawDebugText(VideoSurface& surface, std::string_view text, const DebugTe
     const Place place(text, style, surface.GetWidth(), surface.GetHeight());
     if (IsEmpty(place.from) || !ShowsDebugText(device)) return Status::Ok;
 
-    // The last byte is the foreground's everywhere.
+    // Both colours have the foreground's alpha.
     const uint32_t alpha = style.foreground & 0xFF;
     OwnedSurface letters;
     const Status status = CreateTextSurface(device, letters, IsPlainRgb(format) ? XRGB8888 : format, text,

@@ -19,7 +19,7 @@
 namespace mmd {
 namespace {
 
-/// An item reads four neighbours.
+/// Launches an item for each four pixels of a row.
 Status RunOver(KernelLaunch& launch, uint32_t width, uint32_t height) {
     return launch.Run((width + 3) / 4, height, 8);
 }
@@ -31,7 +31,7 @@ EdgeRule ReadEdges(const GpuDevice& device) {
             .offset = tweaks.GetFloat("DirectionalOffset", usual.offset)};
 }
 
-/// Pictures of 1080 lines lie in surfaces of 1088, whose last ones hold nothing.
+/// Leaves out the padding of 1080 lines, which lie in surfaces of 1088.
 uint32_t CountLines(const HwSurface& luma, uint32_t shown) {
     constexpr uint32_t kSpare = 8;
     return luma.height == shown + kSpare ? shown : luma.height;
@@ -44,11 +44,12 @@ Status DoubleLines(VideoSurface& target, VideoSurface& source, uint32_t lines, c
     const HwSurface& luma = *FindPlane(source, 0);
     const auto width = static_cast<int32_t>(luma.width),
                height = static_cast<int32_t>(std::min(lines, luma.height));
+    const std::array from{0, 0, width, height}, to{0, 0, width, 2 * height};
     KernelLaunch launch(device, KernelName::DoubleLines);
     launch.Image(luma, compute::ChannelOrder::R)
-        .Set(std::array{0, 0, width, height}, std::array{0, 0, width, 2 * height}, edges.slope, edges.offset)
+        .Set(from, to, edges.slope, edges.offset)
         .Image(*target.MainPlane(), compute::ChannelOrder::R);
-    return RunOver(launch, luma.width, luma.height);
+    return RunOver(launch, luma.width, luma.height);  // items outside of `from` do nothing
 }
 
 Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& source, const SurfaceRect& to,
@@ -58,7 +59,7 @@ Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& so
     const auto& [matrix, gamma, edges, isDemo] = options;
     const bool toRgb = !IsNv12Layout(target.GetFormat());
     const auto number = [](bool isOn) { return isOn ? 1.0f : 0.0f; };
-    // What is shown may begin anywhere in both pictures. Rectangles name the upper edge first here.
+    // The kernel takes rectangles with the upper edge first.
     KernelLaunch launch(target.Device(), KernelName::DoubleColumns);
     launch.Image(*lines.MainPlane(), compute::ChannelOrder::R)
         .Image(*chroma, compute::ChannelOrder::RG)

@@ -9,16 +9,15 @@ namespace mmd {
 class CscMatrix;
 struct RgbColors;
 
-/// Which edges the scaler below follows: how steep and how strong they must be. Without any, pictures are
-/// scaled as if they had none.
+/// Which edges the scaler below interpolates along: how steep and how strong they must be.
 struct EdgeRule {
     float slope = 33;
     float offset = 2.5f;
     bool isBilinear = false;
 };
 
-/// The first half of the scaler: luma with twice the lines, whose columns become the target's rows. Takes no
-/// more than the first `lines` of the source.
+/// The first half of the scaler: doubles the lines of luma, and transposes it. Reads no more than the first
+/// `lines` of the source.
 Status DoubleLines(VideoSurface& target, VideoSurface& source, uint32_t lines, const EdgeRule& edges);
 
 struct DoublingOptions {
@@ -27,12 +26,12 @@ struct DoublingOptions {
     EdgeRule edges{};
     bool isDemo = false;  ///< one half of the picture stays plain
 };
-/// The second half: doubles the columns of `lines` and adds the chroma of the picture that they came from.
-/// NV12 targets get luma alone.
+/// The second half: doubles the columns of `lines`, and adds the chroma of `source`. NV12 targets get luma
+/// alone.
 Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& source, const SurfaceRect& to,
                      const SurfaceRect& from, const DoublingOptions& options);
 
-/// Doubles a picture in both directions along its edges. RGB targets get its colours by the matrix.
+/// Doubles a picture in both directions by interpolating along its edges. Converts it for RGB targets.
 class DirectionalScaler {
 public:
     explicit DirectionalScaler(GpuDevice& device) : device_(device) {}
@@ -43,7 +42,7 @@ public:
 
 private:
     GpuDevice& device_;
-    OwnedSurface lines_;  ///< luma with twice the lines; each column is a row
+    OwnedSurface lines_;  ///< luma with twice the lines, transposed
 };
 
 }  // namespace mmd

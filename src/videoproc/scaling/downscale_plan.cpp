@@ -13,40 +13,42 @@ constexpr auto kLargest = static_cast<float>(SurfaceLayoutPolicy::kLargestSide);
 
 bool IsTwice(float size, float wanted) { return std::fabs(size - 2 * wanted) < kRoundingOfEdges; }
 
-/// Whether programs see all of a side.
-bool SeeAll(float size, float wanted, const DownscaleRule& rule) {
-    return size <= rule.most * wanted || (rule.times == 2 && IsTwice(size, wanted));
+/// Whether filters read all pixels along a side.
+bool ReadsAll(float size, float wanted, const DownscaleRule& rule) {
+    return size <= rule.maxRatio * wanted || (rule.lastFactor == 2 && IsTwice(size, wanted));
 }
 
-/// What they get in the end.
-float LastOf(float size, float wanted, const DownscaleRule& rule) {
-    constexpr float kWeighed = 1.5f;  // weights do better than halve
-    if (SeeAll(size, wanted, rule) && size > rule.least * wanted - 1 && !(rule.times == 1 && size > wanted))
+/// The size after the last step.
+float LastSize(float size, float wanted, const DownscaleRule& rule) {
+    constexpr float kWeightedFactor = 1.5f;  // weights do better than halve
+    if (ReadsAll(size, wanted, rule) && size > rule.minRatio * wanted - 1 &&
+        !(rule.lastFactor == 1 && size > wanted))
         return size;
-    if (rule.times == 2 && rule.reach > 2 && size > 2 * wanted) return std::floor(kWeighed * wanted);
-    return std::min(rule.times * wanted, std::max(wanted, kLargest));
+    if (rule.lastFactor == 2 && rule.maxStepRatio > 2 && size > 2 * wanted)
+        return std::floor(kWeightedFactor * wanted);
+    return std::min(rule.lastFactor * wanted, std::max(wanted, kLargest));
 }
 
-float NextOf(float size, float last, const DownscaleRule& rule, float sharing) {
-    if (rule.until > 1 && size <= rule.until * last) return size;
-    if (rule.times == 1 && size > rule.reach * last)
-        return std::max(std::ceil(size / 2 / sharing - kRoundingOfEdges) * sharing, sharing);
+float NextSize(float size, float last, const DownscaleRule& rule, float subsampling) {
+    if (rule.stopRatio > 1 && size <= rule.stopRatio * last) return size;
+    if (rule.lastFactor == 1 && size > rule.maxStepRatio * last)
+        return std::max(std::ceil(size / 2 / subsampling - kRoundingOfEdges) * subsampling, subsampling);
     float next = last;
-    while (size > rule.reach * next && !IsTwice(size, next) && 2 * next <= kLargest) next *= 2;
+    while (size > rule.maxStepRatio * next && !IsTwice(size, next) && 2 * next <= kLargest) next *= 2;
     return next;
 }
 
 }  // namespace
 
 DownscalePlan PlanDownscale(PictureSize size, const PictureSize& wanted, const DownscaleRule& rule,
-                            float sharing) {
+                            float subsampling) {
     DownscalePlan plan;
-    if (SeeAll(size[0], wanted[0], rule) && SeeAll(size[1], wanted[1], rule)) return plan;
-    const PictureSize last{LastOf(size[0], wanted[0], rule), LastOf(size[1], wanted[1], rule)};
+    if (ReadsAll(size[0], wanted[0], rule) && ReadsAll(size[1], wanted[1], rule)) return plan;
+    const PictureSize last{LastSize(size[0], wanted[0], rule), LastSize(size[1], wanted[1], rule)};
     do {
-        for (size_t i = 0; i < size.size(); ++i) size[i] = NextOf(size[i], last[i], rule, sharing);
+        for (size_t i = 0; i < size.size(); ++i) size[i] = NextSize(size[i], last[i], rule, subsampling);
         plan.push_back(size);
-    } while (size[0] > rule.until * last[0] || size[1] > rule.until * last[1]);
+    } while (size[0] > rule.stopRatio * last[0] || size[1] > rule.stopRatio * last[1]);
     return plan;
 }
 

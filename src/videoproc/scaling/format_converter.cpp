@@ -18,9 +18,8 @@ namespace mmd {
 
 namespace {
 
-/// NV12 up to standard definition needs the better filters, larger pictures than HD deserve them. In between
-/// the plain one is fast enough and good enough.
-bool HasUsualSize(const VideoSurface& picture) {
+/// Whether the picture is larger than standard definition, and no larger than HD.
+bool IsHd(const VideoSurface& picture) {
     constexpr uint64_t kStandardPixels = 768 * 576, kHdPixels = 1920 * 1088;
     const uint64_t pixels = uint64_t{picture.GetWidth()} * picture.GetHeight();
     return pixels > kStandardPixels && pixels <= kHdPixels;
@@ -37,18 +36,18 @@ struct FormatConverter::Conversion {
     float chromaShift;
     platform::Locked<ChromaResampler> resampler = source.Device().Get<ChromaResampler>();
 
-    /// How far the source's chroma lies from where programs take it to be for this target.
+    /// How far the source's chroma lies from where programs expect it for this target.
     ChromaSiting Siting() const {
-        const ChromaSiting had = source.GetChromaSiting(),
-                           wanted = (destination.GetFormat() == SurfaceFormat::AYUV8888
-                                         ? ChromaSiting{.right = chromaShift}
-                                         : destination.GetChromaSiting())
-                                        .TurnedBack(rotation);
+        const ChromaSiting sourceSiting = source.GetChromaSiting(),
+                           targetSiting = (destination.GetFormat() == SurfaceFormat::AYUV8888
+                                               ? ChromaSiting{.right = chromaShift}
+                                               : destination.GetChromaSiting())
+                                              .TurnedBack(rotation);
         const auto [x, y] = RatiosOf(to, from, rotation);
-        return {had.right - wanted.right * x, had.below - wanted.below * y};
+        return {sourceSiting.right - targetSiting.right * x, sourceSiting.below - targetSiting.below * y};
     }
     const HwSurface& SitedChroma() const {
-        return resampler->Of(source, ShownSize(Source(0), from), Siting(), destination);
+        return resampler->Centered(source, ShownSize(Source(0), from), Siting(), destination);
     }
     const HwSurface& Source(size_t plane) const { return *FindPlane(source, plane); }
     const HwSurface& Target(size_t plane) const { return *FindPlane(destination, plane); }
@@ -102,7 +101,7 @@ Status FormatConverter::Nv12ToYuy2(const Conversion& work) {
         return work.Draw(passes::kNv12ToYuy2, {.targets = {&target}, .images = {&luma, &work.SitedChroma()}});
     if (work.rotation != 0) return Status::Failed;
     ConverterPlace place(work.to, work.from, luma.width, luma.height);
-    // The last pixel of an odd width shares its word with one that isn't shown, but holds half its colour.
+    // The last pixel of an odd width shares its word with padding, which holds half its chroma.
     const uint32_t width = work.destination.GetWidth();
     if (width % 2 != 0 && work.to.right == static_cast<float>(width)) ++place.size[0];
     const ChromaSiting siting = work.Siting();
@@ -122,16 +121,17 @@ Status FormatConverter::Nv12ToYv12(const Conversion& work) {
     const Status status = ScalePlane(target, luma, target.ScaleRectToSurface(work.to),
                                      luma.ScaleRectToSurface(work.from), {.rotation = work.rotation});
     if (status != Status::Ok) return status;
-    // Chroma lies at half the place, too, not only in half the size.
+    // Chroma has half the offset, too, not only half the size.
     return work.Draw(passes::kDivideChroma,
                      {.targets = {&work.Target(1), &work.Target(2)}, .images = {&work.Source(1)}});
 }
 
 Status FormatConverter::Nv12ToAyuv(const Conversion& work) {
     const HwSurface &luma = work.Source(0), &chroma = work.SitedChroma(), &target = work.Target(0);
-    if (HasUsualSize(work.source))
+    // HD gets the plain filter, and all else the cubic one.
+    if (IsHd(work.source))
         return work.Draw(passes::kNv12ToAyuv, {.targets = {&target}, .images = {&luma, &chroma}});
-    // Without memory for weights, the sampler's own filter is nearly as good.
+    // Without memory for weights, the filter that samplers have built in is nearly as good.
     if (!weights_ && WriteCubicWeights(device_, weights_) != Status::Ok)
         return work.Draw(passes::kNv12ToAyuvByTaps, {.targets = {&target}, .images = {&luma, &chroma}});
     return DrawByWeights(device_, passes::kNv12ToAyuvCubic,

@@ -25,7 +25,7 @@ private:
     Status Nv12ToAyuv(const Conversion& work);
 
     GpuDevice& device_;
-    OwnedSurface weights_;  ///< of a cubic filter
+    OwnedSurface weights_;  ///< of the cubic filter
 };
 
 }  // namespace mmd

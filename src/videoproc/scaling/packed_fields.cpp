@@ -27,7 +27,8 @@ Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes, PlaneRole 
 
 Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes) {
     Status status = Status::Ok;
-    // The last lines may belong to neither field.
+    // The lines of a field share chroma in pairs, so one at the end may have none, or belong to neither
+    // field.
     if (packed.GetHeight() % 4 != 0)
         status = BlitSurface(packed, planes, WholeRect(packed), WholeRect(packed));
     for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField})

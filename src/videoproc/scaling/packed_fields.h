@@ -5,22 +5,21 @@
 
 namespace mmd {
 
-/// Makes packed pictures of planes. Lines of one field share their chroma, but not with those of the other
-/// one.
+/// Converts interlaced two-plane pictures to packed ones, in which each field has its own chroma.
 class PackedFields {
 public:
     explicit PackedFields(GpuDevice& device) : device_(device) {}
 
-    /// Fills the lines of a field with those of the same one. The planes may have more lines.
+    /// Fills one field of `packed` from the same field of `planes`, which may have more lines.
     Status Pack(VideoSurface& packed, VideoSurface& planes, PlaneRole field);
     /// Both fields.
     Status Pack(VideoSurface& packed, VideoSurface& planes);
-    /// The same as a copy, which holds until the next call.
+    /// Replaces the picture by a packed copy, which is valid until the next call.
     Status Copy(VideoSurface*& picture);
 
 private:
     GpuDevice& device_;
-    OwnedSurface planes_, packed_;  ///< a field alone
+    OwnedSurface planes_, packed_;  ///< of a single field
     OwnedSurface copy_;
 };
 

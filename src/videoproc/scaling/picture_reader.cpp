@@ -23,16 +23,18 @@ bool IsSubsampled(SurfaceFormat format) { return IsPacked(format) || IsTwoPlane4
 DownscaleRule RuleFor(const VideoSurface& picture, const PictureReader::Use& use) {
     using namespace downscale_rules;
     const SurfaceFormat format = picture.GetFormat();
-    if (use.hasPixels && use.isOneSurface && IsSubsampled(format))
-        return use.isLast ? kFewSteps : kBeforeLight;
-    if (IsSubsampled(format)) return use.isLast ? kToTheEnd : kEightTaps;
-    const bool isPlain = IsPlainRgb(format) && use.isLast && use.hasPixels && !use.isOneSurface;
-    const bool hasWeights = picture.Device().Get<ShaderLibrary>().HasProgram(passes::kScaleRgb.shader);
-    return isPlain && hasWeights ? kFourTaps : UsesKernels(picture.Device()) ? kOnePlace : kFewSteps;
+    if (IsSubsampled(format)) {
+        if (use.hasFullChroma && use.isOneSurface) return use.toFinalSize ? kFewSteps : kBeforeHdr;
+        return use.toFinalSize ? kToFinalSize : kEightTaps;
+    }
+    const bool hasFourTaps = picture.Device().Get<ShaderLibrary>().HasProgram(passes::kScaleRgb.shader);
+    if (hasFourTaps && IsPlainRgb(format) && use.toFinalSize && use.hasFullChroma && !use.isOneSurface)
+        return kFourTaps;
+    return UsesKernels(picture.Device()) ? kSingleSample : kFewSteps;
 }
 
-/// Parts that reach beyond their picture go on with its last pixels, or with none.
-bool CanHalve(VideoSurface& picture, const SurfaceRect& part) {
+/// Whether programs can downscale the part, which must lie inside the picture.
+bool CanDownscale(VideoSurface& picture, const SurfaceRect& part) {
     using enum SurfaceFormat;
     const SurfaceFormat format = picture.GetFormat();
     const auto width = static_cast<float>(picture.GetWidth()),
@@ -49,45 +51,49 @@ bool CanHalve(VideoSurface& picture, const SurfaceRect& part) {
 ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
                                 const Use& use) {
     ReadPicture given{&picture, part};
-    OwnedSurface& alone = KindOf(picture.GetFormat(), use.isProtected).whole;
+    OwnedSurface& cropped = BuffersFor(picture.GetFormat(), use.isProtected).whole;
     const bool isBleedFree =
-        !use.canBleed || CropToCopy(given.surface, given.part, alone, use.isProtected) == Status::Ok;
-    if (!isBleedFree || IsEmpty(part) || IsEmpty(to) || !CanHalve(*given.surface, given.part)) return given;
+        !use.canBleed || CropToCopy(given.surface, given.part, cropped, use.isProtected) == Status::Ok;
+    if (!isBleedFree || IsEmpty(part) || IsEmpty(to) || !CanDownscale(*given.surface, given.part))
+        return given;
     const SurfaceFormat format = picture.GetFormat();
     DownscaleRule rule = RuleFor(picture, use);
-    // Twice the size also has chroma for each pixel, and callers that make planes enlarge less well.
-    rule.least = IsYuv(format) != use.hasPixels ? 0.0f : use.hasPixels ? DownscaleRule::kAlways : 1.0f;
+    // Scale both sides of video for RGB targets, as each pixel then gets its own chroma. Callers that make
+    // YUV enlarge RGB less well.
+    if (use.hasFullChroma && IsYuv(format)) rule.minRatio = DownscaleRule::kAlways;
+    if (!use.hasFullChroma && !IsYuv(format)) rule.minRatio = 1;
     const auto [width, height] = SizeOf(to, use.rotation);
     const PictureSize wanted{std::ceil(width), std::ceil(height)};
     const auto sizes = PlanDownscale(SizeOf(part), wanted, rule, IsSubsampled(format) ? 2 : 1);
     if (sizes.empty()) return given;
-    // Luma and chroma then go different ways.
-    const bool isApart = use.hasPixels && rule.until == 1 && rule.times == 1;
-    // Half of all means of two samples lie between the steps of eight bits. Rounded up there, they would tint
-    // the whole film. Programs that change light take more bits for brighter films.
-    const bool isDeep =
-        format == SurfaceFormat::P010 || (isApart ? IsPacked(format) : use.hasPixels && use.isLast);
-    Kind& kind = KindOf(!IsSubsampled(format) ? format
-                        : isDeep              ? SurfaceFormat::P010
-                                              : SurfaceFormat::NV12,
-                        use.isProtected);
+    // Luma and chroma are then scaled separately.
+    const bool isSeparate = use.hasFullChroma && rule.stopRatio == 1 && rule.lastFactor == 1;
+    // Half of all means of two samples lie between 8-bit steps. Rounded up there, they would tint the whole
+    // video. HDR conversion would take ten bits for HDR video.
+    const bool isDeep = format == SurfaceFormat::P010 ||
+                        (isSeparate ? IsPacked(format) : use.hasFullChroma && use.toFinalSize);
+    Buffers& buffers = BuffersFor(!IsSubsampled(format) ? format
+                                  : isDeep              ? SurfaceFormat::P010
+                                                        : SurfaceFormat::NV12,
+                                  use.isProtected);
     ReadPicture read = given;
-    Status status = IsPacked(format) ? Unpack(read.surface, read.part, kind) : Status::Ok;
-    if (status == Status::Ok && isApart)
-        status = ReadApart(read, sizes, wanted, kind);
+    Status status = IsPacked(format) ? Unpack(read.surface, read.part, buffers) : Status::Ok;
+    if (status == Status::Ok && isSeparate)
+        status = ScaleSeparately(read, sizes, wanted, buffers);
     else if (status == Status::Ok)
-        status = Shrink(read, sizes, use.keepsAlpha ? Planes::All : Planes::Colors, kind,
-                        rule.until == 1 ? use.siting : ChromaSiting::Middle);
+        status = Downscale(read, sizes, use.keepsAlpha ? Planes::All : Planes::Colors, buffers,
+                           rule.stopRatio == 1 ? use.siting : ChromaSiting::Middle);
     read.isSmaller = true;
     return status == Status::Ok ? read : given;
 }
 
-Status PictureReader::Shrink(ReadPicture& read, const DownscalePlan& sizes, Planes planes, Kind& kind,
-                             ChromaSiting siting) {
+/// Scales to one size after the other. Planes other than these are undefined then.
+Status PictureReader::Downscale(ReadPicture& read, const DownscalePlan& sizes, Planes planes,
+                                Buffers& buffers, ChromaSiting siting) {
     for (size_t i = 0; i < sizes.size(); ++i) {
         const SurfaceRect& shown = read.part;
         SurfaceRect from = shown, all{0, 0, sizes[i][0], sizes[i][1]}, next = all;
-        // Sides that keep their length keep their pixels, also where the part begins or ends between two.
+        // Sides that aren't scaled keep their pixels, also where the part begins or ends within one.
         const auto keep = [&](size_t side, auto first, auto end) {
             if (sizes[i][side] != shown.*end - shown.*first) return;
             from.*first = std::floor(shown.*first + kRoundingOfEdges);
@@ -98,39 +104,40 @@ Status PictureReader::Shrink(ReadPicture& read, const DownscalePlan& sizes, Plan
         };
         keep(0, &SurfaceRect::left, &SurfaceRect::right);
         keep(1, &SurfaceRect::top, &SurfaceRect::bottom);
-        if (i == kind.halves.size()) kind.halves.push_back(std::make_unique<Half>(device_));
-        Half& half = *kind.halves[i];
-        Status status = EnsureScratch(device_, half.picture, static_cast<uint32_t>(all.right),
-                                      static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
+        if (i == buffers.stages.size()) buffers.stages.push_back(std::make_unique<Stage>(device_));
+        Stage& stage = *buffers.stages[i];
+        Status status = EnsureScratch(device_, stage.picture, static_cast<uint32_t>(all.right),
+                                      static_cast<uint32_t>(all.bottom), buffers.format, buffers.isProtected);
         if (status != Status::Ok) return status;
-        half.picture->CountLike(*read.surface);
-        half.picture->SetChromaSiting(i + 1 == sizes.size() ? siting : ChromaSiting::Middle);
-        status =
-            Halve(half, *read.surface, all, from, planes, i == 0 ? ScalerStep::First : ScalerStep::Later);
+        stage.picture->CountLike(*read.surface);
+        stage.picture->SetChromaSiting(i + 1 == sizes.size() ? siting : ChromaSiting::Middle);
+        status = ScaleStage(stage, *read.surface, all, from, planes,
+                            i == 0 ? ScalerStep::First : ScalerStep::Later);
         if (status != Status::Ok) return status;
-        read = {half.picture.get(), next};
+        read = {stage.picture.get(), next};
     }
     return Status::Ok;
 }
 
-PictureReader::Kind& PictureReader::KindOf(SurfaceFormat format, bool isProtected) {
-    const auto found = std::ranges::find_if(
-        kinds_, [&](const auto& kind) { return kind->format == format && kind->isProtected == isProtected; });
-    if (found != kinds_.end()) return **found;
-    kinds_.push_back(std::make_unique<Kind>());
-    kinds_.back()->format = format;
-    kinds_.back()->isProtected = isProtected;
-    return *kinds_.back();
+PictureReader::Buffers& PictureReader::BuffersFor(SurfaceFormat format, bool isProtected) {
+    const auto found = std::ranges::find_if(buffers_, [&](const auto& buffers) {
+        return buffers->format == format && buffers->isProtected == isProtected;
+    });
+    if (found != buffers_.end()) return **found;
+    buffers_.push_back(std::make_unique<Buffers>());
+    buffers_.back()->format = format;
+    buffers_.back()->isProtected = isProtected;
+    return *buffers_.back();
 }
 
-/// With all pixels that share their chroma.
-Status PictureReader::Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const {
+/// Converts the part to two planes, extended to whole chroma samples.
+Status PictureReader::Unpack(VideoSurface*& picture, SurfaceRect& part, Buffers& buffers) const {
     const SurfaceRect shown = AlignToChroma(*picture, part);
     const SurfaceRect all{0, 0, shown.right - shown.left, shown.bottom - shown.top};
-    Status status = EnsureScratch(device_, kind.whole, static_cast<uint32_t>(all.right),
-                                  static_cast<uint32_t>(all.bottom), kind.format, kind.isProtected);
+    Status status = EnsureScratch(device_, buffers.whole, static_cast<uint32_t>(all.right),
+                                  static_cast<uint32_t>(all.bottom), buffers.format, buffers.isProtected);
     if (status != Status::Ok) return status;
-    VideoSurface& planes = *kind.whole;
+    VideoSurface& planes = *buffers.whole;
     planes.SetChromaSiting(picture->GetChromaSiting());
     planes.CountLike(*picture);
     status = ConvertPackedToNv12(*FindPlane(planes, 0), *FindPlane(planes, 1), *FindPlane(*picture, 0), all,
@@ -140,46 +147,47 @@ Status PictureReader::Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& ki
     return status;
 }
 
-Status PictureReader::Halve(Half& half, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from,
-                            Planes planes, ScalerStep step) {
-    VideoSurface& target = *half.picture;
+Status PictureReader::ScaleStage(Stage& stage, VideoSurface& picture, const SurfaceRect& to,
+                                 const SurfaceRect& from, Planes planes, ScalerStep step) {
+    VideoSurface& target = *stage.picture;
     if (planes == Planes::Colors && UsesKernels(device_) && IsWindowRgb(target.GetFormat()))
         return ShrinkPixels(*target.MainPlane(), *picture.MainPlane(), to, from);
-    PolyphaseScaler& taps = half.scaler.ByTaps();
+    PolyphaseScaler& taps = stage.scaler.Polyphase();
     if (planes == Planes::Chroma)
         return taps.ScaleChroma(*FindPlane(target, 1), picture, to, from, picture.GetChromaSiting());
-    // Other programs with as many taps do both planes at once.
+    // Other programs with as many taps scale both planes at once.
     const bool isLuma = planes == Planes::Luma;
     if ((isLuma || (UsesKernels(device_) && IsTwoPlane420(target.GetFormat()))) &&
         taps.ScaleByKernel(target, picture, to, from, 0, step) == Status::Ok &&
         (isLuma || taps.ScaleByKernel(target, picture, to, from, 1) == Status::Ok))
         return Status::Ok;
-    return half.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88,
-                             IsTwoPlane420(target.GetFormat()) ? step : ScalerStep::Soft);
+    return stage.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88,
+                              IsTwoPlane420(target.GetFormat()) ? step : ScalerStep::Soft);
 }
 
-Status PictureReader::ReadApart(ReadPicture& read, const DownscalePlan& sizes, const PictureSize& wanted,
-                                Kind& kind) {
+/// Scales luma and chroma separately, so that each pixel gets its own chroma sample.
+Status PictureReader::ScaleSeparately(ReadPicture& read, const DownscalePlan& sizes,
+                                      const PictureSize& wanted, Buffers& buffers) {
     const SurfaceRect twice{0, 0, 2 * wanted[0], 2 * wanted[1]};
     const DownscalePlan ofChroma =
-        PlanDownscale(SizeOf(read.part), SizeOf(twice), downscale_rules::kColors, 2);
-    ReadPicture chroma = read;
-    Status status = Shrink(read, sizes, Planes::Luma, kind);
-    if (status == Status::Ok) status = Shrink(chroma, ofChroma, Planes::Chroma, kind);
-    const auto halfOf = [](const SurfaceRect& rect) {
+        PlanDownscale(SizeOf(read.part), SizeOf(twice), downscale_rules::kChroma, 2);
+    ReadPicture chromaPart = read;
+    Status status = Downscale(read, sizes, Planes::Luma, buffers);
+    if (status == Status::Ok) status = Downscale(chromaPart, ofChroma, Planes::Chroma, buffers);
+    const auto chromaSizeOf = [](const SurfaceRect& rect) {
         return TextureSize{static_cast<uint32_t>(rect.right / 2), static_cast<uint32_t>(rect.bottom / 2)};
     };
-    const ChromaSiting siting = chroma.surface->GetChromaSiting();
-    read.chromaOverride = {FindPlane(*chroma.surface, 1), halfOf(chroma.part), siting};
-    if (status != Status::Ok || chroma.part == twice) return status;  // each pixel has its own
-    const TextureSize size = halfOf(twice);
-    status = EnsureChroma(device_, kind.chroma, size.width, size.height, kind.format == SurfaceFormat::P010,
-                          kind.isProtected);
+    const ChromaSiting siting = chromaPart.surface->GetChromaSiting();
+    read.chromaOverride = {FindPlane(*chromaPart.surface, 1), chromaSizeOf(chromaPart.part), siting};
+    if (status != Status::Ok || chromaPart.part == twice) return status;  // each pixel has its own sample
+    const TextureSize size = chromaSizeOf(twice);
+    status = EnsureChroma(device_, buffers.chroma, size.width, size.height,
+                          buffers.format == SurfaceFormat::P010, buffers.isProtected);
     if (status != Status::Ok) return status;
-    if (!kind.last) kind.last = std::make_unique<Half>(device_);
-    read.chromaOverride = {kind.chroma->MainPlane(), size};
-    return kind.last->scaler.ByTaps().ScaleChroma(*read.chromaOverride.plane, *chroma.surface, twice,
-                                                  chroma.part, siting);
+    if (!buffers.lastChromaStage) buffers.lastChromaStage = std::make_unique<Stage>(device_);
+    read.chromaOverride = {buffers.chroma->MainPlane(), size};
+    return buffers.lastChromaStage->scaler.Polyphase().ScaleChroma(
+        *read.chromaOverride.plane, *chromaPart.surface, twice, chromaPart.part, siting);
 }
 
 }  // namespace mmd

@@ -18,64 +18,62 @@ struct ReadPicture {
     VideoSurface* surface;
     SurfaceRect part;
     ChromaOverride chromaOverride{};
-    bool isSmaller = false;  ///< than the one that was given
+    bool isSmaller = false;  ///< than the given picture
 };
 
-/// Makes pictures such that programs can read them: without what lies beside the part that is shown, and
-/// smaller. Filters see a few pixels around each place. Of pictures that get much smaller they would miss the
-/// others, and whatever is finer than the new pixels would come and go. So these are halved first, as often
-/// as it takes. What that needs is kept for the next picture of the same kind.
+/// Prepares pictures for programs: crops them to the part that is shown, and downscales them. Filters read
+/// only a few pixels around each position, so pictures that get much smaller would alias. These are halved
+/// first, as often as it takes. Buffers are kept for the next picture of the same kind.
 class PictureReader {
 public:
     explicit PictureReader(GpuDevice& device) : device_(device) {}
 
-    /// What else matters of a picture.
+    /// How the picture will be used.
     struct Use {
         bool isProtected = false;
-        bool canBleed = false;      ///< programs would also show what lies beside the part
-        bool isLast = false;        ///< only plain filters follow, which had better do nothing
-        bool hasPixels = false;     ///< each pixel of the target has a colour of its own
-        bool keepsAlpha = false;    ///< somebody wants that of RGB
-        bool isOneSurface = false;  ///< programs follow that take chroma for that of four pixels
-        uint32_t rotation = 0;      ///< that is still to come
-        ChromaSiting siting = ChromaSiting::Middle;  ///< where chroma is wanted
+        bool canBleed = false;                       ///< programs would read pixels outside the part
+        bool toFinalSize = false;                    ///< or close to it, as only plain filters follow
+        bool hasFullChroma = false;                  ///< the target's chroma isn't subsampled
+        bool keepsAlpha = false;                     ///< of RGB
+        bool isOneSurface = false;                   ///< the next program takes one surface, in 4:2:0
+        uint32_t rotation = 0;                       ///< applied afterwards
+        ChromaSiting siting = ChromaSiting::Middle;  ///< of the resulting chroma
     };
 
-    /// A picture of which filters see enough, but nothing else, or that has the wanted size. It holds until
-    /// the next one of the same kind. Without memory for it, the one that is there, as are those that no
-    /// filter can read.
+    /// Crops the part, and downscales it as far as the next filters need. The result is valid until the next
+    /// picture of the same kind. Returns the given picture if it's good as it is, if no program can read it,
+    /// or without memory.
     ReadPicture Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to, const Use& use);
 
 private:
-    struct Half {
-        explicit Half(GpuDevice& device) : scaler(device) {}
+    struct Stage {
+        explicit Stage(GpuDevice& device) : scaler(device) {}
 
-        ScalingBlit scaler;  ///< whose weights then stay the same
+        ScalingBlit scaler;  ///< one for each step, so that its weights stay the same
         OwnedSurface picture;
     };
-    struct Kind {
+    struct Buffers {
         SurfaceFormat format{};
         bool isProtected = false;
-        OwnedSurface whole{};  ///< as filters can read it
-        std::vector<std::unique_ptr<Half>> halves{};
-        std::unique_ptr<Half> last{};  ///< of chroma
+        OwnedSurface whole{};  ///< the part at full size, cropped or unpacked
+        std::vector<std::unique_ptr<Stage>> stages{};
+        std::unique_ptr<Stage> lastChromaStage{};  ///< the last step of chroma
         OwnedSurface chroma{};
     };
-    /// `Colors` are pixels without their alpha.
+    /// `Colors` is RGB without alpha.
     enum class Planes : uint32_t { All, Colors, Luma, Chroma };
 
-    Kind& KindOf(SurfaceFormat format, bool isProtected);
-    Status Unpack(VideoSurface*& picture, SurfaceRect& part, Kind& kind) const;
-    /// To one size after the other. Only these planes then hold something.
-    Status Shrink(ReadPicture& read, const DownscalePlan& sizes, Planes planes, Kind& kind,
-                  ChromaSiting siting = ChromaSiting::Middle);
-    Status Halve(Half& half, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from,
-                 Planes planes, ScalerStep step);
-    /// Luma and chroma go different ways to the wanted size.
-    Status ReadApart(ReadPicture& read, const DownscalePlan& sizes, const PictureSize& wanted, Kind& kind);
+    Buffers& BuffersFor(SurfaceFormat format, bool isProtected);
+    Status Unpack(VideoSurface*& picture, SurfaceRect& part, Buffers& buffers) const;
+    Status Downscale(ReadPicture& read, const DownscalePlan& sizes, Planes planes, Buffers& buffers,
+                     ChromaSiting siting = ChromaSiting::Middle);
+    Status ScaleStage(Stage& stage, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from,
+                      Planes planes, ScalerStep step);
+    Status ScaleSeparately(ReadPicture& read, const DownscalePlan& sizes, const PictureSize& wanted,
+                           Buffers& buffers);
 
     GpuDevice& device_;
-    std::vector<std::unique_ptr<Kind>> kinds_;
+    std::vector<std::unique_ptr<Buffers>> buffers_;
 };
 
 }  // namespace mmd

@@ -33,9 +33,9 @@ namespace {
 using programs::ScalerShader;
 using programs::ScalerWord;
 
-constexpr uint32_t kWeights = 1024;  ///< in a table: 128 places with up to eight taps
+constexpr uint32_t kWeights = 1024;  ///< in a table: 128 phases with up to eight taps
 
-/// Developers see in the picture how it was scaled.
+/// Writes the filter's name into the picture, for developers.
 void ShowFilter(VideoSurface& target, const std::string& filter, bool isRgb = false) {
     if (!ShowsDebugText(target.Device())) return;
     DrawDebugText(target, (isRgb ? "NV12toRGB " : "NV12toNV12 ") + filter, {.x = 10, .y = 10});
@@ -46,11 +46,13 @@ std::string NameOfFilter(uint32_t mode) {
     return mode < kFew ? std::to_string(mode / 10) + "x" + std::to_string(mode % 10) : "ContentAdaptive";
 }
 
-/// Softens a little even between whole pixels, which chroma can stand. Places from the middle on mirror the
-/// others.
+/// Much like a cubic filter with B = 1/4 and C = 1/2, which softens a little even at whole pixels. Chroma can
+/// stand that.
 std::vector<float> ChromaTaps() {
     constexpr int kTaps = 4, kPhases = 32;
-    constexpr int16_t kHalf[kPhases / 2 + 1][kTaps] = {
+    constexpr float kSum = 1024;  // of the weights of a phase
+    // Up to the middle between two samples. Later phases mirror these.
+    constexpr int16_t kFirstPhases[kPhases / 2 + 1][kTaps] = {
         {44, 936, 44, 0},     {24, 935, 66, -1},    {6, 931, 90, -3},     {-10, 923, 116, -5},
         {-24, 912, 144, -8},  {-36, 898, 173, -11}, {-45, 879, 205, -15}, {-53, 858, 238, -19},
         {-60, 835, 272, -23}, {-64, 808, 308, -28}, {-67, 780, 344, -33}, {-69, 750, 381, -38},
@@ -61,14 +63,16 @@ std::vector<float> ChromaTaps() {
     for (int phase = 0; phase < kPhases; ++phase)
         for (int tap = 0; tap < kTaps; ++tap) {
             const bool isMirrored = phase > kPhases / 2;
-            const int16_t weight = isMirrored ? kHalf[kPhases - phase][kTaps - 1 - tap] : kHalf[phase][tap];
-            weights.push_back(static_cast<float>(weight) / 1024);
+            const int16_t weight =
+                isMirrored ? kFirstPhases[kPhases - phase][kTaps - 1 - tap] : kFirstPhases[phase][tap];
+            weights.push_back(static_cast<float>(weight) / kSum);
         }
     return weights;
 }
 
-/// Chroma that just moves mixes two samples: more of them would reach too far with those of the next program.
-std::span<const float> MovingTaps() {
+/// Linear weights for chroma that is moved, but not scaled: more taps would blur it too far together with the
+/// next program.
+std::span<const float> LinearTaps() {
     constexpr uint32_t kTaps = 4, kPhases = 32;
     static const auto kAll = [] {
         std::array<float, size_t{kTaps} * kPhases> all{};
@@ -82,8 +86,8 @@ std::span<const float> MovingTaps() {
     return kAll;
 }
 
-/// Keeps just what the new pixels can hold. Where a later step takes less than half away, the softness of
-/// those before reaches into what stays, so it lets a little more through.
+/// Keeps just the frequencies that the new pixels can hold. Earlier steps have softened the highest ones, so
+/// later steps to more than half the size let up to a sixth more through.
 FilterShape ShapeForStep(float ratio, uint32_t taps, uint32_t phases, bool isFirst) {
     constexpr float kWindow = 0.97f;  // less would be sharper, but rings
     const float exact = static_cast<float>(taps) / (2 * ratio);
@@ -91,29 +95,31 @@ FilterShape ShapeForStep(float ratio, uint32_t taps, uint32_t phases, bool isFir
     return {kWindow / cutoff, cutoff, taps, phases, FilterWindow::Response};
 }
 
-/// `ratio` is the old size by the new one.
+/// `ratio`: old size by new size.
 FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases, ScalerStep step) {
-    const float x = 1 / ratio;
+    const float x = 1 / ratio;  // new size by old size
     if (taps == 4) return {SelectFourTapResponse(x), 1, taps, phases, FilterWindow::Growing};
     if (step != ScalerStep::None && ratio > 1)
         return ShapeForStep(ratio, taps, phases, step == ScalerStep::First);
     const auto span = static_cast<float>(taps);
     const double square = double{x} * x;
-    const auto kept = static_cast<float>(15.9062f * square * x - 20.3973f * square + 11.5964f * x - 0.7342f);
+    // A curve over the scale, up to where the taps limit it.
+    const auto cutoff =
+        static_cast<float>(15.9062f * square * x - 20.3973f * square + 11.5964f * x - 0.7342f);
     const bool shrinks = ratio > 1;
-    return {shrinks ? 1 / std::min(kept, (span + 2) / 2) : 1, std::min(kept, span / 2), taps, phases,
+    return {shrinks ? 1 / std::min(cutoff, (span + 2) / 2) : 1, std::min(cutoff, span / 2), taps, phases,
             shrinks ? FilterWindow::ResponseIfNeeded : FilterWindow::Wide};
 }
 
-/// Eight bits are the upper ones of sixteen, but the largest number counts as 1 in both. What is filtered
-/// across and down into the other depth gets half of the difference each time.
+/// The gain of weights that convert between 8 and 10 bits: 8-bit white is 0xFF00 in P010, and 1 in NV12.
+/// Scaling across and down applies it twice.
 float GainBetween(const VideoSurface& destination, const VideoSurface& source) {
     constexpr float kWhite = 65280.0f / 65535;
     const bool isDeep = !destination.CountsTo255(), wasDeep = !source.CountsTo255();
     return isDeep == wasDeep ? 1 : std::sqrt(isDeep ? kWhite : 1 / kWhite);
 }
 
-std::vector<float> Raised(std::vector<float> weights, float gain) {
+std::vector<float> WithGain(std::vector<float> weights, float gain) {
     for (float& weight : weights) weight *= gain;
     return weights;
 }
@@ -122,7 +128,10 @@ constexpr uint32_t CountGroups(float pixels, uint32_t perGroup) {
     return DivideUp(static_cast<uint32_t>(std::max(pixels, 0.0f)), perGroup);
 }
 
-/// How a program is started.
+/// How many positions between two samples have weights of their own.
+uint32_t PhasesOf(const ScalerShader& shader) { return shader.across == 4 ? 128 : 32; }
+
+/// Thread groups and shared memory of a program.
 struct WorkSizes {
     std::array<uint32_t, 2> groups{};
     std::array<uint16_t, 2> threads{};
@@ -130,7 +139,7 @@ struct WorkSizes {
     uint32_t lineWidth = 0;
     float sourceRows = 0;
     uint32_t sharedBytes = 0;  ///< for source rows
-    uint32_t extraBytes = 0;   ///< behind them
+    uint32_t extraBytes = 0;   ///< after them
 };
 
 const ScalerShader* FindShader(GpuDevice& device, ScalerFilter wanted, bool toRgb) {
@@ -167,15 +176,15 @@ struct PolyphaseScaler::Request {
     std::array<float, 2> ratio{(from.right - from.left) / size[0], (from.bottom - from.top) / size[1]};
     float gamma = 1;  ///< of RGB
     ScalerStep step = ScalerStep::None;
-    /// Programs count the source's pixels in integers. Where the part begins between two of them, the weights
-    /// know it.
+    /// Programs take whole pixels of the source. Weights make up for a part that begins between two of them.
     SurfaceRect pixels{std::round(from.left), std::round(from.top), EndOf(from.right), EndOf(from.bottom)};
     std::array<float, 2> shift{ShiftOf(from.left), ShiftOf(from.top)};
 
     const HwSurface& Source(size_t plane) const { return *FindPlane(source, plane); }
     const HwSurface& Target(size_t plane) const { return *FindPlane(destination, plane); }
-    /// Rectangles may be empty, or have their edges the wrong way round. Few taps can't look aside.
-    bool HasPlace(bool hasFewTaps) const {
+    /// Whether the rectangles are neither empty nor inverted. Programs with few taps can't begin between two
+    /// pixels.
+    bool IsValid(bool hasFewTaps) const {
         if (hasFewTaps && shift != std::array{0.0f, 0.0f}) return false;
         const auto isRatio = [](float value) { return value > 0 && std::isfinite(value); };
         return size[0] >= 1 && size[1] >= 1 && std::ranges::all_of(ratio, isRatio);
@@ -196,27 +205,32 @@ WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
     const auto [width, height] = size;
     const float largest = std::max({1.0f, ratio[0], ratio[1]});
     WorkSizes work{.threads = {32, 2}};
+    const auto [threadsAcross, threadsDown] = work.threads;
     if (shader->across == 2) {
-        // Each thread does one sample of chroma and the luma around it.
-        work.groups = {CountGroups((width + 1) / 2, 32), CountGroups((height + 1) / 2, 2)};
+        // Each thread does one chroma sample and the luma around it.
+        work.groups = {CountGroups((width + 1) / 2, threadsAcross),
+                       CountGroups((height + 1) / 2, threadsDown)};
         return work;
     }
     if (shader->across == 4) {
-        work.threads = {8, 16};
-        work.pixelsPerThread = 4;
-        work.groups = {CountGroups(width, 8), CountGroups(height, 64)};
-        work.sourceRows = 64 * ratio[1] + 3;
-        work.sharedBytes = 8 * static_cast<uint32_t>(work.sourceRows + 0.9999f) * 4;
+        // Each thread does four pixels of a column. The group shares the source rows that its 64 rows need.
+        constexpr uint32_t kColumns = 8, kThreadsDown = 16, kPixels = 4, kRows = kThreadsDown * kPixels;
+        work.threads = {kColumns, kThreadsDown};
+        work.pixelsPerThread = kPixels;
+        work.groups = {CountGroups(width, kColumns), CountGroups(height, kRows)};
+        work.sourceRows = kRows * ratio[1] + static_cast<float>(shader->across - 1);
+        work.sharedBytes = kColumns * static_cast<uint32_t>(work.sourceRows + 0.9999f) * sizeof(float);
         return work;
     }
+    // Each thread does some pixels of a row. The group shares the source pixels that its two rows need.
     work.pixelsPerThread = largest > 1 ? 4 : 8;
-    work.groups = {CountGroups(width, 32 * work.pixelsPerThread), CountGroups(height, 2)};
-    const float line = static_cast<float>(32 * work.pixelsPerThread) * std::max(1.0f, ratio[0]);
-    work.lineWidth = static_cast<uint32_t>(line) + shader->across + 32;
-    work.sharedBytes = work.lineWidth * 2 * 4;
-    // One program keeps nothing but the rows.
-    if (shader->ConstantOf(ScalerWord::SharedBytes) != 0)
-        work.extraBytes = work.pixelsPerThread / 4 * 32 * 16;
+    const uint32_t columns = threadsAcross * work.pixelsPerThread;
+    work.groups = {CountGroups(width, columns), CountGroups(height, threadsDown)};
+    const float sourceColumns = static_cast<float>(columns) * std::max(1.0f, ratio[0]);
+    work.lineWidth = static_cast<uint32_t>(sourceColumns) + shader->across + threadsAcross;
+    work.sharedBytes = work.lineWidth * threadsDown * sizeof(float);
+    // One program shares the source rows only.
+    if (shader->ConstantOf(ScalerWord::SharedBytes) != 0) work.extraBytes = columns * sizeof(float);
     return work;
 }
 
@@ -262,7 +276,7 @@ ConstantList PolyphaseScaler::Request::GetConstants(const WorkSizes& work, uint3
 
 Status PolyphaseScaler::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                               const SurfaceRect& from, ScalerFilter filter, ScalerStep step) {
-    // The sampler that does its chroma knows nothing of depth.
+    // The sampler, which scales its chroma, can't convert the depth.
     const bool changesDepth = GainBetween(destination, source) != 1;
     if (changesDepth && filter == ScalerFilter::Adaptive) filter = ScalerFilter::Taps88;
     Request request{destination, source, to, from, FindShader(device_, filter, false)};
@@ -286,7 +300,7 @@ Status PolyphaseScaler::Update(Table<Key>& table, const Key& key, const MakeValu
     Status status = Status::Ok;
     if (!table.surface)
         status = CreateSurface(device_, table.surface, kWeights, 1, SurfaceFormat::XRGB8888, kWrittenByCpu);
-    // All is new, so nobody has to wait for programs that still read the old values.
+    // Discards the old values, so there is no wait for programs that still read them.
     if (status != Status::Ok) return status;
     SurfaceLock lock(*table.surface, VideoSurface::kDiscard);
     if (lock.Result() != Status::Ok) return lock.Result();
@@ -299,17 +313,16 @@ Status PolyphaseScaler::Update(Table<Key>& table, const Key& key, const MakeValu
 
 Status PolyphaseScaler::UpdateTables(const Request& request, const CscMatrix* matrix) {
     const ScalerShader& shader = *request.shader;
-    const uint32_t phases = shader.across == 4 ? 128 : 32;
     const uint8_t taps[] = {shader.across, shader.down};
     const float gain = matrix ? 1 : GainBetween(request.destination, request.source);
     Status status = Status::Ok;
     for (size_t i = 0; i < std::min<size_t>(shader.tables, luma_.size()) && status == Status::Ok; ++i) {
-        FilterShape shape = ShapeFor(request.ratio[i], taps[i], phases, request.step);
+        FilterShape shape = ShapeFor(request.ratio[i], taps[i], PhasesOf(shader), request.step);
         shape.shift = request.shift[i];
-        status = Update(luma_[i], std::pair(shape, gain), [&] { return Raised(ScalerTaps(shape), gain); });
+        status = Update(luma_[i], std::pair(shape, gain), [&] { return WithGain(ScalerTaps(shape), gain); });
     }
     if (shader.tables == 3 && status == Status::Ok)
-        status = Update(chroma_, gain, [&] { return Raised(ChromaTaps(), gain); });
+        status = Update(chroma_, gain, [&] { return WithGain(ChromaTaps(), gain); });
     if (matrix && status == Status::Ok)
         status = Update(colors_, matrix->Rows(), [&] {
             std::vector<float> values;
@@ -320,6 +333,7 @@ Status PolyphaseScaler::UpdateTables(const Request& request, const CscMatrix* ma
     return status;
 }
 
+/// `matrix` is null unless the destination is RGB.
 Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     const PerfScope section(device_, perf_section::kPolyphaseScaler);
     const auto isPicture = [](VideoSurface& surface) {
@@ -327,8 +341,9 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     };
     const bool fits = matrix ? request.destination.MainPlane() != nullptr : isPicture(request.destination);
     if (!request.shader || !fits || !isPicture(request.source)) return Status::Failed;
-    if (!request.HasPlace(request.shader->down != 8)) return Status::Failed;
-    if (!matrix && IsHalving(request)) return Halve(request);
+    const bool hasFewTaps = request.shader->down < 8;
+    if (!request.IsValid(hasFewTaps)) return Status::Failed;
+    if (!matrix && CanHalveExactly(request)) return Halve(request);
 
     const std::scoped_lock turn(device_.GraphicsLock());
     const Status status = UpdateTables(request, matrix);
@@ -338,39 +353,42 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     const auto sharpness = static_cast<uint32_t>(TweaksOf(device_).GetInt64("ScalerSharpness", 2));
     const WorkSizes work = request.GetWorkSizes();
 
-    // A picture ends where the part that is shown ends.
+    // Programs mustn't read beyond the part.
     const auto endAt = [](float end, uint32_t size) {
         return static_cast<uint32_t>(std::clamp(end, 0.0f, static_cast<float>(size)));
     };
-    const TextureSize shown{endAt(request.pixels.right, request.Source(0).width),
-                            endAt(request.pixels.bottom, request.Source(0).height)},
-        colors = ChromaSize(request.Source(1), shown);
-    const ChromaSiting had = request.source.GetChromaSiting(),
-                       wanted = matrix ? ChromaSiting::Middle : request.destination.GetChromaSiting();
+    const TextureSize lumaSize{endAt(request.pixels.right, request.Source(0).width),
+                               endAt(request.pixels.bottom, request.Source(0).height)},
+        chromaSize = ChromaSize(request.Source(1), lumaSize);
+    // They expect chroma in the middle of its pixels.
+    const ChromaSiting sourceSiting = request.source.GetChromaSiting(),
+                       targetSiting = matrix ? ChromaSiting::Middle : request.destination.GetChromaSiting();
     const auto chromas = device_.Get<ChromaResampler>();
-    const HwSurface& pairs = chromas->Of(request.source, shown,
-                                         {had.right - wanted.right * request.ratio[0] - request.shift[0],
-                                          had.below - wanted.below * request.ratio[1] - request.shift[1]},
-                                         request.destination);
+    const HwSurface& chroma =
+        chromas->Centered(request.source, lumaSize,
+                          {sourceSiting.right - targetSiting.right * request.ratio[0] - request.shift[0],
+                           sourceSiting.below - targetSiting.below * request.ratio[1] - request.shift[1]},
+                          request.destination);
     ComputePass pass(device_, shader.shader, pass_tag::kPhases);
     pass.Constants(request.GetConstants(work, sharpness));
-    const PassImage luma{.reading = shader.across == 2 ? Reading::Linear : Reading::Nearest};
-    const PassImage chroma{.reading = Reading::Linear};
-    // Programs with four taps see whole rows.
-    const auto seen = [&](const TextureSize& size) {
-        return TextureSize{shader.across == 4 ? 0 : size.width, size.height};
+    const auto addImage = [&](const HwSurface& plane, Reading reading, TextureSize size) {
+        const bool readsWholeRows = shader.across == 4;
+        if (readsWholeRows) size.width = 0;
+        pass.Image(plane, {.reading = reading}, size);
     };
-    if (shader.chromaFirst) pass.Image(pairs, chroma, seen(colors));
-    pass.Image(request.Source(0), luma, seen(shown));
-    if (!shader.chromaFirst) pass.Image(pairs, chroma, seen(colors));
+    if (shader.chromaFirst) addImage(chroma, Reading::Linear, chromaSize);
+    addImage(request.Source(0), shader.across == 2 ? Reading::Linear : Reading::Nearest, lumaSize);
+    if (!shader.chromaFirst) addImage(chroma, Reading::Linear, chromaSize);
 
-    const auto read = [&](const OwnedSurface& table, uint32_t values) {
+    const auto addTable = [&](const OwnedSurface& table, uint32_t values) {
         pass.Reads(*table->MainPlane(), sizeof(float), values);
     };
+    const uint32_t weights = shader.across * PhasesOf(shader);
     for (size_t i = 0; i < std::min<size_t>(shader.tables, luma_.size()); ++i)
-        read(luma_[i].surface, shader.across == 4 ? 512 : 256);
-    if (shader.tables == 3) read(chroma_.surface, 256);
-    if (matrix) read(colors_.surface, 16);
+        addTable(luma_[i].surface, weights);
+    if (shader.tables == 3) addTable(chroma_.surface, weights);
+    constexpr uint32_t kMatrixValues = 16;  // three rows of four, and padding
+    if (matrix) addTable(colors_.surface, kMatrixValues);
     pass.Target(request.Target(0));
     if (!matrix) pass.Target(request.Target(1));
     const Status scaled = pass.SharedBytes(work.sharedBytes + work.extraBytes).Run(work.groups, work.threads);
@@ -378,7 +396,8 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     return scaled;
 }
 
-bool PolyphaseScaler::IsExactHalf(const Request& request) const {
+/// Whether both sides are exactly halved, and the tweak `ScalerHalvesExactly` wants a program for that.
+bool PolyphaseScaler::WantsExactHalving(const Request& request) const {
     const auto isDouble = [](float had, float wanted) {
         return static_cast<int32_t>(had) == 2 * static_cast<int32_t>(wanted);
     };
@@ -387,11 +406,12 @@ bool PolyphaseScaler::IsExactHalf(const Request& request) const {
            TweaksOf(device_).GetBool("ScalerHalvesExactly", false);
 }
 
-bool PolyphaseScaler::IsHalving(const Request& request) const {
+/// Whether the program for exactly half the size can scale luma.
+bool PolyphaseScaler::CanHalveExactly(const Request& request) const {
     const auto& [to, from] = std::tie(request.to, request.from);
     return request.shader->mode == static_cast<uint32_t>(ScalerFilter::Taps44) &&
            GainBetween(request.destination, request.source) == 1 && to.left == 0 && to.top == 0 &&
-           from.left == 0 && from.top == 0 && IsExactHalf(request) &&
+           from.left == 0 && from.top == 0 && WantsExactHalving(request) &&
            device_.Get<ShaderLibrary>().HasProgram(Shader::HalvePlane);
 }
 
@@ -422,35 +442,35 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
 }
 
 Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const HwSurface& target,
-                                  const ChromaSiting& had, const ChromaSiting& wanted) {
-    constexpr uint32_t kPhases = 32, kMostTaps = 8;
+                                  const ChromaSiting& sourceSiting, const ChromaSiting& targetSiting) {
+    constexpr uint32_t kPhases = 32, kLumaTaps = 8, kChromaTaps = 4;
     constexpr float kMostRatio = 7;  // more needs too much shared memory
     const PerfScope section(device_, perf_section::kPolyphaseScaler);
     const auto& [ratioX, ratioY] = request.ratio;
-    if (!request.HasPlace(false) || ratioX > kMostRatio || ratioY > kMostRatio) return Status::Failed;
+    if (!request.IsValid(false) || ratioX > kMostRatio || ratioY > kMostRatio) return Status::Failed;
 
     const bool isLuma = plane == 0;
-    const uint32_t taps = isLuma ? 8 : 4;
+    const uint32_t taps = isLuma ? kLumaTaps : kChromaTaps;
     const auto tapsFor = [&](size_t direction) {
         const float ratio = request.ratio[direction];
         LastTaps& last = kernelTaps_[plane][direction];
-        if (!isLuma && ratio == 1) return MovingTaps();
+        if (!isLuma && ratio == 1) return LinearTaps();
         FilterShape shape = ShapeFor(ratio, taps, kPhases, request.step);
         if (isLuma) shape.shift = request.shift[direction];
         return last.For(shape);
     };
-    // An item does some pixels below each other, a group shares the source rows that it needs.
-    const bool isHalf = !isLuma && IsExactHalf(request);
+    // An item does some pixels of a column, and a group shares the source rows that it needs.
+    const bool isHalf = !isLuma && WantsExactHalving(request);
     const uint32_t across = isHalf ? 16 : 8, down = isHalf ? 4 : 16, columnsEach = isHalf ? 1 : 8;
     const uint32_t pixels = isHalf ? 1 : isLuma && std::max(ratioX, ratioY) <= 1 ? 8 : 4;
-    const float rows = static_cast<float>(down * pixels) * ratioY + (isLuma ? 7 : 3);
-    const float read = static_cast<float>(across * columnsEach) * std::max(ratioX, 1.0f);
-    const uint32_t line = static_cast<uint32_t>(read) + taps + across;
-    const uint32_t sharedBytes = down * line * 4 + columnsEach / 4 * across * 16;
+    const float sourceRows = static_cast<float>(down * pixels) * ratioY + static_cast<float>(taps - 1);
+    const float sourceColumns = static_cast<float>(across * columnsEach) * std::max(ratioX, 1.0f);
+    const uint32_t lineWidth = static_cast<uint32_t>(sourceColumns) + taps + across;
+    const uint32_t sharedBytes = down * lineWidth * 4 + columnsEach / 4 * across * 16;
     const compute::ChannelOrder order = isLuma ? compute::ChannelOrder::R : compute::ChannelOrder::RG;
-    std::array<std::array<float, size_t{kMostTaps} * kPhases>, 2> weights;
+    std::array<std::array<float, size_t{kLumaTaps} * kPhases>, 2> weights;
     const float gain = GainBetween(request.destination, request.source);
-    const auto raisedFor = [&](size_t direction) {
+    const auto weightsFor = [&](size_t direction) {
         const std::span<const float> taken = tapsFor(direction);
         std::ranges::transform(taken, weights[direction].begin(),
                                [&](float weight) { return weight * gain; });
@@ -458,16 +478,16 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     };
     KernelLaunch launch(device_, isLuma ? KernelName::ScaleLuma : KernelName::ScaleChroma);
     launch.Image(request.Source(plane), order)
-        .Data(raisedFor(0))
-        .Data(raisedFor(1))
-        .Set(WholeCorners(request.pixels), WholeCorners(request.to), request.ratio, taps, pixels, rows)
+        .Data(weightsFor(0))
+        .Data(weightsFor(1))
+        .Set(WholeCorners(request.pixels), WholeCorners(request.to), request.ratio, taps, pixels, sourceRows)
         .Local(sharedBytes)
         .Image(target, isLuma ? order : compute::FindUsualOrder(target.format).value_or(order));
-    // Where among its four pixels chroma lies.
+    // The position of chroma among its four pixels.
     constexpr float kMiddle = 0.5f;
-    const ChromaSiting seen{had.right - request.shift[0], had.below - request.shift[1]};
+    const ChromaSiting seen{sourceSiting.right - request.shift[0], sourceSiting.below - request.shift[1]};
     if (!isLuma)
-        for (const ChromaSiting& siting : {seen, wanted})
+        for (const ChromaSiting& siting : {seen, targetSiting})
             launch.Set(std::array{kMiddle + siting.right, kMiddle + siting.below});
     const auto columns = static_cast<uint64_t>(request.size[0]);
     const auto items = DivideUp(static_cast<uint64_t>(request.size[1]), pixels);

@@ -14,8 +14,8 @@
 
 namespace mmd {
 
-/// Filters by their taps for luma, across and down. `Adaptive` has eight each way, and two for chroma; the
-/// others have four there, but for `Taps22`.
+/// Filters by their luma taps, across and down. `Adaptive` has eight each way, and two for chroma; the others
+/// have four there, but for `Taps22`.
 enum class ScalerFilter : uint32_t {
     None = 0,  ///< the plain one
     Taps22 = 22,
@@ -25,36 +25,36 @@ enum class ScalerFilter : uint32_t {
     Adaptive = 8822
 };
 
-/// What weights taps have: the usual ones, or those for the steps in which pictures get smaller. A single
-/// step is a first one. Four taps are soft until the last step, which sharpens.
+/// Which weights taps have: the usual ones, or those for a step of downscaling. A single step is a first one.
+/// `Soft` is for four taps before the last step, which sharpens.
 enum class ScalerStep : uint8_t { None, First, Later, Soft };
 
-/// Numbers that no filter has stand for the best one.
+/// Returns the best filter for unknown numbers.
 ScalerFilter ToScalerFilter(uint32_t number);
 
-/// Scales pictures with luma and chroma in two planes by compute programs. Their tables of weights are kept
-/// until other ratios need new ones. GPUs lack some filters and get the next best one.
+/// Scales two-plane pictures by compute programs. Tables of weights are kept until the ratio changes. Filters
+/// that the GPU lacks are replaced by the next best one.
 class PolyphaseScaler {
 public:
     explicit PolyphaseScaler(GpuDevice& device) : device_(device) {}
 
-    /// To a picture of the same kind, of either depth.
+    /// Scales to another two-plane picture, of either depth.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter, ScalerStep step = ScalerStep::None);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, ScalerFilter filter, const RgbColors& colors);
 
-    /// One plane of an NV12 picture by a kernel: luma (0) with eight taps, or chroma with four. Rectangles
-    /// count pixels of the picture.
+    /// Scales one plane of an NV12 picture by a kernel: luma (0) with eight taps, or chroma with four.
+    /// Rectangles count luma pixels.
     Status ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                          const SurfaceRect& from, size_t plane, ScalerStep step = ScalerStep::None);
-    /// Chroma alone, to a plane of its own, by a kernel or the sampler. What lies at `siting` comes to the
-    /// middle. Rectangles count pixels of which four share their chroma; the first one begins the plane.
+    /// Scales chroma alone, by a kernel or the sampler, and moves it from `siting` to the middle of its
+    /// pixels. Rectangles count luma pixels; `to` begins at 0, 0.
     Status ScaleChroma(const HwSurface& target, VideoSurface& source, const SurfaceRect& to,
                        const SurfaceRect& from, const ChromaSiting& siting);
 
 private:
-    /// What a program reads, and what it was made from.
+    /// A table for programs, and what it was made from.
     template <typename Key>
     struct Table {
         OwnedSurface surface{};
@@ -62,17 +62,14 @@ private:
     };
     struct Request;
 
-    /// `matrix` is null unless the destination is RGB.
     Status Run(const Request& request, const CscMatrix* matrix);
     template <typename Key, typename MakeValues>
     Status Update(Table<Key>& table, const Key& key, const MakeValues& makeValues);
     Status UpdateTables(const Request& request, const CscMatrix* matrix);
-    Status RunKernel(const Request& request, size_t plane, const HwSurface& target, const ChromaSiting& had,
-                     const ChromaSiting& wanted);
-    /// Whether developers want what gets exactly half its size done in a way of its own.
-    bool IsExactHalf(const Request& request) const;
-    /// Whether the program for exactly half the size may do luma.
-    bool IsHalving(const Request& request) const;
+    Status RunKernel(const Request& request, size_t plane, const HwSurface& target,
+                     const ChromaSiting& sourceSiting, const ChromaSiting& targetSiting);
+    bool WantsExactHalving(const Request& request) const;
+    bool CanHalveExactly(const Request& request) const;
     Status Halve(const Request& request);
 
     GpuDevice& device_;

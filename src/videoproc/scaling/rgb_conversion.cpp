@@ -2,7 +2,6 @@
 
 #include <array>
 #include <mutex>
-#include <optional>
 
 #include "gpu/packet_writer.h"
 #include "gpu/pass_tags.h"
@@ -20,7 +19,7 @@
 namespace mmd {
 namespace {
 
-/// A conversion to RGB with everything that was left open.
+/// A conversion to RGB, with all defaults filled in.
 struct RgbConversion {
     VideoSurface& destination;
     VideoSurface& source;
@@ -37,14 +36,15 @@ struct RgbConversion {
     KernelName ChooseKernel() const;
     Status RunKernel() const;
     Status Draw() const;
-    std::optional<Status> DrawByWeights() const;
+    bool CanDrawCubic() const;
+    Status DrawCubic() const;
     const HwSurface& MovedPairs(OwnedSurface& kept) const;
-    /// In parts of the picture: how far from luma chroma is read.
+    /// How far right of luma and below it chroma is read, in texture coordinates of a picture of this size.
     std::array<float, 2> ChromaShift(const TextureSize& size) const {
         if (const auto& [plane, shown, siting] = options.chromaOverride; plane)
             return {-siting.right / static_cast<float>(2 * shown.width),
                     -siting.below / static_cast<float>(2 * shown.height)};
-        // Programs know where packed pictures have it.
+        // Programs know the siting of packed formats.
         const bool isPacked = IsPacked(source.GetFormat());
         const ChromaSiting siting = isPacked ? ChromaSiting::Middle : source.GetChromaSiting();
         const float moved =
@@ -62,7 +62,7 @@ KernelName RgbConversion::ChooseKernel() const {
     return isRaised ? Nv12ToRgbWithGamma : Nv12ToRgb;
 }
 
-/// No argument tells kernels where the colours of packed pictures are to be read. Beside their place is
+/// Moves the chroma of packed pictures in a copy, as kernels have no argument for that. Misplaced chroma is
 /// better than no picture.
 const HwSurface& RgbConversion::MovedPairs(OwnedSurface& kept) const {
     const HwSurface& pairs = *source.MainPlane();
@@ -80,7 +80,7 @@ const HwSurface& RgbConversion::MovedPairs(OwnedSurface& kept) const {
 Status RgbConversion::RunKernel() const {
     const HwSurface& luma = *FindPlane(source, 0);
     const bool isPacked = source.GetFormat() == SurfaceFormat::YUY2;
-    const auto parts = source.Device().Get<BlitParts>();
+    const auto parts = source.Device().Get<BlitResources>();
     const HwSurface* const chroma = options.chromaOverride ? options.chromaOverride.plane
                                     : isPacked             ? &MovedPairs(parts->pairs)
                                                            : FindPlane(source, 1);
@@ -89,16 +89,19 @@ Status RgbConversion::RunKernel() const {
     const ConverterPlace place(to, from, isPacked ? luma.GetWidthInFormat(HwFormat::R8G8) : luma.width,
                                luma.height);
     KernelLaunch launch(source.Device(), ChooseKernel());
-    if (source.GetFormat() == SurfaceFormat::P010)
+    if (source.GetFormat() == SurfaceFormat::P010)  // whose kernels read integers, not fractions of white
         launch.Codes(luma, compute::ChannelOrder::R)
             .Codes(*chroma, compute::ChannelOrder::RG, options.chromaOverride.size);
     else
         launch.Image(luma, isPacked ? compute::ChannelOrder::RG : compute::ChannelOrder::R)
             .Image(*chroma, isPacked ? compute::ChannelOrder::RGBA : compute::ChannelOrder::RG,
                    options.chromaOverride.size);
+    constexpr float kOpaque = 1;
     launch.Image(*destination.MainPlane(), compute::ChannelOrder::RGBA)
-        .Set(1.0f, gamma, rows[0], rows[1], rows[2], place.to[0], place.to[1], place.start[0],
-             place.start[1]);
+        .Set(kOpaque, gamma, rows[0], rows[1], rows[2])
+        .Set(place.to[0], place.to[1]);
+    // Texture coordinates: where luma and chroma begin, and from one pixel of the target to the next.
+    launch.Set(place.start[0], place.start[1]);
     if (!isPacked) {
         const auto [x, y] = ChromaShift({luma.width, luma.height});
         launch.Set(place.chroma[0] + x, place.chroma[1] + y);
@@ -106,17 +109,19 @@ Status RgbConversion::RunKernel() const {
     return launch.Set(place.step[0], place.step[1]).Run(place.size[0], place.size[1]);
 }
 
-std::optional<Status> RgbConversion::DrawByWeights() const {
+bool RgbConversion::CanDrawCubic() const {
+    return options.isSmooth && options.weights && IsTwoPlane420(source.GetFormat()) && FindPlane(source, 1) &&
+           source.Device().Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgbCubic.shader);
+}
+
+Status RgbConversion::DrawCubic() const {
     GpuDevice& device = source.Device();
     const HwSurface *const luma = FindPlane(source, 0), *const chroma = FindPlane(source, 1);
-    if (!options.isSmooth || !options.weights || !IsTwoPlane420(source.GetFormat()) || !chroma ||
-        !device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgbCubic.shader))
-        return {};
     const TextureSize size = ShownSize(*luma, from);
     const auto chromas = device.Get<ChromaResampler>();
     const auto [width, height] = size;
     const float texelX = 1 / static_cast<float>(width), texelY = 1 / static_cast<float>(height);
-    const HwSurface& centred = chromas->Of(source, size, source.GetChromaSiting(), destination);
+    const HwSurface& centred = chromas->Centered(source, size, source.GetChromaSiting(), destination);
     return RunPass(device, passes::kNv12ToRgbCubic,
                    {.targets = {destination.MainPlane()},
                     .images = {luma, options.weights->MainPlane(), &centred},
@@ -135,9 +140,10 @@ std::optional<Status> RgbConversion::DrawByWeights() const {
 
 Status RgbConversion::Draw() const {
     if (gamma != 1) source.Device().MainWriter()->TagPass(pass_tag::kGamma);
-    if (const auto status = DrawByWeights()) {
+    if (CanDrawCubic()) {
+        const Status status = DrawCubic();
         DrawDebugText(destination, "NV12toRGB Bicubic", {.x = 10, .y = 10, .background = 0xFF0000});
-        return *status;
+        return status;
     }
     ShaderPass pass = passes::kNv12ToRgb;
     HwSurface *const first = FindPlane(source, 0), *const second = FindPlane(source, 1);
@@ -154,7 +160,8 @@ Status RgbConversion::Draw() const {
             work.images = {first, first};
             work.from = PartToRead(*destination.MainPlane(), to, *first, from);
             work.sizes = {SizeUpTo(*first, work.from), SizeUpTo(*first, work.from)};
-            work.step = {{ChromaShift({2 * work.sizes[0].width, work.sizes[0].height})[0]}};  // of pairs
+            // An element holds two pixels, which share their chroma.
+            work.step = {{ChromaShift({2 * work.sizes[0].width, work.sizes[0].height})[0]}};
             break;
         case SurfaceFormat::YV12:
             pass = passes::kPlanesToRgb;
@@ -162,11 +169,11 @@ Status RgbConversion::Draw() const {
             work.sizes = SizesOf(work.images, from);
             break;
         default:
+            if (options.isSmooth && !to.HasSizeOf(from)) pass = passes::kNv12ToRgbByTaps;
             work.images = {first, options.chromaOverride ? options.chromaOverride.plane : second};
             work.sizes = SizesOf(work.images, from);
             if (options.chromaOverride) work.sizes[1] = options.chromaOverride.size;
             work.step = {{ChromaShift(work.sizes[0])[0], ChromaShift(work.sizes[0])[1]}};
-            if (options.isSmooth && !to.HasSizeOf(from)) pass = passes::kNv12ToRgbByTaps;
             break;
     }
     return RunPass(source.Device(), pass, work);

@@ -6,11 +6,11 @@
 
 namespace mmd {
 
-/// From any YUV format to 32-bit RGB.
+/// Converts any YUV format to 32-bit RGB.
 Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const BlitOptions& options = {});
 
-/// The same colours as one element for each pixel.
+/// Converts any YUV format to AYUV, with the same colours.
 Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                      const SurfaceRect& from, const BlitOptions& options = {});
 

@@ -47,21 +47,22 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     const auto ratios = RatiosOf(to, from);
     const bool areNv12 =
         destination.GetFormat() == SurfaceFormat::NV12 && source.GetFormat() == SurfaceFormat::NV12;
-    // The other programs need a copy of chroma that doesn't lie in the middle. It is the better one for sides
-    // that keep their length. Who chose another filter gets that.
-    const bool placesChroma = step != ScalerStep::None && filter == ScalerFilter::Taps88 && ratios[0] > 1 &&
-                              ratios[1] > 1 &&
-                              (source.GetChromaSiting() != ChromaSiting::Middle ||
-                               destination.GetChromaSiting() != ChromaSiting::Middle);
-    // Whoever asks for fewer taps gets these, too: newer GPUs have no other program with eight, and pictures
-    // that shrink need them all.
+    // Other programs need a copy of chroma that isn't sited in the middle, which is only better for sides
+    // that keep their length. Callers that choose another filter get it.
+    const bool resitesChroma = step != ScalerStep::None && filter == ScalerFilter::Taps88 && ratios[0] > 1 &&
+                               ratios[1] > 1 &&
+                               (source.GetChromaSiting() != ChromaSiting::Middle ||
+                                destination.GetChromaSiting() != ChromaSiting::Middle);
+    // Callers that ask for fewer taps get these, too: newer GPUs have no other program with eight, and
+    // downscaled pictures need them all.
     const bool byKernel =
-        UsesKernels(device_) || placesChroma || (areNv12 && IsCallingApplication(InfoOf(device_)));
-    if (havePlanes && byKernel && ratios[0] >= 1 && ratios[1] >= 1) {
-        if (polyphase_.ScaleByKernel(destination, source, to, from, 0, step) == Status::Ok &&
-            polyphase_.ScaleByKernel(destination, source, to, from, 1) == Status::Ok)
-            return Status::Ok;
-    }
+        UsesKernels(device_) || resitesChroma || (areNv12 && IsCallingApplication(InfoOf(device_)));
+    const bool isEnlarged = ratios[0] < 1 || ratios[1] < 1;
+    constexpr size_t kLuma = 0, kChroma = 1;
+    if (havePlanes && byKernel && !isEnlarged &&
+        polyphase_.ScaleByKernel(destination, source, to, from, kLuma, step) == Status::Ok &&
+        polyphase_.ScaleByKernel(destination, source, to, from, kChroma) == Status::Ok)
+        return Status::Ok;
     // One GPU has no such kernels.
     if (havePlanes && FitsManyTaps(filter, ratios) &&
         polyphase_.Scale(destination, source, to, from, filter, step) == Status::Ok)
@@ -84,7 +85,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
 
 Status ScalingBlit::ResampleChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                    const SurfaceRect& from) {
-    // Pictures whose fields lie apart have no plane for both.
+    // Pictures with separate fields have no plane for both.
     const HwSurface *const luma = FindPlane(destination, 0), *const shown = FindPlane(source, 0);
     if (!luma || !shown) return Status::NotSupported;
     const Status status = ScalePart(*luma, *shown, to, from);
@@ -94,9 +95,9 @@ Status ScalingBlit::ResampleChroma(VideoSurface& destination, VideoSurface& sour
     const HwSurface &target = *FindPlane(destination, 1), &chroma = *FindPlane(source, 1);
     const auto [left, top, right, bottom] = target.ScaleRectToSurface(to);
     const SurfaceRect place{std::trunc(left), std::trunc(top), std::trunc(right), std::trunc(bottom)};
-    const ChromaSiting had = source.GetChromaSiting(), wanted = destination.GetChromaSiting();
-    const float x = (wanted.right - had.right + from.left - to.left) / 2,
-                y = (wanted.below - had.below + from.top - to.top) / 2;
+    const ChromaSiting sourceSiting = source.GetChromaSiting(), targetSiting = destination.GetChromaSiting();
+    const float x = (targetSiting.right - sourceSiting.right + from.left - to.left) / 2,
+                y = (targetSiting.below - sourceSiting.below + from.top - to.top) / 2;
     return MovePixels(target, chroma, place, Moved(place, x, y), ChromaSize(chroma, ShownSize(*shown, from)));
 }
 
@@ -133,13 +134,14 @@ bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& t
             tweaks.GetUInt("DirectionalDemo", 0) == 2);
 }
 
+/// Returns null without memory.
 const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const SurfaceRect& from,
                                              ScalerStep step) {
     AdapterCore& adapter = device_.Adapter();
     const TweakParameters& tweaks = adapter.Tweaks();
     const std::array<float, 2> ratios = RatiosOf(to, from);
-    // Enlarged pictures all get the same filter. Others would shimmer with it, so cubic weights follow the
-    // ratio, too.
+    // All enlarged pictures get the same filter. Downscaled ones would shimmer with it, so cubic weights
+    // follow the ratio, too.
     Weights wanted{.ratios = {std::min(1 / ratios[0], 1.0f), std::min(1 / ratios[1], 1.0f)}};
     const bool isStep = step != ScalerStep::None;
     if (isStep)

@@ -17,17 +17,17 @@ class ScalingBlit {
 public:
     explicit ScalingBlit(GpuDevice& device) : device_(device), polyphase_(device), directional_(device) {}
 
-    /// Between pictures with luma and chroma in two planes, of any depth, or between others of one kind.
+    /// Scales between two-plane pictures of any depth, or between others of the same kind.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter = ScalerFilter::None,
                  ScalerStep step = ScalerStep::None, bool isOpaque = false);
-    /// Between such pictures of the same size.
+    /// Copies a picture without scaling it, with its chroma moved to the target's siting.
     Status ResampleChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                           const SurfaceRect& from);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, const RgbColors& colors,
                       ScalerFilter filter = ScalerFilter::None);
-    PolyphaseScaler& ByTaps() { return polyphase_; }
+    PolyphaseScaler& Polyphase() { return polyphase_; }
 
 private:
     /// What the weights were made for.
@@ -40,7 +40,6 @@ private:
     };
 
     bool IsDirectional(const VideoSurface& source, const SurfaceRect& to, const SurfaceRect& from) const;
-    /// Null without memory for them.
     const VideoSurface* FindWeights(const SurfaceRect& to, const SurfaceRect& from, ScalerStep step);
 
     GpuDevice& device_;
@@ -50,13 +49,14 @@ private:
     std::optional<Weights> written_;
 };
 
-/// How a film's pictures are scaled. What its scaler keeps stays the same from one to the next.
+/// The filter for a video's pictures.
 struct FilterChoice {
     ScalerFilter filter{};
-    bool shrinks = false;   ///< pictures get smaller, and nobody asked for a filter
-    bool isForced = false;  ///< also where pictures keep their size, by a tool or a setting
+    bool shrinks = false;   ///< the video is downscaled, and no tweak chose the filter
+    bool isForced = false;  ///< converts to RGB with this filter even where pictures keep their size
 };
-struct FilmFilter {
+/// Scales the pictures of one video. A scaler of its own keeps its weights from one picture to the next.
+struct VideoScaler {
     ScalingBlit& scaler;
     FilterChoice choice;
 };

@@ -11,7 +11,7 @@
 namespace mmd {
 namespace {
 
-bool IsPossible(const StereoPicture& picture) {
+bool IsValid(const StereoPicture& picture) {
     const auto& [target, left, right, to, leftStart, rightStart] = picture;
     return target.MainPlane() && left.MainPlane() && right.MainPlane() &&
            left.GetWidth() == right.GetWidth() && left.GetHeight() == right.GetHeight() &&
@@ -64,9 +64,9 @@ Status InterleaveViews(const StereoPicture& picture, ViewLayout layout) {
     GpuDevice& device = picture.target.Device();
     const PerfScope section(device, perf_section::kInterleaveViews);
     const auto index = static_cast<size_t>(layout);
-    if (!IsPossible(picture) || index > 2) return Status::Failed;
+    if (!IsValid(picture) || index > 2) return Status::Failed;
     if (UsesKernels(device)) {
-        // Remainders of column and row that show the first view; 2 for any, or for none in the first pair.
+        // x0, x1, y0, y1: (x0, y0), (x1, y1) of each 2 x 2 show the first view. 2: x0 never, x1, y1 any.
         const std::array<std::vector<uint32_t>, 3> modes{{{1, 0, 1, 0}, {2, 2, 2, 0}, {2, 0, 2, 2}}};
         return RunKernelOn(picture, KernelName::InterleaveViews, modes[index]);
     }
@@ -80,13 +80,13 @@ Status InterleaveViews(const StereoPicture& picture, ViewLayout layout) {
 
 Status MakeAnaglyph(const StereoPicture& wanted) {
     GpuDevice& device = wanted.target.Device();
-    // A side without length is the whole target's.
+    // Without width or height, the target's is used.
     StereoPicture picture = wanted;
     SurfaceRect& to = picture.to;
     if (to.right == to.left) to.right = to.left + static_cast<float>(wanted.target.GetWidth());
     if (to.bottom == to.top) to.bottom = to.top + static_cast<float>(wanted.target.GetHeight());
     const PerfScope section(device, perf_section::kAnaglyph);
-    if (!IsPossible(picture)) return Status::Failed;
+    if (!IsValid(picture)) return Status::Failed;
     return UsesKernels(device) ? RunKernelOn(picture, KernelName::Anaglyph, {})
                                : Draw(picture, passes::kAnaglyph, {LeftOf(picture), RightOf(picture)}, {});
 }

@@ -8,7 +8,7 @@
 
 namespace mmd {
 
-/// How the pixels of two views take turns. The first pixel always shows the first view.
+/// How the pixels of two views are interleaved. The first pixel always shows the first view.
 enum class ViewLayout : uint32_t { Checkerboard, Rows, Columns };
 
 /// Two views of a scene, which have the same size, and the picture that gets both.
@@ -22,7 +22,7 @@ struct StereoPicture {
 };
 
 Status InterleaveViews(const StereoPicture& picture, ViewLayout layout);
-/// For glasses with a red and a cyan side.
+/// Combines both views for glasses with a red and a cyan side.
 Status MakeAnaglyph(const StereoPicture& picture);
 
 }  // namespace mmd

@@ -59,7 +59,7 @@ Status BlendChroma(const HwSurface& chroma, const HwSurface& over, const Surface
         .Run(static_cast<uint64_t>(area.right - area.left), static_cast<uint64_t>(area.bottom - area.top));
 }
 
-/// Chroma belongs to the second pixel of a pair, also where the picture ends with the first one.
+/// Blends with YUY2. Chroma is that of a pair's second pixel, also where the picture ends with the first one.
 Status BlendPairs(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
                   const SurfaceRect& to) {
     const auto width = static_cast<uint32_t>(std::max(from.right - from.left, 0.0f));
@@ -72,7 +72,7 @@ Status BlendPairs(VideoSurface& video, const HwSurface& over, const SurfaceRect&
         .Run((left + width + 1) / 2 - left / 2, height);
 }
 
-/// An element of the plane may hold several pixels.
+/// Draws `over` onto a plane, whose elements may hold several pixels.
 Status DrawOver(const HwSurface& plane, const ShaderPass& pass, const HwSurface& over,
                 const SurfaceRect& from, const SurfaceRect& to, uint32_t pixels = 1) {
     return RunPass(plane.owner->Surface().Device(), pass,
@@ -103,13 +103,13 @@ Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRe
     return status == Status::Ok ? blend(passes::OverlayOnChroma(shader), *FindPlane(video, 1)) : status;
 }
 
-bool TakesSubstreams(const AdapterCore& adapter, SurfaceFormat video) {
+bool CanBlendOverlays(const AdapterCore& adapter, SurfaceFormat video) {
     using enum SurfaceFormat;
     return video == NV12 || video == P010 || video == YUY2 ||
            (video == UYVY && adapter.Variant() < GpuVariant::Gpu143a);
 }
 
-bool ScalesSubstreams(const VideoSurface& video) {
+bool CanScaleOverlays(const VideoSurface& video) {
     return video.GetFormat() == SurfaceFormat::UYVY || !UsesKernels(video.Device());
 }
 
@@ -117,20 +117,20 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
                       const SurfaceRect& to) {
     const PerfScope section(video.Device(), perf_section::kSubstream);
     const std::scoped_lock turn(video.Device().GraphicsLock());
-    // Whoever hears of success takes the text for shown.
-    if (!TakesSubstreams(video.Device().Adapter(), video.GetFormat()) || !FindPlane(video, 0) ||
+    // Success must mean that the overlay is shown.
+    if (!CanBlendOverlays(video.Device().Adapter(), video.GetFormat()) || !FindPlane(video, 0) ||
         !substream.MainPlane())
         return Status::Failed;
-    if (ScalesSubstreams(video)) {
-        const ReadPicture text =
-            video.Device().Get<BlitParts>()->reader.Read(substream, from, from,
-                                                         {.isProtected = NeedsProtection(video, substream),
-                                                          .canBleed = CanBleed(video, to, substream, from)});
-        return DrawSubstream(video, *text.surface->MainPlane(), text.part, to);
+    if (CanScaleOverlays(video)) {
+        const ReadPicture read = video.Device().Get<BlitResources>()->reader.Read(
+            substream, from, from,
+            {.isProtected = NeedsProtection(video, substream),
+             .canBleed = CanBleed(video, to, substream, from)});
+        return DrawSubstream(video, *read.surface->MainPlane(), read.part, to);
     }
     const HwSurface &over = *substream.MainPlane(), &first = *FindPlane(video, 0);
     if (IsPacked(video.GetFormat())) return BlendPairs(video, over, from, to);
-    if (video.GetFormat() != SurfaceFormat::NV12) return Status::Failed;  // kernels know bytes only
+    if (video.GetFormat() != SurfaceFormat::NV12) return Status::Failed;  // kernels only know 8-bit formats
     const Status status = BlendLuma(first, over, from, to);
     return status == Status::Ok ? BlendChroma(*FindPlane(video, 1), over, from, to) : status;
 }
@@ -139,7 +139,7 @@ Status AyuvOverlayStage::Run(VideoSurface& target) const {
     if (target.GetFormat() != SurfaceFormat::NV12 || !IsNv12Layout(frame.surface.GetFormat()) ||
         over.surface.GetFormat() != SurfaceFormat::AYUV8888 || !over.surface.MainPlane())
         return Status::Failed;
-    if (!over.to.HasSizeOf(over.from) && !ScalesSubstreams(target)) return Status::NotSupported;
+    if (!over.to.HasSizeOf(over.from) && !CanScaleOverlays(target)) return Status::NotSupported;
     const Status status = BlitSurface(target, frame.surface, frame.to, frame.from);
     return status == Status::Ok ? BlendSubstream(target, over.surface, over.from, over.to) : status;
 }
@@ -155,7 +155,7 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
         return Status::Failed;
     const TextureSize shown = ShownSize(*luma, video.from), colors = ChromaSize(*chroma, shown);
     const auto chromas = device.Get<ChromaResampler>();
-    chroma = &chromas->Of(video.surface, shown, video.surface.GetChromaSiting(), target);
+    chroma = &chromas->Centered(video.surface, shown, video.surface.GetChromaSiting(), target);
     const SurfaceRect videoPart = SourceOf(region, video.to, video.from),
                       overPart = SourceOf(region, over.to, over.from);
     if (gamma == 0) gamma = GetOutputGamma(device);
@@ -199,14 +199,14 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
                                                    corner(&SurfaceRect::right, &SurfaceRect::bottom),
                                                    corner(&SurfaceRect::left, &SurfaceRect::bottom)})});
     };
-    // At once, the video's edges would fade into what lies around it.
+    // Drawn at once, the video's edges would fade into the border.
     const auto draw = [&] {
-        constexpr SurfaceRect kBeside{-9, -9, -8, -8};
+        constexpr SurfaceRect kOutside{-9, -9, -8, -8};  // of the video, where programs read the border
         const SurfaceRect inner = Clipped(region, video.to);
-        if (IsEmpty(inner)) return drawPart(region, kBeside);
+        if (IsEmpty(inner)) return drawPart(region, kOutside);
         Status drawn = drawPart(inner, SourceOf(inner, video.to, video.from));
         for (const SurfaceRect& band : BandsAround(inner, region))
-            if (drawn == Status::Ok && !IsEmpty(band)) drawn = drawPart(band, kBeside);
+            if (drawn == Status::Ok && !IsEmpty(band)) drawn = drawPart(band, kOutside);
         return drawn;
     };
     const auto compute = [&] {

@@ -12,27 +12,27 @@ namespace mmd {
 class AdapterCore;
 class CscMatrix;
 
-/// Whether the GPU can put something over such videos: NV12, P010, YUY2 and, by drawing, UYVY.
-bool TakesSubstreams(const AdapterCore& adapter, SurfaceFormat video);
-/// Kernels don't scale what they put there.
-bool ScalesSubstreams(const VideoSurface& video);
+/// Whether the GPU can blend overlays onto this format: NV12, P010, YUY2 and, by drawing, UYVY.
+bool CanBlendOverlays(const AdapterCore& adapter, SurfaceFormat video);
+/// Whether blending can scale overlays. Kernels can't.
+bool CanScaleOverlays(const VideoSurface& video);
 
-/// Puts a part of an AYUV picture over a video, in place. Where it isn't scaled it keeps its size.
+/// Blends a part of an AYUV picture onto a video, in place. Where it can't be scaled, it keeps its size.
 Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
                       const SurfaceRect& to);
-/// `BlendSubstream` on GPUs that draw, with this program for pictures of two planes.
+/// `BlendSubstream` on GPUs that draw. `shader` is for two-plane video.
 Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
                      const SurfaceRect& to, programs::Shader shader = programs::Shader::OverlayOnPlane);
 
-/// One picture of two that lie over each other: what of it is shown, and where in the target.
+/// One of two pictures that are blended, with its source and destination.
 struct BlendLayer {
     VideoSurface& surface;
     SurfaceRect from{};
     SurfaceRect to{};
 };
 
-/// A frame with an AYUV picture over a part of it, for NV12 targets. Only GPUs that draw scale what lies over
-/// the frame.
+/// Draws a frame with an AYUV picture over a part of it, to NV12 targets. Only GPUs that draw can scale the
+/// latter.
 struct AyuvOverlayStage {
     BlendLayer frame;
     BlendLayer over;
@@ -40,8 +40,8 @@ struct AyuvOverlayStage {
     Status Run(VideoSurface& target) const;
 };
 
-/// Draws a region of an RGB target: a video in two planes, scaled, with an AYUV picture over it. Around the
-/// video lies a colour: Y, U and V from the third byte down. A gamma of 0 is the display's.
+/// Draws a region of an RGB target: a scaled two-plane video, an AYUV picture over it, and a border around it
+/// (Y, U and V from the third byte down). A gamma of 0 is the display's.
 Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,
                   const BlendLayer& over, uint32_t borderColor, const CscMatrix& matrix, float gamma = 0);
 

@@ -25,7 +25,7 @@ SurfaceRect HalfHigh(const SurfaceRect& rect) {
     return {rect.left, rect.top / 2, rect.right, rect.bottom / 2};
 }
 
-/// Carries out what is planned for a picture that programs can read.
+/// Blits a picture that programs can read, by the way that `FindWay` returned.
 struct SurfaceBlit {
     VideoSurface& destination;
     const ReadPicture& picture;
@@ -34,9 +34,9 @@ struct SurfaceBlit {
     VideoSurface& source = *picture.surface;
     const SurfaceRect& from = picture.part;
 
-    /// `NotSupported` when only the host can do it.
+    /// `NotSupported` if the host has to blit. It can't rotate, so that is `Failed`.
     Status Run(CopyPlan::Way way) const {
-        const FilmFilter* const film = options.film;
+        const VideoScaler* const videoScaler = options.videoScaler;
         switch (way) {
             using enum CopyPlan::Way;
             case ToFields:
@@ -44,31 +44,31 @@ struct SurfaceBlit {
             case Weave:
                 return WeaveFrame();
             case ByPhases:
-                return Parts()->phaseScaler.Run(destination, source, to, from, options.rotation);
-            case ByYuy2:
+                return Resources()->phaseScaler.Run(destination, source, to, from, options.rotation);
+            case ViaYuy2:
                 return ScaleUyvy();
-            case ByNv12:
-                return CopyFirst();
+            case ViaNv12:
+                return CopyToNv12First();
             case FilterToRgb:
-                return film->scaler.ScaleToRgb(destination, source, to, from,
-                                               RgbColors(*options.matrix, options.gamma),
-                                               film->choice.filter);
+                return videoScaler->scaler.ScaleToRgb(destination, source, to, from,
+                                                      RgbColors(*options.matrix, options.gamma),
+                                                      videoScaler->choice.filter);
             case ToRgb:
                 return ConvertToRgb(destination, source, to, from, options);
             case Repack:
-                return Parts()->converter.Convert(destination, source, to, from, options.rotation,
-                                                  options.chromaShift);
-            case ToPlanes:
+                return Resources()->converter.Convert(destination, source, to, from, options.rotation,
+                                                      options.chromaShift);
+            case RgbToPlanes:
                 return ConvertToPlanes();
-            case FilterToPairs:
+            case FilterToYuy2:
                 return ScaleBeforePacking();
-            case ByPixels:
+            case ViaAyuv:
                 return ScalePacked();
             case ResampleChroma:
-                return film->scaler.ResampleChroma(destination, source, to, from);
+                return videoScaler->scaler.ResampleChroma(destination, source, to, from);
             case Filter:
-                return film ? FilterFilm(destination, to)
-                            : Parts()->scaler.Scale(destination, source, to, from);
+                return videoScaler ? FilterVideo(destination, to)
+                                   : Resources()->scaler.Scale(destination, source, to, from);
             case Copy:
                 return CopyView(PlaneRole::Frame, to, from);
             case Host:
@@ -77,18 +77,18 @@ struct SurfaceBlit {
         return options.rotation == 0 ? Status::NotSupported : Status::Failed;
     }
 
-    platform::Locked<BlitParts> Parts() const { return source.Device().Get<BlitParts>(); }
-    Status FilterFilm(VideoSurface& target, const SurfaceRect& place) const {
-        const auto& [scaler, choice] = *options.film;
+    platform::Locked<BlitResources> Resources() const { return source.Device().Get<BlitResources>(); }
+    Status FilterVideo(VideoSurface& target, const SurfaceRect& place) const {
+        const auto& [scaler, choice] = *options.videoScaler;
         const ScalerStep step = !choice.shrinks     ? ScalerStep::None
                                 : picture.isSmaller ? ScalerStep::Later
                                                     : ScalerStep::First;
         return scaler.Scale(target, source, place, from, choice.filter, step, options.isOpaque);
     }
-    /// Of pictures whose fields lie apart or that have more depth than the programs know. All of it becomes
-    /// NV12 first, as filters see what surrounds the part.
-    Status CopyFirst() const {
-        OwnedSurface& copy = Parts()->copy;
+    /// Blits by way of NV12, for pictures with separate fields, more depth than programs know, or RGB that is
+    /// packed. Copies all of the source, as filters read pixels around the part.
+    Status CopyToNv12First() const {
+        OwnedSurface& copy = Resources()->copy;
         const Status status = EnsureSurface(source.Device(), copy, source.GetWidth(), source.GetHeight(),
                                             NV12, NeedsProtection(destination, source));
         if (status != Status::Ok) return status;
@@ -106,7 +106,7 @@ struct SurfaceBlit {
     }
     ColorConversion FromRgb() const {
         if (options.matrix && !IsToRgb(options.matrix->Conversion())) return options.matrix->Conversion();
-        // Whoever shows the picture takes its colours for those of its size.
+        // The picture will be read with the default colours of its size.
         return InverseOf(PictureColors::UsualFor(destination).ToRgb());
     }
     Status ConvertToPlanes() const {
@@ -116,14 +116,15 @@ struct SurfaceBlit {
                                .destination = ToPixels(to),
                                .wholeSource = from,
                                .replaces = true};
-        Compositor& compositor = *Parts()->compositor;
+        Compositor& compositor = *Resources()->compositor;
         const TargetColors colors{.tenBitsBeginWithRed = source.BeginsWithRed(), .toYuv = FromRgb()};
         return compositor.Draw(
-            Parts()->plan.Make({&layer, 1}, {.target = destination, .colors = colors}, compositor));
+            Resources()->plan.Make({&layer, 1}, {.target = destination, .colors = colors}, compositor));
     }
-    /// The better filters only know planes. Pixels that share their chroma on the target also do so there.
+    /// Scales to NV12, as the better filters can't write packed pictures, and packs that. It begins at an
+    /// even or odd column as on the target, so that the same pixels share a chroma sample.
     Status ScaleBeforePacking() const {
-        OwnedSurface& planes = Parts()->planes;
+        OwnedSurface& planes = Resources()->planes;
         const float left = std::fmod(std::floor(to.left), 2.0f), width = std::ceil(to.right - to.left),
                     height = std::ceil(to.bottom - to.top);
         const SurfaceRect part{left, 0, left + width, height};
@@ -132,23 +133,25 @@ struct SurfaceBlit {
                           static_cast<uint32_t>(height), NV12, NeedsProtection(destination, source));
         if (status != Status::Ok) return status;
         planes->SetChromaSiting(destination.GetChromaSiting());
-        status = FilterFilm(*planes, part);
+        status = FilterVideo(*planes, part);
         return status == Status::Ok ? BlitRead(destination, {planes.get(), part}, to) : status;
     }
-    /// As pixels with colours of their own, which then lie over all that was there.
+    /// Scales by way of AYUV, which is then drawn over the target.
     Status ScalePacked() const {
-        OwnedSurface& pixels = Parts()->pixels;
+        OwnedSurface& pixels = Resources()->pixels;
         const SurfaceRect all{0, 0, std::ceil(to.right - to.left), std::ceil(to.bottom - to.top)};
         Status status =
             EnsureScratch(source.Device(), pixels, static_cast<uint32_t>(all.right),
                           static_cast<uint32_t>(all.bottom), AYUV8888, NeedsProtection(destination, source));
-        // Pairs get the colour from between their pixels, where that of the left one belongs.
-        if (status == Status::Ok) status = BlitRead(*pixels, {&source, from}, all, {.chromaShift = -0.5f});
+        // The chroma of two pixels is read between them, but belongs to the left one.
+        constexpr float kToLeftPixel = -0.5f;
+        if (status == Status::Ok)
+            status = BlitRead(*pixels, {&source, from}, all, {.chromaShift = kToLeftPixel});
         return status == Status::Ok ? BlendSubstream(destination, *pixels, all, to) : status;
     }
-    /// As YUY2, which more programs know.
+    /// Scales by way of YUY2, which more programs know.
     Status ScaleUyvy() const {
-        auto& [video, target] = Parts()->exchanged;
+        auto& [video, target] = Resources()->exchanged;
         const auto keep = [&](OwnedSurface& kept, const VideoSurface& like) {
             return EnsureScratch(source.Device(), kept, like.GetWidth(), like.GetHeight(), YUY2,
                                  NeedsProtection(destination, source));
@@ -188,7 +191,7 @@ Status Draw(VideoSurface& destination, const ReadPicture& picture, const Surface
 
 }  // namespace
 
-BlitParts::BlitParts(GpuDevice& device)
+BlitResources::BlitResources(GpuDevice& device)
     : scaler(device),
       converter(device),
       phaseScaler(device),
@@ -198,29 +201,31 @@ BlitParts::BlitParts(GpuDevice& device)
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                    const SurfaceRect& from, const BlitOptions& options) {
     const std::scoped_lock turn(source.Device().GraphicsLock());
-    const SurfaceFormat had = source.GetFormat(), wanted = destination.GetFormat();
+    const SurfaceFormat sourceFormat = source.GetFormat(), destinationFormat = destination.GetFormat();
     SurfaceRect shown = to, part = from;
-    // Programs that draw leave out what lies beside the target. Kernels would work through all of it, and
-    // compositions count pixels in integers.
-    const bool isComposed = IsWindowRgb(had) && (wanted == NV12 || wanted == P010);
+    // Shaders are clipped to the target. Kernels would process all of the rectangle, and the compositor takes
+    // whole pixels.
+    const bool isComposed =
+        IsWindowRgb(sourceFormat) && (destinationFormat == NV12 || destinationFormat == P010);
     if ((isComposed || UsesKernels(source.Device())) && options.rotation == 0 && !IsEmpty(to)) {
         ClipTogether(shown, part, WholeRect(destination));
         if (IsEmpty(shown)) return Status::Ok;
     }
     const auto& [way, use] = PlanCopy(destination, source, to, from, options);
-    const ReadPicture given{&source, part};
-    if (way < CopyPlan::Way::Host)
-        return BlitRead(destination, given, shown, options);
-    const ReadPicture read = source.Device().Get<BlitParts>()->reader.Read(source, part, shown, use);
+    const ReadPicture original{&source, part};
+    // A picture that only the host can blit may have a program once `PictureReader` has downscaled it.
+    if (way < CopyPlan::Way::Host) return BlitRead(destination, original, shown, options);
+    const ReadPicture read = source.Device().Get<BlitResources>()->reader.Read(source, part, shown, use);
     BlitOptions last = options;
-    // Sizes tell how colours are meant.
+    // The default matrix depends on the original size.
     const CscMatrix matrix = options.matrix ? *options.matrix : CscMatrix(source);
-    if (IsYuv(had) && IsRgb(wanted)) last.matrix = &matrix;
-    // Pictures that a program of the application's has made are shown without the better filters.
+    if (IsYuv(sourceFormat) && IsRgb(destinationFormat)) last.matrix = &matrix;
+    // Pictures that the application has processed itself are shown as they are, without the better filters.
     if (way == CopyPlan::Way::ToRgb) last.isSmooth &= !PictureFlags(source).isBypassed;
     const Status status = BlitRead(destination, read, shown, last);
-    // The last step may lack memory for its program.
-    return status == Status::Ok || !read.chromaOverride ? status : BlitRead(destination, given, shown, last);
+    // The program that reads chroma from another plane may lack memory. Then blit the original.
+    return status == Status::Ok || !read.chromaOverride ? status
+                                                        : BlitRead(destination, original, shown, last);
 }
 
 Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const SurfaceRect& to,
@@ -233,15 +238,15 @@ Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const Sur
     options.chromaOverride = picture.chromaOverride;
     options.isSmooth &= !picture.chromaOverride;
     Status status = Draw(destination, picture, to, options);
-    if (status != Status::Ok && options.film) {  // it may lack memory
-        options.film = nullptr;
+    if (status != Status::Ok && options.videoScaler) {  // its tables may lack memory
+        options.videoScaler = nullptr;
         status = Draw(destination, picture, to, options);
     }
     if (status == Status::Ok || options.rotation != 0) return status;
-    // The host would read the wrong bytes.
+    // The host doesn't know these layouts, and would read the wrong bytes.
     if (options.chromaOverride || source.HasPlaneDescriptors() || destination.HasPlaneDescriptors())
         return Status::Failed;
-    // Nor does it know where a surface ends.
+    // Nor does the host clip.
     SurfaceRect shown = to, part = picture.part;
     ClipTogether(shown, part, WholeRect(destination));
     ClipTogether(part, shown, WholeRect(source));

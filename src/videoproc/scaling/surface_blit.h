@@ -18,23 +18,23 @@
 
 namespace mmd {
 
-/// Brings a picture into another surface: copied, scaled, converted, or all at once. What no program can do
-/// is left to the host.
+/// Copies, scales and converts a picture into another surface, in one of the ways of `CopyPlan`. What no
+/// program can do is left to the host.
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                    const SurfaceRect& from, const BlitOptions& options = {});
-/// Whole surfaces.
+/// Blits whole surfaces.
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const BlitOptions& options = {});
-/// The same for what programs can read already.
+/// Blits a picture that `PictureReader` has prepared, or that programs can read as it is.
 Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const SurfaceRect& to,
                 const BlitOptions& options = {});
 
 /// Fills each plane by drawing, in any layout. The colour is packed as for `FillSurface`.
 Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t color);
 
-/// What blits of a device keep for the next ones.
-class BlitParts {
+/// Surfaces and programs that a device's blits keep.
+class BlitResources {
 public:
-    explicit BlitParts(GpuDevice& device);
+    explicit BlitResources(GpuDevice& device);
 
     ScalingBlit scaler;
     FormatConverter converter;
@@ -44,15 +44,15 @@ public:
     ComposePlan plan;
     /// A UYVY picture and its target, as YUY2.
     std::array<OwnedSurface, 2> exchanged;
-    /// A video with other colours, which stays YUV.
+    /// Changes the colours of a video, which stays YUV.
     ComposeStep adjusting{
-        .layers = {.videos = 1}, .colors = {.toYuv = ColorConversion::RgbToBt2020}, .keepsGamma = true};
+        .layers = {.videos = 1}, .colors = {.toYuv = ColorConversion::RgbToBt2020}, .skipsGamma = true};
     OwnedSurface copy;    ///< in NV12, of a picture that few programs read
-    OwnedSurface pixels;  ///< of a packed picture, one by one
-    OwnedSurface pairs;   ///< with their colours elsewhere
-    OwnedSurface planes;  ///< of a picture in its new size, which then becomes a packed one
-    // Texts of several formats take turns.
-    std::map<SurfaceFormat, OwnedSurface> alpha;  ///< of another picture, for one that gets it
+    OwnedSurface pixels;  ///< of a packed picture, as AYUV
+    OwnedSurface pairs;   ///< of a packed picture, with moved chroma
+    OwnedSurface planes;  ///< NV12 in the final size, before it is packed
+    // By format, as graphics layers of several formats take turns.
+    std::map<SurfaceFormat, OwnedSurface> alpha;  ///< the alpha's picture in the target's format
     std::map<SurfaceFormat, OwnedSurface> mixed;  ///< colours and alpha, on their way into one picture
 };
 

@@ -20,7 +20,8 @@ namespace {
 constexpr uint32_t kTaps = 6, kPhases = 64;
 using Taps = std::array<float, kTaps>;
 
-/// A smooth kernel and two that sharpen it, at a sample and halfway to the next. Other places lie between.
+/// Weights at a sample and halfway to the next; others are interpolated. The first kernel is smooth, and two
+/// sharpen it.
 struct Kernel {
     Taps atSample;
     Taps halfway;
@@ -34,9 +35,9 @@ constexpr Kernel kKernels[] = {
      {0.0833333f, -0.166667f, 0.0833334f, 0.0833334f, -0.166667f, 0.0833333f}},
 };
 
-/// Ratio, factor of the first step, parts of both sharpening kernels in the first and in the main step, and
-/// the sharpness. Ratios between two rows get what lies between them.
-constexpr std::array<float, 7> kRatios[] = {
+/// The filter by ratio, interpolated between rows. Shares are those of both sharpening kernels in a step.
+enum Column : size_t { kRatio, kFirstFactor, kFirstShares, kMainShares = 4, kSharpness = 6, kColumns };
+constexpr std::array<float, kColumns> kRatios[] = {
     {1, 1, 1, 1, 1, 1, 0},
     {1.007f, 1, 1, 1, 0.93109f, 0.783892f, 0.0681116f},
     {1.031f, 1, 1, 1, 0.730969f, 0.394876f, 0.25f},
@@ -50,23 +51,23 @@ constexpr std::array<float, 7> kRatios[] = {
     {12, 2, 0, 0, 0, 0, 0.0212934f},
 };
 
-/// How developers change the part of each kernel: by step, direction and kernel.
-constexpr std::string_view kPartNames[2][2][3] = {
+/// Tweaks for the share of each kernel: by step, direction and kernel.
+constexpr std::string_view kShareTweaks[2][2][3] = {
     {{"VpScaleFirstX0", "VpScaleFirstX1", "VpScaleFirstX2"},
      {"VpScaleFirstY0", "VpScaleFirstY1", "VpScaleFirstY2"}},
     {{"VpScaleMainX0", "VpScaleMainX1", "VpScaleMainX2"},
      {"VpScaleMainY0", "VpScaleMainY1", "VpScaleMainY2"}},
 };
 
-/// The taps of a place `phase` steps behind a sample.
-Taps TapsAt(uint32_t phase, const std::array<float, 3>& parts) {
+/// The taps for a position `phase` steps after a sample.
+Taps TapsAt(uint32_t phase, const std::array<float, 3>& shares) {
     constexpr uint32_t kHalfway = kPhases / 2;
     const bool isMirrored = phase > kHalfway;
     const float t = static_cast<float>(isMirrored ? kPhases - phase : phase) / kHalfway;
     Taps taps{};
-    for (size_t kernel = 0; kernel < parts.size(); ++kernel) {
+    for (size_t kernel = 0; kernel < shares.size(); ++kernel) {
         const auto& [from, to] = kKernels[kernel];
-        for (size_t i = 0; i < kTaps; ++i) taps[i] += parts[kernel] * (from[i] + (to[i] - from[i]) * t);
+        for (size_t i = 0; i < kTaps; ++i) taps[i] += shares[kernel] * (from[i] + (to[i] - from[i]) * t);
     }
     if (isMirrored) std::ranges::reverse(taps);
     return taps;
@@ -77,13 +78,14 @@ Taps TapsAt(uint32_t phase, const std::array<float, 3>& parts) {
 VpScalePass::Filter VpScalePass::FilterFor(float ratio) {
     const auto next = std::ranges::upper_bound(kRatios, ratio, {}, [](const auto& row) { return row[0]; });
     const size_t row = std::max<ptrdiff_t>(next - std::begin(kRatios), 1) - 1;
-    std::array<float, 7> values = kRatios[row];
+    std::array<float, kColumns> values = kRatios[row];
     // Sizes that are nearly equal count as equal.
     if (row > 0 && row + 1 < std::size(kRatios)) {
-        const float t = (ratio - values[0]) / (kRatios[row + 1][0] - values[0]);
-        for (size_t i = 2; i < values.size(); ++i) values[i] += t * (kRatios[row + 1][i] - values[i]);
+        const float t = (ratio - values[kRatio]) / (kRatios[row + 1][kRatio] - values[kRatio]);
+        for (size_t i = kFirstShares; i < kColumns; ++i) values[i] += t * (kRatios[row + 1][i] - values[i]);
     }
-    return {ratio, values[1], {{{values[2], values[3]}, {values[4], values[5]}}}, values[6]};
+    const auto sharesAt = [&](size_t first) { return std::array{values[first], values[first + 1]}; };
+    return {ratio, values[kFirstFactor], {sharesAt(kFirstShares), sharesAt(kMainShares)}, values[kSharpness]};
 }
 
 Status VpScalePass::Run(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
@@ -109,6 +111,7 @@ Status VpScalePass::Run(VideoSurface& destination, VideoSurface& source, const S
     return status == Status::Ok ? Finish(target, isTurned) : status;
 }
 
+/// Creates the intermediate surfaces, and computes the weights if the ratios are new.
 Status VpScalePass::Prepare(const SurfaceRect& to, const SurfaceRect& from, bool isTurned, bool isProtected) {
     const std::array<float, 2> oldSize{from.right - from.left, from.bottom - from.top};
     const std::array<float, 2> newSize{to.right - to.left, to.bottom - to.top};
@@ -120,7 +123,7 @@ Status VpScalePass::Prepare(const SurfaceRect& to, const SurfaceRect& from, bool
         // Pictures that lose few of their lines look better without much sharpening.
         const float few = TweaksOf(device_).GetFloat("VpScaleFewLines", 1.843f);
         if (ratios[1] >= kRatios[1][0] && ratios[1] < few) {
-            filters_[1].parts[1][1] = 0.1f;
+            filters_[1].shares[1][1] = 0.1f;
             filters_[1].sharpness = 0;
         }
     }
@@ -153,11 +156,11 @@ Status VpScalePass::WriteWeights(OwnedSurface& weights, size_t step) {
     const HwSurface& plane = *weights->MainPlane();
     const size_t rowBytes = size_t{plane.pitch} * plane.bytesPerElement;
     for (size_t direction = 0; direction < filters_.size(); ++direction) {
-        const auto& [smooth, first, second] = kPartNames[step][direction];
-        const std::array<float, 2>& parts = filters_[direction].parts[step];
-        const std::array<float, 3> used{tweaks.GetFloat(smooth, 1), tweaks.GetFloat(first, parts[0]),
-                                        tweaks.GetFloat(second, parts[1])};
-        // A row has four taps of each place, the next one the other two.
+        const auto& [smooth, first, second] = kShareTweaks[step][direction];
+        const std::array<float, 2>& shares = filters_[direction].shares[step];
+        const std::array<float, 3> used{tweaks.GetFloat(smooth, 1), tweaks.GetFloat(first, shares[0]),
+                                        tweaks.GetFloat(second, shares[1])};
+        // A row has four taps of each phase, the next one the other two.
         const std::span<std::byte> row = lock.Bytes().subspan(2 * direction * rowBytes);
         for (uint32_t phase = 0; phase < kPhases; ++phase) {
             const Taps taps = TapsAt(phase, used);
@@ -169,6 +172,7 @@ Status VpScalePass::WriteWeights(OwnedSurface& weights, size_t step) {
     return lock.Unlock();
 }
 
+/// Luma and chroma may go to different surfaces.
 Status VpScalePass::ScalePicture(const Shown& luma, const Shown& chroma, const Shown& from,
                                  const VideoSurface& weights, uint32_t rotation) {
     const auto scale = [&](const ShaderPass& pass, const Shown& target, size_t index) {
@@ -191,6 +195,7 @@ Status VpScalePass::ScalePicture(const Shown& luma, const Shown& chroma, const S
     return status == Status::Ok ? scale(passes::kScaleChromaByPhases, chroma, 1) : status;
 }
 
+/// Sharpens the scaled picture into its destination.
 Status VpScalePass::Finish(const Shown& to, bool isTurned) {
     const TweakParameters& tweaks = TweaksOf(device_);
     const HwSurface &luma = *FindPlane(*scaled_, 0), &chroma = *FindPlane(*scaled_, 1);

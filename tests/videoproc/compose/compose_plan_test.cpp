@@ -129,7 +129,7 @@ TEST(ComposePlan, DrawsNoMoreThanItHasTo) {
         layers.back().rotation = c.rotation;
         std::vector<size_t> places;
         const auto make = [&] { return bed.plan.Make(layers, {*target}, *bed.compositor); };
-        for (const ComposeStep& step : make()) places.push_back(step.places.size());
+        for (const ComposeStep& step : make()) places.push_back(step.regions.size());
         EXPECT_EQ(places, c.places) << c.what;
         EXPECT_EQ(AllocationsOnceSteady(make), 0u) << c.what;
     }
@@ -150,7 +150,7 @@ TEST(FrameLayer, HasNoSurroundingsBeforeItsPicture) {
         FrameLayer layer{.source = {0, 0, 200, 200}, .destination = {-1, -1, width - 1, width - 1}};
         layer.wholeSource = layer.source;
         ASSERT_TRUE(layer.ClipTo({0, 0, width, width}));
-        const SurfaceRect part = layer.WithSurroundings(1).source;
+        const SurfaceRect part = layer.WithMargin(1).source;
         EXPECT_TRUE(part.left >= 0 && part.top >= 0) << width;
     }
 }

@@ -343,11 +343,11 @@ TEST(KernelCompositor, UnpacksAFilmOnceForAllPlacesThatShowIt) {
                                  .isVideo = true,
                                  .colorimetry = {.curve = programs::TransferFunction::Pq}}}};
     const auto draw = [&] { return compositor.Draw({&step, 1}); };
-    const ComposePlace place{{0, 0, 8, 8}, {{0, 0, 8, 8}}};
-    step.places.assign(1, place);
+    const ComposeRegion place{{0, 0, 8, 8}, {{0, 0, 8, 8}}};
+    step.regions.assign(1, place);
     CountNamed(bed, draw);
     const size_t one = CountNamed(bed, draw);
-    step.places.assign(4, place);
+    step.regions.assign(4, place);
     EXPECT_LT(CountNamed(bed, draw), 3 * one);
 }
 
@@ -540,7 +540,7 @@ TEST(FrameComposer, TakesTheShapeOfAPictureFromTheSamePart) {
         FrameStream part = Show(bed.Plane(kRed), kAll);
         part.alpha = 1.0f;
         part.views[0].source = {4, 4, 12, 12};
-        part.views[0].shape = &shape;
+        part.views[0].matte = &shape;
         const std::vector streams{Show(bed.Plane(kBlue), kAll), part};
         FrameComposer composer(bed.device);
         ASSERT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),

@@ -24,14 +24,14 @@ TEST(CopyPlan, SaysWhichWayAPictureTakes) {
         {NV12, XRGB8888, ToRgb, ToRgb, ToRgb, FilterToRgb},
         {P010, RGB2101010, ToRgb, ToRgb, ToRgb, FilterToRgb},
         {YUY2, ABGR8888, ToRgb, ToRgb, ToRgb, ToRgb},
-        {NV12, YUY2, Repack, Repack, Repack, FilterToPairs},
-        {P010, YUY2, ByNv12, ByNv12, ByNv12, FilterToPairs},
-        {NV12, UYVY, ByPixels, ByPixels, ByPixels, ByPixels},
-        {YUY2, YUY2, Host, ByPixels, Host, ByPixels},
-        {UYVY, UYVY, Host, ByYuy2, Host, ByYuy2},
-        {XRGB8888, YUY2, ByNv12, ByNv12, ByNv12, ByNv12},
+        {NV12, YUY2, Repack, Repack, Repack, FilterToYuy2},
+        {P010, YUY2, ViaNv12, ViaNv12, ViaNv12, FilterToYuy2},
+        {NV12, UYVY, ViaAyuv, ViaAyuv, ViaAyuv, ViaAyuv},
+        {YUY2, YUY2, Host, ViaAyuv, Host, ViaAyuv},
+        {UYVY, UYVY, Host, ViaYuy2, Host, ViaYuy2},
+        {XRGB8888, YUY2, ViaNv12, ViaNv12, ViaNv12, ViaNv12},
         {YUY2, AYUV8888, Repack, Repack, Repack, Repack},
-        {XRGB8888, NV12, ToPlanes, ToPlanes, ToPlanes, ToPlanes},
+        {XRGB8888, NV12, RgbToPlanes, RgbToPlanes, RgbToPlanes, RgbToPlanes},
         {NV12, P010, Copy, Copy, Copy, Filter},
         {ARGB8888, XRGB8888, Copy, Copy, Copy, Filter},
         {RGB2101010, RGB2101010, Copy, Copy, Copy, Copy},
@@ -40,7 +40,7 @@ TEST(CopyPlan, SaysWhichWayAPictureTakes) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142}) {
         BlitBed bed(chip);
         ScalingBlit scaler(bed.device);
-        const FilmFilter film{scaler, {}};
+        const VideoScaler videoScaler{scaler, {}};
         for (const auto& [had, wanted, plain, scaled, ofFilm, scaledFilm] : kCases) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << GetSurfaceFormatName(had) << " to "
                                             << GetSurfaceFormatName(wanted));
@@ -51,8 +51,8 @@ TEST(CopyPlan, SaysWhichWayAPictureTakes) {
             };
             EXPECT_EQ(wayTo(kAll, {}), plain);
             EXPECT_EQ(wayTo(WholeRect(*target), {}), scaled);
-            EXPECT_EQ(wayTo(kAll, {.film = &film}), ofFilm);
-            EXPECT_EQ(wayTo(WholeRect(*target), {.film = &film}), scaledFilm);
+            EXPECT_EQ(wayTo(kAll, {.videoScaler = &videoScaler}), ofFilm);
+            EXPECT_EQ(wayTo(WholeRect(*target), {.videoScaler = &videoScaler}), scaledFilm);
         }
     }
 }
@@ -64,25 +64,25 @@ TEST(CopyPlan, GoesOnWithSmallerPictures) {
         Way first, last;
     } kCases[] = {{NV12, XRGB8888, FilterToRgb, ToRgb},
                   {NV12, NV12, Filter, Filter},
-                  {NV12, YUY2, FilterToPairs, FilterToPairs},
-                  {YUY2, YUY2, ByPixels, Repack},
+                  {NV12, YUY2, FilterToYuy2, FilterToYuy2},
+                  {YUY2, YUY2, ViaAyuv, Repack},
                   {YUY2, NV12, Host, Copy}};
     constexpr SurfaceRect kSmall{0, 0, kWidth / 5, kHeight / 5};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         BlitBed bed(chip);
         ScalingBlit scaler(bed.device);
-        const FilmFilter film{scaler, {}};
+        const VideoScaler videoScaler{scaler, {}};
         for (const auto& [had, wanted, first, last] : kCases) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << GetSurfaceFormatName(had) << " to "
                                             << GetSurfaceFormatName(wanted));
             const OwnedSurface source = bed.MakePlain(had, {90, 90, 90}),
                                target = bed.Make(kWidth, kHeight, wanted);
-            const auto& [way, use] = PlanCopy(*target, *source, kSmall, kAll, {.film = &film});
+            const auto& [way, use] = PlanCopy(*target, *source, kSmall, kAll, {.videoScaler = &videoScaler});
             EXPECT_EQ(way, first);
-            const ReadPicture read = bed.device.Get<BlitParts>()->reader.Read(*source, kAll, kSmall, use);
+            const ReadPicture read = bed.device.Get<BlitResources>()->reader.Read(*source, kAll, kSmall, use);
             EXPECT_TRUE(read.isSmaller);
             EXPECT_EQ(FindWay(*target, *read.surface, kSmall, read.part,
-                              {.chromaOverride = read.chromaOverride, .film = &film}),
+                              {.chromaOverride = read.chromaOverride, .videoScaler = &videoScaler}),
                       last);
         }
     }
@@ -92,11 +92,11 @@ TEST(CopyPlan, GoesOnWithSmallerPictures) {
 TEST(CopyPlan, MovesTheChromaOfFilms) {
     BlitBed bed(sim::kChip130);
     ScalingBlit scaler(bed.device);
-    const FilmFilter film{scaler, {}};
+    const VideoScaler videoScaler{scaler, {}};
     const OwnedSurface source = bed.Make(kWidth, kHeight, NV12), target = bed.Make(kWidth, kHeight, NV12);
-    EXPECT_EQ(PlanCopy(*target, *source, kAll, kAll, {.film = &film}).way, Copy);
+    EXPECT_EQ(PlanCopy(*target, *source, kAll, kAll, {.videoScaler = &videoScaler}).way, Copy);
     target->SetChromaSiting(ChromaSiting::Left);
-    EXPECT_EQ(PlanCopy(*target, *source, kAll, kAll, {.film = &film}).way, ResampleChroma);
+    EXPECT_EQ(PlanCopy(*target, *source, kAll, kAll, {.videoScaler = &videoScaler}).way, ResampleChroma);
 }
 
 /// What programs would see beside a part is cut off, unless they know where it begins.

@@ -606,8 +606,8 @@ TEST(SurfaceBlit, ShowsPicturesThatWereMadeSmallerBefore) {
         for (uint32_t y = 0; y < 4 * kSide; ++y)
             std::ranges::fill(bed.Row(*film, 0, y).subspan(2 * kSide, 2 * kSide), std::byte{235});
         const SurfaceRect to = WholeRect(*window);
-        const ReadPicture read = bed.device.Get<BlitParts>()->reader.Read(
-            *film, WholeRect(*film), to, {.hasPixels = true, .isOneSurface = true});
+        const ReadPicture read = bed.device.Get<BlitResources>()->reader.Read(
+            *film, WholeRect(*film), to, {.hasFullChroma = true, .isOneSurface = true});
         ASSERT_TRUE(read.isSmaller);
         ASSERT_EQ(BlitRead(*window, read, to), Status::Ok);
         for (const uint32_t x : {4u, 12u, 20u, 28u})

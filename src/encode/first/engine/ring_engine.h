@@ -125,7 +125,7 @@ private:
     uint64_t Completed() const;
     bool IsPending(uint64_t position) const;
     bool IsDone(uint64_t position) const;
-    /// Whether the engine, which has got further, has nothing to tell about the task.
+    /// Whether a completed task has no output, and none is missing.
     bool HasNoOutput(uint64_t position);
     /// Whether settings or a playback keep work from the engine.
     bool DiscardsWork() const;

@@ -107,7 +107,7 @@ bool GopManager::AddPicture(const PictureRequest& request) {
         Restore(before);
         return false;
     }
-    CodeDue();  // what fails now goes first the next time
+    CodeDue();  // if it fails, the next call tries again
     return true;
 }
 

@@ -93,7 +93,7 @@ void EncodeRates::WriteLayerRate(PacketBuilder& packets, uint32_t layer) const {
     const bool isConstant = packets.Dialect().Engine() != PacketEngine::Interface106 &&
                             session_.Value(properties_.method) == kConstantRate;
     uint64_t peak = read(properties_.peak, layer);
-    // Who has only named a target wants to get it.
+    // A default peak must not cut a chosen target.
     if (isConstant || (peak < target && !session_.IsChosen(properties_.peak, layer))) peak = target;
     const auto [numerator, denominator] =
         RateFrom(read(properties_.numerator, layer), read(properties_.denominator, layer));

@@ -43,7 +43,7 @@ public:
     Status Run(const EnhancementStep& step) override {
         return Process(step.to, step.from, step.area, wanted_, isRepeated_);
     }
-    /// Another film has other people.
+    /// Skin tones are learnt anew.
     void Restart() override {
         statistics_.Restart();
         hasLearnt_ = false;

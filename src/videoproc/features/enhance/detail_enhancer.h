@@ -24,8 +24,7 @@ struct DetailSettings {
 DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, const SurfaceRect& to,
                               const SurfaceRect& from);
 
-/// Weights that tell how a pixel differs from its surroundings, row by row. They add up to 0, and their sizes
-/// to 1.
+/// A Laplacian of Gaussian, row by row. The weights add up to 0, and their absolute values to 1.
 inline constexpr size_t kLaplacianFilterSide = 11;
 using LaplacianFilter = std::array<float, kLaplacianFilterSide * kLaplacianFilterSide>;
 LaplacianFilter BuildLaplacianFilter(float sigma);

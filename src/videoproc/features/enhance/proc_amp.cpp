@@ -60,12 +60,12 @@ Status AdjustDeepByKernels(VideoSurface& target, VideoSurface& source, const Sur
     ColorControls adjusting = colors;
     adjusting.contrast = std::max(colors.contrast, kLeastContrast);
     adjusting.brightness /= adjusting.contrast;
-    const auto parts = source.Device().Get<BlitParts>();
+    const auto parts = source.Device().Get<BlitResources>();
     ComposeStep& step = parts->adjusting;
     step.target = &target;
     step.inputs = {
         {.surface = &source, .isVideo = true, .matrix = CscMatrix(InverseOf(step.colors.toYuv), adjusting)}};
-    step.places.assign(1, {{Whole(to.left), Whole(to.top), Whole(to.right), Whole(to.bottom)}, {from}});
+    step.regions.assign(1, {{Whole(to.left), Whole(to.top), Whole(to.right), Whole(to.bottom)}, {from}});
     // Chroma stays where it is among its pixels.
     const ChromaSiting siting = target.GetChromaSiting();
     target.SetChromaSiting(ChromaSiting::Middle);

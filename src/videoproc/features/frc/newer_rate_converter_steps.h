@@ -32,7 +32,7 @@ Status ShiftVectors(GpuDevice& device, const VectorShift& step);
 struct VectorCorrection {
     VectorPair from, differences, to;
     VectorPair last;
-    const HwSurface& lastButOne;  ///< only forward ones
+    const HwSurface& lastButOne;  ///< forward vectors
     const HwSurface &statistics, &accumulator, &sceneChange, &fallback, &difficult;
     uint32_t shift, timeShare, strength;
     uint32_t longVector, hidden;  ///< from where on vectors are long, and much is hidden

@@ -27,7 +27,7 @@ Status ShiftVectors(GpuDevice& device, const VectorShift& step);
 /// The same where earlier vectors are known. Also decides whether they explain the film.
 struct VectorCorrection {
     VectorPair from, differences, to;
-    const HwSurface& last;  ///< only forward ones
+    const HwSurface& last;  ///< forward vectors
     const HwSurface &output, &statistics, &accumulator, &sceneChange, &fallback;
     int32_t longVector, hidden;  ///< from where on vectors are long, and much is hidden
     int32_t shift, unpackShift;

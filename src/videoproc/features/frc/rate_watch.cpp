@@ -15,8 +15,8 @@ namespace {
 /// Clocks of displays aren't exact.
 constexpr int64_t kTolerance = 20;  ///< parts of a picture's duration
 
-/// Of the frame that comes so many frames and pictures later. Displays and players aren't exact: a picture
-/// that comes early begins with its first frame, and one that stays, as in a pause, keeps its last one.
+/// The phase `frames` outputs and `pictures` inputs later. Displays and players aren't exact: a picture that
+/// comes early begins with its first frame, and one that stays, as in a pause, keeps its last one.
 uint32_t NextPhase(RateRatio ratio, uint32_t phase, int64_t frames, int64_t pictures) {
     for (; frames > 0; --frames) {
         const uint32_t next = phase % (ratio == RateRatio::FiveForTwo ? 5 : 2) + 1;

@@ -23,7 +23,7 @@ struct StabilizationFrameRecord {
     bool isShaking = false;
     bool isJudged = false;  ///< whether it shakes was decided with this frame; the verdict holds for some
     float zoom = 1;
-    uint32_t delay = 0;   ///< in frames: that one is shown
+    uint32_t delay = 0;   ///< frames from newest to shown
     float topBorder = 0;  ///< pixels of the picture
     float leftBorder = 0;
     bool hasBorder = false;

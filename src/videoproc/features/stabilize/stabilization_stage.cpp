@@ -49,8 +49,8 @@ Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*a
         restarts_ = !record_.isValid && settings_.findsPath;
         ++taken_;
     };
-    // Steady pictures come late. Who wants to see this one gets it as if the camera had stayed there. Large
-    // programs may be late, too: then a repeated picture was an earlier one when it came first.
+    // Output lags. What must show at once (`isImmediate_`) goes in until it comes out, as if the camera stood
+    // still. The large programs lag, too: what is repeated may have been the picture before.
     if (!isRepeated_) cameLate_ = !isImmediate_ && features_->UsesLargePrograms();
     if (!isRepeated_ || (isImmediate_ && cameLate_)) take();
     if (isImmediate_ && record_.isValid)

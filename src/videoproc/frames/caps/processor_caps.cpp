@@ -79,7 +79,7 @@ std::vector<SurfaceFormat> ListTargets(const AdapterCore& adapter, const Process
 
 std::vector<SurfaceFormat> ListOverlays(const AdapterCore& adapter, const ProcessorQuery& query) {
     const bool takesOverlays = TakesInput(query.processor, query.input) && TakesVideo(adapter, query.input) &&
-                               TakesSubstreams(adapter, query.input);
+                               CanBlendOverlays(adapter, query.input);
     return takesOverlays ? std::vector{AYUV8888} : std::vector<SurfaceFormat>{};
 }
 
@@ -95,7 +95,7 @@ std::optional<HostProcessorCaps> DescribeProcessor(const AdapterCore& adapter, c
     const bool isVideo = TakesVideo(adapter, query.input);
     uint32_t operations = isVideo ? kVideoOperations : query.input == XRGB8888 ? kRgbOperations : 0;
     if (isVideo && BecomesRgb(adapter, query.input)) operations |= kToRgb;
-    if (isVideo && TakesSubstreams(adapter, query.input)) operations |= kOverlays;
+    if (isVideo && CanBlendOverlays(adapter, query.input)) operations |= kOverlays;
     return HostProcessorCaps{.futureSamples = processor.neighbours.future,
                              .pastSamples = processor.neighbours.past,
                              .targetFormat = SurfaceFormatToD3dFormat(query.target),

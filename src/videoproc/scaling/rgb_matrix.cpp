@@ -1,4 +1,4 @@
-#include "videoproc/scaling/mixed_colors.h"
+#include "videoproc/scaling/rgb_matrix.h"
 
 #include <array>
 
@@ -9,9 +9,9 @@
 
 namespace mmd {
 
-Status MixColors(VideoSurface& target, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from,
-                 const std::array<CscMatrix::Row, 3>& rows) {
-    // For programs that make RGB of films, blue is luma, and the others are chroma.
+Status ApplyRgbMatrix(VideoSurface& target, VideoSurface& picture, const SurfaceRect& to,
+                      const SurfaceRect& from, const std::array<CscMatrix::Row, 3>& rows) {
+    // Uses programs that convert YUV to RGB: they read blue as luma, and the others as chroma.
     using Row = CscMatrix::Row;
     const auto& [red, green, blue] = rows;
     const HwSurface &out = *target.MainPlane(), &in = *picture.MainPlane();
@@ -29,7 +29,7 @@ Status MixColors(VideoSurface& target, VideoSurface& picture, const SurfaceRect&
     const auto ordered = [](const Row& row) { return Row{row[2], row[0], row[1], row[3]}; };
     const std::array step{1 / static_cast<float>(in.width), 1 / static_cast<float>(in.height)};
     const std::array start{(from.left + kMiddle) * step[0], (from.top + kMiddle) * step[1]};
-    // The kernel takes chroma for half as large.
+    // The kernel expects chroma at half the size.
     return KernelLaunch(target.Device(), KernelName::Nv12ToRgb)
         .Image(in, compute::ChannelOrder::RGBA)
         .Image(in, compute::ChannelOrder::BGRA)
