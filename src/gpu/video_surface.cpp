@@ -182,6 +182,16 @@ Status VideoSurface::UnlockCopy() {
     return gpuAccessible_ ? UnlockAllocation() : Status::Failed;
 }
 
+SampleCoding VideoSurface::Coding() const {
+    constexpr uint64_t kStandardPixels = 768 * 576;
+    SampleCoding coding{coding_.matrix, GetChromaSiting()};
+    // Larger video than standard definition is in BT.709. If it's in BT.2020, the application says so.
+    if (coding.matrix == SampleCoding::Matrix::Unspecified)
+        coding.matrix = uint64_t{width_} * height_ > kStandardPixels ? SampleCoding::Matrix::Bt709
+                                                                     : SampleCoding::Matrix::Bt601;
+    return coding;
+}
+
 void VideoSurface::AnnounceUse(uint32_t uses) {
     if ((uses & kReadUse) && isBackingAhead_ && isBackingFresh_ && backingUses_ == 0) CopyBack();
     if ((uses & kWriteUse) == 0) return;

@@ -181,6 +181,15 @@ struct ChromaSiting {
 inline constexpr ChromaSiting ChromaSiting::Middle{}, ChromaSiting::Left{-0.5f, 0},
     ChromaSiting::TopLeft{-0.5f, -0.5f};
 
+/// How a picture's samples are to be read, beyond their format. An intermediate surface has the coding of the
+/// surface that it stands in for, whatever its own size.
+struct SampleCoding {
+    enum class Matrix : uint8_t { Unspecified, Bt601, Bt709 };
+
+    Matrix matrix{};  ///< from RGB to YUV
+    ChromaSiting siting{};
+};
+
 /// A copy of a surface's picture where the CPU reads it fast.
 class CpuPicture {
 public:
@@ -330,8 +339,14 @@ public:
     bool IsVideoFormatSurface() const { return videoFormat_; }
     SurfaceBlobSet& Blobs() { return blobs_; }
     /// Packed pixels share that of the left one.
-    ChromaSiting GetChromaSiting() const { return IsPacked(format_) ? ChromaSiting::Left : chromaSiting_; }
-    void SetChromaSiting(ChromaSiting siting) { chromaSiting_ = siting; }
+    ChromaSiting GetChromaSiting() const { return IsPacked(format_) ? ChromaSiting::Left : coding_.siting; }
+    void SetChromaSiting(ChromaSiting siting) { coding_.siting = siting; }
+    /// If no matrix was set, it follows from the surface's size.
+    SampleCoding Coding() const;
+    void SetCoding(const SampleCoding& coding) { coding_ = coding; }
+    /// Lets the matrix follow from the surface's size again, before the surface is reused for another
+    /// picture.
+    void ForgetMatrix() { coding_.matrix = {}; }
     /// Also on planes of ten bits, for a picture of eight that was filtered there and keeps what lies between
     /// its steps.
     bool CountsTo255() const { return countsTo255_ || format_ != SurfaceFormat::P010; }
@@ -393,7 +408,7 @@ private:
 
     std::array<SurfaceView, 3> views_;  ///< in the order of `PlaneRole`
     SurfaceBlobSet blobs_;
-    ChromaSiting chromaSiting_{};
+    SampleCoding coding_;
     Ref<VideoSurface> original_;  ///< unless it's the surface itself
     uint32_t mostWidth_ = 0;      ///< once the picture became smaller, as the next
     uint32_t mostHeight_ = 0;

@@ -171,12 +171,11 @@ Status BlitDrawing::CopyWithin(VideoSurface& target, const ShownPart& picture, c
     // Pixels that share their colour there do so here, too.
     const float left = to.left - 2 * std::floor(to.left / 2), top = to.top - 2 * std::floor(to.top / 2);
     const SurfaceRect all{left, top, left + to.right - to.left, top + to.bottom - to.top};
-    Status status = EnsureScratch(device_, stages_.wider, static_cast<uint32_t>(std::ceil(all.right / 2)) * 2,
+    Status status = EnsureScratch(stages_.wider, target, static_cast<uint32_t>(std::ceil(all.right / 2)) * 2,
                                   static_cast<uint32_t>(std::ceil(all.bottom / 2)) * 2, target.GetFormat(),
                                   NeedsProtection(target, *picture.surface));
     if (status != Status::Ok) return status;
     VideoSurface& wider = *stages_.wider;
-    wider.SetChromaSiting(target.GetChromaSiting());
     wider.SetBeginsWithRed(target.BeginsWithRed());
     status = FillAround(wider, WholeRect(wider), all);
     if (status == Status::Ok) status = Copy(wider, picture, all);
@@ -191,7 +190,7 @@ Status BlitDrawing::Copy(VideoSurface& target, const ShownPart& picture, const S
     const SurfaceRect& part = picture.source;
     const VideoScaler videoScaler{stages_.scaler, plan_.scaling};
     const BlitOptions options{.isOpaque = params_.isOpaque,
-                              .matrix = IsRgb(source.GetFormat()) ? &fromRgb_ : &plan_.matrix,
+                              .matrix = &plan_.matrix,
                               .gamma = params_.gamma,
                               .videoScaler = &videoScaler};
     const bool convertsHdr = stages_.hdrBlit.IsNeeded(target, source, params_.hdr);
@@ -238,7 +237,7 @@ Status BlitDrawing::ResampleChroma(VideoSurface*& picture, const SurfaceRect& pa
                                                                     ? target.GetChromaSiting()
                                                                     : ChromaSiting{had.right, 0};
     if (!IsTwoPlane420(source.GetFormat()) || had == wanted) return Status::Ok;
-    const Status status = EnsureScratch(device_, stages_.sited, source.GetWidth(), source.GetHeight(),
+    const Status status = EnsureScratch(stages_.sited, source, source.GetWidth(), source.GetHeight(),
                                         source.GetFormat(), NeedsProtection(target, source));
     if (status != Status::Ok) return status;
     stages_.sited->SetChromaSiting(wanted);
@@ -251,14 +250,15 @@ Status BlitDrawing::ResampleChroma(VideoSurface*& picture, const SurfaceRect& pa
 Status BlitDrawing::Adjust(VideoSurface*& picture, const ColorControls& colors) {
     VideoSurface& source = *picture;
     const bool isRgb = IsRgb(source.GetFormat());  // which programs only adjust as YUV
-    Status status = EnsureScratch(device_, stages_.adjusted, source.GetWidth(), source.GetHeight(),
-                                  isRgb ? NV12 : source.GetFormat(), NeedsProtection(target_, source));
+    Status status =
+        EnsureScratch(stages_.adjusted, isRgb ? target_ : source, source.GetWidth(), source.GetHeight(),
+                      isRgb ? NV12 : source.GetFormat(), NeedsProtection(target_, source));
     if (status != Status::Ok) return status;
     picture = stages_.adjusted.get();
-    picture->SetChromaSiting(source.GetChromaSiting());
+    if (isRgb) picture->SetChromaSiting(ChromaSiting::Middle);  // of all four pixels
     // Filters also read what lies around the part that is shown.
     const SurfaceRect all = WholeRect(source);
-    if (isRgb) status = BlitSurface(*picture, source, {.matrix = &fromRgb_});
+    if (isRgb) status = BlitSurface(*picture, source);
     return status == Status::Ok ? AdjustColors(*picture, isRgb ? *picture : source, all, all, colors)
                                 : status;
 }

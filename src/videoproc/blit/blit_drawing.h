@@ -8,8 +8,6 @@
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/blit/blit_plan.h"
-#include "videoproc/common/csc_matrix.h"
-#include "videoproc/common/picture_colors.h"
 #include "videoproc/compose/frame_composer.h"
 #include "videoproc/features/blit_params.h"
 #include "videoproc/features/hdr/hdr_blit.h"
@@ -65,8 +63,6 @@ private:
     VideoSurface& target_;
     const BlitParams& params_;
     const BlitPlan& plan_;
-    /// By the target's size, however small what lies between is.
-    const CscMatrix fromRgb_{InverseOf(PictureColors::UsualFor(target_).ToRgb())};
 };
 
 }  // namespace mmd

@@ -72,13 +72,12 @@ Status PictureMaker::Enlarge(ShownPart& picture, const VideoSurface& target, con
     if (width <= std::max(all.right, kWidest) && height <= std::max(all.bottom, kHighest))
         all = {0, 0, width, height};
     if (all.right < 1 || all.bottom < 1) return Status::Ok;
-    Status status =
-        EnsureSurface(device_, enlarged_, static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(all.right), 4)),
-                      static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(all.bottom), 2)),
-                      SurfaceFormat::NV12, NeedsProtection(target, *picture.surface));
+    Status status = EnsureSurface(enlarged_, *picture.surface,
+                                  static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(all.right), 4)),
+                                  static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(all.bottom), 2)),
+                                  SurfaceFormat::NV12, NeedsProtection(target, *picture.surface));
     if (status != Status::Ok) return status;
     VideoSurface& enlarged = *enlarged_;
-    enlarged.SetChromaSiting(picture.surface->GetChromaSiting());
     const std::scoped_lock turn(device_.GraphicsLock());
     const VideoScaler videoScaler{scaler, {ChooseFilter(device_, params).filter}};
     const BlitOptions options{.videoScaler = &videoScaler};

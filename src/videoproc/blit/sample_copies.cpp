@@ -9,7 +9,6 @@
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/common/ensure_surface.h"
-#include "videoproc/common/picture_colors.h"
 #include "videoproc/features/blit_record.h"
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/enhance/whole_words.h"
@@ -53,14 +52,6 @@ Status ExtendRows(VideoSurface& copy, uint32_t width) {
     return status == Status::Ok
                ? ExtendPicture(chroma, static_cast<uint32_t>(DivideUp(width, 2)), chroma.height)
                : status;
-}
-
-/// Sizes tell how colours are meant, but not that of a copy whose rows go on.
-void KeepColors(const BlitParams& params, BlitSample& sample, const VideoSurface& copy) {
-    const bool isTold = sample.format.matrix != TransferMatrix::Unspecified ||
-                        params.format.matrix != TransferMatrix::Unspecified;
-    if (!isTold && PictureColors::UsualFor(copy).matrix != PictureColors::UsualFor(*sample.surface).matrix)
-        sample.format.matrix = TransferMatrix::Bt601;  // that of the smaller one
 }
 
 /// Lines of one field share their chroma, but not with those of the other one.
@@ -142,8 +133,7 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
             }
         }
         VideoSurface& shown = *copies_.back().surface;
-        shown.SetChromaSiting(source.GetChromaSiting());  // which applications may tell anew
-        KeepColors(params, sample, shown);
+        shown.SetCoding(source.Coding());  // which applications may tell anew
         sample.surface = &shown;
     }
     return Status::Ok;
@@ -159,7 +149,7 @@ Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat fo
     Status status = EnsureSurface(device_, copy.surface, width, source.GetHeight(), format,
                                   PictureRequest(source.IsProtected(), heapType));
     if (status != Status::Ok) return status;
-    copy.surface->SetChromaSiting(source.GetChromaSiting());
+    copy.surface->SetCoding(source.Coding());
     // Nobody may take it for the picture that was there before.
     copy.surface->SetOriginal(source);
     CopyBlitRecord(*copy.surface, source);
@@ -180,10 +170,9 @@ Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat fo
 
 Status SampleCopies::SpreadField(BlitSample& sample) {
     VideoSurface& field = *sample.surface;
-    Status status = EnsureSurface(device_, frame_, field.GetWidth(), 2 * field.GetHeight(), field.GetFormat(),
+    Status status = EnsureSurface(frame_, field, field.GetWidth(), 2 * field.GetHeight(), field.GetFormat(),
                                   field.IsProtected());
     if (status != Status::Ok) return status;
-    frame_->SetChromaSiting(field.GetChromaSiting());
     frame_->SetOriginal(field);
     CopyBlitRecord(*frame_, field);
     // In lines of the field.

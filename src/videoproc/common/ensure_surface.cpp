@@ -17,6 +17,7 @@ bool IsReusable(const OwnedSurface& surface, uint32_t width, uint32_t height, Su
 Status EnsureSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                      SurfaceFormat format, const SurfaceRequest& request, const std::source_location& place) {
     const bool isProtected = request.flags & SurfaceRequest::kProtected;
+    if (surface) surface->ForgetMatrix();
     if (IsReusable(surface, width, height, format, isProtected)) return Status::Ok;
     surface.reset();
     Status status = CreateSurface(device, surface, width, height, format, request);
@@ -43,6 +44,7 @@ Status EnsureScratch(GpuDevice& device, OwnedSurface& surface, uint32_t width, u
     const bool isLike =
         surface && IsReusable(surface, surface->GetWidth(), surface->GetHeight(), format, isProtected);
     if (!isLike) return EnsureSurface(device, surface, width, height, format, request, place);
+    surface->ForgetMatrix();
     if (surface->FitPicture(width, height)) return Status::Ok;
     // Who needs more will soon need still more.
     const auto grown = [](uint32_t wanted, uint32_t most) {

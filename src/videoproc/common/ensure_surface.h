@@ -32,13 +32,22 @@ inline Status EnsureSurface(GpuDevice& device, OwnedSurface& surface, uint32_t w
                             const std::source_location& place = std::source_location::current()) {
     return EnsureSurface(device, surface, width, height, format, PictureRequest(isProtected), place);
 }
-/// As large as another one, with its chroma in the same place, and protected if that is.
+/// The same for a surface that stands in for `like` or holds its picture: it gets the matrix and the chroma
+/// siting of `like`, whatever size it has.
+inline Status EnsureSurface(OwnedSurface& surface, const VideoSurface& like, uint32_t width, uint32_t height,
+                            SurfaceFormat format, bool isProtected,
+                            const std::source_location& place = std::source_location::current()) {
+    const Status status = EnsureSurface(like.Device(), surface, width, height, format, isProtected, place);
+    if (status == Status::Ok) surface->SetCoding(like.Coding());
+    return status;
+}
+/// As large as `like`, with its matrix and chroma siting, and protected if it is.
 inline Status EnsureSurface(GpuDevice& device, OwnedSurface& surface, const VideoSurface& like,
                             SurfaceFormat format, HeapType heapType = HeapType::GpuOnly,
                             const std::source_location& place = std::source_location::current()) {
     const Status status = EnsureSurface(device, surface, like.GetWidth(), like.GetHeight(), format,
                                         PictureRequest(like.IsProtected(), heapType), place);
-    if (status == Status::Ok) surface->SetChromaSiting(like.GetChromaSiting());
+    if (status == Status::Ok) surface->SetCoding(like.Coding());
     return status;
 }
 /// One of several surfaces that are kept together.
@@ -59,6 +68,14 @@ inline Status EnsureScratch(GpuDevice& device, OwnedSurface& surface, uint32_t w
                             SurfaceFormat format, bool isProtected,
                             const std::source_location& place = std::source_location::current()) {
     return EnsureScratch(device, surface, width, height, format, PictureRequest(isProtected), place);
+}
+/// The same for a surface that stands in for `like` or holds its picture.
+inline Status EnsureScratch(OwnedSurface& surface, const VideoSurface& like, uint32_t width, uint32_t height,
+                            SurfaceFormat format, bool isProtected,
+                            const std::source_location& place = std::source_location::current()) {
+    const Status status = EnsureScratch(like.Device(), surface, width, height, format, isProtected, place);
+    if (status == Status::Ok) surface->SetCoding(like.Coding());
+    return status;
 }
 /// The same for chroma alone, of eight or sixteen bits.
 Status EnsureChroma(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height, bool isDeep,

@@ -10,10 +10,8 @@ bool Colorimetry::IsLike(const Colorimetry& other) const {
 }
 
 PictureColors PictureColors::UsualFor(const VideoSurface& picture) {
-    constexpr uint64_t kStandardPixels = 768 * 576;
-    const uint64_t pixels = uint64_t{picture.GetWidth()} * picture.GetHeight();
-    // Also of the largest films: those in BT.2020 say so, and in BT.601 there are none.
-    return {.matrix = pixels > kStandardPixels ? Matrix::Bt709 : Matrix::Bt601};
+    const bool isBt601 = picture.Coding().matrix == SampleCoding::Matrix::Bt601;
+    return {.matrix = isBt601 ? Matrix::Bt601 : Matrix::Bt709};
 }
 
 ColorConversion PictureColors::ToRgb() const {

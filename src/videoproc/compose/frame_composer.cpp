@@ -397,11 +397,10 @@ Status FrameComposer::ReplaceUnreadable(const VideoSurface& target, const Target
 /// Makes the layer show a copy of its video in NV12.
 Status FrameComposer::CopyToNv12(FrameLayer& layer, OwnedSurface& copy, bool isProtected) const {
     VideoSurface& video = *layer.surface;
-    const Status status = EnsureSurface(device_, copy, video.GetWidth(), video.GetHeight(),
-                                        SurfaceFormat::NV12, isProtected || video.IsProtected());
+    const Status status = EnsureSurface(copy, video, video.GetWidth(), video.GetHeight(), SurfaceFormat::NV12,
+                                        isProtected || video.IsProtected());
     if (status != Status::Ok) return status;
     layer.surface = copy.get();
-    copy->SetChromaSiting(video.GetChromaSiting());
     const SurfaceRect all = WholeRect(*copy);
     return IsPacked(video.GetFormat())
                ? ConvertPackedToNv12(*FindPlane(*copy, 0), *FindPlane(*copy, 1), *video.MainPlane(), all, all)

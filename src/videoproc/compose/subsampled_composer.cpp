@@ -243,10 +243,9 @@ Status SubsampledComposer::DrawCanvas(const ComposeOutput& output, const DrawLay
                       output.colors.colorimetry.curve == programs::TransferFunction::Sdr &&
                       output.target.GetFormat() == SurfaceFormat::NV12;
     const SurfaceFormat format = fits ? SurfaceFormat::RGB2101010 : SurfaceFormat::R16G16B16A16F;
-    const Status status =
-        EnsureScratch(device_, canvas_, all.Size()[0], all.Size()[1], format, output.target.IsProtected());
+    const Status status = EnsureScratch(canvas_, output.target, all.Size()[0], all.Size()[1], format,
+                                        output.target.IsProtected());
     if (status != Status::Ok) return status;
-    canvas_->SetChromaSiting(output.target.GetChromaSiting());
     const ComposeInput targetInput = DescribeTarget(output);
     blended_.clear();
     const auto drawn = [&](const Region& region) {

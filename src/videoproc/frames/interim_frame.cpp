@@ -28,11 +28,9 @@ Status InterimFrame::Begin(const Outputs& outputs, const std::optional<Size>& wa
     drawn_ = {};
     for (size_t eye = 0; eye < outputs.size() && outputs[eye]; ++eye) {
         VideoSurface& output = *outputs[eye];
-        Status status =
-            EnsureSurface(device_, surfaces_[eye], size[0], size[1], format, output.IsProtected());
+        Status status = EnsureSurface(surfaces_[eye], output, size[0], size[1], format, output.IsProtected());
         if (status != Status::Ok) return status;
         drawn_[eye] = surfaces_[eye].get();
-        drawn_[eye]->SetChromaSiting(output.GetChromaSiting());
         // No program turns packed pixels into those of two planes.
         if (keepsPixels)
             status = format == own ? BlitSurface(*drawn_[eye], output, all_, WholeRect(output))

@@ -165,12 +165,11 @@ Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame
     SurfaceRect to{0, 0, size.right - size.left, size.bottom - size.top};
     if (stream.rotation % 180 != 0 && !IsEmpty(place.source)) std::swap(to.right, to.bottom);
     const Status status =
-        EnsureScratch(device_, kept, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom),
+        EnsureScratch(kept, *shown.surface, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom),
                       format, WorksOnProtected(*shown.surface, frame));
     if (status != Status::Ok) return status;
     MarkAsComposed(*kept);  // nobody asks which kind of stream it belongs to
-    kept->SetChromaSiting(facts.siting ? facts.siting->TurnedBack(stream.rotation)
-                                       : shown.surface->GetChromaSiting());
+    if (facts.siting) kept->SetChromaSiting(facts.siting->TurnedBack(stream.rotation));
     params.target = to;
     const Status drawn = Run(*kept, stream, view, std::move(params), from, to);
     if (drawn != Status::Ok) return drawn;
@@ -191,9 +190,8 @@ Status StreamProcess::FitKeyed(FrameStream& stream, size_t view, const ComposedF
     if (status != Status::Ok) return status;
     VideoSurface* const matte = shown.surface;
     status =
-        EnsureScratch(device_, picture_, matte->GetWidth(), matte->GetHeight(), format, matte->IsProtected());
+        EnsureScratch(picture_, *matte, matte->GetWidth(), matte->GetHeight(), format, matte->IsProtected());
     if (status != Status::Ok) return status;
-    picture_->SetChromaSiting(matte->GetChromaSiting());
     if (!hdrBlit_) hdrBlit_.emplace(device_);
     const SurfaceRect all = WholeRect(*matte);
     status = hdrBlit_->Run(*picture_, *matte, all, all, hdr, controls);
@@ -287,10 +285,9 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
 Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, bool toHlg, uint32_t scale) {
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
     const Status status =
-        EnsureScratch(device_, planes_, AlignToChroma(scale * width), AlignToChroma(scale * height),
+        EnsureScratch(planes_, *picture_, AlignToChroma(scale * width), AlignToChroma(scale * height),
                       SurfaceFormat::P010, picture_->IsProtected());
     if (status != Status::Ok) return status;
-    planes_->SetChromaSiting(picture_->GetChromaSiting());
     const bool fromHlg = colors.curve == TransferFunction::Hlg;
     const PictureColors had = fromHlg ? kCodes : colors;
     const PictureColors wanted = fromHlg ? kCodes : toHlg ? kHlgPlanes : kPqPlanes;

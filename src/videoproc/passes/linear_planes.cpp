@@ -97,7 +97,7 @@ LinearPlanes::Copy* LinearPlanes::CopyOf(VideoSurface& surface) {
     Copy& copy = copies_.back();
     copy.original = &surface;
     copy.has = copy.isWritten = {};
-    copy.rows->SetChromaSiting(surface.GetChromaSiting());
+    copy.rows->SetCoding(surface.Coding());
     return &copy;
 }
 

@@ -102,10 +102,9 @@ Status CropToCopy(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept,
     if (!HasUsualLayout(whole.GetFormat()) || !FindPlane(whole, 0) ||
         !(left >= 0 && top >= 0 && all.right >= 1 && all.bottom >= 1))
         return Status::Ok;
-    Status status = EnsureScratch(whole.Device(), kept, static_cast<uint32_t>(all.right),
+    Status status = EnsureScratch(kept, whole, static_cast<uint32_t>(all.right),
                                   static_cast<uint32_t>(all.bottom), whole.GetFormat(), isProtected);
     if (status != Status::Ok) return status;
-    kept->SetChromaSiting(whole.GetChromaSiting());
     kept->CountLike(whole);
     const auto moved = [&](const SurfaceRect& rect) { return Moved(rect, -left, -top); };
     // Pixels beside the part are there for their colour alone, and have the light of the next one in it.

@@ -12,11 +12,10 @@ Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes, PlaneRole 
     if (!from || !lines) return Status::Failed;
     const uint32_t width = packed.GetWidth(), height = packed.GetHeight() / 2;
     const bool isProtected = NeedsProtection(packed, planes);
-    Status status = EnsureSurface(device_, planes_, width, height, SurfaceFormat::NV12, isProtected);
+    Status status = EnsureSurface(planes_, planes, width, height, SurfaceFormat::NV12, isProtected);
     if (status == Status::Ok)
         status = EnsureSurface(device_, packed_, width, height, SurfaceFormat::YUY2, isProtected);
     if (status != Status::Ok) return status;
-    planes_->SetChromaSiting(planes.GetChromaSiting());
     const SurfaceRect all = WholeRect(*planes_);
     status = ScalePlanes(*planes_->GetPlane(PlaneRole::Frame), *from, all, all);
     if (status == Status::Ok) status = BlitSurface(*packed_, *planes_);

@@ -106,7 +106,7 @@ Status PictureReader::Downscale(ReadPicture& read, const DownscalePlan& sizes, P
         keep(1, &SurfaceRect::top, &SurfaceRect::bottom);
         if (i == buffers.stages.size()) buffers.stages.push_back(std::make_unique<Stage>(device_));
         Stage& stage = *buffers.stages[i];
-        Status status = EnsureScratch(device_, stage.picture, static_cast<uint32_t>(all.right),
+        Status status = EnsureScratch(stage.picture, *read.surface, static_cast<uint32_t>(all.right),
                                       static_cast<uint32_t>(all.bottom), buffers.format, buffers.isProtected);
         if (status != Status::Ok) return status;
         stage.picture->CountLike(*read.surface);
@@ -134,11 +134,10 @@ PictureReader::Buffers& PictureReader::BuffersFor(SurfaceFormat format, bool isP
 Status PictureReader::Unpack(VideoSurface*& picture, SurfaceRect& part, Buffers& buffers) const {
     const SurfaceRect shown = AlignToChroma(*picture, part);
     const SurfaceRect all{0, 0, shown.right - shown.left, shown.bottom - shown.top};
-    Status status = EnsureScratch(device_, buffers.whole, static_cast<uint32_t>(all.right),
+    Status status = EnsureScratch(buffers.whole, *picture, static_cast<uint32_t>(all.right),
                                   static_cast<uint32_t>(all.bottom), buffers.format, buffers.isProtected);
     if (status != Status::Ok) return status;
     VideoSurface& planes = *buffers.whole;
-    planes.SetChromaSiting(picture->GetChromaSiting());
     planes.CountLike(*picture);
     status = ConvertPackedToNv12(*FindPlane(planes, 0), *FindPlane(planes, 1), *FindPlane(*picture, 0), all,
                                  shown);

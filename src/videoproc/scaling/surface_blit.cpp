@@ -89,13 +89,13 @@ struct SurfaceBlit {
     /// packed. Copies all of the source, as filters read pixels around the part.
     Status CopyToNv12First() const {
         OwnedSurface& copy = Resources()->copy;
-        const Status status = EnsureSurface(source.Device(), copy, source.GetWidth(), source.GetHeight(),
-                                            NV12, NeedsProtection(destination, source));
+        const bool isRgb = IsRgb(source.GetFormat());
+        const Status status = EnsureSurface(copy, isRgb ? destination : source, source.GetWidth(),
+                                            source.GetHeight(), NV12, NeedsProtection(destination, source));
         if (status != Status::Ok) return status;
-        copy->SetChromaSiting(source.GetChromaSiting());
+        if (isRgb) copy->SetChromaSiting(ChromaSiting::Middle);  // each sample is the mean of four pixels
         const SurfaceRect all = WholeRect(source);
-        const CscMatrix fromRgb(FromRgb());
-        const Status copied = BlitRead(*copy, {&source, all}, all, {.matrix = &fromRgb});
+        const Status copied = BlitRead(*copy, {&source, all}, all, {.matrix = options.matrix});
         if (copied != Status::Ok) return copied;
         return source.GetFormat() == NV12Stacked ? BlitSurface(destination, *copy, to, from, options)
                                                  : BlitRead(destination, {copy.get(), from}, to, options);
@@ -106,7 +106,6 @@ struct SurfaceBlit {
     }
     ColorConversion FromRgb() const {
         if (options.matrix && !IsToRgb(options.matrix->Conversion())) return options.matrix->Conversion();
-        // The picture will be read with the default colours of its size.
         return InverseOf(PictureColors::UsualFor(destination).ToRgb());
     }
     Status ConvertToPlanes() const {
@@ -129,10 +128,9 @@ struct SurfaceBlit {
                     height = std::ceil(to.bottom - to.top);
         const SurfaceRect part{left, 0, left + width, height};
         Status status =
-            EnsureScratch(source.Device(), planes, static_cast<uint32_t>(part.right),
+            EnsureScratch(planes, destination, static_cast<uint32_t>(part.right),
                           static_cast<uint32_t>(height), NV12, NeedsProtection(destination, source));
         if (status != Status::Ok) return status;
-        planes->SetChromaSiting(destination.GetChromaSiting());
         status = FilterVideo(*planes, part);
         return status == Status::Ok ? BlitRead(destination, {planes.get(), part}, to) : status;
     }

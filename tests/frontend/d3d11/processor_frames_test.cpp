@@ -1863,6 +1863,25 @@ TEST(ProcessorFrames, HaveSharpEdgesWhenTheyAreConstricted) {
     }
 }
 
+/// Sizes tell how colours are meant: that of the output, however small the frame is that becomes it.
+TEST(ProcessorFrames, HaveTheColorsOfLargeOutputsWhenTheyAreConstricted) {
+    constexpr int kBlue = 32;  // of BT.709; that of BT.601 has 41
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
+        for (const DxxSize size : {DxxSize{}, DxxSize{640, 360}}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", " << size.width);
+            Application app(chip);
+            const sim::SurfaceHandle photo = app.Surface(sim::kXrgb8888, 0),
+                                     screen = app.device.CreateSurface(
+                                         {.width = 1280, .height = 720, .format = sim::kNv12});
+            for (uint32_t y = 0; y < kHeight; ++y)
+                for (uint32_t x = 0; x < kWidth; ++x)
+                    app.device.View(photo).Row(0, y)[4 * x] = std::byte{255};
+            app.Set(&Table::SetConstriction, size.width != 0, size);
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(photo)}), 0u);
+            EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 300)[600]), kBlue, 1);
+        }
+}
+
 TEST(ProcessorFrames, AreNeverDrawnLargerThanSurfacesCanBe) {
     Application app;
     const Ticket* const output = app.Output(app.Surface(sim::kNv12, 0));

@@ -173,10 +173,9 @@ Status HdrBlit::RunAtOnce(const HdrConversion& conversion, float factor) {
         return filter_.Run(conversion, factor);
 
     const auto even = [](float size) { return (static_cast<uint32_t>(std::ceil(size)) + 1) / 2 * 2; };
-    Status status = EnsureScratch(device_, smaller_, even(width / kMostRatio), even(to.bottom - to.top),
+    Status status = EnsureScratch(smaller_, target, even(width / kMostRatio), even(to.bottom - to.top),
                                   target.GetFormat(), NeedsProtection(target, source));
     if (status != Status::Ok) return status;
-    smaller_->SetChromaSiting(target.GetChromaSiting());
     HdrConversion first = conversion;
     first.target = smaller_.get();
     first.to = WholeRect(*smaller_);

@@ -295,10 +295,9 @@ compute::ChannelOrder OrderOfRgb(SurfaceFormat format) {
 
 Status Deepen(VideoSurface*& picture, OwnedSurface& deep, const VideoSurface& target) {
     if (picture->GetFormat() != NV12) return Status::Ok;
-    Status status = EnsureScratch(picture->Device(), deep, picture->GetWidth(), picture->GetHeight(), P010,
+    Status status = EnsureScratch(deep, *picture, picture->GetWidth(), picture->GetHeight(), P010,
                                   NeedsProtection(target, *picture));
     if (status != Status::Ok) return status;
-    deep->SetChromaSiting(picture->GetChromaSiting());
     status = BlitSurface(*deep, *picture);
     picture = deep.get();
     return status;
