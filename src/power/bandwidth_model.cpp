@@ -7,34 +7,37 @@
 
 namespace mmd {
 
+/// What the model knows of a group of GPU families.
 struct BandwidthModel::Family {
     int maxLevel;
-    uint32_t memReserve;  ///< bytes a second that the rest of the system always keeps
-    double decodeFactor;
-    bool needsMemory;  ///< for levels above 1
+    uint32_t memReserve;  ///< memory bandwidth that is kept for the rest of the system, in bytes per second
+    double decodeFactor;  ///< memory traffic of decoding a picture, as a multiple of the picture's size
+    bool needsMemory;     ///< levels above 1 need at least `kLeastMemoryMB`
 };
 
 namespace {
 
-constexpr double kMemEfficiency = 0.65;
-constexpr double kGpuUtilization = 0.75;
-constexpr double kDesktopSurfaces = 1;
-constexpr double kDesktopFactor = 1.01;
-constexpr double kDesktopClockFactor = 0.75;
+constexpr double kMemEfficiency = 0.65;       // usable share of the memory's physical bandwidth
+constexpr double kGpuUtilization = 0.75;      // usable share of the GPU's clock cycles
+constexpr double kDesktopSurfaces = 1;        // windows that are read to compose the desktop
+constexpr double kDesktopFactor = 1.01;       // overhead of memory traffic while composing it
+constexpr double kDesktopClockFactor = 0.75;  // clock cycles to compose a pixel of it
 constexpr uint32_t kLeastMemoryMB = 80;
 
-/// What video processing costs at a level: clock cycles and bytes for each pixel of source and display.
+/// The cost of processing video at a feature level: GPU clock cycles and bytes of memory traffic, for each
+/// pixel of the source and of the display.
 struct LevelCost {
     double sourceCycles;
     double displayCycles;
-    double sourceBytesScaled;
+    double sourceBytesScaled;  ///< "scaled" bytes are multiplied by the overheads below
     double sourceBytes;
     double displayBytesScaled;
     double displayBytes;
-    double overhead;        ///< on the scaled ones
-    double tenBitOverhead;  ///< on the source's scaled ones
+    double overhead;        ///< factor for both scaled values
+    double tenBitOverhead;  ///< additional factor for `sourceBytesScaled` with 10-bit output
 };
 
+// The costs of each level, from 0 on.
 constexpr LevelCost kInterlacedCosts[kMaxFeatureLevel + 1] = {
     {0.4, 0.75, 2.25, 1.5, 0, 4, 1.01, 1},  //
     {1, 2, 9, 2.25, 0, 4, 1.05, 1},         //
@@ -57,10 +60,12 @@ constexpr LevelCost kProgressiveCosts[kMaxFeatureLevel + 1] = {
     {6, 2, 9, 5, 0, 4, 1.05, 1},
 };
 
-/// Far above what any GPU does in a second, and a few of them still add up without a wrap.
+/// The upper limit for all sums. No GPU does as much in a second, and a few of them can be added without an
+/// overflow.
 constexpr uint64_t kMost = uint64_t{1} << 60;
 
-uint64_t Whole(double value) {
+/// Converts to an integer, at most `kMost`.
+uint64_t ToInteger(double value) {
     return value < static_cast<double>(kMost) ? static_cast<uint64_t>(value) : kMost;
 }
 
@@ -68,16 +73,18 @@ uint32_t ToClockRequest(uint64_t hertz) {
     return static_cast<uint32_t>(std::min<uint64_t>(hertz, UINT32_MAX));
 }
 
-/// What one second takes, in bytes and clock cycles.
+/// Memory traffic in bytes per second, and GPU clock cycles per second.
 struct Needs {
-    uint64_t display;  ///< bytes
-    uint64_t decode;
-    uint64_t desktop;
-    uint64_t processing;
+    uint64_t display;     ///< bytes that the display reads
+    uint64_t decode;      ///< bytes, as the next two
+    uint64_t desktop;     ///< composing the windows
+    uint64_t processing;  ///< processing the video
     uint64_t desktopCycles;
     uint64_t processingCycles;
 };
 
+/// Calculates what the desktop and a video need. `cost` is that of the feature level, and `decodeFactor` that
+/// of the GPU family.
 Needs NeedsOf(const BandwidthInputs& in, const LevelCost& cost, double decodeFactor) {
     const double fps = in.srcFps;
     const double source = static_cast<double>(in.srcWidth) * in.srcHeight;
@@ -86,31 +93,38 @@ Needs NeedsOf(const BandwidthInputs& in, const LevelCost& cost, double decodeFac
     const double compositions = kDesktopFactor + kDesktopSurfaces * kDesktopFactor;
     const bool isDeepDesktop = in.monitorPixelDepth == 16;
 
+    // The display reads a line of 4-byte pixels in each horizontal period. With 16 bits per component, pixels
+    // have 8 bytes.
     Needs needs;
-    needs.display = Whole(4.0 * in.dstWidth * in.horizontalFrequencyHz) * (isDeepDesktop ? 2 : 1);
-    needs.decode = Whole(1.5 * (fps * source * (decodeFactor + 1) * (in.srcPixelDepth > 8 ? 1.5 : 1.0) +
-                                fps * source * (in.dstPixelDepth > 8 ? 2 : 1)));
+    needs.display = ToInteger(4.0 * in.dstWidth * in.horizontalFrequencyHz) * (isDeepDesktop ? 2 : 1);
+    // Decoded pictures are 4:2:0, with 1.5 bytes per pixel.
+    needs.decode = ToInteger(1.5 * (fps * source * (decodeFactor + 1) * (in.srcPixelDepth > 8 ? 1.5 : 1.0) +
+                                    fps * source * (in.dstPixelDepth > 8 ? 2 : 1)));
 
-    needs.desktop = Whole((1 + compositions) * display * 4 * in.dstFps) * (isDeepDesktop ? 2 : 1);
+    needs.desktop = ToInteger((1 + compositions) * display * 4 * in.dstFps) * (isDeepDesktop ? 2 : 1);
+    // With a virtual resolution, the desktop is composed in one size, then scaled to the display's actual
+    // one.
     if (in.virtualResolutionEnabled)
-        needs.desktop += Whole((compositions * display * 4 + actualDisplay * 4) * in.dstFps);
-    needs.desktopCycles = Whole(display * in.dstFps * kDesktopClockFactor / in.gpuEngines);
+        needs.desktop += ToInteger((compositions * display * 4 + actualDisplay * 4) * in.dstFps);
+    needs.desktopCycles = ToInteger(display * in.dstFps * kDesktopClockFactor / in.gpuEngines);
 
     const double scaledSource = cost.sourceBytesScaled * (in.dstPixelDepth == 10 ? cost.tenBitOverhead : 1);
-    needs.processing = Whole(((cost.overhead * cost.displayBytesScaled + cost.displayBytes) * display +
-                              (cost.overhead * scaledSource + cost.sourceBytes) * source) *
-                             fps);
+    needs.processing = ToInteger(((cost.overhead * cost.displayBytesScaled + cost.displayBytes) * display +
+                                  (cost.overhead * scaledSource + cost.sourceBytes) * source) *
+                                 fps);
     needs.processingCycles =
-        Whole(fps * (source * cost.sourceCycles + display * cost.displayCycles) / in.gpuEngines);
+        ToInteger(fps * (source * cost.sourceCycles + display * cost.displayCycles) / in.gpuEngines);
+    // The decoder's output has to be converted to another format first.
     constexpr uint32_t kConvertedOutput = 2;
-    if (in.decodeOutputFormat == kConvertedOutput) needs.processingCycles += Whole(1.5 * fps * source);
+    if (in.decodeOutputFormat == kConvertedOutput) needs.processingCycles += ToInteger(1.5 * fps * source);
 
+    // The compute path composes the desktop at twice the cost.
     if (in.usePcom) {
         needs.desktopCycles *= 2;
         needs.desktop *= 2;
     }
     if (in.virtualResolutionEnabled && in.virtualResolutionWithShaders)
-        needs.desktopCycles += Whole(actualDisplay * in.dstFps * kDesktopClockFactor / in.gpuEngines);
+        needs.desktopCycles += ToInteger(actualDisplay * in.dstFps * kDesktopClockFactor / in.gpuEngines);
     return needs;
 }
 
@@ -121,6 +135,7 @@ void PrintCount(const char* label, uint64_t value) {
 }  // namespace
 
 const BandwidthModel::Family& BandwidthModel::FamilyOf(uint32_t family, uint32_t revision) {
+    // maxLevel, memReserve, decodeFactor, needsMemory
     static constexpr Family kExtended{kMaxFeatureLevel, 0, 4.5, false};
     static constexpr Family k142{1, 2'000'000'000, 4.6, true};
     static constexpr Family kOthers{1, 2'000'000'000, 5.6, true};
@@ -140,6 +155,8 @@ bool BandwidthModel::HasAllInputs(const BandwidthInputs& in) {
            in.horizontalFrequencyHz && in.dstFps;
 }
 
+/// Compares what desktop, display and video need in a second with what memory and GPU can do. Prints each
+/// value, for developers who want to know why a level doesn't run.
 bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTotals& totals) const {
     DebugPrint("==========START running model===================\n");
     DebugPrint("Assessing Mode         : %lu\n", static_cast<unsigned long>(level));
@@ -152,9 +169,10 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
     }
     if (!in.multipleStream) totals.memBandwidth = totals.gpuLoad = 0;
 
+    // The memory transfers two bits per clock cycle on each line of its bus.
     const double bus = static_cast<double>(in.memWidthPerChannel) * in.memChannels;
-    const uint64_t physical = Whole(bus * in.memClockHz * 2 / 8);
-    const uint64_t effective = Whole(static_cast<double>(physical) * kMemEfficiency);
+    const uint64_t physical = ToInteger(bus * in.memClockHz * 2 / 8);
+    const uint64_t effective = ToInteger(static_cast<double>(physical) * kMemEfficiency);
     constexpr uint32_t kInterlaced = 1;
     const auto& costs = in.scanType == kInterlaced ? kInterlacedCosts : kProgressiveCosts;
     const Needs needs = NeedsOf(in, costs[level], family_.decodeFactor);
@@ -173,12 +191,15 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
     PrintCount("Input Accum Mem BW", totals.memBandwidth);
     PrintCount("Input Accum GPU", totals.gpuLoad);
 
-    const uint64_t video = Whole(static_cast<double>(needs.processing) / kGpuUtilization) + needs.decode;
-    PrintCount("Mem BW Needed", video);
+    const uint64_t videoMemory =
+        ToInteger(static_cast<double>(needs.processing) / kGpuUtilization) + needs.decode;
+    PrintCount("Mem BW Needed", videoMemory);
 
-    // The first video brings the desktop along, a further one what was counted before.
-    const uint64_t memory = video + (in.multipleStream ? std::min(totals.memBandwidth, kMost)
-                                                       : family_.memReserve + needs.desktop + needs.display);
+    // The totals of the first video include desktop and display. Those of an additional one include the
+    // videos before.
+    const uint64_t memory =
+        videoMemory + (in.multipleStream ? std::min(totals.memBandwidth, kMost)
+                                         : family_.memReserve + needs.desktop + needs.display);
     const uint64_t gpu =
         needs.processingCycles + (in.multipleStream ? std::min(totals.gpuLoad, kMost) : needs.desktopCycles);
     const int64_t memorySlack = static_cast<int64_t>(effective) - static_cast<int64_t>(memory);
@@ -187,14 +208,15 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
     DebugPrint("Mem BW Slack (Bps)     : %lld\n", static_cast<long long>(memorySlack));
     DebugPrint("GPU Slack (Hz)         : %lld\n", static_cast<long long>(gpuSlack));
 
+    // The clocks that are just high enough.
     totals.memClockRequestHz =
-        ToClockRequest(Whole(static_cast<double>(memory) * 8 / (2 * kMemEfficiency * bus)));
-    totals.gpuClockRequestHz = ToClockRequest(Whole(static_cast<double>(gpu) / kGpuUtilization));
+        ToClockRequest(ToInteger(static_cast<double>(memory) * 8 / (2 * kMemEfficiency * bus)));
+    totals.gpuClockRequestHz = ToClockRequest(ToInteger(static_cast<double>(gpu) / kGpuUtilization));
     DebugPrint("Mem CLK Req (Hz)       : %lu\n", static_cast<unsigned long>(totals.memClockRequestHz));
     DebugPrint("GPU CLK Req (Hz)       : %lu\n", static_cast<unsigned long>(totals.gpuClockRequestHz));
 
     const bool passed = memorySlack > 0 && gpuSlack > 0;
-    // A further video that doesn't fit leaves what the others need.
+    // An additional video that doesn't fit isn't counted for the next one.
     if (passed || !in.multipleStream) {
         totals.memBandwidth = memory;
         totals.gpuLoad = gpu;
@@ -206,25 +228,31 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
     return passed;
 }
 
-bool BandwidthModel::IsMemoryShort(const BandwidthInputs& inputs) const {
+/// Whether only levels 0 to 2 are allowed: the GPU has too little memory, or the caller wants it.
+bool BandwidthModel::HasBasicLevelsOnly(const BandwidthInputs& inputs) const {
     return (family_.needsMemory && inputs.memSizeMB < kLeastMemoryMB) || inputs.restrictLevels;
 }
 
+/// Level 2 has no conditions but those of the calculation.
 bool BandwidthModel::CheckLevel(int level, const BandwidthInputs& inputs, BandwidthTotals& totals) const {
     if (level < 0) return false;
     if (level != 2) {
         if (level > GetMaxLevel() && !(inputs.forceLevel && level <= kMaxFeatureLevel)) return false;
-        if (level > kMaxFeatureLevel || (level > 1 && IsMemoryShort(inputs))) return false;
-        const bool isNarrow = inputs.memChannels == 1 || inputs.dstPixelDepth == 10;
-        if (isNarrow && level >= 6) return false;
+        if (level > kMaxFeatureLevel || (level > 1 && HasBasicLevelsOnly(inputs))) return false;
+        // Levels 6 and 7 need several memory channels, and don't support 10-bit output.
+        const bool lacksHighest = inputs.memChannels == 1 || inputs.dstPixelDepth == 10;
+        if (lacksHighest && level >= 6) return false;
     }
     return RunModel(level, inputs, totals);
 }
 
-bool BandwidthModel::IsEnhancedLevelOpen(int level, const BandwidthInputs& inputs) const {
-    return (GetMaxLevel() >= level || inputs.forceLevel) && !IsMemoryShort(inputs);
+/// Whether a search runs the model for `level`, which is above 2.
+bool BandwidthModel::ConsidersEnhancedLevel(int level, const BandwidthInputs& inputs) const {
+    return (GetMaxLevel() >= level || inputs.forceLevel) && !HasBasicLevelsOnly(inputs);
 }
 
+/// Tries level 7 or 6, depending on the frame rate, then 4, 1 and 0. Level 2 only runs if the caller forces
+/// it, and then whether it fits or not.
 BestLevel BandwidthModel::FindBestLevel(const BandwidthInputs& inputs, BandwidthTotals& totals) const {
     if (inputs.forceLevel2) {
         RunModel(2, inputs, totals);
@@ -232,19 +260,20 @@ BestLevel BandwidthModel::FindBestLevel(const BandwidthInputs& inputs, Bandwidth
     }
     const int first = inputs.srcFps > 30 ? 7 : 6;
     if (CheckLevel(first, inputs, totals)) return {first, true};
-    if (IsEnhancedLevelOpen(4, inputs) && RunModel(4, inputs, totals)) return {4, true};
+    if (ConsidersEnhancedLevel(4, inputs) && RunModel(4, inputs, totals)) return {4, true};
     const bool isForced = inputs.forceLevel;
     if ((GetMaxLevel() >= 1 || isForced) && RunModel(1, inputs, totals)) return {1, true};
     return {0, (GetMaxLevel() >= 0 || isForced) && RunModel(0, inputs, totals)};
 }
 
+/// Tries level 5, then 3. Level 2, which doesn't stabilise, only runs if the caller forces it.
 BestLevel BandwidthModel::FindBestSvLevel(const BandwidthInputs& inputs, BandwidthTotals& totals) const {
     if (inputs.forceLevel2) {
         RunModel(2, inputs, totals);
         return {2, true};
     }
-    if (IsEnhancedLevelOpen(5, inputs) && RunModel(5, inputs, totals)) return {5, true};
-    return {3, IsEnhancedLevelOpen(3, inputs) && RunModel(3, inputs, totals)};
+    if (ConsidersEnhancedLevel(5, inputs) && RunModel(5, inputs, totals)) return {5, true};
+    return {3, ConsidersEnhancedLevel(3, inputs) && RunModel(3, inputs, totals)};
 }
 
 }  // namespace mmd

@@ -7,49 +7,59 @@
 
 namespace mmd {
 
-/// The highest level of video features.
+/// The highest feature level.
 inline constexpr int kMaxFeatureLevel = 7;
 
-/// What a search for the best level found.
+/// The result of a search for the best feature level.
 struct BestLevel {
     int level;
-    bool passed;  ///< false: not even this level fits
+    bool passed;  ///< false if not even this level fits
 };
 
-/// Which level of video features a GPU and its memory can run beside the desktop, and which clocks it takes.
-/// Each level stands for a fixed set of features; higher ones do more.
+/// Calculates which feature level a GPU and its memory can run for a video while they also show the desktop,
+/// and which clocks that takes. A feature level is a fixed set of video-processing features:
+///
+///   0     simple deinterlacing
+///   1, 2  better deinterlacing, pulldown removal
+///   3     as 1, with stabilisation of shaky videos
+///   4     as 1, with denoising, contrast and detail enhancement
+///   5     as 4, with stabilisation
+///   6, 7  best deinterlacing, the other features of 4, frame rate conversion; 7 is for more than 30 pictures
+///         per second
 class BandwidthModel {
 public:
     BandwidthModel(uint32_t family, uint32_t revision);
 
+    /// The highest level that the GPU supports.
     int GetNativeMaxLevel() const;
-    /// The highest level that is considered: the GPU's own, unless the caller set another.
+    /// The highest level that the searches consider: the override if there is one, else the native one.
     int GetMaxLevel() const { return maxLevel_.value_or(GetNativeMaxLevel()); }
     void SetMaxLevelOverride(int level) { maxLevel_ = level; }
     void ClearMaxLevelOverride() { maxLevel_.reset(); }
 
-    /// Whether the level fits, with no further question. `totals` gets what it needs.
+    /// Whether the level fits into memory bandwidth and GPU clock. Stores in `totals` what it needs, and adds
+    /// it to what is there for an additional video (`inputs.multipleStream`).
     bool RunModel(int level, const BandwidthInputs& inputs, BandwidthTotals& totals) const;
-    /// Whether the GPU may run the level at all, and whether it fits.
+    /// Like `RunModel`, but first checks whether the GPU supports the level at all.
     bool CheckLevel(int level, const BandwidthInputs& inputs, BandwidthTotals& totals) const;
 
+    /// Finds the highest level without stabilisation that fits.
     BestLevel FindBestLevel(const BandwidthInputs& inputs, BandwidthTotals& totals) const;
-    /// The same among the levels that steady the camera.
+    /// Finds the highest level with stabilisation that fits.
     BestLevel FindBestSvLevel(const BandwidthInputs& inputs, BandwidthTotals& totals) const;
 
-    /// Whether all facts are there that the model needs.
+    /// Whether none of the inputs that the model needs is 0.
     static bool HasAllInputs(const BandwidthInputs& inputs);
 
 private:
     struct Family;
     static const Family& FamilyOf(uint32_t family, uint32_t revision);
 
-    bool IsMemoryShort(const BandwidthInputs& inputs) const;
-    /// Whether a search looks at `level`, which steps above the basic ones.
-    bool IsEnhancedLevelOpen(int level, const BandwidthInputs& inputs) const;
+    bool HasBasicLevelsOnly(const BandwidthInputs& inputs) const;
+    bool ConsidersEnhancedLevel(int level, const BandwidthInputs& inputs) const;
 
     const Family& family_;
-    std::optional<int> maxLevel_;
+    std::optional<int> maxLevel_;  ///< the override
 };
 
 }  // namespace mmd

@@ -27,8 +27,11 @@ void ComputerState::TakeProtection(bool isProtected) {
     isProtected_ = isProtected;
 }
 
-/// On newer GPUs the power scheme goes before the host's event.
+/// On newer GPUs, the power scheme's playback level decides if it is known. Otherwise, and on older GPUs, the
+/// host's power event does: its `saving` field if that is valid, else `quality`, and full power without
+/// either.
 bool ComputerState::HasFullPower() const {
+    // Capability classes number groups of GPUs, mostly from old to new.
     constexpr uint32_t kFirstClassWithPlaybackLevel = 58;
     if (adapter_.GetSystemInfo().GetCapabilityClass() >= kFirstClassWithPlaybackLevel) {
         enum Level : uint32_t { kPowerSaving = 1, kBalanced = 2, kVideoQuality = 3 };

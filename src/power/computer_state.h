@@ -11,8 +11,8 @@ namespace mmd {
 
 class AdapterCore;
 
-/// What the host told last of the computer around an adapter: its power, its displays, and whether protected
-/// films play. Until it tells, nothing is limited. Any thread may ask.
+/// The latest power state, displays and protection state of the computer, as the host and the system have
+/// reported them. Before the first report, video has full power. Any thread may call it.
 class ComputerState {
 public:
     using DisplayList = std::array<HostDisplay, HostDisplaysEvent::kMost>;
@@ -24,21 +24,22 @@ public:
     void TakeDisplays(const DisplayList& displays);
     void TakeProtection(bool isProtected);
 
-    /// Whether power management leaves video its full quality.
+    /// Whether power management allows full video quality.
     bool HasFullPower() const;
     bool IsOnBattery() const;
-    /// The level of video playback that the user's power scheme asks for. The highest number stands for none.
+    /// The video quality that the user's power scheme wants: 1 saves power, 2 is balanced, 3 is full quality.
+    /// 0xFFFFFFFF if the system hasn't reported it.
     uint32_t PlaybackLevel() const;
-    /// Whether a protected film plays.
+    /// Whether a protected video is playing on the computer.
     bool IsProtected() const;
-    /// Displays beyond those that the host named are all zero.
+    /// Entries that the host hasn't reported are all 0.
     DisplayList Displays() const;
 
 private:
     const AdapterCore& adapter_;
-    mutable platform::Mutex lock_;  ///< nothing is called while it is held
-    HostPowerEvent powerEvent_;
-    PowerStateBlock powerState_{.acLine = -1, .videoPlaybackLevel = -1};
+    mutable platform::Mutex lock_;                                        ///< guards the reports below
+    HostPowerEvent powerEvent_;                                           ///< from the host
+    PowerStateBlock powerState_{.acLine = -1, .videoPlaybackLevel = -1};  ///< from the system
     DisplayList displays_{};
     bool isProtected_ = false;
 };

@@ -13,14 +13,24 @@
 namespace mmd {
 namespace {
 
+// Clocks are in units of 10 kHz: 100'000 is 1 GHz.
+
+/// The first GPU family whose drivers take clock requests for all engines.
 constexpr uint32_t kFirstFamilyWithRequests = 120;
 
-/// What engines need of the clocks.
-enum class Need : uint8_t { Nothing, DriversChoice, Fixed, FirstEncoder, SecondEncoder };
+/// Which clocks are requested for an engine.
+enum class Need : uint8_t {
+    Nothing,        ///< there is no request
+    DriversChoice,  ///< a request without clocks, so that the driver chooses them
+    Fixed,          ///< always the same ones
+    FirstEncode,    ///< those of the first encode engine, see `ClocksOfFirstEncode`
+    EncodingDecode  ///< those of decode engines that encode, see `ClocksOfEncodingDecode`
+};
 
-/// GPUs whose clocks are too low for the older encoders, unless somebody asks.
+/// Whether the GPU is one of those whose clocks are too low for the older encode engines without a request.
 bool IsSlow(const AdapterInfo& info) { return info.GetRevisionId() >= 40 && info.GetRevisionId() <= 49; }
 
+/// Which clocks an engine needs on this GPU, with this front end.
 Need NeedOf(const AdapterInfo& info, EngineKind engine, ClockRules rules) {
     const bool isDxx = rules == ClockRules::Dxx;
     const bool hasRequests = info.GetFamilyId() >= kFirstFamilyWithRequests;
@@ -30,10 +40,10 @@ Need NeedOf(const AdapterInfo& info, EngineKind engine, ClockRules rules) {
         case EngineKind::FastFirstEncode:
         case EngineKind::OldDisplayEncode:
         case EngineKind::Encode10:
-            return IsSlow(info) ? Need::FirstEncoder : Need::Nothing;
+            return IsSlow(info) ? Need::FirstEncode : Need::Nothing;
         case EngineKind::DisplayEncode:
         case EngineKind::Encode11:
-            return isDxx && IsSlow(info) ? Need::FirstEncoder : Need::Nothing;
+            return isDxx && IsSlow(info) ? Need::FirstEncode : Need::Nothing;
         case EngineKind::Plain3:
             return isDxx && info.GetFamilyId() == 130 ? Need::Fixed : Need::Nothing;
         case EngineKind::Graphics:
@@ -45,26 +55,28 @@ Need NeedOf(const AdapterInfo& info, EngineKind engine, ClockRules rules) {
             return isDxx || !hasRequests ? Need::Nothing : Need::DriversChoice;
         case EngineKind::EncodingDecode:
         case EngineKind::SecondEncodingDecode:
-            return hasRequests ? Need::SecondEncoder : Need::Nothing;
+            return hasRequests ? Need::EncodingDecode : Need::Nothing;
         default:
             return hasRequests ? Need::DriversChoice : Need::Nothing;
     }
 }
 
-/// Empty when the clocks are high enough as they are. The memory has to be the faster one, so neither may be
-/// taken for the other, though the driver names both in one row.
-std::optional<EngineClocks> ClocksOfFirstEncoder(const LevelClocks& now) {
+/// Returns the current clocks, raised to what the first encode engine needs: 850 MHz, and 1 GHz for the
+/// memory. Returns nothing if they are high enough already.
+std::optional<EngineClocks> ClocksOfFirstEncode(const LevelClocks& now) {
     constexpr EngineClocks kLeast{.engine = 85'000, .memory = 100'000};
     if (now.lowestEngine >= kLeast.engine && now.lowestMemory >= kLeast.memory) return {};
     return EngineClocks{std::max(now.lowestEngine, kLeast.engine), std::max(now.lowestMemory, kLeast.memory)};
 }
 
-EngineClocks ClocksOfSecondEncoder(const AdapterInfo& info, EngineClocks clocks, ClockRules rules) {
+/// Returns the clocks to request for a decode engine that encodes: the GPU's current ones (`clocks`), on most
+/// GPUs with an upper limit of 700 MHz, and 1 GHz for the memory.
+EngineClocks ClocksOfEncodingDecode(const AdapterInfo& info, EngineClocks clocks, ClockRules rules) {
     const auto limited = [](const EngineClocks& wanted) {
         return EngineClocks{std::min(wanted.engine, 70'000u), std::min(wanted.memory, 100'000u)};
     };
     if (info.GetFamilyId() == 130) return limited(clocks);
-    // Some drivers answer in MHz.
+    // Some drivers of slow GPUs answer in MHz. Values below 20'000, which is 200 MHz, can't be anything else.
     constexpr uint32_t kLowestPlausible = 20'000;
     const auto isInMHz = [](uint32_t clock) { return clock != 0 && clock < kLowestPlausible; };
     if (IsSlow(info) && isInMHz(clocks.engine) && isInMHz(clocks.memory)) {
@@ -73,23 +85,24 @@ EngineClocks ClocksOfSecondEncoder(const AdapterInfo& info, EngineClocks clocks,
     return rules == ClockRules::Dxx ? limited(clocks) : clocks;
 }
 
-/// Leaves the choice to the driver where nothing is known. Empty when there is nothing to ask for.
+/// Finds the clocks to request for `need`. They are 0 where the driver is to choose, and empty if no request
+/// is necessary. Fails if they depend on the GPU's current clocks, and a Direct3D 11 device can't get these.
 Status ChooseClocks(GpuDevice& device, Need need, ClockRules rules, std::optional<EngineClocks>& clocks) {
     const AdapterInfo& info = InfoOf(device);
-    const bool isDxx = rules == ClockRules::Dxx, isSecond = need == Need::SecondEncoder;
-    const bool isKnown =
-        isSecond ? !isDxx || info.GetFamilyId() == 130 || IsSlow(info) : need == Need::FirstEncoder;
+    const bool isDxx = rules == ClockRules::Dxx, encodesWithDecoder = need == Need::EncodingDecode;
+    const bool dependsOnCurrent =
+        encodesWithDecoder ? !isDxx || info.GetFamilyId() == 130 || IsSlow(info) : need == Need::FirstEncode;
     clocks = need == Need::Fixed ? EngineClocks{100'000, 100'000} : EngineClocks{};
-    if (!isKnown) return Status::Ok;
-    if (isSecond && device.UsesClockTable()) {
-        clocks = ClocksOfSecondEncoder(info, info.GetCachedClocks(device), rules);
+    if (!dependsOnCurrent) return Status::Ok;
+    if (encodesWithDecoder && device.UsesClockTable()) {
+        clocks = ClocksOfEncodingDecode(info, info.GetCachedClocks(device), rules);
         return Status::Ok;
     }
-    const std::optional<LevelClocks> told = info.GetLevelClocks(device, 0);
-    if (!told && isDxx) return Status::Failed;
-    const LevelClocks now = told.value_or(LevelClocks{});
-    clocks =
-        isSecond ? ClocksOfSecondEncoder(info, {now.engine, now.memory}, rules) : ClocksOfFirstEncoder(now);
+    const std::optional<LevelClocks> answer = info.GetLevelClocks(device, 0);
+    if (!answer && isDxx) return Status::Failed;
+    const LevelClocks now = answer.value_or(LevelClocks{});
+    clocks = encodesWithDecoder ? ClocksOfEncodingDecode(info, {now.engine, now.memory}, rules)
+                                : ClocksOfFirstEncode(now);
     return Status::Ok;
 }
 
@@ -103,8 +116,9 @@ Status RequestContextClocks(GpuDevice& device, EngineKind engine, ClockRules rul
     if (status != Status::Ok || !clocks) return status;
 
     DecodePowerQueue& queue = device.Adapter().PowerQueue();
+    // The driver may offer other clocks, which count once they are requested.
     const bool takesOffers =
-        rules == ClockRules::Dx9 || need == Need::FirstEncoder || need == Need::SecondEncoder;
+        rules == ClockRules::Dx9 || need == Need::FirstEncode || need == Need::EncodingDecode;
     EngineClocks offered;
     status = queue.RequestDecodeClocks(device, {.engine = clocks->engine, .memory = clocks->memory}, 0,
                                        engine, &offered);
@@ -112,7 +126,7 @@ Status RequestContextClocks(GpuDevice& device, EngineKind engine, ClockRules rul
         status = queue.RequestDecodeClocks(device, {.engine = offered.engine, .memory = offered.memory}, 0,
                                            engine);
     }
-    // An engine runs all the same with what the driver offers.
+    // Clocks other than the requested ones are no failure: the engine runs with them, too.
     return status == Status::Adjusted ? Status::Ok : status;
 }
 

@@ -9,11 +9,13 @@ namespace mmd {
 class GpuDevice;
 enum class EngineKind : uint32_t;
 
-/// The hosts' devices ask for other clocks for some encoders.
+/// The front end of a device: Direct3D 9, or Direct3D 11 (`Dxx`). For some engines, they request other
+/// clocks.
 enum class ClockRules : uint8_t { Dx9, Dxx };
 
-/// Asks the driver for the clocks that an engine needs, once its context exists. Only devices of Direct3D 11
-/// insist on an answer to how high the clocks are.
+/// Requests the clocks that an engine needs from the kernel-mode driver, once the engine's context exists.
+/// If the driver doesn't tell its current clocks where the request depends on them, Direct3D 11 fails;
+/// Direct3D 9 takes them for 0.
 Status RequestContextClocks(GpuDevice& device, EngineKind engine, ClockRules rules);
 
 }  // namespace mmd

@@ -18,20 +18,22 @@
 namespace mmd {
 namespace {
 
+/// Whether `to` may wait for a delay. `Low` may even after `None`, and `None` itself never does.
 bool IsStepDown(DecodePowerLevel from, DecodePowerLevel to) {
     if (to == DecodePowerLevel::None) return false;
     return to == DecodePowerLevel::Low ? from != to : to < from;
 }
 
-/// How the driver numbers the engines in a message.
+/// The number that stands for an engine in messages to the driver: a fixed one for the first eight kinds, the
+/// host's number for the others.
 uint32_t EngineCodeOf(EngineKind engine, const GpuDevice& device) {
     constexpr std::array<uint8_t, 8> kCodes{0, 3, 4, 8, 9, 10, 9, 8};
     const auto kind = static_cast<size_t>(engine);
     return kind < kCodes.size() ? kCodes[kind] : InfoOf(device).GetHostEngine(engine);
 }
 
-/// Sends a message to the driver's side of an engine, through the engine's job context. False when it doesn't
-/// get there.
+/// Sends a message about an engine's clocks to the driver, through the engine's job context. False if there
+/// is no context, or the driver doesn't take the message.
 template <typename Clocks, typename Answer>
 bool Send(GpuDevice& device, EngineKind engine, EngineClockRequest<Clocks> message, Answer& answer) {
     message.engine = EngineCodeOf(engine, device);
@@ -47,11 +49,12 @@ bool Send(GpuDevice& device, EngineKind engine, EngineClockRequest<Clocks> messa
 
 using ClockMessage = EngineClockRequest<ClockRequest>;
 
+/// Whether clocks are requested for whole engines here, and not for each context by `power_capability.h`.
 bool RequestsClocksOfEngines(const GpuDevice& device) {
     return SettingsOf(device).IsOn(Setting::Cm_EnableContextBasedPowerManagement);
 }
 
-/// Newer GPUs find the clocks by themselves.
+/// Whether the GPU needs requests to raise its clocks. Newer ones do so automatically.
 bool NeedsClockRequests(const GpuDevice& device) {
     const AdapterInfo& info = InfoOf(device);
     const uint32_t family = info.GetFamilyId();
@@ -85,13 +88,14 @@ DecodePowerLevel DecodePowerQueue::GetCurrentLevel() const {
     return timer ? timer->GetCurrentLevel() : DecodePowerLevel::High;
 }
 
+/// Delays lower levels. Others cancel the pending level and are set now, on the thread pool if there is one.
 Status DecodePowerQueue::Post(GpuDevice& device, DecodePowerLevel level, std::chrono::seconds delay) {
     DecodePowerTimer* const timer = Timer();
     if (!timer) return Status::Ok;
     const DecodePowerLevel requested = timer->GetRequestedLevel();
     if (delay.count() != 0 && IsStepDown(requested, level)) return timer->SetLevel(device, level, delay);
     timer->ClearPending();
-    // What was pending may have come true before.
+    // Asks again, as the pending level may have been set just before it was cancelled.
     if (level == timer->GetRequestedLevel() && level != DecodePowerLevel::None) return Status::Ok;
     const AdapterCore& adapter = device.Adapter();
     if (adapter.Pool() && adapter.GetSettings().IsOn(Setting::EnableWimPowerQueue)) {
@@ -105,7 +109,9 @@ Status DecodePowerQueue::RequestDecodeClocks(GpuDevice& device, const ClockReque
     return SendClocks(device, request, mode, engine, offered).value_or(Status::Ok);
 }
 
-/// Empty when the driver didn't hear of it.
+/// Requests clocks for an engine, unless GPU or settings don't need that. Returns `Adjusted` if the driver
+/// offers others, and nothing if it can't be reached. Where clocks come from the host's table, nothing is
+/// sent: `offered` gets those of the table.
 std::optional<Status> DecodePowerQueue::SendClocks(GpuDevice& device, const ClockRequest& request,
                                                    uint32_t mode, EngineKind engine, EngineClocks* offered) {
     if (!RequestsClocksOfEngines(device) || !NeedsClockRequests(device)) return Status::Ok;
@@ -158,6 +164,7 @@ std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDev
     const DriverRequest<20> request(driver_request::kSustainableClocks);
     SustainableClocksAnswer answer;
     if (device.EscapeCommand(request.Bytes(), WritableBytes(answer)) != 0) return {};
+    // Drivers fill either the first two fields of the answer, or the `other` ones.
     SustainableClocks clocks{.engine = answer.engine / kClockUnitsPerMHz, .units = answer.units};
     if (clocks.engine == 0 && clocks.units == 0) {
         clocks = {.engine = answer.otherEngine / kClockUnitsPerMHz,
@@ -169,6 +176,7 @@ std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDev
 }
 
 Status DecodePowerQueue::QueryEngineState(GpuDevice& device, ActivityQuery query, EngineActivity* activity) {
+    // In the order of `ActivityQuery`.
     constexpr std::array kKinds{ClockMessage::kStartActivity, ClockMessage::kStopActivity,
                                 ClockMessage::kReadActivity};
     EngineActivityAnswer answer;
@@ -189,6 +197,7 @@ Status DecodePowerQueue::QueryEngineState(GpuDevice& device, ActivityQuery query
 }
 
 bool DecodePowerQueue::IsQueueModeSupported(GpuDevice& device) {
+    // The first and the last value of the answer are flags; the others aren't read.
     const auto answer = QueryPowerCapability(device, PowerCapability::QueueMode);
     return answer && answer->front() == 1 && answer->back() == 1 &&
            !SettingsOf(device).IsOn(Setting::Cm_WimQMode);

@@ -18,7 +18,7 @@ namespace mmd {
 class GpuDevice;
 struct EngineClocks;
 
-/// Bounds between which the driver may choose. Clocks are in units of 10 kHz.
+/// Limits for the clocks and compute units that the driver may choose. Clocks are in units of 10 kHz.
 struct EngineLevelLimits {
     uint32_t lowestEngineClock = 0;
     uint8_t fewestUnits = 0;
@@ -26,57 +26,62 @@ struct EngineLevelLimits {
     uint32_t highestDecodeClock = 0;
 };
 
-/// Clocks in MHz; 0 for what the driver doesn't tell.
+/// What the GPU can keep up at present. Clocks are in MHz; 0 for values that the driver doesn't report.
 struct SustainableClocks {
     uint32_t engine = 0;
-    uint32_t units = 0;  ///< that are active
+    uint32_t units = 0;  ///< active compute units
     uint32_t memory = 0;
 };
 
-/// What an adapter asks of the kernel-mode driver's power management: a level for the decode engine, or
-/// clocks for each engine.
+/// An adapter's requests to the power management of the kernel-mode driver. Some drivers take a power level
+/// for the decode engine (`Post`), others take clocks for each engine (`RequestDecodeClocks`). Functions that
+/// don't fit the driver or the settings succeed and do nothing.
 class DecodePowerQueue final : public ActivitySource {
 public:
-    /// The driver is asked once, for the first device, how it wants to be told.
+    /// The first device finds out which kind of requests the driver takes.
     void AttachDevice(GpuDevice& device);
-    /// Afterwards nothing here uses the device. Its pending level is forgotten.
+    /// Runs the device's posted changes and cancels its pending level. The device may be destroyed
+    /// afterwards.
     void Drain(GpuDevice& device);
 
-    /// A higher level takes effect at once, a lower one after the delay, so that short pauses in decoding
-    /// don't make the clocks bounce.
+    /// Requests a power level for the decode engine: a higher one at once, a lower one after `delay`, so that
+    /// the clocks don't drop and rise again with each short pause in decoding.
     Status Post(GpuDevice& device, DecodePowerLevel level, std::chrono::seconds delay);
+    /// Cancels the level that waits for its delay.
     void ClearPending();
-    DecodePowerLevel GetCurrentLevel() const;
+    DecodePowerLevel GetCurrentLevel() const;  ///< `High` before the first device
 
-    /// Asks for an engine's clocks. `Adjusted` means that the driver offers others, which are in `offered`
-    /// then; ask for them. The driver knows two modes of requests, 0 and 1. Where it can't be reached,
-    /// engines go on with the clocks that there are.
+    /// Requests clocks for an engine. If the driver offers others, returns `Adjusted` and stores them in
+    /// `offered`; they take effect once the caller requests them. `mode` is 0 or 1; only the driver knows the
+    /// difference. Succeeds if the driver can't be reached: the engine then runs with its current clocks.
     Status RequestDecodeClocks(GpuDevice& device, const ClockRequest& request, uint32_t mode,
                                EngineKind engine, EngineClocks* offered = nullptr);
-    /// The same for those who ask again: anything but the clocks themselves is a failure.
+    /// Like `RequestDecodeClocks`, but fails if the driver can't be reached or offers other clocks, for
+    /// callers that repeat failed requests.
     Status RequestSystemClocks(GpuDevice& device, const ClockRequest& request, uint32_t mode,
                                EngineKind engine);
+    /// Requests limits instead of clocks.
     Status SendEngineLevelRequest(GpuDevice& device, const EngineLevelLimits& limits, uint32_t mode,
                                   EngineKind engine);
 
-    /// Empty when the driver can't tell.
+    /// Empty if the driver doesn't answer, or reports no clock.
     std::optional<SustainableClocks> QuerySustainableClocks(GpuDevice& device);
+    /// Starts, reads or stops the driver's measurement of how busy the GPU is.
     Status QueryEngineState(GpuDevice& device, ActivityQuery query,
                             EngineActivity* activity = nullptr) override;
-    /// For hosts that submit through queues of the driver.
+    /// Whether the driver has queues through which a host can submit work.
     bool IsQueueModeSupported(GpuDevice& device);
 
-    /// The clocks for encoders.
+    /// The clocks of encode engines.
     VideoLoadTracker& Loads() { return loads_; }
 
 private:
     std::optional<Status> SendClocks(GpuDevice& device, const ClockRequest& request, uint32_t mode,
                                      EngineKind engine, EngineClocks* offered);
-    /// Null before the first device.
     DecodePowerTimer* Timer() const;
 
-    mutable platform::Mutex lock_;  ///< guards the timer's place
-    std::unique_ptr<DecodePowerTimer> timer_;
+    mutable platform::Mutex lock_;             ///< guards the pointer below
+    std::unique_ptr<DecodePowerTimer> timer_;  ///< null before the first device
     VideoLoadTracker loads_;
 };
 

@@ -16,12 +16,12 @@
 
 namespace mmd {
 
+/// A change of the level on the thread pool. Does nothing if another level was requested since it was posted.
 class DecodePowerTimer::PostedLevel : public PoolTask {
 public:
     PostedLevel(DecodePowerTimer& timer, GpuDevice& device, DecodePowerLevel level)
         : PoolTask(&device), timer_(timer), device_(device), level_(level) {}
 
-    /// Only the last level that was asked for counts.
     void Run() override {
         std::unique_lock lock(timer_.lock_);
         if (level_ == timer_.requested_) timer_.ChangeLevel(std::move(lock), device_, level_);
@@ -41,13 +41,15 @@ Status DecodePowerTimer::SetLevel(GpuDevice& device, DecodePowerLevel level, std
     }
 
     if (pending_ && pending_->level == level) {
-        pending_->device = &device;  // whoever asked first may leave before the time comes
+        // The delay goes on. The device that requested the level first may be destroyed before its end.
+        pending_->device = &device;
     } else {
         SetLater(device, level, delay);
     }
     return Status::Ok;
 }
 
+/// Replaces the pending level and starts the timer for it. The caller holds `lock_`.
 void DecodePowerTimer::SetLater(GpuDevice& device, DecodePowerLevel level, std::chrono::seconds delay) {
     pending_ = {&device, level, platform::Ticks() + delay.count() * platform::kTicksPerSecond};
     if (timer_.Start(delay)) return;
@@ -67,6 +69,7 @@ Status DecodePowerTimer::PostLevelAsync(GpuDevice& device, DecodePowerLevel leve
     return Status::Ok;
 }
 
+/// Remembers the level as the last one that was requested.
 void DecodePowerTimer::NoteRequest(DecodePowerLevel level) {
     if (sendsLevels_) requested_ = level;
 }
@@ -82,20 +85,24 @@ void DecodePowerTimer::Drain(GpuDevice& device) {
     const std::scoped_lock lock(lock_);
     if (!pending_ || pending_->device != &device) return;
     const DecodePowerLevel level = std::exchange(pending_, {})->level;
-    // Nobody else would end the last level.
+    // A pending `None` is sent now. Otherwise, the last level would stay requested after the device has gone.
     if (level == DecodePowerLevel::None && SendChange(device, level)) requested_ = level_ = level;
 }
 
+/// Sets the pending level once its delay is over.
 void DecodePowerTimer::OnTimer() {
     const std::scoped_lock firing(firing_);
     std::unique_lock lock(lock_);
-    // While the driver was slow, the level that this call was for may have made way for a later one.
+    // While this call waited for the lock, a level with a later time may have replaced the one that it is
+    // for.
     if (!pending_ || platform::Ticks() < pending_->due) return;
     const Pending due = *std::exchange(pending_, {});
     NoteRequest(due.level);
     ChangeLevel(std::move(lock), *due.device, due.level);
 }
 
+/// Sends the level to the driver, and has the quality manager decide anew which video features can run. That
+/// may take other locks, so `lock` (on `lock_`) is released first.
 Status DecodePowerTimer::ChangeLevel(std::unique_lock<platform::Mutex> lock, GpuDevice& device,
                                      DecodePowerLevel level) {
     if (level == level_) return Status::Ok;
@@ -113,6 +120,8 @@ Status DecodePowerTimer::ChangeLevel(std::unique_lock<platform::Mutex> lock, Gpu
     return Status::Ok;
 }
 
+/// Requests the new level from the driver and releases the current one. False if the driver refuses either;
+/// the current level then stays.
 bool DecodePowerTimer::SendChange(GpuDevice& device, DecodePowerLevel level) const {
     const auto send = [&](bool on, DecodePowerLevel which) {
         const EscapeBlock<8> request{on, static_cast<uint32_t>(which)};
@@ -120,9 +129,10 @@ bool DecodePowerTimer::SendChange(GpuDevice& device, DecodePowerLevel level) con
         return device.Escape(driver_escape::kDecodeLevel, request.Bytes(), {}, {.flag = mayAccessHardware}) ==
                0;
     };
-    // The old level ends last, so that the clocks never drop in between.
+    // The current level is released last, so that the clocks don't drop in between.
     if (level != DecodePowerLevel::None && !send(true, level)) return false;
     if (level_ == DecodePowerLevel::None || send(false, level_)) return true;
+    // The current level couldn't be released, so the new one is.
     if (level != DecodePowerLevel::None) send(false, level);
     return false;
 }

@@ -14,57 +14,60 @@ namespace mmd {
 
 class GpuDevice;
 
-/// Power levels of the decode engine, from the lowest to the highest.
+/// Power levels of the decode engine, as the kernel-mode driver numbers them.
 enum class DecodePowerLevel : uint32_t {
-    None = 0,  ///< nothing is asked of the driver
+    None = 0,  ///< no level is requested
     Low = 0x10001,
     Middle = 0x10002,
     High = 0x18003,
     Highest = 0x18004,
 };
 
-/// Holds the decode engine's power level: changes it now, on the thread pool, or after a delay.
+/// Requests power levels for the decode engine from the kernel-mode driver: at once, on the thread pool, or
+/// after a delay. The last level that was requested is the one that counts.
 class DecodePowerTimer {
 public:
-    /// Drivers that take clock requests know no levels: then nothing is sent, and the level stays `None`.
+    /// Drivers that accept clock requests don't know power levels. Then nothing is sent, and the level stays
+    /// `None`.
     explicit DecodePowerTimer(bool driverTakesClocks) : sendsLevels_(!driverTakesClocks) {}
     DecodePowerTimer(const DecodePowerTimer&) = delete;
     DecodePowerTimer& operator=(const DecodePowerTimer&) = delete;
 
     DecodePowerLevel GetCurrentLevel() const { return level_; }
-    /// The level as soon as all that is posted has been carried out.
+    /// The level that will be set once the thread pool has run all posted changes.
     DecodePowerLevel GetRequestedLevel() const { return requested_; }
 
-    /// Only one level can wait for its time: the last one that was asked for, as an earlier one may be too
-    /// low for what plays by then. What the driver refuses is tried again a little later, since nobody asks
-    /// anew while as much plays as before. That goes on until it agrees: nobody knows when a driver is ready
-    /// again, and a small question every few seconds costs nothing.
+    /// Changes the level now if `delay` is 0, or else when it is over. Only one level can be pending: a new
+    /// one replaces it, as the earlier one may be too low for the videos that play by then. If the driver
+    /// refuses a level, it is sent again every few seconds until the driver accepts it: callers only set a
+    /// level when their load changes.
     Status SetLevel(GpuDevice& device, DecodePowerLevel level, std::chrono::seconds delay);
+    /// Changes the level on the thread pool.
     Status PostLevelAsync(GpuDevice& device, DecodePowerLevel level);
+    /// Cancels the level that waits for its delay.
     void ClearPending();
-    /// Carries out what is posted and forgets the level that waits on behalf of this device. Afterwards
-    /// nothing here uses the device.
+    /// Runs the device's posted changes and cancels its pending level. The device may be destroyed
+    /// afterwards.
     void Drain(GpuDevice& device);
 
 private:
     class PostedLevel;
+    /// A level that waits for its delay.
     struct Pending {
         GpuDevice* device = nullptr;
         DecodePowerLevel level{};
-        int64_t due = 0;  ///< as `platform::Ticks` counts
+        int64_t due = 0;  ///< in `platform::Ticks`
     };
 
     void OnTimer();
     void NoteRequest(DecodePowerLevel level);
-    /// The caller holds `lock_`.
     void SetLater(GpuDevice& device, DecodePowerLevel level, std::chrono::seconds delay);
-    /// Gives `lock_` back before it tells of the change.
     Status ChangeLevel(std::unique_lock<platform::Mutex> lock, GpuDevice& device, DecodePowerLevel level);
     bool SendChange(GpuDevice& device, DecodePowerLevel level) const;
 
     const bool sendsLevels_;
-    platform::Mutex firing_;  ///< held while the timer calls back
-    platform::Mutex lock_;    ///< held while the level changes; guards what is pending
+    platform::Mutex firing_;  ///< held while the timer's callback runs, so that `Drain` can wait for it
+    platform::Mutex lock_;    ///< held while the level changes; guards `pending_`
     std::atomic<DecodePowerLevel> level_ = DecodePowerLevel::None;
     std::atomic<DecodePowerLevel> requested_ = DecodePowerLevel::None;
     std::optional<Pending> pending_;

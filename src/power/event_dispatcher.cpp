@@ -25,10 +25,11 @@
 namespace mmd {
 namespace {
 
-/// Made from the registry's notice.
+/// The type of events that `PowerServices` sends, with a `PowerStateBlock`. `HostEvent` has the other types.
 constexpr uint32_t kPowerSetting = 9;
 
-/// How many bytes the host hands over with an event. 0 for a type that the library ignores.
+/// The size of an event's data in bytes; 0 for a type that the library ignores. Only a list of displays
+/// varies in size: the host may pass just as many as it counts in the list's header.
 size_t DataSize(uint32_t type, const std::byte* data) {
     switch (type) {
         case HostEvent::Power:
@@ -55,27 +56,28 @@ size_t DataSize(uint32_t type, const std::byte* data) {
 
 }  // namespace
 
-/// An event with its data, out of the host's reach.
+/// An event with a copy of its data, as the host's record is only valid during the call.
 struct EventDispatcher::Event {
     uint32_t type = 0;
-    size_t size = 0;
-    HostRecord<sizeof(HostPowerEvent)> data{};  ///< the largest
+    size_t size = 0;                            ///< of the data; 0 for a power event without any
+    HostRecord<sizeof(HostPowerEvent)> data{};  ///< has space for the largest record
 
     std::span<const std::byte> Bytes() const { return std::span(data.bytes).first(size); }
-    /// Whether the adapter learns its contents at once even when the event is queued.
-    bool IsKeptAtOnce() const {
+    /// Whether the contents are stored at once even if the event is queued.
+    bool IsStoredAtOnce() const {
         return type == HostEvent::Power || type == HostEvent::VideoSettings || type == kPowerSetting;
     }
 };
 
+/// An event that waits on the thread pool. Running it finishes what `QueueEvent` has begun.
 class EventDispatcher::QueuedEvent : public PoolTask {
 public:
     QueuedEvent(EventDispatcher& dispatcher, GpuDevice& device, const Event& event)
         : PoolTask(&dispatcher), dispatcher_(dispatcher), device_(device), event_(event) {}
 
     void Run() override {
-        dispatcher_.React(event_.type, [this] {
-            if (!event_.IsKeptAtOnce()) dispatcher_.Keep(device_, event_);
+        dispatcher_.TryTo(event_.type, [this] {
+            if (!event_.IsStoredAtOnce()) dispatcher_.Store(device_, event_);
             dispatcher_.NotifyManager(device_, event_);
         });
     }
@@ -88,6 +90,7 @@ private:
 
 void EventDispatcher::GetSupportedEvents(GpuDevice* device, uint32_t* types) {
     if (!types) return;
+    // The list's first element is its length.
     types[0] = 0;
     if (!device) return;
     const Settings& settings = device->Adapter().GetSettings();
@@ -98,6 +101,7 @@ void EventDispatcher::GetSupportedEvents(GpuDevice* device, uint32_t* types) {
     std::ranges::copy(kWanted, types + 1);
 }
 
+/// Copies the event and hands it to the device's adapter. Only power events may come without data.
 void EventDispatcher::Post(GpuDevice* device, uint32_t type, const void* data) {
     const auto* const bytes = static_cast<const std::byte*>(data);
     const size_t size = DataSize(type, bytes);
@@ -128,6 +132,7 @@ void EventDispatcher::Unregister(GpuDevice& device) {
     }
 }
 
+/// Turns a notice of the power services into an event.
 void EventDispatcher::OnRegistryNotification(RegistryNotice& notice) {
     if (notice.kind != NoticeKind::PowerSetting) return;
     if (!notice.device || !notice.powerState) {
@@ -143,6 +148,7 @@ void EventDispatcher::OnRegistryNotification(RegistryNotice& notice) {
     }
 }
 
+/// Queues or handles an event of the host. Drops it if there is no capability engine.
 void EventDispatcher::Dispatch(GpuDevice& device, const Event& event) {
     const std::scoped_lock lock(posting_);
     const std::optional<bool> queues = QueuesEvents();
@@ -150,11 +156,12 @@ void EventDispatcher::Dispatch(GpuDevice& device, const Event& event) {
     if (*queues) {
         QueueEvent(device, event);
     } else {
-        HandleQueued(device);  // older ones would put what they tell in place of this
+        HandleQueued(device);  // an older event would overwrite this one's contents later
         HandleEvent(device, event);
     }
 }
 
+/// Whether events are queued on the thread pool; empty without a capability engine to decide that.
 std::optional<bool> EventDispatcher::QueuesEvents() const {
     if (!adapter_.Pool() || !adapter_.GetSettings().IsOn(Setting::EnableVistaQueuedEvents)) return false;
     const std::optional<bool> queues = adapter_.Quality().QueuesHostEvents();
@@ -162,6 +169,7 @@ std::optional<bool> EventDispatcher::QueuesEvents() const {
     return queues;
 }
 
+/// Queues an event for the thread pool. What others may ask for until it is handled is updated now.
 void EventDispatcher::QueueEvent(GpuDevice& device, const Event& event) {
     std::unique_ptr<PoolTask> task(new (std::nothrow) QueuedEvent(*this, device, event));
     if (!task) {
@@ -170,42 +178,44 @@ void EventDispatcher::QueueEvent(GpuDevice& device, const Event& event) {
         HandleEvent(device, event);
         return;
     }
-    // The manager reacts on delivery. What follows from the new contents alone is brought up to date now.
-    React(event.type, [&] {
-        if (event.IsKeptAtOnce()) Keep(device, event);
+    TryTo(event.type, [&] {
+        if (event.IsStoredAtOnce()) Store(device, event);
         if (event.type == HostEvent::Power || event.type == HostEvent::VideoSettings)
             adapter_.Panel().AnnounceUnderlayState(device);
-        // Overlays of any device fill the displays from now on.
+        // The overlays of all devices have to fill the new displays with the next picture.
         if (event.type == HostEvent::Displays) adapter_.Info().RefreshDisplays(device);
     });
     adapter_.Pool()->Push(WorkerKind::Events, std::move(task));
 }
 
+/// Stores the event's contents in the adapter, and lets the quality manager react to them.
 void EventDispatcher::HandleEvent(GpuDevice& device, const Event& event) {
-    React(event.type, [&] {
-        Keep(device, event);
+    TryTo(event.type, [&] {
+        Store(device, event);
         NotifyManager(device, event);
     });
 }
 
+/// Runs `reaction` to an event of this type. If memory runs out, `RetryFailed` repeats it later.
 template <typename Reaction>
-void EventDispatcher::React(uint32_t type, Reaction reaction) {
+void EventDispatcher::TryTo(uint32_t type, Reaction reaction) {
     try {
         reaction();
     } catch (const std::bad_alloc&) {
         TracePoint(TraceCategory::Events);
-        Miss(type);
+        MarkFailed(type);
     }
 }
 
-/// Their contents have arrived, as that takes no memory. A driver that refuses again is asked with the next
-/// event.
-void EventDispatcher::ReactToMissed(GpuDevice& device) {
-    const uint32_t missed = missed_.exchange(0);
+/// Repeats the reaction to events for which memory ran out or which the driver refused. Their contents are in
+/// the adapter already, as storing them takes no memory. If the driver refuses again, it is asked with the
+/// next event.
+void EventDispatcher::RetryFailed(GpuDevice& device) {
+    const uint32_t failed = failed_.exchange(0);
     for (const uint32_t type :
          {uint32_t{HostEvent::Power}, uint32_t{HostEvent::VideoSettings}, kPowerSetting}) {
-        if ((missed >> type & 1) == 0) continue;
-        React(type, [&] {
+        if ((failed >> type & 1) == 0) continue;
+        TryTo(type, [&] {
             UpdateDependents(device, type);
             adapter_.Panel().AnnounceUnderlayState(device);
             NotifyManager(device, {.type = type});
@@ -213,12 +223,14 @@ void EventDispatcher::ReactToMissed(GpuDevice& device) {
     }
 }
 
-void EventDispatcher::Keep(GpuDevice& device, const Event& event) {
+/// Stores the event's contents in the adapter, and updates what depends on them. If the driver refuses its
+/// part of that, `RetryFailed` repeats it later.
+void EventDispatcher::Store(GpuDevice& device, const Event& event) {
     ComputerState& computer = adapter_.Computer();
     bool isDone = true;
     switch (event.type) {
         case HostEvent::Power:
-            // Without data the last one still holds.
+            // A power event without data leaves the last one valid.
             if (event.size != 0) computer.TakePowerEvent(event.data.At<HostPowerEvent>(0));
             isDone = UpdateDependents(device, event.type);
             break;
@@ -227,6 +239,7 @@ void EventDispatcher::Keep(GpuDevice& device, const Event& event) {
             isDone = UpdateDependents(device, event.type);
             break;
         case HostEvent::Displays: {
+            // The event has only as many displays as there are; the others stay 0.
             constexpr size_t kFirst = offsetof(HostDisplaysEvent, displays);
             ComputerState::DisplayList displays{};
             std::memcpy(&displays, &event.data.bytes[kFirst], event.size - kFirst);
@@ -244,24 +257,28 @@ void EventDispatcher::Keep(GpuDevice& device, const Event& event) {
             break;
         }
     }
-    if (!isDone) Miss(event.type);
+    if (!isDone) MarkFailed(event.type);
 }
 
+/// Updates what depends on the contents of an event that were just stored: the control panel's choices after
+/// `VideoSettings`, the clocks of encode engines after others, and which features the panel offers. False if
+/// the driver doesn't tell the choices or refuses the features.
 bool EventDispatcher::UpdateDependents(GpuDevice& device, uint32_t type) {
     ControlPanel& panel = adapter_.Panel();
-    bool isTold = true;
+    bool hasChoices = true;
     if (type == HostEvent::VideoSettings) {
-        isTold = panel.ReadFeatureStates(device);
+        hasChoices = panel.ReadFeatureStates(device);
         panel.ReloadProfile(device);
     } else {
-        // Loads have a level of their own for full power, which they leave at once without it.
+        // Encode engines request other clocks with full power than without.
         adapter_.PowerQueue().Loads().Refresh(device);
     }
-    // On battery the control panel may offer less, even where the GPU could run it.
+    // On battery, the control panel may offer fewer features than the GPU could run.
     if (type == HostEvent::Power) adapter_.Quality().UpdateAvailableModesNow(device);
-    return type == kPowerSetting || (panel.PublishFeatures(device) == Status::Ok && isTold);
+    return type == kPowerSetting || (panel.PublishFeatures(device) == Status::Ok && hasChoices);
 }
 
+/// Lets the quality manager decide anew which video features run.
 void EventDispatcher::NotifyManager(GpuDevice& device, const Event& event) {
     QualityManager& manager = adapter_.Quality();
     switch (event.type) {
@@ -273,13 +290,14 @@ void EventDispatcher::NotifyManager(GpuDevice& device, const Event& event) {
             break;
         case HostEvent::Displays:
             manager.OnDisplays(device);
-            // Overlays fill them from now on, though a worker may decide later.
+            // The manager may decide later, on a worker, but overlays have to fill the new displays now.
             adapter_.Info().RefreshDisplays(device);
             break;
         case HostEvent::Protection:
             manager.OnProtection(device);
             break;
         case HostEvent::Heat: {
+            // Only a GPU that was slowed down matters, and only if the host tells its new clock.
             const auto heat = event.data.At<HostHeatEvent>(0);
             if (heat.kind == HostHeatEvent::kSlower && heat.clock != 0) manager.OnHeat(device, heat.clock);
             break;
@@ -296,7 +314,7 @@ void EventDispatcher::DeliverQueued() {
 
 void EventDispatcher::HandleQueued(GpuDevice& device) {
     if (ThreadPool* pool = adapter_.Pool()) pool->Flush(WorkerKind::Events, this);
-    if (missed_ != 0) ReactToMissed(device);
+    if (failed_ != 0) RetryFailed(device);
 }
 
 void EventDispatcher::PurgeAll() {

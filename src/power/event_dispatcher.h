@@ -11,27 +11,32 @@ namespace mmd {
 
 class AdapterCore;
 
-/// Hands what the host tells about the system - power, displays, the control panel - to the parts of the
-/// adapter that keep it or react to it: at once, or later on the thread pool when the capability engine wants
-/// it so.
+/// Receives events about the computer: power, displays, protected videos, heat, and the user's choices in the
+/// control panel. They come from the host (`Post`) or from the `PowerServices` (`OnRegistryNotification`).
+/// Each event is handled in two steps: its contents are stored in the adapter, then the `QualityManager`
+/// decides anew which video features run. That happens at once, or later on the thread pool if the manager
+/// wants it.
 class EventDispatcher : public TrackedObject {
 public:
-    /// The host's entries. The first answers with the number of types that the library wants, then the types.
+    // Entries that the host calls.
+    /// Writes the number of event types that the library wants to `types`, then the types.
     static void GetSupportedEvents(GpuDevice* device, uint32_t* types);
+    /// Takes an event. `data` is the type's record from `mmd/event_records.h`.
     static void Post(GpuDevice* device, uint32_t type, const void* data);
 
     explicit EventDispatcher(AdapterCore& adapter) : adapter_(adapter) {}
 
-    /// Subscribes to the power settings on behalf of a device.
+    /// Subscribes to changes of the system's power settings for a device.
     void Register(GpuDevice& device);
     void Unregister(GpuDevice& device);
     void OnRegistryNotification(RegistryNotice& notice) override;
 
-    /// Queued events wait until they are delivered, or handled before any device starts to work: they tell of
-    /// the computer, whichever device the host told. They are handled as well before a device goes.
+    /// Lets the thread pool handle the queued events.
     void DeliverQueued();
+    /// Handles the queued events now, and repeats what has failed before. Called before any device of the
+    /// adapter starts to work, whichever the host posted them to, and before a device is destroyed.
     void HandleQueued(GpuDevice& device);
-    /// Drops queued events unhandled.
+    /// Drops the queued events without handling them.
     void PurgeAll();
 
 private:
@@ -39,25 +44,21 @@ private:
     class QueuedEvent;
 
     void Dispatch(GpuDevice& device, const Event& event);
-    /// Whether events wait on the thread pool; empty when there is no engine to ask.
     std::optional<bool> QueuesEvents() const;
     void QueueEvent(GpuDevice& device, const Event& event);
     void HandleEvent(GpuDevice& device, const Event& event);
-    /// What memory lacks for, or the driver has no time for, follows before the next work of any device.
     template <typename Reaction>
-    void React(uint32_t type, Reaction reaction);
-    void ReactToMissed(GpuDevice& device);
-    void Miss(uint32_t type) { missed_ |= 1u << type; }
+    void TryTo(uint32_t type, Reaction reaction);
+    void RetryFailed(GpuDevice& device);
+    void MarkFailed(uint32_t type) { failed_ |= 1u << type; }
 
-    /// Takes an event's contents over into the adapter.
-    void Keep(GpuDevice& device, const Event& event);
-    /// Brings up to date what follows from the contents alone. False when the driver refuses its part.
+    void Store(GpuDevice& device, const Event& event);
     bool UpdateDependents(GpuDevice& device, uint32_t type);
     void NotifyManager(GpuDevice& device, const Event& event);
 
     AdapterCore& adapter_;
-    platform::Mutex posting_;           ///< events keep the order in which they were posted
-    std::atomic<uint32_t> missed_ = 0;  ///< types of events, a bit each
+    platform::Mutex posting_;           ///< keeps the host's events in the order in which they were posted
+    std::atomic<uint32_t> failed_ = 0;  ///< bit n: handling an event of type n has failed, and is repeated
 };
 
 }  // namespace mmd

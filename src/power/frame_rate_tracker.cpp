@@ -6,7 +6,9 @@
 
 namespace mmd {
 
-FrameRateTracker::FrameRateTracker() { intervals_.fill(1.0f / 60); }
+FrameRateTracker::FrameRateTracker() {
+    intervals_.fill(1.0f / 60);  // until something is known
+}
 
 void FrameRateTracker::CountFrame() {
     const std::scoped_lock lock(lock_);
@@ -19,9 +21,10 @@ void FrameRateTracker::CountFrame() {
     UpdateRate(FramesPerSecond());
 }
 
-/// A film's first pictures come faster or slower than it plays, also behind a pause or a jump. Pauses show by
-/// intervals that are longer than those of films, unless there are no others, and jumps by many pictures that
-/// are decoded at once on the way to the one that is wanted.
+/// Whether the video has played for so long that the interval between pictures shows its rate. The first
+/// pictures of a video come faster or slower, and so do those after a pause or a seek. A pause shows as a
+/// change between long and short intervals, a seek as many pictures that are decoded at once to reach the new
+/// position.
 bool FrameRateTracker::IsSteady(float interval) {
     constexpr float kLongest = 0.15f, kShortest = 1.0f / 130;
     constexpr uint32_t kMostAtOnce = 6, kFirstMeasured = 20;
@@ -37,6 +40,8 @@ float FrameRateTracker::FramesPerSecond() const {
     return kIntervals / std::accumulate(intervals_.begin(), intervals_.end(), 0.0f);
 }
 
+/// Moves on in the states of `Rate`: from `Fast` or `Slow` to the state that waits for confirmation, and from
+/// there to the other rate or back.
 void FrameRateTracker::UpdateRate(float framesPerSecond) {
     constexpr float kThreshold = 45;
     const bool isSlow = framesPerSecond <= kThreshold;
@@ -59,6 +64,8 @@ void FrameRateTracker::UpdateRate(float framesPerSecond) {
     }
 }
 
+/// Returns to the present rate if the last picture doesn't agree with the next one, and changes to that once
+/// ten pictures in a row have agreed.
 void FrameRateTracker::Confirm(bool agrees, Rate present, Rate next) {
     constexpr uint32_t kNeeded = 10;
     if (!agrees) {

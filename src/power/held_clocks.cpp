@@ -8,6 +8,7 @@
 namespace mmd {
 namespace {
 
+/// Raises each clock of `highest` to that of `clocks`. Requests for graphics have no decode clock.
 void Raise(ClockRequest& highest, const ClockRequest& clocks) {
     highest.engine = std::max(highest.engine, clocks.engine);
     highest.memory = std::max(highest.memory, clocks.memory);
@@ -16,6 +17,7 @@ void Raise(ClockRequest& highest, const ClockRequest& clocks) {
 
 }  // namespace
 
+/// Finds the entry for an engine of a device, or adds one without clocks.
 HeldClocks::Holder& HeldClocks::Find(GpuDevice& device, EngineKind engine) {
     const auto found = std::ranges::find_if(
         holders_, [&](const Holder& holder) { return holder.device == &device && holder.engine == engine; });
@@ -39,8 +41,10 @@ Status HeldClocks::Change(GpuDevice& device, EngineKind engine, const ClockReque
 }
 
 Status HeldClocks::HoldToShow(GpuDevice& device, uint32_t processor, const ClockRequest& needed) {
+    // A processor that has shown nothing for two seconds counts as paused.
     constexpr int64_t kLongestPause = 2 * platform::kTicksPerSecond;
     const int64_t now = platform::Ticks();
+    // Replaces this processor's entry, and drops those of paused ones.
     std::erase_if(shows_, [&](const Show& show) {
         return (show.device == &device && show.processor == processor) ||
                now - show.lastPicture > kLongestPause;

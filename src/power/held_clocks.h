@@ -7,47 +7,54 @@
 
 namespace mmd {
 
-/// The clocks that devices hold for their films. The driver hears of changes only. A device holds none while
-/// nothing plays on it.
+/// Keeps track of the clocks that each device has requested from the kernel-mode driver for its videos, for
+/// each engine, and sends a request only when they change. Devices release their clocks while playback is
+/// paused, and request them again when it resumes.
 class HeldClocks {
 public:
-    /// Asks the driver for an engine's clocks; all 0 are a wish that ends.
+    /// Requests clocks for an engine from the driver, or releases them if all are 0.
     using Request = std::function<Status(GpuDevice&, EngineKind, const ClockRequest&)>;
 
     explicit HeldClocks(Request request) : request_(std::move(request)) {}
 
-    /// What the driver refuses is asked for again with the next call.
+    /// Requests these clocks unless the device holds them already. If the driver refuses, the device keeps
+    /// its old ones, so the next call tries again.
     Status Hold(GpuDevice& device, EngineKind engine, const ClockRequest& clocks);
-    /// The same for a device that may be paused, and then gets them later.
+    /// Replaces the clocks of an engine: now if the device holds some, or for `Resume` if it is paused. Does
+    /// nothing for an engine without clocks.
     Status Change(GpuDevice& device, EngineKind engine, const ClockRequest& clocks);
-    /// For a processor's picture: the highest clocks of all whose films the device shows at the time.
+    /// Requests graphics clocks for the next picture of a video processor. Several processors may show videos
+    /// on the device at once: it gets the highest clocks that any of them has needed in the last two seconds.
     Status HoldToShow(GpuDevice& device, uint32_t processor, const ClockRequest& needed);
+    /// The clocks that the device holds for an engine; all 0 for none.
     ClockRequest Of(const GpuDevice& device, EngineKind engine) const;
-    /// The highest clocks that a device holds for an engine, or another one than `except`.
+    /// The highest clocks that any device, other than `except`, holds for an engine.
     ClockRequest Highest(EngineKind engine, const GpuDevice* except = nullptr) const;
 
-    /// The device's films pause, or have ended. It gives its clocks back and remembers them.
+    /// Releases the device's clocks because playback is paused or has ended, and remembers them for `Resume`.
+    /// Clocks that the driver refuses to release stay held.
     Status Pause(GpuDevice& device);
-    /// Its films go on.
+    /// Requests the clocks again that `Pause` released.
     void Resume(GpuDevice& device);
-    /// Other films follow.
+    /// Drops what `Pause` remembered, because the next video needs other clocks.
     void ForgetPaused(const GpuDevice& device);
-    /// Afterwards nothing here uses the device.
+    /// Releases and forgets the device's clocks. The device may be destroyed afterwards.
     void End(GpuDevice& device);
 
 private:
+    /// What a device holds for one engine.
     struct Holder {
         GpuDevice* device;
         EngineKind engine;
-        ClockRequest held;
-        ClockRequest paused;
+        ClockRequest held;    ///< granted by the driver; all 0 for none
+        ClockRequest paused;  ///< released by `Pause`; all 0 for none
     };
 
-    /// What a processor shows.
+    /// The latest request of a video processor.
     struct Show {
         const GpuDevice* device;
         uint32_t processor;
-        int64_t lastPicture;  ///< as `platform::Ticks` counts
+        int64_t lastPicture;  ///< when it came, in `platform::Ticks`
         ClockRequest needed;
     };
 

@@ -11,10 +11,11 @@
 namespace mmd {
 namespace {
 
-/// What one context of an engine gets. The driver may give it another handle.
+/// Sends a power state for one engine context to the kernel-mode driver, and stores the handle that the
+/// driver returns. A handle of 0 creates a new power state.
 Status SendForContext(GpuDevice& device, PowerStateRequest state, uint32_t& handle) {
     state.handle = handle;
-    state.reserved8 = 3;
+    state.reserved8 = 3;  // drivers expect these two values for contexts
     state.reserved48 = 1;
     PowerStateAnswer answer;
     const auto request = RequestWith(driver_request::kPowerState, state);
@@ -23,6 +24,7 @@ Status SendForContext(GpuDevice& device, PowerStateRequest state, uint32_t& hand
     return Status::Ok;
 }
 
+/// Whether clocks are requested for whole engines instead of contexts, whatever the setting's name says.
 bool HasEngineRequests(const GpuDevice& device) {
     return SettingsOf(device).IsOn(Setting::Cm_EnableContextBasedPowerManagement);
 }

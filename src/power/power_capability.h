@@ -14,16 +14,19 @@ class GpuDevice;
 struct EngineClocks;
 struct EngineLevelLimits;
 
-/// The driver's four words on a capability; empty when it refuses.
+/// Asks the kernel-mode driver what its power management can do. Returns the driver's four values, whose
+/// meaning depends on `capability`, or nothing if it refuses.
 std::optional<std::array<uint32_t, 4>> QueryPowerCapability(DriverEscapes& driver,
                                                             PowerCapability capability);
 
+/// Whether the kernel-mode driver accepts clock requests. Others only know power levels of the decode engine.
 bool QueryPowerEscapeSupport(DriverEscapes& driver);
 
-/// Asks for the clocks of one engine context. Its power state is made with the first request, whose `handle`
-/// is 0. Nothing happens while the settings let clocks be requested engine by engine.
+/// Requests the lowest clocks that one context of an engine may run with. `handle` is the driver's handle of
+/// the context's power state: 0 creates one, and is replaced by its handle. Does nothing while the setting
+/// `Cm_EnableContextBasedPowerManagement` is on: `DecodePowerQueue` then requests clocks for whole engines.
 Status RequestContextPowerState(GpuDevice& device, const EngineClocks& clocks, uint32_t& handle);
-/// The same for bounds of clocks and units.
+/// Like `RequestContextPowerState`, but requests lower and upper limits.
 Status RequestContextPowerFloor(GpuDevice& device, const EngineLevelLimits& limits, uint32_t& handle);
 
 }  // namespace mmd

@@ -13,6 +13,7 @@
 namespace mmd {
 namespace {
 
+/// Indices into `kSettings`, of the power settings whose values are kept.
 enum PowerSetting : size_t {
     kPowerSource = 0,
     kBatteryCharge = 1,
@@ -20,42 +21,43 @@ enum PowerSetting : size_t {
     kSchemePersonality = 7
 };
 
-/// How the system names the settings. The state shows nothing of the ones without a name above, but their
-/// changes are told as well.
+/// The system's identifiers of the power settings. Those with a comment instead of a name aren't part of the
+/// state, but their changes are broadcast, too.
 constexpr std::array<Guid, 8> kSettings{{
     platform::power_setting::kPowerSource,
     platform::power_setting::kBatteryPercent,
-    {0x6FE69556, 0x704A, 0x47A0, {0x8F, 0x24, 0xC2, 0x8D, 0x93, 0x6F, 0xDA, 0x47}},
-    {0x786E8A1D, 0xB427, 0x4344, {0x92, 0x07, 0x09, 0xE7, 0x0B, 0xDC, 0xBE, 0xA9}},
-    {0x02731015, 0x4510, 0x4526, {0x99, 0xE6, 0xE5, 0xA1, 0x7E, 0xBD, 0x1A, 0xEA}},
+    {0x6FE69556, 0x704A, 0x47A0, {0x8F, 0x24, 0xC2, 0x8D, 0x93, 0x6F, 0xDA, 0x47}},  // display state
+    {0x786E8A1D, 0xB427, 0x4344, {0x92, 0x07, 0x09, 0xE7, 0x0B, 0xDC, 0xBE, 0xA9}},  // user presence
+    {0x02731015, 0x4510, 0x4526, {0x99, 0xE6, 0xE5, 0xA1, 0x7E, 0xBD, 0x1A, 0xEA}},  // monitor power
     platform::power_setting::kVideoPlayback,
-    {0x98A7F580, 0x01F7, 0x48AA, {0x9C, 0x0F, 0x44, 0x35, 0x2C, 0x29, 0xE5, 0xC0}},
+    {0x98A7F580, 0x01F7, 0x48AA, {0x9C, 0x0F, 0x44, 0x35, 0x2C, 0x29, 0xE5, 0xC0}},  // away mode
     platform::power_setting::kSchemePersonality,
 }};
+/// The group of power settings that `kVideoPlayback` belongs to.
 constexpr Guid kMultimedia{0x9596FB26, 0x9850, 0x41FD, {0xAC, 0x3E, 0xF7, 0xC3, 0xC0, 0x0A, 0xFD, 0x4B}};
 
-/// The values of a setting, for the levels from 1 on.
+/// The identifiers that a power setting can have as its value, for levels 1 to 3 of the `PowerStateBlock`.
 using Levels = std::array<Guid, 3>;
 constexpr Levels kPersonalities{{
-    {0xA1841308, 0x3541, 0x4FAB, {0xBC, 0x81, 0xF7, 0x15, 0x56, 0xF2, 0x0B, 0x4A}},
+    {0xA1841308, 0x3541, 0x4FAB, {0xBC, 0x81, 0xF7, 0x15, 0x56, 0xF2, 0x0B, 0x4A}},  // power saver
     platform::kBalancedScheme,
-    {0x8C5E7FDA, 0xE8BF, 0x4A96, {0x9A, 0x85, 0xA6, 0xE2, 0x3A, 0x8C, 0x63, 0x5C}},
+    {0x8C5E7FDA, 0xE8BF, 0x4A96, {0x9A, 0x85, 0xA6, 0xE2, 0x3A, 0x8C, 0x63, 0x5C}},  // high performance
 }};
-// Power schemes count them from the best quality down.
+// Power saving, balanced, video quality. The system lists them in the opposite order.
 constexpr Levels kPlaybackLevels{platform::kVideoPlaybackLevels[2], platform::kVideoPlaybackLevels[1],
                                  platform::kVideoPlaybackLevels[0]};
 
 constexpr int32_t kUnknown = -1;
 
-/// Keeps the level as it was when the value stands for none.
-void TakeLevel(const Levels& levels, const std::optional<Guid>& value, int32_t& level) {
+/// Sets `level` to the number of `value` among `levels`, from 1 on. Leaves it as it is if there is none.
+void UpdateLevel(const Levels& levels, const std::optional<Guid>& value, int32_t& level) {
     const auto found = std::ranges::find(levels, value);
     if (found != levels.end()) level = static_cast<int32_t>(found - levels.begin()) + 1;
 }
 
 int32_t GetSchemePersonalityLevel() {
     int32_t level = kUnknown;
-    TakeLevel(kPersonalities, platform::ActiveScheme(), level);
+    UpdateLevel(kPersonalities, platform::ActiveScheme(), level);
     return level;
 }
 
@@ -69,14 +71,17 @@ PowerServices::PowerServices(const Settings& settings)
              .videoPlaybackLevel = kUnknown,
              .unused20 = kUnknown,
              .schemePersonality = kUnknown} {
-    // This reads the power source, too, which is usually not followed: the scheme's level and the host's own
-    // events say what runs on battery. Only clocks from a GPU's table then stay those of the first source.
+    // This also reads the power source into `state_`. By default, changes of the source aren't followed: the
+    // power scheme and the host's events say what to save on battery. Only a GPU whose clocks come from the
+    // host's table then keeps those of the source that it started with.
     state_.videoPlaybackLevel = GetVideoPlaybackLevel();
     for (size_t setting = 0; setting < kSettingCount; ++setting) {
         if (IsFollowed(setting)) Subscribe(setting);
     }
 }
 
+/// Subscribes to the power setting with this index. If the system refuses, drops the earlier subscriptions,
+/// and reads and publishes all current values once instead.
 void PowerServices::Subscribe(size_t setting) {
     subscriptions_[setting] = platform::PowerSubscription::Open(
         kSettings[setting],
@@ -87,22 +92,27 @@ void PowerServices::Subscribe(size_t setting) {
     RefreshAll();
 }
 
+/// Stores the new value of a power setting, which the system reports in `data`, and publishes the state.
+/// Values that aren't known leave the state as it is.
 void PowerServices::OnPowerSetting(const Guid& setting, std::span<const std::byte> data) {
     if (data.empty()) return;
     const std::scoped_lock lock(lock_);
     if (setting == kSettings[kPowerSource]) {
+        // 0 is mains power, others are a battery or an uninterruptible power supply.
         if (uint32_t source; ReadRecord(data, source)) state_.acLine = source == 0;
     } else if (setting == kSettings[kBatteryCharge]) {
         ReadRecord(data, state_.batteryPercent);
     } else if (setting == kSettings[kVideoPlayback]) {
-        if (Guid level; ReadRecord(data, level)) TakeLevel(kPlaybackLevels, level, state_.videoPlaybackLevel);
+        if (Guid level; ReadRecord(data, level))
+            UpdateLevel(kPlaybackLevels, level, state_.videoPlaybackLevel);
     } else if (Guid scheme; setting == kSettings[kSchemePersonality] && data.size() == sizeof scheme) {
         ReadRecord(data, scheme);
-        TakeLevel(kPersonalities, scheme, state_.schemePersonality);
+        UpdateLevel(kPersonalities, scheme, state_.schemePersonality);
     }
     Broadcast();
 }
 
+/// Reads the current value of each followed power setting from the system, and publishes the state.
 void PowerServices::RefreshAll() {
     const std::scoped_lock lock(lock_);
     const platform::PowerStatus power = platform::CurrentPower();
@@ -113,12 +123,15 @@ void PowerServices::RefreshAll() {
     Broadcast();
 }
 
+/// Reads the level of video playback (1 to 3) that the active power scheme has for the current power source,
+/// or `kUnknown`. Stores the power source in `state_.acLine`.
 int32_t PowerServices::GetVideoPlaybackLevel() {
     state_.acLine = platform::CurrentPower().acLine;
     const std::optional<Guid> scheme = platform::ActiveScheme();
     if (!scheme) return kUnknown;
     const auto index =
         platform::SchemeValue(*scheme, kMultimedia, kSettings[kVideoPlayback], state_.acLine != 0);
+    // Index 0 is the best quality, which is level 3.
     return index && *index < kPlaybackLevels.size() ? 3 - static_cast<int32_t>(*index) : kUnknown;
 }
 

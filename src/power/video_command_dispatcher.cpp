@@ -1,8 +1,13 @@
 #include "mmd/video_command_records.h"
 #include "power/bandwidth_model.h"
 
+// An entry that the library exports, for hosts that ask the bandwidth model which level of video features a
+// GPU can run, without opening an adapter.
+
 using mmd::VideoCommand;
 
+/// Evaluates the model for the GPU and video in `input`, and writes the fields of `output` that belong to
+/// `command`. Refuses records whose size or check value isn't that of this interface.
 uint32_t TQVideoCommandDispatcher(uint32_t command, const mmd::TQVideoCommandInput* input,
                                   mmd::TQVideoCommandOutput* output) {
     constexpr uint32_t kDone = 0, kRefused = 1, kUnknownCommand = 2;

@@ -19,7 +19,8 @@ namespace {
 
 using Level = VideoLoadTracker::Level;
 
-/// The engines whose clocks rise and fall together. Nobody asks for other engines' clocks here.
+/// The group of engines whose clocks rise and fall together with this one's. Empty for engines whose clocks
+/// aren't requested here.
 std::optional<size_t> GroupOf(EngineKind engine) {
     switch (engine) {
         case EngineKind::FastFirstEncode:
@@ -35,22 +36,24 @@ std::optional<size_t> GroupOf(EngineKind engine) {
     }
 }
 
-/// From a driver's levels, the highest first. There are six of ours however many it has.
+/// Chooses six levels, from low to high, from however many a driver offers, from high to low: its three
+/// lowest and its three highest. If it offers fewer, the one in the middle takes the places of those that are
+/// missing.
 std::array<Level, 6> ChooseLevels(std::span<const Level> offered) {
     std::array<Level, 6> levels{};
     const size_t count = offered.size();
-    if (count == 0) return levels;  // the driver chooses, and applications record all the same
+    if (count == 0) return levels;  // requests without clocks leave the choice to the driver
     const size_t half = count / 2, middle = std::min((count + 1) / 2, count - 1);
     for (size_t i = 0; i < 3; ++i) {
         levels[i] = offered[half > i ? count - 1 - i : half];
         levels[5 - i] = offered[half > i ? i : middle];
     }
-    // No encoder names a least clock.
-    for (Level& level : levels) level.lowestEngine = level.lowestMemory = 0;
+    for (Level& level : levels) level.lowestEngine = level.lowestMemory = 0;  // encoders have no lower limit
     return levels;
 }
 
-/// The cached table has the bounds first.
+/// Reads the clock levels from the table that the host passed when it opened the adapter. Each level has two
+/// entries there: the lowest clocks, then those to request.
 std::array<Level, 9> CachedLevels(const AdapterCore& adapter) {
     std::array<Level, 9> levels;
     for (size_t i = 0; i < levels.size(); ++i) {
@@ -61,7 +64,7 @@ std::array<Level, 9> CachedLevels(const AdapterCore& adapter) {
     return levels;
 }
 
-/// Empty when the driver refuses.
+/// Asks the driver how many clock levels it has, then for the levels. Empty if it refuses either.
 std::optional<std::vector<Level>> QueryLevels(GpuDevice& device) {
     const DriverRequest<20> countRequest(driver_request::kCountClockLevels);
     ClockLevelCount offered;
@@ -95,13 +98,11 @@ Status VideoLoadTracker::Open(GpuDevice& device, EngineKind engine, uint32_t dem
     const std::optional<size_t> group = GroupOf(engine);
     streams_.push_back({&device, engine, 0, demand, policy});
     const bool asks = group && policy.isManaged;
-    // A group's level comes first, since the context carries its handle; an engine's goes through the
-    // context.
+    // Clocks for a group are requested first, because the context is opened with the handle of their power
+    // state. Those for a single engine are requested last, because the request goes through the open context.
     Status status = asks && !policy.perEngine ? ApplyHighestLevel(device, *group) : Status::Ok;
     if (status == Status::Ok) {
-        // Each command buffer asks for the places that it needs. Every stream is a use of its engine's
-        // context, also where others have raised the clocks of its group: they may be another device's, or
-        // end first.
+        // Sizes for the host to begin with: command buffers that need more ask for it themselves.
         constexpr uint32_t kCommandSize = 4096, kAllocations = 5;
         const uint32_t level = group ? handles_[*group] : 0;
         status = device.GetEngineWriter(engine)->Context().Open({kCommandSize, kAllocations, level}, stream);
@@ -127,6 +128,7 @@ void VideoLoadTracker::Close(GpuDevice& device, EngineKind engine, const EngineS
         TracePoint(TraceCategory::Commands);
         return;
     }
+    // The group's other streams may need lower clocks. After its last one, it begins with a new power state.
     const bool isManaged = found->policy.isManaged;
     streams_.erase(found);
     if (const std::optional<size_t> group = GroupOf(engine)) {
@@ -168,6 +170,8 @@ std::optional<std::array<Level, 6>> VideoLoadTracker::Levels(GpuDevice& device) 
     return levels_;
 }
 
+/// Fills `levels_` from the host's table or from the driver's answer. Levels with lower limits are taken as
+/// they are; others are chosen by `ChooseLevels`.
 Status VideoLoadTracker::LoadLevels(GpuDevice& device) {
     std::vector<Level> offered;
     if (device.UsesClockTable()) {
@@ -179,6 +183,7 @@ Status VideoLoadTracker::LoadLevels(GpuDevice& device) {
         offered = std::move(*answer);
     }
     if (device.UsesClockTable()) {
+        // The table's unused entries are 0.
         constexpr size_t kMost = 8;
         const auto used =
             std::ranges::count_if(offered, [](const Level& level) { return level.engine != 0; });
@@ -186,7 +191,7 @@ Status VideoLoadTracker::LoadLevels(GpuDevice& device) {
     }
     if (!offered.empty() && offered[0].lowestEngine != 0 && offered[0].lowestMemory != 0) {
         std::array<Level, 6>& levels = levels_.emplace();
-        // Many drivers have fewer, in whatever order.
+        // Many drivers have fewer than six, in any order. The highest one stands for the missing ones.
         levels.fill(std::ranges::max(offered, {}, [](const Level& level) {
             return std::pair{level.engine, level.memory};
         }));
@@ -197,16 +202,19 @@ Status VideoLoadTracker::LoadLevels(GpuDevice& device) {
     return Status::Ok;
 }
 
+/// Requests the clocks of the group's most demanding stream. If the driver refuses, requests them once more
+/// without lower limits.
 Status VideoLoadTracker::ApplyHighestLevel(GpuDevice& device, size_t group) {
     const bool hasFullPower = device.Adapter().Computer().HasFullPower();
     const Stream* most = nullptr;
     Level highest;
     for (const Stream& stream : streams_) {
         if (GroupOf(stream.engine) != group || !levels_) continue;
-        // With full power, only displays that don't wait name what they need.
+        // With full power, only engines that encode what a display shows request the clocks for their demand:
+        // they can't fall behind it. The others request the first level.
         const auto engine = static_cast<uint32_t>(stream.engine);
-        const bool showsLive = engine == 6 || engine == 9 || engine == 11;
-        const Level& level = (*levels_)[hasFullPower && !showsLive ? 0 : stream.demand + 1];
+        const bool encodesDisplay = engine == 6 || engine == 9 || engine == 11;
+        const Level& level = (*levels_)[hasFullPower && !encodesDisplay ? 0 : stream.demand + 1];
         if (most && level.memory <= highest.memory && level.engine <= highest.engine) continue;
         most = &stream;
         highest = level;
@@ -221,6 +229,7 @@ Status VideoLoadTracker::ApplyHighestLevel(GpuDevice& device, size_t group) {
     return status;
 }
 
+/// Sends a request for these clocks to the driver, for the stream's group of engines or for its engine alone.
 Status VideoLoadTracker::RequestLevel(GpuDevice& device, const Stream& stream, const Level& level) {
     const size_t group = *GroupOf(stream.engine);
     if (!stream.policy.perEngine) {
@@ -249,7 +258,7 @@ Status VideoLoadTracker::RequestLevel(GpuDevice& device, const Stream& stream, c
                                                                .lowestEngineAgain = level.lowestEngine}};
     const auto request = RequestWith(driver_request::kEngineClocks, message);
     EngineClockAnswer answer;
-    // Whichever device asks, only the stream's own has the engine's context.
+    // The message goes through the engine's context, which belongs to the stream's device.
     const GpuJobContext* const context = stream.device->GetContext(stream.engine);
     const bool isSent = context && context->SendEscape(DriverEscapes::kDriverRequest, request.Bytes(),
                                                        WritableBytes(answer)) == 0;

@@ -13,54 +13,58 @@ namespace mmd {
 
 class GpuDevice;
 
-/// How a device has the clocks of its encoders managed.
+/// How clocks are requested for a device's encode engines.
 struct LoadPolicy {
-    bool isManaged = true;
-    bool perEngine = false;  ///< levels are asked for engine by engine, not for groups of them
+    bool isManaged = true;   ///< false: no clocks are requested
+    bool perEngine = false;  ///< clocks are requested for single engines, not for groups of them
 };
 
-/// The clocks that the kernel-mode driver is asked to keep up for the encoders of an adapter: those that the
-/// most demanding stream of each group of engines needs. Streams come from all devices and threads.
+/// Requests clocks for the encode engines of an adapter from the kernel-mode driver. Each stream that is
+/// encoded has a demand, from 0 to 4, which stands for one of the driver's clock levels. Engines form two
+/// groups, whose clocks rise and fall together: each group gets the clocks of its most demanding stream. Any
+/// thread may call it.
 class VideoLoadTracker {
 public:
     static constexpr size_t kMaxStreams = 100;
     static constexpr uint32_t kHighestDemand = 4;
 
-    /// Two clocks with the bounds between which the driver may choose.
+    /// Clocks to request, in units of 10 kHz, and the lowest ones that the driver may choose instead.
     struct Level {
         uint32_t engine = 0, memory = 0;
         uint32_t lowestEngine = 0, lowestMemory = 0;
     };
 
-    /// Opens the engine's context for one stream more. It is closed with what comes in `stream`.
+    /// Adds a stream with this demand, opens the engine's context for it, and raises the clocks if it needs
+    /// more. `stream` identifies it in the other calls. After a failure, nothing is left of it.
     Status Open(GpuDevice& device, EngineKind engine, uint32_t demand, const LoadPolicy& policy,
                 EngineStream& stream);
     void Close(GpuDevice& device, EngineKind engine, const EngineStream& stream);
     Status SetDemand(GpuDevice& device, const EngineStream& stream, uint32_t demand);
-    /// Asks again, since the power state has changed.
+    /// Requests the clocks again, because the computer's power state has changed.
     void Refresh(GpuDevice& device);
 
-    /// From low to high. The first is for full power, the others are for the demands.
+    /// The clock levels, from low to high: the first for engines that run with full power, then those for
+    /// demands 0 to 4. Empty if the driver doesn't tell.
     std::optional<std::array<Level, 6>> Levels(GpuDevice& device);
 
 private:
     struct Stream {
         GpuDevice* device;
         EngineKind engine;
-        uint32_t handle;
+        uint32_t handle;  ///< of its `EngineStream`
         uint32_t demand;
         LoadPolicy policy;
     };
 
-    // All with lock_ held.
+    // The callers of these hold `lock_`.
     Status LoadLevels(GpuDevice& device);
     Status ApplyHighestLevel(GpuDevice& device, size_t group);
     Status RequestLevel(GpuDevice& device, const Stream& stream, const Level& level);
 
     platform::Mutex lock_;
     std::vector<Stream> streams_;
-    std::array<uint32_t, 2> handles_{};  ///< of the groups' levels, from the driver
-    std::optional<std::array<Level, 6>> levels_;
+    std::array<uint32_t, 2> handles_{};           ///< the driver's power state for each group; 0 for none
+    std::optional<std::array<Level, 6>> levels_;  ///< as `Levels` returns them; empty until they are needed
 };
 
 }  // namespace mmd
