@@ -36,6 +36,25 @@ std::optional<size_t> GroupOf(EngineKind engine) {
     }
 }
 
+/// Whether the engine encodes what a display shows, so that it can't fall behind the display.
+bool EncodesDisplay(EngineKind engine) {
+    return engine == EngineKind::OldDisplayEncode || engine == EngineKind::DisplayEncode ||
+           engine == EngineKind::Encode11;
+}
+
+/// The number that stands for an engine in the driver's requests about its clocks.
+uint32_t DriverCodeOf(EngineKind engine) {
+    switch (engine) {
+        case EngineKind::FastFirstEncode:
+            return 10;
+        case EngineKind::DisplayEncode:
+        case EngineKind::Encode11:
+            return 24;
+        default:
+            return 9;
+    }
+}
+
 /// Chooses six levels, from low to high, from however many a driver offers, from high to low: its three
 /// lowest and its three highest. If it offers fewer, the one in the middle takes the places of those that are
 /// missing.
@@ -210,11 +229,9 @@ Status VideoLoadTracker::ApplyHighestLevel(GpuDevice& device, size_t group) {
     Level highest;
     for (const Stream& stream : streams_) {
         if (GroupOf(stream.engine) != group || !levels_) continue;
-        // With full power, only engines that encode what a display shows request the clocks for their demand:
-        // they can't fall behind it. The others request the first level.
-        const auto engine = static_cast<uint32_t>(stream.engine);
-        const bool encodesDisplay = engine == 6 || engine == 9 || engine == 11;
-        const Level& level = (*levels_)[hasFullPower && !encodesDisplay ? 0 : stream.demand + 1];
+        // With full power, engines that can wait request the first level, whatever their demand.
+        const bool usesFirst = hasFullPower && !EncodesDisplay(stream.engine);
+        const Level& level = (*levels_)[usesFirst ? 0 : stream.demand + 1];
         if (most && level.memory <= highest.memory && level.engine <= highest.engine) continue;
         most = &stream;
         highest = level;
@@ -247,10 +264,10 @@ Status VideoLoadTracker::RequestLevel(GpuDevice& device, const Stream& stream, c
         handles_[group] = answer.handle;
         return Status::Ok;
     }
-    const auto engine = static_cast<uint32_t>(stream.engine);
-    const uint32_t code = engine == 5 ? 10 : engine == 9 || engine == 11 ? 24 : 9;
-    const EngineClockRequest<EncoderClocks> message{.engine = code,
-                                                    .reserved20 = engine == 6 || engine == 11 ? 2u : 0u,
+    const bool isDisplayEncoder =
+        stream.engine == EngineKind::OldDisplayEncode || stream.engine == EngineKind::Encode11;
+    const EngineClockRequest<EncoderClocks> message{.engine = DriverCodeOf(stream.engine),
+                                                    .reserved20 = isDisplayEncoder ? 2u : 0u,
                                                     .clocks = {.lowestEngine = level.lowestEngine,
                                                                .lowestMemory = level.lowestMemory,
                                                                .engine = level.engine,
