@@ -12,6 +12,8 @@
 namespace mmd {
 namespace {
 
+/// Makes the object for engine 10. Family 110 has one table of tile modes, the later families a second one
+/// for macro tiles. Null for other families, or without memory.
 std::unique_ptr<SurfaceAddressingLib> NewEngine10(const SurfaceAddressingCreateInput& input) {
     switch (input.familyId) {
         case 110:
@@ -26,7 +28,7 @@ std::unique_ptr<SurfaceAddressingLib> NewEngine10(const SurfaceAddressingCreateI
     }
 }
 
-/// Null for an engine or family that the library doesn't have, or without memory.
+/// Makes the object for a graphics engine. Null for unknown engines and families, or without memory.
 std::unique_ptr<SurfaceAddressingLib> NewEngine(const SurfaceAddressingCreateInput& input) {
     switch (input.engine) {
         case 6:
@@ -44,17 +46,21 @@ std::unique_ptr<SurfaceAddressingLib> NewEngine(const SurfaceAddressingCreateInp
 
 }  // namespace
 
+// The wanted pitch alignment is clamped, as std::bit_ceil has no answer for values near 2^32.
 SurfaceAddressingLib::SurfaceAddressingLib(const SurfaceAddressingCreateInput& input)
     : options_(input.options),
       minPitchAlign_(std::bit_ceil(std::clamp(input.minPitchAlignPixels, 1u, 1u << 16))),
       client_(input.client) {}
 
 void SurfaceAddressingLib::operator delete(SurfaceAddressingLib* library, std::destroying_delete_t) {
+    // The callbacks are still needed once the destructor has run.
     const SurfaceAddressingClient client = library->client_;
     library->~SurfaceAddressingLib();
     client.release({.memory = library, .clientHandle = client.handle});
 }
 
+/// Makes the library object for the GPU that `input` describes. Only once the family's class is known can the
+/// object decode the registers.
 AddressingStatus CreateSurfaceAddressing(const SurfaceAddressingCreateInput& input,
                                          SurfaceAddressingCreateOutput& output) {
     output.library = nullptr;

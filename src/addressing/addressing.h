@@ -8,112 +8,130 @@
 #include "addressing/bit_row.h"
 
 // The surface addressing library computes how a GPU lays surfaces out in memory: padded sizes, alignments,
-// tile parameters, and where each element lies. It calls nothing else of the system, keeps no global state
-// and takes memory only through the callbacks that its creator supplies. A library object doesn't change
-// after creation, so any number of threads may ask it at once.
+// tile parameters, and the address of each element. It calls nothing else of the system, keeps no global
+// state and takes memory only through its creator's callbacks. A library object doesn't change after
+// creation, so any number of threads may ask it at once.
+//
+// Words of this folder:
+// - Element: what layouts count and address, a pixel or a compressed block of pixels.
+// - Pipe, bank: the GPU reaches its memory through several pipes (channels) at once, each with several banks.
+//   Addresses move on to the next pipe after a pipe interleave, which is 256 bytes or more.
+// - Tile mode: a layout of engines 6, 8 and 10. Micro tiles of 8 x 8 elements follow each other, or are
+//   spread over all pipes and banks as parts of macro tiles.
+// - Swizzle mode: a layout of engine 13. Blocks of 256 bytes to 1 MiB follow each other, and a pattern of
+//   XORs scatters the elements in a block.
+// - Metadata: a small buffer beside a surface, with which the GPU compresses or clears it.
 
 namespace mmd {
 
+/// The library's answer to a request. Callers know the numbers; 2 isn't used.
 enum class AddressingStatus : uint32_t {
     Success = 0,
-    Failure = 1,  ///< a callback is missing, no such engine or family, or no memory
+    Failure = 1,  ///< no library object could be made; also if a stereo surface has no address equation
     InvalidParameter = 3,
-    NotSupported = 4,  ///< by this engine
-    UnsupportedMipCount = 5,
-    SizeMismatch = 6,      ///< a record has another size than this library expects
-    InvalidRegisters = 7,  ///< the register values given at creation make no valid configuration
+    NotSupported = 4,         ///< by this GPU's engine
+    UnsupportedMipCount = 5,  ///< metadata has no addresses for surfaces with several mip levels
+    SizeMismatch = 6,         ///< a record's `size` isn't what this library expects
+    InvalidRegisters = 7,     ///< the register values given at creation make no valid configuration
 };
 
-/// The single argument of both memory callbacks.
+/// The single argument of both memory callbacks. Allocating reads `byteCount`, releasing reads `memory`.
 struct AddressingMemRequest {
-    uint64_t byteCount = 0;     ///< to allocate
-    void* memory = nullptr;     ///< to release
-    uint64_t clientHandle = 0;  ///< as given at creation
+    uint64_t byteCount = 0;
+    void* memory = nullptr;
+    uint64_t clientHandle = 0;  ///< SurfaceAddressingClient::handle
 };
 
 using AddressingAllocCallback = void* (*)(const AddressingMemRequest&);
 using AddressingFreeCallback = void (*)(const AddressingMemRequest&);
 
+/// The memory callbacks of the library's creator. Both are required.
 struct SurfaceAddressingClient {
     AddressingAllocCallback allocate = nullptr;
     AddressingFreeCallback release = nullptr;
-    uint64_t handle = 0;  ///< handed back in every request
+    uint64_t handle = 0;  ///< any value; passed back in every request
 };
 
+/// What the creator of a library object may change about its answers.
 struct SurfaceAddressingOptions {
-    bool plainCubes = false;        ///< pad a cube's slices to a power of two only when the surface asks
-    bool checkSizes = false;        ///< compare the `size` of create and layout records
-    bool useTileIndex = false;      ///< honour the tile index of layout requests
-    bool combinedSwizzle = false;   ///< bank and pipe swizzle come as one tile swizzle
-    bool reportNextLevel = false;   ///< tell whether the next mip level is micro-tiled
-    bool metaSizePerSlice = false;  ///< round the metadata size of each slice, not of their sum
-    bool keepThickModes = false;    ///< a thick tile mode stays even when its tiles exceed a memory row
+    bool plainCubes = false;    ///< cube maps get a power of two of slices only with the flag `cubeAsArray`
+    bool checkSizes = false;    ///< refuse create and layout records whose `size` is wrong
+    bool useTileIndex = false;  ///< a layout request's `tileIndex` sets its tile mode and parameters
+    bool combinedSwizzle = false;   ///< `bankSwizzle` holds the pipe swizzle, too (see JoinSwizzle)
+    bool reportNextLevel = false;   ///< fill in SurfaceLayoutOutput::nextLevelMicroTiled
+    bool metaSizePerSlice = false;  ///< round up the depth metadata of each slice, not their sum
+    bool keepThickModes = false;    ///< keep tiles of several slices even if they exceed a row of memory
 };
 
+/// The GPU that a library object is for: its identity and its registers for memory and tiling.
 struct SurfaceAddressingCreateInput {
     uint32_t size = sizeof(SurfaceAddressingCreateInput);
-    uint32_t engine = 0;  ///< generation of the graphics engine: 6, 8, 10 or 13
-    uint32_t familyId = 0;
-    uint32_t revision = 0;
+    uint32_t engine = 0;    ///< generation of the graphics engine: 6, 8, 10 or 13
+    uint32_t familyId = 0;  ///< GPU family, such as 110 or 143
+    uint32_t revision = 0;  ///< of the chip within its family
     SurfaceAddressingClient client{};
     SurfaceAddressingOptions options{};
-    uint32_t configWord = 0;  ///< memory configuration register: pipes, interleave, row size and more
-    uint32_t bankCode = 0;    ///< 4, 8 or 16 banks
-    uint32_t rankCode = 0;    ///< 1 or 2 memory ranks
-    const uint32_t* tileModeRegs = nullptr;
-    uint32_t tileModeRegCount = 0;  ///< 0 means a full table
-    const uint32_t* macroModeRegs = nullptr;
-    uint32_t macroModeRegCount = 0;    ///< 0 means a full table
-    uint32_t varBlockLog2 = 0;         ///< wanted size of the variable block
-    uint32_t minPitchAlignPixels = 0;  ///< for surfaces that ask for it; rounded up to a power of two
+    uint32_t configWord = 0;  ///< register with pipes, pipe interleave and more; each engine reads other bits
+    uint32_t bankCode = 0;    ///< 0, 1, 2: 4, 8, 16 banks in each memory rank
+    uint32_t rankCode = 0;    ///< 0, 1: 1, 2 memory ranks
+    const uint32_t* tileModeRegs = nullptr;   ///< engine 10: its table of tile modes
+    uint32_t tileModeRegCount = 0;            ///< 0 means all 32
+    const uint32_t* macroModeRegs = nullptr;  ///< families 120 to 135: their table of macro tiles
+    uint32_t macroModeRegCount = 0;           ///< 0 means all 16
+    uint32_t varBlockLog2 = 0;         ///< families 141, 142: wanted size of the variable block, 2^n bytes
+    uint32_t minPitchAlignPixels = 0;  ///< for surfaces with `displayMinPitch`; rounded up to a power of two
 };
 
-/// How a block scatters its bytes, as callers read it: each address bit is the XOR of up to three coordinate
-/// bits. x counts bytes. A term (see MakeAddressTerm) is 0 when absent.
+/// How a tile or block scatters its bytes, in the form that callers read: bit i of a byte's offset is the XOR
+/// of the coordinate bits `addr[i]`, `xor1[i]` and `xor2[i]`. Each is made by MakeAddressTerm, or 0 if
+/// absent. Unlike elsewhere, x counts bytes.
 struct AddressEquation {
     static constexpr uint32_t kMaxBits = 20;
 
     uint8_t addr[kMaxBits] = {};
     uint8_t xor1[kMaxBits] = {};
     uint8_t xor2[kMaxBits] = {};
-    uint32_t numBits = 0;
+    uint32_t numBits = 0;  ///< bits of an offset; the arrays are 0 from there on
     uint32_t reserved = 0;
 
     bool operator==(const AddressEquation&) const = default;
 };
 static_assert(sizeof(AddressEquation) == 68);
 
-/// Names bit 0 to 31 of x, y or z in an AddressEquation.
+/// A term of an AddressEquation that stands for bit 0 to 31 of x, y or z.
 constexpr uint8_t MakeAddressTerm(Axis axis, uint32_t bit) {
     return static_cast<uint8_t>(1 | static_cast<uint32_t>(axis) << 1 | bit << 3);
 }
 
-/// One GPU generation's rules for laying out surfaces.
+/// The rules by which one GPU generation lays surfaces out. Engines 6 to 10 derive from TileModeAddressing,
+/// engine 13 from SwizzledAddressing. CreateSurfaceAddressing makes the objects.
 class SurfaceAddressingLib {
 public:
     virtual ~SurfaceAddressingLib() = default;
     SurfaceAddressingLib(const SurfaceAddressingLib&) = delete;
     SurfaceAddressingLib& operator=(const SurfaceAddressingLib&) = delete;
 
-    /// Gives the memory back through the client's callback.
+    /// Destroys the object and releases its memory through the client's callback.
     static void operator delete(SurfaceAddressingLib* library, std::destroying_delete_t);
 
-    /// The class of GPU families that the object was made for. Requests of class 0 are refused.
+    /// Groups GPU families with the same rules: 1 and 2 have engine 6; 3 and 4 engine 8; 5 is family 110, 6
+    /// families 120 and 125, 7 families 130 and 135; 8 is 141 and 142, 9 is 143 and 146. 0 stands for unknown
+    /// families, whose requests are refused.
     uint32_t FamilyClass() const { return familyClass_; }
 
     /// The largest base alignment that any surface can need, in bytes.
     virtual uint64_t GetMaxBaseAlignment() const = 0;
 
-    /// Empty for engines without equations. Lives as long as the object.
+    /// The address equations that layouts refer to by their index. Empty for engines 6 and 8.
     virtual std::span<const AddressEquation> GetEquationTable() const { return {}; }
 
 protected:
     explicit SurfaceAddressingLib(const SurfaceAddressingCreateInput& input);
 
-    /// Finds the family class and notes the revision's peculiarities. Creation calls it first.
+    /// Returns the family's class and stores what is special about the revision. Creation calls it first.
     virtual uint32_t ClassifyFamily(uint32_t familyId, uint32_t revision) = 0;
 
-    /// Decodes the register values and builds the tables. False when they make no valid configuration.
+    /// Decodes the register values and builds the tables. Returns false if they make no valid configuration.
     virtual bool InitFromRegisters(const SurfaceAddressingCreateInput& input) = 0;
 
     SurfaceAddressingOptions options_;
@@ -127,18 +145,19 @@ private:
     uint32_t familyClass_ = 0;
 };
 
+/// The answer to CreateSurfaceAddressing.
 struct SurfaceAddressingCreateOutput {
     uint32_t size = sizeof(SurfaceAddressingCreateOutput);
     std::unique_ptr<SurfaceAddressingLib> library;  ///< null on failure
-    std::span<const AddressEquation> equations;     ///< as GetEquationTable gives them
+    std::span<const AddressEquation> equations;     ///< the library's GetEquationTable
 };
 
-/// Makes the library object for a GPU. On failure the output holds none.
+/// Makes the library object for the GPU that `input` describes. `output.library` is null if that fails: for
+/// unknown engines and families, missing callbacks, lack of memory, and bad registers or record sizes.
 AddressingStatus CreateSurfaceAddressing(const SurfaceAddressingCreateInput& input,
                                          SurfaceAddressingCreateOutput& output);
 
-/// What each engine's factory ends with: makes an `Engine`, derived from SurfaceAddressingLib, in memory of
-/// the client. Null without memory.
+/// Makes an `Engine`, derived from SurfaceAddressingLib, in memory from the client's callback, or null.
 template <class Engine>
 std::unique_ptr<SurfaceAddressingLib> NewAddressingEngine(const SurfaceAddressingCreateInput& input) {
     const SurfaceAddressingClient& client = input.client;

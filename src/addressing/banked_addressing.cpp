@@ -6,16 +6,22 @@
 #include "addressing/element_format.h"
 #include "services/bytes.h"
 
+// Macro-tiled surfaces of engines 8 and 10. Their elements lie in micro tiles of 8 x 8, and macro tiles
+// spread these over the GPU's memory, which has several pipes (channels) with several banks each. Thick tiles
+// hold several slices of a volume, thin ones a single slice.
+
 namespace mmd {
 namespace {
 
-/// Turns one field into its register code, log2(value / first). False when the value isn't in the list.
+/// Turns a tile parameter into its register code. Registers know `count` values: `first`, twice that, and so
+/// on. Returns false and the code 0 for others.
 bool EncodeField(uint32_t value, uint32_t first, uint32_t count, uint32_t& code) {
     const bool valid = std::has_single_bit(value) && value >= first && value / first < 1u << count;
     code = valid ? Log2(value / first) : 0;
     return valid;
 }
 
+/// Turns a register code into the tile parameter. Returns false and the first value for unknown codes.
 bool DecodeField(uint32_t code, uint32_t first, uint32_t count, uint32_t& value) {
     value = code < count ? first << code : first;
     return code < count;
@@ -23,6 +29,7 @@ bool DecodeField(uint32_t code, uint32_t first, uint32_t count, uint32_t& value)
 
 }  // namespace
 
+/// Whether all tile parameters have values that registers know.
 bool BankedAddressing::HasValidShape(const TileInfo& info) {
     const auto isBankSize = [](uint32_t size) { return std::has_single_bit(size) && size <= kMaxBankSize; };
     return std::has_single_bit(info.banks) && info.banks >= 2 && info.banks <= 16 &&
@@ -31,6 +38,7 @@ bool BankedAddressing::HasValidShape(const TileInfo& info) {
            info.tileSplitBytes >= 64;
 }
 
+/// Turns tile parameters into the codes that registers hold.
 AddressingStatus BankedAddressing::TileInfoToRegisterFields(const TileInfo& info, TileInfo& codes) const {
     bool valid = EncodeField(info.banks, 2, 4, codes.banks);
     valid &= EncodeField(info.bankWidth, 1, 4, codes.bankWidth);
@@ -41,6 +49,7 @@ AddressingStatus BankedAddressing::TileInfoToRegisterFields(const TileInfo& info
     return valid ? AddressingStatus::Success : AddressingStatus::InvalidParameter;
 }
 
+/// Turns the codes that registers hold into tile parameters.
 AddressingStatus BankedAddressing::RegisterFieldsToTileInfo(const TileInfo& codes, TileInfo& info) const {
     bool valid = DecodeField(codes.banks, 2, 4, info.banks);
     valid &= DecodeField(codes.bankWidth, 1, 4, info.bankWidth);
@@ -51,6 +60,8 @@ AddressingStatus BankedAddressing::RegisterFieldsToTileInfo(const TileInfo& code
     return valid ? AddressingStatus::Success : AddressingStatus::InvalidParameter;
 }
 
+/// Decodes pipe interleave, row size and number of banks. Returns false for codes without a meaning. Each
+/// rank of memory has all banks.
 bool BankedAddressing::InitMemory(const SurfaceAddressingCreateInput& input) {
     const uint32_t interleaveCode = input.configWord >> 4 & 7;
     const uint32_t rowSizeCode = input.configWord >> 28 & 3;
@@ -61,11 +72,13 @@ bool BankedAddressing::InitMemory(const SurfaceAddressingCreateInput& input) {
     return true;
 }
 
-/// Engines from family class 4 on store fragments, the older ones samples.
+/// How many values are stored for each pixel. From family class 4 on (later engine 8), these are its
+/// fragments, which can be fewer than its samples.
 uint32_t BankedAddressing::GetStoredSamples(const LayoutRequest& request) const {
     return FamilyClass() >= 4 && request.numFrags != 0 ? request.numFrags : request.numSamples;
 }
 
+/// Finds the alignments that the request's tile mode would need, or nothing if it can't be laid out.
 std::optional<TileModeAddressing::MacroAlignments> BankedAddressing::GetMacroAlignments(
     const LayoutRequest& request) const {
     SurfaceLayoutOutput output{.tileInfo = request.tileInfo,
@@ -78,6 +91,8 @@ std::optional<TileModeAddressing::MacroAlignments> BankedAddressing::GetMacroAli
         .pitch = output.pitchAlign, .height = output.heightAlign, .base = output.baseAlign};
 }
 
+/// Rounds the output's tile parameters until they can be laid out, then fills in the alignments that follow
+/// from them. Returns false if it can't.
 bool BankedAddressing::ComputeMacroAlignments(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                               SurfaceLayoutOutput& output) const {
     TileInfo& info = output.tileInfo;
@@ -90,13 +105,14 @@ bool BankedAddressing::ComputeMacroAlignments(const LayoutRequest& request, Tile
         std::max(std::min(info.tileSplitBytes, Thickness(mode) * request.bpp * samples * 8), 1u);
     const uint32_t interleave = pipeInterleave_ * bankInterleave_;
 
-    // A bank's part of a macro tile takes at least what the memory interleaves.
+    // A macro tile's part on one bank fills at least the memory's interleave.
     info.bankHeight = std::max(info.bankHeight, interleave / (tileBytes * info.bankWidth));
     if (samples == 1) {
         info.macroAspect = std::max(info.macroAspect, interleave / (tileBytes * info.bankWidth * pipes));
     }
     if (!FitRowSize(request, samples, tileBytes, info)) return false;
     info.macroAspect = std::min({info.macroAspect, info.banks, kMaxBankSize});
+    // Too high: grow in width instead.
     while (info.bankHeight > kMaxBankSize) {
         info.bankHeight /= 2;
         info.bankWidth *= 2;
@@ -112,6 +128,7 @@ bool BankedAddressing::ComputeMacroAlignments(const LayoutRequest& request, Tile
     return true;
 }
 
+/// Chooses the tile parameters, then lays the surface out as its tile mode says.
 AddressingStatus BankedAddressing::ComputeClassLayout(const LayoutRequest& request,
                                                       SurfaceLayoutOutput& output) const {
     if (request.numFrags > request.numSamples) return AddressingStatus::InvalidParameter;
@@ -145,6 +162,7 @@ AddressingStatus BankedAddressing::ComputeClassLayout(const LayoutRequest& reque
     }
 }
 
+/// Lays out a macro-tiled surface, or a mip level of one. Small levels are micro-tiled.
 AddressingStatus BankedAddressing::LayOutMacro(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                                SurfaceLayoutOutput& output) const {
     if (!ComputeMacroAlignments(request, mode, samples, output)) return AddressingStatus::InvalidParameter;
@@ -171,7 +189,8 @@ AddressingStatus BankedAddressing::LayOutMacro(const LayoutRequest& request, Til
     return StoreExtent(extent, request.bpp, samples, output);
 }
 
-/// The mode of a mip level: micro-tiled once the level no longer fills a macro tile.
+/// The tile mode of a mip level: fewer slices in a tile for levels with few slices, and micro-tiled once the
+/// level no longer fills a macro tile. `output` has the macro tile's alignments.
 TileMode BankedAddressing::GetLevelTileMode(TileMode mode, uint32_t bits, uint32_t samples,
                                             const Extent& level, const SurfaceLayoutOutput& output) const {
     if (level.slices < Thickness(mode) && thinLevels_ && !GetTileModeTraits(mode).prt) {
@@ -187,8 +206,8 @@ TileMode BankedAddressing::GetLevelTileMode(TileMode mode, uint32_t bits, uint32
     return filled && (interleaved || Thickness(mode) > 1) ? mode : MicroModeFor(mode);
 }
 
-/// Whether a level of the mip chain would get another pitch than whole macro tiles give it. Family class 5
-/// then tiles no level by macro tiles.
+/// Whether padding to whole macro tiles would give a mip level another pitch than its alignment does. Family
+/// 110 (class 5) then has no macro tiles on any level.
 bool BankedAddressing::ChangesPitchInChain(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                            const Extent& extent, const SurfaceLayoutOutput& output) const {
     if (FamilyClass() != 5 || !request.flags.arrayTiling || request.mipLevel != 0) return false;
@@ -204,6 +223,7 @@ bool BankedAddressing::ChangesPitchInChain(const LayoutRequest& request, TileMod
     return false;
 }
 
+/// Whether the mip level after the requested one is micro-tiled. It has half the size.
 bool BankedAddressing::IsNextLevelMicroTiled(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                              uint64_t pitch, const SurfaceLayoutOutput& output) const {
     if (engine_ == 8 ? request.mipLevel == 0 : !request.flags.pow2Pad) return false;
@@ -222,6 +242,7 @@ bool BankedAddressing::IsNextLevelMicroTiled(const LayoutRequest& request, TileM
     return IsMicroTiled(GetLevelTileMode(mode, request.bpp, samples, next, output));
 }
 
+/// Builds the macro tile of a surface: which coordinate bits feed each bit of an element's address.
 std::optional<TiledBlock> BankedAddressing::BuildMacroBlock(const PixelSurface& surface) const {
     const TileInfo& info = surface.tileInfo;
     const uint32_t pipes = GetPipes(info);
@@ -236,18 +257,20 @@ std::optional<TiledBlock> BankedAddressing::BuildMacroBlock(const PixelSurface& 
                      .heightLog2 = 3 + Log2(info.bankHeight * info.banks / info.macroAspect),
                      .slicesLog2 = Log2(thickness),
                      .samplesLog2 = samplesLog2};
+    // Large micro tiles are split: the bits above the split's size number the splits.
     const std::span<const uint64_t> tileBits(tile);
     const size_t splitAt =
         thickness == 1 ? std::min<size_t>(tile.size(), 3 + Log2(info.tileSplitBytes)) : tile.size();
     const std::span<const uint64_t> splitBits = tileBits.subspan(splitAt);
 
-    // Micro tiles of one bank: first side by side, a pipe apart, then on top of each other.
+    // On one bank, micro tiles lie side by side, with those of other pipes between them, and below each
+    // other.
     const uint32_t tileX = 3 + Log2(pipes);
     block.row = BitRow(tileBits.first(splitAt));
     for (uint32_t i = 0; i < Log2(info.bankWidth); ++i) block.row.Append(CoordBit(Axis::X, tileX + i));
     for (uint32_t i = 0; i < Log2(info.bankHeight); ++i) block.row.Append(CoordBit(Axis::Y, 3 + i));
 
-    // Each bank bit takes one column bit, and the row bits in the opposite order.
+    // Each bit of the bank's number XORs a column bit and a row bit of the banks, the rows in reverse order.
     const uint32_t banksLog2 = Log2(info.banks);
     const auto x = [&](uint32_t i) { return CoordBit(Axis::X, tileX + Log2(info.bankWidth) + i); };
     const auto y = [&](uint32_t i) { return CoordBit(Axis::Y, 3 + Log2(info.bankHeight) + i); };
@@ -256,13 +279,13 @@ std::optional<TiledBlock> BankedAddressing::BuildMacroBlock(const PixelSurface& 
     if (banksLog2 >= 3) bankBits[1] ^= y(banksLog2 - 1);
     bankBits[0] ^= GetBankParity(info);
 
-    const bool splitsTurnBanks =
+    const bool splitsShiftBanks =
         surface.tileMode == TileMode::MacroThin || surface.tileMode == TileMode::Macro3dThin ||
         surface.tileMode == TileMode::PrtMacroThin || surface.tileMode == TileMode::Prt3dThin;
-    if (splitsTurnBanks) TurnBanksBySplit(bankBits, splitBits);
+    if (splitsShiftBanks) ShiftBanksBySplit(bankBits, splitBits);
 
     if (surface.tileMode == TileMode::PrtThin || surface.tileMode == TileMode::PrtThick) {
-        // All macro tiles are alike, wherever they lie.
+        // Partially resident tiles are all alike, so no bit from outside the tile takes part.
         for (uint32_t i = 0; i < pipeBits.size(); ++i) pipeBits[i] &= block.InnerBits();
         for (uint32_t i = 0; i < bankBits.size(); ++i) bankBits[i] &= block.InnerBits();
     }

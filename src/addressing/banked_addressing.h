@@ -5,10 +5,14 @@
 
 #include "addressing/tile_mode_addressing.h"
 
+// Engines 8 and 10 store surfaces in micro tiles of 8 x 8 elements (pixels, or compressed blocks of pixels).
+// Macro tiles spread these over the GPU's memory, which has several pipes (channels) with several banks each.
+
 namespace mmd {
 
-/// The layout that engines 8 and 10 share: macro tiles spread micro tiles over the pipes and banks of the
-/// memory, and a TileInfo gives their shape.
+/// The layout that engines 8 and 10 share. A macro tile has `bankWidth` x `bankHeight` micro tiles on each
+/// bank of each pipe, and a TileInfo says how it is shaped. Engine 8 derives these parameters from the
+/// surface, engine 10 takes them from tables of the GPU (AddressingE8, AddressingE10).
 class BankedAddressing : public TileModeAddressing {
 public:
     uint32_t GetMaxPitch() const override { return 16383; }
@@ -23,25 +27,27 @@ protected:
 
     // The steps in which the two engines differ.
 
-    /// Settles the output's tile parameters, type and table indices for this mode.
+    /// Fills in the output's tile parameters, tile type and table indices for `mode`.
     virtual void ChooseTileInfo(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                 SurfaceLayoutOutput& output) const = 0;
+    /// Whether the engine can use these parameters.
     virtual bool CheckTileInfo(const TileInfo&) const { return true; }
-    /// Shrinks a macro tile whose part of a bank exceeds the memory's row. False when that is impossible.
+    /// Shrinks a macro tile if its part on one bank exceeds a row of that memory. Returns false if it can't.
     virtual bool FitRowSize(const LayoutRequest&, uint32_t /*samples*/, uint32_t /*tileBytes*/,
                             TileInfo&) const {
         return true;
     }
-    /// The last word on the alignments that the output holds.
+    /// Changes the alignments that ComputeMacroAlignments has filled in.
     virtual void AdjustMacroAlignments(const LayoutRequest&, TileMode, uint32_t /*samples*/,
                                        SurfaceLayoutOutput&) const {}
+    /// Pads the pitch of a macro-tiled surface further.
     virtual void PadMacroPitch(const LayoutRequest&, TileMode, uint32_t /*samples*/, SurfaceLayoutOutput&,
                                Extent&) const {}
 
-    /// More coordinate bits for the lowest bank bit.
+    /// Coordinate bits to XOR onto the lowest bit of a bank's number.
     virtual uint64_t GetBankParity(const TileInfo&) const { return 0; }
 
-    /// Decodes what both engines find at the same place. False when a field has no meaning.
+    /// Decodes the memory registers that both engines have. Returns false for values without a meaning.
     bool InitMemory(const SurfaceAddressingCreateInput& input);
 
     std::optional<MacroAlignments> GetMacroAlignments(const LayoutRequest& request) const override;
@@ -49,7 +55,8 @@ protected:
                                         SurfaceLayoutOutput& output) const override;
     std::optional<TiledBlock> BuildMacroBlock(const PixelSurface& surface) const override;
 
-    /// Rounds the output's tile parameters until they can be laid out and stores the alignments that follow.
+    /// Rounds the output's tile parameters until they can be laid out, and fills in the alignments that
+    /// follow from them.
     bool ComputeMacroAlignments(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                 SurfaceLayoutOutput& output) const;
 

@@ -5,18 +5,22 @@
 namespace mmd {
 namespace {
 
-/// Linear equations over XOR, kept solved: the pivot bit of each occurs in no other.
+/// Solves linear equations over XOR. Each equation has a pivot, an unknown bit that no other equation
+/// contains, so the solution can be read off at any time.
 class XorSystem {
 public:
-    /// Adds "the XOR of these unknown bits is `value`". False when that contradicts the equations so far.
+    /// Adds the equation "the XOR of the bits in `unknowns` is `value`". False if it contradicts the others.
     bool Add(uint64_t unknowns, bool value) {
         for (size_t i = 0; i < count_; ++i) {
+            // Replace the pivots that are known already.
             if (unknowns & equations_[i].pivot) {
                 unknowns ^= equations_[i].unknowns;
                 value ^= equations_[i].value;
             }
         }
+        // Nothing left: it followed from the others, or contradicts them.
         if (!unknowns) return !value;
+        // The lowest unknown bit becomes the pivot, and leaves the other equations.
         const Equation added{.unknowns = unknowns, .pivot = unknowns & -unknowns, .value = value};
         for (size_t i = 0; i < count_; ++i) {
             if (equations_[i].unknowns & added.pivot) {
@@ -28,9 +32,10 @@ public:
         return true;
     }
 
+    /// The number of independent equations.
     uint32_t Rank() const { return static_cast<uint32_t>(count_); }
 
-    /// The solution in which every undecided bit is 0.
+    /// The solution in which each bit that the equations leave open is 0.
     uint64_t Solution() const {
         uint64_t bits = 0;
         for (size_t i = 0; i < count_; ++i) bits |= equations_[i].value ? equations_[i].pivot : 0;
@@ -48,22 +53,26 @@ private:
     size_t count_ = 0;
 };
 
+/// The XOR of all bits.
 bool Parity(uint64_t bits) { return std::popcount(bits) & 1; }
 
 }  // namespace
 
+/// Finds the address of the element at `coord`. Each address bit XORs the coordinate bits in its set.
 uint64_t EvaluateRow(std::span<const uint64_t> row, uint64_t coord) {
     uint64_t address = 0;
     for (size_t i = 0; i < row.size(); ++i) address |= uint64_t{Parity(row[i] & coord)} << i;
     return address;
 }
 
+/// Counts the independent address bits that the coordinate bits in `free` feed.
 uint32_t RowRank(std::span<const uint64_t> row, uint64_t free) {
     XorSystem system;
-    for (const uint64_t word : row) system.Add(word & free, false);
+    for (const uint64_t set : row) system.Add(set & free, false);
     return system.Rank();
 }
 
+/// Finds the coordinate that leads to `address`, if its bits outside `free` are those of `known`.
 std::optional<uint64_t> SolveRow(std::span<const uint64_t> row, uint64_t address, uint64_t free,
                                  uint64_t known) {
     known &= ~free;
@@ -75,6 +84,7 @@ std::optional<uint64_t> SolveRow(std::span<const uint64_t> row, uint64_t address
     return system.Solution() | known;
 }
 
+/// Fills in what each value of one coordinate contributes to an address.
 void FillAxisTable(std::span<const uint64_t> row, Axis axis, std::span<uint32_t> table) {
     if (table.empty()) return;
     std::array<uint32_t, kBitsPerAxis> contribution{};
@@ -83,6 +93,7 @@ void FillAxisTable(std::span<const uint64_t> row, Axis axis, std::span<uint32_t>
     }
     table[0] = 0;
     for (size_t i = 1; i < table.size(); ++i) {
+        // The entry without its lowest bit is there already.
         const size_t lowestBit = std::countr_zero(i);
         table[i] = table[i & (i - 1)] ^ (lowestBit < kBitsPerAxis ? contribution[lowestBit] : 0);
     }

@@ -6,6 +6,7 @@
 namespace mmd {
 namespace {
 
+/// Formats with consecutive codes, `first` to `last`, that store their pixels alike.
 struct FormatRange {
     uint8_t first = 0;
     uint8_t last = 0;
@@ -14,8 +15,11 @@ struct FormatRange {
 
 }  // namespace
 
+/// Finds the format with a code of the addressing library. Others have 0 bits.
 ElementFormat GetElementFormat(uint32_t code) {
     using enum ElementFormat::Packing;
+    // First and last code; bits and packing (none: a pixel is an element); pixels across and down an element.
+    // 49 to 55 are block-compressed textures, 64 to 77 those with blocks of variable size.
     static constexpr FormatRange kFormats[] = {
         {1, 3, {8}},
         {5, 12, {16}},

@@ -4,31 +4,33 @@
 
 namespace mmd {
 
-/// How an element format stores its pixels. An element is what the layout counts and addresses.
+/// How a format stores its pixels in elements, the units that layouts count and address.
 struct ElementFormat {
     enum class Packing : uint8_t {
         Plain,            ///< a pixel is an element
-        ThreeComponents,  ///< a pixel is three elements, each a third of its bits
-        PixelBits,        ///< a byte element holds eight pixels of one bit
+        ThreeComponents,  ///< a pixel is three elements, each with a third of its bits
+        PixelBits,        ///< an element of a byte holds eight pixels of one bit
         CompressedBlock,  ///< an element is a compressed block of 4 x 4 pixels
         Block,            ///< an element is another block of expandX x expandY pixels
     };
 
-    uint8_t bits = 0;  ///< of a pixel, or of a block; 0 when the format tells no size
+    uint8_t bits = 0;  ///< of a pixel, or of a block of pixels; 0 if the format has no fixed size
     Packing packing = Packing::Plain;
-    uint8_t expandX = 1;
-    uint8_t expandY = 1;
+    uint8_t expandX = 1;  ///< pixels across an element, or elements across a pixel (ThreeComponents)
+    uint8_t expandY = 1;  ///< pixels down an element
 
+    /// Bits of one element.
     constexpr uint32_t ElementBits() const {
         if (packing == Packing::ThreeComponents) return bits / expandX;
         return packing == Packing::PixelBits ? bits * expandX : bits;
     }
 };
 
-/// Formats by the addressing library's own codes. Unknown codes tell no size.
+/// The format with this code, which is the addressing library's own. Unknown codes have 0 bits.
 ElementFormat GetElementFormat(uint32_t code);
 
-/// Formats of compressed and variable blocks, whose surfaces start out as whole 4 x 4 pixel blocks.
+/// Whether the format has compressed blocks of pixels. Their surfaces are padded to whole blocks of 4 x 4
+/// pixels before anything else.
 constexpr bool IsBlockFormat(uint32_t code) {
     return (code >= 49 && code <= 55) || (code >= 64 && code <= 79);
 }

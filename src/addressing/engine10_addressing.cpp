@@ -3,12 +3,19 @@
 #include <algorithm>
 #include <bit>
 
+// Layouts of graphics engine 10 on family 110. It stores elements in micro tiles of 8 x 8, and macro tiles
+// spread these over the GPU's memory, which has several pipes (channels) with several banks each. The GPU has
+// a table of tile modes, whose rows serve certain surfaces. Thick tiles hold several slices of a volume, thin
+// ones a single slice; partially resident (prt) surfaces have tiles of 64 KiB, of which only some need
+// memory.
+
 namespace mmd {
 namespace {
 
 using coord_bit::X;
 using coord_bit::Y;
 
+/// The tile mode that a register's code stands for.
 TileMode DecodeTileMode(uint32_t code) {
     switch (code) {
         case 8:
@@ -24,6 +31,7 @@ TileMode DecodeTileMode(uint32_t code) {
 
 }  // namespace
 
+/// Decodes the memory registers and the tile-mode table. Each of its rows is a register.
 bool AddressingE10::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
     maxSamples_ = 16;
     tileModeCount_ = input.tileModeRegCount != 0 ? input.tileModeRegCount : kMaxTileModes;
@@ -44,6 +52,7 @@ bool AddressingE10::InitFromRegisters(const SurfaceAddressingCreateInput& input)
     return true;
 }
 
+/// The largest base alignment of any surface, which is the size of the largest macro tile.
 uint64_t AddressingE10::GetMaxBaseAlignment() const {
     const uint32_t pipes = GetPipes(tileModes_[0].info);
     uint64_t largest = kPrtTileBytes;
@@ -57,6 +66,7 @@ uint64_t AddressingE10::GetMaxBaseAlignment() const {
     return largest;
 }
 
+/// Turns tile parameters into the codes that registers hold. These count `pipeConfig` from 0, not from 1.
 AddressingStatus AddressingE10::TileInfoToRegisterFields(const TileInfo& info, TileInfo& codes) const {
     const AddressingStatus status = BankedAddressing::TileInfoToRegisterFields(info, codes);
     if (info.pipeConfig == 0) return AddressingStatus::InvalidParameter;
@@ -70,6 +80,7 @@ AddressingStatus AddressingE10::RegisterFieldsToTileInfo(const TileInfo& codes, 
     return status;
 }
 
+/// The number of pipes that the surface's pipe configuration uses. Without one, the GPU's.
 uint32_t AddressingE10::GetPipes(const TileInfo& info) const {
     switch (info.pipeConfig) {
         case 1:
@@ -95,6 +106,8 @@ uint32_t AddressingE10::GetPipes(const TileInfo& info) const {
     }
 }
 
+/// For each bit of the pipe's number, the coordinate bits whose XOR gives it. Bits below 3 lie in a micro
+/// tile.
 BitRow AddressingE10::GetPipeBits(const TileInfo& info, bool) const {
     BitRow bits;
     switch (info.pipeConfig) {
@@ -134,6 +147,8 @@ BitRow AddressingE10::GetPipeBits(const TileInfo& info, bool) const {
     return movesPipeBits_ ? BitRow{bits[1], bits[2], bits[3], bits[0]} : bits;
 }
 
+/// More coordinate bits for the lowest bit of the bank. The pipes of these two configurations don't depend on
+/// bit 4 of x, so the bank has to.
 uint64_t AddressingE10::GetBankParity(const TileInfo& info) const {
     const bool wideStep = info.pipeConfig == 8 || info.pipeConfig == 15;
     return wideStep && info.bankWidth == 1 ? X(4) ^ X(5) : 0;
@@ -148,6 +163,7 @@ bool AddressingE10::HoldsTile(const TableEntry& entry, TileType, const TileInfo&
     return entry.info == info;
 }
 
+/// Finds the row of the tile-mode table that describes such tiles. Row `current` goes first.
 uint32_t AddressingE10::FindTileIndex(TileMode mode, TileType type, const TileInfo& info,
                                       uint32_t current) const {
     if (mode == TileMode::LinearGeneral) return kLinearGeneralIndex;
@@ -161,11 +177,13 @@ uint32_t AddressingE10::FindTileIndex(TileMode mode, TileType type, const TileIn
     return kNoIndex;
 }
 
+/// Gives a mip level the width that follows from the pitch of level 0.
 void AddressingE10::AdjustLayoutInput(LayoutRequest& request) const {
     if (request.mipLevel == 0 || request.basePitch == 0) return;
     request.width = std::max(request.basePitch >> std::min(request.mipLevel, 31u), 1u);
 }
 
+/// Takes tile mode, type and parameters from the row of the tile-mode table that the caller chose.
 AddressingStatus AddressingE10::ResolveTileIndex(LayoutRequest& request, uint32_t& macroModeIndex) const {
     if (request.tileIndex == kLinearGeneralIndex) {
         if (FamilyClass() == 5) {  // on later families the request's own mode holds
@@ -190,6 +208,7 @@ AddressingStatus AddressingE10::ResolveTileIndex(LayoutRequest& request, uint32_
     return AddressingStatus::Success;
 }
 
+/// Replaces partially resident modes by ordinary ones with a flag, as this family's table lacks them.
 void AddressingE10::PrepareTileMode(LayoutRequest& request) const {
     switch (request.tileMode) {
         case TileMode::PrtThin:
@@ -208,6 +227,8 @@ void AddressingE10::PrepareTileMode(LayoutRequest& request) const {
     request.flags.prt = true;
 }
 
+/// Picks a tile mode by what the surface is for: thick tiles for volumes with enough slices, else thin ones.
+/// OptimizeTileMode may then find a better one.
 void AddressingE10::ChooseTileMode(LayoutRequest& request) const {
     SurfaceLayoutFlags& flags = request.flags;
     flags.texture = true;
@@ -230,6 +251,7 @@ void AddressingE10::ChooseTileMode(LayoutRequest& request) const {
     PrepareTileMode(request);
 }
 
+/// Makes the surface partially resident, as other tiles need more base alignment than the caller accepts.
 void AddressingE10::ChoosePrtMode(LayoutRequest& request) const {
     const bool isDepth = request.flags.depth || request.flags.stencil;
     request.tileMode = TileMode::MacroThin;
@@ -237,6 +259,8 @@ void AddressingE10::ChoosePrtMode(LayoutRequest& request) const {
     request.flags.prt = true;
 }
 
+/// Replaces macro tiles by micro tiles if all slices and levels must be tiled alike, except for a single thin
+/// slice.
 void AddressingE10::OptimizeClassTileMode(LayoutRequest& request) const {
     if (!IsMacroTiled(request.tileMode) || !request.flags.arrayTiling || request.numSamples > 1) return;
     if (Thickness(request.tileMode) > 1) {
@@ -246,13 +270,14 @@ void AddressingE10::OptimizeClassTileMode(LayoutRequest& request) const {
     }
 }
 
+/// Lays the surface out, then finds the row of the tile-mode table and the equation that describe the result.
 AddressingStatus AddressingE10::ComputeClassLayout(const LayoutRequest& request,
                                                    SurfaceLayoutOutput& output) const {
     output.tileIndex = request.tileIndex;
     const AddressingStatus status = BankedAddressing::ComputeClassLayout(request, output);
     if (status != AddressingStatus::Success) return status;
 
-    // A mip level may have left the mode of the entry that it started with, and rounding its parameters.
+    // The row may no longer fit: mip levels can have another tile mode, and tile parameters were rounded.
     if (!request.flags.keepTileIndex) {
         output.tileIndex = FindTileIndex(output.tileMode, output.tileType, output.tileInfo, output.tileIndex);
     }
@@ -260,6 +285,7 @@ AddressingStatus AddressingE10::ComputeClassLayout(const LayoutRequest& request,
     return AddressingStatus::Success;
 }
 
+/// Uses the tile parameters that the caller gave, or a row of the table that serves such surfaces.
 void AddressingE10::ChooseTileInfo(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                    SurfaceLayoutOutput& output) const {
     const SurfaceLayoutFlags& flags = request.flags;
@@ -272,7 +298,7 @@ void AddressingE10::ChooseTileInfo(const LayoutRequest& request, TileMode mode, 
     if (request.tileInfo != TileInfo{}) {
         output.tileInfo = request.tileInfo;
         if (flags.stencil && request.tileInfo.tileSplitBytes == 0) output.tileInfo = tileModes_[0].info;
-        // An entry whose elements have another order doesn't describe the surface.
+        // A row with another order of elements doesn't describe the surface.
         const bool hasEntry = output.tileIndex < tileModeCount_;
         if (hasEntry && tileModes_[output.tileIndex].type != output.tileType) output.tileIndex = kNoIndex;
         return;
@@ -285,7 +311,8 @@ void AddressingE10::ChooseTileInfo(const LayoutRequest& request, TileMode mode, 
     output.tileType = tileModes_[*entry].type;
 }
 
-/// The table has a fixed order: which entry serves which surfaces.
+/// The row of the tile-mode table that serves a surface, or nothing. The kernel driver writes the table in a
+/// fixed order, which these numbers follow.
 std::optional<uint32_t> AddressingE10::ChooseTableEntry(const LayoutRequest& request, TileMode mode,
                                                         TileType type, uint32_t samples) const {
     const SurfaceLayoutFlags& flags = request.flags;
@@ -323,6 +350,7 @@ std::optional<uint32_t> AddressingE10::ChooseTableEntry(const LayoutRequest& req
     return thickness == 4 ? 20 : 19;
 }
 
+/// Aligns partially resident surfaces to whole tiles of 64 KiB.
 void AddressingE10::AdjustMacroAlignments(const LayoutRequest& request, TileMode, uint32_t samples,
                                           SurfaceLayoutOutput& output) const {
     const uint32_t bytes = output.blockHeight * output.blockWidth * request.bpp * samples / 8;

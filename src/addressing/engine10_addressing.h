@@ -7,14 +7,20 @@
 
 #include "addressing/banked_addressing.h"
 
+// Engine 10 stores surfaces in micro tiles of 8 x 8 elements (pixels, or compressed blocks of pixels). Macro
+// tiles spread these over the GPU's memory, which has several pipes (channels) with several banks each.
+// Partially resident (prt) surfaces have tiles of 64 KiB, of which only some need memory.
+
 namespace mmd {
 
+/// Size of a partially resident tile.
 inline constexpr uint32_t kPrtTileBytes = 65536;
-/// Of the table of tile modes.
+/// The row of linear surfaces in the tile-mode table.
 inline constexpr uint32_t kLinearEntry = 8;
 
-/// Engine 10 of family 110. Every tiled surface uses an entry of the tile-mode table, which comes from the
-/// kernel driver's registers. For each entry and element size there is an address equation, made at creation.
+/// Layouts of engine 10 on family 110. Every tiled surface uses a row of the tile-mode table, which the
+/// kernel driver has written into GPU registers. For the tiles of each row and each element size there is an
+/// address equation, made at creation.
 class AddressingE10 : public BankedAddressing {
 public:
     explicit AddressingE10(const SurfaceAddressingCreateInput& input) : BankedAddressing(input) {}
@@ -27,24 +33,25 @@ public:
     AddressingStatus TileInfoToRegisterFields(const TileInfo& info, TileInfo& codes) const override;
     AddressingStatus RegisterFieldsToTileInfo(const TileInfo& codes, TileInfo& info) const override;
 
-    /// The first table entry with this mode and type, and for macro-tiled modes with these parameters, unless
-    /// entry `current` does as well. kNoIndex when there is none.
+    /// The first row of the tile-mode table with this mode and type, and with the parameters `info` if the
+    /// mode is macro-tiled. If row `current` fits as well, that one. kNoIndex if there is none.
     uint32_t FindTileIndex(TileMode mode, TileType type, const TileInfo& info,
                            uint32_t current = kNoIndex) const;
 
 protected:
     static constexpr uint32_t kMaxTileModes = 32;
 
+    /// A row of the tile-mode table.
     struct TableEntry {
         TileMode mode = TileMode::LinearGeneral;
         TileType type = TileType::Display;
         TileInfo info{};
     };
 
-    /// What a table entry means for a surface.
+    /// The tile parameters that a surface gets from a row of the tile-mode table.
     struct TableTile {
         TileInfo info{};
-        uint32_t macroModeIndex = kNoMacroMode;
+        uint32_t macroModeIndex = kNoMacroMode;  ///< row of the macro-mode table, if it took part
     };
 
     uint32_t ClassifyFamily(uint32_t, uint32_t) override { return 5; }
@@ -67,29 +74,30 @@ protected:
     BitRow GetPipeBits(const TileInfo& info, bool plainPipes) const override;
     uint64_t GetBankParity(const TileInfo& info) const override;
 
-    /// The parameters that entry `index` of the table gives a surface.
+    /// The parameters that row `index` gives a surface with elements of `bits`.
     virtual TableTile GetTableTile(uint32_t index, const SurfaceLayoutFlags& flags, uint32_t bits,
                                    uint32_t samples) const;
-    /// Whether a macro-tiled entry stands for such tiles.
+    /// Whether a macro-tiled row has tiles of this type and with these parameters.
     virtual bool HoldsTile(const TableEntry& entry, TileType type, const TileInfo& info) const;
 
+    /// Makes the address equations for all rows of the tile-mode table.
     void BuildEquations();
 
     std::array<TableEntry, kMaxTileModes> tileModes_{};
     uint32_t tileModeCount_ = 0;
-    bool movesPipeBits_ = false;  ///< with 16 pipes, each pipe bit stands one place lower
+    bool movesPipeBits_ = false;  ///< with 16 pipes, the bits of a pipe's number are rotated by one
 
 private:
     static constexpr uint32_t kMaxEquations = 80;
     static constexpr uint32_t kElementSizes = 5;  // 1, 2, 4, 8 and 16 bytes
 
-    /// The tiles that an equation describes.
+    /// The tiles that an equation describes. Equal ones share an equation.
     struct EquationBlock {
         TileMode mode = TileMode::LinearGeneral;
         TileType type = TileType::Display;
         uint32_t bits = 0;
-        TileInfo info{};  ///< of macro-tiled modes
-        uint32_t width = 0;
+        TileInfo info{};     ///< if they are macro tiles
+        uint32_t width = 0;  ///< in elements
         uint32_t height = 0;
 
         bool operator==(const EquationBlock&) const = default;
@@ -102,10 +110,12 @@ private:
     void FindEquation(const LayoutRequest& request, SurfaceLayoutOutput& output) const;
 
     std::array<AddressEquation, kMaxEquations> equations_{};
-    std::array<EquationBlock, kMaxEquations> equationBlocks_{};
+    std::array<EquationBlock, kMaxEquations> equationBlocks_{};  ///< for each equation
     uint32_t equationCount_ = 0;
+    /// The equation for each element size and row of the tile-mode table, or kNoIndex.
     std::array<std::array<uint32_t, kMaxTileModes>, kElementSizes> equationIndex_{};
-    std::array<uint32_t, kElementSizes> entry3Equations_{};  ///< family 110: without partial residency
+    /// Family 110 uses row 3 of the table for partially resident surfaces and for others, which have these.
+    std::array<uint32_t, kElementSizes> entry3Equations_{};
 };
 
 }  // namespace mmd

@@ -1,14 +1,17 @@
-// The address equations of engine 10: made once for the whole tile-mode table, looked up by each layout.
-
 #include <algorithm>
 #include <bit>
 
 #include "addressing/engine10_addressing.h"
 
+// The address equations of engine 10. An equation tells callers which coordinate bits are XORed to give each
+// address bit inside a tile. They are made once, for the tiles of each row of the GPU's tile-mode table and
+// each element size, and each layout looks its own up. Micro tiles have 8 x 8 elements; macro tiles spread
+// these over the pipes and banks of the GPU's memory.
+
 namespace mmd {
 namespace {
 
-/// For which table entries family 110 has equations of macro tiles: a bit for each element size.
+/// For which macro-tiled rows of the table family 110 has equations. Bit n stands for elements of 2^n bytes.
 constexpr uint8_t kFamily110Sizes[] = {
     0b00111, 0,       0,       0b00010, 0b00111, 0,       0b00100, 0,        // 0 to 7
     0b11111, 0b11111, 0b00001, 0b00010, 0b01100, 0b11111, 0b00001, 0b00010,  // 8 to 15
@@ -16,16 +19,16 @@ constexpr uint8_t kFamily110Sizes[] = {
     0b01000, 0b10000, 0,       0,       0,       0,       0,       0,        // 24 to 31
 };
 
-/// Family 110's entries for partially resident surfaces, whose blocks take 64 KiB.
+/// The rows of family 110 for partially resident surfaces, whose tiles take 64 KiB.
 constexpr uint32_t kFamily110Prt = 1u << 3 | 1u << 5 | 1u << 6 | 1u << 7 | 0x1Fu << 21 | 1u << 30;
 
-/// Depth tiles of one sample have the order of thin ones.
+/// The tile type by which equations are found. Depth tiles of one sample have the order of thin ones.
 TileType OrderOf(TileType type) { return type == TileType::Depth ? TileType::Thin : type; }
 
-/// Names a block's address bits for callers. Nothing when an equation can't hold them, or when the micro
-/// tiles are split.
+/// Turns a tile's address bits into the form that callers read, where x counts bytes. Returns nothing if a
+/// bit has too many terms, or if the micro tiles are split. `bits`: of an element.
 std::optional<AddressEquation> ToEquation(const TiledBlock& block, uint32_t bits) {
-    const uint32_t numBits = block.sizeLog2 - 3;
+    const uint32_t numBits = block.sizeLog2 - 3;  // of an address in bytes
     if (block.row.size() != block.sizeLog2 || numBits > AddressEquation::kMaxBits) return std::nullopt;
 
     const uint32_t elementLog2 = std::countr_zero(bits / 8);
@@ -44,7 +47,7 @@ std::optional<AddressEquation> ToEquation(const TiledBlock& block, uint32_t bits
                 ++count;
             }
         };
-        // The leading term is the coordinate bit that changes inside the block.
+        // The first term is the coordinate bit that changes inside the block, the others are XORed onto it.
         const uint64_t word = block.row[i + 3];
         const uint64_t columns = word & LowCoordBits(Axis::X, kBitsPerAxis);
         const bool inBankField = i + 3 >= block.bank.shift && i + 3 < block.bank.shift + block.bank.log2;
@@ -60,6 +63,8 @@ std::optional<AddressEquation> ToEquation(const TiledBlock& block, uint32_t bits
 
 }  // namespace
 
+/// Makes an equation for each element size and row of the tile-mode table. Linear modes have none, nor those
+/// whose tiles lie differently on each slice.
 void AddressingE10::BuildEquations() {
     for (uint32_t size = 0; size < kElementSizes; ++size) {
         const uint32_t bits = 8u << size;
@@ -86,12 +91,13 @@ void AddressingE10::BuildEquations() {
     }
 }
 
-/// The index of the equation for such tiles, made if there is none yet. kNoIndex when they can't have one.
+/// Returns the index of the equation for such tiles, which is made if there is none yet. kNoIndex if they
+/// can't have one. `wholePrtTile`: partially resident, so the equation covers 64 KiB.
 uint32_t AddressingE10::AddEquation(TileMode mode, TileType type, uint32_t bits, const TileInfo& info,
                                     bool wholePrtTile) {
     EquationBlock tiles{.mode = mode, .type = OrderOf(type), .bits = bits};
     if (IsMacroTiled(mode)) {
-        // Layouts round the table's parameters; the equation is for what comes out.
+        // Layouts round the table's parameters, so the equation is made for the rounded ones.
         LayoutRequest request{};
         request.bpp = bits;
         SurfaceLayoutOutput output{.tileInfo = info};
@@ -102,9 +108,10 @@ uint32_t AddressingE10::AddEquation(TileMode mode, TileType type, uint32_t bits,
         GetBlock({.bpp = bits, .tileMode = mode, .tileType = tiles.type, .tileInfo = tiles.info});
     std::optional<AddressEquation> equation = block ? ToEquation(*block, bits) : std::nullopt;
     if (!equation) return kNoIndex;
-    tiles.info.tileSplitBytes = 0;  // whole tiles only, so it makes no difference
+    tiles.info.tileSplitBytes = 0;  // equations are for whole micro tiles only
     tiles.width = 1u << block->widthLog2;
     tiles.height = 1u << block->heightLog2;
+    // Several macro tiles side by side make up the 64 KiB.
     while (wholePrtTile && IsMacroTiled(mode) && equation->numBits < 16) {
         const uint32_t nextColumn = std::countr_zero(tiles.width * bits / 8);
         equation->addr[equation->numBits++] = MakeAddressTerm(Axis::X, nextColumn);
@@ -120,6 +127,7 @@ uint32_t AddressingE10::AddEquation(TileMode mode, TileType type, uint32_t bits,
     return equationCount_++;
 }
 
+/// Fills in the index of the layout's equation, if the caller wants one and there is one.
 void AddressingE10::FindEquation(const LayoutRequest& request, SurfaceLayoutOutput& output) const {
     const SurfaceLayoutFlags& flags = request.flags;
     output.equationIndex = kNoIndex;
@@ -137,7 +145,7 @@ void AddressingE10::FindEquation(const LayoutRequest& request, SurfaceLayoutOutp
         index = entry3Equations_[size];
     if (index == kNoIndex) return;
 
-    // A layout may differ from the table's tiles, as mip levels do.
+    // The layout may have other tiles than the table's row, as mip levels do.
     const EquationBlock& tiles = equationBlocks_[index];
     TileInfo used = output.tileInfo;
     used.tileSplitBytes = 0;

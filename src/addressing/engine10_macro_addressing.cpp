@@ -5,13 +5,22 @@
 
 #include "services/bytes.h"
 
+// Layouts of graphics engine 10 on families 120 to 135. It stores elements in micro tiles of 8 x 8, and macro
+// tiles spread these over the GPU's memory, which has several pipes (channels) with several banks each. The
+// GPU has a table of tile modes, whose rows serve certain surfaces, and another with the shapes of macro
+// tiles (macro modes). Thick tiles hold several slices of a volume, thin ones a single slice; partially
+// resident (prt) surfaces have tiles of 64 KiB, of which only some need memory.
+
 namespace mmd {
 namespace {
 
+// Rows of the tile-mode table: micro-tiled depth, and thick tiles of partially resident surfaces.
 constexpr uint32_t kMicroDepthEntry = 5;
 constexpr uint32_t kPrtThickEntry = 22;
-constexpr uint32_t kPrtMacroModes = 8;  // the second half of the macro-mode table
+/// The first row of the macro-mode table for partially resident surfaces.
+constexpr uint32_t kPrtMacroModes = 8;
 
+/// The tile mode that a register's code stands for.
 TileMode DecodeMacroTileMode(uint32_t code) {
     switch (code) {
         case 5:
@@ -38,13 +47,14 @@ TileMode DecodeMacroTileMode(uint32_t code) {
 /// Bytes of a micro tile with one sample.
 uint32_t GetTileBytes(TileMode mode, uint32_t bits) { return Thickness(mode) * bits * 8; }
 
-/// Formats that volumes store in thin tiles.
+/// Whether volumes of this format have thin tiles. Compressed blocks do, among others.
 bool NeedsThinTiles(uint32_t format) {
     return format == 28 || (format >= 37 && format <= 42) || (format >= 49 && format <= 56);
 }
 
 }  // namespace
 
+/// Returns the family's class: 6 or 7. The chip's revision tells its pipes and peculiarities.
 uint32_t AddressingE10Macro::ClassifyFamily(uint32_t familyId, uint32_t revision) {
     const auto isIn = [revision](uint32_t first, uint32_t last) {
         return revision >= first && revision <= last;
@@ -71,6 +81,7 @@ uint32_t AddressingE10Macro::ClassifyFamily(uint32_t familyId, uint32_t revision
     }
 }
 
+/// Decodes the memory registers and both tables, each row of which is a register.
 bool AddressingE10Macro::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
     maxSamples_ = 16;
     thinLevels_ = false;
@@ -94,11 +105,13 @@ bool AddressingE10Macro::InitFromRegisters(const SurfaceAddressingCreateInput& i
                           .tileSplitBytes = 64,
                           .pipeConfig = entry.info.pipeConfig};
         } else {
-            // Only depth tiles give the split in bytes, the others in tiles of one sample.
+            // At how many bytes micro tiles are split. Other tiles than those of depth give it as a factor:
+            // see GetTileSplit.
             entry.info.tileSplitBytes =
                 entry.type == TileType::Depth ? 64u << (word >> 11 & 7) : 1u << (word >> 25 & 3);
         }
     }
+    // The row's number tells for which size of micro tiles it is: 64 bytes, 128 and so on, in both halves.
     for (uint32_t i = 0; i < macroModeCount_; ++i) {
         const uint32_t word = input.macroModeRegs[i];
         macroModes_[i] = {.banks = 2u << (word >> 6 & 3),
@@ -115,6 +128,7 @@ bool AddressingE10Macro::InitFromRegisters(const SurfaceAddressingCreateInput& i
     return true;
 }
 
+/// The largest base alignment of any surface, which is the size of the largest macro tile.
 uint64_t AddressingE10Macro::GetMaxBaseAlignment() const {
     uint64_t largest = kPrtTileBytes;
     for (const TileInfo& info : std::span(macroModes_).first(macroModeCount_)) {
@@ -125,6 +139,8 @@ uint64_t AddressingE10Macro::GetMaxBaseAlignment() const {
     return largest;
 }
 
+/// At how many bytes micro tiles of this row are split. Rows for other surfaces than depth only have a
+/// factor: so many samples stay together.
 uint32_t AddressingE10Macro::GetTileSplit(const TableEntry& entry, uint32_t bits) const {
     const uint32_t split = entry.type == TileType::Depth
                                ? entry.info.tileSplitBytes
@@ -132,6 +148,8 @@ uint32_t AddressingE10Macro::GetTileSplit(const TableEntry& entry, uint32_t bits
     return std::min(split, rowSize_);
 }
 
+/// The tile parameters that a row of the tile-mode table gives a surface. The shape of the macro tile stands
+/// in the macro-mode table, whose row follows from the bytes of a micro tile.
 AddressingE10::TableTile AddressingE10Macro::GetTableTile(uint32_t index, const SurfaceLayoutFlags& flags,
                                                           uint32_t bits, uint32_t samples) const {
     const TableEntry& entry = tileModes_[index];
@@ -152,6 +170,7 @@ bool AddressingE10Macro::HoldsTile(const TableEntry& entry, TileType type, const
            (type != TileType::Depth || std::min(entry.info.tileSplitBytes, rowSize_) == info.tileSplitBytes);
 }
 
+/// Reduces partially resident modes to two, a thin and a thick one. Volumes of some formats get thin tiles.
 void AddressingE10Macro::PrepareTileMode(LayoutRequest& request) const {
     TileMode& mode = request.tileMode;
     if (mode == TileMode::PrtMacroThin || mode == TileMode::Prt3dThin) mode = TileMode::PrtThin;
@@ -162,6 +181,8 @@ void AddressingE10Macro::PrepareTileMode(LayoutRequest& request) const {
     }
 }
 
+/// Picks a tile mode by what the surface is for: thick tiles for volumes with enough slices, else thin ones.
+/// OptimizeTileMode may then find a better one.
 void AddressingE10Macro::ChooseTileMode(LayoutRequest& request) const {
     SurfaceLayoutFlags& flags = request.flags;
     request.tileMode = TileMode::MacroThin;
@@ -192,6 +213,7 @@ void AddressingE10Macro::ChooseTileMode(LayoutRequest& request) const {
     PrepareTileMode(request);
 }
 
+/// Makes the surface partially resident, as other tiles need more base alignment than the caller accepts.
 void AddressingE10Macro::ChoosePrtMode(LayoutRequest& request) const {
     if (Thickness(request.tileMode) > 1) {
         request.tileMode = TileMode::PrtThick;
@@ -202,6 +224,8 @@ void AddressingE10Macro::ChoosePrtMode(LayoutRequest& request) const {
     }
 }
 
+/// Picks partially resident modes if all slices and levels have to be tiled alike, as these don't shift
+/// slices to other banks. Tiles stay thick if they fit into 64 KiB.
 void AddressingE10Macro::OptimizeClassTileMode(LayoutRequest& request) const {
     if (!IsMacroTiled(request.tileMode) || !request.flags.arrayTiling || request.numSamples > 1) return;
     const bool alignsFreely = request.maxBaseAlign == 0 || request.maxBaseAlign >= kPrtTileBytes;
@@ -216,13 +240,16 @@ void AddressingE10Macro::OptimizeClassTileMode(LayoutRequest& request) const {
     if (request.maxBaseAlign != 0) request.padForCompression = false;
 }
 
+/// Lays the surface out. If it is a depth surface whose stencil surface needs matching tiles, tries up to
+/// three layouts until there are some.
 AddressingStatus AddressingE10Macro::ComputeClassLayout(const LayoutRequest& request,
                                                         SurfaceLayoutOutput& output) const {
     const SurfaceLayoutOutput blank = output;
     AddressingStatus status = LayOutOnce(request, output);
     if (!request.flags.stencilMatch || !request.flags.depth) return status;
 
-    // The stencil surface needs an entry whose tiles lie in the same places. Give way until there is one.
+    // The stencil surface needs a row of the table whose tiles lie in the same places. If there is none, give
+    // up the compatible layout of compression metadata, then macro tiles.
     LayoutRequest other = request;
     if (options_.useTileIndex && request.tileIndex != kNoIndex) other.tileInfo = {};
     other.tileIndex = kNoIndex;
@@ -245,6 +272,7 @@ AddressingStatus AddressingE10Macro::ComputeClassLayout(const LayoutRequest& req
     return status;
 }
 
+/// Lays the surface out as family 110 does, then finds the row of the macro-mode table for it.
 AddressingStatus AddressingE10Macro::LayOutOnce(const LayoutRequest& request,
                                                 SurfaceLayoutOutput& output) const {
     if (request.tileIndex == kNoIndex) output.macroModeIndex = kNoIndex;
@@ -261,6 +289,7 @@ AddressingStatus AddressingE10Macro::LayOutOnce(const LayoutRequest& request,
     }
     if (output.macroModeIndex == kNoMacroMode) output.macroModeIndex = kNoIndex;
 
+    // A mip level with another tile mode may have lost the compatible layout of compression metadata.
     if (request.mipLevel > 0 && output.compatLayout && output.tileMode != request.tileMode &&
         FamilyClass() == 7) {
         const uint32_t splitFactor = hasEntry ? tileModes_[output.tileIndex].info.tileSplitBytes : 0;
@@ -270,7 +299,8 @@ AddressingStatus AddressingE10Macro::LayOutOnce(const LayoutRequest& request,
     return AddressingStatus::Success;
 }
 
-/// The entry for the stencil surface beside this depth surface, or kNoIndex.
+/// The row of the tile-mode table for the stencil surface that belongs to this depth surface, or kNoIndex.
+/// Its macro tiles have the same shape.
 uint32_t AddressingE10Macro::FindStencilEntry(const LayoutRequest& request,
                                               const SurfaceLayoutOutput& depth) const {
     if (depth.tileIndex == kMicroDepthEntry) return kMicroDepthEntry;
@@ -287,6 +317,7 @@ uint32_t AddressingE10Macro::FindStencilEntry(const LayoutRequest& request,
     return kNoIndex;
 }
 
+/// The order of elements in a micro tile. Not every order exists for wide elements and thick tiles.
 TileType AddressingE10Macro::ChooseTileType(const LayoutRequest& request, TileMode mode) const {
     const SurfaceLayoutFlags& flags = request.flags;
     if (flags.depth || flags.stencil) return TileType::Depth;
@@ -301,6 +332,7 @@ TileType AddressingE10Macro::ChooseTileType(const LayoutRequest& request, TileMo
     return thickAsThin_ || asked ? TileType::Thin : TileType::Thick;
 }
 
+/// Uses the tile parameters that the caller gave, or a row of the tile-mode table that serves such surfaces.
 void AddressingE10Macro::ChooseTileInfo(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                         SurfaceLayoutOutput& output) const {
     const bool isDepth = request.flags.depth || request.flags.stencil;
@@ -328,7 +360,7 @@ void AddressingE10Macro::ChooseTileInfo(const LayoutRequest& request, TileMode m
     const bool residentTiles = mode == TileMode::PrtThin || mode == TileMode::PrtThick;
     if (GetPipes(tile.info) >= 8 && residentTiles && *entry + 1 < tileModeCount_ &&
         tileModes_[*entry + 1].mode == mode) {
-        // The next entry spreads its macro tiles over fewer pipes, to make them 64 KiB.
+        // The next row spreads its macro tiles over fewer pipes, so that they take 64 KiB.
         const uint64_t macroBytes = uint64_t{GetTileBytes(mode, request.bpp)} * samples *
                                     GetPipes(tile.info) * tile.info.banks * tile.info.bankWidth *
                                     tile.info.bankHeight;
@@ -347,7 +379,8 @@ void AddressingE10Macro::ChooseTileInfo(const LayoutRequest& request, TileMode m
     }
 }
 
-/// The table has a fixed order: which entry serves which surfaces.
+/// The row of the tile-mode table that serves a surface, or nothing. The kernel driver writes the table in a
+/// fixed order, which these numbers follow.
 std::optional<uint32_t> AddressingE10Macro::ChooseEntry(const LayoutRequest& request, TileMode mode,
                                                         TileType type, uint32_t samples,
                                                         bool compatLayout) const {
@@ -392,6 +425,7 @@ std::optional<uint32_t> AddressingE10Macro::ChooseEntry(const LayoutRequest& req
     for (const Choice& choice : kChoices) {
         if (choice.type == type && choice.mode == mode) return choice.entry;
     }
+    // Macro-tiled depth has rows 0 to 4, by the bytes of a micro tile or by the samples.
     if (!flags.depth && !flags.stencil) return std::nullopt;
     if (compatLayout || flags.compressed || flags.depthBySize || flags.arrayTiling) {
         const uint32_t tileBytes = GetTileBytes(mode, request.bpp) * samples;
@@ -401,6 +435,7 @@ std::optional<uint32_t> AddressingE10Macro::ChooseEntry(const LayoutRequest& req
     return samples == 1 ? 0 : samples == 8 ? 2 : 1;
 }
 
+/// Aligns compressed surfaces on other pipes than the GPU's to 256 columns, for some chips of family 130.
 void AddressingE10Macro::AdjustMacroAlignments(const LayoutRequest& request, TileMode mode, uint32_t,
                                                SurfaceLayoutOutput& output) const {
     if (!alignsCompressed_ || !request.padForCompression || request.flags.prt || request.mipLevel > 0 ||
@@ -411,10 +446,11 @@ void AddressingE10Macro::AdjustMacroAlignments(const LayoutRequest& request, Til
     output.otherPipes = false;
 }
 
+/// Pads the pitch of a multisampled surface until the compression metadata of each split fills all pipes
+/// evenly. Micro tiles are split if their samples take too many bytes.
 void AddressingE10Macro::PadMacroPitch(const LayoutRequest& request, TileMode, uint32_t samples,
                                        SurfaceLayoutOutput& output, Extent& extent) const {
     if (FamilyClass() != 7 || !request.flags.compressed || samples == 1 || request.mipLevel > 0) return;
-    // The metadata of each split must fill all pipes evenly.
     const uint32_t splitSamples = output.tileInfo.tileSplitBytes / (request.bpp * 8);
     const uint64_t evenBytes = uint64_t{pipeInterleave_} * GetPipes(output.tileInfo) * 256;
     if (splitSamples == 0 || splitSamples >= samples ||
@@ -433,9 +469,10 @@ void AddressingE10Macro::PadMacroPitch(const LayoutRequest& request, TileMode, u
     extent.pitch = AlignUp(extent.pitch, output.pitchAlign);
 }
 
+/// Lays out a fragment mask, which tells for each sample of a pixel which stored colour (fragment) it has.
 AddressingStatus AddressingE10Macro::ComputeFragmentMaskLayout(const FragmentMaskInput& input,
                                                                FragmentMaskLayout& layout) const {
-    // The mask has a tile of its own, chosen by all its bits.
+    // Its macro tile is chosen by the bits of all samples together.
     const uint32_t samples = std::max(input.numSamples, 1u);
     const uint32_t frags = input.numFrags != 0 ? input.numFrags : samples;
     uint32_t bits = (std::has_single_bit(frags) ? std::countr_zero(frags) : 0) + (samples > frags ? 1 : 0);
@@ -452,6 +489,8 @@ AddressingStatus AddressingE10Macro::ComputeFragmentMaskLayout(const FragmentMas
     return AddressingStatus::Success;
 }
 
+/// Finds the size of a surface's compression metadata: a byte for 256 bytes of the surface, padded to whole
+/// pipe interleaves.
 AddressingStatus AddressingE10Macro::ComputeCompressionSize(const CompressionSizeInput& input,
                                                             CompressionSize& size) const {
     if (FamilyClass() != 7 || !IsMacroTiled(input.tileMode)) return AddressingStatus::NotSupported;
@@ -473,6 +512,7 @@ AddressingStatus AddressingE10Macro::ComputeCompressionSize(const CompressionSiz
     return AddressingStatus::Success;
 }
 
+/// Finds the compression key for a byte of a colour surface (4 bits), or of a depth surface (32 bits).
 AddressingStatus AddressingE10Macro::ComputeColorKeyAddress(const CompressionKeyInput& input,
                                                             PixelAddress& key) const {
     return ComputeKeyAddress(input, 4, key);
@@ -483,7 +523,8 @@ AddressingStatus AddressingE10Macro::ComputeDepthKeyAddress(const CompressionKey
     return ComputeKeyAddress(input, 32, key);
 }
 
-/// The keys of a surface's micro tiles follow each other bank by bank, on the pipes of their tiles.
+/// Finds the compression key, of `keyBits`, for a byte of a surface. A micro tile's key lies on the pipe of
+/// the tile itself. There, the keys of the first tiles of all banks come first, then those of the second.
 AddressingStatus AddressingE10Macro::ComputeKeyAddress(const CompressionKeyInput& input, uint32_t keyBits,
                                                        PixelAddress& key) const {
     if (FamilyClass() != 7 || !input.compatLayout) return AddressingStatus::NotSupported;
@@ -492,18 +533,19 @@ AddressingStatus AddressingE10Macro::ComputeKeyAddress(const CompressionKeyInput
     const uint32_t interleaveLog2 = std::countr_zero(pipeInterleave_);
     const uint32_t pipes = GetPipes(input.tileInfo);
     const uint32_t banks = input.tileInfo.banks;
+    // Take the pipe's and the bank's bits out of the address, to count the tile's bytes on its bank.
     const uint64_t interleaves = input.surfaceAddress >> interleaveLog2;
     const uint64_t pipe = interleaves % pipes;
     const uint64_t bank = interleaves / pipes % banks;
     const uint64_t inBank =
         (interleaves / pipes / banks << interleaveLog2) | input.surfaceAddress % pipeInterleave_;
 
-    // Counted in half bytes, of which a pipe interleave has twice as many.
+    // Keys are counted in half bytes, of which a pipe interleave has twice as many.
     const uint64_t tile = inBank / (input.bpp * 8);
     const uint64_t keys = (tile * banks + bank) * (keyBits / 4);
-    const uint64_t place =
+    const uint64_t offset =
         (keys / (pipeInterleave_ * 2) * pipes + pipe) * (pipeInterleave_ * 2) + keys % (pipeInterleave_ * 2);
-    key = {.byte = place / 2, .bit = static_cast<uint32_t>(place % 2 * 4)};
+    key = {.byte = offset / 2, .bit = static_cast<uint32_t>(offset % 2 * 4)};
     return AddressingStatus::Success;
 }
 

@@ -6,17 +6,24 @@
 
 #include "addressing/engine10_addressing.h"
 
+// Families 120 to 135 store surfaces in micro tiles of 8 x 8 elements (pixels, or compressed blocks of
+// pixels). Macro tiles spread these over the GPU's memory, which has several pipes (channels) with several
+// banks each.
+//
+// Compression metadata lies beside a colour or depth surface and has a key for each micro tile, which tells
+// how the GPU has compressed it.
+
 namespace mmd {
 
-/// Asks where the compression metadata of a byte of a macro-tiled surface lies.
+/// A byte of a macro-tiled surface whose compression key is looked for.
 struct CompressionKeyInput {
-    uint64_t surfaceAddress = 0;
+    uint64_t surfaceAddress = 0;  ///< of the byte, from the beginning of memory
     uint32_t bpp = 0;
     TileInfo tileInfo{};
-    bool compatLayout = false;  ///< as the surface's layout reported it; other metadata has another order
+    bool compatLayout = false;  ///< from the surface's layout; others have no known order
 };
 
-/// How much compression metadata a macro-tiled colour surface has.
+/// A macro-tiled colour surface whose compression metadata is to be measured.
 struct CompressionSizeInput {
     uint32_t bpp = 0;
     uint32_t numSamples = 1;
@@ -26,16 +33,17 @@ struct CompressionSizeInput {
     TileInfo tileInfo{};
 };
 
+/// The size of a surface's compression metadata.
 struct CompressionSize {
     uint64_t bytes = 0;
-    uint64_t clearBytes = 0;  ///< the part that a clear must write; 0 when it has no whole part
+    uint64_t clearBytes = 0;  ///< what a clear must write; 0 if that isn't whole pipe interleaves
     uint32_t baseAlign = 0;
     bool wasAligned = false;       ///< needed no padding
     bool wholeInterleave = false;  ///< fills all pipes evenly, so that levels can follow each other
 };
 
-/// Engine 10 of families 120 to 135. The macro tiles' shapes stand in a second table, which is entered by the
-/// size of the tiles.
+/// Layouts of engine 10 on families 120 to 135. The rows of their tile-mode table lack the shape of macro
+/// tiles. That is in a second one, the macro-mode table, whose row follows from the bytes of a micro tile.
 class AddressingE10Macro : public AddressingE10 {
 public:
     explicit AddressingE10Macro(const SurfaceAddressingCreateInput& input) : AddressingE10(input) {}
@@ -45,7 +53,7 @@ public:
     AddressingStatus ComputeFragmentMaskLayout(const FragmentMaskInput& input,
                                                FragmentMaskLayout& layout) const override;
 
-    // Compression metadata, on family class 7 only.
+    // Compression metadata. Only families 130 and 135 have it, others return NotSupported.
 
     AddressingStatus ComputeCompressionSize(const CompressionSizeInput& input, CompressionSize& size) const;
     AddressingStatus ComputeColorKeyAddress(const CompressionKeyInput& input, PixelAddress& key) const;
@@ -86,8 +94,8 @@ private:
 
     std::array<TileInfo, kMaxMacroModes> macroModes_{};
     uint32_t macroModeCount_ = 0;
-    bool thickAsThin_ = false;       ///< thick tiles have the element order of thin ones
-    bool thickAsThinEntry_ = false;  ///< the table has an entry for such thick tiles
+    bool thickAsThin_ = false;       ///< thick micro tiles have the element order of thin ones
+    bool thickAsThinEntry_ = false;  ///< the tile-mode table has a row for such thick tiles
     bool alignsCompressed_ = false;  ///< partially resident surfaces with compression need a wider pitch
 };
 

@@ -5,12 +5,17 @@
 
 #include "services/bytes.h"
 
+// Layouts of graphics engine 6. It stores elements in micro tiles of 8 x 8, and has macro tiles with one
+// micro tile for each bank of each pipe of the GPU's memory. Thick tiles hold four slices of a volume, thin
+// ones a single slice. Tile modes 0 to 15 exist.
+
 namespace mmd {
 namespace {
 
 using coord_bit::X;
 using coord_bit::Y;
 
+/// By how much the mode's macro tiles are narrower and higher than usual.
 uint32_t GetMacroAspect(TileMode mode) {
     switch (mode) {
         case TileMode::MacroThinAspect2:
@@ -24,6 +29,7 @@ uint32_t GetMacroAspect(TileMode mode) {
     }
 }
 
+/// The same mode without exchanged banks.
 TileMode DropBankSwap(TileMode mode) {
     switch (mode) {
         case TileMode::MacroThinSwap:
@@ -43,7 +49,7 @@ TileMode DropBankSwap(TileMode mode) {
     }
 }
 
-/// The counterpart whose slices shift by banks, not by pipes.
+/// The same mode with slices that begin on other banks, not on other pipes.
 TileMode DropPipeShift(TileMode mode) {
     switch (mode) {
         case TileMode::Macro3dThin:
@@ -61,6 +67,7 @@ TileMode DropPipeShift(TileMode mode) {
 
 }  // namespace
 
+/// Returns the family's class: 1 for 70 to 75, 2 for 81 to 85, and 0 for unknown ones.
 uint32_t AddressingE6::ClassifyFamily(uint32_t familyId, uint32_t) {
     switch (familyId) {
         case 70:
@@ -78,7 +85,9 @@ uint32_t AddressingE6::ClassifyFamily(uint32_t familyId, uint32_t) {
     }
 }
 
+/// Decodes the configuration register. Returns false for codes without a meaning.
 bool AddressingE6::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
+    // A field of the register, by its first bit and length.
     const auto field = [&input](uint32_t first, uint32_t count) {
         return input.configWord >> first & ((1u << count) - 1);
     };
@@ -104,12 +113,14 @@ std::optional<TileModeAddressing::MacroAlignments> AddressingE6::GetMacroAlignme
     return ComputeMacroAlignments(request, request.tileMode);
 }
 
+/// How a surface of macro tiles in this mode is aligned. `pitch` and `height` are whole macro tiles.
 TileModeAddressing::MacroAlignments AddressingE6::ComputeMacroAlignments(const LayoutRequest& request,
                                                                          TileMode mode) const {
     const uint32_t thickness = Thickness(mode);
     const uint32_t bits = request.bpp;
     const uint32_t samples = request.numSamples;
     const MacroTile tile = GetMacroTile(mode);
+    // Small micro tiles: so many macro tiles side by side fill a pipe interleave.
     const uint32_t tilesPerInterleave = std::max(pipeInterleave_ / bits / (thickness * 8) / samples, 1u);
     const uint32_t tileBytes = thickness * bits * samples * 8;
     const uint32_t macroBytes = bits * tile.height * tile.width / 8;
@@ -117,6 +128,8 @@ TileModeAddressing::MacroAlignments AddressingE6::ComputeMacroAlignments(const L
     MacroAlignments align{.pitch = AlignForDisplay(request.flags, tile.width * tilesPerInterleave),
                           .height = tile.height};
     const uint64_t rowBytes = uint64_t{bits} * align.pitch * tile.height / 8;
+    // The base is aligned to the macro tiles that the pitch is aligned to, with all samples or four slices.
+    // Splits of micro tiles are stored apart, so each has its share only.
     uint64_t base = 0;
     if (thickness == 1) {
         const uint32_t tiles = FamilyClass() == 1 && samples == 1 ? 2 : samples;
@@ -125,12 +138,13 @@ TileModeAddressing::MacroAlignments AddressingE6::ComputeMacroAlignments(const L
         base = std::max<uint64_t>(pipeInterleave_, rowBytes * 4);
     }
     base /= std::max(tileBytes / splitSize_, 1u);
+    // On the oldest chips, two macro tiles share a memory page.
     if (FamilyClass() == 1 && base / macroBytes % 2 == 1) base += macroBytes;
     align.base = static_cast<uint32_t>(std::min<uint64_t>(base, UINT32_MAX));
     return align;
 }
 
-/// Replaces modes that the samples, the memory or depth tests don't allow.
+/// Replaces modes that don't work with the surface's samples, with depth, or with the GPU's memory.
 TileMode AddressingE6::AdjustTileMode(const LayoutRequest& request, TileMode mode) const {
     const uint32_t samples = request.numSamples;
     const bool thinOnly = samples > 1 || request.flags.depth;
@@ -160,12 +174,13 @@ TileMode AddressingE6::AdjustTileMode(const LayoutRequest& request, TileMode mod
     return pipes_ == 1 ? DropPipeShift(mode) : mode;
 }
 
+/// The tile mode that a surface or mip level gets. Small levels are micro-tiled.
 TileMode AddressingE6::GetLevelTileMode(const LayoutRequest& request) const {
     TileMode mode = AdjustTileMode(request, request.tileMode);
     if (request.mipLevel == 0) return mode;
     mode = DropBankSwap(mode);
     if (IsMacroTiled(mode)) {
-        // A level that doesn't fill a macro tile, or the interleaves of its micro tiles, is micro-tiled.
+        // Macro tiles need a level that fills one, or several side by side if their micro tiles are small.
         const MacroTile tile = GetMacroTile(mode);
         const uint32_t tileBytes = Thickness(mode) * request.bpp * request.numSamples * 8;
         const uint32_t tilesPerInterleave = std::max(pipeInterleave_ / std::max(tileBytes, 1u), 1u);
@@ -177,6 +192,7 @@ TileMode AddressingE6::GetLevelTileMode(const LayoutRequest& request) const {
     return AdjustTileMode(request, mode);
 }
 
+/// Settles the tile mode, then lays the surface out as it says.
 AddressingStatus AddressingE6::ComputeClassLayout(const LayoutRequest& request,
                                                   SurfaceLayoutOutput& output) const {
     const bool isWhole = std::has_single_bit(request.bpp) && std::has_single_bit(request.numSamples);
@@ -191,7 +207,7 @@ AddressingStatus AddressingE6::ComputeClassLayout(const LayoutRequest& request,
     if (IsMicroTiled(mode)) return LayOutMicro(request, mode, request.numSamples, output);
 
     if (request.mipLevel > 0 && Thickness(request.tileMode) > 1 && Thickness(mode) == 1) {
-        // The level must still fill the macro tiles of the thick levels above it.
+        // A thin level of a thick volume keeps macro tiles only if it would also fill the thick ones.
         const MacroAlignments thick = ComputeMacroAlignments(request, request.tileMode);
         const uint32_t tilesPerInterleave = std::max(pipeInterleave_ / 8 / request.bpp, 1u);
         if (request.width < tilesPerInterleave * GetMacroTile(request.tileMode).height ||
@@ -202,6 +218,7 @@ AddressingStatus AddressingE6::ComputeClassLayout(const LayoutRequest& request,
     return LayOutMacro(request, mode, output);
 }
 
+/// Lays out a surface in a macro-tiled mode.
 AddressingStatus AddressingE6::LayOutMacro(const LayoutRequest& request, TileMode mode,
                                            SurfaceLayoutOutput& output) const {
     const uint32_t thickness = Thickness(mode);
@@ -215,7 +232,7 @@ AddressingStatus AddressingE6::LayOutMacro(const LayoutRequest& request, TileMod
     output.depthAlign = thickness;
     Extent extent = PadDimensions(request, mode, output.pitchAlign, output.heightAlign);
 
-    // On the oldest chips two macro tiles share a memory page, so their number should be even.
+    // Two macro tiles share a memory page on the oldest chips (class 1), so their number should be even.
     const uint32_t tileBytes = request.bpp * samples * 8;
     const bool oneTilePerInterleave =
         output.pitchAlign == GetMacroTile(mode).width && tileBytes >= pipeInterleave_;
@@ -231,7 +248,7 @@ AddressingStatus AddressingE6::LayOutMacro(const LayoutRequest& request, TileMod
     return StoreExtent(extent, request.bpp, samples, output);
 }
 
-/// After how many columns a bank-swapped mode exchanges its banks. 0 for the other modes.
+/// After how many columns a bank-swapped mode exchanges its banks. 0 for other modes.
 uint32_t AddressingE6::GetBankSwapWidth(TileMode mode, uint32_t bits, uint32_t samples,
                                         uint32_t width) const {
     if (!GetTileModeTraits(mode).bankSwapped) return 0;
@@ -246,6 +263,8 @@ uint32_t AddressingE6::GetBankSwapWidth(TileMode mode, uint32_t bits, uint32_t s
     return swapWidth;
 }
 
+/// For each bit of the pipe's number, the coordinate bits whose XOR gives it. Bits below 3 lie in a micro
+/// tile.
 BitRow AddressingE6::GetPipeBits(const TileInfo&, bool) const {
     switch (pipes_) {
         case 2:
@@ -259,6 +278,7 @@ BitRow AddressingE6::GetPipeBits(const TileInfo&, bool) const {
     }
 }
 
+/// Builds the macro tile of a surface: which coordinate bits feed each bit of an element's address.
 std::optional<TiledBlock> AddressingE6::BuildMacroBlock(const PixelSurface& surface) const {
     if (static_cast<uint32_t>(surface.tileMode) > 15) return std::nullopt;
     const uint32_t thickness = Thickness(surface.tileMode);
@@ -278,9 +298,10 @@ std::optional<TiledBlock> AddressingE6::BuildMacroBlock(const PixelSurface& surf
                      .samplesLog2 = samplesLog2};
     block.pipe = {.shift = 3 + Log2(pipeInterleave_), .log2 = Log2(pipes_)};
     block.bank = {.shift = block.pipe.shift + block.pipe.log2, .log2 = Log2(banks_)};
-    // Small micro tiles of neighbouring macro tiles share a pipe interleave.
+    // Small micro tiles of neighbouring macro tiles share a pipe interleave, so the block covers them all.
     while (block.row.size() < block.pipe.shift) block.row.Append(X(block.widthLog2++));
 
+    // The bank's number, from the rows of macro tiles above the pipes and the columns of micro tiles.
     const uint32_t firstY = 3 + Log2(pipes_);
     BitRow bankBits;
     if (banks_ == 4) {
@@ -294,14 +315,14 @@ std::optional<TiledBlock> AddressingE6::BuildMacroBlock(const PixelSurface& surf
     const uint32_t swapWidth =
         GetBankSwapWidth(surface.tileMode, surface.bpp, surface.numSamples, surface.pitch);
     if (swapWidth != 0) {
-        // The swaps follow a Gray code over the column's number.
+        // The banks are exchanged in the order of a Gray code: 0, 1, 3, 2 and so on.
         const auto column = [&](uint32_t i) {
             const uint32_t bit = Log2(swapWidth) + i;
             return i < banksLog2 && bit >= Log2(macro.width) && bit < kBitsPerAxis ? X(bit) : 0;
         };
         for (uint32_t i = 0; i < banksLog2; ++i) bankBits[i] ^= column(i) ^ column(i + 1);
     }
-    TurnBanksBySplit(bankBits, splitBits);
+    ShiftBanksBySplit(bankBits, splitBits);
     if (!PlaceFields(block, GetPipeBits(surface.tileInfo, false), bankBits, splitBits)) return std::nullopt;
     return block;
 }

@@ -5,10 +5,13 @@
 
 #include "addressing/tile_mode_addressing.h"
 
+// Engine 6 stores surfaces in micro tiles of 8 x 8 elements (pixels, or compressed blocks of pixels). Macro
+// tiles spread these over the GPU's memory, which has several pipes (channels) with several banks each.
+
 namespace mmd {
 
-/// Engine 6, the oldest. A macro tile holds one micro tile for each bank of each pipe; the tile mode alone
-/// gives its shape. Some modes also swap banks from column to column.
+/// Layouts of engine 6, the oldest. A macro tile has one micro tile for each bank of each pipe, and only the
+/// tile mode decides how they are arranged. Bank-swapped modes also exchange banks every so many columns.
 class AddressingE6 : public TileModeAddressing {
 public:
     explicit AddressingE6(const SurfaceAddressingCreateInput& input) : TileModeAddressing(input) {}
@@ -29,6 +32,7 @@ protected:
     std::optional<TiledBlock> BuildMacroBlock(const PixelSurface& surface) const override;
 
 private:
+    /// Size of a macro tile in elements.
     struct MacroTile {
         uint32_t width = 0;
         uint32_t height = 0;
@@ -42,9 +46,10 @@ private:
     AddressingStatus LayOutMacro(const LayoutRequest& request, TileMode mode,
                                  SurfaceLayoutOutput& output) const;
 
+    /// From the GPU's configuration register.
     uint32_t groupSize_ = 0;      ///< bytes that bank swapping keeps together
-    uint32_t splitSize_ = 0;      ///< bytes of a micro tile that are stored together
-    bool widerBankRule_ = false;  ///< with eight pipes, one more column bit chooses the bank
+    uint32_t splitSize_ = 0;      ///< more bytes of a micro tile are stored like another slice
+    bool widerBankRule_ = false;  ///< with eight pipes, one more bit of x chooses the bank
 };
 
 }  // namespace mmd

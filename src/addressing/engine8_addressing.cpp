@@ -5,6 +5,10 @@
 
 #include "services/bytes.h"
 
+// Layouts of graphics engine 8. It stores elements in micro tiles of 8 x 8, and macro tiles spread these over
+// the GPU's memory, which has several pipes (channels) with several banks each. A TileInfo has the shape of a
+// macro tile: `bankWidth` x `bankHeight` micro tiles on each bank, and `macroAspect` banks side by side.
+
 namespace mmd {
 namespace {
 
@@ -13,7 +17,8 @@ using coord_bit::Y;
 
 bool IsColor(const SurfaceLayoutFlags& flags) { return !flags.depth && !flags.stencil; }
 
-/// A PlainThin tile: 64 bytes that follow each other, so wide elements make it small.
+/// The 64 bytes of a tile in the mode PlainThin: 0 for the bits within an element of `bits`, then the
+/// coordinate bit that feeds each further address bit. Empty for sizes that the mode doesn't have.
 BitRow GetPlainTile(uint32_t bits) {
     switch (bits) {
         case 8:
@@ -33,6 +38,8 @@ BitRow GetPlainTile(uint32_t bits) {
 
 uint64_t AddressingE8::GetMaxBaseAlignment() const { return uint64_t{rowSize_} * banks_ * pipes_; }
 
+/// Returns the family's class: 3 for the first chips, 4 for the others, which have up to 16 samples and
+/// PlainThin surfaces.
 uint32_t AddressingE8::ClassifyFamily(uint32_t familyId, uint32_t revision) {
     switch (familyId) {
         case 90:
@@ -46,7 +53,9 @@ uint32_t AddressingE8::ClassifyFamily(uint32_t familyId, uint32_t revision) {
     }
 }
 
+/// Decodes the configuration register. Returns false for codes without a meaning.
 bool AddressingE8::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
+    // A field of the register, by its first bit and length.
     const auto field = [&input](uint32_t first, uint32_t count) {
         return input.configWord >> first & ((1u << count) - 1);
     };
@@ -63,6 +72,7 @@ bool AddressingE8::InitFromRegisters(const SurfaceAddressingCreateInput& input) 
     return bankInterleave_ * pipeInterleave_ <= rowSize_;
 }
 
+/// Lays out PlainThin surfaces here, all others as BankedAddressing does.
 AddressingStatus AddressingE8::ComputeClassLayout(const LayoutRequest& request,
                                                   SurfaceLayoutOutput& output) const {
     if (request.tileMode != TileMode::PlainThin) {
@@ -85,6 +95,8 @@ AddressingStatus AddressingE8::ComputeClassLayout(const LayoutRequest& request,
     return StoreExtent(extent, request.bpp, 1, output);
 }
 
+/// Chooses tile type and parameters. Surfaces without macro tiles only need valid ones, so what the caller
+/// left open becomes the least.
 void AddressingE8::ChooseTileInfo(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                   SurfaceLayoutOutput& output) const {
     output.tileType = ChooseTileType(request, mode);
@@ -101,6 +113,7 @@ void AddressingE8::ChooseTileInfo(const LayoutRequest& request, TileMode mode, u
                        .pipeConfig = given.pipeConfig};
 }
 
+/// Chooses the order of elements in a micro tile. Thick tiles and elements of 128 bits lack some.
 TileType AddressingE8::ChooseTileType(const LayoutRequest& request, TileMode mode) const {
     if (!IsColor(request.flags)) return TileType::Depth;
     if (IsLinear(mode) || FamilyClass() == 3) return request.tileType;
@@ -108,12 +121,12 @@ TileType AddressingE8::ChooseTileType(const LayoutRequest& request, TileMode mod
     return Thickness(mode) > 1 ? TileType::Thin : request.tileType;
 }
 
-/// Keeps the parameters that the caller gave and settles the others.
+/// Chooses the shape of the surface's macro tiles. Keeps the parameters that the caller gave (not 0).
 TileInfo AddressingE8::ChooseMacroTile(const LayoutRequest& request, TileMode mode, uint32_t samples) const {
     const SurfaceLayoutFlags& flags = request.flags;
     const uint32_t thickness = Thickness(mode);
     if (flags.stencil && request.tileInfo == TileInfo{}) {
-        // A stencil surface shares its tiles' places with the depth surface beside it.
+        // A stencil surface gets the macro tiles of the 32-bit depth surface that belongs to it.
         LayoutRequest depth = request;
         depth.bpp = 32;
         depth.flags = {.depth = true, .depthSampleIndex = flags.depthSampleIndex, .texture = flags.texture};
@@ -122,7 +135,8 @@ TileInfo AddressingE8::ChooseMacroTile(const LayoutRequest& request, TileMode mo
 
     TileInfo info = request.tileInfo;
     if (std::max({info.banks, info.bankWidth, info.bankHeight, info.macroAspect}) > 16)
-        return info;  // invalid
+        return info;  // invalid; refused later
+    // Bytes of a micro tile that are stored together: at most a row of memory, less with several samples.
     if (info.tileSplitBytes == 0) {
         info.tileSplitBytes = rowSize_;
         if (IsColor(flags) && samples > 1) {
@@ -137,6 +151,7 @@ TileInfo AddressingE8::ChooseMacroTile(const LayoutRequest& request, TileMode mo
         }
     }
     const uint32_t tileBytes = std::min(info.tileSplitBytes, thickness * request.bpp * samples * 8);
+    // Small surfaces with large micro tiles use only half of the banks.
     if (info.banks == 0) {
         info.banks = banks_;
         const bool small = request.width < 64 || request.height < banks_ * 8;
@@ -150,15 +165,18 @@ TileInfo AddressingE8::ChooseMacroTile(const LayoutRequest& request, TileMode mo
     return info;
 }
 
+/// Chooses how many micro tiles a macro tile has on each bank: `info.bankWidth` and `bankHeight`, unless the
+/// caller gave both. They should take 256 bytes or more, and fit into a row of memory.
 void AddressingE8::ChooseBankSize(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                   uint32_t tileBytes, TileInfo& info) const {
-    constexpr uint32_t kLeastBytes = 256;  // that a bank's part of a macro tile should take
+    constexpr uint32_t kLeastBytes = 256;  // of a macro tile on one bank
     uint32_t& width = info.bankWidth;
     uint32_t& height = info.bankHeight;
     const auto bytes = [&] { return uint64_t{width} * height * tileBytes; };
     const bool fitsRow = tileBytes <= rowSize_;
 
     if (width != 0 && height != 0) return;
+    // The caller gave one of them: start with a square.
     if (width != 0 || height != 0) {
         uint32_t& open = width == 0 ? width : height;
         open = std::max(width, height);
@@ -183,6 +201,7 @@ void AddressingE8::ChooseBankSize(const LayoutRequest& request, TileMode mode, u
             height = tiles / width;
         }
     }
+    // Grow and shrink both by turns.
     for (bool growHeight = true; bytes() < kLeastBytes; growHeight = !growHeight) {
         (growHeight ? height : width) *= 2;
     }
@@ -192,13 +211,14 @@ void AddressingE8::ChooseBankSize(const LayoutRequest& request, TileMode mode, u
     }
 }
 
+/// Chooses how many banks lie side by side in a macro tile. More make it wider and lower.
 uint32_t AddressingE8::ChooseMacroAspect(const LayoutRequest& request, uint32_t samples,
                                          const TileInfo& info) const {
     const SurfaceLayoutFlags& flags = request.flags;
     const uint32_t interleave = bankInterleave_ * pipeInterleave_;
     uint32_t aspect = 1;
     if (flags.texture) {
-        // Wide, low macro tiles where they leave less padding below the surface.
+        // Wide, low macro tiles for textures, if they leave less padding below the surface.
         uint32_t width = pipes_ * info.bankWidth * 8;
         uint32_t height = info.banks * info.bankHeight * 8;
         const auto paddedArea = [&request](uint32_t macroWidth, uint32_t macroHeight) {
@@ -211,6 +231,7 @@ uint32_t AddressingE8::ChooseMacroAspect(const LayoutRequest& request, uint32_t 
         }
         if (paddedArea(width * 2, height / 2) < paddedArea(width, height)) aspect *= 2;
     }
+    // A row of banks should fill the memory's interleave.
     if (pipes_ <= 2 && aspect == 1 && samples > 1 && IsColor(flags)) {
         const uint32_t tileBytes = samples == 8 ? 256 : 64;
         aspect = std::max(aspect, interleave / (tileBytes * info.bankWidth * pipes_));
@@ -224,8 +245,11 @@ uint32_t AddressingE8::ChooseMacroAspect(const LayoutRequest& request, uint32_t 
     return std::min({aspect, info.banks, kMaxBankSize});
 }
 
+/// Rule 2 only says how to choose among eight pipes.
 bool AddressingE8::CheckTileInfo(const TileInfo&) const { return pipeRule_ == 1 || pipes_ == 8; }
 
+/// Shrinks what a macro tile has on each bank until it fits into a row of memory: first its width, then its
+/// height. Wide depth elements may exceed the row.
 bool AddressingE8::FitRowSize(const LayoutRequest& request, uint32_t samples, uint32_t tileBytes,
                               TileInfo& info) const {
     const auto fits = [&] { return info.bankWidth * info.bankHeight * tileBytes <= rowSize_; };
@@ -238,6 +262,8 @@ bool AddressingE8::FitRowSize(const LayoutRequest& request, uint32_t samples, ui
     return fits();
 }
 
+/// For each bit of the pipe's number, the coordinate bits whose XOR gives it. Bits below 3 lie in a micro
+/// tile.
 BitRow AddressingE8::GetPipeBits(const TileInfo&, bool plainPipes) const {
     switch (pipes_) {
         case 2:
@@ -255,13 +281,14 @@ BitRow AddressingE8::GetPipeBits(const TileInfo&, bool plainPipes) const {
     }
 }
 
+/// Builds the tile that a surface consists of. PlainThin tiles aren't spread over pipes and banks.
 std::optional<TiledBlock> AddressingE8::BuildMacroBlock(const PixelSurface& surface) const {
     if (surface.tileMode != TileMode::PlainThin) return BankedAddressing::BuildMacroBlock(surface);
     const BitRow tile = GetPlainTile(surface.bpp);
     if (tile.size() == 0 || surface.numSamples > 1) return std::nullopt;
     const uint32_t widthLog2 = surface.bpp == 64 ? 2 : 3;
     return TiledBlock{.row = tile,
-                      .sizeLog2 = 9,
+                      .sizeLog2 = 9,  // 64 bytes, in bits
                       .widthLog2 = widthLog2,
                       .heightLog2 = 9 - std::countr_zero(surface.bpp) - widthLog2};
 }

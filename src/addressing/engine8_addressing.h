@@ -5,9 +5,13 @@
 
 #include "addressing/banked_addressing.h"
 
+// Engine 8 stores surfaces in micro tiles of 8 x 8 elements (pixels, or compressed blocks of pixels). Macro
+// tiles spread these over the GPU's memory, which has several pipes (channels) with several banks each.
+
 namespace mmd {
 
-/// Engine 8. It has no table of tile parameters, but derives them from the surface and the memory's shape.
+/// Layouts of engine 8 (families 90 to 105). It has no table of tile parameters, but derives the shape of a
+/// macro tile from the surface and from the GPU's memory.
 class AddressingE8 : public BankedAddressing {
 public:
     explicit AddressingE8(const SurfaceAddressingCreateInput& input) : BankedAddressing(input) {}
@@ -36,8 +40,9 @@ private:
                         TileInfo& info) const;
     uint32_t ChooseMacroAspect(const LayoutRequest& request, uint32_t samples, const TileInfo& info) const;
 
-    uint32_t pipeRule_ = 1;        ///< 1 or 2, for eight pipes
-    uint32_t groupWidth_ = 16;     ///< tells the two forms of pipe rule 2 apart
+    /// From the GPU's configuration register.
+    uint32_t pipeRule_ = 1;        ///< 1 or 2: by which bits eight pipes are chosen
+    uint32_t groupWidth_ = 16;     ///< 16 or 32: the same, within rule 2
     uint32_t plainThinPipes_ = 1;  ///< the fewest pipes with which PlainThin surfaces work
 };
 

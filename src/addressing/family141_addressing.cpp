@@ -4,9 +4,15 @@
 
 #include "addressing/element_format.h"
 
+// Families 141 and 142 have 32 swizzle modes, numbered as swizzled_mode.h tells. A mode cuts a surface into
+// blocks and scatters the elements in a block. Some bits of an element's offset choose the pipe and the bank,
+// parts of the GPU's memory that work in parallel. A pipe-bank XOR value, XORed onto these bits, lets a
+// surface begin on other pipes and banks than its neighbours.
+
 namespace mmd {
 namespace {
 
+/// The set of these swizzle modes, a bit for each.
 constexpr uint32_t Modes(std::initializer_list<uint32_t> modes) {
     uint32_t mask = 0;
     for (const uint32_t mode : modes) mask |= 1u << mode;
@@ -15,15 +21,18 @@ constexpr uint32_t Modes(std::initializer_list<uint32_t> modes) {
 
 }  // namespace
 
+/// 0xFFFFFFFF: the families have all 32 modes.
 Family141Addressing::Family141Addressing(const SurfaceAddressingCreateInput& input)
     : SwizzledAddressing(input, 0xFFFFFFFF) {}
 
+/// Notes early revisions, and returns the class of both families.
 uint32_t Family141Addressing::ClassifyFamily(uint32_t familyId, uint32_t revision) {
     if (familyId == 141 && revision < 40) revision_ = Revision::Early141;
     if (familyId == 142 && revision >= 1 && revision <= 130) revision_ = Revision::Early142;
     return 8;
 }
 
+/// Decodes the configuration register and builds the equations. Variable blocks can have 128 KiB to 1 MiB.
 bool Family141Addressing::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
     const std::optional<SwizzleConfig> config = SwizzleConfig::Decode(input.configWord);
     if (!config) return false;
@@ -39,6 +48,8 @@ uint64_t Family141Addressing::GetMaxBaseAlignment() const {
     return most;
 }
 
+/// The base alignment of surfaces with this mode: whole blocks on early revisions, on others only up to the
+/// address bits that choose the bank.
 uint32_t Family141Addressing::GetBlockAlignment(uint32_t swizzleMode) const {
     if (!Mode(swizzleMode).spread) return 256;
     const uint32_t blockLog2 = BlockLog2(swizzleMode);
@@ -53,14 +64,17 @@ bool Family141Addressing::IsThick(ResourceKind kind, uint32_t swizzleMode) const
            (mode.type == SwizzleType::Depth || mode.type == SwizzleType::Standard);
 }
 
+/// Finds the value with which the n-th surface of a frame begins on another bank than its neighbours.
 uint32_t Family141Addressing::ComputePipeBankXor(const PipeBankXorRequest& request) const {
     const auto [pipe, bank] = GetXorBits(request.swizzleMode);
     if (bank == 0) return 0;
     const uint32_t index = request.surfaceIndex & ((1u << bank) - 1);
+    // Up to eight banks: surfaces are nearly half of the banks apart.
     if (bank < 4) {
         const uint32_t factor = bank == 1 ? 1 : (1u << (bank - 1)) - 1;
         return index * factor % (1u << bank) << pipe;
     }
+    // Sixteen banks have an order of their own, for elements up to 32 bits and for wider ones.
     constexpr uint8_t kNarrow[] = {0, 7, 4, 3, 8, 15, 12, 11, 1, 6, 5, 2, 9, 14, 13, 10};
     constexpr uint8_t kWide[] = {0, 7, 8, 15, 4, 3, 12, 11, 1, 6, 9, 14, 5, 2, 13, 10};
     const uint32_t bits = request.flags.fragmentMask ? FragmentMaskBits(request.samples, request.fragments)
@@ -68,13 +82,16 @@ uint32_t Family141Addressing::ComputePipeBankXor(const PipeBankXorRequest& reque
     return uint32_t{(bits <= 32 ? kNarrow : kWide)[index]} << pipe;
 }
 
+/// Finds the offset from which one slice of a mip level can be used as a surface of its own.
 uint64_t Family141Addressing::ComputeSubresourceOffset(const SubresourceOffsetRequest& request) const {
-    // The slice's own surface starts with this XOR inside its block, so the offset must not repeat it.
+    // A surface made of the slice gets this XOR value for its addresses. Its offset mustn't contain it, too.
     const uint64_t inBlock = uint64_t{ComputeSlicePipeBankXor(request.slice)} << config_.interleave;
     return request.slice.slice * request.sliceSize + (request.tailOffset ^ inBlock) + request.blockOffset -
            inBlock;
 }
 
+/// Whether the surface may have its swizzle mode. Only planes can have several fragments, depth, a display or
+/// two eyes; neither fragments nor two eyes go with mip levels.
 bool Family141Addressing::AcceptsSurface(const SwizzledSurface& surface) const {
     const SwizzledSurfaceFlags& flags = surface.flags;
     const SwizzleMode mode = Mode(surface.swizzleMode);
@@ -84,6 +101,7 @@ bool Family141Addressing::AcceptsSurface(const SwizzledSurface& surface) const {
     if (mode.block == SwizzleMode::Block::Bytes256 && manyLevels) return false;
     if (mode.block == SwizzleMode::Block::Variable && flags.partiallyResident) return false;
 
+    // Lines are linear, and volumes can't be rotated.
     if (surface.kind != ResourceKind::Plane) {
         const bool modeFits =
             surface.kind == ResourceKind::Volume
@@ -100,7 +118,9 @@ bool Family141Addressing::AcceptsSurface(const SwizzledSurface& surface) const {
     return !onDisplay || CanDisplay(surface.swizzleMode, surface.bitsPerElement);
 }
 
+/// Whether displays can read this mode. Those of later revisions read none.
 bool Family141Addressing::CanDisplay(uint32_t swizzleMode, uint32_t bitsPerElement) const {
+    // Sets of modes, by the bits of an element.
     uint32_t upTo64Bits = 0;
     uint32_t only32Bits = 0;
     uint32_t only64Bits = 0;

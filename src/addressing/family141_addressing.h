@@ -2,10 +2,15 @@
 
 #include "addressing/swizzled_addressing.h"
 
+// Families 141 and 142 lay surfaces out by swizzle modes. Such a mode cuts a surface into blocks, and its
+// pattern scatters the elements in a block: each bit of an offset is the XOR of some coordinate bits. Spread
+// modes XOR further bits onto those that choose the pipe and the bank, parts of the GPU's memory that work in
+// parallel. swizzled_mode.h lists the modes.
+
 namespace mmd {
 
-/// Families 141 and 142. They have all 32 swizzle modes, follow rules instead of tables, and lay the mip
-/// levels of a slice out side by side in one sheet of blocks.
+/// Layouts of families 141 and 142. They have all 32 swizzle modes, and their patterns follow rules instead
+/// of tables. The mip levels of a slice lie side by side in one area of blocks, the mip chain.
 class Family141Addressing final : public SwizzledAddressing {
 public:
     explicit Family141Addressing(const SurfaceAddressingCreateInput& input);
@@ -17,7 +22,7 @@ public:
     uint32_t ComputePipeBankXor(const PipeBankXorRequest& request) const override;
     uint64_t ComputeSubresourceOffset(const SubresourceOffsetRequest& request) const override;
 
-    /// The first of the 8 x 8 pixels that a byte of depth metadata describes.
+    /// Finds the first of the 8 x 8 pixels that the byte at `offset` of a surface's depth metadata describes.
     AddressingStatus ComputeDepthMetaCoord(const SwizzledMetaSurface& surface, uint64_t offset,
                                            uint32_t pipeBankXor, ElementCoord& element) const;
 
@@ -40,58 +45,69 @@ protected:
                                   uint32_t pipeBankXor, SwizzledLevelMap& map) const override;
 
 private:
-    /// Early revisions align every block to its size, and their displays read some modes.
+    /// Early revisions align every block to its size, and only their displays can read some modes.
     enum class Revision { Other, Early141, Early142 };
 
-    /// A pattern before and after its pipe and bank bits took in bits from further up.
+    /// A swizzle pattern without and with the bits that are XORed on to spread it over pipes and banks.
     struct Pattern {
         BitRow plain;
         BitRow row;
     };
 
+    /// How many bits of an offset choose the pipe and the bank.
     struct XorBits {
         uint32_t pipe = 0;
         uint32_t bank = 0;
     };
 
-    /// The order of coordinate bits before any is XORed, for as many address bits as asked. Empty where the
-    /// type doesn't have such elements.
+    /// The first `size` bits of a pattern before any XOR. Empty if the type has no such elements.
     static BitRow PlainSequence(SwizzleType type, bool thick, uint32_t elementLog2, uint32_t size);
 
     Pattern BuildPattern(ResourceKind kind, uint32_t swizzleMode, uint32_t elementLog2,
                          uint32_t fragmentsLog2) const;
 
-    /// How many bits of an offset choose the pipe and the bank; none in modes that aren't spread.
+    /// Both are 0 for modes that aren't spread.
     XorBits GetXorBits(uint32_t swizzleMode) const;
+    /// Whether a display can read such a surface.
     bool CanDisplay(uint32_t swizzleMode, uint32_t bitsPerElement) const;
+    /// The base alignment of surfaces with this mode, in bytes.
     uint32_t GetBlockAlignment(uint32_t swizzleMode) const;
     static constexpr uint32_t kPartlyResidentAlignment = 65536;
 
-    /// Where an element's metadata lies, in units of four bits. The number of its metadata block fills the
-    /// address bits that no coordinate feeds: those above the row, and before them `gapBits` below the pipes.
+    /// Where the metadata for an element lies, counted in units of four bits. No coordinate feeds some
+    /// address bits, which hold the number of the metadata block: `gapBits` of them from `gapStart` on, below
+    /// those that choose the pipe, and all above the row.
     struct MetaPattern {
         BitRow row;
         uint32_t gapStart = 0;
         uint32_t gapBits = 0;
 
+        /// The address bits for a block's number, and the number that an address has.
         uint64_t PlaceBlock(uint64_t block) const;
         uint64_t BlockAt(uint64_t address) const;
     };
 
+    /// Finds how a metadata block scatters its entries. `selector` as in SwizzledMetaAddressRequest.
     MetaPattern BuildMetaPattern(MetadataKind kind, const SwizzledMetaSurface& surface,
                                  const SwizzledMetaLayout& layout, uint32_t selector) const;
+    /// For each bit of the number of a pipe, or a render back end, the coordinate bits whose XOR gives it.
     BitRow MetaPipeEquations(MetadataKind kind, const SwizzledMetaSurface& surface) const;
     BitRow BackendEquations() const;
+    /// Whether an entry describes several slices of a volume.
     bool HasThickMetadata(MetadataKind kind, const SwizzledMetaSurface& surface) const;
+    /// How many address bits choose the pipe of an entry. 0 if metadata ignores pipes.
     uint32_t MetaPipeBits(const SwizzledMetaSurface& surface) const;
+    /// Bytes of compression metadata in a block, for one fragment. `spans`: it reaches over several pipes.
     uint32_t CompressionBlockSize(const SwizzledMetaSurface& surface, bool thick, bool spans) const;
 
+    /// Block sizes and types of a swizzle mode that suit a surface.
     struct Options;
     AddressingStatus FindOptions(const SwizzleModeRequest& request, Options& options) const;
     AddressingStatus FindDisplayOptions(const SwizzleModeRequest& request, Options& options) const;
     uint32_t DropWastefulBlocks(const SwizzleModeRequest& request, uint32_t blocks) const;
 
-    /// Places the mip levels and grows the chain around them. False when the tail lacks room.
+    /// Places the mip levels and grows the chain around them. Returns false if the mip tail, the block that
+    /// small levels share, lacks room.
     bool LayOutMipChain(const SwizzledSurface& surface, SwizzledLayout& layout) const;
 
     Revision revision_ = Revision::Other;

@@ -6,6 +6,14 @@
 #include "addressing/family141_addressing.h"
 #include "services/bytes.h"
 
+// How families 141 and 142 choose a surface's swizzle mode. A mode has a size of blocks, to which surfaces
+// are padded, and a type, which is the order of elements in a block: Z for depth, S standard, D for displays,
+// R rotated. X modes and T modes also spread elements over pipes and banks, the parallel parts of the GPU's
+// memory; T modes do so within each block, as partially resident surfaces need it.
+//
+// Modes are numbers: 1 to 3 have blocks of 256 bytes, 4 to 7 of 4 KiB, 8 to 11 of 64 KiB, each in the order
+// Z, S, D, R. 16 to 19 are T modes of 64 KiB, 20 to 23 X modes of 4 KiB, 24 to 27 X modes of 64 KiB.
+
 namespace mmd {
 namespace {
 
@@ -15,21 +23,23 @@ bool IsOnDisplay(const SwizzleModeRequest& request) {
     return request.flags.display || request.flags.rotatedDisplay;
 }
 
+/// Whether it is a volume with mip levels that has at least as many slices as columns and rows.
 bool IsDeepMipVolume(const SwizzleModeRequest& request) {
     return request.mipLevels > 1 && request.slices >= request.width && request.slices >= request.height;
 }
 
 }  // namespace
 
-/// What is left to choose from, and which type comes first.
+/// What a surface's mode may be made of: sets of block sizes and types, and the type to prefer.
 struct Family141Addressing::Options {
     uint32_t blocks = 0;
     uint32_t types = 0;
     SwizzleType preferred = SwizzleType::Standard;
-    bool withinBlock = false;  ///< T modes
-    bool spread = false;       ///< X modes
+    bool withinBlock = false;  ///< choose a T mode
+    bool spread = false;       ///< choose an X mode
 };
 
+/// Finds which modes suit a surface, by what it is used for and by its format.
 AddressingStatus Family141Addressing::FindOptions(const SwizzleModeRequest& request, Options& options) const {
     using enum SwizzleType;
     const SwizzledSurfaceFlags& flags = request.flags;
@@ -42,7 +52,7 @@ AddressingStatus Family141Addressing::FindOptions(const SwizzleModeRequest& requ
         options.blocks = kBlock4k | kBlock64k;
         options.types = kTypeZ;
         options.preferred = Depth;
-        const bool deepPixels =
+        const bool deepPixels =  // many bits for each pixel
             (bits == 16 && request.fragments >= 4) || (bits == 32 && request.fragments >= 2);
         if (request.strictBlocks && flags.depth && deepPixels) options.withinBlock = options.spread = false;
     } else if (IsBlockFormat(request.format)) {
@@ -78,6 +88,7 @@ AddressingStatus Family141Addressing::FindOptions(const SwizzleModeRequest& requ
     return AddressingStatus::Success;
 }
 
+/// The same for surfaces that a display shows. Only those of early revisions read swizzled surfaces.
 AddressingStatus Family141Addressing::FindDisplayOptions(const SwizzleModeRequest& request,
                                                          Options& options) const {
     using enum SwizzleType;
@@ -98,11 +109,13 @@ AddressingStatus Family141Addressing::FindDisplayOptions(const SwizzleModeReques
     return AddressingStatus::Success;
 }
 
+/// Removes block sizes from the set `blocks` that would pad the surface too much.
 uint32_t Family141Addressing::DropWastefulBlocks(const SwizzleModeRequest& request, uint32_t blocks) const {
     const uint32_t alignment = std::bit_ceil(std::clamp(request.alignment, 1u, 1u << 31));
     if (!IsOnDisplay(request) && (blocks & kBlock256) && alignment <= 256 && FitsSmallestBlock(request)) {
         return blocks & (kBlock256 | kBlockLinear);
     }
+    // Padded sizes in elements, for each block size. Modes 1, 21 and 25 stand for them.
     const uint64_t step = std::max(alignment / (request.bitsPerElement / 8), 1u);
     const auto size = [&](uint32_t block, uint32_t swizzleMode) {
         if (!(blocks & block)) return std::numeric_limits<uint64_t>::max();
@@ -113,6 +126,7 @@ uint32_t Family141Addressing::DropWastefulBlocks(const SwizzleModeRequest& reque
     const uint64_t size4k = size(kBlock4k, 21);
     const uint64_t size64k = size(kBlock64k, 25);
 
+    // Larger blocks may cost nothing, half as much again, or up to twice the surface without padding.
     if (request.smallestSize) {
         const bool smaller4k = (blocks & kBlock4k) && size4k < size64k;
         const bool smaller256 = (blocks & kBlock256) && size256 < size64k;
@@ -130,6 +144,7 @@ uint32_t Family141Addressing::DropWastefulBlocks(const SwizzleModeRequest& reque
     return blocks;
 }
 
+/// Settles the type, then removes block sizes that don't fit. The largest that is left gives the mode.
 AddressingStatus Family141Addressing::PickSwizzleMode(const SwizzleModeRequest& request,
                                                       SwizzleModeChoice& choice) const {
     if (request.bitsPerElement < 8) return AddressingStatus::InvalidParameter;
@@ -146,11 +161,12 @@ AddressingStatus Family141Addressing::PickSwizzleMode(const SwizzleModeRequest& 
     if (types == 0) return AddressingStatus::InvalidParameter;
     SwizzleType type = options.preferred;
     if (!(types & TypeBit(type))) {
-        // Display order stands in for the others, and after it the one that is numbered first.
+        // If the preferred type isn't allowed, display order replaces it, or else the first that is.
         type = types & kTypeD ? SwizzleType::Display : static_cast<SwizzleType>(std::countr_zero(types));
     }
 
     uint32_t blocks = options.blocks & ~request.forbiddenBlocks;
+    // A block has room for all fragments of a pipe interleave.
     if (request.fragments > 1 && (request.fragments << config_.interleave) > 4096) blocks &= ~kBlock4k;
     if (request.flags.partiallyResident) blocks &= kBlock64k;
     blocks = WithinSizeLimit(blocks, request.sizeLimit);

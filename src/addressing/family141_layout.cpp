@@ -4,21 +4,26 @@
 #include "addressing/family141_chain.h"
 #include "services/bytes.h"
 
+// Surface layouts of families 141 and 142. A surface is cut into swizzle blocks. All mip levels of a slice
+// lie side by side in one area of blocks, the mip chain; the small ones share its last block, the mip tail.
+
 namespace mmd {
 namespace {
 
-/// Offsets inside the mip tail, in units of 256 bytes, from the first level in a block of 1 MiB on. Smaller
-/// blocks start further down the list.
+/// Offsets of the levels in a mip tail, in units of 256 bytes, for a block of 1 MiB. Smaller blocks start
+/// further down the list.
 constexpr uint32_t kTailOffsets[] = {2048, 1024, 512, 256, 128, 64, 32, 16, 8, 6, 5, 4, 3, 2, 1, 0};
-constexpr uint32_t kTailOffsetsLog2 = 20;
+constexpr uint32_t kTailOffsetsLog2 = 20;  // the list is for 2^20 bytes
 
 }  // namespace
 
+/// Pads the surface to whole blocks and places its mip levels.
 AddressingStatus Family141Addressing::LayOut(const SwizzledSurface& surface, SwizzledLayout& layout) const {
     const BlockBits block = layout.block;
     const SwizzledSurfaceFlags& flags = surface.flags;
     const bool single = surface.mipLevels == 1;
 
+    // Displays need a pitch of 32 elements. The caller may ask for a larger pitch than the least.
     uint32_t pitchAlign = block.Width();
     if ((flags.display || flags.rotatedDisplay) && single && surface.samples == 1 && surface.fragments == 1) {
         pitchAlign = std::max(pitchAlign, 32u);
@@ -37,6 +42,7 @@ AddressingStatus Family141Addressing::LayOut(const SwizzledSurface& surface, Swi
 
     const uint32_t minBaseAlign = flags.partiallyResident ? kPartlyResidentAlignment : 0;
     const uint32_t blockLog2 = BlockLog2(surface.swizzleMode);
+    // Linear, or blocks of 256 bytes: all levels follow each other below level 0.
     if (blockLog2 == 8) {
         LayOutFlat(surface, layout.pitch, layout);
         layout.baseAlign = std::max(layout.baseAlign, minBaseAlign);
@@ -66,12 +72,15 @@ AddressingStatus Family141Addressing::LayOut(const SwizzledSurface& surface, Swi
     return AddressingStatus::Success;
 }
 
+/// Places the mip levels: level 0, the others beside and below it, and the small ones in the mip tail.
+/// Returns false if they are too many for the tail.
 bool Family141Addressing::LayOutMipChain(const SwizzledSurface& surface, SwizzledLayout& layout) const {
     const BlockBits block = layout.block;
     const uint32_t blockLog2 = BlockLog2(surface.swizzleMode);
     const bool thick = IsThick(surface.kind, surface.swizzleMode);
     const MipTail tail(block, blockLog2, ElementLog2(surface.bitsPerElement), thick);
 
+    // Sizes and positions in the chain count blocks.
     const ElementCoord first{layout.pitch >> block.x, layout.height >> block.y, layout.depth >> block.z};
     const Axis chain = MipChainAxis(first, thick);
     std::array<ElementCoord, SwizzledLayout::kMaxMipLevels> places{};
@@ -84,6 +93,7 @@ bool Family141Addressing::LayOutMipChain(const SwizzledSurface& surface, Swizzle
             .z = surface.kind == ResourceKind::Volume ? MipSize(surface.slices, i) : 1};
         if (layout.firstTailLevel == surface.mipLevels && tail.Holds(unpadded)) layout.firstTailLevel = i;
 
+        // Levels before the tail take whole blocks.
         const uint32_t slices = surface.kind == ResourceKind::Volume ? std::max(surface.slices >> i, 1u) : 1;
         SwizzledMipLevel& level = layout.levels[i];
         if (i < layout.firstTailLevel) {
@@ -110,6 +120,7 @@ bool Family141Addressing::LayOutMipChain(const SwizzledSurface& surface, Swizzle
         }
     }
 
+    // Grow the chain beside its axis, where levels 1 and 3 lie.
     const uint32_t lastPlace = std::min(layout.firstTailLevel, surface.mipLevels - 1);
     if (lastPlace == 0) {
         // One block holds everything; only what is reported of level 0 shrinks.
@@ -130,12 +141,15 @@ bool Family141Addressing::LayOutMipChain(const SwizzledSurface& surface, Swizzle
         }
     }
     for (uint32_t i = 0; i < surface.mipLevels; ++i) {
+        // Blocks follow each other row by row.
         const uint64_t row = uint64_t{layout.chainHeight >> block.y} * places[i].z + places[i].y;
         layout.levels[i].offset = (row * (layout.chainPitch >> block.x) + places[i].x) << blockLog2;
     }
     return true;
 }
 
+/// Adds what changes offsets inside a block: the level's place in the mip tail, and the pipe-bank XOR value,
+/// which must not have more bits than those that choose pipe and bank.
 AddressingStatus Family141Addressing::PlaceInBlock(const SwizzledSurface& surface,
                                                    const SwizzledMipLevel& level, uint32_t pipeBankXor,
                                                    SwizzledLevelMap& map) const {

@@ -4,41 +4,46 @@
 #include "addressing/family141_addressing.h"
 #include "addressing/pattern_rules.h"
 
-// Where families 141 and 142 put the metadata of an element. It follows the elements' own order, except that
-// its pipe and render back end come from the equations that choose them for the data.
+// Where families 141 and 142 put the metadata of an element, with which the GPU compresses it. Metadata has
+// the order of the elements themselves, except that it lies on the pipe (memory channel) of its data, and
+// belongs to the same render back end (a unit that writes pixels). So some address bits come from the
+// equations that choose these for the data: each is the XOR of some coordinate bits. A BitRow has such a set
+// of coordinate bits for each address bit.
 
 namespace mmd {
 namespace {
 
-constexpr uint32_t kOrderBits = 27;
+constexpr uint32_t kOrderBits = 27;  // as many as the largest surface needs
+/// All bits of the sample's number.
 constexpr uint64_t kSampleLane = LowCoordBits(Axis::Sample, kBitsPerAxis);
 
+/// Appends the sample's bits from `first` to before `end` as address bits.
 void AppendSamples(BitRow& row, uint32_t first, uint32_t end) {
     for (uint32_t bit = first; bit < end; ++bit) row.Append(CoordBit(Axis::Sample, bit));
 }
 
-/// The row without these coordinate bits, nor the address bits that then have none.
+/// The row without the coordinate bits `coordBits`, and without address bits that have no others.
 BitRow Without(const BitRow& row, uint64_t coordBits) {
     BitRow rest;
-    for (const uint64_t word : row) {
-        if (word & ~coordBits) rest.Append(word & ~coordBits);
+    for (const uint64_t set : row) {
+        if (set & ~coordBits) rest.Append(set & ~coordBits);
     }
     return rest;
 }
 
-/// The bit that an equation is solved for: a sample bit, or else the lowest coordinate bit.
-uint64_t PivotOf(uint64_t word) {
-    const uint64_t samples = word & kSampleLane;
+/// The bit for which an equation is solved: the lowest of the sample, or else the lowest of x, y and z.
+uint64_t PivotOf(uint64_t set) {
+    const uint64_t samples = set & kSampleLane;
     if (samples != 0) return samples & -samples;
     for (uint32_t bit = 0; bit < kBitsPerAxis; ++bit) {
         for (const Axis axis : {Axis::X, Axis::Y, Axis::Z}) {
-            if (word & CoordBit(axis, bit)) return CoordBit(axis, bit);
+            if (set & CoordBit(axis, bit)) return CoordBit(axis, bit);
         }
     }
     return 0;
 }
 
-/// Eliminates the pivot of an equation from the row's words, from index `first` on.
+/// XORs `equation` onto all sets of the row from index `first` on that contain its pivot, which then don't.
 void Eliminate(BitRow& row, size_t first, uint64_t equation) {
     const uint64_t pivot = PivotOf(equation);
     for (size_t i = first; i < row.size(); ++i) {
@@ -48,6 +53,7 @@ void Eliminate(BitRow& row, size_t first, uint64_t equation) {
 
 }  // namespace
 
+/// Puts a block's number into the address bits that are left for it, and reads it from there.
 uint64_t Family141Addressing::MetaPattern::PlaceBlock(uint64_t block) const {
     const uint64_t inGap = block & ((uint64_t{1} << gapBits) - 1);
     return inGap << gapStart | block >> gapBits << row.size();
@@ -58,6 +64,8 @@ uint64_t Family141Addressing::MetaPattern::BlockAt(uint64_t address) const {
     return inGap | address >> row.size() << gapBits;
 }
 
+/// For each bit of the pipe's number, the coordinate bits whose XOR gives it. They are found from the order
+/// of the data's address bits.
 BitRow Family141Addressing::MetaPipeEquations(MetadataKind kind, const SwizzledMetaSurface& surface) const {
     const SwizzleMode mode = Mode(surface.swizzleMode);
     const bool thick = HasThickMetadata(kind, surface);
@@ -78,12 +86,12 @@ BitRow Family141Addressing::MetaPipeEquations(MetadataKind kind, const SwizzledM
         AppendSamples(data, 0, fragmentsLog2);
         ExtendRow(data, "xy", fragmentsLog2 + 6);
         ExtendRow(data, "yx", kOrderBits);
-        // All pixels of a tile share their metadata, so their bits can't choose its pipe.
+        // 8 x 8 pixels share an entry, so their bits can't choose its pipe.
         const uint64_t inTile = BlockBits{3, 3, 3}.CoordBits() | kSampleLane;
         while (data[start] & inTile) ++start;
     }
 
-    // T modes take in nothing from outside the block, nor the fragments at its top.
+    // T modes only XOR bits from the same block, and without the fragments at its top.
     const uint32_t ownBits = BlockLog2(surface.swizzleMode) - (isCompression ? fragmentsLog2 : 0);
     const uint32_t reach = mode.withinBlock ? ownBits : kOrderBits;
     const uint32_t partners = !mode.spread ? 0 : thick ? 2 : 1;
@@ -102,6 +110,8 @@ BitRow Family141Addressing::MetaPipeEquations(MetadataKind kind, const SwizzledM
     return equations;
 }
 
+/// For each bit of the render back end's number, the coordinate bits whose XOR gives it. These number blocks
+/// of 16 or 32 pixels.
 BitRow Family141Addressing::BackendEquations() const {
     const uint32_t count = config_.engines + config_.backendsPerEngine;
     BitRow equations;
@@ -114,7 +124,7 @@ BitRow Family141Addressing::BackendEquations() const {
         nextX = nextY = 5;
         first = 1;
     }
-    // y and x bits by turns, up through the equations and down again.
+    // y and x bits alternate, up through the equations and down again.
     for (uint32_t i = 0; i < 2 * (count - first); ++i) {
         const uint32_t at = i + first < count ? first + i : first + 2 * (count - first) - 1 - i;
         equations[at] ^= i % 2 == 0 ? CoordBit(Axis::Y, nextY++) : CoordBit(Axis::X, nextX++);
@@ -122,6 +132,8 @@ BitRow Family141Addressing::BackendEquations() const {
     return equations;
 }
 
+/// Finds how a metadata block scatters its entries: takes the plain order of coordinate bits, removes those
+/// that pipe and back end tell already, and inserts the address bits of these.
 Family141Addressing::MetaPattern Family141Addressing::BuildMetaPattern(MetadataKind kind,
                                                                        const SwizzledMetaSurface& surface,
                                                                        const SwizzledMetaLayout& layout,
@@ -131,7 +143,7 @@ Family141Addressing::MetaPattern Family141Addressing::BuildMetaPattern(MetadataK
     const uint32_t fragmentsLog2 = isCompression ? Log2(surface.fragments) : 0;
     const uint32_t ownFragments = std::min(fragmentsLog2, config_.maxCompressedFragments);
 
-    // The metadata's own order, as far as one block reaches.
+    // The plain order, as far as one block reaches.
     BitRow order;
     if (!thick) AppendSamples(order, 0, ownFragments);
     const std::string_view cycle = isCompression && selector != 0 ? "yxz" : "xyz";
@@ -139,7 +151,8 @@ Family141Addressing::MetaPattern Family141Addressing::BuildMetaPattern(MetadataK
     const uint64_t inBlock = layout.block.CoordBits() | kSampleLane;
     order = Without(order, ~inBlock | layout.compressed.CoordBits());
 
-    // Every equation for a pipe or back end makes one bit of the order superfluous.
+    // Each equation for a pipe or back end makes one coordinate bit of the order superfluous. Equations that
+    // follow from others are dropped.
     const BitRow pipes = MetaPipeEquations(kind, surface);
     BitRow openPipes = Without(pipes, ~inBlock);
     const BitRow backends = surface.backendAligned ? BackendEquations() : BitRow();
@@ -164,11 +177,11 @@ Family141Addressing::MetaPattern Family141Addressing::BuildMetaPattern(MetadataK
     }
     AppendSamples(chosen, ownFragments, fragmentsLog2);
 
-    // Below the order lie the bits inside a byte or a depth element, all in units of four bits.
+    // The lowest address bits lie inside an entry. All count units of four bits.
     MetaPattern pattern;
     BitRow& row = pattern.row;
     for (int i = 0; i < (isCompression ? 1 : kind == MetadataKind::Depth ? 3 : 0); ++i) row.Append(0);
-    for (const uint64_t word : order) row.Append(word);
+    for (const uint64_t set : order) row.Append(set);
     pattern.gapStart = static_cast<uint32_t>(row.size());
     while (row.size() < config_.interleave + 1) row.Append(0);
     pattern.gapBits = static_cast<uint32_t>(row.size()) - pattern.gapStart;
@@ -176,6 +189,7 @@ Family141Addressing::MetaPattern Family141Addressing::BuildMetaPattern(MetadataK
     return pattern;
 }
 
+/// Finds the entry for an element: its block, which are counted row by row, and its place in the block.
 SwizzledMetaAddress Family141Addressing::LocateMetadata(MetadataKind kind,
                                                         const SwizzledMetaAddressRequest& request,
                                                         const SwizzledMetaLayout& layout) const {
@@ -190,6 +204,7 @@ SwizzledMetaAddress Family141Addressing::LocateMetadata(MetadataKind kind,
             .bit = kind == MetadataKind::Mask ? static_cast<uint32_t>(address & 1) * 4 : 0};
 }
 
+/// Finds the first pixel that the depth metadata at `offset` describes: its block, then its place there.
 AddressingStatus Family141Addressing::ComputeDepthMetaCoord(const SwizzledMetaSurface& described,
                                                             uint64_t offset, uint32_t pipeBankXor,
                                                             ElementCoord& element) const {
@@ -211,7 +226,7 @@ AddressingStatus Family141Addressing::ComputeDepthMetaCoord(const SwizzledMetaSu
                               .y = static_cast<uint32_t>(inSlice / blocksAcross) << layout.block.y,
                               .z = static_cast<uint32_t>(block / layout.blocksPerSlice)};
 
-    // The bits inside the four bytes of an element, and those of the block, have no part in the equations.
+    // Address bits inside an entry, and those that number the block, have no equation.
     uint64_t inBlock = 0;
     for (size_t bit = 0; bit < pattern.row.size(); ++bit) {
         if (pattern.row[bit] != 0) inBlock |= uint64_t{1} << bit;

@@ -4,26 +4,32 @@
 #include "addressing/family141_chain.h"
 #include "services/bytes.h"
 
+// The sizes of metadata on families 141 and 142, with which the GPU compresses and clears surfaces. It comes
+// in blocks, each of which describes a part of the surface. The metadata of all mip levels lies side by side
+// like the levels themselves, and small levels share a block, the mip tail.
+
 namespace mmd {
 namespace {
 
+/// How many blocks of 2^blockBits elements cover `size` elements.
 uint32_t BlocksAlong(uint32_t size, uint32_t blockBits) { return ((size - 1) >> blockBits) + 1; }
 
+/// The size of a mip level, without padding.
 ElementCoord LevelExtent(const SwizzledMetaSurface& surface, uint32_t level) {
     return {.x = MipSize(surface.width, level),
             .y = MipSize(surface.height, level),
             .z = surface.kind == ResourceKind::Volume ? MipSize(surface.slices, level) : surface.slices};
 }
 
-/// What 256 bytes of the surface hold.
+/// The elements in 256 bytes of the surface, which one byte of compression metadata describes.
 BlockBits CompressedBlock(SwizzleType type, uint32_t elementLog2, bool thick) {
     constexpr BlockBits kStandard[] = {{4, 2, 2}, {3, 2, 2}, {2, 2, 2}, {1, 2, 2}, {0, 2, 2}};
     if (!thick) return ThinTile(elementLog2);
     return type == SwizzleType::Standard ? kStandard[elementLog2] : ThickTile(elementLog2);
 }
 
-/// Doubles a block so many times, always its shortest side. With several mip levels it becomes rather high
-/// than wide.
+/// Doubles a block `doublings` times, always its shortest side. If width and height are equal, several mip
+/// levels need the height first.
 BlockBits GrowBlock(BlockBits block, uint32_t doublings, bool thick, bool severalLevels) {
     for (; doublings > 0; --doublings) {
         uint32_t& side = block.x < block.y || (block.x == block.y && !severalLevels) ? block.x : block.y;
@@ -32,16 +38,18 @@ BlockBits GrowBlock(BlockBits block, uint32_t doublings, bool thick, bool severa
     return block;
 }
 
-/// Fills in the levels that share one metadata block, from `first` on. False when they are too many.
+/// Places the levels that share one metadata block, from `first` on. Returns false if they are too many.
 bool PlaceTailLevels(const SwizzledMetaSurface& surface, bool thick, uint32_t first,
-                     const ElementCoord& place, SwizzledMetaLayout& layout) {
-    // The small levels, relative to the first that is at most 32 wide.
+                     const ElementCoord& position, SwizzledMetaLayout& layout) {
+    // Positions of the small levels, relative to the first that is at most 32 wide.
     constexpr ElementCoord kSmallPlaces[] = {{0, 0},   {32, 0}, {0, 32},  {16, 32}, {32, 32},
                                              {48, 32}, {0, 48}, {16, 48}, {32, 48}, {48, 48}};
+    // What follows a level wider than `limit` lies alternately below and beside it. The next levels have
+    // squares of that size, two in a row.
     const uint32_t blockHeight = layout.block.Height() << thick;
     const uint32_t limit = (blockHeight >= 1024 ? 256 : blockHeight >= 512 ? 128 : 64) >> thick;
 
-    ElementCoord origin = place;
+    ElementCoord origin = position;
     ElementCoord extent{layout.block.Width(), layout.block.Height() / 2, layout.block.Depth()};
     uint32_t small = 0;  // levels placed since the width reached 32
     for (uint32_t i = first; i < surface.mipLevels; ++i) {
@@ -70,8 +78,8 @@ bool PlaceTailLevels(const SwizzledMetaSurface& surface, bool thick, uint32_t fi
     return true;
 }
 
-/// Places the mip levels and returns how many metadata blocks they take in each direction, or nothing when
-/// there is no room for all of them.
+/// Places the mip levels. Returns how many metadata blocks they take in each direction, or nothing if there
+/// is no room for all of them.
 std::optional<ElementCoord> PlaceMipLevels(const SwizzledMetaSurface& surface, bool thick,
                                            SwizzledMetaLayout& layout) {
     const BlockBits& block = layout.block;
@@ -89,6 +97,7 @@ std::optional<ElementCoord> PlaceMipLevels(const SwizzledMetaSurface& surface, b
         return total;
     }
 
+    // The area grows beside the chain's axis, where levels 1 and 3 lie.
     const Axis chain = MipChainAxis(total, thick);
     if (!fitsTail(first)) {
         uint32_t& grown = chain == Axis::Y ? total.x : total.y;
@@ -96,17 +105,17 @@ std::optional<ElementCoord> PlaceMipLevels(const SwizzledMetaSurface& surface, b
         const bool needsTwo = grown < 3 && along > (chain == Axis::Y ? 2u : 4u) && surface.mipLevels >= 4;
         grown += needsTwo ? 2 : (grown + 1) / 2;
     }
-    ElementCoord place;
+    ElementCoord position;
     for (uint32_t i = 0; i < surface.mipLevels; ++i) {
         const ElementCoord size = LevelExtent(surface, i);
         if (fitsTail(size)) {
-            if (!PlaceTailLevels(surface, thick, i, place, layout)) return std::nullopt;
+            if (!PlaceTailLevels(surface, thick, i, position, layout)) return std::nullopt;
             break;
         }
         const ElementCoord blocks = blocksOf(size);
         const ElementCoord extent{blocks.x << block.x, blocks.y << block.y, blocks.z << block.z};
-        layout.levels[i] = {.origin = place, .extent = extent};
-        MoveToNextLevel(place, extent, chain, i + 1);
+        layout.levels[i] = {.origin = position, .extent = extent};
+        MoveToNextLevel(position, extent, chain, i + 1);
     }
     return total;
 }
@@ -117,6 +126,7 @@ bool Family141Addressing::HasThickMetadata(MetadataKind kind, const SwizzledMeta
     return kind == MetadataKind::Compression && IsThick(surface.kind, surface.swizzleMode);
 }
 
+/// How many address bits choose the pipe of an entry, at most 5. None if metadata ignores pipes.
 uint32_t Family141Addressing::MetaPipeBits(const SwizzledMetaSurface& surface) const {
     if (!surface.pipeAligned) return 0;
     const uint32_t bits = std::min(config_.pipes + config_.engines, 5u);
@@ -124,6 +134,7 @@ uint32_t Family141Addressing::MetaPipeBits(const SwizzledMetaSurface& surface) c
     return spread ? std::min(bits, BlockLog2(surface.swizzleMode) - config_.interleave) : bits;
 }
 
+/// Finds the size of a surface's metadata: first what one block describes, then how many blocks there are.
 AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const SwizzledMetaSurface& surface,
                                                      SwizzledMetaLayout& layout) const {
     const SwizzleMode mode = Mode(surface.swizzleMode);
@@ -133,6 +144,7 @@ AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const Sw
     const uint64_t interleave = uint64_t{1} << config_.interleave;
     uint64_t alignment = interleave << spanLog2;
 
+    // Linear surfaces have a byte for every 256 bytes.
     if (kind == MetadataKind::Compression && (mode.block == SwizzleMode::Block::Linear || surface.linear)) {
         layout.baseAlign = interleave << (surface.linear ? 0 : pipeBits);
         layout.totalSize = AlignUp((surface.dataSize >> 8) + (surface.dataSize % 256 != 0), layout.baseAlign);
@@ -155,9 +167,11 @@ AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const Sw
         }
         totalAlignment = alignment;
     } else {
-        // Tiles of 8 x 8 pixels. A block has to reach over all render back ends.
+        // Depth and mask metadata has an entry for each tile of 8 x 8 pixels. A block has to reach over all
+        // render back ends.
         const bool isDepth = kind == MetadataKind::Depth;
-        const uint32_t tiles = std::max(10 + (spanLog2 != 0 ? backends : 0), isDepth ? 10u : 13u);
+        const uint32_t tiles =
+            std::max(10 + (spanLog2 != 0 ? backends : 0), isDepth ? 10u : 13u);  // 2^n in a block
         const bool wide = !isDepth || surface.mipLevels == 1;
         const uint32_t across = wide ? (tiles + 1) / 2 : tiles / 2;
         layout.block = {3 + across, 3 + tiles - across};
@@ -182,6 +196,8 @@ AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const Sw
     return AddressingStatus::Success;
 }
 
+/// Bytes of compression metadata in a block, for one fragment. `spans`: the block has to reach over all pipes
+/// and render back ends.
 uint32_t Family141Addressing::CompressionBlockSize(const SwizzledMetaSurface& surface, bool thick,
                                                    bool spans) const {
     const uint32_t size = (thick ? 65536 : 4096) / surface.fragments;
@@ -191,12 +207,13 @@ uint32_t Family141Addressing::CompressionBlockSize(const SwizzledMetaSurface& su
     return std::min(std::max(size, forBackends), surface.bitsPerElement * 65536);
 }
 
+/// Refuses metadata whose entries have no known addresses, such as that of mip levels.
 AddressingStatus Family141Addressing::CheckMetaAddress(MetadataKind kind, const SwizzledMetaSurface& surface,
                                                        uint32_t selector) const {
     const bool single = surface.mipLevels == 1;
     if (kind == MetadataKind::Compression) {
         if (!single || surface.linear || selector > 1) return AddressingStatus::UnsupportedMipCount;
-        // Linear surfaces have compression metadata, but no blocks that it could follow.
+        // Linear surfaces have compression metadata, but no blocks by which its entries could be found.
         const bool tiled = Mode(surface.swizzleMode).block > SwizzleMode::Block::Linear;
         return tiled ? AddressingStatus::Success : AddressingStatus::InvalidParameter;
     }

@@ -6,11 +6,19 @@
 #include "addressing/pattern_rules.h"
 #include "addressing/swizzled_equation.h"
 
+// The swizzle patterns of families 141 and 142. A swizzle mode cuts a surface into blocks, and its pattern
+// says which coordinate bits are XORed to give each bit of an element's offset in a block. The bits are named
+// x0, y2 or z1, and stand in the order of the offset's bits, lowest first. Thin blocks hold one slice, thick
+// ones several slices of a volume. Spread modes XOR further bits onto those that choose the pipe and the
+// bank, parts of the GPU's memory that work in parallel.
+
 namespace mmd {
 namespace {
 
+/// For elements of 1, 2, 4, 8 and 16 bytes, the order of the coordinate bits at the bottom of a block.
 using Tiles = std::array<BitRow, 5>;
 
+/// Reads the names of the coordinate bits. An empty string means that there are no such elements.
 constexpr Tiles ParseTiles(const std::array<std::string_view, 5>& names) {
     Tiles tiles;
     for (uint32_t elementLog2 = 0; elementLog2 < tiles.size(); ++elementLog2) {
@@ -37,6 +45,7 @@ constexpr Tiles kThickStandardTiles =
     ParseTiles({"x0 x1 x2 x3 y0 y1 z0 z1 z2 y2", "x0 x1 x2 y0 y1 z0 z1 z2 y2", "x0 x1 y0 y1 z0 z1 y2 x2",
                 "x0 y0 y1 z0 z1 x1 x2", "y0 y1 z0 z1 x0 x1"});
 
+/// The order at the bottom of a block by the mode's type.
 const Tiles& TilesFor(SwizzleType type, bool thick) {
     if (thick) return type == SwizzleType::Depth ? kThickDepthTiles : kThickStandardTiles;
     switch (type) {
@@ -51,6 +60,7 @@ const Tiles& TilesFor(SwizzleType type, bool thick) {
     }
 }
 
+/// The lowest `count` bits of the sample's number.
 BitRow SampleBits(uint32_t count) {
     BitRow row;
     for (uint32_t bit = 0; bit < count; ++bit) row.Append(CoordBit(Axis::Sample, bit));
@@ -59,12 +69,14 @@ BitRow SampleBits(uint32_t count) {
 
 }  // namespace
 
+/// The order of coordinate bits in an offset, before any XOR. Above those of the tables, the axes alternate.
 BitRow Family141Addressing::PlainSequence(SwizzleType type, bool thick, uint32_t elementLog2, uint32_t size) {
     BitRow row = TilesFor(type, thick)[elementLog2];
     if (row.size() != 0) ExtendRow(row, thick ? "zyx" : "yx", size);
     return row;
 }
 
+/// How many bits of an offset choose pipe and bank, from the pipe interleave to the end of the block.
 Family141Addressing::XorBits Family141Addressing::GetXorBits(uint32_t swizzleMode) const {
     if (!Mode(swizzleMode).spread) return {};
     const uint32_t room = BlockLog2(swizzleMode) - config_.interleave;
@@ -72,6 +84,8 @@ Family141Addressing::XorBits Family141Addressing::GetXorBits(uint32_t swizzleMod
     return {.pipe = pipe, .bank = std::min(room - pipe, config_.banks)};
 }
 
+/// Builds a mode's pattern: finds the plain order of coordinate bits, adds those of the sample, then XORs
+/// higher ones onto the bits that choose pipe and bank.
 Family141Addressing::Pattern Family141Addressing::BuildPattern(ResourceKind kind, uint32_t swizzleMode,
                                                                uint32_t elementLog2,
                                                                uint32_t fragmentsLog2) const {
@@ -80,33 +94,36 @@ Family141Addressing::Pattern Family141Addressing::BuildPattern(ResourceKind kind
     const uint32_t size = BlockLog2(swizzleMode);
     const auto [pipe, bank] = GetXorBits(swizzleMode);
     const uint32_t pipeStart = config_.interleave, bankStart = pipeStart + pipe;
-    // Each pipe or bank bit takes in this many bits from above all of them.
+    // Each pipe or bank bit is XORed with so many from above all of them, up to `reach`, which lies beyond
+    // the block unless it is a T mode.
     const uint32_t partners = thick ? 2 : 1;
     const uint32_t reach =
         mode.IsSpreadByPosition()
             ? std::max({size, pipeStart + pipe + partners * pipe, bankStart + bank + partners * bank})
             : size;
 
-    // Volumes in display order have the tiles of standard order.
+    // Volumes in display order have the order of standard modes.
     const bool displayVolume = kind == ResourceKind::Volume && mode.type == SwizzleType::Display;
     Pattern pattern;
     BitRow& plain = pattern.plain;
     plain = PlainSequence(displayVolume ? SwizzleType::Standard : mode.type, thick, elementLog2, reach);
     if (plain.size() == 0) return pattern;
 
+    // Depth has the samples of an element side by side, other types at the top of the block.
     const BitRow samples = SampleBits(fragmentsLog2);
     for (size_t i = 0; i < samples.size(); ++i) {
         if (mode.type == SwizzleType::Depth) {
             plain.Insert(elementLog2 + i, samples[i]);
         } else {
-            uint64_t& word = plain[size - samples.size() + i];
-            word = mode.IsSpreadByPosition() ? word ^ samples[i] : samples[i];
+            uint64_t& set = plain[size - samples.size() + i];
+            set = mode.IsSpreadByPosition() ? set ^ samples[i] : samples[i];
         }
     }
 
     BitRow& row = pattern.row;
     row = BitRow(std::span(plain).first(size));
-    const auto takeIn = [&](uint32_t start, uint32_t count) {
+    // XORs the `count` bits from `start` on with those above them, in reverse order.
+    const auto xorHigherBits = [&](uint32_t start, uint32_t count) {
         for (uint32_t i = 0; i < count; ++i) {
             for (uint32_t k = 0; k < partners; ++k) {
                 const uint32_t partner = start + count + partners * (count - i) - 1 - k;
@@ -114,8 +131,9 @@ Family141Addressing::Pattern Family141Addressing::BuildPattern(ResourceKind kind
             }
         }
     };
-    takeIn(pipeStart, pipe);
-    takeIn(bankStart, bank);
+    xorHigherBits(pipeStart, pipe);
+    xorHigherBits(bankStart, bank);
+    // Slices begin on different pipes and banks.
     if (mode.IsSpreadByPosition() && !thick && fragmentsLog2 == 0) {
         for (uint32_t i = 0; i < pipe; ++i) row[pipeStart + i] ^= CoordBit(Axis::Z, pipe - 1 - i);
         for (uint32_t i = 0; i < bank; ++i) row[bankStart + i] ^= CoordBit(Axis::Z, pipe + bank - 1 - i);
@@ -123,6 +141,7 @@ Family141Addressing::Pattern Family141Addressing::BuildPattern(ResourceKind kind
     return pattern;
 }
 
+/// The mode's pattern for elements of 2^elementLog2 bytes, or an empty row if it can't hold such surfaces.
 BitRow Family141Addressing::FindPatternRow(ResourceKind kind, uint32_t swizzleMode, uint32_t elementLog2,
                                            uint32_t fragments) const {
     const SwizzleMode mode = Mode(swizzleMode);
@@ -133,6 +152,8 @@ BitRow Family141Addressing::FindPatternRow(ResourceKind kind, uint32_t swizzleMo
         .row;
 }
 
+/// Turns a pattern into an equation for callers: the plain coordinate bit of each address bit, then up to two
+/// that are XORed onto it.
 std::optional<AddressEquation> Family141Addressing::BuildEquation(ResourceKind kind, uint32_t swizzleMode,
                                                                   uint32_t elementLog2) const {
     const bool depthOrder = Mode(swizzleMode).type == SwizzleType::Depth;
@@ -144,9 +165,9 @@ std::optional<AddressEquation> Family141Addressing::BuildEquation(ResourceKind k
     AddressEquation equation = StartEquation(pattern.row.size(), elementLog2);
     for (size_t bit = elementLog2; bit < pattern.row.size(); ++bit) {
         equation.addr[bit] = EquationTerm(pattern.plain[bit], elementLog2);
-        // What was taken in follows, from the highest address bit down, then the slice.
+        // The bits that are XORed on follow, the highest first, then that of the slice.
         uint64_t rest = pattern.row[bit] ^ pattern.plain[bit];
-        // Thick blocks take in pairs. The upper bit's place stays empty where only the lower is in the block.
+        // Thick blocks XOR pairs onto a bit. If only the lower exists, the place of the upper is empty.
         const bool halfPair = thick && std::has_single_bit(rest);
         const auto add = [&](uint64_t coordBit) {
             auto& terms = halfPair || equation.xor1[bit] ? equation.xor2 : equation.xor1;

@@ -5,9 +5,15 @@
 #include "addressing/pattern_tables.h"
 #include "addressing/swizzled_equation.h"
 
+// Families 143 and 146 lay surfaces out by swizzle modes. A mode cuts a surface into blocks, and its pattern
+// says which coordinate bits are XORed to give each bit of an element's offset in a block. The names of the
+// pattern tables begin with the block's size and end with the letters of the mode: Z depth, S standard, D
+// display, R render target; X and T modes are spread over the pipes of the GPU's memory.
+
 namespace mmd {
 namespace {
 
+// The swizzle modes that surfaces of each kind may have: bit n stands for mode n.
 constexpr uint32_t kLineModes = 0x9000001;
 constexpr uint32_t kPlaneModes = 0xF660667;
 constexpr uint32_t kVolumeModes = 0xF220221;
@@ -31,6 +37,8 @@ Family143Addressing::Family143Addressing(const SurfaceAddressingCreateInput& inp
 
 uint32_t Family143Addressing::ClassifyFamily(uint32_t, uint32_t) { return 9; }
 
+/// Decodes the configuration register and builds the equations. Returns false for pipe interleaves that the
+/// pattern tables lack.
 bool Family143Addressing::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
     const std::optional<SwizzleConfig> config = SwizzleConfig::Decode(input.configWord);
     if (!config || config->interleave >= kPatternInterleaveLog2 + kPatternInterleaves) return false;
@@ -47,9 +55,11 @@ bool Family143Addressing::IsThick(ResourceKind kind, uint32_t swizzleMode) const
            (mode.type == SwizzleType::Standard || mode.type == SwizzleType::Display);
 }
 
+/// The row of the mode's table for such elements and this GPU's pipes. Empty if there is none.
 BitRow Family143Addressing::FindPatternRow(ResourceKind kind, uint32_t swizzleMode, uint32_t elementLog2,
                                            uint32_t fragments) const {
     if (elementLog2 >= kPatternElementSizes) return {};
+    // Tables of modes that aren't spread have only a row for each element size.
     const auto row = [&](const auto& table) {
         const bool plain = table.size() == kPatternElementSizes;
         return BitRow(
@@ -77,7 +87,10 @@ BitRow Family143Addressing::FindPatternRow(ResourceKind kind, uint32_t swizzleMo
                 return {};
         }
     }
-    const size_t byFragments = fragments == 1 ? 0 : fragments == 2 ? 1 : fragments == 4 ? 2 : 3;
+    const size_t byFragments = fragments == 1   ? 0
+                               : fragments == 2 ? 1
+                               : fragments == 4 ? 2
+                                                : 3;  // index of the table for 1, 2, 4 or 8 fragments
     switch (swizzleMode) {
         case 1:
             return row(kPattern256bS);
@@ -112,6 +125,7 @@ BitRow Family143Addressing::FindPatternRow(ResourceKind kind, uint32_t swizzleMo
     }
 }
 
+/// Turns the mode's pattern into an equation for callers. Returns nothing if there is no pattern.
 std::optional<AddressEquation> Family143Addressing::BuildEquation(ResourceKind kind, uint32_t swizzleMode,
                                                                   uint32_t elementLog2) const {
     const BitRow row = FindPatternRow(kind, swizzleMode, elementLog2, 1);
@@ -119,6 +133,8 @@ std::optional<AddressEquation> Family143Addressing::BuildEquation(ResourceKind k
     return MakeEquation(row, elementLog2, BlockOf(kind, swizzleMode, elementLog2, 1));
 }
 
+/// Finds the value with which the n-th surface of a frame begins on its own pipe. Only modes that are spread
+/// beyond a block have one.
 uint32_t Family143Addressing::ComputePipeBankXor(const PipeBankXorRequest& request) const {
     if (!Mode(request.swizzleMode).IsSpreadByPosition()) return 0;
     const uint32_t bits =
@@ -126,10 +142,13 @@ uint32_t Family143Addressing::ComputePipeBankXor(const PipeBankXorRequest& reque
     return request.surfaceIndex & ((1u << bits) - 1);
 }
 
+/// Finds the offset from which one slice of a mip level can be used as a surface of its own. For levels in
+/// the mip tail, this is where the tail begins.
 uint64_t Family143Addressing::ComputeSubresourceOffset(const SubresourceOffsetRequest& request) const {
     return request.slice.slice * request.sliceSize + request.blockOffset;
 }
 
+/// Whether the surface may have its swizzle mode, by its kind and use.
 bool Family143Addressing::AcceptsSurface(const SwizzledSurface& surface) const {
     const SwizzledSurfaceFlags& flags = surface.flags;
     const bool manyFragments = surface.fragments > 1;

@@ -2,12 +2,18 @@
 
 #include "addressing/swizzled_addressing.h"
 
+// Families 143 and 146 lay surfaces out by swizzle modes. Such a mode cuts a surface into blocks, and its
+// pattern scatters the elements in a block: each bit of an offset is the XOR of some coordinate bits. Spread
+// modes XOR further bits onto those that choose the pipe, one of the parallel channels of the GPU's memory.
+// swizzled_mode.h lists the modes.
+
 namespace mmd {
 
-/// Families 143 and 146. Their patterns are constant tables; every mip level lies in blocks of its own below
-/// the mip tail.
+/// Layouts of families 143 and 146. Their patterns are constant tables (pattern_tables.h). Each mip level has
+/// blocks of its own, except for small ones, which share a block, the mip tail.
 class Family143Addressing final : public SwizzledAddressing {
 public:
+    /// The modes for depth and for render targets. No others can have several fragments.
     static constexpr uint32_t kDepthMode = 24;
     static constexpr uint32_t kRenderMode = 27;
 
@@ -39,10 +45,10 @@ protected:
                                        const SwizzledMetaLayout& layout) const override;
 
 private:
-    /// The size of a block of compression metadata, which covers as many pipes as it has to.
+    /// The size of a block of compression metadata, as 2^n bytes. It covers as many pipes as it has to.
     uint32_t CompressionBlockLog2(const SwizzledMetaSurface& surface) const;
 
-    /// The largest of these blocks that doesn't waste too much on padding.
+    /// The largest block size of the set `blocks` that doesn't waste too much on padding.
     uint32_t ChooseBlock(const SwizzleModeRequest& request, uint32_t blocks) const;
 };
 

@@ -3,6 +3,15 @@
 #include "addressing/element_format.h"
 #include "addressing/family143_addressing.h"
 
+// How families 143 and 146 choose a surface's swizzle mode. A mode has a size of blocks, to which surfaces
+// are padded, and a type, which is the order of elements in a block: Z for depth, S standard, D for displays,
+// R for render targets. Some modes are also spread over pipes, the parallel channels of the GPU's memory, by
+// XORing further coordinate bits onto an element's offset.
+//
+// Modes are numbers: 1 to 3 have blocks of 256 bytes, 4 to 7 of 4 KiB, 8 to 11 of 64 KiB, each in the order
+// Z, S, D, R. 16 to 19 are spread within blocks of 64 KiB, as partially resident surfaces need it, 20 to 23
+// are spread with 4 KiB, 24 to 27 with 64 KiB.
+
 namespace mmd {
 namespace {
 
@@ -10,6 +19,7 @@ bool HasManySamples(const SwizzleModeRequest& request) {
     return request.samples > 1 || request.fragments > 1;
 }
 
+/// The set of block sizes that suit a surface.
 uint32_t PossibleBlocks(const SwizzleModeRequest& request) {
     const SwizzledSurfaceFlags& flags = request.flags;
     const bool depthOrStencil = flags.depth || flags.stencil;
@@ -26,15 +36,17 @@ uint32_t PossibleBlocks(const SwizzleModeRequest& request) {
     return blocks & ~request.forbiddenBlocks;
 }
 
+/// The set of types that suit a surface, and the best of them.
 struct Types {
     uint32_t allowed = 0;
     SwizzleType preferred = SwizzleType::Standard;
 };
 
+/// Finds the types that a surface may have in blocks of size `block`, by what it is used for.
 Types PossibleTypes(const SwizzleModeRequest& request, uint32_t block) {
     using enum SwizzleType;
     const SwizzledSurfaceFlags& flags = request.flags;
-    const bool spreads = !flags.partiallyResident && !request.noXor;
+    const bool spreads = !flags.partiallyResident && !request.noXor;  // over pipes
     if (flags.depth || flags.stencil || flags.fragmentMask) return {kTypeZ, Depth};
     if (IsBlockFormat(request.format)) return {kTypeD, Display};
     if (IsPackedPair(request.format)) return {kTypeS, Standard};
@@ -45,6 +57,7 @@ Types PossibleTypes(const SwizzleModeRequest& request, uint32_t block) {
         return {kTypeS | kTypeD | kTypeR, flags.colorTarget && block == kBlock64k ? Render : Display};
     }
     if (!spreads || block != kBlock64k) return {kTypeS, Standard};
+    // A volume with at least as many slices as columns and rows.
     const bool deepChain =
         request.mipLevels > 1 && request.slices >= request.width && request.slices >= request.height;
     constexpr uint32_t kAll = kTypeZ | kTypeS | kTypeD | kTypeR;
@@ -53,6 +66,7 @@ Types PossibleTypes(const SwizzleModeRequest& request, uint32_t block) {
     return request.bitsPerElement <= 64 ? Types{kAll, Depth} : Types{kTypeS, Standard};
 }
 
+/// The number of the mode with this block size and type.
 uint32_t ModeOf(uint32_t block, SwizzleType type, bool noXor, bool partiallyResident) {
     const uint32_t offset = static_cast<uint32_t>(type);
     switch (block) {
@@ -68,12 +82,15 @@ uint32_t ModeOf(uint32_t block, SwizzleType type, bool noXor, bool partiallyResi
 
 }  // namespace
 
+/// Picks one of the block sizes in the set `blocks`: the largest that doesn't pad the surface much more than
+/// the next smaller one.
 uint32_t Family143Addressing::ChooseBlock(const SwizzleModeRequest& request, uint32_t blocks) const {
     if (std::has_single_bit(blocks)) return blocks;
-    // A larger block may take this much more padding.
+    // How many halves of the smaller block's padded size a larger one may take. 2: the same size.
     const uint32_t factor = request.alignment != 0 ? 2 : request.tightPadding ? 3 : 4;
     uint32_t chosen = 0;
     uint64_t chosenSize = 0;
+    // Modes 1, 21 and 25 stand for their block sizes.
     const auto consider = [&](uint32_t block, uint32_t swizzleMode) {
         if (!(blocks & block)) return;
         const uint64_t size = PaddedElements(request, swizzleMode);
@@ -88,6 +105,7 @@ uint32_t Family143Addressing::ChooseBlock(const SwizzleModeRequest& request, uin
     return chosen;
 }
 
+/// Picks the swizzle mode: first its block size, then its type.
 AddressingStatus Family143Addressing::PickSwizzleMode(const SwizzleModeRequest& request,
                                                       SwizzleModeChoice& choice) const {
     choice.blocks = WithinSizeLimit(PossibleBlocks(request), request.sizeLimit);
@@ -100,12 +118,12 @@ AddressingStatus Family143Addressing::PickSwizzleMode(const SwizzleModeRequest& 
     auto [types, preferred] = PossibleTypes(request, block);
     if ((types & request.allowedTypes) != 0) types &= request.allowedTypes;
     choice.types = types;
-    // The types are numbered in the order in which they stand in for each other.
+    // If the preferred type isn't allowed, the first that is replaces it: Z, S, D or R.
     SwizzleType type =
         types & TypeBit(preferred) ? preferred : static_cast<SwizzleType>(std::countr_zero(types));
     if (request.kind == ResourceKind::Volume && type == SwizzleType::Display &&
         (block != kBlock64k || request.noXor || request.flags.partiallyResident)) {
-        type = SwizzleType::Standard;  // volumes have display order in one mode alone
+        type = SwizzleType::Standard;  // only mode 26 has display order for volumes
     }
     choice.swizzleMode = ModeOf(block, type, request.noXor, request.flags.partiallyResident);
     choice.usesXor =

@@ -1,21 +1,25 @@
-
 #include "addressing/family143_addressing.h"
 #include "services/bytes.h"
+
+// Surface layouts of families 143 and 146. A surface is cut into swizzle blocks, to which each mip level is
+// padded. Small levels share one block, the mip tail.
 
 namespace mmd {
 namespace {
 
-/// Offsets inside the mip tail for the levels from the first in it on. Empty when they need more room than
-/// the tail has.
+/// The offset of a level inside the mip tail. `tailLevel` counts from the first level in the tail. Returns
+/// nothing if the tail has no room for so many levels.
 std::optional<uint32_t> TailOffset(uint32_t blockLog2, bool thick, uint32_t tailLevel) {
     if (thick) blockLog2 -= (blockLog2 - 8) / 3;
+    // The smallest seven levels begin 256 bytes apart, the others at powers of two from 2 KiB on.
     const uint32_t places = blockLog2 <= 11 ? (1u << (blockLog2 - 9)) + 1 : blockLog2 - 4;
     if (tailLevel >= places) return std::nullopt;
     const uint32_t place = places - 1 - tailLevel;
     return place > 6 ? 16u << place : place * 256;
 }
 
-/// The tail's 256-byte tiles lie in Morton order: y takes the even bits of the offset, x the odd ones.
+/// The same offset as a position in elements. The tail's tiles of 256 bytes lie in Morton order: y takes the
+/// even bits of their number, x the odd ones.
 ElementCoord TailOrigin(uint32_t offset, BlockBits tile) {
     ElementCoord origin;
     for (uint32_t bit = 0; bit < 4; ++bit) {
@@ -27,10 +31,12 @@ ElementCoord TailOrigin(uint32_t offset, BlockBits tile) {
 
 }  // namespace
 
+/// Pads the surface to whole blocks and places its mip levels.
 AddressingStatus Family143Addressing::LayOut(const SwizzledSurface& surface, SwizzledLayout& layout) const {
     const BlockBits block = layout.block;
     const uint32_t blockLog2 = BlockLog2(surface.swizzleMode);
     layout.pitch = AlignUp(surface.width, block.Width());
+    // Linear, or blocks of 256 bytes.
     if (blockLog2 == 8) {
         LayOutFlat(surface, layout.pitch, layout);
         return AddressingStatus::Success;
@@ -59,6 +65,7 @@ AddressingStatus Family143Addressing::LayOut(const SwizzledSurface& surface, Swi
         return AddressingStatus::Success;
     }
 
+    // Levels with blocks of their own, until the first that fits the tail.
     const MipTail tail(block, blockLog2, elementLog2, thick);
     for (uint32_t i = 0; i < surface.mipLevels; ++i) {
         const uint32_t width = MipSize(surface.width, i), height = MipSize(surface.height, i);
@@ -90,6 +97,7 @@ AddressingStatus Family143Addressing::LayOut(const SwizzledSurface& surface, Swi
         offset += bytesPerSlice(level) << block.z;
     }
 
+    // The small levels, in the tail.
     for (uint32_t i = firstTailLevel; i < surface.mipLevels; ++i) {
         const std::optional<uint32_t> tailOffset = TailOffset(blockLog2, thick, i - firstTailLevel);
         if (!tailOffset) return AddressingStatus::InvalidParameter;
@@ -104,6 +112,8 @@ AddressingStatus Family143Addressing::LayOut(const SwizzledSurface& surface, Swi
     return AddressingStatus::Success;
 }
 
+/// Adds what changes offsets inside a block: the level's position in the mip tail, and the pipe-bank XOR
+/// value, which changes the bits that choose the pipe.
 AddressingStatus Family143Addressing::PlaceInBlock(const SwizzledSurface& surface,
                                                    const SwizzledMipLevel& level, uint32_t pipeBankXor,
                                                    SwizzledLevelMap& map) const {

@@ -4,14 +4,20 @@
 #include "addressing/pattern_tables.h"
 #include "services/bytes.h"
 
+// Metadata on families 143 and 146, with which the GPU compresses and clears surfaces. It comes in blocks,
+// and can lie on the same pipes (channels of the GPU's memory) as the data that it describes. Tables say
+// which coordinate bits are XORed to give each bit of an entry's offset in a block.
+
 namespace mmd {
+/// The size of a block of compression metadata, as 2^n bytes. It has 4 KiB or more, and reaches over all
+/// pipes if metadata follows them.
 uint32_t Family143Addressing::CompressionBlockLog2(const SwizzledMetaSurface& surface) const {
     const SwizzleMode mode = Mode(surface.swizzleMode);
     const uint32_t elementLog2 = ElementLog2(surface.bitsPerElement);
     const uint32_t blockLog2 = BlockLog2(surface.swizzleMode);
     const uint32_t pipes = config_.pipes;
-    const uint32_t allPipes = config_.interleave + pipes;
-    const uint32_t sizeLog2 = 8 - elementLog2;  // of 256 bytes, in elements
+    const uint32_t allPipes = config_.interleave + pipes;  // bytes of a pipe interleave on each pipe
+    const uint32_t sizeLog2 = 8 - elementLog2;             // elements in 256 bytes
     const bool standard = mode.type == SwizzleType::Standard;
 
     if (IsThick(surface.kind, surface.swizzleMode)) {
@@ -23,17 +29,18 @@ uint32_t Family143Addressing::CompressionBlockLog2(const SwizzledMetaSurface& su
     if (!surface.pipeAligned) return std::min(blockLog2, 12u);
     if (standard || mode.type == SwizzleType::Display) return std::min(std::max(allPipes, 12u), blockLog2);
     if (pipes < 5) return std::max(allPipes, 12u);
-    // So many pipes reach beyond the elements of 256 bytes.
+    // With 32 pipes, the bits that choose the pipe reach beyond the elements of 256 bytes.
     const uint32_t fragmentsLog2 = Log2(surface.fragments);
     const uint32_t reach = mode.type == SwizzleType::Depth ? sizeLog2 - fragmentsLog2 : sizeLog2;
     const uint32_t shared = reach + (elementLog2 == 4 && fragmentsLog2 == 3);
     return std::max(pipes - std::min(pipes, shared) + pipes + 6, allPipes);
 }
 
+/// Finds the size of a surface's metadata: first what one block describes, then how many the mip levels need.
 AddressingStatus Family143Addressing::LayOutMetadata(MetadataKind kind, const SwizzledMetaSurface& surface,
                                                      SwizzledMetaLayout& layout) const {
-    uint32_t blockLog2 = 0;  // in bytes of metadata
-    uint32_t pixelsLog2 = 0;
+    uint32_t blockLog2 = 0;   // in bytes of metadata
+    uint32_t pixelsLog2 = 0;  // pixels that a block describes
     if (kind == MetadataKind::Compression) {
         if (BlockLog2(surface.swizzleMode) <= 8) return AddressingStatus::InvalidParameter;
         blockLog2 = CompressionBlockLog2(surface);
@@ -80,6 +87,8 @@ AddressingStatus Family143Addressing::LayOutMetadata(MetadataKind kind, const Sw
     return AddressingStatus::Success;
 }
 
+/// Refuses metadata whose entries have no known addresses. Of compression metadata, only that of ordinary
+/// render targets has some.
 AddressingStatus Family143Addressing::CheckMetaAddress(MetadataKind kind, const SwizzledMetaSurface& surface,
                                                        uint32_t selector) const {
     switch (kind) {
@@ -99,6 +108,8 @@ AddressingStatus Family143Addressing::CheckMetaAddress(MetadataKind kind, const 
     return surface.linear ? AddressingStatus::InvalidParameter : AddressingStatus::Success;
 }
 
+/// Finds the entry for an element. A table has the pattern of its block, for this GPU's pipes and the
+/// surface's elements.
 SwizzledMetaAddress Family143Addressing::LocateMetadata(MetadataKind kind,
                                                         const SwizzledMetaAddressRequest& request,
                                                         const SwizzledMetaLayout& layout) const {
@@ -117,16 +128,16 @@ SwizzledMetaAddress Family143Addressing::LocateMetadata(MetadataKind kind,
         row = BitRow(kPatternCompressionMetaUnaligned[std::min(pipes, 2u)][elementLog2]);
     }
 
-    // The row counts in units of four bits. Above the block it holds zeros.
+    // The row counts units of four bits. Above the block it is 0.
     const uint64_t blockSize = layout.baseAlign;
     const ElementCoord& at = request.element;
-    const uint64_t place = EvaluateRow(row, PackCoord({.x = at.x, .y = at.y, .z = at.z}));
+    const uint64_t offset = EvaluateRow(row, PackCoord({.x = at.x, .y = at.y, .z = at.z}));
     const uint64_t pipe = request.pipeBankXor & ((1u << pipes) - 1);
     const uint64_t block =
         uint64_t{at.y >> layout.block.y} * (layout.pitch >> layout.block.x) + (at.x >> layout.block.x);
-    return {.offset = (place >> 1 ^ (pipe << interleave & (blockSize - 1))) + block * blockSize +
+    return {.offset = (offset >> 1 ^ (pipe << interleave & (blockSize - 1))) + block * blockSize +
                       at.z * layout.sliceSize,
-            .bit = kind == MetadataKind::Mask ? static_cast<uint32_t>(place & 1) * 4 : 0};
+            .bit = kind == MetadataKind::Mask ? static_cast<uint32_t>(offset & 1) * 4 : 0};
 }
 
 }  // namespace mmd

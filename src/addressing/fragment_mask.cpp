@@ -1,12 +1,15 @@
-// Fragment masks: small surfaces beside multisampled colour surfaces.
-
 #include <algorithm>
 #include <bit>
 
 #include "addressing/tile_mode_addressing.h"
 
+// Fragment masks of engines 6, 8 and 10. A multisampled surface can store fewer colours (fragments) for a
+// pixel than it has samples. Its fragment mask, a small surface, tells for each sample which of them it has.
+
 namespace mmd {
 
+/// The bits and samples of a fragment mask's elements. `resolved` masks have all samples of a pixel in one
+/// element, for textures. After engine 6, the mask of a pixel takes at least 8 bits, be it with unused ones.
 FragmentMaskFormat TileModeAddressing::GetFragmentMaskFormat(uint32_t numSamples, uint32_t numFrags,
                                                              bool resolved) const {
     uint32_t samples = std::max(numSamples, 1u);
@@ -15,15 +18,17 @@ FragmentMaskFormat TileModeAddressing::GetFragmentMaskFormat(uint32_t numSamples
         return {.bits = hasMask ? static_cast<uint32_t>(std::countr_zero(samples)) : 0, .samples = samples};
     }
     uint32_t frags = numFrags != 0 ? numFrags : samples;
-    if (FamilyClass() == 3) {  // stores every sample
+    if (FamilyClass() == 3) {  // engine 8's first chips store every sample
         if (samples == 2) samples = 4;
         frags = samples;
     }
+    // As many colours as samples: enough bits to number them.
     if (frags == samples) {
         const uint32_t bits = samples == 2 ? 1 : samples == 4 ? 2 : samples == 8 ? 4 : 0;
         if (resolved) return {.bits = bits == 0 ? 0 : std::max(bits * samples, 8u)};
         return {.bits = bits, .samples = samples == 2 ? 8 : samples};
     }
+    // Fewer colours than samples: at least one bit more than their numbers take.
     switch (frags) {
         case 1:
             return resolved ? FragmentMaskFormat{.bits = std::max(samples, 8u)}
@@ -38,6 +43,7 @@ FragmentMaskFormat TileModeAddressing::GetFragmentMaskFormat(uint32_t numSamples
     }
 }
 
+/// Lays the mask out as a surface of its own, with the tile mode of the colour surface.
 AddressingStatus TileModeAddressing::ComputeFragmentMaskLayout(const FragmentMaskInput& input,
                                                                FragmentMaskLayout& layout) const {
     const FragmentMaskFormat format = GetFragmentMaskFormat(input.numSamples, input.numFrags, input.resolved);

@@ -5,10 +5,16 @@
 #include "addressing/pattern_rules.h"
 #include "addressing/pattern_tables.h"
 
+// How the metadata of surfaces is scattered on GPU families 143 and 146. With metadata, the GPU compresses
+// and clears a surface. A row says which coordinate bits give each bit of an entry's offset in a metadata
+// block. It counts units of four bits, so the bits that choose the pipe (a channel of the GPU's memory) begin
+// one address bit later than in bytes. Each of them XORs a bit of x, a bit of y and a third one
+// (PipeEquations).
+
 namespace mmd {
 namespace {
 
-// The plain bits of all metadata rows, by pipe count.
+// The coordinate bits of all metadata rows that aren't in the equations of pipes, for 1 to 64 pipes.
 constexpr std::string_view kPlainBits[kPatternPipeCounts] = {
     "x3 y3 x4 y4 x5 y5 x6 y6 x7 y7 x8 y8 x9 y9",  //
     "x3 y4 x4 x5 y5 x6 y6 x7 y7 x8 y8 x9 y9",     //
@@ -19,20 +25,19 @@ constexpr std::string_view kPlainBits[kPatternPipeCounts] = {
     "x3 y4 x7 y7 x8 y8 x9 y9 x10 y10 x11 y11",
 };
 
-/// The highest slice bit first, down to slice bit 0.
+/// The lowest `count` bits of the slice's number, the highest first.
 constexpr BitRow SliceBits(uint32_t count) {
     BitRow row;
     while (count > 0) row.Append(CoordBit(Axis::Z, --count));
     return row;
 }
 
-/// The length of rows whose block has to reach over all pipes.
+/// The length of a row whose block reaches over all pipes, and has at least 4 KiB.
 constexpr size_t PipeSpan(uint32_t interleave, uint32_t pipes) {
     return std::max<size_t>(13, interleave + pipes + 1);
 }
 
-// In units of four bits, the pipes start one address bit above the interleave in bytes.
-
+/// A table with the row that `build` makes for each pipe interleave, number of pipes, and size.
 template <size_t kBits, typename BuildRow>
 constexpr MetaPatterns<kBits> ForEachConfig(BuildRow build) {
     MetaPatterns<kBits> table{};
@@ -47,24 +52,26 @@ constexpr MetaPatterns<kBits> ForEachConfig(BuildRow build) {
     return table;
 }
 
+/// The row for mask metadata, with entries of four bits. The fragment mask has 2^size bytes for each pixel.
 constexpr auto MaskRow(uint32_t interleave, uint32_t pipes, uint32_t size) {
     const BitRow thirdBits = pipes == 6 && size == 3 ? ParseRow("z4 z3 z2 z1 0 z0") : SliceBits(pipes);
     return PlacePipes<17>(ParseRow(kPlainBits[pipes]), PipeEquations(pipes, thirdBits), 0, interleave + 1,
                           PipeSpan(interleave, pipes));
 }
 
+/// The row for depth metadata, with entries of four bytes: 3 address bits lie inside one.
 constexpr auto DepthRow(uint32_t interleave, uint32_t pipes, uint32_t fragmentsLog2) {
     const BitRow equations = PipeEquations(pipes, SliceBits(std::min(pipes, 6 - fragmentsLog2)));
     return PlacePipes<18>(ParseRow(kPlainBits[pipes]), equations, 3, interleave + 1,
                           std::max<size_t>(13, pipes + 12));
 }
 
-/// One byte describes 256 bytes of data, so larger elements bring in lower coordinate bits, and smaller ones
-/// leave some out.
+/// The row for compression metadata. A byte describes 256 bytes of data: few large elements, so lower
+/// coordinate bits take part, or many small ones, so some are left out. They have 2^element bytes.
 constexpr auto CompressionRow(uint32_t interleave, uint32_t pipes, uint32_t element) {
     BitRow thirdBits = SliceBits(pipes);
     std::string_view first = element == 3 ? "y2" : element == 4 ? "x2 y2" : "";
-    std::string_view afterSix;  // low bits that also stand in a pipe equation
+    std::string_view afterSix;  // these come after six plain bits, as they also stand in a pipe equation
     if (element == 3 && pipes == 6) {
         thirdBits = ParseRow("z4 z3 z2 z1 y2 z0");
         first = "", afterSix = "y2";
@@ -80,7 +87,7 @@ constexpr auto CompressionRow(uint32_t interleave, uint32_t pipes, uint32_t elem
     const BitRow common = ParseRow(kPlainBits[pipes]);
     for (size_t i = element < 2 ? 2 - element : 0; i < common.size(); ++i) {
         if (plain.size() == 6) {
-            for (const uint64_t word : ParseRow(afterSix)) plain.Append(word);
+            for (const uint64_t set : ParseRow(afterSix)) plain.Append(set);
         }
         plain.Append(common[i]);
     }
@@ -102,20 +109,21 @@ constexpr PipePatterns<17> CompressionPatterns() {
     return table;
 }
 
-/// Blocks of 4 KiB that ignore the pipes, but for the pairs that lie within 256 bytes of small elements.
+/// The row for compression metadata that ignores pipes, in blocks of 4 KiB. Only with small elements, the
+/// lowest bits are still those that choose the pipe.
 constexpr std::array<uint64_t, 17> UnalignedCompressionRow(uint32_t pipes, uint32_t element) {
     constexpr std::string_view kStarts[kPatternElementSizes] = {"x4 y4", "y3 x4 y4", "x3 y3 x4 y4",
                                                                 "y2 x3 y3 x4 y4", "x2 y2 x3 y3 x4 y4"};
     const uint64_t pair3 = PipePair(1, 0), pair4 = PipePair(2, 1);
-    BitRow words = ParseRow(kStarts[element]);
+    BitRow sets = ParseRow(kStarts[element]);
     if (element == 0 && pipes > 0) {
-        words[0] = pair3;
-        words[1] = pipes == 1 ? CoordBit(Axis::X, 4) : pair4;
+        sets[0] = pair3;
+        sets[1] = pipes == 1 ? CoordBit(Axis::X, 4) : pair4;
     } else if (element == 1 && pipes > 0) {
-        words[0] = pair3;
+        sets[0] = pair3;
     }
-    for (const uint64_t word : ParseRow("x5 y5 x6 y6 x7 y7 x8 y8 x9 y9")) words.Append(word);
-    return PlacePipes<17>(words, {}, 1, 17, 13);
+    for (const uint64_t set : ParseRow("x5 y5 x6 y6 x7 y7 x8 y8 x9 y9")) sets.Append(set);
+    return PlacePipes<17>(sets, {}, 1, 17, 13);
 }
 
 constexpr std::array<PlainPatterns<17>, 3> UnalignedCompressionPatterns() {

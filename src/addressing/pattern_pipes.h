@@ -6,13 +6,15 @@
 #include "addressing/pattern_rules.h"
 #include "addressing/pattern_tables.h"
 
-// Patterns that choose the pipe by equations of their own: each XORs an x and a y bit, which are the same in
-// all tables, and a third bit. The equations take the address bits of the pipe interleave; plain coordinate
-// bits fill the row around them.
+// Patterns of swizzle modes that spread a surface over pipes, the channels of the GPU's memory. A pattern
+// says for each bit of an element's offset in a block which coordinate bits give it. In most address bits
+// this is a single, "plain" one. But those that choose the pipe have equations: each XORs a bit of x and one
+// of y, which are the same in all tables, and a third bit. They begin at the pipe interleave, after which
+// addresses move on to the next pipe.
 
 namespace mmd {
 
-/// The x and y bit of equation `index` among those of 2^pipesLog2 pipes.
+/// The x and y bit of equation `index`, if there are 2^pipesLog2 pipes.
 constexpr uint64_t PipePair(uint32_t pipesLog2, uint32_t index) {
     if (index < 2) return CoordBit(Axis::X, 3 + index) | CoordBit(Axis::Y, 3 + index);
     const uint32_t low = 5 + (index - 2) / 2;
@@ -21,7 +23,7 @@ constexpr uint64_t PipePair(uint32_t pipesLog2, uint32_t index) {
                           : CoordBit(Axis::X, low) | CoordBit(Axis::Y, high);
 }
 
-/// All equations of 2^pipesLog2 pipes. An axis that has no third bit left gives nothing.
+/// The equations for 2^pipesLog2 pipes. `thirdBits` may be shorter: the others have none.
 constexpr BitRow PipeEquations(uint32_t pipesLog2, const BitRow& thirdBits) {
     BitRow row;
     for (uint32_t i = 0; i < pipesLog2; ++i) {
@@ -33,6 +35,8 @@ constexpr BitRow PipeEquations(uint32_t pipesLog2, const BitRow& thirdBits) {
 /// The equations from address bit `start` on, with the plain bits in their order below and above them. The
 /// row has `length` bits from `leading` up.
 template <size_t kBits>
+/// A row with the equations `pipes` from address bit `start` on, and the plain bits in their order around
+/// them. Bits below `leading` and from `length` on are 0.
 constexpr std::array<uint64_t, kBits> PlacePipes(const BitRow& plain, const BitRow& pipes, size_t leading,
                                                  size_t start, size_t length = kBits) {
     std::array<uint64_t, kBits> row{};
@@ -44,14 +48,16 @@ constexpr std::array<uint64_t, kBits> PlacePipes(const BitRow& plain, const BitR
     return row;
 }
 
+/// A pattern for one element size and number of pipes, as names of coordinate bits.
 struct PipeListingEntry {
-    std::string_view plain;      ///< lowest address bit first
-    std::string_view thirdBits;  ///< equation 0 first
+    std::string_view plain;      ///< without those in equations, lowest address bit first
+    std::string_view thirdBits;  ///< of the equations, lowest first
 };
 
-/// For each element size, an entry for each pipe count.
+/// For each element size (1 to 16 bytes), an entry for each number of pipes (1 to 64).
 using PipeListing = std::array<PipeListingEntry, kPatternElementSizes * kPatternPipeCounts>;
 
+/// The patterns of a listing, for each pipe interleave.
 constexpr PipePatterns<16> BuildPipePatterns(const PipeListing& listing) {
     PipePatterns<16> table{};
     for (uint32_t element = 0; element < kPatternElementSizes; ++element) {

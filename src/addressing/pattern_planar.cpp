@@ -4,24 +4,33 @@
 #include "addressing/pattern_rules.h"
 #include "addressing/pattern_tables.h"
 
+// Swizzle patterns of planes on GPU families 143 and 146, for the modes S (standard) and D (display). A
+// pattern says which coordinate bits give each bit of an element's offset in a block of 256 bytes, 4 KiB or
+// 64 KiB. X and T modes are spread over pipes, the channels of the GPU's memory: further bits are XORed onto
+// those address bits that choose the pipe. They begin at the pipe interleave, after which addresses move on
+// to the next pipe.
+
 namespace mmd {
 namespace {
 
-// The 256-byte tile at the bottom of each pattern, one for each element size. Above it y and x take turns.
+// The lowest address bits, up to 256 bytes, for each element size. Above them, y and x bits alternate.
 constexpr std::string_view kPlainStandardTiles[kPatternElementSizes] = {
     "x0 x1 x2 x3 y0 y1 y2 y3", "x0 x1 x2 y0 y1 y2 x3", "x0 x1 y0 y1 y2 x2", "x0 y0 y1 x1 x2", "y0 y1 x0 x1"};
 constexpr std::string_view kPlainDisplayTiles[kPatternElementSizes] = {
     "x0 x1 x2 y1 y0 y2 x3 y3", "x0 x1 x2 y0 y1 y2 x3", "x0 x1 y0 y1 y2 x2", "x0 y0 x1 x2 y1", "x0 y0 x1 y1"};
 
+/// What is XORed onto the address bits that choose the pipe.
 enum class Spread {
     None,
-    Pipes,        ///< X: with bits from beyond the block and the slice
-    WithinBlock,  ///< T: with bits of the block alone
+    Pipes,        ///< X: bits from beyond the block, and those of the slice
+    WithinBlock,  ///< T: bits of the block alone
 };
 
 /// What the pipe bits of a row become when it is spread over the pipes: each is XORed with its mirror image
 /// in the bits above them.
 template <size_t kBits>
+/// Makes a row from the plain sequence of coordinate bits. Each bit that chooses the pipe is XORed with its
+/// mirror image in the bits above them.
 constexpr std::array<uint64_t, kBits> PlanarRow(const BitRow& sequence, Spread spread, uint32_t interleave,
                                                 uint32_t pipes) {
     std::array<uint64_t, kBits> row{};
@@ -40,6 +49,7 @@ constexpr std::array<uint64_t, kBits> PlanarRow(const BitRow& sequence, Spread s
     return row;
 }
 
+/// The plain sequence of coordinate bits, as far beyond the block as pipes may take bits from.
 constexpr BitRow Sequence(const std::string_view (&tiles)[kPatternElementSizes], uint32_t element) {
     BitRow sequence = ParseRow(tiles[element], element);
     ExtendRow(sequence, "yx", kPatternInterleaveLog2 + kPatternInterleaves + 2 * kPatternPipeCounts);

@@ -6,12 +6,13 @@
 
 #include "addressing/bit_row.h"
 
-// What the swizzle patterns are made of. All of it also runs at compile time, where the pattern tables are
-// built; a misspelt bit then fails the build.
+// Swizzle patterns scatter the elements of a surface over a block of memory: a pattern's row says for each
+// bit of an element's offset which coordinate bits are XORed to give it. These functions read rows from text
+// such as "x0 y0 x1". They also run at compile time; a misspelt bit then fails the build.
 
 namespace mmd {
 
-/// One coordinate bit from its name, such as "x3" or "s0". "0" names none.
+/// The coordinate bit with a name such as "x3" or "s0" (sample). "0" stands for none.
 constexpr uint64_t ParseCoordBit(std::string_view name) {
     if (name == "0") return 0;
     const size_t axis = std::string_view("xyzs").find(name.at(0));
@@ -21,8 +22,8 @@ constexpr uint64_t ParseCoordBit(std::string_view name) {
                                                               : CoordBit(static_cast<Axis>(axis), bit);
 }
 
-/// A row of plain coordinate bits, lowest address bit first, after `leading` bits that no coordinate feeds:
-/// those of the byte inside the element.
+/// A row of single coordinate bits, lowest address bit first. The lowest `leading` address bits have none:
+/// they lie inside an element.
 constexpr BitRow ParseRow(std::string_view names, size_t leading = 0) {
     BitRow row;
     for (size_t i = 0; i < leading; ++i) row.Append(0);
@@ -34,13 +35,13 @@ constexpr BitRow ParseRow(std::string_view names, size_t leading = 0) {
     return row;
 }
 
-/// Continues a row of plain bits by the lowest bits that it doesn't hold yet, the axes taking turns in the
-/// order of `cycle`, such as "yx", until it has `size` bits.
+/// Lengthens a row to `size` bits. Adds the lowest bits that it doesn't have yet, of one axis after the other
+/// in the order of `cycle`, such as "yx".
 constexpr void ExtendRow(BitRow& row, std::string_view cycle, size_t size) {
     uint32_t next[3] = {};
-    for (const uint64_t word : row) {
+    for (const uint64_t set : row) {
         for (uint32_t axis = 0; axis < 3; ++axis) {
-            if ((word & LowCoordBits(static_cast<Axis>(axis), kBitsPerAxis)) != 0) ++next[axis];
+            if ((set & LowCoordBits(static_cast<Axis>(axis), kBitsPerAxis)) != 0) ++next[axis];
         }
     }
     for (size_t turn = 0; row.size() < size; ++turn) {

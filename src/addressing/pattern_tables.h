@@ -4,15 +4,17 @@
 #include <cstddef>
 #include <cstdint>
 
-// The swizzle patterns of GPU families 143 and 146: which coordinate bits feed each bit of an element's
-// offset inside its block. A word is a set of coordinate bits (bit_row.h), x counted in elements; the words
-// of one row stand for the address bits from bit 0 up. All tables are constant data.
+// The swizzle patterns of GPU families 143 and 146. A swizzle mode cuts a surface into blocks, and its
+// pattern says for each bit of an element's offset in a block which coordinate bits are XORed to give it.
+// Tables have a row for each element size and, for modes that are spread over pipes (channels of the GPU's
+// memory), for each configuration of these. A row has a set of coordinate bits (bit_row.h) for each address
+// bit, lowest first; x counts elements.
 
 namespace mmd {
 
 constexpr uint32_t kPatternElementSizes = 5;    ///< 1 to 16 bytes
-constexpr uint32_t kPatternInterleaves = 3;     ///< pipes take turns every 256, 512 or 1,024 bytes
-constexpr uint32_t kPatternInterleaveLog2 = 8;  ///< of the first of them
+constexpr uint32_t kPatternInterleaves = 3;     ///< 256, 512 or 1,024 bytes between changes of the pipe
+constexpr uint32_t kPatternInterleaveLog2 = 8;  ///< the first of them
 constexpr uint32_t kPatternPipeCounts = 7;      ///< 1 to 64 pipes
 constexpr uint32_t kPatternConfigs = kPatternInterleaves * kPatternPipeCounts;
 
@@ -22,15 +24,17 @@ using PlainPatterns = std::array<std::array<uint64_t, kBits>, kPatternElementSiz
 
 /// The same for modes that spread their blocks over the pipes: five rows for each pipe configuration.
 template <size_t kBits>
+/// A row for each pipe configuration and element size, for modes that are spread over pipes.
 using PipePatterns = std::array<std::array<uint64_t, kBits>, kPatternElementSizes * kPatternConfigs>;
 
+/// The index of a row in PipePatterns.
 constexpr size_t PipePatternRow(uint32_t interleaveLog2, uint32_t pipesLog2, uint32_t elementLog2) {
     const size_t config = kPatternPipeCounts * (interleaveLog2 - kPatternInterleaveLog2) + pipesLog2;
     return kPatternElementSizes * config + elementLog2;
 }
 
-// Two-dimensional surfaces. The name ends with the letters of the swizzle mode: S standard, D display,
-// X spread over the pipes, T the same without reaching beyond the block.
+// Planes. The name ends with the letters of the swizzle mode: S standard, D display, X spread over pipes, T
+// the same with bits of the block alone.
 extern const PlainPatterns<8> kPattern256bS, kPattern256bD;
 extern const PlainPatterns<12> kPattern4kS, kPattern4kD;
 extern const PlainPatterns<16> kPattern64kS, kPattern64kD;
@@ -46,14 +50,15 @@ extern const PlainPatterns<16> kPattern64kS3D;
 extern const PipePatterns<12> kPattern4kSX3D;
 extern const PipePatterns<16> kPattern64kSX3D, kPattern64kST3D, kPattern64kDX3D;
 
-// Metadata. These rows count their address in units of four bits and hold zeros above the bits that the
-// metadata block has.
+// Metadata, with which the GPU compresses a surface. These rows count units of four bits, and are 0 from the
+// end of the metadata block on.
 constexpr uint32_t kMetaPatternSizes = 4;  ///< fragment-mask elements of 1 to 8 bytes, or 1 to 8 fragments
 
 /// Depth and mask metadata of mode 24: four rows for each pipe configuration.
 template <size_t kBits>
 using MetaPatterns = std::array<std::array<uint64_t, kBits>, kMetaPatternSizes * kPatternConfigs>;
 
+/// The index of a row in MetaPatterns.
 constexpr size_t MetaPatternRow(uint32_t interleaveLog2, uint32_t pipesLog2, uint32_t sizeLog2) {
     const size_t config = kPatternPipeCounts * (interleaveLog2 - kPatternInterleaveLog2) + pipesLog2;
     return kMetaPatternSizes * config + sizeLog2;
@@ -61,9 +66,9 @@ constexpr size_t MetaPatternRow(uint32_t interleaveLog2, uint32_t pipesLog2, uin
 
 extern const MetaPatterns<18> kPatternDepthMeta;
 extern const MetaPatterns<17> kPatternMaskMeta;
-/// Compression metadata of mode 27 that follows the pipes.
+/// Compression metadata of mode 27 that lies on the pipe of its data.
 extern const PipePatterns<17> kPatternCompressionMeta;
-/// The same when it doesn't, for 1, 2 and at least 4 pipes.
+/// Compression metadata that ignores pipes, for GPUs with 1, 2, and 4 or more of them.
 extern const std::array<PlainPatterns<17>, 3> kPatternCompressionMetaUnaligned;
 
 }  // namespace mmd

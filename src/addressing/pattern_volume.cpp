@@ -5,10 +5,15 @@
 #include "addressing/pattern_rules.h"
 #include "addressing/pattern_tables.h"
 
+// Swizzle patterns of volumes on GPU families 143 and 146, for the modes S (standard) and D (display). A
+// pattern says which coordinate bits give each bit of an element's offset in a block. X and T modes are
+// spread over pipes, the channels of the GPU's memory: further bits are XORed onto those address bits that
+// choose the pipe. They begin at the pipe interleave, after which addresses move on to the next pipe.
+
 namespace mmd {
 namespace {
 
-/// The plain sequence of standard volumes, also beyond the block, where the pipe equations take bits from.
+/// The plain sequence of coordinate bits of S modes, also beyond the block, where pipes take bits from.
 constexpr BitRow StandardSequence(uint32_t element) {
     constexpr std::string_view kStarts[kPatternElementSizes] = {"x0 x1 z0 y0 z1 y1", "x0 z0 y0 z1 y1",
                                                                 "x0 y0 z0 y1", "x0 z0 y0", "z0 y0"};
@@ -30,6 +35,8 @@ constexpr PlainPatterns<kBits> PlainStandard() {
 /// Each pipe bit is XORed with two bits from above the pipes, the highest with the next two. `reach` is how
 /// far up the sequence they may come from.
 template <size_t kBits>
+/// Patterns of S modes that are spread over pipes. Each pipe bit is XORed with two bits from above the pipes,
+/// the highest with the next two. `reach`: how far up the sequence these may come from.
 constexpr PipePatterns<kBits> PipedStandard(size_t reach) {
     PipePatterns<kBits> table = {};
     for (uint32_t element = 0; element < kPatternElementSizes; ++element) {
@@ -51,6 +58,9 @@ constexpr PipePatterns<kBits> PipedStandard(size_t reach) {
     return table;
 }
 
+/// A group of rows for each element size (1 to 16 bytes), a row for each number of pipes (1 to 64). First the
+/// plain coordinate bits, lowest address bit first; then the third bits of the equations that choose the
+/// pipe, "0" for none (see PipeListingEntry).
 constexpr PipeListing kDisplayListing = {{
     {"x0 x1 z0 y0 y1 z1 x2 z2 y2 x3 z3 y3 x4 z4 y4 x5", ""},
     {"x0 x1 z0 y0 y1 z1 x2 z2 x3 z3 y2 x4 z4 y4 x5", "0"},

@@ -1,36 +1,44 @@
-// Addresses of single elements, and the swizzles that shift surfaces against each other.
-
 #include <algorithm>
 #include <bit>
 
 #include "addressing/tile_mode_addressing.h"
 #include "services/bytes.h"
 
+// Addresses of single elements on engines 6, 8 and 10, and swizzles that shift surfaces.
+//
+// These engines store elements in micro tiles of 8 x 8, which macro tiles spread over the pipes (channels) of
+// the GPU's memory and their banks. A bank swizzle and a pipe swizzle say on which bank and pipe a surface's
+// first tile lies. Joined in one number, they are a tile swizzle, which the GPU takes as part of the
+// surface's base address in units of 256 bytes.
+
 namespace mmd {
 namespace {
 
-/// Engine 6 can store each component of a micro tile's elements as a plane of its own.
+/// Engine 6 can store the components of a micro tile's elements apart from each other: first that of all 64
+/// elements, then the next. This class finds the one that `tileBase` and `componentBits` describe.
 class ComponentPlane {
 public:
     ComponentPlane(const PixelSurface& surface, uint32_t samples)
         : surface_(surface), elements_(uint64_t{64} * Thickness(surface.tileMode) * samples) {}
 
+    /// Whether the surface describes a component rather than whole elements.
     static bool IsUsed(const PixelSurface& surface) {
         return IsMicroTiled(surface.tileMode) && surface.samplesInnermost && surface.componentBits != 0 &&
                surface.componentBits != surface.bpp;
     }
 
+    /// Whether the component of all elements lies inside the micro tile.
     bool FitsTile() const {
         return surface_.tileBase + elements_ * surface_.componentBits <= elements_ * surface_.bpp;
     }
 
-    /// From an element's place in whole elements to its component's.
+    /// Turns the address at which the element would lie as a whole into that of its component. In bits.
     uint64_t Enter(uint64_t bits) const {
         const uint64_t inTile = bits % TileBits();
         return bits - inTile + surface_.tileBase + inTile / surface_.bpp * surface_.componentBits;
     }
 
-    /// And back. Nothing when the place belongs to another component.
+    /// Inverts Enter. Returns nothing if the address belongs to another component.
     std::optional<uint64_t> Leave(uint64_t bits) const {
         const uint64_t inTile = bits % TileBits();
         if (inTile < surface_.tileBase) return std::nullopt;
@@ -43,16 +51,18 @@ private:
     uint64_t TileBits() const { return elements_ * surface_.bpp; }
 
     const PixelSurface& surface_;
-    uint64_t elements_;
+    uint64_t elements_;  // of a micro tile, with all slices and samples
 };
 
 }  // namespace
 
+/// How many samples of each pixel are stored. From family class 4 on (later engine 8): its fragments.
 uint32_t TileModeAddressing::GetSamples(const PixelSurface& surface) const {
     const bool storesFragments = FamilyClass() >= 4 && surface.numFrags != 0;
     return std::max(storesFragments ? surface.numFrags : surface.numSamples, 1u);
 }
 
+/// The micro or macro tile that the surface consists of, or nothing if its parameters don't fit together.
 std::optional<TiledBlock> TileModeAddressing::GetBlock(const PixelSurface& requested) const {
     PixelSurface surface = requested;
     surface.numSamples = GetSamples(requested);
@@ -72,9 +82,11 @@ std::optional<TiledBlock> TileModeAddressing::GetBlock(const PixelSurface& reque
     } else {
         block = BuildMacroBlock(surface);
     }
+    // Odd parameters can give two elements the same address.
     return block && block->IsSound() ? block : std::nullopt;
 }
 
+/// Prepares many address requests for one surface. Its pitch and height have to be whole tiles.
 std::optional<TiledSurface> TileModeAddressing::OpenTiledSurface(const PixelSurface& surface) const {
     const std::optional<TiledBlock> block = GetBlock(surface);
     const auto isWhole = [](uint32_t size, uint32_t log2) {
@@ -83,6 +95,7 @@ std::optional<TiledSurface> TileModeAddressing::OpenTiledSurface(const PixelSurf
     if (!block || !isWhole(surface.pitch, block->widthLog2) || !isWhole(surface.height, block->heightLog2)) {
         return std::nullopt;
     }
+    // Only macro tiles are spread over pipes and banks, so only they have swizzles.
     if (!IsMacroTiled(surface.tileMode)) return TiledSurface(*block, surface.pitch, surface.height);
     return TiledSurface(
         *block, surface.pitch, surface.height, GetSliceShift(surface.tileMode, surface.tileInfo),
@@ -90,6 +103,7 @@ std::optional<TiledSurface> TileModeAddressing::OpenTiledSurface(const PixelSurf
                                  : BankSwizzle{.bank = surface.bankSwizzle, .pipe = surface.pipeSwizzle});
 }
 
+/// Finds the address of an element. Until the end, addresses count bits.
 AddressingStatus TileModeAddressing::AddressFromCoord(const PixelSurface& surface, const ElementCoord& coord,
                                                       PixelAddress& address) const {
     const uint32_t samples = GetSamples(surface);
@@ -118,12 +132,13 @@ AddressingStatus TileModeAddressing::AddressFromCoord(const PixelSurface& surfac
     return AddressingStatus::Success;
 }
 
+/// Finds the element at an address.
 AddressingStatus TileModeAddressing::CoordFromAddress(const PixelSurface& surface,
                                                       const PixelAddress& address,
                                                       ElementCoord& coord) const {
     const uint32_t samples = GetSamples(surface);
     const uint32_t slices = std::max(surface.numSlices, 1u);
-    // The last tiles may reach beyond the last slice.
+    // Thick tiles may reach beyond the last slice.
     const Extent extent{.pitch = surface.pitch,
                         .height = surface.height,
                         .slices = AlignUp(slices, std::max(Thickness(surface.tileMode), 1u))};
@@ -152,6 +167,8 @@ AddressingStatus TileModeAddressing::CoordFromAddress(const PixelSurface& surfac
     return AddressingStatus::Success;
 }
 
+/// How far the slices of a surface begin on other pipes or banks: on nearly half of the pipes further in 3d
+/// modes, else on nearly half of the banks. Partially resident surfaces don't shift slices.
 SliceShift TileModeAddressing::GetSliceShift(TileMode mode, const TileInfo& info) const {
     const uint32_t pipes = GetPipes(info);
     SliceShift shift{.carries = engine_ == 6};
@@ -180,6 +197,8 @@ SliceShift TileModeAddressing::GetSliceShift(TileMode mode, const TileInfo& info
     return shift;
 }
 
+/// Splits a tile swizzle into bank and pipe. In an address, the pipe's bits follow the pipe interleave, and
+/// the bank's lie further up.
 BankSwizzle TileModeAddressing::SplitSwizzle(uint32_t tileSwizzle, const TileInfo& info) const {
     const uint32_t pipes = GetPipes(info);
     const uint32_t fields = tileSwizzle / (pipeInterleave_ / 256);
@@ -193,6 +212,7 @@ uint32_t TileModeAddressing::JoinSwizzle(const BankSwizzle& swizzle, const TileI
     return fields * (pipeInterleave_ / 256) ^ static_cast<uint32_t>(baseAddress / 256);
 }
 
+/// Finds the tile swizzle with which one slice can be a surface of its own. It is 0 without macro tiles.
 AddressingStatus TileModeAddressing::ComputeSliceSwizzle(TileMode mode, const TileInfo& info,
                                                          uint32_t baseSwizzle, uint32_t slice,
                                                          uint64_t baseAddress, uint32_t& tileSwizzle) const {
@@ -207,6 +227,7 @@ AddressingStatus TileModeAddressing::ComputeSliceSwizzle(TileMode mode, const Ti
     return AddressingStatus::Success;
 }
 
+/// Finds the tile swizzle with which the n-th of several surfaces begins on another bank than its neighbours.
 uint32_t TileModeAddressing::ComputeSurfaceSwizzle(TileMode mode, const TileInfo& info, uint32_t surfaceIndex,
                                                    bool everyBank) const {
     if (GetBanks(info) == 0) return 0;
@@ -216,6 +237,8 @@ uint32_t TileModeAddressing::ComputeSurfaceSwizzle(TileMode mode, const TileInfo
     return JoinSwizzle(swizzle, info);
 }
 
+/// The right eye's picture of a stereo surface may start at multiples of the returned number of rows, so that
+/// one swizzle fits all of its tiles.
 uint32_t TileModeAddressing::GetEyeAlignment(const SurfaceLayoutOutput& layout, TileMode mode, uint32_t bits,
                                              uint32_t samples) const {
     const std::optional<TiledBlock> block = GetBlock({.bpp = bits,
@@ -225,7 +248,8 @@ uint32_t TileModeAddressing::GetEyeAlignment(const SurfaceLayoutOutput& layout, 
                                                       .tileType = layout.tileType,
                                                       .tileInfo = layout.tileInfo});
     if (!block) return 1;
-    // Rows add up, while banks and pipes XOR their bits: none may carry into the highest that they use.
+    // The right eye's picture adds its first row to y, while its swizzle is XORed. Both give the same pipes
+    // and banks only if the addition never carries into these bits.
     uint32_t rowBits = 1;
     for (const TiledBlock::Field& field : {block->pipe, block->bank}) {
         for (uint32_t i = 0; i < field.log2; ++i) {
@@ -235,6 +259,8 @@ uint32_t TileModeAddressing::GetEyeAlignment(const SurfaceLayoutOutput& layout, 
     return std::bit_floor(rowBits);
 }
 
+/// Finds the tile swizzle with which the right eye's picture can be used as a surface of its own: bank and
+/// pipe of the first element below the left one.
 uint32_t TileModeAddressing::ComputeRightEyeSwizzle(const PixelSurface& surface) const {
     if (!IsMacroTiled(surface.tileMode)) return 0;
     const std::optional<TiledBlock> block = GetBlock(surface);

@@ -7,29 +7,35 @@
 namespace mmd {
 namespace {
 
+/// The same format or tile mode in the codes of the rest of the system and of the addressing library.
 struct CodePair {
     uint32_t system = 0;
     uint32_t library = 0;
 };
 
+/// HwFormat, and the library's format (element_format.cpp has their sizes).
 constexpr CodePair kFormatCodes[] = {{1, 1},   {7, 7},   {8, 8},   {10, 10}, {13, 13}, {14, 14},
                                      {25, 25}, {26, 26}, {50, 6},  {48, 15}, {51, 16}, {32, 32},
                                      {34, 34}, {35, 35}, {41, 41}, {42, 42}};
-constexpr uint32_t kByteFormat = 1;  // for formats beyond the table
+constexpr uint32_t kByteFormat = 1;  // 8 bits; for formats that the table lacks
 
+/// The host's tile modes, and the library's (TileMode). Those that the table lacks become linear.
 constexpr CodePair kTileModes[] = {{0, 1},  {2, 2},   {6, 3},   {7, 4},   {8, 5},   {9, 6},   {10, 7}, {3, 8},
                                    {11, 9}, {12, 10}, {13, 11}, {14, 12}, {15, 13}, {16, 14}, {17, 15}};
 
+/// The library's code for `system`, or `fallback` if the table lacks it.
 uint32_t ToLibrary(std::span<const CodePair> table, uint32_t system, uint32_t fallback) {
     const auto pair = std::ranges::find(table, system, &CodePair::system);
     return pair == table.end() ? fallback : pair->library;
 }
 
+/// The system's code for `library`, or 0 if the table lacks it.
 uint32_t ToSystem(std::span<const CodePair> table, uint32_t library) {
     const auto pair = std::ranges::find(table, library, &CodePair::library);
     return pair == table.end() ? 0 : pair->system;
 }
 
+/// Writes `value` into the `count` bits of `word` that begin at bit `first`.
 void SetBits(uint32_t& word, uint32_t first, uint32_t count, uint32_t value) {
     const uint32_t mask = ((1u << count) - 1) << first;
     word = (word & ~mask) | (value << first & mask);
@@ -37,6 +43,7 @@ void SetBits(uint32_t& word, uint32_t first, uint32_t count, uint32_t value) {
 
 }  // namespace
 
+/// Lays out a surface, and translates its format and tile mode from the system's codes and back.
 bool SurfaceAddressingHolder::ComputeLayout(uint32_t width, uint32_t height, uint32_t systemFormat,
                                             uint32_t systemTileMode, bool display, bool displayMinPitch,
                                             SurfaceLayoutOutput& layout, uint32_t& descriptorWord,
@@ -57,8 +64,9 @@ bool SurfaceAddressingHolder::ComputeLayout(uint32_t width, uint32_t height, uin
 
     TileInfo codes;
     const AddressingStatus status = engine->TileInfoToRegisterFields(layout.tileInfo, codes);
-    if (status == AddressingStatus::NotSupported) return true;  // the oldest engine has no such parameters
+    if (status == AddressingStatus::NotSupported) return true;  // engine 6 has no tile parameters
     if (status != AddressingStatus::Success) return false;
+    // The descriptor's fields, by their first bit and length.
     SetBits(descriptorWord, 0, 3, codes.banks);
     SetBits(descriptorWord, 3, 3, codes.bankWidth);
     SetBits(descriptorWord, 6, 3, codes.bankHeight);

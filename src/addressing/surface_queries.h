@@ -4,26 +4,32 @@
 
 #include "addressing/surface_layout.h"
 
-// What the engines with tile modes are asked about surfaces that have been laid out.
+// Questions about surfaces that engines 6, 8 and 10 have laid out: where their elements lie, and how large
+// their metadata is. These engines store elements in micro tiles of 8 x 8, which macro tiles spread over the
+// pipes and banks of the GPU's memory (tile_mode.h). Metadata are small buffers with which the GPU compresses
+// or clears a surface.
 
 namespace mmd {
 
-/// A laid-out surface, as questions about single elements describe it.
+/// A laid-out surface, as needed for the addresses of its elements. Most fields come from
+/// SurfaceLayoutOutput.
 struct PixelSurface {
-    uint32_t bpp = 0;
-    uint32_t pitch = 0;
-    uint32_t height = 0;
+    uint32_t bpp = 0;     ///< bits per element
+    uint32_t pitch = 0;   ///< padded, in elements
+    uint32_t height = 0;  ///< padded, in elements
     uint32_t numSlices = 1;
     uint32_t numSamples = 1;
-    uint32_t numFrags = 0;  ///< 0 means as many as samples
+    uint32_t numFrags = 0;  ///< values stored for each pixel; 0 means as many as samples
     TileMode tileMode = TileMode::LinearGeneral;
     TileType tileType = TileType::Display;
-    bool samplesInnermost = false;  ///< always so in depth tiles
-    uint32_t tileBase = 0;          ///< engine 6: bit in the micro tile where the component's plane starts
-    uint32_t componentBits = 0;     ///< engine 6: bits of the component, when it has a plane of its own
-    bool plainPipes = false;        ///< engine 8: use the pipe rule of the first chips
+    bool samplesInnermost = false;  ///< an element's samples lie side by side; always so in depth tiles
+    uint32_t tileBase = 0;          ///< engine 6: bit of a micro tile at which the component's part begins
+    uint32_t componentBits = 0;     ///< engine 6: bits of the component, if it is stored apart from others
+    bool plainPipes = false;        ///< engine 8: choose pipes as its first chips do
     TileInfo tileInfo{};
-    uint32_t bankSwizzle = 0;  ///< or the joined swizzle, when the library was created so
+    /// Bank and pipe of the first tile. With SurfaceAddressingOptions::combinedSwizzle, the first holds both,
+    /// as TileModeAddressing::JoinSwizzle makes it.
+    uint32_t bankSwizzle = 0;
     uint32_t pipeSwizzle = 0;
 };
 
@@ -35,31 +41,33 @@ struct PixelAddress {
     bool operator==(const PixelAddress&) const = default;
 };
 
-/// A depth or colour surface whose metadata is asked for: an entry for each tile of 8 x 8 pixels.
+/// A depth or colour surface whose metadata is asked for. It has an entry for each 8 x 8 pixels.
 struct MetadataRequest {
-    uint32_t pitch = 0;
+    uint32_t pitch = 0;  ///< of the surface, in pixels
     uint32_t height = 0;
     uint32_t numSlices = 1;
-    bool color = false;         ///< 4 bits for each tile, else the engine's entry for depth
-    bool engineBlock = false;   ///< pad to the engine's own small block, not to whole memory pages
-    bool largeAlign = false;    ///< align to all banks too
+    bool color = false;         ///< entries have 4 bits, else those of the engine's depth metadata
+    bool engineBlock = false;   ///< pad to the engine's small metadata block, not to whole pages
+    bool largeAlign = false;    ///< align the base to all banks, not just to all pipes
     bool compactDepth = false;  ///< engine 6: entries of 32 instead of 64 bits
     bool doubleDepth = false;   ///< engine 6: entries of twice the bits
-    TileInfo tileInfo{};
+    TileInfo tileInfo{};        ///< of the surface
 };
 
+/// Size of a surface's metadata. It has blocks that describe `blockWidth` x `blockHeight` pixels each.
 struct MetadataLayout {
     uint32_t pitch = 0;   ///< in pixels, whole blocks
     uint32_t height = 0;  ///< in pixels, whole blocks
     uint32_t blockWidth = 0;
     uint32_t blockHeight = 0;
     uint32_t bitsPerTile = 0;
-    uint32_t baseAlign = 0;
+    uint32_t baseAlign = 0;  ///< in bytes, as the sizes below
     uint64_t sliceSize = 0;
     uint64_t size = 0;
 };
 
-/// A multisampled colour surface whose fragment mask is asked for: which fragment each sample uses.
+/// A multisampled colour surface whose fragment mask is asked for. It stores up to `numFrags` colours
+/// (fragments) for each pixel; the mask tells which of them each sample has.
 struct FragmentMaskInput {
     TileMode tileMode = TileMode::MacroThin;
     uint32_t width = 0;
@@ -67,18 +75,20 @@ struct FragmentMaskInput {
     uint32_t numSlices = 1;
     uint32_t numSamples = 0;
     uint32_t numFrags = 0;  ///< 0 means as many as samples
-    bool resolved = false;  ///< as textures read it, with all samples in one element
+    bool resolved = false;  ///< as textures read it: all samples of a pixel in one element
     TileInfo tileInfo{};    ///< of the colour surface
     uint32_t tileIndex = kNoIndex;
 };
 
+/// The elements of a fragment mask.
 struct FragmentMaskFormat {
-    uint32_t bits = 0;  ///< 0 when such surfaces have no mask
-    uint32_t samples = 1;
+    uint32_t bits = 0;     ///< of an element; 0 if such surfaces have no mask
+    uint32_t samples = 1;  ///< elements for each pixel
 
     bool operator==(const FragmentMaskFormat&) const = default;
 };
 
+/// How a fragment mask lies in memory. The fields are those of SurfaceLayoutOutput.
 struct FragmentMaskLayout {
     uint32_t pitch = 0;
     uint32_t height = 0;

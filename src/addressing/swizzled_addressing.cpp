@@ -5,10 +5,14 @@
 
 #include "services/bytes.h"
 
+// What all GPU families with swizzle modes (engine 13) share. Such a mode cuts a surface into blocks, and
+// scatters the elements in a block: its pattern says which coordinate bits are XORed to give each bit of an
+// offset. Some of these bits choose the pipe and the bank, parts of the GPU's memory that work in parallel.
+
 namespace mmd {
 namespace {
 
-/// The surface with every omitted count filled in.
+/// The surface with 1, or its real value, for each count that was left 0.
 SwizzledSurface Complete(SwizzledSurface surface) {
     if (surface.kind == ResourceKind::Line) surface.height = 1;
     surface.slices = std::max(surface.slices, 1u);
@@ -18,7 +22,8 @@ SwizzledSurface Complete(SwizzledSurface surface) {
     return surface;
 }
 
-/// The elements that belong to a mip level: all of its blocks, but no more than its own size in the mip tail.
+/// The size of a mip level with its padding: whole blocks, or only the level's own size in the mip tail, a
+/// block that the small levels share.
 ElementCoord AddressableSize(const SwizzledSurface& surface, const SwizzledLayout& layout,
                              uint32_t mipLevel) {
     const SwizzledMipLevel& level = layout.levels[mipLevel];
@@ -34,7 +39,9 @@ ElementCoord AddressableSize(const SwizzledSurface& surface, const SwizzledLayou
 
 }  // namespace
 
+/// Decodes the configuration register. Returns nothing if a field holds a value that no GPU has.
 std::optional<SwizzleConfig> SwizzleConfig::Decode(uint32_t configWord) {
+    // A field of the register, by its first bit and length.
     const auto field = [configWord](uint32_t shift, uint32_t bits) {
         return configWord >> shift & ((1u << bits) - 1);
     };
@@ -85,6 +92,7 @@ BlockBits SwizzledAddressing::BlockOf(ResourceKind kind, uint32_t swizzleMode, u
                                       : ThinBlock(blockLog2, elementLog2, Log2(fragments));
 }
 
+/// Makes the address equations of all modes and element sizes. Lines and linear modes have none.
 void SwizzledAddressing::BuildEquationTables() {
     equationCount_ = 0;
     for (const ResourceKind kind : {ResourceKind::Plane, ResourceKind::Volume}) {
@@ -102,11 +110,14 @@ void SwizzledAddressing::BuildEquationTables() {
 uint32_t SwizzledAddressing::GetEquationIndex(ResourceKind kind, uint32_t swizzleMode,
                                               uint32_t bitsPerElement) const {
     const uint32_t elementLog2 = ElementLog2(bitsPerElement);
-    const bool hasBlocks = kind == ResourceKind::Plane || kind == ResourceKind::Volume;
+    const bool hasBlocks =
+        kind == ResourceKind::Plane || kind == ResourceKind::Volume;  // lines have no equations
     if (!hasBlocks || swizzleMode >= kSwizzleModeCount || elementLog2 > 4) return kNoEquation;
     return equationIndex_[static_cast<uint32_t>(kind) - 1][swizzleMode][elementLog2];
 }
 
+/// Finds the pipe-bank XOR value with which one slice can be used as a surface of its own: the whole
+/// surface's, with what the pattern XORs on for this slice.
 uint32_t SwizzledAddressing::ComputeSlicePipeBankXor(const SlicePipeBankXorRequest& request) const {
     const BitRow row = FindPatternRow(ResourceKind::Plane, request.swizzleMode,
                                       ElementLog2(request.bitsPerElement), std::max(request.fragments, 1u));
@@ -114,6 +125,7 @@ uint32_t SwizzledAddressing::ComputeSlicePipeBankXor(const SlicePipeBankXorReque
     return request.basePipeBankXor ^ static_cast<uint32_t>(offset >> config_.interleave);
 }
 
+/// Whether the surface can have its swizzle mode. Checks what all families share, then asks the family.
 AddressingStatus SwizzledAddressing::ValidateSurfaceParams(const SwizzledSurface& described) const {
     const SwizzledSurface surface = Complete(described);
     const SwizzledSurfaceFlags& flags = surface.flags;
@@ -137,11 +149,13 @@ AddressingStatus SwizzledAddressing::ValidateSurfaceParams(const SwizzledSurface
         valid = valid && !flags.partiallyResident && surface.kind != ResourceKind::Volume;
     }
     if (surface.fragments > 1) {
+        // A block has room for all fragments of a pipe interleave.
         valid = valid && BlockLog2(surface.swizzleMode) >= config_.interleave + Log2(surface.fragments);
     }
     return valid && AcceptsSurface(surface) ? AddressingStatus::Success : AddressingStatus::InvalidParameter;
 }
 
+/// Lays out a surface. The family places the mip levels.
 AddressingStatus SwizzledAddressing::ComputeSurfaceInfo(const SwizzledSurface& surface,
                                                         SwizzledLayout& layout) const {
     layout = {};
@@ -157,6 +171,7 @@ AddressingStatus SwizzledAddressing::ComputeSurfaceInfo(const SwizzledSurface& s
     return LayOut(complete, layout);
 }
 
+/// Lays out surfaces that are linear or have blocks of 256 bytes. All levels of a slice follow each other.
 void SwizzledAddressing::LayOutFlat(const SwizzledSurface& surface, uint32_t pitch, SwizzledLayout& layout) {
     layout.pitch = pitch;
     layout.height = AlignUp(surface.height, layout.block.Height());
@@ -174,9 +189,11 @@ void SwizzledAddressing::LayOutFlat(const SwizzledSurface& surface, uint32_t pit
     layout.surfaceSize = surface.slices * layout.sliceSize;
 }
 
+/// Rounds the height of the left eye's picture up such that one pipe-bank XOR value fits all of the right
+/// eye's, which follows below.
 uint32_t SwizzledAddressing::AlignStereoHeight(const SwizzledSurface& surface, uint32_t height,
                                                SwizzledLayout& layout) const {
-    // The highest y bit that helps to choose pipe and bank must not change within one eye's picture.
+    // The highest y bit that helps to choose pipe and bank must not change within the picture of one eye.
     const BitRow row =
         FindPatternRow(surface.kind, surface.swizzleMode, ElementLog2(surface.bitsPerElement), 1);
     const auto rowBits = [&row](size_t bit) {
@@ -189,6 +206,7 @@ uint32_t SwizzledAddressing::AlignStereoHeight(const SwizzledSurface& surface, u
     if (highest < layout.block.Height()) return height;
 
     height = AlignUp(height, highest);
+    // The right eye's picture begins where this bit is 1, which changes its pipes and banks.
     if (height / highest % 2 == 1) {
         for (size_t bit = config_.interleave; bit < row.size(); ++bit) {
             if (rowBits(bit) & highest) layout.rightEyeXor |= 1u << (bit - config_.interleave);
@@ -197,6 +215,7 @@ uint32_t SwizzledAddressing::AlignStereoHeight(const SwizzledSurface& surface, u
     return height;
 }
 
+/// Finds what the addresses of a mip level's elements share: pattern, offset, and distances of blocks.
 AddressingStatus SwizzledAddressing::MapMipLevel(const SwizzledSurface& described, uint32_t mipLevel,
                                                  uint32_t pipeBankXor, SwizzledLevelMap& map) const {
     SwizzledLayout layout;

@@ -13,124 +13,148 @@
 #include "addressing/swizzled_mode.h"
 #include "addressing/swizzled_surface.h"
 
+// Engine 13 lays surfaces out by swizzle modes. A mode cuts a surface into blocks of 256 bytes to 1 MiB, and
+// scatters the elements in a block (pixels, or compressed blocks of pixels). Spread modes distribute
+// neighbouring elements over the GPU's memory, which has several pipes (channels) with several banks each. A
+// pipe-bank XOR value changes on which of them a surface begins. swizzled_mode.h lists the modes.
+
 namespace mmd {
 
-/// Pipes, banks and render back ends of a GPU, as base-2 logarithms.
+/// What a GPU's configuration register tells about its memory and its render back ends, the units that write
+/// pixels. All are base-2 logarithms.
 struct SwizzleConfig {
     uint32_t pipes = 0;
-    uint32_t interleave = 0;  ///< bytes before the next pipe takes over
-    uint32_t maxCompressedFragments = 0;
+    uint32_t interleave = 0;              ///< bytes before addresses move on to the next pipe
+    uint32_t maxCompressedFragments = 0;  ///< values of a pixel that compression covers
     uint32_t banks = 0;
-    uint32_t engines = 0;
+    uint32_t engines = 0;  ///< shader engines, each with back ends of its own
     uint32_t backendsPerEngine = 0;
 
-    /// Nothing when a field holds a value that no GPU has.
+    /// Returns nothing if a field holds a value that no GPU has.
     static std::optional<SwizzleConfig> Decode(uint32_t configWord);
 };
 
-/// Graphics engine 13: surfaces lie in swizzle blocks. Inside a block each bit of an element's offset is the
-/// XOR of a few coordinate bits, and the blocks follow one another row by row. The families differ in the
-/// swizzle modes they have, in where the patterns come from, and in how they arrange mip levels and metadata.
+/// Layouts of graphics engine 13. Inside a block, each bit of an element's offset is the XOR of a few
+/// coordinate bits: this is the mode's pattern. Blocks follow one another row by row. The GPU families differ
+/// in their swizzle modes, in where the patterns come from, and in how they arrange mip levels and metadata:
+/// see Family141Addressing and Family143Addressing.
+///
+/// A surface gets a mode by ChooseSwizzleMode, its sizes by ComputeSurfaceInfo, and its addresses by
+/// ComputeSurfaceAddress, or faster by MapMipLevel.
 class SwizzledAddressing : public SurfaceAddressingLib {
 public:
     std::span<const AddressEquation> GetEquationTable() const override {
         return std::span(equations_).first(equationCount_);
     }
 
-    /// The surface's place in the equation table, or kNoEquation.
+    /// The index of the surface's address equation in GetEquationTable, or kNoEquation.
     uint32_t GetEquationIndex(ResourceKind kind, uint32_t swizzleMode, uint32_t bitsPerElement) const;
 
-    /// Volumes in thick modes have blocks that reach over several slices.
+    /// Whether blocks hold several slices. Only volumes have such modes.
     virtual bool IsThick(ResourceKind kind, uint32_t swizzleMode) const = 0;
 
-    /// How a mode scatters elements of 2^elementLog2 bytes over its block. Empty where it can't hold them.
+    /// How a mode scatters elements of 2^elementLog2 bytes over its block. Empty if it can't hold them.
     virtual BitRow FindPatternRow(ResourceKind kind, uint32_t swizzleMode, uint32_t elementLog2,
                                   uint32_t fragments) const = 0;
 
+    /// The pipe-bank XOR value of a surface, of a slice when it is used as a surface of its own, and the
+    /// offset from which such a slice begins.
     virtual uint32_t ComputePipeBankXor(const PipeBankXorRequest& request) const = 0;
     uint32_t ComputeSlicePipeBankXor(const SlicePipeBankXorRequest& request) const;
     virtual uint64_t ComputeSubresourceOffset(const SubresourceOffsetRequest& request) const = 0;
 
-    /// Picks the mode that suits a surface: first the block, by what its padding costs, then the type.
+    /// Picks the mode that suits a surface: first the blocks' size, by what padding costs, then the type.
     AddressingStatus ChooseSwizzleMode(const SwizzleModeRequest& request, SwizzleModeChoice& choice) const;
 
-    /// Whether the surface may be laid out with its swizzle mode.
+    /// Returns Success if the surface can be laid out with its swizzle mode.
     AddressingStatus ValidateSurfaceParams(const SwizzledSurface& surface) const;
+    /// Lays out a surface with all of its mip levels.
     AddressingStatus ComputeSurfaceInfo(const SwizzledSurface& surface, SwizzledLayout& layout) const;
+    /// The offset of an element from the surface's first byte.
     AddressingStatus ComputeSurfaceAddress(const SwizzledAddressRequest& request, uint64_t& offset) const;
 
-    /// The part of ComputeSurfaceAddress that is the same for all elements of a mip level.
+    /// Does the part of ComputeSurfaceAddress that is the same for all elements of a mip level.
     AddressingStatus MapMipLevel(const SwizzledSurface& surface, uint32_t mipLevel, uint32_t pipeBankXor,
                                  SwizzledLevelMap& map) const;
 
-    /// The sizes of a surface's metadata.
+    /// The size of a surface's metadata, with which the GPU compresses and clears it.
     AddressingStatus ComputeMetaInfo(MetadataKind kind, const SwizzledMetaSurface& surface,
                                      SwizzledMetaLayout& layout) const;
 
-    /// The metadata that describes one element.
+    /// The address of the metadata for one element.
     AddressingStatus ComputeMetaAddress(MetadataKind kind, const SwizzledMetaAddressRequest& request,
                                         SwizzledMetaAddress& address) const;
 
 protected:
-    /// `modes` has a bit for each swizzle mode of the family.
+    /// `modes`: a bit for each swizzle mode that the family has.
     SwizzledAddressing(const SurfaceAddressingCreateInput& input, uint32_t modes);
 
-    /// The mode's makeup; a block of kind None when the family doesn't have it.
+    /// What a mode is made of. Its block is `None` if the family doesn't have it.
     SwizzleMode Mode(uint32_t swizzleMode) const;
+    /// The size of a mode's blocks, as 2^n bytes.
     uint32_t BlockLog2(uint32_t swizzleMode) const;
+    /// The size of a mode's blocks in elements of 2^elementLog2 bytes.
     BlockBits BlockOf(ResourceKind kind, uint32_t swizzleMode, uint32_t elementLog2,
                       uint32_t fragments) const;
 
+    /// Makes the address equations of all modes and element sizes, each by BuildEquation. That returns
+    /// nothing if there can't be one.
     void BuildEquationTables();
     virtual std::optional<AddressEquation> BuildEquation(ResourceKind kind, uint32_t swizzleMode,
                                                          uint32_t elementLog2) const = 0;
 
-    /// The family's part of ChooseSwizzleMode. The request counts elements and has no field left open.
+    /// The family's part of ChooseSwizzleMode. The request has its sizes in elements, and no count is left 0.
     virtual AddressingStatus PickSwizzleMode(const SwizzleModeRequest& request,
                                              SwizzleModeChoice& choice) const = 0;
 
-    /// The elements that a surface takes in blocks of a size, which `swizzleMode` stands for.
+    /// How many elements a surface takes, padded to whole blocks of `swizzleMode`. They are at least
+    /// `minBlockWidth` wide.
     uint64_t PaddedElements(const SwizzleModeRequest& request, uint32_t swizzleMode,
                             uint32_t minBlockWidth = 1) const;
 
-    /// Whether the surface fits into a single block of 256 bytes.
+    /// Whether the surface fits into one block of 256 bytes.
     static bool FitsSmallestBlock(const SwizzleModeRequest& request);
 
-    /// The family's own rules for surfaces that passed the common ones.
+    /// The family's own rules for a surface that passed those that all share.
     virtual bool AcceptsSurface(const SwizzledSurface& surface) const = 0;
 
-    /// Fills in sizes and mip levels of a valid surface; its block and equation are there already.
+    /// Fills in sizes and mip levels of a valid surface. The layout has its block and equation already.
     virtual AddressingStatus LayOut(const SwizzledSurface& surface, SwizzledLayout& layout) const = 0;
 
-    /// Adds what shifts a level inside its blocks: its place in the mip tail, and the pipe-bank value.
+    /// Fills in `map.patternXor`: the level's offset in the mip tail, and the pipe-bank XOR value.
     virtual AddressingStatus PlaceInBlock(const SwizzledSurface& surface, const SwizzledMipLevel& level,
                                           uint32_t pipeBankXor, SwizzledLevelMap& map) const = 0;
 
-    /// What linear surfaces and blocks of 256 bytes have in common: no mip tail, one pitch for all levels.
+    /// Lays out surfaces that are linear or have blocks of 256 bytes. All levels have one pitch, and none is
+    /// in a mip tail.
     static void LayOutFlat(const SwizzledSurface& surface, uint32_t pitch, SwizzledLayout& layout);
 
-    /// The height that keeps a right eye's picture below this one on a single pipe-bank value.
+    /// Rounds the height up such that the right eye's picture, which follows below, has one pipe-bank XOR
+    /// value throughout. Stores how that differs from the left eye's.
     uint32_t AlignStereoHeight(const SwizzledSurface& surface, uint32_t height, SwizzledLayout& layout) const;
 
+    /// The family's part of ComputeMetaInfo.
     virtual AddressingStatus LayOutMetadata(MetadataKind kind, const SwizzledMetaSurface& surface,
                                             SwizzledMetaLayout& layout) const = 0;
-    /// What the family can't address, though it can lay it out.
+    /// Refuses metadata that the family can lay out, but not address.
     virtual AddressingStatus CheckMetaAddress(MetadataKind kind, const SwizzledMetaSurface& surface,
                                               uint32_t selector) const = 0;
+    /// The family's part of ComputeMetaAddress, for an element that the surface has.
     virtual SwizzledMetaAddress LocateMetadata(MetadataKind kind, const SwizzledMetaAddressRequest& request,
                                                const SwizzledMetaLayout& layout) const = 0;
 
     SwizzleConfig config_;
-    uint32_t varBlockLog2_ = 0;
+    uint32_t varBlockLog2_ = 0;  ///< size of variable blocks, as 2^n bytes; 0 if the family has none
 
 private:
-    uint32_t modes_;
+    uint32_t modes_;  ///< a bit for each swizzle mode that the family has
     std::array<AddressEquation, 320> equations_;
     uint32_t equationCount_ = 0;
+    /// For planes and volumes, each swizzle mode and each element size (1 to 16 bytes).
     std::array<std::array<std::array<uint32_t, 5>, kSwizzleModeCount>, 2> equationIndex_;
 };
 
-/// The engine's class for families 141 to 143 and 146. Null for others, or without memory.
+/// Makes the object for GPU families 141 to 143 and 146. Null for others, or without memory.
 std::unique_ptr<SurfaceAddressingLib> NewSwizzledAddressing(const SurfaceAddressingCreateInput& input);
 
 }  // namespace mmd

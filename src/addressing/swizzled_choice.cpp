@@ -7,10 +7,14 @@
 #include "addressing/swizzled_addressing.h"
 #include "services/bytes.h"
 
+// The part of choosing a swizzle mode that all GPU families of engine 13 share. A mode cuts a surface into
+// blocks of some size, to which the surface is padded.
+
 namespace mmd {
 namespace {
 
-/// The request with sizes in elements and every omitted count filled in.
+/// The request with sizes in elements (pixels, or blocks of pixels), and with 1, or the real value, for each
+/// count that was left 0. A fragment mask becomes an ordinary surface with elements of so many bits.
 SwizzleModeRequest Complete(SwizzleModeRequest request) {
     if (request.format != 0) {
         const ElementFormat format = GetElementFormat(request.format);
@@ -39,6 +43,7 @@ SwizzleModeRequest Complete(SwizzleModeRequest request) {
 
 }  // namespace
 
+/// Picks the mode that suits a surface, and checks that the surface can have it.
 AddressingStatus SwizzledAddressing::ChooseSwizzleMode(const SwizzleModeRequest& described,
                                                        SwizzleModeChoice& choice) const {
     const SwizzleModeRequest request = Complete(described);
@@ -63,6 +68,7 @@ AddressingStatus SwizzledAddressing::ChooseSwizzleMode(const SwizzleModeRequest&
     return valid ? AddressingStatus::Success : AddressingStatus::NotSupported;
 }
 
+/// How many elements the surface takes if it is padded to whole blocks of this mode.
 uint64_t SwizzledAddressing::PaddedElements(const SwizzleModeRequest& request, uint32_t swizzleMode,
                                             uint32_t minBlockWidth) const {
     const BlockBits block =

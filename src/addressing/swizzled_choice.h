@@ -5,9 +5,13 @@
 #include "addressing/swizzled_mode.h"
 #include "addressing/swizzled_surface.h"
 
+// A request for a swizzle mode, and its answer. Engine 13 lays surfaces out by these modes: each has a size
+// of blocks, a type (the order of elements in a block) and may spread the elements over pipes and banks, the
+// parallel parts of the GPU's memory, by XORing further coordinate bits onto their offset.
+
 namespace mmd {
 
-// Sets of block sizes.
+// Sets of block sizes. A sum of these is the set of all of them.
 constexpr uint32_t kBlock256 = 1;
 constexpr uint32_t kBlock4k = 2;
 constexpr uint32_t kBlock64k = 4;
@@ -21,26 +25,26 @@ constexpr uint32_t kTypeS = TypeBit(SwizzleType::Standard);
 constexpr uint32_t kTypeD = TypeBit(SwizzleType::Display);
 constexpr uint32_t kTypeR = TypeBit(SwizzleType::Render);
 
-/// The blocks of a set that are no larger than a limit in bytes, where 0 means none.
+/// The blocks of a set that take no more than `limit` bytes. 0 means no limit.
 constexpr uint32_t WithinSizeLimit(uint32_t blocks, uint32_t limit) {
     if (limit == 0) return blocks;
     return blocks &
            ~((limit < 65536 ? kBlock64k : 0) | (limit < 4096 ? kBlock4k : 0) | (limit < 256 ? kBlock256 : 0));
 }
 
-/// Formats 39 and 40 pack pixels in pairs.
+/// Whether the format packs pixels in pairs.
 constexpr bool IsPackedPair(uint32_t format) { return format == 39 || format == 40; }
 
 /// A surface that still needs a swizzle mode.
 struct SwizzleModeRequest {
     SwizzledSurfaceFlags flags{};
-    bool tightPadding = false;  ///< a larger block may cost half as much again, not twice as much
-    // The next three matter to families 141 and 142.
-    bool smallestSize = false;        ///< a larger block may cost nothing
-    bool preferDisplayOrder = false;  ///< as if the surface went to a display
-    bool strictBlocks = false;  ///< never linear when compressed; depth with many fragments isn't spread
+    bool tightPadding = false;  ///< larger blocks may cost half as much space again, not twice as much
+    // Only families 141 and 142 read the next three.
+    bool smallestSize = false;        ///< larger blocks may not cost any space
+    bool preferDisplayOrder = false;  ///< choose the type as for displays
+    bool strictBlocks = false;        ///< compressed formats are never linear; deep pixels aren't spread
     ResourceKind kind = ResourceKind::Plane;
-    uint32_t format = 0;           ///< the library's format code; 0 when `bitsPerElement` tells all
+    uint32_t format = 0;           ///< the library's format code; 0 if `bitsPerElement` says enough
     uint32_t forbiddenBlocks = 0;  ///< set of block sizes
     uint32_t allowedTypes = 0;     ///< set of swizzle types; 0 means all
     bool noXor = false;            ///< only modes that aren't spread over pipes and banks
@@ -52,16 +56,17 @@ struct SwizzleModeRequest {
     uint32_t samples = 1;
     uint32_t fragments = 0;  ///< 0 means as many as samples
     uint32_t sizeLimit = 0;  ///< of a block in bytes; 0 means none
-    uint32_t alignment = 0;  ///< in bytes, that the surface gets anyway
+    uint32_t alignment = 0;  ///< bytes to which the surface is aligned anyway; 0 means none
 };
 
+/// The chosen mode, and what it was chosen from.
 struct SwizzleModeChoice {
     uint32_t swizzleMode = 0;
     ResourceKind kind = ResourceKind::Plane;
-    uint32_t blocks = 0;  ///< sets that the choice was made from
-    uint32_t types = 0;
-    bool usesXor = false;
-    uint32_t requestedTypes = 0;  ///< families 141 and 142
+    uint32_t blocks = 0;          ///< set of block sizes that were possible
+    uint32_t types = 0;           ///< set of types that were possible
+    bool usesXor = false;         ///< the mode is spread over pipes and banks
+    uint32_t requestedTypes = 0;  ///< `allowedTypes`, or all of them; families 141 and 142
 };
 
 }  // namespace mmd

@@ -2,9 +2,14 @@
 
 #include <bit>
 
+// Turns swizzle patterns into address equations. Both say for each bit of an offset in a swizzle block which
+// coordinate bits are XORed to give it. A pattern has them as a set; an equation has up to three terms, the
+// first of which is the coordinate bit that belongs to this address bit alone.
+
 namespace mmd {
 namespace {
 
+/// All bits of the slice's number.
 constexpr uint64_t kSliceBits = LowCoordBits(Axis::Z, kBitsPerAxis);
 
 uint64_t LowestBit(uint64_t bits) { return bits & -bits; }
@@ -24,8 +29,11 @@ uint8_t EquationTerm(uint64_t coordBit, uint32_t elementLog2) {
     return MakeAddressTerm(axis, position % kBitsPerAxis + (axis == Axis::X ? elementLog2 : 0));
 }
 
+/// Turns a pattern into an equation. First finds the address bits whose own coordinate bit is plain to see,
+/// then the others by elimination.
 AddressEquation MakeEquation(std::span<const uint64_t> row, uint32_t elementLog2, BlockBits block) {
     AddressEquation equation = StartEquation(row.size(), elementLog2);
+    // Adds each bit of `coordBits` as a further term.
     const auto addFurther = [&](size_t bit, uint64_t coordBits) {
         for (; coordBits != 0; coordBits &= coordBits - 1) {
             uint8_t& term = equation.xor1[bit] ? equation.xor2[bit] : equation.xor1[bit];
@@ -33,9 +41,10 @@ AddressEquation MakeEquation(std::span<const uint64_t> row, uint32_t elementLog2
         }
     };
 
-    // A bit that stands alone, or is the only one of the block, is the address bit's own.
+    // A coordinate bit that stands alone, or is the only one of the block, is the address bit's own. `open`
+    // keeps the bits among which the own one still has to be found.
     uint64_t open[AddressEquation::kMaxBits] = {};
-    uint64_t used = 0;
+    uint64_t used = 0;  // coordinate bits that have their address bit
     for (size_t bit = elementLog2; bit < row.size(); ++bit) {
         if (std::has_single_bit(row[bit])) {
             equation.addr[bit] = EquationTerm(row[bit], elementLog2);
@@ -51,7 +60,7 @@ AddressEquation MakeEquation(std::span<const uint64_t> row, uint32_t elementLog2
         addFurther(bit, outside);
     }
 
-    // Elsewhere it is the one that no other address bit has for its own.
+    // Of several, the own one is that which no other address bit has.
     for (size_t pass = 0; pass < row.size(); ++pass) {
         for (size_t bit = elementLog2; bit < row.size(); ++bit) {
             if (open[bit] == 0) continue;
@@ -68,6 +77,8 @@ AddressEquation MakeEquation(std::span<const uint64_t> row, uint32_t elementLog2
     return equation;
 }
 
+/// Finds the offset of a byte inside its block. Each term has its axis in bits 1 and 2, and the number of the
+/// coordinate bit above them (MakeAddressTerm).
 uint32_t EvaluateEquation(const AddressEquation& equation, uint32_t xBytes, uint32_t y, uint32_t z) {
     const uint32_t coords[] = {xBytes, y, z};
     const auto value = [&coords](uint8_t term) {

@@ -7,22 +7,23 @@
 #include "addressing/bit_row.h"
 #include "addressing/swizzled_mode.h"
 
-// Swizzle patterns in the form that callers of the library read. There x counts bytes, so the lowest x bits
-// are those of the byte inside an element of 2^elementLog2 bytes.
+// Address equations of engine 13, the form in which callers read swizzle patterns. A pattern says for each
+// bit of an element's offset inside a swizzle block which coordinate bits are XORed to give it. In equations,
+// x counts bytes, so its lowest bits are those of the byte inside an element of 2^elementLog2 bytes.
 
 namespace mmd {
 
-/// An equation that has only the terms of the byte inside the element.
+/// An equation of `numBits` address bits, of which only those inside an element are filled in.
 AddressEquation StartEquation(size_t numBits, uint32_t elementLog2);
 
-/// The term for one coordinate bit, or none.
+/// The term for a coordinate bit. 0 stands for no bit, and gives no term.
 uint8_t EquationTerm(uint64_t coordBit, uint32_t elementLog2);
 
-/// Turns a pattern row into an equation. The first term of an address bit is the bit of the block that it
-/// stands for, the others are those XORed onto it.
+/// Turns a pattern into an equation. The first term of each address bit is the coordinate bit of the block
+/// that belongs to it alone; the others are those XORed onto it.
 AddressEquation MakeEquation(std::span<const uint64_t> row, uint32_t elementLog2, BlockBits block);
 
-/// The offset inside the block.
+/// The offset of a byte inside its block.
 uint32_t EvaluateEquation(const AddressEquation& equation, uint32_t xBytes, uint32_t y, uint32_t z);
 
 }  // namespace mmd

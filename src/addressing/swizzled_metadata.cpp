@@ -5,6 +5,9 @@
 
 #include "addressing/swizzled_addressing.h"
 
+// Metadata are small buffers beside a surface, with which the GPU compresses and clears it. These are the
+// checks that all families of engine 13 share; the families lay metadata out themselves.
+
 namespace mmd {
 
 SwizzledMetaSurface Complete(SwizzledMetaSurface surface) {
@@ -16,11 +19,12 @@ SwizzledMetaSurface Complete(SwizzledMetaSurface surface) {
     return surface;
 }
 
+/// Finds the size of a surface's metadata, or refuses impossible surfaces.
 AddressingStatus SwizzledAddressing::ComputeMetaInfo(MetadataKind kind, const SwizzledMetaSurface& described,
                                                      SwizzledMetaLayout& layout) const {
     layout = {};
     SwizzledMetaSurface surface = Complete(described);
-    if (kind == MetadataKind::Mask) surface.mipLevels = 1;  // surfaces with fragments have no more
+    if (kind == MetadataKind::Mask) surface.mipLevels = 1;  // multisampled surfaces have only one
     const SwizzleMode mode = Mode(surface.swizzleMode);
     const bool hasElements = kind == MetadataKind::Compression && mode.block != SwizzleMode::Block::Linear;
     const bool valid = mode.block != SwizzleMode::Block::None && surface.samples <= 16 &&
@@ -36,6 +40,7 @@ AddressingStatus SwizzledAddressing::ComputeMetaInfo(MetadataKind kind, const Sw
     return valid ? LayOutMetadata(kind, surface, layout) : AddressingStatus::InvalidParameter;
 }
 
+/// Finds the address of an element's entry.
 AddressingStatus SwizzledAddressing::ComputeMetaAddress(MetadataKind kind,
                                                         const SwizzledMetaAddressRequest& described,
                                                         SwizzledMetaAddress& address) const {

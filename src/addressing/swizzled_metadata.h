@@ -6,18 +6,20 @@
 #include "addressing/bit_row.h"
 #include "addressing/swizzled_mode.h"
 
-// Beside a surface the GPU keeps metadata that lets it compress. Depth metadata has four bytes and mask
-// metadata four bits for each 8 x 8 pixels, compression metadata a byte for each 256 bytes of the surface.
+// The metadata of engine 13: small buffers beside a surface, with which the GPU compresses and clears it.
+// Depth metadata has four bytes and mask metadata four bits for each 8 x 8 pixels; compression metadata has a
+// byte for each 256 bytes of the surface. Metadata comes in blocks, like the surface itself. It can lie on
+// the same pipes (memory channels) as the data that it describes.
 
 namespace mmd {
 
 enum class MetadataKind : uint32_t { Compression, Depth, Mask };
 
-/// A surface as its metadata sees it.
+/// A surface whose metadata is asked for.
 struct SwizzledMetaSurface {
-    bool pipeAligned = false;     ///< metadata lies on the pipe of the data that it describes
-    bool backendAligned = false;  ///< and on its render back end; families 141 and 142
-    bool linear = false;          ///< metadata follows the data's addresses in plain order
+    bool pipeAligned = false;     ///< metadata lies on the pipe of its data
+    bool backendAligned = false;  ///< and belongs to the same render back end; families 141 and 142
+    bool linear = false;          ///< metadata has the order of the data's addresses
     uint32_t swizzleMode = 0;
     ResourceKind kind = ResourceKind::Plane;
     uint32_t bitsPerElement = 0;
@@ -25,46 +27,50 @@ struct SwizzledMetaSurface {
     uint32_t height = 0;
     uint32_t slices = 1;
     uint32_t mipLevels = 1;
-    uint32_t firstTailLevel = 0;  ///< from the surface's layout, when it has several levels
+    uint32_t firstTailLevel = 0;  ///< from the surface's layout, if it has several mip levels
     uint32_t samples = 1;
     uint32_t fragments = 0;  ///< 0 means as many as samples
-    uint64_t dataSize = 0;   ///< of linear surfaces or metadata, in bytes; families 141 and 142
+    uint64_t dataSize = 0;   ///< bytes of the surface, if it or its metadata is linear; families 141 and 142
 };
 
-/// The surface with every omitted count filled in.
+/// The surface with 1, or its real value, for each count that was left 0.
 SwizzledMetaSurface Complete(SwizzledMetaSurface surface);
 
+/// The metadata of one mip level. Small levels share a block, the mip tail.
 struct SwizzledMetaMipLevel {
     bool inTail = false;
-    uint64_t offset = 0;  ///< within a slice of metadata; families 143 and 146
+    uint64_t offset = 0;  ///< in bytes, within a slice of metadata; families 143 and 146
     uint64_t size = 0;
-    ElementCoord origin{};  ///< within the metadata area, in elements of the surface; families 141 and 142
+    ElementCoord origin{};  ///< in elements, within the area that all levels share; families 141 and 142
     ElementCoord extent{};
 };
 
+/// The size of a surface's metadata. Pitch, height and depth count elements of the surface.
 struct SwizzledMetaLayout {
-    uint32_t pitch = 0;  ///< in elements of the surface, as all sizes here but those in bytes
+    uint32_t pitch = 0;
     uint32_t height = 0;
     uint32_t depth = 0;
-    BlockBits block;         ///< what one block of metadata describes
-    BlockBits compressed{};  ///< what one byte of compression metadata describes; families 141 and 142
+    BlockBits block;         ///< elements that one block of metadata describes
+    BlockBits compressed{};  ///< elements that one entry describes; families 141 and 142
     uint64_t blocksPerSlice = 0;
-    uint64_t baseAlign = 0;
+    uint64_t baseAlign = 0;  ///< in bytes, as the sizes below
     uint64_t sliceSize = 0;
     uint64_t totalSize = 0;
     std::array<SwizzledMetaMipLevel, 32> levels{};
 };
 
+/// An element whose metadata is looked for.
 struct SwizzledMetaAddressRequest {
     SwizzledMetaSurface surface{};
-    ElementCoord element{};  ///< the sample is read for compression metadata of families 141 and 142
-    uint32_t pipeBankXor = 0;
-    uint32_t selector = 0;  ///< 1: the metadata lies y first; families 141 and 142, compression
+    ElementCoord element{};    ///< only compression metadata of families 141 and 142 needs the sample
+    uint32_t pipeBankXor = 0;  ///< the surface's own value
+    uint32_t selector = 0;     ///< 1: the order of compression metadata begins with y; families 141 and 142
 };
 
+/// Where the metadata of an element lies.
 struct SwizzledMetaAddress {
     uint64_t offset = 0;
-    uint32_t bit = 0;  ///< inside the byte
+    uint32_t bit = 0;  ///< 0 or 4: mask metadata has two entries in a byte
 };
 
 }  // namespace mmd

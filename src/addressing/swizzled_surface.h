@@ -7,74 +7,86 @@
 #include "addressing/bit_row.h"
 #include "addressing/swizzled_mode.h"
 
-// The surfaces of graphics engine 13 as callers describe them, and what the addressing library answers.
+// The surfaces of graphics engine 13 as callers describe them, and their layouts. The engine cuts surfaces
+// into swizzle blocks of 256 bytes to 1 MiB, and a pattern scatters the elements in a block (pixels, or
+// compressed blocks of pixels). Some address bits choose the pipe and the bank, parts of the GPU's memory
+// that work in parallel. A pipe-bank XOR value is XORed onto these bits of all addresses, so that a surface
+// begins on another pipe or bank than its neighbours.
 
 namespace mmd {
 
+/// What a surface is used for.
 struct SwizzledSurfaceFlags {
     bool colorTarget = false;
     bool depth = false;
     bool stencil = false;
-    bool fragmentMask = false;  ///< the surface tells which fragment each sample has
+    bool fragmentMask = false;  ///< tells for each sample of a pixel which stored value it has
     bool display = false;
     bool rotatedDisplay = false;
-    bool partiallyResident = false;
-    bool stereo = false;  ///< the right eye's picture follows below the left one
+    bool partiallyResident = false;  ///< only some of its pages of 64 KiB have memory
+    bool stereo = false;             ///< the right eye's picture follows below the left one
 };
 
+/// A surface to lay out. Sizes are in elements.
 struct SwizzledSurface {
     SwizzledSurfaceFlags flags{};
-    uint32_t swizzleMode = 0;
+    uint32_t swizzleMode = 0;  ///< see SwizzleMode
     ResourceKind kind = ResourceKind::Plane;
     uint32_t bitsPerElement = 0;
-    uint32_t width = 0;  ///< in elements, as all sizes here
+    uint32_t width = 0;
     uint32_t height = 1;
-    uint32_t slices = 1;     ///< array slices, or the depth of a volume
-    uint32_t mipLevels = 1;  ///< 0 in this and its neighbours means 1
+    uint32_t slices = 1;  ///< of an array, or the depth of a volume
+    // 0 stands for 1 in the next two and in `slices`.
+    uint32_t mipLevels = 1;
     uint32_t samples = 1;
-    uint32_t fragments = 0;       ///< stored for each pixel; 0 means as many as samples
-    uint32_t requestedPitch = 0;  ///< families 141 and 142, one mip level; 0 means none
+    uint32_t fragments = 0;       ///< values stored for each pixel; 0 means as many as samples
+    uint32_t requestedPitch = 0;  ///< 0 means the least; families 141 and 142, without mip levels
 };
 
-/// Whether a surface with no count omitted has elements, no more mip levels than halving gives, and room in
-/// GPU memory. All later calculations then stay within their types.
+/// Whether a surface, with no count left 0, has a size that GPU memory can hold, and no more mip levels than
+/// halving gives. All later calculations then stay within their types.
 bool HasPossibleSize(const SwizzledSurface& surface);
 
+/// Instead of an index into the table of address equations.
 constexpr uint32_t kNoEquation = 0xFFFFFFFF;
 
-/// One mip level of a surface. The small levels share one block, the mip tail.
+/// One mip level of a surface. The small levels share a block, the mip tail.
 struct SwizzledMipLevel {
+    /// With padding, in elements.
     uint32_t pitch = 0;
     uint32_t height = 0;
     uint32_t depth = 0;
-    uint64_t levelOffset = 0;   ///< when each level stores all its slices together
-    uint64_t offset = 0;        ///< of the level or of the mip tail when each slice stores all its levels
-    uint32_t tailOffset = 0;    ///< inside the mip tail
-    ElementCoord tailOrigin{};  ///< inside the mip tail; families 143 and 146
+    /// Offset of the level if each level had all of its slices together.
+    uint64_t levelOffset = 0;
+    /// Offset of the level within a slice that has all levels. Levels in the mip tail have the tail's offset.
+    uint64_t offset = 0;
+    uint32_t tailOffset = 0;    ///< of the level within the mip tail, in bytes
+    ElementCoord tailOrigin{};  ///< the same in elements; families 143 and 146
 };
 
+/// How a surface lies in memory.
 struct SwizzledLayout {
     static constexpr uint32_t kMaxMipLevels = 32;
 
-    uint32_t pitch = 0;
+    uint32_t pitch = 0;  ///< with padding, in elements
     uint32_t height = 0;
     uint32_t depth = 0;
-    uint32_t chainPitch = 0;  ///< of all mip levels together; families 141 and 142
+    uint32_t chainPitch = 0;  ///< of all mip levels, side by side; families 141 and 142
     uint32_t chainHeight = 0;
     uint32_t chainDepth = 0;
-    bool chainGrowsDown = false;
-    uint64_t sliceSize = 0;  ///< bytes of all mip levels of one slice
+    bool chainGrowsDown = false;  ///< level 1 lies below level 0, not beside it
+    uint64_t sliceSize = 0;       ///< bytes of all mip levels of one slice
     uint64_t surfaceSize = 0;
-    uint32_t baseAlign = 0;
-    BlockBits block{};
-    bool startsInTail = false;
-    uint32_t firstTailLevel = 0;  ///< the number of levels when there is no mip tail
-    uint32_t rightEyeXor = 0;     ///< stereo: to XOR onto the pipe-bank value of the right eye's picture
+    uint32_t baseAlign = 0;       ///< in bytes
+    BlockBits block{};            ///< size of a swizzle block
+    bool startsInTail = false;    ///< even level 0 is small enough for the mip tail
+    uint32_t firstTailLevel = 0;  ///< the number of levels if there is no mip tail
+    uint32_t rightEyeXor = 0;     ///< stereo: to be XORed onto the pipe-bank XOR value for the right eye
     uint32_t equationIndex = kNoEquation;
     std::array<SwizzledMipLevel, kMaxMipLevels> levels{};
 };
 
-/// Where the elements of one mip level lie.
+/// Where the elements of one mip level lie. Made by SwizzledAddressing::MapMipLevel.
 struct SwizzledLevelMap {
     /// Element x of a row lies at `offset` + (Column(x) ^ `pattern`).
     struct Row {
@@ -82,12 +94,15 @@ struct SwizzledLevelMap {
         uint64_t pattern = 0;
     };
 
-    ElementCoord size{};      ///< of the level with its padding
-    BitRow pattern{};         ///< inside the block; empty for linear surfaces
-    uint64_t patternXor = 0;  ///< place in the mip tail, pipe and bank
+    ElementCoord size{};  ///< of the level with its padding
+    /// For each bit of an offset in a block, the coordinate bits that are XORed. Empty for linear surfaces.
+    BitRow pattern{};
+    /// XORed onto these offsets: the level's offset in the mip tail, and the pipe-bank XOR value.
+    uint64_t patternXor = 0;
     BlockBits block{};
-    uint64_t offset = 0;
-    uint64_t columnStride = 0;  ///< bytes from a block to the next in each direction
+    uint64_t offset = 0;  ///< of the level, in bytes
+    /// Bytes from a block to the next one to the right, below, and on the next slice.
+    uint64_t columnStride = 0;
     uint64_t rowStride = 0;
     uint64_t sliceStride = 0;
 
@@ -95,6 +110,7 @@ struct SwizzledLevelMap {
         return element.x < size.x && element.y < size.y && element.z < size.z && element.sample < size.sample;
     }
 
+    /// The offset of an element from the surface's first byte.
     uint64_t Offset(const ElementCoord& element) const {
         const Row row = RowAt(element.y, element.z, element.sample);
         return row.offset + (Column(element.x) ^ row.pattern);
@@ -103,10 +119,11 @@ struct SwizzledLevelMap {
     Row RowAt(uint32_t y, uint32_t z = 0, uint32_t sample = 0) const;
     uint64_t Column(uint32_t x) const;
 
-    /// Whole surfaces are addressed fastest with all columns in a table.
+    /// Fills in Column(x) for each x. With such a table, whole surfaces are addressed fastest.
     void FillColumns(std::span<uint64_t> columns) const;
 };
 
+/// An element whose address is looked for.
 struct SwizzledAddressRequest {
     SwizzledSurface surface{};
     ElementCoord element{};
@@ -114,7 +131,7 @@ struct SwizzledAddressRequest {
     uint32_t pipeBankXor = 0;
 };
 
-/// Asks for the value that lets the surfaces of a frame start on different pipes and banks.
+/// Asks for the pipe-bank XOR value with which the n-th surface of a frame begins on its own pipe or bank.
 struct PipeBankXorRequest {
     uint32_t surfaceIndex = 0;
     SwizzledSurfaceFlags flags{};
@@ -124,12 +141,12 @@ struct PipeBankXorRequest {
     uint32_t fragments = 0;
 };
 
-/// Asks for the value of one slice when it is used as a surface of its own.
+/// Asks for the pipe-bank XOR value of one slice when it is used as a surface of its own.
 struct SlicePipeBankXorRequest {
     uint32_t swizzleMode = 0;
     uint32_t bitsPerElement = 0;
     uint32_t fragments = 1;
-    uint32_t basePipeBankXor = 0;
+    uint32_t basePipeBankXor = 0;  ///< of the whole surface
     uint32_t slice = 0;
 };
 

@@ -1,24 +1,31 @@
-// Metadata of depth and colour surfaces: an entry for each tile of 8 x 8 pixels, kept on the tile's own pipe.
-
 #include <algorithm>
 
 #include "addressing/tile_mode_addressing.h"
 #include "services/bytes.h"
 
+// Metadata of depth and colour surfaces on engines 6, 8 and 10, with which the GPU compresses and clears
+// them. It has an entry for each tile of 8 x 8 pixels, which lies on the same pipe (memory channel) as the
+// tile. Addresses move on to the next pipe after each pipe interleave. An offset "on a pipe" leaves out the
+// other pipes' interleaves.
+
 namespace mmd {
 namespace {
 
+// The lowest bits of a tile's column and row.
 constexpr uint64_t kTileX0 = CoordBit(Axis::X, 3);
 constexpr uint64_t kTileX1 = CoordBit(Axis::X, 4);
 constexpr uint64_t kTileY0 = CoordBit(Axis::Y, 3);
 constexpr uint64_t kTileY1 = CoordBit(Axis::Y, 4);
 
-/// How engine 10 numbers the tiles that one pipe holds of a group of 4 x 4.
+/// In which order engine 10 stores the entries of 4 x 4 tiles, as far as they lie on the same pipe.
 struct TileOrder {
-    uint32_t groupShift = 0;  ///< tiles of a group on one pipe, as a power of two
-    BitRow tile{};            ///< with more bits than groupShift, pairs of groups share a place
+    uint32_t groupShift = 0;  ///< 2^n of the 16 tiles lie on one pipe
+    /// The coordinate bits that number a tile's entry. If they are more than groupShift, neighbouring groups
+    /// mix their entries.
+    BitRow tile{};
 };
 
+/// The order for a pipe configuration, which decides which tiles share a pipe (TileInfo::pipeConfig).
 TileOrder GetTileOrder(uint32_t pipeConfig) {
     switch (pipeConfig) {
         case 1:
@@ -53,6 +60,7 @@ TileOrder GetTileOrder(uint32_t pipeConfig) {
     }
 }
 
+/// Whether the small metadata blocks of engine 10 describe 64 x 64 pixels, not 32 x 32.
 bool HasLargeEngineBlock(uint32_t pipeConfig) {
     constexpr uint32_t kConfigs = 1 << 8 | 1 << 11 | 1 << 13 | 1 << 14 | 1 << 15 | 1 << 17 | 1 << 18;
     return pipeConfig < 32 && (kConfigs >> pipeConfig & 1);
@@ -60,18 +68,19 @@ bool HasLargeEngineBlock(uint32_t pipeConfig) {
 
 }  // namespace
 
+/// Finds the size of a surface's metadata: first that of a block, then of all blocks.
 AddressingStatus TileModeAddressing::ComputeMetadataLayout(const MetadataRequest& request,
                                                            MetadataLayout& layout) const {
     const uint32_t pipes = GetPipes(request.tileInfo);
     const uint32_t interleaves = pipes * pipeInterleave_;
     const uint64_t slices = std::max(request.numSlices, 1u);
-    uint32_t bits = 32;
+    uint32_t bits = 32;  // of an entry
     if (engine_ == 6) bits = (request.compactDepth ? 32 : 64) << request.doubleDepth;
     if (request.color) bits = 4;
 
     MetadataLayout result{.bitsPerTile = bits};
     if (!request.engineBlock) {
-        // As square as whole rows of all pipes allow.
+        // As square as possible, with whole rows of tiles on all pipes.
         uint32_t columns = request.color ? 256 : 16384 / bits;
         uint32_t rows = pipes;
         while (columns > 2 * rows && columns % 2 == 0) {
@@ -102,6 +111,7 @@ AddressingStatus TileModeAddressing::ComputeMetadataLayout(const MetadataRequest
     result.height = static_cast<uint32_t>(extent.height);
     result.sliceSize = extent.height / 8 * rowBits / 8;
 
+    // Depth metadata takes whole pages, of 2 KiB on each pipe.
     const uint64_t pages = uint64_t{pipes} * 2048;
     result.baseAlign = interleaves;
     if (request.largeAlign) {
@@ -121,9 +131,9 @@ AddressingStatus TileModeAddressing::ComputeMetadataLayout(const MetadataRequest
     return AddressingStatus::Success;
 }
 
-/// The place of a tile's entry among those that its pipe holds of the slice, in bits.
-uint64_t TileModeAddressing::GetMetadataPlace(const MetadataRequest& request, const MetadataLayout& layout,
-                                              uint32_t x, uint32_t y) const {
+/// The offset of a tile's entry on its pipe within the slice, in bits.
+uint64_t TileModeAddressing::GetMetadataOffset(const MetadataRequest& request, const MetadataLayout& layout,
+                                               uint32_t x, uint32_t y) const {
     const uint32_t pipes = GetPipes(request.tileInfo);
     const uint32_t bits = layout.bitsPerTile;
     const uint64_t blockBits = uint64_t{layout.blockWidth} * layout.blockHeight / 64 * bits / pipes;
@@ -133,14 +143,16 @@ uint64_t TileModeAddressing::GetMetadataPlace(const MetadataRequest& request, co
     const uint32_t innerY = y % layout.blockHeight;
     if (engine_ != 10) {
         const uint32_t row = innerY / 8 / pipes;
-        const uint64_t place = block * blockBits + uint64_t{row} * (layout.blockWidth / 8) * bits;
-        if (!request.color) return place + innerX / 8 * bits;
-        // A byte holds a tile of the left half and, above it, one of the right half.
+        const uint64_t offset = block * blockBits + uint64_t{row} * (layout.blockWidth / 8) * bits;
+        if (!request.color) return offset + innerX / 8 * bits;
+        // Entries of colour have 4 bits: a byte has one of a tile in the left half of the block and, above
+        // it, one in the right half.
         const uint32_t half = layout.blockWidth / 2;
-        return place + innerX % half / 8 * 8 + innerX / half * 4;
+        return offset + innerX % half / 8 * 8 + innerX / half * 4;
     }
 
-    // Groups of 4 x 4 tiles follow each other, in each block or all along the row.
+    // Engine 10: groups of 4 x 4 tiles follow each other, in each block or, with the engine's small blocks,
+    // all along the row.
     const TileOrder order = GetTileOrder(request.tileInfo.pipeConfig);
     uint64_t group = uint64_t{innerY / 32} * (layout.blockWidth / 32) + innerX / 32;
     if (request.engineBlock) group = uint64_t{y / 32} * (layout.pitch / 32) + x / 32;
@@ -150,11 +162,12 @@ uint64_t TileModeAddressing::GetMetadataPlace(const MetadataRequest& request, co
     return tile * bits + (request.engineBlock ? 0 : block * blockBits);
 }
 
-/// Without a rule for the pipe, tiles would share entries.
+/// Whether there is a rule that chooses the pipe. Without one, several tiles would share an entry.
 bool TileModeAddressing::KnowsPipes(const TileInfo& info) const {
     return 1u << GetPipeBits(info, false).size() == GetPipes(info);
 }
 
+/// Finds the entry for the tile around a pixel.
 AddressingStatus TileModeAddressing::MetadataAddressFromCoord(const MetadataRequest& request,
                                                               const ElementCoord& coord,
                                                               PixelAddress& address) const {
@@ -169,18 +182,21 @@ AddressingStatus TileModeAddressing::MetadataAddressFromCoord(const MetadataRequ
     return AddressingStatus::Success;
 }
 
+/// The address of a tile's entry: its offset on its pipe, with the number of the pipe put in.
 PixelAddress TileModeAddressing::GetMetadataAddress(const MetadataRequest& request,
                                                     const MetadataLayout& layout,
                                                     const ElementCoord& coord) const {
     const uint32_t pipes = GetPipes(request.tileInfo);
     const uint64_t pipe = EvaluateRow(GetPipeBits(request.tileInfo, false), PackCoord(coord));
-    const uint64_t place =
-        coord.z * (layout.sliceSize * 8 / pipes) + GetMetadataPlace(request, layout, coord.x, coord.y);
+    const uint64_t offset =
+        coord.z * (layout.sliceSize * 8 / pipes) + GetMetadataOffset(request, layout, coord.x, coord.y);
     const uint64_t interleaveBits = uint64_t{pipeInterleave_} * 8;
-    const uint64_t bits = (place / interleaveBits * pipes + pipe) * interleaveBits + place % interleaveBits;
+    const uint64_t bits = (offset / interleaveBits * pipes + pipe) * interleaveBits + offset % interleaveBits;
     return {.byte = bits / 8, .bit = static_cast<uint32_t>(bits % 8)};
 }
 
+/// Finds the tile whose entry lies at `address`. The address leaves open which of a few tiles on different
+/// pipes it is, so this tries them.
 AddressingStatus TileModeAddressing::CoordFromMetadataAddress(const MetadataRequest& request,
                                                               const PixelAddress& address,
                                                               ElementCoord& coord) const {
@@ -194,19 +210,20 @@ AddressingStatus TileModeAddressing::CoordFromMetadataAddress(const MetadataRequ
     const uint32_t pipes = GetPipes(request.tileInfo);
     const uint32_t bits = layout.bitsPerTile;
     const uint64_t interleaveBits = uint64_t{pipeInterleave_} * 8;
+    // Take the pipe out of the address, then find block and row.
     const uint64_t entry = (address.byte * 8 + address.bit) / bits * bits;
-    const uint64_t place = entry / interleaveBits / pipes * interleaveBits + entry % interleaveBits;
+    const uint64_t offset = entry / interleaveBits / pipes * interleaveBits + entry % interleaveBits;
     const uint64_t sliceBits = layout.sliceSize * 8 / pipes;
     const uint64_t blockBits = uint64_t{layout.blockWidth} * layout.blockHeight / 64 * bits / pipes;
-    const uint64_t block = place % sliceBits / blockBits;
-    const uint64_t inBlock = place % sliceBits % blockBits;
+    const uint64_t block = offset % sliceBits / blockBits;
+    const uint64_t inBlock = offset % sliceBits % blockBits;
     const uint32_t blocksPerRow = layout.pitch / layout.blockWidth;
     const uint32_t blockX = static_cast<uint32_t>(block % blocksPerRow) * layout.blockWidth;
     const uint32_t blockY = static_cast<uint32_t>(block / blocksPerRow) * layout.blockHeight;
 
-    // The place alone leaves a few tiles open, which lie on different pipes.
+    // Whether the entry belongs to the tile at x, y. If so, that is the answer.
     const auto confirm = [&](uint32_t x, uint32_t y) {
-        const ElementCoord tile{.x = x, .y = y, .z = static_cast<uint32_t>(place / sliceBits)};
+        const ElementCoord tile{.x = x, .y = y, .z = static_cast<uint32_t>(offset / sliceBits)};
         const PixelAddress expected{.byte = entry / 8, .bit = static_cast<uint32_t>(entry % 8)};
         if (x >= request.pitch || y >= request.height || tile.z >= std::max(request.numSlices, 1u) ||
             GetMetadataAddress(request, layout, tile) != expected) {
@@ -228,7 +245,7 @@ AddressingStatus TileModeAddressing::CoordFromMetadataAddress(const MetadataRequ
     }
 
     const TileOrder order = GetTileOrder(request.tileInfo.pipeConfig);
-    const uint64_t index = (request.engineBlock ? place % sliceBits : inBlock) / bits;
+    const uint64_t index = (request.engineBlock ? offset % sliceBits : inBlock) / bits;
     const uint64_t firstGroup = index >> order.tile.size() << order.tile.size() >> order.groupShift;
     const uint32_t groupsPerRow = (request.engineBlock ? layout.pitch : layout.blockWidth) / 32;
     const uint32_t groups = 1u << (order.tile.size() - order.groupShift);

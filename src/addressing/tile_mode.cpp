@@ -7,7 +7,7 @@ namespace {
 
 using enum TileModeTraits::Kind;
 
-// In the order of TileMode.
+/// One row for each TileMode, in its order.
 constexpr TileModeTraits kTraits[] = {
     {.kind = Linear, .thickness = 1},
     {.kind = Linear, .thickness = 1},

@@ -2,9 +2,17 @@
 
 #include <cstdint>
 
+// Tile modes are the memory layouts of graphics engines 6, 8 and 10. Linear surfaces are stored row by row.
+// Micro-tiled ones are a sequence of micro tiles, which hold 8 x 8 elements (pixels, or compressed blocks of
+// pixels). Macro-tiled ones spread their micro tiles over all pipes and banks, the parts of GPU memory that
+// work in parallel; a macro tile has some on each of them.
+
 namespace mmd {
 
-/// How the engines before swizzle modes arrange a surface in memory.
+/// A memory layout. Thin tiles hold one slice, thick ones 4 and extra thick ones 8. Slices of macro-tiled
+/// surfaces begin on different banks, in 3d modes on different pipes. In Prt (partially resident) modes, only
+/// some of a surface's tiles of 64 KiB need memory. Engine 6 alone has Aspect modes, with narrower and higher
+/// macro tiles, and Swap modes, which exchange banks every so many columns.
 enum class TileMode : uint32_t {
     LinearGeneral = 0,
     LinearAligned = 1,
@@ -24,7 +32,7 @@ enum class TileMode : uint32_t {
     Macro3dThickSwap = 15,
     MacroExtraThick = 16,
     Macro3dExtraThick = 17,
-    PlainThin = 18,
+    PlainThin = 18,  ///< engine 8: tiles of 64 bytes, one after the other
     PrtThin = 19,
     PrtMacroThin = 20,
     Prt3dThin = 21,
@@ -34,20 +42,21 @@ enum class TileMode : uint32_t {
     AutoTileMode = 25,  ///< in requests: the library chooses
 };
 
-/// Order of the elements inside a micro tile.
+/// The order of the elements inside a micro tile, named after the surfaces that use it.
 enum class TileType : uint32_t { Display = 0, Thin = 1, Depth = 2, Rotated = 3, Thick = 4 };
 
+/// What a tile mode is made of.
 struct TileModeTraits {
     enum class Kind : uint8_t { Other, Linear, Micro, Macro };
 
     Kind kind = Kind::Other;
-    uint8_t thickness = 0;      ///< slices that share a tile
-    bool shiftsSlices = false;  ///< each slice shifts its banks and pipes
+    uint8_t thickness = 0;      ///< slices in a tile; 0 for numbers that are no tile mode
+    bool shiftsSlices = false;  ///< a 3d mode
     bool prt = false;           ///< partially resident
-    bool bankSwapped = false;   ///< engine 6 only
+    bool bankSwapped = false;   ///< exchanges banks every so many columns
 };
 
-/// All-zero for numbers that are no tile mode.
+/// All fields are 0 for numbers that are no tile mode.
 TileModeTraits GetTileModeTraits(TileMode mode);
 
 inline uint32_t Thickness(TileMode mode) { return GetTileModeTraits(mode).thickness; }
@@ -59,13 +68,13 @@ inline bool IsMacroTiled(TileMode mode) {
     return GetTileModeTraits(mode).kind == TileModeTraits::Kind::Macro;
 }
 
-/// The counterpart whose tiles hold one slice.
+/// The same mode with one slice in a tile.
 TileMode ThinMode(TileMode mode);
 
-/// The counterpart whose tiles hold half as many slices, or one if they are only 4.
+/// The same mode with half as many slices in a tile: 4 instead of 8, or 1 instead of 4.
 TileMode HalfThickMode(TileMode mode);
 
-/// The micro-tiled mode that takes the place of `mode`.
+/// The micro-tiled mode that replaces `mode` where macro tiles don't fit.
 inline TileMode MicroModeFor(TileMode mode) {
     return Thickness(mode) == 1 ? TileMode::MicroThin : TileMode::MicroThick;
 }

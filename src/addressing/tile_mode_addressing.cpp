@@ -7,12 +7,17 @@
 #include "addressing/element_format.h"
 #include "services/bytes.h"
 
+// The steps of a surface's layout that engines 6, 8 and 10 share. These engines store elements (pixels, or
+// compressed blocks of pixels) in micro tiles of 8 x 8; macro tiles spread these over the pipes and banks of
+// the GPU's memory. Thick tiles hold several slices of a volume, thin ones a single slice.
+
 namespace mmd {
 namespace {
 
-constexpr uint64_t kMaxDimension = uint64_t{1} << 31;
-constexpr uint32_t kMostSamples = 16;  // of any engine
+constexpr uint64_t kMaxDimension = uint64_t{1} << 31;  // elements; products of two stay within 64 bits
+constexpr uint32_t kMostSamples = 16;                  // of any engine
 
+/// The next power of two, but no more than kMaxDimension.
 uint64_t PadToPow2(uint64_t value) { return std::min(std::bit_ceil(value), kMaxDimension); }
 
 }  // namespace
@@ -24,6 +29,8 @@ AddressingStatus ComputeSurfaceLayout(const SurfaceAddressingLib& library, const
     return engine->ComputeLayout(input, output);
 }
 
+/// Turns pixels into elements, settles the tile mode, lets the engine lay the surface out, then turns its
+/// sizes into those that callers and registers want.
 AddressingStatus TileModeAddressing::ComputeLayout(const SurfaceLayoutInput& input,
                                                    SurfaceLayoutOutput& output) const {
     if (Thickness(input.tileMode) > 1 && input.numSamples > 1) return AddressingStatus::InvalidParameter;
@@ -49,6 +56,7 @@ AddressingStatus TileModeAddressing::ComputeLayout(const SurfaceLayoutInput& inp
               .tileIndex = kNoIndex,
               .macroModeIndex = kNoMacroMode,
               .stereoInfo = output.stereoInfo};
+    // Settle the size in elements, then the tile mode: from the GPU's table, chosen freely, or improved.
     if (!SettleSize(request)) return AddressingStatus::InvalidParameter;
 
     if (options_.useTileIndex && request.tileIndex != kNoIndex) {
@@ -66,6 +74,7 @@ AddressingStatus TileModeAddressing::ComputeLayout(const SurfaceLayoutInput& inp
     if (status != AddressingStatus::Success) return status;
 
     const ElementFormat format = GetElementFormat(request.format);
+    // Turn the padded size back into pixels.
     const bool thirds = format.packing == ElementFormat::Packing::ThreeComponents;
     const uint64_t pixelPitch =
         thirds ? std::max(output.pitch / format.expandX, 1u) : uint64_t{output.pitch} * format.expandX;
@@ -78,6 +87,7 @@ AddressingStatus TileModeAddressing::ComputeLayout(const SurfaceLayoutInput& inp
     output.pixelPitch = static_cast<uint32_t>(pixelPitch);
     output.pixelHeight = static_cast<uint32_t>(pixelHeight);
 
+    // The right eye's picture follows the left one, and has the same size.
     if (rightEye) {
         *output.stereoInfo = {.eyeHeight = output.height,
                               .rightOffset = output.surfSize,
@@ -93,22 +103,25 @@ AddressingStatus TileModeAddressing::ComputeLayout(const SurfaceLayoutInput& inp
         output.surfSize *= 2;
     }
 
+    // The slices that only pad the surface count as part of the last one.
     output.sliceSize = output.surfSize;
     if (!request.flags.volume) {
         output.sliceSize /= output.depth;
         if (input.numSlices > 1 && input.slice == input.numSlices - 1) {
-            output.sliceSize *= output.depth - std::min(input.slice, output.depth - 1);  // with the padding
+            output.sliceSize *= output.depth - std::min(input.slice, output.depth - 1);
         } else if (input.numSlices > 1 && options_.reportNextLevel) {
             output.nextLevelMicroTiled = false;
         }
     }
+    // Registers hold numbers of micro tiles, less 1.
     output.pitchTileMax = output.pitch / 8 - 1;
     output.heightTileMax = output.height / 8 - 1;
     output.sliceTileMax = output.pitch * output.height / 64 - 1;
     return AddressingStatus::Success;
 }
 
-/// Turns pixels into elements and pads to powers of two where that is asked for.
+/// Turns the request's size from pixels into elements, and pads it to powers of two if the caller wants so or
+/// it is a mip level. Returns false if it is too large, or if nothing tells the bits of an element.
 bool TileModeAddressing::SettleSize(LayoutRequest& request) const {
     const ElementFormat format = GetElementFormat(request.format);
     uint64_t basePitch = request.basePitch;
@@ -125,7 +138,7 @@ bool TileModeAddressing::SettleSize(LayoutRequest& request) const {
             basePitch *= format.expandX;
             width *= format.expandX;
         } else {
-            // Engines of family class 3 leave the unfinished blocks at the edges to the padding.
+            // Engine 8's first chips (family class 3) leave incomplete blocks at the edges to the padding.
             const bool truncate =
                 FamilyClass() == 3 && format.packing == ElementFormat::Packing::CompressedBlock;
             const auto toElements = [truncate](uint64_t pixels, uint32_t expand) {
@@ -169,6 +182,8 @@ void TileModeAddressing::OptimizeTileMode(LayoutRequest& request) const {
     OptimizeClassTileMode(request);
 }
 
+/// Replaces the request's macro-tiled mode where it wastes space or needs a larger base alignment than the
+/// caller accepts. Mip levels and partially resident surfaces keep their mode.
 void TileModeAddressing::SaveSpace(LayoutRequest& request) const {
     const SurfaceLayoutFlags& flags = request.flags;
     if (!flags.texture && !flags.optimizeSpace && request.maxBaseAlign == 0) return;
@@ -184,11 +199,13 @@ void TileModeAddressing::SaveSpace(LayoutRequest& request) const {
     const auto paddedArea = [&](uint32_t pitchAlign, uint32_t heightAlign) {
         return AlignUp(request.width, pitchAlign) * AlignUp(request.height, heightAlign);
     };
+    // Surfaces smaller than a macro tile, or that padding would make more than half as large again.
     const auto isWasteful = [&] {
         return request.width < macro->pitch || request.height < macro->height ||
                paddedArea(macro->pitch, macro->height) * 2 > area * 3;
     };
 
+    // Textures: a single row is linear, and macro tiles give way to thinner ones, or to micro tiles.
     if (!flags.displayMinPitch && flags.texture && request.numSamples == 1) {
         if (request.height == 1 && !IsLinear(request.tileMode) && !IsBlockFormat(request.format) &&
             !flags.depth && !flags.stencil && linearTextures_ && !flags.noLinear) {
@@ -205,10 +222,12 @@ void TileModeAddressing::SaveSpace(LayoutRequest& request) const {
             }
         }
     }
+    // The caller wants the least space.
     if (flags.optimizeSpace && request.numSamples == 1 && IsMacroTiled(request.tileMode) &&
         paddedArea(macro->pitch, macro->height) > paddedArea(8, 8)) {
         request.tileMode = MicroModeFor(request.tileMode);
     }
+    // The caller can't align the surface to whole macro tiles.
     if (request.maxBaseAlign != 0 && IsMacroTiled(request.tileMode) && baseAlign > request.maxBaseAlign) {
         if (request.numSamples == 1 && request.maxBaseAlign < 65536) {
             request.tileMode = MicroModeFor(request.tileMode);
@@ -220,8 +239,9 @@ void TileModeAddressing::SaveSpace(LayoutRequest& request) const {
     }
 }
 
+/// The mode with fewer slices in a tile, if tiles of `mode` exceed a row of memory.
 TileMode TileModeAddressing::DegradeThickMode(TileMode mode, uint32_t bits) const {
-    const uint32_t tileBytes = bits * Thickness(mode) * 8;
+    const uint32_t tileBytes = bits * Thickness(mode) * 8;  // 64 elements for each slice
     const bool canChange = IsMacroTiled(mode) && !GetTileModeTraits(mode).bankSwapped;
     if (options_.keepThickModes || !canChange || tileBytes <= rowSize_) return mode;
     return tileBytes / 2 <= rowSize_ ? HalfThickMode(mode) : ThinMode(mode);
@@ -234,11 +254,13 @@ uint32_t TileModeAddressing::AlignForDisplay(const SurfaceLayoutFlags& flags, ui
     return flags.displayMinPitch ? std::max(pitchAlign, minPitchAlign_) : pitchAlign;
 }
 
+/// Rounds the request's size up to the alignments and whole tiles, and a cube's slices to a power of two.
 TileModeAddressing::Extent TileModeAddressing::PadDimensions(const LayoutRequest& request, TileMode mode,
                                                              uint32_t pitchAlign,
                                                              uint32_t heightAlign) const {
     const uint32_t thickness = Thickness(mode);
     uint64_t slices = request.numSlices;
+    // Level 0 of a thin cube map keeps its six faces.
     const bool padCube = (request.mipLevel > 0 && slices > 1) || thickness > 1;
     if (request.flags.cube && padCube && (!options_.plainCubes || request.flags.cubeAsArray)) {
         slices = std::bit_ceil(slices);
@@ -253,13 +275,15 @@ uint64_t TileModeAddressing::GrowSide(uint64_t length, uint64_t alignment, uint6
     return AlignUp(length, std::lcm(alignment, modulus / std::gcd(modulus, factor)));
 }
 
+/// Lays out a surface whose rows follow each other. `samples` are those stored for each pixel.
 AddressingStatus TileModeAddressing::LayOutLinear(const LayoutRequest& request, TileMode mode,
                                                   uint32_t samples, SurfaceLayoutOutput& output) const {
+    // An aligned row fills whole pipe interleaves. Engine 10 only aligns it to 64 bytes.
     const uint32_t bytes = (request.bpp + 7) / 8;
     const uint32_t interleaved = engine_ == 6 ? pipeInterleave_ * 8 / request.bpp : pipeInterleave_ / bytes;
     const uint32_t interleavedRow = std::max(interleaved, 64u);
     const bool aligned = mode == TileMode::LinearAligned;
-    const bool tight = engine_ == 10 && aligned;
+    const bool tight = engine_ == 10 && aligned;  // short rows, but whole interleaves in all
     output.tileMode = mode;
     output.baseAlign = aligned ? pipeInterleave_ : std::max(request.bpp / 8, 1u);
     output.pitchAlign = 1;
@@ -271,7 +295,7 @@ AddressingStatus TileModeAddressing::LayOutLinear(const LayoutRequest& request, 
     }
     output.pitchAlign = AlignForDisplay(request.flags, output.pitchAlign);
 
-    // Older engines pad the row of pixels, not that of their components, and to a power of two.
+    // Engines 6 and 8 pad rows of three-component pixels to a power of two of pixels, not of components.
     const bool thirds = engine_ != 10 && aligned && request.mipLevel == 0 &&
                         GetElementFormat(request.format).packing == ElementFormat::Packing::ThreeComponents;
     LayoutRequest padded = request;
@@ -279,6 +303,7 @@ AddressingStatus TileModeAddressing::LayOutLinear(const LayoutRequest& request, 
     Extent extent = PadDimensions(padded, mode, output.pitchAlign, output.heightAlign);
     if (thirds) extent.pitch *= 3;
 
+    // The surface fills whole pipe interleaves, though its rows don't.
     if (tight) {
         extent.pitch = GrowSide(extent.pitch, output.pitchAlign, extent.height * samples, interleavedRow);
         output.heightAlign = interleavedRow / static_cast<uint32_t>(std::gcd(extent.pitch, interleavedRow));
@@ -294,6 +319,8 @@ AddressingStatus TileModeAddressing::LayOutLinear(const LayoutRequest& request, 
     return StoreExtent(extent, request.bpp, samples, output);
 }
 
+/// Lays out a surface of micro tiles that follow each other. Each row of tiles fills whole pipe interleaves,
+/// or each slice on engine 10.
 AddressingStatus TileModeAddressing::LayOutMicro(const LayoutRequest& request, TileMode mode,
                                                  uint32_t samples, SurfaceLayoutOutput& output) const {
     const SurfaceLayoutFlags& flags = request.flags;
@@ -301,7 +328,8 @@ AddressingStatus TileModeAddressing::LayOutMicro(const LayoutRequest& request, T
         mode = TileMode::MicroThin;
     }
     const uint32_t thickness = Thickness(mode);
-    const bool sharesPitch = engine_ != 6 && flags.depth && !flags.noStencil;  // with a stencil surface
+    // A depth surface has the pitch that its stencil surface, of 8 bits, needs.
+    const bool sharesPitch = engine_ != 6 && flags.depth && !flags.noStencil;
     output.tileMode = mode;
     output.baseAlign = pipeInterleave_;
     output.pitchAlign = 8;
@@ -312,6 +340,7 @@ AddressingStatus TileModeAddressing::LayOutMicro(const LayoutRequest& request, T
         output.pitchAlign = std::max(pipeInterleave_ / (bits * samples * thickness), 8u);
     }
     output.pitchAlign = AlignForDisplay(flags, output.pitchAlign);
+    // Whole pages of 4 KiB: 8 rows of 512 bytes.
     if (engine_ != 6 && flags.wholePages && request.mipLevel == 0) {
         output.baseAlign = static_cast<uint32_t>(AlignUp(output.baseAlign, 4096));
         output.pitchAlign =
@@ -329,8 +358,9 @@ AddressingStatus TileModeAddressing::LayOutMicro(const LayoutRequest& request, T
     return StoreExtent(extent, request.bpp, samples, output);
 }
 
+/// The size of a surface whose elements have `bits` with all samples, or nothing if no memory is that large.
 std::optional<uint64_t> TileModeAddressing::GetSurfaceBytes(const Extent& extent, uint64_t bits) {
-    // Sizes and addresses must leave room to be counted in bits.
+    // Sizes are also counted in bits, which must fit into 64 bits.
     constexpr uint64_t kLimit = uint64_t{1} << 60;
     uint64_t sliceBits = 0;
     uint64_t bytes = 0;

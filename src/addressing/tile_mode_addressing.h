@@ -8,71 +8,86 @@
 #include "addressing/surface_queries.h"
 #include "addressing/tiled_surface.h"
 
+// Engines 6, 8 and 10 store surfaces in micro tiles of 8 x 8 elements (pixels, or compressed blocks of
+// pixels). Macro tiles spread these over the GPU's memory, which has several pipes (channels) with several
+// banks each. A bank swizzle and a pipe swizzle say on which bank and pipe a surface's first tile lies.
+
 namespace mmd {
 
 /// What the engines with tile modes have in common: the steps of a layout that don't depend on the GPU
-/// generation, element addresses, and the swizzles that shift surfaces against each other.
+/// generation, addresses of elements and metadata, and the swizzles that shift surfaces against each other.
+///
+/// ComputeLayout turns pixels into elements, settles the tile mode, and leaves sizes and alignments to the
+/// engine's ComputeClassLayout. AddressingE6 derives from this class, and so does BankedAddressing for
+/// engines 8 and 10.
 class TileModeAddressing : public SurfaceAddressingLib {
 public:
+    /// As the function ComputeSurfaceLayout.
     AddressingStatus ComputeLayout(const SurfaceLayoutInput& input, SurfaceLayoutOutput& output) const;
 
-    /// The widest surface in elements that the engine can use.
+    /// The largest pitch in elements that the engine can use.
     virtual uint32_t GetMaxPitch() const = 0;
 
-    /// Tile parameters as the codes that registers and descriptors hold.
+    /// Turns tile parameters into the codes that registers hold, and back. Engine 6 has none: NotSupported.
     virtual AddressingStatus TileInfoToRegisterFields(const TileInfo& info, TileInfo& codes) const;
     virtual AddressingStatus RegisterFieldsToTileInfo(const TileInfo& codes, TileInfo& info) const;
 
+    /// The address of an element, from the surface's first byte on, and back. Fails if there is none.
     AddressingStatus AddressFromCoord(const PixelSurface& surface, const ElementCoord& coord,
                                       PixelAddress& address) const;
     AddressingStatus CoordFromAddress(const PixelSurface& surface, const PixelAddress& address,
                                       ElementCoord& coord) const;
 
-    /// For many addresses of one surface. Nothing when the surface isn't tiled or its parameters don't fit.
+    /// For many addresses of one surface. Returns nothing for linear surfaces, or if parameters clash.
     std::optional<TiledSurface> OpenTiledSurface(const PixelSurface& surface) const;
 
-    // A tile swizzle is bank and pipe joined into one number, which sits in a surface's base address.
-
+    /// A tile swizzle holds a bank and a pipe swizzle in one number, in units of 256 bytes, to be XORed onto
+    /// a surface's base address. JoinSwizzle does so with `baseAddress`.
     BankSwizzle SplitSwizzle(uint32_t tileSwizzle, const TileInfo& info) const;
     uint32_t JoinSwizzle(const BankSwizzle& swizzle, const TileInfo& info, uint64_t baseAddress = 0) const;
 
-    /// The swizzle with which one slice can be used as a surface of its own.
+    /// The tile swizzle with which slice `slice` can be used as a surface of its own, at `baseAddress`.
     AddressingStatus ComputeSliceSwizzle(TileMode mode, const TileInfo& info, uint32_t baseSwizzle,
                                          uint32_t slice, uint64_t baseAddress, uint32_t& tileSwizzle) const;
 
-    /// The swizzle for the n-th of several surfaces. `everyBank` counts the banks in order, not in threes.
+    /// The tile swizzle for the n-th of several surfaces, so that they begin on different banks: on each
+    /// third one, or with `everyBank` on the next.
     uint32_t ComputeSurfaceSwizzle(TileMode mode, const TileInfo& info, uint32_t surfaceIndex,
                                    bool everyBank) const;
 
-    /// The swizzle with which the right eye's picture can be used as a surface of its own. It starts at the
-    /// surface's height.
+    /// The tile swizzle with which the right eye's picture can be used as a surface of its own. It begins at
+    /// row `surface.height`.
     uint32_t ComputeRightEyeSwizzle(const PixelSurface& surface) const;
 
+    /// The size of a depth or colour surface's metadata, which has an entry for each 8 x 8 pixels.
     AddressingStatus ComputeMetadataLayout(const MetadataRequest& request, MetadataLayout& layout) const;
-    /// The entry of the tile that holds this pixel.
+    /// The address of the entry for the 8 x 8 pixels around `coord`.
     AddressingStatus MetadataAddressFromCoord(const MetadataRequest& request, const ElementCoord& coord,
                                               PixelAddress& address) const;
-    /// The first pixel of the tile whose entry starts here.
+    /// The first of the 8 x 8 pixels whose entry lies at `address`.
     AddressingStatus CoordFromMetadataAddress(const MetadataRequest& request, const PixelAddress& address,
                                               ElementCoord& coord) const;
 
+    /// The format and layout of a fragment mask, which tells which stored colour each sample has.
     FragmentMaskFormat GetFragmentMaskFormat(uint32_t numSamples, uint32_t numFrags, bool resolved) const;
     virtual AddressingStatus ComputeFragmentMaskLayout(const FragmentMaskInput& input,
                                                        FragmentMaskLayout& layout) const;
 
 protected:
-    /// The library's own copy of a layout request, refined step by step.
+    /// The caller's request, as the steps of a layout change it: sizes in elements, the chosen tile mode.
     struct LayoutRequest : SurfaceLayoutInput {
-        uint32_t pixelHeight = 0;        ///< as the caller gave it
+        uint32_t pixelHeight = 0;        ///< the height in pixels, as the caller gave it
         bool padForCompression = false;  ///< the pitch may grow so that compression metadata fits
     };
 
+    /// What the size of macro tiles asks of a surface.
     struct MacroAlignments {
         uint32_t pitch = 0;
         uint32_t height = 0;
         uint32_t base = 0;  ///< in bytes
     };
 
+    /// A padded size in elements. Has room for products that only a later check refuses.
     struct Extent {
         uint64_t pitch = 0;
         uint64_t height = 0;
@@ -82,19 +97,23 @@ protected:
     explicit TileModeAddressing(const SurfaceAddressingCreateInput& input)
         : SurfaceAddressingLib(input), engine_(input.engine) {}
 
-    // The steps in which the engines differ, in the order of a layout.
+    // The steps in which the engines differ, in the order in which a layout takes them.
 
+    /// Corrects the request before anything else.
     virtual void AdjustLayoutInput(LayoutRequest&) const {}
-    /// Takes tile mode, type and parameters from the request's tile index.
+    /// Sets the request's tile mode, type and parameters from its row of the tile-mode table.
     virtual AddressingStatus ResolveTileIndex(LayoutRequest& request, uint32_t& macroModeIndex) const;
-    /// Picks a mode for AutoTileMode.
+    /// Picks a mode if the caller left it to the library (AutoTileMode).
     virtual void ChooseTileMode(LayoutRequest&) const {}
+    /// Replaces a mode that the caller asked for, but the engine doesn't have.
     virtual void PrepareTileMode(LayoutRequest&) const {}
-    /// Nothing when the mode can't be laid out.
+    /// Returns nothing if the request's mode can't be laid out.
     virtual std::optional<MacroAlignments> GetMacroAlignments(const LayoutRequest& request) const = 0;
-    /// Picks a partially resident mode, because others need a larger base alignment than the caller accepts.
+    /// Picks a partially resident mode. Its tiles of 64 KiB need less base alignment than others.
     virtual void ChoosePrtMode(LayoutRequest&) const {}
+    /// The engine's own part of OptimizeTileMode.
     virtual void OptimizeClassTileMode(LayoutRequest&) const {}
+    /// Fills in alignments, tile parameters and sizes, in elements.
     virtual AddressingStatus ComputeClassLayout(const LayoutRequest& request,
                                                 SurfaceLayoutOutput& output) const = 0;
 
@@ -102,27 +121,28 @@ protected:
 
     virtual uint32_t GetPipes(const TileInfo&) const { return pipes_; }
     virtual uint32_t GetBanks(const TileInfo& info) const { return info.banks; }
-    /// The coordinate bits that choose the pipe. `plainPipes` as in PixelSurface.
+    /// For each bit of a pipe's number, the coordinate bits that are XORed. `plainPipes` as in PixelSurface.
     virtual BitRow GetPipeBits(const TileInfo& info, bool plainPipes) const = 0;
-    /// The blocks of a surface that is more than micro-tiled. Its elements and samples are powers of two.
+    /// The macro tile of a surface. Its bits per element and samples are powers of two.
     virtual std::optional<TiledBlock> BuildMacroBlock(const PixelSurface& surface) const = 0;
 
-    /// Nothing unless each element of a block has an address of its own.
+    /// The tile that the surface consists of. Returns nothing if two of its elements would share an address.
     std::optional<TiledBlock> GetBlock(const PixelSurface& surface) const;
 
-    /// At which multiples of rows a right eye's picture may start, so that one swizzle serves all its tiles.
+    /// At which multiples of rows a right eye's picture may start, so that one swizzle fits all its tiles.
     uint32_t GetEyeAlignment(const SurfaceLayoutOutput& layout, TileMode mode, uint32_t bits,
                              uint32_t samples) const;
 
-    /// Replaces wasteful macro-tiled modes, then lets the engine have its say.
+    /// Replaces macro-tiled modes that waste space, then lets the engine change the mode.
     void OptimizeTileMode(LayoutRequest& request) const;
-    /// A mode with fewer slices in a tile, when the thick tile doesn't fit a memory row.
+    /// The mode with fewer slices in a tile, if tiles of `mode` exceed a row of memory.
     TileMode DegradeThickMode(TileMode mode, uint32_t bits) const;
-    /// Rounds the pitch alignment up for displays that ask for it.
+    /// Rounds a pitch alignment up for surfaces that are shown by displays.
     uint32_t AlignForDisplay(const SurfaceLayoutFlags& flags, uint32_t pitchAlign) const;
-    /// Rounds the request's dimensions up to the alignments and to whole tiles.
+    /// Rounds the request's size up to the alignments and to whole tiles.
     Extent PadDimensions(const LayoutRequest& request, TileMode mode, uint32_t pitchAlign,
                          uint32_t heightAlign) const;
+    /// How far the slices of a macro-tiled surface begin on other pipes and banks.
     SliceShift GetSliceShift(TileMode mode, const TileInfo& info) const;
 
     AddressingStatus LayOutLinear(const LayoutRequest& request, TileMode mode, uint32_t samples,
@@ -130,33 +150,33 @@ protected:
     AddressingStatus LayOutMicro(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                  SurfaceLayoutOutput& output) const;
 
-    /// The next length of a side that keeps its alignment and makes length x factor a multiple of `modulus`.
+    /// The next multiple of `alignment` from `length` on that, times `factor`, is a multiple of `modulus`.
     static uint64_t GrowSide(uint64_t length, uint64_t alignment, uint64_t factor, uint64_t modulus);
 
-    /// Nothing when the size is beyond all memory. `bits` are those of an element with all its samples.
+    /// The size of a surface, or nothing if no memory is that large. `bits`: of an element's samples.
     static std::optional<uint64_t> GetSurfaceBytes(const Extent& extent, uint64_t bits);
 
-    /// Stores the padded extent and the size that follows from it.
+    /// Stores the padded size and the bytes that follow from it.
     static AddressingStatus StoreExtent(const Extent& extent, uint32_t bits, uint32_t samples,
                                         SurfaceLayoutOutput& output);
 
     const uint32_t engine_;
     uint32_t pipes_ = 0;
-    uint32_t banks_ = 0;           ///< over all memory ranks
-    uint32_t pipeInterleave_ = 0;  ///< bytes that follow each other on a pipe
-    uint32_t bankInterleave_ = 1;  ///< pipe interleaves that follow each other on a bank
-    uint32_t rowSize_ = 0;         ///< of the memory, in bytes
+    uint32_t banks_ = 0;           ///< of all memory ranks
+    uint32_t pipeInterleave_ = 0;  ///< bytes before addresses move on to the next pipe
+    uint32_t bankInterleave_ = 1;  ///< pipe interleaves before they move on to the next bank
+    uint32_t rowSize_ = 0;         ///< bytes of a row of a memory bank
     uint32_t maxSamples_ = 8;
     bool linearTextures_ = true;  ///< textures of a single row become linear
-    bool thinLevels_ = true;      ///< mip levels with few slices leave thick tiles
+    bool thinLevels_ = true;      ///< small mip levels of volumes get tiles of fewer slices
 
 private:
     bool SettleSize(LayoutRequest& request) const;
     void SaveSpace(LayoutRequest& request) const;
     uint32_t GetSamples(const PixelSurface& surface) const;
     bool KnowsPipes(const TileInfo& info) const;
-    uint64_t GetMetadataPlace(const MetadataRequest& request, const MetadataLayout& layout, uint32_t x,
-                              uint32_t y) const;
+    uint64_t GetMetadataOffset(const MetadataRequest& request, const MetadataLayout& layout, uint32_t x,
+                               uint32_t y) const;
     PixelAddress GetMetadataAddress(const MetadataRequest& request, const MetadataLayout& layout,
                                     const ElementCoord& coord) const;
 };

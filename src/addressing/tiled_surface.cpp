@@ -4,6 +4,10 @@
 #include <array>
 #include <bit>
 
+// How engines 6, 8 and 10 scatter the elements of a surface. Micro tiles hold 8 x 8 elements; macro tiles
+// spread these over the GPU's memory, with its pipes (channels) and their banks. An address is made of the
+// block's number and, below it, of XORs of coordinate bits (BitRow). Addresses count bits.
+
 namespace mmd {
 namespace {
 
@@ -13,9 +17,10 @@ using coord_bit::X;
 using coord_bit::Y;
 constexpr uint64_t Z(uint32_t bit) { return CoordBit(Axis::Z, bit); }
 
+/// The coordinate bits that feed the six address bits of an element in a micro tile, lowest first.
 using MicroTileOrder = std::array<uint64_t, 6>;
 
-// For elements of 8, 16, 32, 64 and 128 bits.
+/// One row each for elements of 8, 16, 32, 64 and 128 bits.
 constexpr MicroTileOrder kDisplayOrder[] = {
     {X(0), X(1), X(2), Y(1), Y(0), Y(2)}, {X(0), X(1), X(2), Y(0), Y(1), Y(2)},
     {X(0), X(1), Y(0), X(2), Y(1), Y(2)}, {X(0), Y(0), X(1), X(2), Y(1), Y(2)},
@@ -27,17 +32,20 @@ constexpr MicroTileOrder kRotatedOrder[] = {
     {Y(0), Y(1), X(0), Y(2), X(1), X(2)},
     {Y(0), X(0), Y(1), X(1), X(2), Y(2)},
 };
+/// x and y bits by turns, for all sizes.
 constexpr MicroTileOrder kPlainOrder = {X(0), Y(0), X(1), Y(1), X(2), Y(2)};
 
+/// Tiles of four slices.
 constexpr std::array<uint64_t, 8> kThickOrder[] = {
     {X(0), Y(0), X(1), Y(1), Z(0), Z(1), X(2), Y(2)},  // 8 and 16 bits
     {X(0), Y(0), X(1), Z(0), Y(1), Z(1), X(2), Y(2)},  // 32 bits
     {X(0), Y(0), Z(0), X(1), Y(1), Z(1), X(2), Y(2)},  // 64 and 128 bits
 };
 
-/// The order of the elements in a micro tile. Empty when there is none for such elements.
+/// The order of the elements in a micro tile: for each address bit, the coordinate bit that feeds it. Empty
+/// if the tile type has no such elements.
 BitRow ElementOrder(uint32_t bits, TileType type, uint32_t thickness) {
-    const uint32_t index = std::countr_zero(std::max(bits / 8, 1u));
+    const uint32_t index = std::countr_zero(std::max(bits / 8, 1u));  // 0 to 4 for 8 to 128 bits
     BitRow order;
     switch (type) {
         case TileType::Thick:
@@ -61,6 +69,7 @@ BitRow ElementOrder(uint32_t bits, TileType type, uint32_t thickness) {
         default:
             return {};
     }
+    // Other types put the slices of a thick tile after each other.
     if (thickness > 1 && type != TileType::Thick) {
         order.Append(Z(0));
         order.Append(Z(1));
@@ -81,17 +90,20 @@ bool TiledBlock::IsSound() const {
     return RowRank(row, inner) == static_cast<uint32_t>(std::popcount(inner));
 }
 
+/// The address bits inside a micro tile, lowest first: those within an element, then those that its
+/// coordinates and sample feed.
 BitRow BuildMicroRow(uint32_t bits, TileType type, uint32_t thickness, uint32_t samplesLog2,
                      bool samplesInnermost) {
     const BitRow order = ElementOrder(bits, type, thickness);
     if (order.size() == 0) return {};
     BitRow row;
+    // No coordinate feeds the address bits within an element.
     for (uint32_t bit = 1; bit < bits; bit *= 2) row.Append(0);
     const auto appendSamples = [&] {
         for (uint32_t i = 0; i < samplesLog2; ++i) row.Append(CoordBit(Axis::Sample, i));
     };
     if (samplesInnermost) appendSamples();
-    for (const uint64_t word : order) row.Append(word);
+    for (const uint64_t set : order) row.Append(set);
     if (!samplesInnermost) appendSamples();
     return row;
 }
@@ -105,6 +117,8 @@ TiledBlock BuildMicroBlock(const BitRow& row, uint32_t thickness, uint32_t sampl
             .samplesLog2 = samplesLog2};
 }
 
+/// Completes a macro tile, whose `row` is still an offset on one bank of one pipe: inserts the bits of pipe
+/// and bank, which moves its higher bits up, and appends those that number a micro tile's splits.
 bool PlaceFields(TiledBlock& block, const BitRow& pipeBits, const BitRow& bankBits,
                  std::span<const uint64_t> splitBits) {
     if (block.row.size() < block.pipe.shift || block.row.size() + block.pipe.log2 < block.bank.shift)
@@ -112,21 +126,24 @@ bool PlaceFields(TiledBlock& block, const BitRow& pipeBits, const BitRow& bankBi
     for (uint32_t i = 0; i < block.pipe.log2; ++i) block.row.Insert(block.pipe.shift + i, pipeBits[i]);
     for (uint32_t i = 0; i < block.bank.log2; ++i) block.row.Insert(block.bank.shift + i, bankBits[i]);
     block.sizeLog2 = static_cast<uint32_t>(block.row.size());
-    for (const uint64_t word : splitBits) block.row.Append(word);
+    for (const uint64_t set : splitBits) block.row.Append(set);
     return true;
 }
 
-void TurnBanksBySplit(BitRow& bankBits, std::span<const uint64_t> splitBits) {
+/// Moves each split of a micro tile to another bank: XORs split x (banks / 2 + 1) onto the bank's number.
+void ShiftBanksBySplit(BitRow& bankBits, std::span<const uint64_t> splitBits) {
     if (splitBits.empty()) return;
     for (size_t i = 0; i < std::min(bankBits.size(), splitBits.size()); ++i) bankBits[i] ^= splitBits[i];
     bankBits[bankBits.size() - 1] ^= splitBits[0];
 }
 
+/// Finds the bank and pipe of a slice's first tile from those of the surface's.
 BankSwizzle SliceShift::Apply(const BankSwizzle& first, uint32_t sliceGroup, uint32_t pipesLog2) const {
-    const uint64_t turn = uint64_t{sliceGroup} * step;
+    // Pipes that the slices before this one have moved on by.
+    const uint64_t steps = uint64_t{sliceGroup} * step;
     const uint64_t pipes = uint64_t{1} << pipesLog2;
-    const uint64_t pipe = first.pipe % pipes + turn % pipes;
-    const uint64_t bank = first.bank + turn / pipes + (carries ? pipe / pipes : 0);
+    const uint64_t pipe = first.pipe % pipes + steps % pipes;
+    const uint64_t bank = first.bank + steps / pipes + (carries ? pipe / pipes : 0);
     return {.bank = static_cast<uint32_t>(bank), .pipe = static_cast<uint32_t>(pipe % pipes)};
 }
 
@@ -138,11 +155,14 @@ TiledSurface::TiledSurface(const TiledBlock& block, uint32_t pitch, uint32_t hei
       blocksPerRow_(pitch >> block.widthLog2),
       blocksPerSlice_(uint64_t{blocksPerRow_} * (height >> block.heightLog2)) {}
 
-uint64_t TiledSurface::FieldFlip(uint32_t slice) const {
+/// The bank and pipe of the slice's first tile, in their places in an address, to be XORed onto it.
+uint64_t TiledSurface::SwizzleBits(uint32_t slice) const {
     const BankSwizzle shifted = shift_.Apply(swizzle_, slice >> block_.slicesLog2, block_.pipe.log2);
     return block_.pipe.Place(shifted.pipe) | block_.bank.Place(shifted.bank);
 }
 
+/// The address of the block with this element. Blocks follow each other in rows, and each split of a slice is
+/// stored like a slice of its own.
 uint64_t TiledSurface::BlockAddress(const ElementCoord& coord, uint64_t split) const {
     const uint64_t splits = uint64_t{1} << (block_.row.size() - block_.sizeLog2);
     const uint64_t plane = (coord.z >> block_.slicesLog2) * splits + split;
@@ -150,12 +170,15 @@ uint64_t TiledSurface::BlockAddress(const ElementCoord& coord, uint64_t split) c
     return (plane * blocksPerSlice_ + row * blocksPerRow_ + (coord.x >> block_.widthLog2)) << block_.sizeLog2;
 }
 
+/// Finds the address of an element. The row's bits from sizeLog2 on number the split, those below are the
+/// place in the block.
 uint64_t TiledSurface::AddressOf(const ElementCoord& coord) const {
     const uint64_t bits = EvaluateRow(block_.row, PackCoord(coord));
     const uint64_t split = bits >> block_.sizeLog2;
-    return BlockAddress(coord, split) + ((bits ^ split << block_.sizeLog2) ^ FieldFlip(coord.z));
+    return BlockAddress(coord, split) + ((bits ^ split << block_.sizeLog2) ^ SwizzleBits(coord.z));
 }
 
+/// Finds the element at an address, or nothing.
 std::optional<ElementCoord> TiledSurface::ElementAt(uint64_t address) const {
     if (blocksPerSlice_ == 0) return std::nullopt;
     const uint32_t splitsLog2 = static_cast<uint32_t>(block_.row.size()) - block_.sizeLog2;
@@ -164,18 +187,19 @@ std::optional<ElementCoord> TiledSurface::ElementAt(uint64_t address) const {
     const uint64_t split = plane & ((uint64_t{1} << splitsLog2) - 1);
     const uint64_t inSlice = block % blocksPerSlice_;
 
-    // The block's first element; the row then tells the coordinate bits inside it.
+    // Start from the block's first element, and solve the row's equations for the coordinate bits in it.
     ElementCoord coord{.x = static_cast<uint32_t>(inSlice % blocksPerRow_ << block_.widthLog2),
                        .y = static_cast<uint32_t>(inSlice / blocksPerRow_ << block_.heightLog2),
                        .z = static_cast<uint32_t>(plane >> splitsLog2 << block_.slicesLog2)};
     const uint64_t inBlock = address & ((uint64_t{1} << block_.sizeLog2) - 1);
-    const uint64_t bits = (inBlock ^ FieldFlip(coord.z)) | split << block_.sizeLog2;
+    const uint64_t bits = (inBlock ^ SwizzleBits(coord.z)) | split << block_.sizeLog2;
     const std::optional<uint64_t> solved = SolveRow(block_.row, bits, block_.InnerBits(), PackCoord(coord));
     if (!solved) return std::nullopt;
     const ElementCoord inner = UnpackCoord(*solved & block_.InnerBits());
     return ElementCoord{coord.x | inner.x, coord.y | inner.y, coord.z | inner.z, inner.sample};
 }
 
+/// Fills in what each column adds to an address, in bytes. Returns false if that exceeds 32 bits.
 bool TiledSurface::FillColumns(std::span<uint32_t> columns) const {
     const std::span<const uint64_t> row(block_.row);
     const std::span<const uint64_t> splitBits = row.subspan(block_.sizeLog2);
@@ -189,11 +213,12 @@ bool TiledSurface::FillColumns(std::span<uint32_t> columns) const {
     return true;
 }
 
+/// Finds what all elements of a row have in common.
 TiledSurface::Row TiledSurface::GetRow(uint32_t y, uint32_t slice, uint32_t sample) const {
     const ElementCoord first{.y = y, .z = slice, .sample = sample};
     const uint64_t bits = EvaluateRow(block_.row, PackCoord(first));
     const uint64_t split = bits >> block_.sizeLog2;
-    const uint64_t flip = (bits ^ split << block_.sizeLog2) ^ FieldFlip(slice);
+    const uint64_t flip = (bits ^ split << block_.sizeLog2) ^ SwizzleBits(slice);
     return {.base = BlockAddress(first, split) / 8, .flip = static_cast<uint32_t>(flip / 8)};
 }
 

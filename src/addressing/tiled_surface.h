@@ -7,15 +7,19 @@
 #include "addressing/bit_row.h"
 #include "addressing/tile_mode.h"
 
+// Addresses in surfaces of engines 6, 8 and 10. These store elements (pixels, or compressed blocks of pixels)
+// in micro tiles of 8 x 8. Macro tiles spread the micro tiles over the GPU's memory, which has several pipes
+// (channels) with several banks each; some bits of an address choose the pipe, others the bank.
+
 namespace mmd {
 
-/// How a surface is cut into equal blocks - micro tiles, or macro tiles spread over pipes and banks - and how
-/// a block scatters its elements. Widths and heights are powers of two, counted in elements.
+/// A tile, of which a surface has many: a micro tile, or a macro tile that is spread over pipes and banks.
+/// Knows how its elements are scattered. Widths and heights are powers of two, in elements.
 struct TiledBlock {
-    /// A field of the address that picks the pipe or the bank.
+    /// The bits of an address that choose the pipe or the bank.
     struct Field {
-        uint32_t shift = 0;  ///< in address bits that count bits, not bytes
-        uint32_t log2 = 0;
+        uint32_t shift = 0;  ///< first bit; addresses count bits, not bytes
+        uint32_t log2 = 0;   ///< number of bits
 
         uint64_t Place(uint32_t value) const { return uint64_t{value & ((1u << log2) - 1)} << shift; }
         uint32_t Take(uint64_t address) const {
@@ -23,8 +27,8 @@ struct TiledBlock {
         }
     };
 
-    /// Bit address inside the block. When micro tiles are split, the bits from sizeLog2 up number the split,
-    /// and each split of a slice is stored like a slice of its own.
+    /// An element's address inside the block. Micro tiles that are too large for a bank are split: then the
+    /// bits from sizeLog2 on are the number of the split, and each split is stored like another slice.
     BitRow row{};
     uint32_t sizeLog2 = 0;  ///< in bits
     uint32_t widthLog2 = 0;
@@ -34,32 +38,33 @@ struct TiledBlock {
     Field pipe{};
     Field bank{};
 
-    /// The coordinate bits that choose an element inside the block.
+    /// The coordinate bits that tell the elements of a block apart.
     uint64_t InnerBits() const;
 
-    /// Whether all elements of a block have addresses of their own.
+    /// Whether no two elements of a block share an address.
     bool IsSound() const;
 };
 
-/// The memory bits of one micro tile of 8 x 8 elements, lowest first: the element's own bits, then its place.
-/// `bits` and the samples are powers of two. Empty when the tile type has no order for such elements.
+/// The address bits inside a micro tile, lowest first: those within an element, then those that its
+/// coordinates and sample feed. `bits` per element are a power of two. Empty if the tile type has no order
+/// for such elements.
 BitRow BuildMicroRow(uint32_t bits, TileType type, uint32_t thickness, uint32_t samplesLog2,
                      bool samplesInnermost);
 
-/// A micro-tiled surface's block.
+/// The block of a micro-tiled surface, which is one micro tile with the address bits `row`.
 TiledBlock BuildMicroBlock(const BitRow& row, uint32_t thickness, uint32_t samplesLog2);
 
-/// Completes a macro tile whose `row` still holds the offset on one bank of one pipe: makes room for the
-/// fields that choose pipe and bank, and appends the bits of micro tiles that are stored in splits. False
-/// when the offset is too small for the fields to start where they should.
+/// Completes a macro tile whose `row` is still an offset on one bank of one pipe: inserts the bits that
+/// choose pipe and bank, and appends those that number the splits of a micro tile. Returns false if the
+/// offset is too short for the places of these fields.
 bool PlaceFields(TiledBlock& block, const BitRow& pipeBits, const BitRow& bankBits,
                  std::span<const uint64_t> splitBits);
 
-/// Lets each split of a micro tile start banks / 2 + 1 banks after the one before.
-void TurnBanksBySplit(BitRow& bankBits, std::span<const uint64_t> splitBits);
+/// Moves each split of a micro tile banks / 2 + 1 banks on from the one before.
+void ShiftBanksBySplit(BitRow& bankBits, std::span<const uint64_t> splitBits);
 
-/// Which bank and pipe hold a surface's first tile. Shifts surfaces and slices against each other, so that
-/// neighbours don't wait for the same memory.
+/// The bank and pipe of a surface's first tile. Surfaces and slices get different ones, so that the same
+/// place in neighbouring ones doesn't wait for the same memory.
 struct BankSwizzle {
     uint32_t bank = 0;
     uint32_t pipe = 0;
@@ -67,40 +72,42 @@ struct BankSwizzle {
     bool operator==(const BankSwizzle&) const = default;
 };
 
-/// How a macro-tiled surface shifts its slices against each other.
+/// How far the slices of a macro-tiled surface begin on other pipes and banks.
 struct SliceShift {
-    uint32_t step = 0;     ///< pipes for each group of slices that share tiles; all pipes make a bank
-    bool carries = false;  ///< whether going beyond the last pipe leads on to the next bank
+    /// Pipes from one slice to the next, or from one group of slices that share tiles. All pipes make a bank.
+    uint32_t step = 0;
+    /// Whether pipes also run over into the next bank because of the first slice's own pipe (engine 6).
+    bool carries = false;
 
+    /// The swizzle of slice group `sliceGroup`, where the surface's own is `first`.
     BankSwizzle Apply(const BankSwizzle& first, uint32_t sliceGroup, uint32_t pipesLog2) const;
 };
 
-/// Says where each element of a tiled surface lies. Addresses count bits.
+/// Finds the addresses of a tiled surface's elements, and the reverse. Addresses count bits.
 class TiledSurface {
 public:
-    /// Pitch and height are whole blocks.
+    /// `pitch` and `height` are whole blocks, in elements.
     TiledSurface(const TiledBlock& block, uint32_t pitch, uint32_t height, const SliceShift& shift = {},
                  const BankSwizzle& swizzle = {});
 
     uint64_t AddressOf(const ElementCoord& coord) const;
 
-    /// Nothing when no element lies there.
+    /// Returns nothing if no element begins there.
     std::optional<ElementCoord> ElementAt(uint64_t address) const;
 
-    // A whole surface is addressed by one small table for its columns and two values for each row. The
-    // address of element x in a row is row.base + (columns[x] ^ row.flip), here in bytes.
-
+    /// A whole surface is addressed faster with one table for its columns (FillColumns) and two values for
+    /// each row (GetRow): element x lies at byte `base + (columns[x] ^ flip)`.
     struct Row {
         uint64_t base = 0;
         uint32_t flip = 0;
     };
 
-    /// False when a row of blocks takes 4 GiB or more, which the table can't count.
+    /// Returns false if a row of blocks takes 4 GiB or more, which the table can't hold.
     bool FillColumns(std::span<uint32_t> columns) const;
     Row GetRow(uint32_t y, uint32_t slice, uint32_t sample) const;
 
 private:
-    uint64_t FieldFlip(uint32_t slice) const;
+    uint64_t SwizzleBits(uint32_t slice) const;
     uint64_t BlockAddress(const ElementCoord& coord, uint64_t split) const;
 
     TiledBlock block_;
