@@ -9,6 +9,8 @@
 
 namespace mmd {
 
+/// Creates the handler of the encoder interface with that number, or returns null. The interfaces `Messages`
+/// and `Registers` have their handlers in `frontend/d3d11/`.
 std::unique_ptr<InterfaceHandler> InterfaceHandler::Create(GpuDevice& device, uint32_t interfaceId) {
     switch (static_cast<EncoderInterface>(interfaceId)) {
         using enum EncoderInterface;

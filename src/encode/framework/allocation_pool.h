@@ -10,7 +10,7 @@ namespace mmd {
 
 class AllocationPool;
 
-/// A surface from a pool, to which it goes back. The pool must last as long.
+/// Owns a surface of an `AllocationPool` and returns it to the pool at its end. The pool must outlive it.
 class AllocationRef {
 public:
     AllocationRef() = default;
@@ -28,14 +28,15 @@ private:
     OwnedSurface surface_;
 };
 
-/// Surfaces of one kind that go from user to user.
+/// Surfaces of one size and format that are used again and again, such as the copies of pictures that an
+/// encoder reads.
 class AllocationPool {
 public:
     struct Kind {
         uint32_t width = 0, height = 0;
         SurfaceFormat format = SurfaceFormat::NV12;
         SurfaceRequest request{};
-        bool black = false;  ///< new ones hold a black picture
+        bool black = false;  ///< new surfaces are filled with black
     };
 
     AllocationPool(GpuDevice& device, const Kind& kind) : device_(device), kind_(kind) {
@@ -43,8 +44,9 @@ public:
     }
 
     GpuDevice& Device() const { return device_; }
-    /// The one that came back last, or a new one; empty when there is no memory.
+    /// Takes the surface that was returned last, or creates one. Empty if there is no memory.
     AllocationRef Take();
+    /// Frees the surfaces that nothing uses.
     void Drain() { free_.clear(); }
 
 private:
@@ -52,7 +54,7 @@ private:
 
     static constexpr size_t kMostFree = 16;
 
-    /// Of those that nobody needs only a few are kept.
+    /// Takes a surface back; frees it if `kMostFree` are unused already.
     void Give(OwnedSurface surface) noexcept;
 
     GpuDevice& device_;

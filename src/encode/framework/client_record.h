@@ -8,8 +8,8 @@
 
 namespace mmd {
 
-/// A record in the memory of the application that called. It may lie at any address, and names further
-/// records by theirs.
+/// A record in the memory of the application that sent a command. It may lie at any address, aligned or not,
+/// and holds pointers to further records. Empty for a null pointer.
 class ClientRecord {
 public:
     ClientRecord() = default;
@@ -17,6 +17,7 @@ public:
 
     explicit operator bool() const { return bytes_ != nullptr; }
 
+    /// The value that lies `offset` bytes into the record.
     template <typename T = uint32_t>
     T Get(size_t offset) const {
         T value;
@@ -27,7 +28,8 @@ public:
     void Put(size_t offset, const T& value) const {
         std::memcpy(bytes_ + offset, &value, sizeof value);
     }
-    /// A field of the record's type, which the application may know in an older and shorter form.
+    /// A field of the structure `Record`. Only this field is accessed, as older applications may pass a
+    /// shorter structure.
     template <class Record, typename T>
     T Get(T Record::*field) const {
         return Get<T>(OffsetOf(field));
@@ -36,9 +38,9 @@ public:
     void Put(T Record::*field, const std::type_identity_t<T>& value) const {
         Put(OffsetOf(field), value);
     }
-    /// What lies within this one, or behind it.
+    /// The record that begins `offset` bytes into this one or after its start.
     ClientRecord At(size_t offset) const { return ClientRecord(bytes_ + offset); }
-    /// The record whose address lies at `offset`.
+    /// The record that the pointer at `offset` points to.
     ClientRecord Follow(size_t offset) const { return ClientRecord(Get<void*>(offset)); }
     template <class Record, typename T>
     ClientRecord Follow(T* Record::*field) const {

@@ -12,7 +12,7 @@ bool CompletionWorker::Start() {
 }
 
 void CompletionWorker::Finish() {
-    work_->TellAll();
+    work_->NotifyAll();
     thread_.Stop();
 }
 
@@ -23,39 +23,41 @@ void CompletionWorker::Push(uint64_t work) {
 
 void CompletionWorker::Work::Reserve() {
     const std::scoped_lock lock(lock_);
-    pieces_.reserve(pieces_.size() + 1);
+    tasks_.reserve(tasks_.size() + 1);
 }
 
-void CompletionWorker::Work::Push(uint64_t piece) {
+void CompletionWorker::Work::Push(uint64_t task) {
     const std::scoped_lock lock(lock_);
-    if (pieces_.empty() || pieces_.back() != piece) pieces_.push_back(piece);
+    if (tasks_.empty() || tasks_.back() != task) tasks_.push_back(task);
 }
 
-void CompletionWorker::Work::TellAll() { tellsAll_ = thread_ != platform::CurrentThreadId(); }
+/// Has the thread call `notify` for all tasks before it ends, unless this is that thread, inside `notify`.
+void CompletionWorker::Work::NotifyAll() { notifiesAll_ = thread_ != platform::CurrentThreadId(); }
 
-std::optional<uint64_t> CompletionWorker::Work::Next() {
+std::optional<uint64_t> CompletionWorker::Work::OldestTask() {
     const std::scoped_lock lock(lock_);
-    if (pieces_.empty()) return {};
-    return pieces_.front();
+    if (tasks_.empty()) return {};
+    return tasks_.front();
 }
 
+/// The thread: sleeps until tasks are pushed, then polls the engine every millisecond until each is done.
 void CompletionWorker::Work::Run(ThreadControl& control) {
-    constexpr int kPatience = 16;  // hosts aren't asked all the time
+    constexpr int kTriesPerIdleCheck = 16;  // `isIdle_` asks the host, which takes longer than `isDone_`
     thread_ = platform::CurrentThreadId();
-    for (bool goesOn = true; goesOn;) {
-        goesOn = control.WaitForWake();
-        while (const std::optional<uint64_t> piece = goesOn || tellsAll_ ? Next() : std::nullopt) {
-            for (int tries = 1; !tellsAll_ && !isDone_(*piece); ++tries) {
-                if (control.IsStopRequested() && !tellsAll_) return;
-                if (isIdle_ && tries % kPatience == 0 && isIdle_()) break;
+    for (bool isRunning = true; isRunning;) {
+        isRunning = control.WaitForWake();  // false: the thread is to end
+        while (const std::optional<uint64_t> task = isRunning || notifiesAll_ ? OldestTask() : std::nullopt) {
+            for (int tries = 1; !notifiesAll_ && !isDone_(*task); ++tries) {
+                if (control.IsStopRequested() && !notifiesAll_) return;
+                if (isIdle_ && tries % kTriesPerIdleCheck == 0 && isIdle_()) break;  // the task was lost
                 platform::Sleep(platform::ms(1));
             }
             {
                 const std::scoped_lock lock(lock_);
-                pieces_.erase(pieces_.begin());
+                tasks_.erase(tasks_.begin());
             }
-            notify_(*piece);
-            if (control.IsStopRequested() && !tellsAll_) return;
+            notify_(*task);
+            if (control.IsStopRequested() && !notifiesAll_) return;
         }
     }
 }

@@ -13,31 +13,35 @@
 
 namespace mmd {
 
-/// Tells somebody when an engine is done with a piece of work, in the order in which the pieces were pushed.
-/// All callbacks run on the worker's own thread. `notify` may end the worker.
+/// Calls back when an encode engine has finished a task. Tasks are numbers, which the owner pushes once it
+/// has submitted their work. A thread of the worker's own polls for the oldest one and calls `notify` for
+/// each in the order in which they were pushed. `notify` may destroy the worker.
 class CompletionWorker {
 public:
-    /// `isIdle` tells whether the engine has no work any more. Pieces that aren't done then are lost, of
-    /// which somebody has to hear, too.
+    /// `isDone` returns whether the engine has finished a task, `isIdle` whether it has no work at all. A
+    /// task that isn't done by then was lost on its way, and `notify` is called for it, too. Without
+    /// `isIdle`, the worker waits for `isDone` however long that takes.
     CompletionWorker(std::function<bool(uint64_t work)> isDone, std::function<void(uint64_t work)> notify,
                      std::function<bool()> isIdle = {})
         : work_(std::make_shared<Work>(std::move(isDone), std::move(notify), std::move(isIdle))) {}
     CompletionWorker(const CompletionWorker&) = delete;
     CompletionWorker& operator=(const CompletionWorker&) = delete;
-    /// What is not done yet is forgotten.
+    /// Drops the tasks that aren't done yet.
     ~CompletionWorker() { thread_.Stop(); }
-    /// Ends the worker after notices of all pieces, done or not. Called in a notice, it drops them.
+    /// Calls `notify` for all pushed tasks, done or not, and ends the thread. If `notify` itself calls it,
+    /// the remaining tasks are dropped.
     void Finish();
 
-    /// False when there is no thread to be had.
+    /// Starts the thread. False if the system has none left.
     bool Start();
-    /// Makes sure of the memory for one more piece, for those who can't go back when they push it.
+    /// Allocates the memory for one more `Push`, for callers that couldn't undo their work if that failed.
     void Reserve() { work_->Reserve(); }
-    /// A piece that is still the last one isn't told twice.
+    /// Adds a task, unless it is the last one in the list already.
     void Push(uint64_t work);
 
 private:
-    /// The thread's own, so that it outlives a worker that ends in a notice.
+    /// The list of tasks and the loop of the thread, which shares it: the thread may outlive a worker that
+    /// `notify` destroys.
     class Work {
     public:
         Work(std::function<bool(uint64_t)> isDone, std::function<void(uint64_t)> notify,
@@ -45,20 +49,20 @@ private:
             : isDone_(std::move(isDone)), notify_(std::move(notify)), isIdle_(std::move(isIdle)) {}
 
         void Reserve();
-        void Push(uint64_t piece);
-        void TellAll();
+        void Push(uint64_t task);
+        void NotifyAll();
         void Run(ThreadControl& control);
 
     private:
-        std::optional<uint64_t> Next();
+        std::optional<uint64_t> OldestTask();
 
         const std::function<bool(uint64_t)> isDone_;
         const std::function<void(uint64_t)> notify_;
         const std::function<bool()> isIdle_;
-        std::atomic<uint32_t> thread_ = 0;
-        std::atomic<bool> tellsAll_ = false;
-        platform::Mutex lock_;  ///< guards the pieces
-        std::vector<uint64_t> pieces_;
+        std::atomic<uint32_t> thread_ = 0;       ///< id of the worker's thread
+        std::atomic<bool> notifiesAll_ = false;  ///< the end doesn't drop tasks, but calls `notify` for them
+        platform::Mutex lock_;                   ///< guards `tasks_`
+        std::vector<uint64_t> tasks_;            ///< the oldest first
     };
 
     const std::shared_ptr<Work> work_;

@@ -10,7 +10,8 @@ namespace mmd {
 
 class GpuDevice;
 
-/// A session's own stream of work on an encode engine; closed with the object.
+/// An encode session's use of an engine: opens the engine's context at the host, tells the kernel-mode driver
+/// how much work to expect, and waits for fences. Closed with the object.
 class EncodeStream {
 public:
     EncodeStream(GpuDevice& device, EngineKind engine) : device_(device), engine_(engine) {}
@@ -18,28 +19,34 @@ public:
     EncodeStream& operator=(const EncodeStream&) = delete;
     ~EncodeStream() { Close(); }
 
-    /// Does nothing while the stream is open.
+    /// Opens the engine's context, with command buffers as large as `request` says. Does nothing if it is
+    /// open already.
     Status Open(const EngineRequest& request);
+    /// With command buffers as large as an `EncodeSubmitter` needs.
     Status Open();
-    /// For sessions whose demand the engine's clocks follow.
+    /// For sessions that have the clocks of the engine follow `demand`: 0, or up to
+    /// `VideoLoadTracker::kHighestDemand`.
     Status Open(uint32_t demand, const LoadPolicy& policy);
     Status SetDemand(uint32_t demand);
     void Close();
     bool IsOpen() const { return isOpen_; }
 
     EngineKind Engine() const { return engine_; }
-    /// The engine's name for the session.
+    /// The number by which the engine's packets refer to this stream.
     uint32_t Id() const { return stream_.handle; }
 
-    /// Tells the driver how much there is to do, in macroblocks per second, and that there is nothing more.
+    /// Tells the kernel-mode driver how many macroblocks a second the session encodes, so that it sets the
+    /// clocks, and that the session has ended.
     Status SetWorkload(uint32_t load);
     Status ClearWorkload();
+    /// Sets the host's busy hint for the engine, which goes along with the next submission.
     void SetBusy(bool busy);
 
-    /// Has the engine signal a new value once it is done with all work so far. Where the host refuses,
-    /// `value` stays: who waited for the new one would wait for ever. `NotSupported`: the host has no fences.
+    /// Has the engine signal a fence after all work submitted so far, and sets `value` to the fence's value.
+    /// If the host refuses, `value` stays as it was, as a wait for the new value would never end.
+    /// `NotSupported`: the host has no fences.
     Status SignalFence(uint32_t& value);
-    /// Sleeps until the engine gets there. Any thread may wait.
+    /// Blocks until the engine has signalled `value`. Any thread may wait.
     Status WaitForFence(uint32_t value);
 
 private:
@@ -49,7 +56,7 @@ private:
     GpuDevice& device_;
     const EngineKind engine_;
     EngineStream stream_;
-    bool isOpen_ = false, hasDemand_ = false;
+    bool isOpen_ = false, hasDemand_ = false;  ///< with a demand, `Loads()` has to close the stream
 };
 
 }  // namespace mmd

@@ -12,6 +12,7 @@
 
 namespace mmd {
 
+/// Copies the packets into a command buffer, submits it, and finds out whether it has reached the engine.
 Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const PacketAddress> addresses,
                              std::span<VideoSurface* const> surfaces,
                              const std::function<bool()>& isReported) {
@@ -23,6 +24,7 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
     const SequenceWatch watch(writer->Kind());
     GpuJobContext& context = writer->Context();
     if (const Status status = context.MakeResident(surfaces); status != Status::Ok) return status;
+    // Write the packets, with a relocation for each address, by which the host can patch it.
     writer->BeginCommands(static_cast<uint32_t>(packets.size()), false);
     if (!writer->EnsureRoom(packets.size())) {
         writer->AbortCommands();
@@ -50,17 +52,18 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
     {
         const SurfaceAccess access(context, SyncSide::VideoEngines, surfaces);
         writer->SubmitAndTime();
-        // It would run with later work, though its owner had given it up. Who refuses each time has lost the
-        // device, and that runs nothing more.
+        // If the host refuses to run the commands, ask it once more: else they would run with later work,
+        // though the caller has given them up. A host that refuses again has lost the device, which runs
+        // nothing more.
         if (writer->IsHeldBack()) writer->SubmitAndTime();
         if (writer->IsHeldBack()) status = Status::Failed;
         missesLast_ = false;
         if (status == Status::Ok) {
-            // Direct3D 11 says when it doesn't send something, so all else has arrived.
+            // Direct3D 11 hosts report failed submissions; Direct3D 9 hosts may drop commands silently.
             const bool isAnswered = InfoOf(device_).GetFrontEnd() == FrontEnd::Direct3d11;
             fence->hasArrived = isAnswered || HasArrived(*fence, isReported);
             if (!fence->hasArrived) {
-                writer->SubmitAndTime();  // the host may only have held it back
+                writer->SubmitAndTime();  // the host may only have deferred the commands
                 fence->hasArrived = HasArrived(*fence, isReported);
             }
             missesLast_ = isReported && !fence->hasArrived;
@@ -70,14 +73,16 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
     return status;
 }
 
+/// Whether the engine got the work that references `fence`: it is still busy with it, or has reported about
+/// it.
 bool EncodeSubmitter::HasArrived(const SurfaceFences::Fence& fence, const std::function<bool()>& isReported) {
-    // In this order: the engine may be done any moment.
+    // The fence has to be read first. The other way round, work that ends in between would seem lost.
     return SurfaceFences::IsBusy(fence) || (isReported && isReported());
 }
 
 bool EncodeSubmitter::IsEngineIdle() const {
     const std::scoped_lock lock(fenceLock_);
-    // The latest work that has arrived is done last.
+    // The engine works in order: once the latest work that reached it is done, everything is.
     for (const SurfaceFences::Fence& fence : fences_.All() | std::views::reverse) {
         if (SurfaceFences::IsBusy(fence)) return false;
         if (fence.hasArrived) return true;

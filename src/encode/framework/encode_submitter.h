@@ -14,48 +14,50 @@
 
 namespace mmd {
 
-/// Where packets name memory: in two neighbouring dwords.
+/// A GPU address in a packet, which takes two neighbouring dwords.
 struct PacketAddress {
     const HwSurface* plane = nullptr;
-    uint32_t dword = 0;
+    uint32_t dword = 0;   ///< the first of the two, counted from the first packet
     uint32_t offset = 0;  ///< from the plane's start, in bytes
 };
 
-/// Hands packets to an encode engine. Whoever builds them only fills memory.
+/// Submits packets to an encode engine. Callers build the packets in their own memory and list the addresses
+/// in them; `Send` fills these in, copies the packets into a command buffer of the host and has it run.
 class EncodeSubmitter {
 public:
-    /// What a submission can hold at most. It also names a mark of its own.
+    /// The most that a submission can hold. It references one allocation besides the packets' own: a fence.
     static constexpr size_t kMostDwords = 4096, kMostAddresses = 64, kMostReferences = kMostAddresses + 1;
 
-    /// `lowFirst`: the order of an address's halves.
+    /// `address` is the code by which the host patches the addresses. `lowFirst`: the low half of an address
+    /// comes first.
     EncodeSubmitter(GpuDevice& device, EngineKind engine, AddressField address = field::kEncodeEngine,
                     bool lowFirst = false)
         : device_(device), engine_(engine), address_(address), lowFirst_(lowFirst) {}
 
-    /// Fills the addresses in and sends everything, or nothing. Other engines keep off `surfaces` meanwhile.
-    /// `isReported` tells whether the engine has said something about the work, where it will.
+    /// Submits all packets or nothing. Graphics doesn't use `surfaces` until the engine has finished with
+    /// them. `isReported` returns whether the engine has reported about this work yet, for engines that write
+    /// reports.
     Status Send(std::span<uint32_t> packets, std::span<const PacketAddress> addresses,
                 std::span<VideoSurface* const> surfaces, const std::function<bool()>& isReported = {});
-    /// Whether the engine hasn't got what was sent last, or has lost it at once: hosts can drop commands
-    /// without a word. Known only where the engine reports about the work.
+    /// Whether the last submission didn't reach the engine: Direct3D 9 hosts can drop commands silently.
+    /// Always false without `isReported`.
     bool MissesLast() const { return missesLast_; }
-    /// Whether the engine has done all that it got from here, or lost it. Any thread may ask.
+    /// Whether the engine has finished everything that was submitted here, or has lost it. Any thread may
+    /// ask.
     bool IsEngineIdle() const;
 
 private:
-    /// Whether the engine got the work that references `fence`. Once that is finished, only the engine's
-    /// report can tell.
     static bool HasArrived(const SurfaceFences::Fence& fence, const std::function<bool()>& isReported);
 
     GpuDevice& device_;
     const EngineKind engine_;
     const AddressField address_;
     const bool lowFirst_;
-    /// One for each submission. What packets need themselves is the engine's alone, and hosts don't let the
-    /// CPU at it.
+    /// A fence for each submission: a small surface that it references, and that the host keeps busy as long
+    /// as the work runs. The packets' own buffers can't tell, as hosts don't let the CPU lock them.
     SurfaceFences fences_;
     bool missesLast_ = false;
-    mutable platform::Mutex fenceLock_;
+    mutable platform::Mutex fenceLock_;  ///< guards `fences_`
 };
 
 }  // namespace mmd

@@ -8,7 +8,7 @@ void EnginePackets::Clear() {
 }
 
 std::span<uint32_t> EnginePackets::Add(uint32_t type, size_t payloadWords) {
-    constexpr size_t kHeaderWords = 2;
+    constexpr size_t kHeaderWords = 2;  // size and type
     const size_t begin = words_.size();
     words_.resize(begin + kHeaderWords + payloadWords);
     words_[begin] = BytesFrom(begin);

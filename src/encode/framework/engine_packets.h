@@ -9,19 +9,20 @@
 
 namespace mmd {
 
-/// Packets for an encode engine, each with its size in bytes and its type in front, and the addresses in
-/// them.
+/// Collects packets for an encode engine, and the GPU addresses in them. A packet is its size in bytes, its
+/// type and a payload, in 32-bit words.
 class EnginePackets {
 public:
     void Clear();
-    /// The payload of a new packet, all 0, until the next one comes.
+    /// Appends a packet and returns its payload, which is all 0. The span is valid until the next `Add`.
     std::span<uint32_t> Add(uint32_t type, size_t payloadWords);
-    /// The payload names memory at `word`.
+    /// Has the submitter write the address of `offset` in `plane` into the payload's words `word` and `word`
+    /// + 1.
     void PutAddress(std::span<uint32_t> payload, size_t word, const HwSurface& plane, uint32_t offset = 0);
 
     std::span<uint32_t> Words() { return words_; }
     std::span<const PacketAddress> Addresses() const { return addresses_; }
-    /// What all packets from that word on take.
+    /// Bytes from a word of `Words()` to the end.
     uint32_t BytesFrom(size_t word) const {
         return static_cast<uint32_t>((words_.size() - word) * sizeof(uint32_t));
     }

@@ -6,17 +6,17 @@
 
 namespace mmd {
 
-/// The profile whose decoders know neither B pictures nor fields, nor arithmetic coding.
+/// profile_idc of the Baseline profile, which has no B pictures, no fields and no CABAC.
 inline constexpr uint32_t kH264Baseline = 66;
 
-/// What an H.264 level allows.
+/// What an H.264 level allows. The initial values are for levels that the table doesn't have.
 struct LevelLimits {
-    uint32_t level = 0;  ///< 0 for one that doesn't exist
-    uint32_t frameMacroblocks = 396;
-    uint32_t storedMacroblocks = 2376;
-    uint32_t bitrate = 10'000'000;
-    uint32_t bufferBits = 10'000'000;
-    uint32_t secondMacroblocks = 0;
+    uint32_t level = 0;                 ///< level_idc, 10 times the level; 0: no such level
+    uint32_t frameMacroblocks = 396;    ///< MaxFS: macroblocks of a frame
+    uint32_t storedMacroblocks = 2376;  ///< MaxDpbMbs: macroblocks of all frames in the DPB
+    uint32_t bitrate = 10'000'000;      ///< MaxBR in bits per second, of the Baseline and Main profiles
+    uint32_t bufferBits = 10'000'000;   ///< MaxCPB in bits
+    uint32_t secondMacroblocks = 0;     ///< MaxMBPS: macroblocks per second
 };
 
 inline constexpr LevelLimits kLevelLimits[] = {
@@ -38,31 +38,32 @@ inline constexpr LevelLimits kLevelLimits[] = {
     {.level = 52, .frameMacroblocks = 36864, .storedMacroblocks = 184320, .secondMacroblocks = 2'073'600},
 };
 
+/// The limits of the level with that level_idc, or the initial values.
 constexpr LevelLimits LimitsOfLevel(uint32_t level) {
     const auto* const found = std::ranges::find(kLevelLimits, level, &LevelLimits::level);
     return found == std::end(kLevelLimits) ? LevelLimits{} : *found;
 }
 
-/// How many frames a decoder can keep, of so many macroblocks each.
+/// MaxDpbFrames: how many frames of `frameMacroblocks` each the DPB holds.
 constexpr uint32_t MostStoredFrames(const LevelLimits& level, uint32_t frameMacroblocks) {
     return std::min(16u, level.storedMacroblocks / frameMacroblocks);
 }
 
-/// What a stream asks of its decoders.
+/// What a stream needs of its level.
 struct LevelNeeds {
     uint32_t columns = 0, rows = 0;  ///< macroblocks of a frame
-    uint32_t storedFrames = 0;
-    uint64_t secondMacroblocks = 0;
-    uint32_t bitrate = 0;  ///< as the baseline profile counts it
+    uint32_t storedFrames = 0;       ///< max_num_ref_frames
+    uint64_t secondMacroblocks = 0;  ///< macroblocks per second; 0: unknown
+    uint32_t bitrate = 0;            ///< bits per second, scaled to the Baseline profile; 0: unknown
 };
 
-/// The lowest level from `level` on that is enough; 0 if there is none. The highest one has to do for any
-/// rate of bits.
+/// The lowest level from `level` on that meets `needs`; 0 if there is none. The highest level has no limit
+/// for the bit rate here, so that streams with very high rates can still be signalled.
 constexpr uint32_t LevelFor(const LevelNeeds& needs, uint32_t level) {
     const uint32_t frame = needs.columns * needs.rows, longest = std::max(needs.columns, needs.rows);
     for (const LevelLimits& limits : kLevelLimits) {
         if (limits.level >= level && limits.frameMacroblocks >= frame &&
-            8 * limits.frameMacroblocks >= longest * longest &&
+            8 * limits.frameMacroblocks >= longest * longest &&  // width and height: at most sqrt(8 * MaxFS)
             limits.storedMacroblocks >= needs.storedFrames * frame &&
             limits.secondMacroblocks >= needs.secondMacroblocks &&
             (limits.bitrate >= needs.bitrate || &limits == std::end(kLevelLimits) - 1)) {

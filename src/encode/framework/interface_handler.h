@@ -13,15 +13,18 @@ namespace mmd {
 class GpuDevice;
 class VideoSurface;
 
+/// The status that the application gets for a result of the library.
 inline ClientStatus ClientStatusOf(Status status) {
     if (status == Status::Ok) return ClientStatus::Ok;
     return status == Status::Busy ? ClientStatus::Busy : ClientStatus::Failed;
 }
 
-/// An encoder interface of its own numbers and records. The destructor ends what the application has left.
+/// Executes the commands of one encoder interface. Applications choose an interface by its number
+/// (`EncoderInterface`); each has commands and records of its own. The destructor closes the sessions that
+/// the application has left open.
 class InterfaceHandler {
 public:
-    /// Null when there is no such interface.
+    /// Creates the handler for an `EncoderInterface`. Null if the number isn't one.
     static std::unique_ptr<InterfaceHandler> Create(GpuDevice& device, uint32_t interfaceId);
 
     InterfaceHandler() = default;
@@ -29,7 +32,8 @@ public:
     InterfaceHandler& operator=(const InterfaceHandler&) = delete;
     virtual ~InterfaceHandler() = default;
 
-    /// Carries a command out and answers in its record. False when the interface has no such command.
+    /// Executes the command in the application's record `command` and writes its status there. `surfaces`:
+    /// those that came with it. Returns false if the interface has no such command.
     virtual bool Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) = 0;
 };
 

@@ -16,6 +16,7 @@
 
 namespace mmd {
 
+/// The status that the application gets for a result of the library.
 constexpr JobStatus JobStatusOf(Status status) {
     switch (status) {
         case Status::Ok:
@@ -29,8 +30,9 @@ constexpr JobStatus JobStatusOf(Status status) {
     }
 }
 
-/// An interface through which applications open jobs of an engine and run them, one command after the other.
-/// All of them begin with the same commands.
+/// A handler for interfaces through which applications open jobs on an engine and run them, one command after
+/// another. It executes the first commands, which these interfaces share (`ExchangeVersions` to `GetLimits`),
+/// and passes the others to the derived class. An application gets a `Job`'s address as its handle.
 template <typename Job>
 class JobHandler : public InterfaceHandler {
 public:
@@ -48,20 +50,24 @@ public:
     }
 
 protected:
-    /// What most commands are about: a version, a job, a picture or an address.
+    /// Offset of the field that holds a command's argument: a version, a job, a picture or an address.
     static constexpr size_t kData = offsetof(JobCommandRecord, data);
 
-    /// `work` is the command that tells when memory runs out.
+    /// `work`: the one command that reports `OutOfMemory`; the others report `Failed` then. `lastCommand`:
+    /// the highest number that the interface knows.
     JobHandler(JobCommand work, JobCommand lastCommand) : work_(work), lastCommand_(lastCommand) {}
 
+    /// Creates the job that the application's `command` asks for.
     virtual JobStatus Open(ClientRecord command, std::unique_ptr<Job>& job) = 0;
-    /// One of the interface's own commands.
+    /// Executes one of the interface's own commands.
     virtual JobStatus Run(JobCommand number, Job& job, ClientRecord command,
                           std::span<VideoSurface* const> surfaces) = 0;
 
 private:
+    /// Executes a known command and returns its status.
     JobStatus Answer(JobCommand number, ClientRecord command, std::span<VideoSurface* const> surfaces) {
         if (number == JobCommand::ExchangeVersions)
+            // The low half of the version is the minor one, which has to be 0.
             return command.Get<uint16_t>(kData) == 0 ? JobStatus::Ok : JobStatus::WrongVersion;
         if (number == JobCommand::Open) {
             std::unique_ptr<Job> job;
@@ -83,8 +89,10 @@ private:
         return number == JobCommand::GetLimits ? GetLimits(command) : Run(number, **found, command, surfaces);
     }
 
+    /// Writes the largest picture and the highest frame rate, as a `JobLimits`, to the address in the
+    /// command.
     static JobStatus GetLimits(ClientRecord command) {
-        constexpr std::array<uint32_t, 4> kLimits{0, 1920, 1080, 30};
+        constexpr std::array<uint32_t, 4> kLimits{0, 1920, 1080, 30};  // reserved, width, height, pictures/s
         const ClientRecord out = command.Follow(kData);
         if (!out) return JobStatus::InvalidArgument;
         out.Put(0, kLimits);

@@ -16,7 +16,8 @@
 namespace mmd {
 namespace {
 
-/// Graphics works with both surfaces while this lives, however the copy ends.
+/// Has graphics work on protected surfaces if one of the pictures is protected. At its end, also when the
+/// copy fails, it lets the host move both surfaces out of GPU memory again.
 class CopyWork {
 public:
     CopyWork(GpuDevice& device, bool isProtected)
@@ -30,7 +31,8 @@ private:
     const ProtectedWork protection_;
 };
 
-/// What converts colours leaves chroma in the middle of its pixels.
+/// Converts the part of an RGB picture to YUV and moves the chroma to its siting in the stream: `BlitSurface`
+/// leaves it in the middle of its pixels.
 Status Convert(VideoSurface& copy, VideoSurface& picture, const SurfaceRect& part,
                const StreamColors& colors) {
     const CscMatrix matrix(colors.fromRgb);
@@ -50,12 +52,13 @@ Status CopyPicture(GpuDevice& device, VideoSurface& copy, VideoSurface& picture,
         return status;
     const SurfaceRect part{0, 0, static_cast<float>(width), static_cast<float>(height)};
     const CopyWork work(device, picture.IsProtected() || copy.IsProtected());
+    // Both find out about commands that the host has dropped. Then the copy would show an older picture.
     const SequenceWatch watch;
     const ArrivalWatch arrivals(device);
     const Status status = colors ? Convert(copy, picture, part, *colors)
                                  : device.GetBlitModule().Blit(copy, picture, part, part);
-    writer->SubmitAndTime();  // before the encoder reads it
-    SubmitRest(device);       // should the host have held it back
+    writer->SubmitAndTime();  // before the encoder reads the copy
+    SubmitRest(device);       // once more, in case the host has deferred the commands
     return arrivals.HasAllArrived() ? watch.Judge(status) : Status::Failed;
 }
 

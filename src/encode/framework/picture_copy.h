@@ -10,8 +10,9 @@ class GpuDevice;
 struct StreamColors;
 class VideoSurface;
 
-/// Copies so much of an application's picture before an encoder reads the copy. Other engines keep off both
-/// surfaces meanwhile. `colors`: of RGB that becomes luma and chroma; null for all else.
+/// Copies the upper left `width` x `height` pixels of an application's picture into `copy`, from which an
+/// encoder will read. Fails if the commands for it didn't reach the GPU. `colors`: how RGB is converted to
+/// YUV; null where nothing has to be converted.
 Status CopyPicture(GpuDevice& device, VideoSurface& copy, VideoSurface& picture, uint32_t width,
                    uint32_t height, const StreamColors* colors = nullptr);
 

@@ -7,28 +7,29 @@
 
 namespace mmd {
 
-/// Whether the picture has a plane for luma and one for chroma.
+/// Whether the picture has a luma plane and a chroma plane that engines can read.
 inline bool HasTwoPlanes(VideoSurface& picture) {
     const SurfaceView* const frame = picture.GetPlane(PlaneRole::Frame);
     return frame && frame->GetPlaneResource(0) && frame->GetPlaneResource(1);
 }
 
-/// A plane that the picture has.
+/// Plane 0 (luma) or 1 (chroma) of a picture that has it.
 inline const HwSurface& PlaneOf(VideoSurface& picture, size_t index) {
     return *picture.GetPlane(PlaneRole::Frame)->GetPlaneResource(index);
 }
 
-/// In rows, or as the library has laid decode targets out: of the host's tiles engines know little.
+/// Whether encode engines can read the picture: it is linear, or a decode target in the library's own layout.
+/// Engines don't know most of the host's tiled layouts.
 inline bool IsLaidOutForEngines(VideoSurface& picture) {
     return picture.HasPlaneDescriptors() || !picture.MainPlane() || picture.MainPlane()->IsLinear();
 }
 
-/// How far chroma begins behind luma, in bytes.
+/// Bytes from the start of the luma plane to that of the chroma plane.
 inline uint32_t ChromaDistance(VideoSurface& picture) {
     return static_cast<uint32_t>(PlaneOf(picture, 1).offset - PlaneOf(picture, 0).offset);
 }
 
-/// Rows of luma in memory. Hosts may leave room below the picture.
+/// Rows of luma in memory. These may be more than the picture has, as hosts align its height.
 inline uint32_t StoredRows(VideoSurface& picture) {
     return ChromaDistance(picture) / PlaneOf(picture, 0).GetPitchInFormat(HwFormat::R8);
 }

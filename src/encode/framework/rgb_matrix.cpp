@@ -6,29 +6,30 @@
 namespace mmd {
 namespace {
 
+/// Values of matrix_coefficients.
 enum Matrix : uint32_t {
     kBt709 = 1,
-    kFirstTelevision = 4,  ///< nearly BT.601
-    kBt601 = 5,
-    kSameAsBt601 = 6,
-    kFirstHighDefinition = 7,  ///< nearly BT.709
+    kFcc = 4,        ///< nearly BT.601
+    kBt470Bg = 5,    ///< BT.601 for 625 lines
+    kSmpte170M = 6,  ///< BT.601 for 525 lines: the same matrix
+    kSmpte240M = 7,  ///< nearly BT.709
     kBt2020 = 9,
 };
 
 }  // namespace
 
 uint32_t MatrixOfRgb(uint32_t wanted, uint32_t width, uint32_t height) {
-    constexpr uint64_t kStandardPixels = 768 * 576;
+    constexpr uint64_t kStandardDefinition = 768 * 576;
     switch (wanted) {
         case kBt709:
-        case kFirstTelevision:
-        case kBt601:
-        case kSameAsBt601:
-        case kFirstHighDefinition:
+        case kFcc:
+        case kBt470Bg:
+        case kSmpte170M:
+        case kSmpte240M:
         case kBt2020:
             return wanted;
-        default:  // also where there is no conversion
-            return uint64_t{width} * height <= kStandardPixels ? kSameAsBt601 : kBt709;
+        default:  // unspecified, or a matrix that the library can't convert to
+            return uint64_t{width} * height <= kStandardDefinition ? kSmpte170M : kBt709;
     }
 }
 
@@ -36,7 +37,7 @@ ColorConversion ConversionOfRgb(uint32_t matrix, bool hasFullRange) {
     using enum ColorConversion;
     switch (matrix) {
         case kBt709:
-        case kFirstHighDefinition:
+        case kSmpte240M:
             return hasFullRange ? RgbToFullBt709 : RgbToBt709;
         case kBt2020:
             return hasFullRange ? RgbToFullBt2020 : RgbToBt2020;
@@ -46,7 +47,7 @@ ColorConversion ConversionOfRgb(uint32_t matrix, bool hasFullRange) {
 }
 
 ChromaSiting SitingOfChroma(uint32_t location) {
-    // Every second one is on the left.
+    // 0 left, 1 centre, 2 top left, 3 top, 4 bottom left, 5 bottom.
     const float right = location % 2 == 0 ? -0.5f : 0;
     constexpr std::array kBelow{0.0f, -0.5f, 0.5f};
     return {right, kBelow[std::min<size_t>(location / 2, 2)]};

@@ -7,17 +7,18 @@
 
 namespace mmd {
 
-/// The number by which streams say nothing about the matrix of their pictures.
+/// matrix_coefficients of a stream that doesn't say which matrix it has.
 inline constexpr uint32_t kUnspecifiedMatrix = 2;
 
-/// The matrix with which RGB is converted for a stream of that size that is to have the wanted one. Where the
-/// stream says nothing, players take small pictures for standard definition.
+/// The matrix, as matrix_coefficients, with which RGB is converted to YUV for a stream of that size. That is
+/// `wanted` if the library has it. Else it is BT.601 for standard definition and BT.709 for larger pictures,
+/// as players assume where a stream doesn't signal it.
 uint32_t MatrixOfRgb(uint32_t wanted, uint32_t width, uint32_t height);
 
-/// With a matrix of `MatrixOfRgb`.
+/// The conversion from RGB for a matrix that `MatrixOfRgb` has returned.
 ColorConversion ConversionOfRgb(uint32_t matrix, bool hasFullRange);
 
-/// How RGB becomes a stream's pictures.
+/// How RGB is converted to a stream's YUV pictures.
 struct StreamColors {
     ColorConversion fromRgb{};
     ChromaSiting siting{};
@@ -25,8 +26,9 @@ struct StreamColors {
     bool operator==(const StreamColors&) const = default;
 };
 
-// By these numbers streams tell where chroma lies. Without one it is on the left.
+// Values of chroma_sample_loc_type. Streams without one have chroma on the left.
 inline constexpr uint32_t kChromaOnTheLeft = 0, kChromaBetweenPixels = 1;
+/// The siting for a chroma_sample_loc_type.
 ChromaSiting SitingOfChroma(uint32_t location);
 
 }  // namespace mmd

@@ -8,14 +8,16 @@
 
 namespace mmd {
 
-// Engines write into rings that the library reads.
+// Ring buffers that an engine writes and the library reads.
 
-/// Bytes from `offset` on; copied to `joined` when they go on at the ring's start. The ring has so many.
+/// Reads `bytes` from `offset` of `ring` on. If they wrap around the ring's end, the result is a copy in
+/// `joined`. `bytes` is at most the ring's size.
 std::span<std::byte> ReadRing(std::span<std::byte> ring, size_t offset, size_t bytes,
                               std::vector<std::byte>& joined);
 
-/// All entries that the engine has ever written, of which it tells the next one's place only. `taken` are
-/// those that were taken out; another thread may count them on meanwhile.
+/// The number of entries that the engine has ever written to a ring with `length` entries. The engine only
+/// reports the index of the next one, `place`. `taken`: how many entries were read; another thread may count
+/// it up meanwhile.
 uint64_t CountWritten(const std::atomic<uint64_t>& taken, std::atomic_ref<uint32_t> place, uint64_t length);
 
 }  // namespace mmd

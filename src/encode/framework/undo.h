@@ -6,7 +6,8 @@
 
 namespace mmd {
 
-/// Takes a step back at the end of its scope, unless all went well until then.
+/// Calls `step`, which undoes something, at the end of the scope, unless `Judge` was last called with
+/// `Status::Ok`.
 template <std::invocable Step>
 class Undo {
 public:
@@ -17,6 +18,7 @@ public:
         if (isNeeded_) step_();
     }
 
+    /// Returns `status`.
     Status Judge(Status status) {
         isNeeded_ = status != Status::Ok;
         return status;

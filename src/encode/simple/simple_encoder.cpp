@@ -13,12 +13,13 @@ namespace {
 
 constexpr size_t kPayloadWords = 62;
 
-/// The engine writes a picture's number when it has coded it. The last pictures have places of their own, so
-/// that none stands for one before it that the engine never got.
-constexpr uint32_t kStatusPlaces = 16, kStatusBytes = 256;
+/// The engine writes a picture's number into the status buffer once it has encoded it. Each of the last 16
+/// pictures has an entry of its own there, so that a later picture's number doesn't stand for one that was
+/// lost.
+constexpr uint32_t kStatusEntries = 16, kStatusBytes = 256;
 
 uint32_t StatusOffset(uint64_t number) {
-    return static_cast<uint32_t>(number % kStatusPlaces) * kStatusBytes;
+    return static_cast<uint32_t>(number % kStatusEntries) * kStatusBytes;
 }
 
 constexpr SurfaceRequest kSimpleMemory{.heapType = HeapType::Visible, .extra = 256};
@@ -27,14 +28,16 @@ uint32_t BytePitch(VideoSurface& picture) { return PlaneOf(picture, 0).GetPitchI
 
 }  // namespace
 
+/// Types of packets: those up to `kCompared` describe the session and the picture, the others are commands.
+/// Payloads have words without a known meaning, which get the values that engines expect.
 enum SimpleEncoder::PacketType : uint32_t {
     kSession = 1,
     kFrame = 2,
     kSize = 3,
     kInput = 4,
-    kWritten = 5,
-    kOwnPicture = 6,
-    kCompared = 7,
+    kWritten = 5,     ///< the picture that the engine writes
+    kOwnPicture = 6,  ///< memory of its own for a picture
+    kCompared = 7,    ///< the picture that it compares with
     kInitialize = 0x8000001,
     kClose = 0x8000002,
     kEncodeFrame = 0x8000003,
@@ -56,8 +59,10 @@ Status SimpleEncoder::Open() {
     return device_.GetContext(EngineKind::SimpleEncode) ? stream_.Open(kRequest) : Status::Failed;
 }
 
+/// Appends a packet and returns its payload.
 std::span<uint32_t> SimpleEncoder::Append(PacketType type) { return packets_.Add(type, kPayloadWords); }
 
+/// Begins the packets of a new task with the session's.
 void SimpleEncoder::Begin() {
     constexpr uint32_t kVersion = 12;
     packets_.Clear();
@@ -67,14 +72,16 @@ void SimpleEncoder::Begin() {
     session[3] = kVersion;
 }
 
+/// Appends the packet with the picture's number. `Submit` adds the length of all packets from it on.
 void SimpleEncoder::AppendFrame() {
     frame_ = packets_.Words().size();
     Append(kFrame)[1] = nextNumber_;
 }
 
+/// Ends the task with the command `work`, which `Init` has appended already, and submits it.
 Status SimpleEncoder::Submit(PacketType work, VideoSurface* input) {
     if (work != kInitialize) Append(work);
-    constexpr size_t kFrameLength = 2;
+    constexpr size_t kFrameLength = 2;  // word of the packet, behind its size and type
     if (work != kClose) packets_.Words()[frame_ + kFrameLength] = packets_.BytesFrom(frame_);
     return submitter_.Send(packets_.Words(), packets_.Addresses(), std::span(&input, input ? 1 : 0));
 }
@@ -82,7 +89,8 @@ Status SimpleEncoder::Submit(PacketType work, VideoSurface* input) {
 Status SimpleEncoder::Init(uint32_t width, uint32_t height) {
     if (width > kMostWidth || height > kMostHeight) return Status::NotSupported;
     if (width == 0 || height == 0 || status_) return Status::Failed;
-    constexpr uint32_t kSessionBytes = 0x20000, kAllStatusBytes = kStatusPlaces * kStatusBytes;
+    constexpr uint32_t kSessionBytes = 0x20000, kAllStatusBytes = kStatusEntries * kStatusBytes;
+    // Create the engine's memory, and the status buffer, which the CPU reads.
     OwnedSurface status;
     Status result =
         CreateSurface(device_, sessionPicture_, width, height, SurfaceFormat::NV12, kSimpleMemory);
@@ -95,6 +103,8 @@ Status SimpleEncoder::Init(uint32_t width, uint32_t height) {
     if (result != Status::Ok || !status->MainPlane()->cpuAddress) return Status::Failed;
     std::fill_n(status->MainPlane()->cpuAddress, kAllStatusBytes, std::byte{});
 
+    // Tell the engine the size in whole blocks, how much was added for that, and the pitches of its own
+    // pictures. The meaning of the other words isn't known.
     width_ = width;
     height_ = height;
     Begin();
@@ -112,6 +122,7 @@ Status SimpleEncoder::Init(uint32_t width, uint32_t height) {
     return result;
 }
 
+/// Appends the picture to encode, and where its number is written when that is done.
 void SimpleEncoder::AppendInput(VideoSurface& picture) {
     const std::span input = Append(kInput);
     packets_.PutAddress(input, 0, PlaneOf(picture, 0));
@@ -121,6 +132,7 @@ void SimpleEncoder::AppendInput(VideoSurface& picture) {
     packets_.PutAddress(input, 7, *status_->MainPlane(), StatusOffset(nextNumber_));
 }
 
+/// Appends one of the other pictures. The layout of the packet depends on its type.
 void SimpleEncoder::AppendPicture(PacketType type, VideoSurface& picture) {
     const std::span packet = Append(type);
     const uint32_t pitch = BytePitch(picture);
@@ -135,16 +147,16 @@ void SimpleEncoder::AppendPicture(PacketType type, VideoSurface& picture) {
 }
 
 Status SimpleEncoder::Encode(std::span<VideoSurface* const, 3> pictures, uint64_t& number) {
-    const auto isRight = [this](VideoSurface* picture) {
+    const auto coversFrame = [this](VideoSurface* picture) {
         return picture->GetWidth() >= width_ && picture->GetHeight() >= height_;
     };
-    // The engine isn't told of tiles.
-    const auto hasPlanes = [](VideoSurface* picture) {
+    // The packets have no field for a tiled layout.
+    const auto isReadable = [](VideoSurface* picture) {
         return IsTwoPlane420(picture->GetFormat()) && picture->MainPlane() && IsLaidOutForEngines(*picture);
     };
-    // The engine is told the size of the third.
-    if (!status_ || !std::ranges::all_of(pictures, hasPlanes) ||
-        !std::ranges::all_of(pictures.first<2>(), isRight)) {
+    // The third picture may be smaller: its packet has its size.
+    if (!status_ || !std::ranges::all_of(pictures, isReadable) ||
+        !std::ranges::all_of(pictures.first<2>(), coversFrame)) {
         return Status::Failed;
     }
     number = nextNumber_;
@@ -167,7 +179,8 @@ Status SimpleEncoder::Query(uint64_t number) const {
         return number <= std::atomic_ref(word).load(std::memory_order_acquire);
     };
     if (isCoded()) return Status::Ok;
-    // The host can drop commands without a word: an engine that has no work any more won't code it.
+    // The host can drop commands silently. If the engine is idle and hasn't encoded the picture, it never
+    // will.
     if (!submitter_.IsEngineIdle()) return Status::Busy;
     return isCoded() ? Status::Ok : Status::Failed;
 }

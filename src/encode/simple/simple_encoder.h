@@ -10,7 +10,9 @@
 
 namespace mmd {
 
-/// Codes pictures on the decode engine without anything to choose but their size.
+/// Encodes NV12 pictures on the decode engine, with nothing to choose but their size. Where the coded data
+/// goes is up to the application and the engine; the library only reports when a picture is done. `Open` and
+/// `Init` come first, once.
 class SimpleEncoder {
 public:
     static constexpr uint32_t kMostWidth = 1920, kMostHeight = 1080;
@@ -21,17 +23,17 @@ public:
     ~SimpleEncoder();
 
     Status Open();
-    /// `NotSupported` for pictures that are too large.
+    /// Tells the engine the size of the pictures. `NotSupported` if they are larger than the maximum.
     Status Init(uint32_t width, uint32_t height);
-    /// Takes the picture, one that the engine writes, and one that it compares with.
+    /// Submits a picture. `pictures`: the one to encode, one that the engine writes, and one that it compares
+    /// with. `number` receives the picture's, for `Query`.
     Status Encode(std::span<VideoSurface* const, 3> pictures, uint64_t& number);
-    /// `Busy` while the engine is at it.
+    /// `Ok` once the engine has encoded the picture, `Busy` until then, `Failed` if it got lost.
     Status Query(uint64_t number) const;
 
 private:
     enum PacketType : uint32_t;
 
-    /// The payload of a new packet.
     std::span<uint32_t> Append(PacketType type);
     void Begin();
     void AppendFrame();
@@ -43,10 +45,12 @@ private:
     EncodeStream stream_;
     EncodeSubmitter submitter_;
     uint32_t width_ = kMostWidth, height_ = kMostHeight;
-    uint32_t nextNumber_ = 1;
+    uint32_t nextNumber_ = 1;  ///< of the next picture
+    /// The engine's own memory, and the buffer into which it writes the numbers of finished pictures. That is
+    /// null before `Init`.
     OwnedSurface sessionBuffer_, sessionPicture_, status_;
     EnginePackets packets_;
-    size_t frame_ = 0;  ///< where its packet stands
+    size_t frame_ = 0;  ///< word where the task's `kFrame` packet begins
 };
 
 }  // namespace mmd

@@ -8,7 +8,7 @@ SimpleHandler::SimpleHandler(GpuDevice& device)
     : JobHandler(JobCommand::EncodePicture, JobCommand::QueryPicture), device_(device) {}
 
 JobStatus SimpleHandler::Open(ClientRecord command, std::unique_ptr<SimpleEncoder>& encoder) {
-    command.Put(kData, uint64_t{0});
+    command.Put(kData, uint64_t{0});  // no handle, if this fails
     encoder = std::make_unique<SimpleEncoder>(device_);
     return JobStatusOf(encoder->Open());
 }
@@ -32,6 +32,7 @@ JobStatus SimpleHandler::Run(JobCommand number, SimpleEncoder& encoder, ClientRe
             return JobStatusOf(status);
         }
         default:
+            // `QueryPicture`
             return JobStatusOf(encoder.Query(command.Get<uint64_t>(kData)));
     }
 }

@@ -5,7 +5,7 @@
 
 namespace mmd {
 
-/// The interface through which applications reach the simple encoder.
+/// Executes the commands of `EncoderInterface::Simple`, whose jobs are `SimpleEncoder`s.
 class SimpleHandler final : public JobHandler<SimpleEncoder> {
 public:
     explicit SimpleHandler(GpuDevice& device);
