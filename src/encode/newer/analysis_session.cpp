@@ -60,7 +60,7 @@ Status AnalysisSession::CreateBuffers() {
     constexpr uint64_t kStep = FrameSize::kPitchStep;
     const auto& config = device_.Get<EncodeConfig>();
     const FrameSize size = SizeOfPictures();
-    pictureBytes_ = config.PictureRoom(PictureBytesOf(size));
+    pictureBytes_ = config.MaxPictureBytes(PictureBytesOf(size));
     outputBytes_ = pictureBytes_ * std::max(config.worstCaseOutputs, 1u);
     const uint64_t lumaBytes = AlignUp(uint64_t{size.Pitch()} * size.height, kStep);
 
@@ -138,13 +138,13 @@ Status AnalysisSession::Send(std::span<VideoSurface* const> surfaces) {
 }
 
 void AnalysisSession::WriteConfiguration() {
-    Bring(ConfigPart::FrameSize, [this](const PropertyReader& read) { WriteStream(read); });
-    Bring(ConfigPart::Tuning, [this](const PropertyReader& read) {
+    WriteIfDue(ConfigPart::FrameSize, [this](const PropertyReader& read) { WriteStream(read); });
+    WriteIfDue(ConfigPart::Tuning, [this](const PropertyReader& read) {
         WriteTuning(read);
         Properties().Sent().OnSent(ConfigPart::Preset);  // the tuning stands for it
     });
-    Bring(ConfigPart::Preset, [this](const PropertyReader&) { packets_.Write(Packet::Defaults); });
-    Bring(ConfigPart::Quantizer, [&](const PropertyReader& read) {
+    WriteIfDue(ConfigPart::Preset, [this](const PropertyReader&) { packets_.Write(Packet::Defaults); });
+    WriteIfDue(ConfigPart::Quantizer, [&](const PropertyReader& read) {
         // All of these describe the next picture.
         for (const uint8_t id : {AnalysisProperty::kInputPicture, AnalysisProperty::kSecondPicture,
                                  AnalysisProperty::kOutputBuffer}) {

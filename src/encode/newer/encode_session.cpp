@@ -113,7 +113,7 @@ Status EncodeSession::Open(std::function<void()> onPicture) {
 EncodeRings::Sizes EncodeSession::RingSizesFor(uint64_t pictureBytes, uint32_t recordsPerPicture) const {
     const auto& config = device_.Get<EncodeConfig>();
     const auto [first, second] = dialect_.FeedbackSections();
-    return {.pictureBytes = config.PictureRoom(pictureBytes),
+    return {.pictureBytes = config.MaxPictureBytes(pictureBytes),
             .pictures = config.worstCaseOutputs,
             .records = config.feedbackRingSize,
             .recordBytes = dialect_.FeedbackBytes() + (config.logDumpEnabled ? first + second : 0),
@@ -234,7 +234,7 @@ void EncodeSession::TellWorkload() {
     const uint64_t blocks = DivideUp(Properties().Value(interface_.width), step) *
                             DivideUp(Properties().Value(interface_.height), step) * (step / kMacroblock) *
                             (step / kMacroblock);
-    const auto [pictures, seconds] = rates_.Pictures();
+    const auto [pictures, seconds] = rates_.HighestFrameRate();
     stream_.SetWorkload(static_cast<uint32_t>(blocks * pictures / seconds));
 }
 
@@ -362,7 +362,7 @@ void EncodeSession::NoteKind(SurfaceFormat format) {
 }
 
 EncodeTiming EncodeSession::TimingOfRate() const {
-    const auto [pictures, seconds] = rates_.Pictures();
+    const auto [pictures, seconds] = rates_.HighestFrameRate();
     // In H.264 a tick is a field.
     const uint32_t ticks = !interface_.codesHevc && LinesPerRow() == 1 ? 2 : 1;
     return {.unitsInTick = seconds, .timeScale = pictures * ticks};
@@ -428,8 +428,8 @@ void EncodeSession::Write(EncodeTask& task) {
         const bool isOfOtherKind = task.isConverted && run_->table.HasOtherKind();
         if (isOfOtherKind) Properties().Sent().OnChange(ConfigPart::TuningTable);
         if (isPicture || !run_->copiesInput) {
-            Bring(ConfigPart::TuningTable,
-                  [&](const PropertyReader&) { run_->table.WriteChoice(packets, isOfOtherKind); });
+            WriteIfDue(ConfigPart::TuningTable,
+                       [&](const PropertyReader&) { run_->table.WriteChoice(packets, isOfOtherKind); });
         }
         if (isOfOtherKind) Properties().Sent().OnChange(ConfigPart::TuningTable);
         run_->table.WriteTable(packets);
@@ -496,7 +496,7 @@ Status EncodeSession::Send(EncodeTask& task) {
     });
     PacketBuilder& packets = task.Packets();
     for (const auto& [packet, surface] : task.inPlace) {
-        if (!surface) packets.TakeBack(packet);
+        if (!surface) packets.DisablePacket(packet);
     }
     const Status status =
         submitter_.Send(packets.Words(), packets.Addresses(), std::span(surfaces).first(count),
@@ -524,7 +524,7 @@ EncodeSession::Fate EncodeSession::FateOf(TaskProgress progress, const EncodeOut
     if (output.task == run_->startTask) return Fate::SessionLost;
     if (output.isBroken) return Fate::Broken;
     // Rate control may leave out any picture but those with which decoders begin.
-    const bool isLost = progress == TaskProgress::Failed || (output.isLeftOut && output.picture.isEntry);
+    const bool isLost = progress == TaskProgress::Failed || (output.isSkipped && output.picture.isEntry);
     if (!isLost) return Fate::Good;
     const bool isNews = run_->startTask == 0 && run_->startState != StartState::Confirmed;
     return isNews || run_->startState == StartState::Doubted ? Fate::SessionLost : Fate::Lost;
@@ -579,7 +579,7 @@ TaskProgress EncodeSession::Poll(EncodeOutput& output) {
 
 TaskProgress EncodeSession::PollEngine(EncodeOutput& output) {
     for (;;) {
-        const TaskProgress progress = run_->queue.WaitOne(output);
+        const TaskProgress progress = run_->queue.Poll(output);
         if (progress == TaskProgress::Waiting) return progress;
         const Fate fate = FateOf(progress, output);
         if (fate == Fate::Good) {
@@ -644,11 +644,11 @@ void EncodeSession::WatchTuning() {
 }
 
 void EncodeSession::WriteTuningOrPreset(PacketBuilder& packets) {
-    Bring(ConfigPart::Tuning, [&](const PropertyReader& read) {
+    WriteIfDue(ConfigPart::Tuning, [&](const PropertyReader& read) {
         WriteTuning(packets, read);
         Properties().Sent().OnSent(ConfigPart::Preset);  // the tuning stands for it
     });
-    Bring(ConfigPart::Preset, [&](const PropertyReader&) { packets.Write(preset_); });
+    WriteIfDue(ConfigPart::Preset, [&](const PropertyReader&) { packets.Write(preset_); });
 }
 
 }  // namespace mmd

@@ -44,7 +44,8 @@ void H264Session::BeginAnew() {
 }
 
 void H264Session::KeepState() {
-    if (auto* const frames = std::get_if<H264Frames>(&*state_.references)) frames->LeaveMark(Request());
+    if (auto* const frames = std::get_if<H264Frames>(&*state_.references))
+        frames->KeepLongTermMark(Request());
     kept_ = state_;
 }
 
@@ -78,7 +79,7 @@ H264ParameterSets H264Session::Sets() const {
         .cropRight = size.addedColumns / 2,
         .cropBottom = size.addedRows / 2,
         .framesOnly = !codesFields,
-        .arithmeticCoding = values.Value(kCabacEntropyCoding) != 0,
+        .usesCabac = values.Value(kCabacEntropyCoding) != 0,
         .implicitWeights = reordered != 0 && values.Value(kWeightedBipredMode) == 2 &&
                            values.Value(kProfile) != kH264Baseline,
         .constrainedIntra = values.Value(kConstrainedIntraPred) != 0,
@@ -94,12 +95,12 @@ uint32_t H264Session::LevelOfStream() const {
                      .storedFrames = ReferenceFrames()};
     // Some applications have reasons to sign fast films as slower ones.
     if (!values.IsChosen(kLevel)) {
-        const auto [pictures, seconds] = Rates().Pictures();
+        const auto [pictures, seconds] = Rates().HighestFrameRate();
         needs.secondMacroblocks =
             DivideUp(uint64_t{needs.columns} * needs.rows * pictures, uint64_t{seconds} * LinesPerRow());
         // Without control nobody knows the rate of bits. Decoders of the high profile take a quarter more.
         constexpr uint32_t kHighProfile = 100;
-        const uint32_t bits = values.Value(kRateControlMethod) != 0 ? Rates().MostBits() : 0;
+        const uint32_t bits = values.Value(kRateControlMethod) != 0 ? Rates().HighestBitrate() : 0;
         needs.bitrate = values.Value(kProfile) == kHighProfile ? bits / 5 * 4 : bits;
     }
     if (const uint32_t enough = LevelFor(needs, level); enough != 0) return enough;
@@ -150,8 +151,7 @@ Status H264Session::BeginStream() {
     sets = Sets();
     if (sets.level == 0) return Status::NotSupported;
     // No player takes such streams for what they are.
-    if (sets.profile == kH264Baseline && (sets.arithmeticCoding || !sets.framesOnly))
-        return Status::NotSupported;
+    if (sets.profile == kH264Baseline && (sets.usesCabac || !sets.framesOnly)) return Status::NotSupported;
     state_.sequenceSet = WriteH264SequenceSet(sets);
     pictureSet_ = WriteH264PictureSet(sets);
     repeatMode_ = Properties().Value(kHeaderRepeatMode);
@@ -190,20 +190,21 @@ Status H264Session::CreatePool(uint32_t pictures) {
 }
 
 void H264Session::WriteConfiguration(PacketBuilder& packets) {
-    Bring(ConfigPart::FrameSize, [&](const PropertyReader&) { WriteFrameSize(packets, SizeOfFrames()); });
-    Bring(ConfigPart::SessionWord, [&](const PropertyReader& read) {
+    WriteIfDue(ConfigPart::FrameSize,
+               [&](const PropertyReader&) { WriteFrameSize(packets, SizeOfFrames()); });
+    WriteIfDue(ConfigPart::SessionWord, [&](const PropertyReader& read) {
         packets.Write(Packet::SessionWord, packet::SessionWord{read(kSessionWord)});
     });
-    Bring(ConfigPart::Layers, [&](const PropertyReader& read) {
+    WriteIfDue(ConfigPart::Layers, [&](const PropertyReader& read) {
         packets.Write(Packet::Layers, packet::Layers{.count = read(kTemporalLayerCount),
                                                      .active = read(kActiveTemporalLayers)});
     });
-    Bring(ConfigPart::SliceControl, [&](const PropertyReader& read) {
+    WriteIfDue(ConfigPart::SliceControl, [&](const PropertyReader& read) {
         packets.Write(Packet::H264SliceControl,
                       packet::H264SliceControl{.mode = read(kSliceMode),
                                                .macroblocksPerSlice = read(kMacroblocksPerSlice)});
     });
-    Bring(ConfigPart::StreamOptions, [&](const PropertyReader& read) {
+    WriteIfDue(ConfigPart::StreamOptions, [&](const PropertyReader& read) {
         packets.Write(Packet::H264StreamOptions,
                       packet::H264StreamOptions{.constrainedIntra = read(kConstrainedIntraPred),
                                                 .isArithmetic = read(kCabacEntropyCoding),
@@ -215,7 +216,7 @@ void H264Session::WriteConfiguration(PacketBuilder& packets) {
                                                 .reorders = read(kBPictureCount) != 0,
                                                 .weighted_bipred_idc = read(kWeightedBipredMode)});
     });
-    Bring(ConfigPart::Deblocking, [&](const PropertyReader& read) {
+    WriteIfDue(ConfigPart::Deblocking, [&](const PropertyReader& read) {
         packets.Write(Packet::H264Deblocking,
                       packet::H264Deblocking{.isDisabled = read(kDeblockingDisabled),
                                              .alphaOffsetDiv2 = read.Signed(kDeblockingAlphaOffsetDiv2),
@@ -264,7 +265,7 @@ bool H264Session::RenewSequenceSet() {
     return true;
 }
 
-void H264Session::WriteUnits(EncodeTask& task, bool repeatsSets) {
+void H264Session::WriteUnits(EncodeTask& task, bool repeatHeaders) {
     // The engine puts the units in front of frames only.
     const auto write = [&](HeaderUnit kind, const NalUnit& unit) {
         if (state_.sets.framesOnly) {
@@ -275,7 +276,7 @@ void H264Session::WriteUnits(EncodeTask& task, bool repeatsSets) {
     };
     if (Properties().Value(kInsertDelimiters) != 0)
         write(HeaderUnit::Delimiter, WriteH264Delimiter(picture_.type == 0));
-    if (!repeatsSets) return;
+    if (!repeatHeaders) return;
     write(HeaderUnit::SequenceSet, state_.sequenceSet);
     write(HeaderUnit::PictureSet, pictureSet_);
 }
@@ -298,7 +299,7 @@ void H264Session::WriteHeaders(EncodeTask& task) {
     constexpr uint32_t kEachPeriod = 1, kEachIdr = 2;
     // Somebody may be waiting for a picture that the application asks for, to join the stream there.
     const bool isRepeatPoint =
-        picture_.isWished ||
+        picture_.isRequestedIdr ||
         (repeatMode_ == kEachPeriod && (picture_.isRefreshPoint || picture_.recoveryFrameCount)) ||
         (repeatMode_ == kEachIdr && slice.isIdr);
     const bool isNew = slice.isIdr && RenewSequenceSet();
@@ -312,7 +313,7 @@ void H264Session::WriteHeaders(EncodeTask& task) {
         packets.WriteHeaderUnit(HeaderUnit::Prefix, prefix.Bytes());
     }
     const SessionProperties& values = Properties();
-    slice.arithmeticTable = values.Value(kCabacInitIdc);
+    slice.cabacInitIdc = values.Value(kCabacInitIdc);
     slice.deblockingDisabled = values.Value(kDeblockingDisabled) != 0;
     slice.alphaOffsetDiv2 = static_cast<int32_t>(values.Value(kDeblockingAlphaOffsetDiv2));
     slice.betaOffsetDiv2 = static_cast<int32_t>(values.Value(kDeblockingBetaOffsetDiv2));

@@ -45,7 +45,7 @@ private:
     H264PictureRequest Request() const;
     Status CreatePool(uint32_t pictures);
     /// Delimiter and parameter sets.
-    void WriteUnits(EncodeTask& task, bool repeatsSets);
+    void WriteUnits(EncodeTask& task, bool repeatHeaders);
     /// An IDR picture may tell anew what has changed meanwhile. False if that is nothing.
     bool RenewSequenceSet();
 

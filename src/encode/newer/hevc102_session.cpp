@@ -96,17 +96,17 @@ EncodeRings::Sizes Hevc102Session::RingSizes() const {
 }
 
 void Hevc102Session::WriteConfiguration(PacketBuilder& packets) {
-    Bring(ConfigPart::FrameSize, [&](const PropertyReader& read) {
+    WriteIfDue(ConfigPart::FrameSize, [&](const PropertyReader& read) {
         FrameSize size = SizeOfFrames();
         size.analysis = read(kAnalysisMode);
         size.flag = read(kInitFlag10) != 0;
         WriteFrameSize(packets, size);
     });
-    Bring(ConfigPart::SessionWord, [&](const PropertyReader& read) {
+    WriteIfDue(ConfigPart::SessionWord, [&](const PropertyReader& read) {
         packets.Write(Packet::SessionWord, packet::SessionWord{read(kSessionWord)});
     });
     WriteLayersAndSlices(packets);
-    Bring(ConfigPart::StreamOptions, [&](const PropertyReader& read) {
+    WriteIfDue(ConfigPart::StreamOptions, [&](const PropertyReader& read) {
         packets.Write(Packet::HevcCodingTools,
                       packet::HevcCodingTools{.amp_disabled = read(kAmpEnabled) == 0,
                                               .strong_intra_smoothing = read(kStrongIntraSmoothing),

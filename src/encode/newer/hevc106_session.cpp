@@ -78,7 +78,7 @@ EncodeRings::Sizes Hevc106Session::RingSizes() const {
 }
 
 void Hevc106Session::WriteConfiguration(PacketBuilder& packets) {
-    Bring(ConfigPart::FrameSize, [&](const PropertyReader& read) {
+    WriteIfDue(ConfigPart::FrameSize, [&](const PropertyReader& read) {
         FrameSize size = SizeOfFrames();
         size.analysis = read(kAnalysisMode);
         size.flag = read(kInitFlag105) != 0;
@@ -86,18 +86,18 @@ void Hevc106Session::WriteConfiguration(PacketBuilder& packets) {
         WriteFrameSize(packets, size);
     });
     WriteLayersAndSlices(packets);
-    Bring(ConfigPart::StreamOptions, [&](const PropertyReader& read) {
-        const auto mergeLevel = static_cast<uint32_t>(std::countr_zero(read(kParallelMergeLevel)));
+    WriteIfDue(ConfigPart::StreamOptions, [&](const PropertyReader& read) {
+        const auto parallelMergeLevel = static_cast<uint32_t>(std::countr_zero(read(kParallelMergeLevel)));
         packets.Write(
             Packet::HevcCodingTools,
             packet::HevcCodingTools106{.amp_enabled = read(kAmpEnabled),
                                        .strong_intra_smoothing = read(kStrongIntraSmoothing),
                                        .constrained_intra_pred = read(kConstrainedIntraPred),
-                                       .log2_parallel_merge_level_minus2 = mergeLevel - 2,
+                                       .log2_parallel_merge_level_minus2 = parallelMergeLevel - 2,
                                        .cabac_init = read(kCabacInitMode),
                                        .five_minus_max_num_merge_cand = 5 - read(kMaxMergeCandidates)});
     });
-    Bring(ConfigPart::Tuning, [&](const PropertyReader& read) { WriteTuning(packets, read); });
+    WriteIfDue(ConfigPart::Tuning, [&](const PropertyReader& read) { WriteTuning(packets, read); });
     WriteDeblocking(packets);
 }
 

@@ -20,11 +20,11 @@ NalUnit WriteSet(HeaderUnit kind, const HevcParameterSets& sets) {
 }  // namespace
 
 void HevcSession::WriteLayersAndSlices(PacketBuilder& packets) {
-    Bring(ConfigPart::Layers, [&](const PropertyReader& read) {
+    WriteIfDue(ConfigPart::Layers, [&](const PropertyReader& read) {
         packets.Write(Packet::Layers,
                       packet::Layers{.count = read(ids_.layers), .active = read(ids_.activeLayers)});
     });
-    Bring(ConfigPart::SliceControl, [&](const PropertyReader& read) {
+    WriteIfDue(ConfigPart::SliceControl, [&](const PropertyReader& read) {
         packets.Write(Packet::HevcSliceControl,
                       packet::HevcSliceControl{.mode = read(ids_.sliceMode) == 1,
                                                .blocksPerSlice = read(ids_.treeBlocksPerSlice),
@@ -33,15 +33,15 @@ void HevcSession::WriteLayersAndSlices(PacketBuilder& packets) {
 }
 
 void HevcSession::WriteDeblocking(PacketBuilder& packets) {
-    Bring(ConfigPart::Deblocking, [&](const PropertyReader& read) {
+    WriteIfDue(ConfigPart::Deblocking, [&](const PropertyReader& read) {
         packets.Write(
             Packet::HevcDeblocking,
             packet::HevcDeblocking{.filtersAcrossSlices = read(ids_.filtersAcrossSlices),
                                    .isDisabled = read(ids_.deblockingDisabled),
                                    .beta_offset_div2 = read.Signed(ids_.betaOffset),
                                    .tc_offset_div2 = read.Signed(ids_.tcOffset),
-                                   .cb_qp_offset = read.Signed(ids_.cbQuantizer),
-                                   .cr_qp_offset = read.Signed(ids_.crQuantizer),
+                                   .cb_qp_offset = read.Signed(ids_.cbQpOffset),
+                                   .cr_qp_offset = read.Signed(ids_.crQpOffset),
                                    .isSaoDisabled = ids_.saoDisabled ? read(*ids_.saoDisabled) : 0});
     });
 }
@@ -62,41 +62,42 @@ uint32_t HevcSession::OrderBits() const {
 HevcParameterSets HevcSession::Sets() const {
     const FrameSize size = SizeOfFrames();
     const auto offset = [this](uint8_t id) { return static_cast<int32_t>(Value(id)); };
-    return {.tier = Value(ids_.tier),
-            .level = LevelOfStream(),
-            .width = size.width,
-            .height = size.height,
-            .cropRight = size.addedColumns / 2,
-            .cropBottom = size.addedRows / 2,
-            .layers = Value(ids_.layers),
-            .longTermSlots = Value(ids_.longTermSlots),
-            .maxPicturesMinus1 = ReferenceSettings().KeptPictures(),
-            .log2MaxOrderCountLsb = OrderBits(),
-            .asymmetricPartitions = Value(ids_.asymmetricPartitions) != 0,
-            .strongSmoothing = Value(ids_.strongSmoothing) != 0,
-            .constrainedIntra = Value(ids_.constrainedIntra) != 0,
-            .qpDeltaEnabled = Value(ids_.rateMethod) != 0,
-            .cbQpOffset = offset(ids_.cbQuantizer),
-            .crQpOffset = offset(ids_.crQuantizer),
-            .filtersAcrossSlices = Value(ids_.filtersAcrossSlices) != 0,
-            .deblockingDisabled = Value(ids_.deblockingDisabled) != 0,
-            .betaOffsetDiv2 = offset(ids_.betaOffset),
-            .tcOffsetDiv2 = offset(ids_.tcOffset),
-            .log2MergeLevelMinus2 = static_cast<uint32_t>(std::countr_zero(Value(ids_.mergeLevel))) - 2,
-            .usability = UsabilityOfStream()};
+    return {
+        .tier = Value(ids_.tier),
+        .level = LevelOfStream(),
+        .width = size.width,
+        .height = size.height,
+        .cropRight = size.addedColumns / 2,
+        .cropBottom = size.addedRows / 2,
+        .layers = Value(ids_.layers),
+        .longTermSlots = Value(ids_.longTermSlots),
+        .maxDecPicBufferingMinus1 = ReferenceSettings().MaxReferences(),
+        .log2MaxOrderCountLsb = OrderBits(),
+        .asymmetricPartitions = Value(ids_.asymmetricPartitions) != 0,
+        .strongSmoothing = Value(ids_.strongSmoothing) != 0,
+        .constrainedIntra = Value(ids_.constrainedIntra) != 0,
+        .qpDeltaEnabled = Value(ids_.rateMethod) != 0,
+        .cbQpOffset = offset(ids_.cbQpOffset),
+        .crQpOffset = offset(ids_.crQpOffset),
+        .filtersAcrossSlices = Value(ids_.filtersAcrossSlices) != 0,
+        .deblockingDisabled = Value(ids_.deblockingDisabled) != 0,
+        .betaOffsetDiv2 = offset(ids_.betaOffset),
+        .tcOffsetDiv2 = offset(ids_.tcOffset),
+        .log2MergeLevelMinus2 = static_cast<uint32_t>(std::countr_zero(Value(ids_.parallelMergeLevel))) - 2,
+        .usability = UsabilityOfStream()};
 }
 
 uint32_t HevcSession::LevelOfStream() const {
     const FrameSize size = SizeOfFrames();
     HevcLevelNeeds needs{.width = size.width,
                          .height = size.height,
-                         .keptPictures = ReferenceSettings().Slots(),
+                         .dpbPictures = ReferenceSettings().Slots(),
                          .isHighTier = Value(ids_.tier) != 0};
     if (Properties().IsChosen(ids_.level)) return HevcLevelFor(needs, Value(ids_.level));
-    const auto [pictures, seconds] = Rates().Pictures();
+    const auto [pictures, seconds] = Rates().HighestFrameRate();
     needs.secondSamples = DivideUp(uint64_t{size.width} * size.height * pictures, seconds);
     // Without control nobody knows the rate of bits.
-    if (Value(ids_.rateMethod) != 0) needs.kilobits = Rates().MostBits() / 1000;
+    if (Value(ids_.rateMethod) != 0) needs.kilobits = Rates().HighestBitrate() / 1000;
     return HevcLevelFor(needs, 0);
 }
 
@@ -105,7 +106,7 @@ HevcReferences::Settings HevcSession::ReferenceSettings() const {
             .activeLayers = Value(ids_.activeLayers),
             .longTermSlots = Value(ids_.longTermSlots),
             .idrInterval = Value(ids_.idrInterval),
-            .refresh = {.byNumber = Value(ids_.intraByNumber) != 0,
+            .refresh = {.byNumber = Value(ids_.periodsByNumber) != 0,
                         .period = Value(ids_.intraPeriod),
                         .numberPeriod = Value(ids_.numberPeriod),
                         .intraRefreshMode = Value(ids_.refreshMode),
@@ -142,7 +143,7 @@ Status HevcSession::BeginStream() {
 }
 
 void HevcSession::KeepState() {
-    references_->LeaveMark(Request());
+    references_->KeepLongTermMark(Request());
     kept_ = state_;
     keptReferences_ = references_->GetState();
 }
@@ -183,12 +184,12 @@ void HevcSession::WriteUnit(EncodeTask& task, HeaderUnit kind, const NalUnit& un
 
 void HevcSession::WriteParameterSets(EncodeTask& task) {
     constexpr uint32_t kEachPeriod = 1, kEachIdr = 2;
-    const uint32_t mode = Value(ids_.repeatMode);
+    const uint32_t mode = Value(ids_.headerRepeatMode);
     // Somebody may be waiting for a picture that the application asks for, to join the stream there.
-    const bool isWished = Value(ids_.type) == HevcReferences::Request::kIdr;
-    state_.owesSets |= keptReferences_.schedule.IsFirst() || Value(ids_.repeatsSets) != 0 ||
+    const bool isRequestedIdr = Value(ids_.type) == HevcReferences::Request::kIdr;
+    state_.owesSets |= keptReferences_.schedule.IsFirst() || Value(ids_.repeatHeaders) != 0 ||
                        (mode == kEachPeriod && (picture_.startsPeriod || picture_.recoveryOrderCount)) ||
-                       (picture_.type == HevcPictureType::Idr && (mode == kEachIdr || isWished));
+                       (picture_.type == HevcPictureType::Idr && (mode == kEachIdr || isRequestedIdr));
     // Pictures of upper layers may be dropped, and the sets with them.
     if (!state_.owesSets || picture_.layer != 0) return;
     for (size_t i = 0; i < kSetKinds.size(); ++i) WriteUnit(task, kSetKinds[i], state_.units[i]);
@@ -234,8 +235,8 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
                                 .set = picture_.set,
                                 .longTerm = picture_.longTerm,
                                 .longTermCount = picture_.longTermCount,
-                                .arithmeticTable = Value(ids_.arithmeticTable),
-                                .mergeCandidates = Value(ids_.mergeCandidates)};
+                                .cabacInitMode = Value(ids_.cabacInitMode),
+                                .maxMergeCandidates = Value(ids_.maxMergeCandidates)};
     if (!WriteHevcSliceHeader(state_.sets, slice, header)) return packets.Refuse();
     packets.WriteSliceHeader(header);
     const bool isInterface106 = Dialect().Engine() == PacketEngine::Interface106;

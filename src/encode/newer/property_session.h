@@ -35,8 +35,8 @@ protected:
     VideoSurface* FindSurface(uint8_t property) const;
     /// Has `write` write a part of the configuration if the engine lacks it.
     template <std::invocable<const PropertyReader&> Write>
-    void Bring(uint32_t part, Write write) {
-        properties_.Bring(part, std::move(write));
+    void WriteIfDue(uint32_t part, Write write) {
+        properties_.WriteIfDue(part, std::move(write));
     }
 
 private:

@@ -28,7 +28,7 @@ using Hevc106 = Hevc106Property;
 struct Ids {
     PropertyEncoder::Interface interface;
     uint32_t width, height, layers, activeLayers, longTermSlots;
-    uint32_t idrInterval, intraPeriod, refreshMode, refreshPeriod, arithmeticTable, mergeCandidates;
+    uint32_t idrInterval, intraPeriod, refreshMode, refreshPeriod, cabacInitMode, maxMergeCandidates;
     uint32_t constrainedIntra, rateMethod;
     uint32_t input, type, marksLongTerm, longTermIndex, longTermMask, usesLongTerm;
 };
@@ -44,8 +44,8 @@ constexpr Ids IdsOf(PropertyEncoder::Interface interface) {
             .intraPeriod = Property::kKeyPeriod,
             .refreshMode = Property::kRefreshMode,
             .refreshPeriod = Property::kRefreshPeriod,
-            .arithmeticTable = Property::kCabacInitMode,
-            .mergeCandidates = Property::kMaxMergeCandidates,
+            .cabacInitMode = Property::kCabacInitMode,
+            .maxMergeCandidates = Property::kMaxMergeCandidates,
             .constrainedIntra = Property::kConstrainedIntraPred,
             .rateMethod = Property::kRateControlMethod,
             .input = Property::kInputPicture,
@@ -197,8 +197,8 @@ public:
         EXPECT_EQ(encoder.Set(ids_.intraPeriod, Chance(50) ? 0 : 3 + Up(20)), 0u);
         EXPECT_EQ(encoder.Set(ids_.refreshMode, Chance(70) ? 0 : 1 + Up(1)), 0u);
         EXPECT_EQ(encoder.Set(ids_.refreshPeriod, 1 + Up(10)), 0u);
-        EXPECT_EQ(encoder.Set(ids_.arithmeticTable, Up(1)), 0u);
-        EXPECT_EQ(encoder.Set(ids_.mergeCandidates, 1 + Up(4)), 0u);
+        EXPECT_EQ(encoder.Set(ids_.cabacInitMode, Up(1)), 0u);
+        EXPECT_EQ(encoder.Set(ids_.maxMergeCandidates, 1 + Up(4)), 0u);
         EXPECT_EQ(encoder.Set(ids_.constrainedIntra, Up(1)), 0u);
         EXPECT_EQ(encoder.Set(ids_.rateMethod, Up(3)), 0u);
         if (&ids_ == &kHevc102Ids) {

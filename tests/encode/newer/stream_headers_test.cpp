@@ -102,11 +102,11 @@ TEST(StreamHeaders, OfH264AreRightForDecoders) {
         {"long orders", {.log2MaxOrderCountLsbMinus4 = 3}},
         {"usability", {.usability = usability}},
         {"high profile", {.profile = 100}},
-        {"arithmetic", {.arithmeticCoding = true}},
-        {"second table", {.arithmeticCoding = true}, 1},
-        {"third table", {.arithmeticCoding = true, .constrainedIntra = true}, 2},
+        {"arithmetic", {.usesCabac = true}},
+        {"second table", {.usesCabac = true}, 1},
+        {"third table", {.usesCabac = true, .constrainedIntra = true}, 2},
         {"plain without room", {}, 0, 6000},
-        {"arithmetic without room", {.arithmeticCoding = true}, 1, 6000},
+        {"arithmetic without room", {.usesCabac = true}, 1, 6000},
     };
     constexpr uint32_t kWidth = 320, kHeight = 192;
     for (const Case& test : cases) {
@@ -128,7 +128,7 @@ TEST(StreamHeaders, OfH264AreRightForDecoders) {
                                               .isIntra = number == 0,
                                               .frameNumber = number,
                                               .orderCount = 2 * number,
-                                              .arithmeticTable = test.table},
+                                              .cabacInitIdc = test.table},
                                              header));
             PacketBuilder packets(PacketDialect::Of(PacketEngine::GenerationC));
             sim::BitWriter slice;
@@ -136,7 +136,7 @@ TEST(StreamHeaders, OfH264AreRightForDecoders) {
                 if (gap == Gap::FirstMacroblock) slice.Unsigned(0);
                 if (gap == Gap::MacroblockQuantizer) slice.Signed(-26);
             });
-            while (sets.arithmeticCoding && slice.Position() % 8 != 0) slice.Flag(true);
+            while (sets.usesCabac && slice.Position() % 8 != 0) slice.Flag(true);
             using Type = sim::H264Macroblocks::Type;
             const sim::H264Macroblocks blocks{.type = number == 0 ? Type::I : Type::P,
                                               .width = kWidth,
@@ -144,7 +144,7 @@ TEST(StreamHeaders, OfH264AreRightForDecoders) {
                                               .input = input.Memory(),
                                               .coded = coded[number % 2].Memory(),
                                               .references = {coded[1 - number % 2].Memory()},
-                                              .isArithmetic = sets.arithmeticCoding,
+                                              .isArithmetic = sets.usesCabac,
                                               .arithmeticTable = test.table,
                                               .constrainedIntra = sets.constrainedIntra,
                                               .mostBytes = test.mostBytes};
@@ -161,7 +161,7 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
     struct Case {
         const char* name;
         HevcParameterSets sets;
-        uint32_t table = 0, mergeCandidates = 5;
+        uint32_t table = 0, maxMergeCandidates = 5;
         bool hasDetails = false;
         size_t mostBytes = SIZE_MAX;
     };
@@ -201,8 +201,8 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
             input.Draw(number, test.hasDetails);
             HevcSliceHeader record{.isIntra = number == 0,
                                    .orderCount = number,
-                                   .arithmeticTable = test.table,
-                                   .mergeCandidates = test.mergeCandidates};
+                                   .cabacInitMode = test.table,
+                                   .maxMergeCandidates = test.maxMergeCandidates};
             if (number != 0) {
                 record.type = HevcPictureType::TrailR;
                 record.set = 0;
@@ -227,7 +227,7 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
                                          .coded = coded[number % 2].Memory(),
                                          .reference = coded[1 - number % 2].Memory(),
                                          .usesOtherTable = test.table == 1,
-                                         .mergeCandidates = test.mergeCandidates,
+                                         .mergeCandidates = test.maxMergeCandidates,
                                          .tellsQuantizer = sets.qpDeltaEnabled,
                                          .chromaQuantizer = {sets.cbQpOffset, sets.crQpOffset},
                                          .constrainedIntra = sets.constrainedIntra,
@@ -343,7 +343,8 @@ TEST(StreamHeaders, KeepTheirBytes) {
     EXPECT_EQ(Hex(WriteHevcDelimiter(false, 2)), "00000001460330");
     EXPECT_EQ(Hex(WriteHevcContentLight({1000, 400})), "000000014E01900403E8019080");
     EXPECT_EQ(WriteHevcMasteringDisplay({}).Bytes().size(), 44u) << "zeros are escaped";
-    EXPECT_EQ(Hex(WriteHevcVideoSet({.level = 120, .hasTenBits = true, .layers = 4, .maxPicturesMinus1 = 4})),
+    EXPECT_EQ(Hex(WriteHevcVideoSet(
+                  {.level = 120, .hasTenBits = true, .layers = 4, .maxDecPicBufferingMinus1 = 4})),
               "0000000140010C07FFFF022000000300B0000003000003007800001702"
               "40");
 }

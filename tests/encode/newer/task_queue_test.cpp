@@ -64,7 +64,7 @@ struct Session {
     }
     std::vector<Piece> Take() {
         std::vector<Piece> pieces;
-        for (Piece piece; queue.WaitOne(piece) == TaskProgress::Output;) pieces.push_back(piece);
+        for (Piece piece; queue.Poll(piece) == TaskProgress::Output;) pieces.push_back(piece);
         return pieces;
     }
 
@@ -129,8 +129,7 @@ TEST(EncodeTaskQueue, LosesNothingForWantOfMemory) {
                 }
                 expected.insert(expected.end(), {{number, 0}, {number, 1}});
                 session.engine.finished = number - 1;
-                for (Piece piece; session.queue.WaitOne(piece) == TaskProgress::Output;)
-                    pieces.push_back(piece);
+                for (Piece piece; session.queue.Poll(piece) == TaskProgress::Output;) pieces.push_back(piece);
             }
             isMissing = heap.HasFailed();
         }

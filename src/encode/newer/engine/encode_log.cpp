@@ -7,6 +7,7 @@
 namespace mmd {
 namespace {
 
+/// Groups of values as the file names them. The abbreviations are the engine's own: rc is rate control.
 constexpr const char* kQps[] = {"rc_qp_first_ctb",         "rc_qp_avg_ctb",
                                 "rc_qp_max_ctb",           "rc_qp_min_ctb",
                                 "rc_decoder_buffer_level", "rc_tbr_global_balance",
@@ -77,12 +78,13 @@ constexpr const char* kMemory[] = {"encLMIHistBin0",
                                    "icache_misses",
                                    "dcache_misses"};
 
-/// Fields that lie side by side in the record, from `word` on.
+/// Names of values that follow each other in a report, from the 32-bit word `word` on.
 struct LogFields {
     std::span<const char* const> names;
     uint8_t word;
 };
 
+/// What a line has, in its order: for encode engines, for the decode engine, and for its own interface (106).
 constexpr LogFields kEncodeLine[] = {{kTotalCycles, 88}, {kLayer, 66},    {kFrameQp, 12},   {kQps, 13},
                                      {kPreEncode, 56},   {kCosts, 24},    {kResetMode, 65}, {kCycles, 101},
                                      {kHistogram, 94},   {kLatencies, 91}};
@@ -105,10 +107,12 @@ void EncodeLog::Write(const FeedbackRecord& record) const {
     if (!file) return;
     std::string line;
     for (const LogFields& fields : LineOf(engine_)) {
+        // Generation D has no such value.
         if (fields.names.data() == kResetMode && engine_ == PacketEngine::GenerationD) continue;
         size_t word = fields.word;
         for (const char* const name : fields.names) {
             uint32_t value = record.words[word++];
+            // Reported is the time for a picture; the file has pictures per second.
             if (fields.names.data() == kThroughput && value != 0) value = kMicrosecondsPerSecond / value;
             line += name;
             line += ", " + std::to_string(static_cast<int32_t>(value)) + ", ";

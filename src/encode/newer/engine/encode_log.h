@@ -7,7 +7,8 @@
 
 namespace mmd {
 
-/// Writes what an engine tells about its work into a text file, a line for each piece of output.
+/// Appends the statistics in an engine's reports to a text file, a line for each report. A setting switches
+/// this on, to see how an engine's rate control works.
 class EncodeLog {
 public:
     EncodeLog(std::string path, PacketEngine engine) : path_(std::move(path)), engine_(engine) {}

@@ -13,6 +13,7 @@ using packet::ReportIndices;
 
 constexpr uint32_t kRingHeaderBytes = sizeof(ReportIndices);
 
+/// Creates a buffer and returns its CPU address, or null.
 std::byte* CreateShared(GpuDevice& device, OwnedSurface& buffer, uint64_t bytes,
                         const SurfaceRequest& request) {
     if (CreateEngineBuffer(device, buffer, bytes, request) != Status::Ok) return nullptr;
@@ -25,7 +26,7 @@ Status EncodeRings::Create(GpuDevice& device, const Sizes& sizes, const EngineMe
     sizes_ = sizes;
     const uint64_t outputBytes = uint64_t{sizes.pictureBytes} * sizes.pictures;
     const uint64_t feedbackBytes = uint64_t{sizes.records} * sizes.recordBytes + kRingHeaderBytes;
-    // A full ring of reports would look empty.
+    // One report always stays free: a full ring would look empty.
     if (sizes.recordsPerPicture >= sizes.records || outputBytes > UINT32_MAX) return Status::Failed;
     reports_ = CreateShared(device, feedback_, feedbackBytes, memory.feedback);
     if (!reports_) return Status::Failed;
@@ -34,6 +35,8 @@ Status EncodeRings::Create(GpuDevice& device, const Sizes& sizes, const EngineMe
     return pictures_ ? Status::Ok : Status::Failed;
 }
 
+/// One of the two indices at the start of the ring of reports: `read` is the library's, `written` the
+/// engine's.
 std::atomic_ref<uint32_t> EncodeRings::Index(uint32_t ReportIndices::*index) const {
     return std::atomic_ref(reinterpret_cast<ReportIndices*>(reports_)->*index);
 }
@@ -49,7 +52,7 @@ std::optional<FeedbackRecord> EncodeRings::Peek() const {
 
 void EncodeRings::Take() {
     const uint32_t read = Index(&ReportIndices::read).load(std::memory_order_relaxed) % sizes_.records;
-    // Whoever no longer finds the report has to find this.
+    // Before the report is freed: `IsReported` on another thread has to find one or the other.
     if (Load(read, &ReportedPiece::isLast) == 1) lastReported_ = Load(read, &ReportedPiece::task);
     Index(&ReportIndices::read).store((read + 1) % sizes_.records, std::memory_order_release);
 }
@@ -60,7 +63,8 @@ uint32_t EncodeRings::Load(uint32_t place, uint32_t ReportedPiece::*part) const 
 }
 
 bool EncodeRings::IsReported(uint32_t task) const {
-    // The engine works in order. Where it writes a report anew while this looks, that is about a later task.
+    // Look for the last report about the task, or one about a later task, as the engine works in order. That
+    // also holds if the engine overwrites a report while this reads it: the new one is about a later task.
     const uint32_t written = Index(&ReportIndices::written).load(std::memory_order_acquire) % sizes_.records;
     uint32_t place = Index(&ReportIndices::read).load(std::memory_order_acquire) % sizes_.records;
     for (; place != written; place = (place + 1) % sizes_.records) {

@@ -15,25 +15,29 @@ namespace mmd {
 
 namespace packet = programs::newer_encoders;
 
-/// What an engine tells about a piece of a task's output. Engines report fewer words than there is room for.
+/// An engine's report about a piece of coded data. Most engines report fewer words; the rest is 0.
 struct FeedbackRecord {
     std::array<uint32_t, 106> words{};
 
+    /// The report as the structure that this engine writes.
     template <class Report>
     Report As() const {
         return packet::Read<Report>(words);
     }
+    /// What all engines' reports begin with.
     packet::ReportedPiece Piece() const { return As<packet::ReportedPiece>(); }
 };
 
-/// The memory that an engine shares with the library: a ring of reports, and one of coded pictures.
+/// The memory through which an engine returns its results: a ring of reports, and a ring of coded data, to
+/// which the reports refer. The engine fills both; `Take` frees the oldest report. Tasks are only submitted
+/// if their results fit (`EncodeTask::MayDispatch`).
 class EncodeRings {
 public:
     struct Sizes {
-        uint32_t pictureBytes = 0;  ///< the most that a picture takes
-        uint32_t pictures = 0;      ///< with room in the output at once
-        uint32_t records = 0;
-        uint32_t recordBytes = 0;
+        uint32_t pictureBytes = 0;  ///< the most that a coded picture takes
+        uint32_t pictures = 0;      ///< that fit into the ring of coded data
+        uint32_t records = 0;       ///< reports in their ring
+        uint32_t recordBytes = 0;   ///< of a report
         uint32_t recordsPerPicture = 1;
     };
 
@@ -48,24 +52,25 @@ public:
     const HwSurface* Output() const { return output_->MainPlane(); }
     uint32_t OutputBytes() const { return sizes_.pictureBytes * sizes_.pictures; }
 
-    /// The oldest report that was not taken yet.
+    /// The oldest report that hasn't been taken. Empty if there is none.
     std::optional<FeedbackRecord> Peek() const;
+    /// Frees the report that `Peek` returned.
     void Take();
-    /// Whether the engine has reported all about a task, in however many pieces. Any thread may ask.
+    /// Whether the engine has written the last report about a task. Any thread may ask.
     bool IsReported(uint32_t task) const;
 
-    /// Bytes of the output; copied to `joined` when they go on at the ring's start. Empty for places that the
-    /// ring doesn't have.
+    /// Coded data from `offset` of its ring on. If it wraps around the end, the result is a copy in `joined`.
+    /// Empty if a report is wrong, and there is no such place in the ring.
     std::span<std::byte> Piece(uint32_t offset, uint32_t bytes, std::vector<std::byte>& joined) const;
 
 private:
     std::atomic_ref<uint32_t> Index(uint32_t packet::ReportIndices::*index) const;
-    /// A part of a report that the engine may be about to write.
+    /// Reads a field of the report at an index of the ring, which the engine may be about to overwrite.
     uint32_t Load(uint32_t place, uint32_t packet::ReportedPiece::*part) const;
 
     Sizes sizes_;
     OwnedSurface feedback_, output_;
-    std::byte* reports_ = nullptr;
+    std::byte* reports_ = nullptr;  ///< CPU addresses of both rings
     std::byte* pictures_ = nullptr;
     std::atomic<uint32_t> lastReported_ = 0;  ///< the last task whose reports were all taken
 };

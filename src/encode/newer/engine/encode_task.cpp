@@ -8,8 +8,9 @@ namespace {
 
 bool HasData(const packet::ReportedPiece& piece) { return piece.hasData == 1 && piece.bytes != 0; }
 
-/// Ends a piece with a unit of HEVC that means nothing.
+/// Fills the end of a picture's data with an HEVC filler data unit (type 38), which decoders skip.
 void WriteFiller(std::span<std::byte> unit) {
+    // Start code and unit header.
     constexpr std::array<std::byte, 6> kBegin{{{}, {}, {}, std::byte{1}, std::byte{0x4C}, std::byte{1}}};
     std::ranges::fill(unit, std::byte{0xFF});
     std::ranges::copy(kBegin, unit.begin());
@@ -18,6 +19,7 @@ void WriteFiller(std::span<std::byte> unit) {
 
 }  // namespace
 
+/// Resets the task, which may have been used before, and begins its packets.
 Status EncodeTask::Prepare(uint32_t number, Kind kind) {
     const EncodeRings::Sizes& sizes = context_.rings.GetSizes();
     const bool isPicture = kind == Kind::Picture;
@@ -39,40 +41,47 @@ Status EncodeTask::Prepare(uint32_t number, Kind kind) {
     return packets_.Result();
 }
 
+/// Whether the rings have space for this task's results beside those of the tasks that the engine has.
 bool EncodeTask::MayDispatch(std::span<const std::unique_ptr<EncodeTask>> inFlight) const {
     uint64_t bytes = heldBytes_, records = heldRecords_;
     for (const std::unique_ptr<EncodeTask>& task : inFlight) {
         bytes += task->heldBytes_;
         records += task->heldRecords_;
     }
-    // A full ring of reports would look empty.
+    // One report always stays free: a full ring would look empty.
     return bytes <= context_.rings.OutputBytes() && records < context_.rings.GetSizes().records;
 }
 
+/// Whether the engine's last report about the task is here.
 bool EncodeTask::IsComplete() const { return !records_.empty() && records_.back().Piece().isLast == 1; }
 
+/// Whether the engine is idle and hasn't reported about the task. Then it never will: hosts can drop commands
+/// silently.
 bool EncodeTask::IsDropped() const {
-    // The report may have come just before the engine was done.
+    // Look for a report only after the engine is idle: it may come at the last moment.
     return context_.submitter.IsEngineIdle() && !context_.rings.Peek();
 }
 
+/// Takes the reports about this task out of the ring, as far as they are there, and finds out whether the
+/// engine has lost the task.
 void EncodeTask::Collect() {
     while (!isLost_ && !IsComplete()) {
         const std::optional<FeedbackRecord> record = context_.rings.Peek();
         if (!record && !IsDropped()) return;
+        // The engine works in order: after a report about a later task, none will come about this one.
         const auto age = record ? static_cast<int32_t>(record->Piece().task - number_) : 1;
-        // The engine works in order: nothing more will come about this one.
         isLost_ = age > 0;
         if (isLost_) {
-            // A report about a task that there never was can only be this one's.
+            // A report about a task that was never submitted has a wrong number. It can only be this task's.
             const bool isWrong = record && static_cast<int32_t>(record->Piece().task - context_.lastSent) > 0;
             if (isWrong) context_.rings.Take();
             break;
         }
         context_.rings.Take();
-        // Reports about forgotten tasks, and more than were asked for, only stand in the way.
+        // Drop reports about earlier tasks, which are forgotten, and more reports than were asked for.
         if (age == 0 && records_.size() < expectedRecords_) records_.push_back(*record);
     }
+    // The reports are out of their ring. Their data stays in the other one until the application has got it.
     heldRecords_ = 0;
     heldBytes_ = 0;
     for (const FeedbackRecord& record : records_) {
@@ -80,23 +89,27 @@ void EncodeTask::Collect() {
     }
 }
 
+/// The coded data that a report refers to.
 std::span<std::byte> EncodeTask::DataOf(const packet::ReportedPiece& piece) {
     return HasData(piece) ? context_.rings.Piece(piece.start, piece.bytes, joined_) : std::span<std::byte>();
 }
 
+/// Gets the next piece of the task's output: first the library's headers, then the data of each report.
 TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
     Collect();
     const bool hasData = std::ranges::any_of(records_, HasData, &FeedbackRecord::Piece);
     output = {
-        .task = number_, .isLeftOut = IsComplete() && !hasData, .isBroken = isBroken_, .picture = picture};
+        .task = number_, .isSkipped = IsComplete() && !hasData, .isBroken = isBroken_, .picture = picture};
+    // A lost task fails once the data that the engine had written before is out. The loss of a session's
+    // start only counts if the session doesn't know of it yet, that of its end never.
     if (isLost_ && (nextRecord_ == records_.size() || !hasData)) {
         const bool isNews = kind_ == Kind::Picture || (kind_ == Kind::Start && !isBroken_);
         return isNews ? TaskProgress::Failed : TaskProgress::Done;
     }
     if (records_.empty()) return TaskProgress::Waiting;
     if (kind_ != Kind::Picture) return IsComplete() ? TaskProgress::Done : TaskProgress::Waiting;
-    // Headers of pictures that are left out would stand alone.
-    if (!hasData && !output.isLeftOut) return TaskProgress::Waiting;
+    // Wait for data before the headers go out: a picture that rate control skips has none.
+    if (!hasData && !output.isSkipped) return TaskProgress::Waiting;
     const PacketDialect& dialect = context_.dialect;
     const bool isInterface106 = dialect.Engine() == PacketEngine::Interface106;
     if (!headerIsOut_ && !header_.empty() && hasData) {
@@ -111,24 +124,26 @@ TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
     const FeedbackRecord& record = records_[nextRecord_];
     const packet::ReportedPiece piece = record.Piece();
     std::span<std::byte> data = DataOf(piece);
-    if (data.empty() && HasData(piece)) return TaskProgress::Failed;  // such a place the ring doesn't have
-    const auto leaveOut = [&](uint32_t bytes) {
+    if (data.empty() && HasData(piece)) return TaskProgress::Failed;  // the report names no place in the ring
+    // Engines write whole blocks: cut off what they report as unused, and fill what they want to be filled.
+    const auto cutOff = [&](uint32_t bytes) {
         data = data.first(data.size() - std::min<size_t>(bytes, data.size()));
     };
     if (dialect.IsDecodeEngine()) {
         const auto report = record.As<packet::DecodeReport>();
-        leaveOut(report.unusedBytes);
-        constexpr uint32_t kLeastFiller = 8;
+        cutOff(report.unusedBytes);
+        constexpr uint32_t kSmallestFillerUnit = 8;
         const uint32_t filler = report.fillerBytes;
-        if (report.filler == packet::DecodeReport::kWanted && filler >= kLeastFiller &&
+        if (report.filler == packet::DecodeReport::kWanted && filler >= kSmallestFillerUnit &&
             filler <= data.size()) {
             WriteFiller(data.last(filler));
         }
     } else {
         const auto report = record.As<packet::Report>();
-        leaveOut(report.unusedBytes);
+        cutOff(report.unusedBytes);
         if (report.hasStatistics == 1) output.statistics = report.statistics;
     }
+
     output.data = data;
     output.isFirst = !headerIsOut_ && (isInterface106 ? nextRecord_ == 0 : piece.isFirst == 1);
     output.isLast = piece.isLast == 1;

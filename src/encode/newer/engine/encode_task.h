@@ -17,31 +17,35 @@
 
 namespace mmd {
 
-/// What a session has made of a picture.
+/// What a session has decided about a picture. Applications read it with the output.
 struct PictureDecision {
-    uint32_t type = 0;     ///< 0 intra, 1 and 2 predicted
-    bool isEntry = false;  ///< decoders can begin with it
-    uint32_t code = 0;     ///< the codec's own: 1 for an H.264 IDR picture, an HEVC picture's type
-    uint32_t layer = 0;
-    int32_t longTermIndex = -1;  ///< that the picture was given
-    uint32_t longTermMask = 0;   ///< of what it is predicted from
+    uint32_t type = 0;           ///< 0 intra, 1 and 2 predicted
+    bool isEntry = false;        ///< random access point: an IDR or CRA picture
+    uint32_t code = 0;           ///< H.264: 1 for an IDR picture; HEVC: a `HevcPictureType`
+    uint32_t layer = 0;          ///< temporal layer
+    int32_t longTermIndex = -1;  ///< under which it is kept as a long-term reference; -1: it isn't
+    /// The long-term reference that it is predicted from: H.264 has a bit for its index, HEVC the index.
+    uint32_t longTermMask = 0;
 };
 
-/// A piece of the stream for the application.
+/// A piece of the coded stream, as the application gets it.
 struct EncodeOutput {
     uint32_t task = 0;
     std::span<const std::byte> data{};
     bool isFirst = false, isLast = false;
-    uint32_t tag = 0;  ///< 0 for headers that come before what the engine wrote, whose pieces have 1
+    uint32_t tag = 0;  ///< 0: headers that the library has written; 1: data from the engine
     std::optional<std::array<uint32_t, 2>> statistics{};
     uint32_t encodeTime = 0;  ///< microseconds, of the decode engine
-    bool mode = false;
-    bool isLeftOut = false;  ///< the engine has written nothing for the picture
-    bool isBroken = false;   ///< the picture needs one that the engine has lost, or is that itself
+    bool mode = false;        ///< of the decode engine, which alone knows its meaning
+    bool isSkipped = false;   ///< rate control has skipped the picture: there is no data
+    bool isBroken = false;    ///< the picture was lost, or refers to one that was
     PictureDecision picture{};
 };
 
-/// One piece of work for a packet engine: the start or the end of a session, or a picture.
+/// A task for an encode engine: the start or the end of a session, or a picture. It holds the packets that
+/// are submitted and the surfaces that the engine uses, and then collects the engine's reports about it from
+/// the rings. Tasks wait in an `EncodeTaskQueue` until the rings have space for their results, and are used
+/// again by an `EncodeTaskPool`.
 class EncodeTask {
 public:
     enum class Kind : uint32_t { Start = 1, End = 2, Picture = 3 };
@@ -51,11 +55,11 @@ public:
     struct Context {
         const PacketDialect& dialect;
         EncodeRings& rings;
-        VideoSurface& sessionBuffer;  ///< that the engine uses for each task
+        VideoSurface& sessionBuffer;  ///< memory that the engine uses for the whole session
         const EncodeSubmitter& submitter;
         uint32_t streamId;
         const EncodeLog* log;   ///< null without one
-        uint32_t lastSent = 0;  ///< the number of the last task that the engine got
+        uint32_t lastSent = 0;  ///< number of the last task that was submitted
     };
 
     explicit EncodeTask(const Context& context) : context_(context), packets_(context.dialect) {}
@@ -63,25 +67,26 @@ public:
     Kind GetKind() const { return kind_; }
     uint32_t Number() const { return number_; }
     PacketBuilder& Packets() { return packets_; }
-    /// Bytes that come out before those of the engine.
+    /// Adds headers that the application gets before the engine's data.
     void AddHeader(std::span<const std::byte> bytes) {
         header_.insert(header_.end(), bytes.begin(), bytes.end());
     }
 
     PictureDecision picture;
     VideoSurface* input = nullptr;  ///< what the engine reads; only until the task is sent
-    /// Of what the application may change before the engine reads it: the picture, another one, and two
-    /// buffers.
+    /// Copies of surfaces that the application may change before the engine reads them: of the picture, of a
+    /// second one, and of two buffers.
     static constexpr size_t kMostCopies = 4;
     std::vector<AllocationRef> copies;
-    bool isConverted = false;  ///< a copy has the stream's depth, and the picture another one
-    /// Keeps a copy for the engine. Null when there is none.
+    bool isConverted = false;  ///< the picture has another format than the stream and than its copy
+    /// Keeps a copy until the task is released, and returns its surface. Null if the copy couldn't be made.
     VideoSurface* Keep(AllocationRef copy) {
         if (!copy) return nullptr;
         copies.push_back(std::move(copy));
         return copies.back().Surface();
     }
-    /// What the engine writes besides the stream, and what can't be copied. It may end while the task waits.
+    /// A surface of the application that the engine uses where it is, as it writes there or the surface can't
+    /// be copied. The application may destroy it while the task waits.
     struct SurfaceInPlace {
         Packet packet;
         Ref<VideoSurface> surface;
@@ -97,17 +102,15 @@ public:
     bool IsIdle();
     void Release();
 
-    /// The engine won't get it: it fails in its turn. The session knows that already.
+    /// Marks a task that won't be submitted as lost, for which the session has seen to the consequences
+    /// already. The application still gets the failure when the task's turn comes.
     void GiveUp();
-    /// The picture fails, whatever the engine makes of it.
+    /// Has the picture fail even if the engine encodes it, as it refers to one that was lost.
     void Break() { isBroken_ = true; }
     bool IsBroken() const { return isBroken_; }
 
 private:
-    /// Takes the engine's reports about this task.
     void Collect();
-    /// Whether the engine has no work any more though it hasn't reported about the task. It never will: the
-    /// host can drop commands without a word.
     bool IsDropped() const;
     bool IsComplete() const;
     std::span<std::byte> DataOf(const packet::ReportedPiece& piece);
@@ -118,13 +121,13 @@ private:
     uint32_t number_ = 0;
     std::vector<std::byte> header_;
     bool headerIsOut_ = false;
-    uint32_t expectedRecords_ = 0;
-    uint32_t heldBytes_ = 0, heldRecords_ = 0;  ///< room in the rings that the task takes, or may take
+    uint32_t expectedRecords_ = 0;              ///< how many reports the engine was asked for
+    uint32_t heldBytes_ = 0, heldRecords_ = 0;  ///< space in the rings that the task takes, or may take
     std::vector<FeedbackRecord> records_;
-    size_t nextRecord_ = 0;
+    size_t nextRecord_ = 0;  ///< the next one whose data the application gets
     bool isBroken_ = false;
-    bool isLost_ = false;            ///< the engine never got it, or has stopped meanwhile
-    std::vector<std::byte> joined_;  ///< a piece that went on at the start of the ring
+    bool isLost_ = false;            ///< the engine never got the task, or has dropped it
+    std::vector<std::byte> joined_;  ///< data that wrapped around the end of its ring
 };
 
 }  // namespace mmd

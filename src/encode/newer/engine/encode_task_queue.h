@@ -15,41 +15,43 @@
 
 namespace mmd {
 
-/// How far an engine is with a task.
+/// The answer to a poll for an engine's output.
 enum class TaskProgress : uint32_t {
-    Output,   ///< there was a piece of the stream
-    Done,     ///< nothing more will come
-    Waiting,  ///< the engine has yet to write the next piece
-    Failed,
+    Output,   ///< the next piece of the stream
+    Done,     ///< the task has no more output
+    Waiting,  ///< the engine hasn't written the next piece yet
+    Failed,   ///< the engine has lost the task
 };
 
-/// One picture's work for an encode engine: its packets, and what the engine reports about it.
+/// What the pool and the queue need of a task, which is the work for one picture.
 template <typename Task>
 concept EncodeWork = requires(Task task, std::span<const std::unique_ptr<Task>> inFlight, uint32_t number,
                               typename Task::Kind kind, typename Task::Output output) {
-    /// Makes the task ready for a new picture.
+    /// Resets the task for a new picture.
     { task.Prepare(number, kind) } -> std::same_as<Status>;
     /// Completes the packets.
     { task.Finish() } -> std::same_as<Status>;
-    /// Whether the engine has room for what it will write, besides that of the tasks it has.
+    /// Whether the engine's output buffers have space for this task's results beside those of `inFlight`.
     { task.MayDispatch(inFlight) } -> std::same_as<bool>;
     { task.PollOutput(output) } -> std::same_as<TaskProgress>;
+    /// Whether the engine has finished or lost the task.
     { task.IsIdle() } -> std::same_as<bool>;
-    /// Gives back all that belongs to the picture.
+    /// Releases the surfaces that the task holds.
     {task.Release()};
 };
 
-/// Keeps tasks with their memory for the next pictures.
+/// Creates tasks and keeps the finished ones, as their memory serves for the next pictures. It also numbers
+/// them.
 template <EncodeWork Task>
 class EncodeTaskPool {
 public:
-    /// `make` answers null when there is no memory.
+    /// `make` creates a task, or returns null without memory.
     explicit EncodeTaskPool(std::function<std::unique_ptr<Task>()> make, uint32_t firstNumber = 1)
         : make_(std::move(make)), nextSequence_(firstNumber) {
         cached_.reserve(kMostCached);
     }
 
-    /// A task for a new picture; null when it can't be prepared.
+    /// Returns a task for a new picture. Null if there is no memory.
     std::unique_ptr<Task> Take(typename Task::Kind kind) noexcept try {
         std::unique_ptr<Task> task;
         if (cached_.empty()) {
@@ -82,19 +84,20 @@ private:
     uint32_t nextSequence_;
 };
 
-/// Hands a session's tasks to its engine, in their order and as soon as the engine has room for their output.
+/// Submits a session's tasks to its engine in their order, each as soon as the engine's output buffers have
+/// space for its results. Until then it is pending, afterwards in flight, until all of its output was polled.
 template <EncodeWork Task>
 class EncodeTaskQueue {
 public:
-    /// `send` gives a finished task to the engine. It may be asked again when it fails, also by an exception.
+    /// `send` submits a task. If it fails or throws, it is called again for the same task later.
     EncodeTaskQueue(EncodeTaskPool<Task>& pool, std::function<Status(Task&)> send)
         : pool_(pool), send_(std::move(send)) {}
     EncodeTaskQueue(const EncodeTaskQueue&) = delete;
     EncodeTaskQueue& operator=(const EncodeTaskQueue&) = delete;
     ~EncodeTaskQueue() { Reset(); }
 
-    /// A failure means that the task will never run: it is back in its pool, and whatever the session has
-    /// changed for it must be taken back.
+    /// Adds a task. If this fails, the engine won't get the task: it is back in its pool, and the session has
+    /// to undo what it has changed for it.
     Status Submit(std::unique_ptr<Task> task) {
         Status status = task->Finish();
         if (status != Status::Ok) {
@@ -102,7 +105,7 @@ public:
             return status;
         }
         pending_.push_back(std::move(task));
-        status = Dispatch();
+        status = Dispatch();  // which may also fail for an earlier task
         if (status != Status::Ok) {
             pool_.Recycle(std::move(pending_.back()));
             pending_.pop_back();
@@ -110,9 +113,9 @@ public:
         return status;
     }
 
-    /// The next piece of the stream, the oldest task's first. `Waiting`: there is none yet. `Failed`: the
-    /// engine has lost the oldest task.
-    TaskProgress WaitOne(typename Task::Output& output) {
+    /// Gets the next piece of the stream, from the oldest task first. `Waiting`: there is none yet. `Failed`:
+    /// the engine has lost the oldest task.
+    TaskProgress Poll(typename Task::Output& output) {
         Dispatch();
         while (!inFlight_.empty()) {
             const TaskProgress progress = inFlight_.front()->PollOutput(output);
@@ -126,8 +129,8 @@ public:
         return TaskProgress::Waiting;
     }
 
-    /// Hands over the tasks that wait, as far as the engine has room: with one for each call it would run dry
-    /// where an application asks less often than pictures come.
+    /// Submits as many pending tasks as the engine has space for. With one task for each poll, the engine
+    /// would run dry if the application polls less often than pictures come.
     Status Dispatch() noexcept try {
         while (!pending_.empty() && pending_.front()->MayDispatch(inFlight_)) {
             inFlight_.reserve(inFlight_.size() + 1);
@@ -140,21 +143,21 @@ public:
         return Status::OutOfMemory;
     }
 
-    /// Forgets all tasks. A busy engine is waited for, but no longer than that for one of them. False: in
-    /// vain.
+    /// Drops all tasks, but waits until the engine has finished those that it has, for up to `longestWait`
+    /// each. Returns false after a timeout; then it doesn't wait for the others.
     bool Reset(platform::ms longestWait = platform::ms{1000}) {
         for (std::unique_ptr<Task>& task : pending_) pool_.Recycle(std::move(task));
         pending_.clear();
-        bool waits = true;
+        bool isResponding = true;
         for (const std::unique_ptr<Task>& task : inFlight_) {
-            waits = waits && platform::WaitUntil([&] { return task->IsIdle(); }, longestWait);
+            isResponding = isResponding && platform::WaitUntil([&] { return task->IsIdle(); }, longestWait);
         }
         for (std::unique_ptr<Task>& task : inFlight_) pool_.Recycle(std::move(task));
         inFlight_.clear();
-        return waits;
+        return isResponding;
     }
 
-    /// Visits all tasks, the oldest first.
+    /// Calls `visit` for all tasks, the oldest first.
     template <typename Visit>
     void ForEach(const Visit& visit) const {
         for (const auto* const tasks : {&inFlight_, &pending_}) {
@@ -162,9 +165,9 @@ public:
         }
     }
     bool HasTasks() const { return !pending_.empty() || !inFlight_.empty(); }
-    /// Whether more tasks wait for room than anybody should add to. Each may keep a copy of a picture.
+    /// Whether so many tasks are pending that callers shouldn't add more. Each may hold a copy of a picture.
     bool IsFull() const { return pending_.size() >= kMostWaiting; }
-    /// Whether the engine would get the task at once.
+    /// Whether the task would be submitted at once.
     bool HasRoomFor(const Task& task) const { return pending_.empty() && task.MayDispatch(inFlight_); }
 
 private:

@@ -7,19 +7,19 @@
 
 namespace mmd {
 
-/// Where the buffers of a packet engine lie.
+/// How the buffers of an encode engine are allocated. The heaps and flags are those that each engine expects.
 struct EngineMemory {
     EngineMemory(GpuDevice& device, PacketEngine engine, bool codesHevc);
 
-    SurfaceRequest session, feedback, output;
-    SurfaceRequest references;
-    SurfaceRequest table;  ///< of values with which the engine is tuned
+    SurfaceRequest session, feedback, output;  ///< `feedback`: for reports; `output`: for coded data
+    SurfaceRequest references;                 ///< for the reconstructed pictures
+    SurfaceRequest table;                      ///< for the values with which the engine is tuned
 };
 
-/// What an engine keeps about a session.
+/// Size of the buffer in which an engine keeps its state between the tasks of a session.
 inline constexpr uint32_t kSessionBufferBytes = 0x20000;
 
-/// A buffer of at least that many bytes.
+/// Creates a buffer of at least `bytes`.
 Status CreateEngineBuffer(GpuDevice& device, OwnedSurface& buffer, uint64_t bytes,
                           const SurfaceRequest& request);
 

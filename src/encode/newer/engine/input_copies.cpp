@@ -18,6 +18,7 @@ AllocationRef InputCopies::Make(VideoSurface& surface) {
                 surface, nullptr);
 }
 
+/// Copies as much of `surface` as fits into a surface from the pool.
 AllocationRef InputCopies::Copy(AllocationPool& pool, VideoSurface& surface, const StreamColors* colors) {
     AllocationRef copy = pool.Take();
     if (!copy) return {};
@@ -28,6 +29,7 @@ AllocationRef InputCopies::Copy(AllocationPool& pool, VideoSurface& surface, con
     return status == Status::Ok ? std::move(copy) : AllocationRef();
 }
 
+/// The pool for copies of that kind, which is created when it is needed first.
 AllocationPool& InputCopies::PoolFor(uint32_t width, uint32_t height, SurfaceFormat format,
                                      bool isProtected) {
     for (const Pool& pool : pools_) {

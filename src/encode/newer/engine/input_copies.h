@@ -11,24 +11,25 @@
 
 namespace mmd {
 
-/// Copies what the engine can't read where it is, or what the application may change before it does.
+/// Makes copies of an application's surfaces for an encode engine: of pictures whose format or layout the
+/// engine can't read, and of surfaces that the application may change before the engine has read them.
 class InputCopies {
 public:
-    /// The size of the stream's pictures.
+    /// `width`, `height`: of the stream's pictures.
     InputCopies(GpuDevice& device, uint32_t width, uint32_t height)
         : device_(device), width_(width), height_(height) {}
 
-    /// As much of a picture as the stream shows; `colors` are for those in RGB. Empty when there is no memory
-    /// or no way from one format to the other.
+    /// Copies the part of a picture that the stream shows, in `format`. `colors`: how RGB is converted, if it
+    /// has to be. Empty if there is no memory or no conversion between the formats.
     AllocationRef MakePicture(VideoSurface& picture, SurfaceFormat format, const StreamColors& colors);
-    /// All of a surface that holds something else.
+    /// Copies all of a surface that isn't the stream's picture.
     AllocationRef Make(VideoSurface& surface);
 
 private:
     struct Pool {
         uint32_t width, height;
         SurfaceFormat format;
-        bool isProtected;  ///< as pictures are that nobody may read
+        bool isProtected;  ///< copies of protected pictures have to be protected, too
         std::unique_ptr<AllocationPool> surfaces;
     };
 

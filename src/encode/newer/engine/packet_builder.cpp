@@ -23,6 +23,7 @@ std::span<uint32_t> PacketBuilder::Append(uint32_t type, size_t bytes) {
     return packet.subspan(kHeaderWords);
 }
 
+/// Appends the engine's form of a packet, with as many of the words as it has.
 std::span<uint32_t> PacketBuilder::WriteWords(Packet packet, std::span<const uint32_t> words) {
     const auto [type, bytes] = dialect_.FormOf(packet);
     if (bytes == 0) return {};
@@ -31,6 +32,8 @@ std::span<uint32_t> PacketBuilder::WriteWords(Packet packet, std::span<const uin
     return payload;
 }
 
+/// Has the submitter write the address of `plane` into the payload, from `word` on, unless the engine's
+/// packet ends before.
 void PacketBuilder::PutAddress(Packet packet, std::span<const uint32_t> payload, size_t word,
                                const HwSurface* plane) {
     constexpr size_t kAddressWords = 2;
@@ -41,12 +44,13 @@ void PacketBuilder::PutAddress(Packet packet, std::span<const uint32_t> payload,
     addresses_[addressCount_++] = {.plane = plane, .dword = begin + static_cast<uint32_t>(word)};
 }
 
-void PacketBuilder::TakeBack(Packet packet) {
+void PacketBuilder::DisablePacket(Packet packet) {
     const uint32_t type = dialect_.FormOf(packet).type;
     for (size_t at = 0; at < used_; at += words_[at] / sizeof(uint32_t)) {
         const std::span whole = std::span(words_).subspan(at, words_[at] / sizeof(uint32_t));
         if (whole[1] == type) std::ranges::fill(whole.subspan(kHeaderWords), 0);
     }
+    // Forget the packet's addresses, too.
     size_t kept = 0;
     for (size_t i = 0; i < addressCount_; ++i) {
         if (users_[i] == packet) continue;
@@ -92,6 +96,7 @@ void PacketBuilder::WriteHeaderUnit(HeaderUnit unit, std::span<const std::byte> 
     if (payload.empty()) return;
     const packet::HeaderUnit head{.kind = *code, .bytes = static_cast<uint32_t>(bytes.size())};
     std::memcpy(payload.data(), &head, sizeof head);
+    // Four bytes to a word, the first one in the highest bits.
     const std::span packed = payload.subspan(sizeof head / sizeof(uint32_t));
     for (size_t i = 0; i < bytes.size(); ++i)
         packed[i / 4] |= std::to_integer<uint32_t>(bytes[i]) << (24 - i % 4 * 8);
@@ -125,6 +130,8 @@ void PacketBuilder::ListAllocations(std::vector<MemoryUse>& read, std::vector<Me
                 written.push_back(whole);
                 break;
             case Packet::AnalysisOutput: {
+                // The packet has several addresses: first the output's, then those of a picture that the
+                // engine reads.
                 const bool isOutput = i == 0 || users_[i - 1] != Packet::AnalysisOutput;
                 (isOutput ? written : read).push_back(whole);
                 break;
@@ -134,7 +141,7 @@ void PacketBuilder::ListAllocations(std::vector<MemoryUse>& read, std::vector<Me
         }
     }
     if (!feedback) return;
-    // The engine writes the reports, and how far it got; the other index is the library's.
+    // The ring begins with two indices: the engine reads the library's, and writes its own and the reports.
     constexpr uint32_t kHeaderBytes = sizeof(packet::ReportIndices);
     read.push_back(*feedback);
     written.push_back({feedback->plane, kHeaderBytes, feedback->bytes - kHeaderBytes});

@@ -16,34 +16,36 @@
 
 namespace mmd {
 
-/// Writes the packets of one task, in its engine's dialect. It keeps its first failure, so that only the end
-/// needs a look at it.
+/// Writes the packets of one task for an encode engine. The engines have the same packets with different
+/// types and sizes, which a `PacketDialect` knows, so callers write the same records for all of them. The
+/// first failure is kept, and `Finish` returns it.
 class PacketBuilder {
 public:
     explicit PacketBuilder(const PacketDialect& dialect) : dialect_(dialect) {}
 
     const PacketDialect& Dialect() const { return dialect_; }
 
-    /// What the engine is told first about a task.
+    /// What the first packets of a task tell the engine.
     struct TaskBegin {
         const HwSurface* sessionBuffer = nullptr;
         uint32_t streamId = 0;
         uint32_t task = 0;
-        uint32_t records = 0;      ///< that the engine will write about it
-        bool isSubmission = true;  ///< for engines that want to know where a submission ends
+        uint32_t records = 0;      ///< how many reports the engine writes about the task
+        bool isSubmission = true;  ///< some engines want a packet in front with the submission's length
     };
-    /// Begins a task: what follows belongs to it.
+    /// Begins the packets of a new task; drops those of the last one.
     void Begin(const TaskBegin& begin);
-    /// Tells the engine where the task ends. Whatever went wrong since its begin is the answer.
+    /// Writes the lengths that are known now. Returns the first failure since `Begin`.
     Status Finish();
 
-    /// Where a packet's record names memory. That of no plane is 0.
+    /// An address in the record of a packet: that of the start of `plane`, or 0 if that is null.
     template <class Record>
     struct Place {
         packet::Address Record::*field;
         const HwSurface* plane;
     };
-    /// What the engine's packet has no room for is left out. Engines that lack the packet get none.
+    /// Appends a packet. If the engine's packet is shorter than `record`, the rest is left out; if the engine
+    /// has no such packet, nothing is written.
     template <class Record>
     void Write(Packet packet, const Record& record,
                std::initializer_list<Place<std::type_identity_t<Record>>> places = {}) {
@@ -53,33 +55,36 @@ public:
     }
     void Write(Packet packet) { WriteWords(packet, {}); }
 
-    /// The surface that an optional packet names has ended: the engine hears that there is none.
-    void TakeBack(Packet packet);
+    /// Clears the contents of a packet that is written already, for an optional surface that no longer
+    /// exists: for the engine there is none then.
+    void DisablePacket(Packet packet);
+    /// Writes a NAL unit that the engine puts in front of the picture.
     void WriteHeaderUnit(HeaderUnit unit, std::span<const std::byte> bytes);
+    /// Writes the template from which the engine makes the slice headers.
     void WriteSliceHeader(const SliceTemplate& header);
 
-    /// The task asks for what the engine can't do.
+    /// Notes that the engine can't do what the task asks for.
     void Refuse(Status status = Status::NotSupported) {
         if (status_ == Status::Ok) status_ = status;
     }
     Status Result() const { return status_; }
 
-    /// A stretch of memory that the engine reads or writes.
+    /// A range of memory that the engine reads or writes.
     struct MemoryUse {
         const HwSurface* plane = nullptr;
         uint32_t offset = 0, bytes = 0;
 
         bool operator==(const MemoryUse&) const = default;
     };
-    /// What the packets so far let the engine do with the memory of others. Its own buffers don't count.
-    /// For hosts that want to know what a submission uses; those that there are look at the addresses.
+    /// Lists the memory of others than the engine that the packets so far let it read and write. For hosts
+    /// that need such lists; those of today look at the addresses in the submission.
     void ListAllocations(std::vector<MemoryUse>& read, std::vector<MemoryUse>& written) const;
 
     std::span<uint32_t> Words() { return std::span(words_).first(used_); }
     std::span<const PacketAddress> Addresses() const { return std::span(addresses_).first(addressCount_); }
 
 private:
-    static constexpr size_t kHeaderWords = 2;
+    static constexpr size_t kHeaderWords = 2;  // of each packet: size in bytes, and type
 
     template <class Record>
     static size_t WordOf(packet::Address Record::*field) {
@@ -89,18 +94,18 @@ private:
     }
     std::span<uint32_t> WriteWords(Packet packet, std::span<const uint32_t> words);
     void PutAddress(Packet packet, std::span<const uint32_t> payload, size_t word, const HwSurface* plane);
-    /// The payload of a new packet, all 0; empty when it doesn't fit.
+    /// Appends a packet and returns its payload, which is all 0. Empty if the task gets too long.
     std::span<uint32_t> Append(uint32_t type, size_t bytes);
 
     const PacketDialect& dialect_;
     Status status_ = Status::Ok;
-    size_t used_ = 0;
-    size_t task_ = 0;  ///< where its packet stands
+    size_t used_ = 0;  ///< words of `words_`
+    size_t task_ = 0;  ///< word where the `Task` packet begins, which gets the length of the rest
     bool isSubmission_ = false;
     size_t addressCount_ = 0;
     std::array<uint32_t, EncodeSubmitter::kMostDwords> words_;
     std::array<PacketAddress, EncodeSubmitter::kMostAddresses> addresses_;
-    std::array<Packet, EncodeSubmitter::kMostAddresses> users_;  ///< of the addresses
+    std::array<Packet, EncodeSubmitter::kMostAddresses> users_;  ///< the packet in which each address stands
 };
 
 }  // namespace mmd

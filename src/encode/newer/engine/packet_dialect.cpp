@@ -10,9 +10,11 @@ using programs::submission::kPacket;
 
 constexpr size_t kEngines = 5;
 
+/// A packet's type and size in bytes for each engine, in the order of `PacketEngine`: generations D, B and C,
+/// the decode engine, and its own interface (106). {}: that engine has no such packet.
 struct Row {
     Packet packet;
-    std::array<Form, kEngines> forms;  // in the order of `PacketEngine`
+    std::array<Form, kEngines> forms;
 };
 
 constexpr Row kRows[] = {
@@ -71,6 +73,7 @@ constexpr Row kRows[] = {
     {Packet::HevcTuning,
      {{{0x10100001, 72}, {0x10100001, 72}, {0x10100001, 72}, {0x10000002, 116}, {11, 124}}}},
 };
+// The rows stand in the order of `Packet`, so that its values are their indices.
 static_assert(std::size(kRows) == kPackets);
 static_assert([] {
     for (size_t i = 0; i < kPackets; ++i) {
@@ -95,6 +98,8 @@ PacketDialect::Form PacketDialect::FormOf(Packet packet) const {
 
 std::optional<uint32_t> PacketDialect::CodeOf(HeaderUnit unit) const {
     const auto code = static_cast<uint32_t>(unit);
+    // The decode engine numbers the first four from 1 on, and has neither prefixes nor the messages about HDR
+    // displays. Generation B lacks only these messages.
     if (unit <= HeaderUnit::PictureSet) return IsDecodeEngine() ? code + 1 : code;
     if (unit >= HeaderUnit::MasteringDisplay) {
         return IsDecodeEngine() || engine_ == PacketEngine::GenerationB ? std::nullopt : std::optional(code);
@@ -106,10 +111,12 @@ std::optional<uint32_t> PacketDialect::CodeOf(SliceStep step) const {
     struct Codes {
         std::optional<uint32_t> encode, decode;  // on the engines of either kind
     };
+    // In the order of `SliceStep`.
     constexpr Codes kCodes[] = {{0, 0},       {1, 2},       {0x20000, {}}, {0x20001, {}}, {0x10001, 3},
                                 {0x10002, 4}, {0x10000, 1}, {0x10003, 5},  {0x10004, {}}, {0x10005, {}}};
     const Codes& codes = kCodes[static_cast<size_t>(step)];
     if (IsDecodeEngine()) return codes.decode;
+    // Generation B has no sample adaptive offset, and none of the steps for it.
     return engine_ == PacketEngine::GenerationB && step >= SliceStep::SaoFlags ? std::nullopt : codes.encode;
 }
 

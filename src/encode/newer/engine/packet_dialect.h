@@ -12,16 +12,18 @@ namespace mmd {
 
 namespace packet = programs::newer_encoders;
 
-/// The engines that take packets.
+/// The engines that take packets in the form of `PacketBuilder`. The generations of encode engines are named
+/// by letters; B is the oldest.
 enum class PacketEngine : uint8_t {
     GenerationD,
     GenerationB,
     GenerationC,
-    Decode,        ///< the decode engine in the place of an encode engine
+    Decode,        ///< the decode engine, which encodes HEVC where there is no encode engine
     Interface106,  ///< the decode engine through its own interface, `EncoderInterface::DecodeEngineHevc`
 };
 
-/// What the engines can be told. Each has numbers and sizes of its own.
+/// The packets that the library knows. Each engine has a type and a size of its own for them
+/// (`PacketDialect::FormOf`). Their contents are in programs/engines/newer_encoders/packets.h.
 enum class Packet : uint8_t {
     Submission,
     Session,
@@ -48,7 +50,7 @@ enum class Packet : uint8_t {
     FeedbackSections,
     AnalysisOutput,
     SessionWord,
-    // Work.
+    // Commands.
     StartSession,
     EndSession,
     Encode,
@@ -57,7 +59,7 @@ enum class Packet : uint8_t {
     ThirdPreset,
     Defaults,
     Run,
-    // Further settings and pictures.
+    // Further settings, and surfaces of the application.
     EncodeMode,
     WrittenPicture,
     WrittenBuffer,
@@ -77,24 +79,24 @@ enum class Packet : uint8_t {
 };
 inline constexpr size_t kPackets = static_cast<size_t>(Packet::HevcTuning) + 1;
 
-/// Header units that the engine puts in front of a picture.
+/// NAL units that the engine can put in front of a picture.
 enum class HeaderUnit : uint32_t {
-    Delimiter = 0,
-    VideoSet = 1,
-    SequenceSet = 2,
-    PictureSet = 3,
-    Prefix = 4,
+    Delimiter = 0,    ///< access unit delimiter
+    VideoSet = 1,     ///< VPS
+    SequenceSet = 2,  ///< SPS
+    PictureSet = 3,   ///< PPS
+    Prefix = 4,       ///< prefix NAL unit of H.264, with the temporal layer
     Other = 5,
     MasteringDisplay = 6,
     ContentLight = 7,
 };
 
-/// How one engine's packets look.
+/// The form that packets have for one engine: their types, sizes and codes.
 class PacketDialect {
 public:
     struct Form {
-        uint32_t type = 0;
-        uint32_t bytes = 0;  ///< 0: the engine has no such packet
+        uint32_t type = 0;   ///< the number by which the engine knows the packet
+        uint32_t bytes = 0;  ///< with the packet's header; 0: the engine has no such packet
     };
 
     static const PacketDialect& Of(PacketEngine engine);
@@ -103,14 +105,16 @@ public:
 
     PacketEngine Engine() const { return engine_; }
     Form FormOf(Packet packet) const;
-    /// Empty when the engine can't do it.
+    /// The engine's codes for a unit and for a step of slice headers. Empty if it doesn't have it.
     std::optional<uint32_t> CodeOf(HeaderUnit unit) const;
     std::optional<uint32_t> CodeOf(SliceStep step) const;
 
+    /// Whether a decode engine encodes, through either interface.
     bool IsDecodeEngine() const { return engine_ >= PacketEngine::Decode; }
-    /// The version of the packets, as the engine wants it.
+    /// The version of its packets that the engine expects in the first one.
     uint32_t Version() const;
-    /// What the engine reports about a piece of output: always, and in two sections when statistics are on.
+    /// Bytes of an engine's report, and of the two sections with statistics that it appends if they are
+    /// switched on.
     uint32_t FeedbackBytes() const {
         return IsDecodeEngine() ? sizeof(packet::DecodeReport) : sizeof(packet::Report);
     }

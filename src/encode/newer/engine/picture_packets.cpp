@@ -8,6 +8,7 @@
 namespace mmd {
 namespace {
 
+/// The surface's swizzle mode; 0 (linear) also on GPUs without such modes.
 uint32_t SwizzleModeOf(VideoSurface& surface) {
     const uint32_t mode = surface.MainPlane()->swizzleMode;
     return mode < kNoSwizzleMode ? mode : 0;
@@ -17,14 +18,15 @@ bool Contains(std::initializer_list<uint32_t> values, uint32_t value) {
     return std::ranges::find(values, value) != values.end();
 }
 
+/// The formats in whose elements an engine wants the pitches of a picture's planes.
 struct InputPitches {
-    HwFormat first = HwFormat::None;
+    HwFormat first = HwFormat::None;   ///< none: the engine can't read the picture
     HwFormat chroma = HwFormat::None;  ///< none: the picture has one plane
 };
 
 InputPitches PitchesOf(SurfaceFormat format, const PacketDialect& dialect, bool isHevc) {
     constexpr InputPitches kBytes{HwFormat::R8, HwFormat::R8G8};
-    // This engine takes all pictures for NV12.
+    // Generation B is told no format: it reads all pictures as NV12.
     if (dialect.Engine() == PacketEngine::GenerationB) return IsNv12Layout(format) ? kBytes : InputPitches{};
     switch (format) {
         case SurfaceFormat::ARGB8888:
@@ -47,7 +49,8 @@ InputPitches PitchesOf(SurfaceFormat format, const PacketDialect& dialect, bool 
     }
 }
 
-/// How the decode engine is told about a picture's layout.
+/// The codes for a picture's layout in the decode engine's packets: a layout and a tiling, or 0 and a swizzle
+/// mode. Refuses the task if the engine can't read the layout.
 std::array<uint32_t, 2> DecodeLayout(PacketBuilder& packets, VideoSurface& input, bool tellsSwizzleMode) {
     if (tellsSwizzleMode) {
         if (!ReadsLayout(packets.Dialect(), input, true, true)) packets.Refuse();
@@ -101,22 +104,24 @@ bool ReadsFormat(const PacketDialect& dialect, SurfaceFormat format, bool isHevc
 bool ReadsLayout(const PacketDialect& dialect, VideoSurface& input, bool isHevc, bool tellsSwizzleMode) {
     const uint32_t mode = SwizzleModeOf(input);
     if (dialect.IsDecodeEngine()) {
-        // Of tiles it knows only its own.
+        // Without a swizzle mode it reads linear pictures and its own decode targets.
         if (!tellsSwizzleMode)
             return input.GetFormat() != SurfaceFormat::NV12 || input.MainPlane()->IsLinear();
-        return Contains({0, 2, 6, 10}, mode);
+        return Contains({0, 2, 6, 10}, mode);  // linear, and blocks in the order of displays
     }
-    constexpr uint32_t kSmallX = 21, kRotatedX = 27;
+    // The other modes that engines read are linear, and blocks of 256 bytes, 4 KiB and 64 KiB in standard
+    // order.
+    constexpr uint32_t kStandard4KX = 21, kRendered64KX = 27;
     const bool isB = dialect.Engine() == PacketEngine::GenerationB;
-    if (mode == kSmallX) return isB || !isHevc;
-    if (mode == kRotatedX) return !isB;
+    if (mode == kStandard4KX) return isB || !isHevc;
+    if (mode == kRendered64KX) return !isB;
     return Contains({0, 1, 5, 9, 25}, mode);
 }
 
 void WriteH264Tuning(PacketBuilder& packets, const std::array<uint32_t, 16>& values) {
     if (packets.Dialect().Engine() != PacketEngine::GenerationD)
         return packets.Write(Packet::H264Tuning, values);
-    constexpr size_t kGap = 9;  // a word of the newest engine's own
+    constexpr size_t kGap = 9;  // generation D has one more value there, which stays 0
     std::array<uint32_t, 17> wide{};
     std::copy_n(values.begin(), kGap, wide.begin());
     std::copy(values.begin() + kGap, values.end(), wide.begin() + kGap + 1);
@@ -126,6 +131,7 @@ void WriteH264Tuning(PacketBuilder& packets, const std::array<uint32_t, 16>& val
 void WriteReferencePool(PacketBuilder& packets, const ReferencePool& pool) {
     const packet::PoolPitches pitches{pool.pitch, pool.pitch};
     const auto& [first, second, third] = pool.extra;
+    // The records begin alike. That of interface 106 has only the address.
     const auto write = [&]<class Record>(Record record) {
         if constexpr (requires { record.smaller; }) {
             record.pitches = record.smallerPitches = pitches;
@@ -169,6 +175,7 @@ std::pair<ReferencePool, uint64_t> LayOutPool(const PoolNeeds& needs) {
         AlignUp(uint64_t{needs.sampleBytes} * needs.size.Pitch() * needs.size.height, kStep);
     const uint64_t chromaBytes = AlignUp(needs.sampleBytes * lumaBytes / 2, kStep);
     uint64_t end = needs.statisticsBytes;
+    // Returns the offset of the next `bytes`.
     const auto take = [&end](uint64_t bytes) {
         return static_cast<uint32_t>(std::exchange(end, end + bytes));
     };
@@ -216,7 +223,7 @@ void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const Pooled
                              {{&Record::luma, &PlaneOf(input, 0)}, {&Record::chroma, &PlaneOf(input, 1)}});
     }
     const auto [first, chroma] = PitchesOf(input.GetFormat(), dialect, picture.isHevc);
-    // The engine wants AYUV in two planes, which hosts keep in one.
+    // The engine expects two planes also for AYUV, where hosts have one: it can't read that.
     if (first == HwFormat::None || (chroma != HwFormat::None && !HasTwoPlanes(input)) ||
         !ReadsLayout(dialect, input, picture.isHevc, true)) {
         return packets.Refuse();
@@ -254,6 +261,7 @@ void WriteWrittenPicture(PacketBuilder& packets, VideoSurface* surface) {
     if (!HasTwoPlanes(*surface)) return packets.Refuse();
     const PacketEngine engine = packets.Dialect().Engine();
     const SurfaceFormat format = surface->GetFormat();
+    // These engines expect the pitch in samples, and only of formats that the stream can have.
     const bool countsSamples = engine == PacketEngine::GenerationD || engine == PacketEngine::GenerationC;
     const bool isWide = countsSamples && format == SurfaceFormat::P010;
     const bool isKnown = !countsSamples || isWide || format == SurfaceFormat::NV12;

@@ -10,22 +10,24 @@
 
 namespace mmd {
 
-/// The side of an H.264 block, in which engines count.
+/// Side of a macroblock in samples, the unit in which engines count.
 inline constexpr uint32_t kMacroblock = 16;
 
-/// The size of a stream's pictures. The engine codes whole blocks.
+/// The size of a stream's pictures as the engine codes them: rounded up to whole blocks. Players crop what
+/// was added.
 struct FrameSize {
-    /// Rows lie a multiple of so many bytes apart.
+    /// The pitch is a multiple of this, in bytes.
     static constexpr uint32_t kPitchStep = 256;
 
-    uint32_t width = 0, height = 0;  ///< with what was added
+    uint32_t width = 0, height = 0;  ///< including what was added
     uint32_t addedColumns = 0, addedRows = 0;
-    uint32_t analysis = 0;
-    bool flag = false;
-    /// H.264: the engine's second instance codes. The decode engine's own interface: one more flag.
+    uint32_t analysis = 0;  ///< the property `kAnalysisMode`
+    bool flag = false;      ///< an engine's own setting, `kInitFlag10`
+    /// H.264: the engine's instance 2 encodes. Interface 106: another setting of the engine's.
     bool isSecondInstance = false;
     bool codesHevc = false;
 
+    /// The size rounded up to multiples of both steps.
     static constexpr FrameSize Of(uint32_t width, uint32_t height, uint32_t columnStep, uint32_t rowStep) {
         const auto fullWidth = static_cast<uint32_t>(AlignUp(width, columnStep));
         const auto fullHeight = static_cast<uint32_t>(AlignUp(height, rowStep));
@@ -36,66 +38,74 @@ struct FrameSize {
     }
     uint32_t Pitch() const { return static_cast<uint32_t>(AlignUp(width, kPitchStep)); }
 };
+/// Writes the size, in the form that the engine wants.
 void WriteFrameSize(PacketBuilder& packets, const FrameSize& size);
 
-/// Whether the engine takes pictures of that format as they are, once it knows what it gets.
+/// Whether the engine can read input pictures of that format, once it was told which format it gets.
 bool ReadsFormat(const PacketDialect& dialect, SurfaceFormat format, bool isHevc);
-/// The same for the way in which its samples lie. `tellsSwizzleMode`: so the decode engine wants it.
+/// Whether the engine can read the surface's memory layout (linear or tiled). `tellsSwizzleMode`: the decode
+/// engine is told the swizzle mode of each picture; otherwise it knows only its own tiles.
 bool ReadsLayout(const PacketDialect& dialect, VideoSurface& input, bool isHevc, bool tellsSwizzleMode);
 
-/// How hard an H.264 engine searches, value by value.
+/// Writes the values that control how thoroughly an H.264 engine searches.
 void WriteH264Tuning(PacketBuilder& packets, const std::array<uint32_t, 16>& values);
 
-/// The memory in which an engine keeps the pictures that it has coded.
+/// The memory in which an engine keeps the reconstructed pictures, and the offsets of all that lies in it.
 struct ReferencePool {
     const HwSurface* memory = nullptr;
     uint32_t pitch = 0;
-    uint32_t count = 0;
+    uint32_t count = 0;  ///< reconstructed pictures
     packet::PoolPlaces pictures{};
-    packet::PoolPlaces smaller{};     ///< the same pictures for the first search
-    std::array<uint32_t, 3> extra{};  ///< three more pictures without chroma
-    uint32_t statistics = 0;
-    std::array<uint32_t, 2> streams{};  ///< two areas as large as a coded picture
+    packet::PoolPlaces smaller{};       ///< downscaled copies, for a first motion search
+    std::array<uint32_t, 3> extra{};    ///< three further luma planes, for the engine's own use
+    uint32_t statistics = 0;            ///< results of pre-encoding
+    std::array<uint32_t, 2> streams{};  ///< two areas, each as large as a coded picture can get
 };
 void WriteReferencePool(PacketBuilder& packets, const ReferencePool& pool);
 
-/// What decides how large such a memory is.
+/// What has to fit into a `ReferencePool`.
 struct PoolNeeds {
     FrameSize size;
-    uint32_t sampleBytes = 1;
-    uint32_t pictures = 0;
-    bool hasSmaller = false;       ///< pictures have smaller copies for a first search
-    uint64_t statisticsBytes = 0;  ///< in front of all pictures
-    uint32_t streamBytes = 0;      ///< of each of the two areas for coded pictures
+    uint32_t sampleBytes = 1;      ///< 2: samples of ten bits
+    uint32_t pictures = 0;         ///< reconstructed pictures
+    bool hasSmaller = false;       ///< with downscaled copies, and the three further luma planes
+    uint64_t statisticsBytes = 0;  ///< at the start of the memory
+    uint32_t streamBytes = 0;      ///< of each of the two areas for coded pictures; 0: none
 };
-/// A pool with everything in its place, and how many bytes that takes.
+/// Lays out such a memory. Returns the offsets and the total size in bytes.
 std::pair<ReferencePool, uint64_t> LayOutPool(const PoolNeeds& needs);
 
-/// How engines know a type of picture: 0 intra, 1 and 2 predicted, 3 from both sides.
+/// The engines' code for a picture's type: 0 intra, 1 and 2 predicted, 3 from both sides.
 packet::PictureType PictureTypeCode(uint32_t type);
 
-/// A picture to be coded, with the places of its reference and of itself in the pool.
+/// What an engine needs to know about a picture besides its pixels.
 struct PooledPicture {
     uint32_t type = 0;
-    uint32_t outputBytes = 0;  ///< the most it may take
-    int32_t reference = -1;
-    uint32_t place = 0;
+    uint32_t outputBytes = 0;  ///< the most that the coded picture may take
+    int32_t reference = -1;    ///< index in the pool of the picture that it refers to; -1: none
+    uint32_t place = 0;        ///< index in the pool where the reconstructed picture is written
     bool isHevc = false;
 };
-/// Refuses formats and layouts that the engine can't read.
+/// Writes the packet for the picture to encode. Refuses the task if the engine can't read its format or
+/// layout.
 void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const PooledPicture& picture,
                        bool tellsSwizzleMode = false);
 
-/// The same for the decode engine's own interface: adds the input to what is known of the picture.
+/// The same for the decode engine's own interface. `picture` already has everything but the input.
 void WriteInputPicture106(PacketBuilder& packets, VideoSurface& input, packet::Picture106 picture,
                           bool tellsSwizzleMode);
 
-// Further surfaces of the application. Null: the picture goes without.
+// Packets for optional surfaces of the application. Null: there is none for this picture.
 
+/// The engine writes the reconstructed picture into it, as decoders will show it.
 void WriteWrittenPicture(PacketBuilder& packets, VideoSurface* surface);
+/// A second picture that the engine reads.
 void WriteReadPicture(PacketBuilder& packets, VideoSurface* surface);
+/// Data that the engine reads.
 void WriteReadBuffer(PacketBuilder& packets, VideoSurface* surface);
+/// A QP for each block. `mode`: how the engine uses it; 0: not at all.
 void WriteQpMap(PacketBuilder& packets, uint32_t mode, VideoSurface* surface);
+/// Data that the engine writes.
 void WriteWrittenBuffer(PacketBuilder& packets, bool isOn, VideoSurface* surface);
 
 }  // namespace mmd

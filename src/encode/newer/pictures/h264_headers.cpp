@@ -26,8 +26,8 @@ uint32_t ConstraintsOf(const H264ParameterSets& sets) {
     };
     constexpr uint32_t kHighProfile = 100, kLevelOfPlus = 11;
     uint32_t kept = kMain;
-    if (!sets.arithmeticCoding) kept |= kExtended;
-    if (!sets.arithmeticCoding && sets.framesOnly && !sets.implicitWeights) kept |= kBaseline;
+    if (!sets.usesCabac) kept |= kExtended;
+    if (!sets.usesCabac && sets.framesOnly && !sets.implicitWeights) kept |= kBaseline;
     if (sets.level == kLevelOfPlus && sets.profile != kHighProfile) kept |= kLowestLevelPlus;
     if (sets.profile != kH264Baseline) kept |= kNoPairs;
     if (sets.profile != kH264Baseline && sets.framesOnly) kept |= kOnlyFrames;
@@ -128,7 +128,7 @@ NalUnit WriteH264PictureSet(const H264ParameterSets& sets) {
     NalWriter out(FirstByte::PictureSet, 1);
     out.Unsigned(0);
     out.Unsigned(0);
-    out.Flag(sets.arithmeticCoding);
+    out.Flag(sets.usesCabac);
     out.Flag(false);
     out.Unsigned(0);
     out.Unsigned(0);  // one reference in each list
@@ -185,7 +185,7 @@ bool WriteH264SliceHeader(const H264ParameterSets& sets, const H264SliceHeader& 
         WriteReference(header, slice);
     }
     if (slice.isIdr || slice.isReference) WriteMarking(header, slice);
-    if (sets.arithmeticCoding && !slice.isIntra) header.Unsigned(slice.arithmeticTable);
+    if (sets.usesCabac && !slice.isIntra) header.Unsigned(slice.cabacInitIdc);
     header.Gap(SliceStep::MacroblockQpDelta);
     header.Unsigned(slice.deblockingDisabled ? 1 : 0);
     if (!slice.deblockingDisabled) {

@@ -20,7 +20,7 @@ struct H264ParameterSets {
     uint32_t width = 0, height = 0;          ///< whole macroblocks
     uint32_t cropRight = 0, cropBottom = 0;  ///< in units of two samples
     bool framesOnly = true;
-    bool arithmeticCoding = false;
+    bool usesCabac = false;
     bool implicitWeights = false;
     bool constrainedIntra = false;
     VideoUsability usability{};
@@ -44,7 +44,7 @@ struct H264SliceHeader {
     /// The picture's own long-term index, and the limit of all.
     std::optional<uint32_t> longTermIndex{};
     uint32_t longTermLimit = 0;
-    uint32_t arithmeticTable = 0;
+    uint32_t cabacInitIdc = 0;
     bool deblockingDisabled = false;
     int32_t alphaOffsetDiv2 = 0, betaOffsetDiv2 = 0;
 };

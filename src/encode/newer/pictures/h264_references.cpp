@@ -75,7 +75,7 @@ void H264Frames::Release(int32_t& place) {
     place = kNone;
 }
 
-void H264Frames::LeaveMark(const H264PictureRequest& request) {
+void H264Frames::KeepLongTermMark(const H264PictureRequest& request) {
     if (!request.marksLongTerm || TypeFor(request.type) != kSecondPredicted) return;
     if (request.longTermIndex < longTermFilled_) longTermTarget_ = request.longTermIndex;
 }
@@ -107,7 +107,7 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
                   (settings_.refresh.intraRefreshMode == 0 || schedule_.IsRequested() || schedule_.IsFirst());
     if (slice.isIdr) {
         picture.type = 0;
-        picture.isWished = request.type == H264PictureRequest::kIdr;
+        picture.isRequestedIdr = request.type == H264PictureRequest::kIdr;
         position_ = baseNumber_ = baseOrder_ = longTermFilled_ = shortTermCount_ = 0;
         for (int32_t& place : longTerm_) Release(place);
         for (int32_t& place : held_) Release(place);
@@ -240,24 +240,24 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
                            : settings_.refresh.period != 0 && sinceIdr_ == 0;
     if (firstField_ == H264SliceHeader::Field::None) firstField_ = request.field;
     const Stored last = stored_[(place_ + kPlaces - 1) % kPlaces];
-    wishesIdr_ |= request.type == H264PictureRequest::kIdr;
-    wantsIdr_ |= pictures_ == 0 || isDue || wishesIdr_;
+    isIdrRequested_ |= request.type == H264PictureRequest::kIdr;
+    isIdrDue_ |= pictures_ == 0 || isDue || isIdrRequested_;
     // Where first fields were left out, the next frame that has to be an IDR one begins with the right one.
     const bool beginsFrame =
-        wantsIdr_ && request.field == firstField_ && !(last.isIdr && last.givenNumber == request.frameNumber);
+        isIdrDue_ && request.field == firstField_ && !(last.isIdr && last.givenNumber == request.frameNumber);
     const bool isSecond = lacksSecond_ && request.field != last.field && !beginsFrame;
     lacksSecond_ = !isSecond;
     // Only a frame's first field may be an IDR one. Behind a lost one the second has to be; decoders take it
     // for a frame of its own, and the next frame begins anew.
-    const bool isIdr = wantsIdr_ && (!isSecond || pictures_ == 0);
+    const bool isIdr = isIdrDue_ && (!isSecond || pictures_ == 0);
     if (isIdr) {
-        wantsIdr_ = isSecond;
+        isIdrDue_ = isSecond;
         stored_ = {};
         place_ = fields_ = 0;
     } else if (!isSecond) {
         fields_ += fields_ % 2;
     } else if (last.isIdr) {
-        wantsIdr_ = false;  // both fields were meant
+        isIdrDue_ = false;  // both fields were meant
     }
 
     H264Picture picture;
@@ -266,8 +266,8 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     picture.longTermMask = 0xFFFF;
     picture.isFirst = pictures_ == 0;
     picture.isRefreshPoint = isIdr;
-    picture.isWished = isIdr && wishesIdr_;
-    wishesIdr_ = wishesIdr_ && wantsIdr_;
+    picture.isRequestedIdr = isIdr && isIdrRequested_;
+    isIdrRequested_ = isIdrRequested_ && isIdrDue_;
     H264SliceHeader& slice = picture.slice;
     slice.isIdr = isIdr;
     slice.field = request.field;

@@ -57,7 +57,7 @@ struct H264Picture {
     Reference reference{};
     bool isFirst = false;
     bool isRefreshPoint = false;  ///< an IDR picture, or the first of several that together are as good
-    bool isWished = false;        ///< an IDR picture that the application has asked for
+    bool isRequestedIdr = false;  ///< an IDR picture that the application has asked for
     int32_t longTermIndex = -1;
     uint32_t longTermMask = 0;
     RefreshSchedule::Columns refresh{};
@@ -77,7 +77,7 @@ public:
     static uint32_t NumberBitsFor(const H264ReferenceSettings& settings);
 
     /// A picture that can't become a long-term one is refused, and leaves its mark to the next one.
-    void LeaveMark(const H264PictureRequest& request);
+    void KeepLongTermMark(const H264PictureRequest& request);
     /// Empty when the request can't be met.
     std::optional<H264Picture> Next(const H264PictureRequest& request);
     /// The next picture begins the stream once more.
@@ -149,10 +149,10 @@ private:
     H264ReferenceSettings settings_;
     std::array<Stored, kPlaces> stored_{};
     uint32_t place_ = 0;
-    uint32_t fields_ = 0;       ///< since the last IDR field, also those that applications have left out
-    bool lacksSecond_ = false;  ///< the last frame has one field as yet
-    bool wantsIdr_ = false;     ///< of the next frame
-    bool wishesIdr_ = false;    ///< the same, and the application has asked for it
+    uint32_t fields_ = 0;          ///< since the last IDR field, also those that applications have left out
+    bool lacksSecond_ = false;     ///< the last frame has one field as yet
+    bool isIdrDue_ = false;        ///< of the next frame
+    bool isIdrRequested_ = false;  ///< the same, and the application has asked for it
     H264SliceHeader::Field firstField_{};  ///< of the stream's first frame
     uint32_t sinceIdr_ = 0, lastIdrNumber_ = 0, pictures_ = 0;
     uint16_t idrId_;  ///< each IDR picture has another one, whatever is left out between them

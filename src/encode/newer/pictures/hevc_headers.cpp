@@ -44,7 +44,7 @@ void WriteProfile(HeaderBits& out, const HevcParameterSets& sets) {
 
 void WriteMemory(HeaderBits& out, const HevcParameterSets& sets) {
     out.Flag(false);  // the same for all layers
-    out.Unsigned(sets.maxPicturesMinus1);
+    out.Unsigned(sets.maxDecPicBufferingMinus1);
     out.Unsigned(0);  // pictures come in the order in which they are shown
     out.Unsigned(0);
 }
@@ -224,8 +224,8 @@ bool WriteHevcSliceHeader(const HevcParameterSets& sets, const HevcSliceHeader& 
     if (sets.sampleAdaptiveOffset) header.Gap(SliceStep::SaoFlags);
     if (!slice.isIntra) {
         header.Flag(false);
-        header.Flag((slice.arithmeticTable & 1) != 0);
-        header.Unsigned(5 - slice.mergeCandidates);
+        header.Flag((slice.cabacInitMode & 1) != 0);
+        header.Unsigned(5 - slice.maxMergeCandidates);
     }
     header.Gap(SliceStep::SliceQpDelta);
     // Whether the flag stands there may depend on what the engine does with the samples.

@@ -18,8 +18,8 @@ struct HevcParameterSets {
     uint32_t cropRight = 0, cropBottom = 0;  ///< in units of two samples
     uint32_t layers = 1;
     uint32_t longTermSlots = 0;
-    uint32_t maxPicturesMinus1 = 1;     ///< sps_max_dec_pic_buffering_minus1
-    uint32_t log2MaxOrderCountLsb = 4;  ///< log2_max_pic_order_cnt_lsb_minus4 + 4
+    uint32_t maxDecPicBufferingMinus1 = 1;  ///< sps_max_dec_pic_buffering_minus1
+    uint32_t log2MaxOrderCountLsb = 4;      ///< log2_max_pic_order_cnt_lsb_minus4 + 4
     bool asymmetricPartitions = false, strongSmoothing = false, constrainedIntra = false;
     bool sampleAdaptiveOffset = false, transformSkip = false;
     bool qpDeltaEnabled = false;
@@ -53,8 +53,8 @@ struct HevcSliceHeader {
     std::optional<uint32_t> set{};        ///< of the sequence's; none: decoders keep no picture but these
     std::array<LongTerm, 16> longTerm{};  ///< the latest first
     uint32_t longTermCount = 0;
-    uint32_t arithmeticTable = 0;
-    uint32_t mergeCandidates = 5;
+    uint32_t cabacInitMode = 0;
+    uint32_t maxMergeCandidates = 5;
 };
 
 NalUnit WriteHevcVideoSet(const HevcParameterSets& sets);

@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-uint32_t HevcReferences::Settings::KeptPictures() const {
+uint32_t HevcReferences::Settings::MaxReferences() const {
     const uint32_t shortTerm = HevcLayers::Of(layers).shortTermPictures;
     return longTermSlots + (isInterface106 ? std::min(shortTerm, 2u) : shortTerm);
 }
@@ -43,7 +43,7 @@ uint32_t HevcReferences::KindFor(uint32_t request) const {
     }
 }
 
-void HevcReferences::LeaveMark(const Request& request) {
+void HevcReferences::KeepLongTermMark(const Request& request) {
     if (request.type == Request::kOtherPredicted && request.keepAs &&
         *request.keepAs < settings_.longTermSlots) {
         state_.keepAs = request.keepAs;

@@ -28,8 +28,8 @@ public:
         RefreshSchedule::Settings refresh{};
 
         /// Pictures that decoders keep besides the current one.
-        uint32_t KeptPictures() const;
-        uint32_t Slots() const { return KeptPictures() + 1; }
+        uint32_t MaxReferences() const;
+        uint32_t Slots() const { return MaxReferences() + 1; }
     };
 
     struct Request {
@@ -67,7 +67,7 @@ public:
     }
 
     /// A picture that can't become a long-term one is refused, and leaves its mark to the next one.
-    void LeaveMark(const Request& request);
+    void KeepLongTermMark(const Request& request);
     /// A refused request may leave things half done: put the state back then.
     Status Decide(const Request& request, Picture& picture);
     /// The next picture begins the stream once more.

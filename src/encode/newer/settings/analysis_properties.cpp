@@ -5,6 +5,8 @@
 namespace mmd {
 namespace {
 
+/// Number, when it can be set, initial value, and the choices, or minimum and maximum. Those that have only a
+/// number here are tuning values whose meaning only the engine knows.
 constexpr auto kAnalysisProperties = [] {
     using enum AnalysisProperty::Id;
     constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle;
@@ -73,6 +75,7 @@ bool IsHevc(const SessionProperties& session) {
     return session.Value(AnalysisProperty::kStandard) == AnalysisProperty::kHevc;
 }
 
+/// Only HEVC has granularity 4, and only H.264 the modes 4 and 5.
 constexpr PropertyRule kAnalysisRules[] = {
     {.id = AnalysisProperty::kGranularity,
      .allows = [](const SessionProperties& session,

@@ -4,7 +4,7 @@
 
 namespace mmd {
 
-/// What an application can choose about looking at pictures.
+/// The properties of an `AnalysisSession`.
 struct AnalysisProperty : EncodeAnalysisProperty {
     static const SessionProperties::Description kDescription;
 };

@@ -14,9 +14,10 @@
 namespace mmd {
 namespace {
 
+/// The kind of entry that holds a table.
 constexpr uint32_t kTableEntry = 1;
 
-/// What comes before each entry of the file.
+/// The header of each entry in the file; `bytes` of data follow.
 struct DefinitionsEntry {
     uint32_t kind = 0, id = 0, bytes = 0;
 };
@@ -25,8 +26,10 @@ bool ReadDefinitionsEntry(platform::File& file, DefinitionsEntry& entry) {
     return file.Read(std::as_writable_bytes(std::span(&entry, 1))) == sizeof entry;
 }
 
+/// The data of the table with that number. Empty if the file has another version, ends too early or has no
+/// such table.
 std::vector<std::byte> ReadDefinitions(platform::File& file, uint32_t id) {
-    constexpr uint32_t kMajorVersion = 1;
+    constexpr uint32_t kMajorVersion = 1;  // the minor version, behind it, has to be 0
     std::array<std::byte, 128> header;
     if (file.Read(header) < header.size() || At<uint32_t>(header, 0) != kMajorVersion ||
         At<uint16_t>(header, 4) != 0) {
@@ -38,7 +41,7 @@ std::vector<std::byte> ReadDefinitions(platform::File& file, uint32_t id) {
             if (!file.Skip(entry.bytes)) return {};
             continue;
         }
-        if (entry.bytes > file.Size()) return {};
+        if (entry.bytes > file.Size()) return {};  // a broken file mustn't cost any memory
         std::vector<std::byte> table(entry.bytes);
         if (file.Read(table) < table.size()) return {};
         return table;
@@ -55,6 +58,7 @@ DefinitionsTable LoadDefinitionsTable(GpuDevice& device, uint32_t id, const Surf
     const std::vector<std::byte> values = ReadDefinitions(*file, id);
     if (values.empty()) return {};
 
+    // Copy the table into a surface with rows of 256 bytes.
     constexpr uint32_t kRow = 256;
     DefinitionsTable table{.buffer = {}, .bytes = static_cast<uint32_t>(values.size())};
     const auto rows = static_cast<uint32_t>(DivideUp(values.size(), kRow));

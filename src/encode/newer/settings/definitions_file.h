@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-/// Values with which an encode engine is tuned, in GPU memory.
+/// A table of tuning values for an encode engine, in GPU memory.
 struct DefinitionsTable {
     OwnedSurface buffer;
     uint32_t bytes = 0;
@@ -14,8 +14,8 @@ struct DefinitionsTable {
     explicit operator bool() const { return buffer != nullptr; }
 };
 
-/// Loads a table from the file beside the library that has one for each way of encoding. Empty when the file
-/// has no such table, or can't be read.
+/// Loads the table with the number `id` from "vyrefctb.dat", the file beside the library that has one for
+/// each combination of input and output formats. Empty if the file has no such table or can't be read.
 DefinitionsTable LoadDefinitionsTable(GpuDevice& device, uint32_t id, const SurfaceRequest& request);
 
 }  // namespace mmd

@@ -24,6 +24,7 @@ EncodeConfig::EncodeConfig(GpuDevice& device) {
     generationD = chip.Has(ChipTrait::GenerationD);
     tellsSwizzleMode = chip.Has(ChipTrait::TellsSwizzleMode);
     blocksPerSecond = chip.BlocksPerSecond();
+    // Pre-encoding needs a platform of 2018 or later; of that year's, release 0 can't do it.
     constexpr uint32_t kFirstWithPreEncoding = 2018;
     const uint32_t year = info.Hardware().platformYear;
     canPreEncode = chip.Has(ChipTrait::PreEncodes) &&
@@ -41,6 +42,7 @@ EncodeConfig::EncodeConfig(GpuDevice& device) {
     adaptiveQpMode2 = chip.Has(ChipTrait::AdaptiveQpMode2);
     keepsStreams = chip.Has(ChipTrait::KeepsStreams);
 
+    // Settings override what the chip says. "Zam", "Zam2" and "Zam3" are generations B, C and D.
     OverrideBy(settings, Setting::KelEnableHevc, hevcEnabled);
     if (settings.GetValue(Setting::KelDisableHevc63) == 1) hevcEnabled = false;
     OverrideBy(settings, Setting::KelEnableH264, h264EncoderPresent);
@@ -58,15 +60,16 @@ EncodeConfig::EncodeConfig(GpuDevice& device) {
 }
 
 std::optional<EngineKind> EncodeConfig::EngineOf(uint32_t instance) const {
-    if (instance >= (HasEngine() ? 3u : 2u)) return {};
+    if (instance >= (HasEngine() ? 3u : 2u)) return {};  // there are up to three encode or two decode engines
     const EngineKind first = !HasEngine()          ? EngineKind::EncodingDecode
                              : encodeInstance != 0 ? EngineKind::OtherNewEncode
                                                    : EngineKind::NewEncode;
     return EngineBehind(first, instance);
 }
 
-uint32_t EncodeConfig::PictureRoom(uint64_t pictureBytes) const {
-    constexpr uint64_t kMostOutput = 0x4000000, kStep = 256;
+uint32_t EncodeConfig::MaxPictureBytes(uint64_t pictureBytes) const {
+    constexpr uint64_t kMostOutput = 0x4000000,
+                       kStep = 256;  // the largest output buffer, and the alignment of pictures in it
     const uint64_t share = kMostOutput / std::max(worstCaseOutputs, 1u) / kStep * kStep;
     return static_cast<uint32_t>(std::min(share, AlignUp(pictureBytes, kStep)));
 }

@@ -10,42 +10,43 @@ namespace mmd {
 
 class GpuDevice;
 
-/// How a device's second-generation encode engines are used: what the GPU offers, as the settings change it.
+/// What a device's newer encode engines can do: the traits of its chip, which settings may override.
 struct EncodeConfig : ForAnyThread {
     explicit EncodeConfig(GpuDevice& device);
 
-    /// The engine that serves an instance. Empty when the GPU can't have it.
+    /// The engine for `instance`, counted from 0. Empty if the GPU doesn't have so many.
     std::optional<EngineKind> EngineOf(uint32_t instance) const;
-    /// The room that a picture of so many bytes gets in the output.
-    uint32_t PictureRoom(uint64_t pictureBytes) const;
-    /// Whether there are encode engines. Else the decode engine encodes.
+    /// Bytes to reserve in the output buffer for a picture that takes `pictureBytes` at most. Less, if the
+    /// buffer would get too large.
+    uint32_t MaxPictureBytes(uint64_t pictureBytes) const;
+    /// Whether the GPU has a newer encode engine. Otherwise its decode engine encodes HEVC.
     bool HasEngine() const { return generationB || generationC || generationD; }
 
     bool hevcEnabled = false;
     bool h264EncoderPresent = false;
-    // Which engine there is: at most one.
+    // The generation of the newer encode engine: one at most, unless settings say otherwise.
     bool generationB = false;
     bool generationC = false;
     bool generationD = false;
 
-    uint32_t worstCaseOutputs = 3;  ///< pictures for which there is room in the output
-    uint32_t feedbackRingSize = 16;
-    bool logDumpEnabled = false;
-    bool tellsSwizzleMode = false;
-    uint32_t blocksPerSecond = 0;  ///< of HEVC
+    uint32_t worstCaseOutputs = 3;   ///< pictures of the greatest size that fit into the output buffer
+    uint32_t feedbackRingSize = 16;  ///< entries of the ring into which the engine writes reports
+    bool logDumpEnabled = false;     ///< the engine's statistics are written into a file
+    bool tellsSwizzleMode = false;   ///< the decode engine gets each input picture's swizzle mode
+    uint32_t blocksPerSecond = 0;    ///< throughput with HEVC, in blocks of 64 x 64 samples
 
-    bool canPreEncode = false;
-    bool preEncodesUhd = true;
-    bool canAnalyze = false;
-    bool multiSlice = false;
-    bool qpMap = false;
+    bool canPreEncode = false;  ///< the engine can encode a smaller copy of each picture first
+    bool preEncodesUhd = true;  ///< also the second instance, with 3840 x 2160 and more
+    bool canAnalyze = false;    ///< for `AnalysisSession`
+    bool multiSlice = false;    ///< a picture may come out in several pieces
+    bool qpMap = false;         ///< applications may pass a QP for each block
     bool encodes8K = false;
-    bool prefersLocalMemory = false;  ///< of generation D
-    uint32_t encodeInstance = 0;      ///< not 0: the second set of engines encodes
-    bool readsOtherKinds = false;
-    bool rateMethod4 = false;
-    bool adaptiveQpMode2 = false;
-    bool keepsStreams = false;
+    bool prefersLocalMemory = false;  ///< generation D keeps HEVC references in `HeapType::Dynamic`
+    uint32_t encodeInstance = 0;      ///< not 0: the other set of engines encodes
+    bool readsOtherKinds = false;     ///< the engine reads formats that the stream doesn't have, such as RGB
+    bool rateMethod4 = false;         ///< `kRateControlMethod` may be 4
+    bool adaptiveQpMode2 = false;     ///< `kAdaptiveQp` may be 2
+    bool keepsStreams = false;        ///< the second instance needs memory for two coded pictures
 };
 
 }  // namespace mmd

@@ -5,29 +5,29 @@
 namespace mmd {
 namespace {
 
-/// With this method the rate never passes its target.
+/// `EncodeRateMethod::Constant`: the bit rate stays at its target.
 constexpr uint32_t kConstantRate = 3;
 
-/// Applications may leave the frame rate of some interfaces open.
-EncodeRates::PictureRate RateFrom(uint32_t numerator, uint32_t denominator) {
-    constexpr uint32_t kUsualRate = 30;
-    return {.pictures = numerator != 0 ? numerator : kUsualRate, .seconds = std::max(1u, denominator)};
+/// Through some interfaces, applications may leave the frame rate 0: then it is 30.
+EncodeRates::FrameRate RateFrom(uint32_t numerator, uint32_t denominator) {
+    constexpr uint32_t kDefaultRate = 30;
+    return {.pictures = numerator != 0 ? numerator : kDefaultRate, .seconds = std::max(1u, denominator)};
 }
 
 }  // namespace
 
-EncodeRates::PictureRate EncodeRates::Pictures() const {
-    PictureRate most;
+EncodeRates::FrameRate EncodeRates::HighestFrameRate() const {
+    FrameRate most;
     for (uint32_t layer = 0; layer < Layers(); ++layer) {
         if (!IsChosen(properties_.numerator, layer)) continue;
-        const PictureRate rate = RateFrom(session_.Value(properties_.numerator, layer),
-                                          session_.Value(properties_.denominator, layer));
+        const FrameRate rate = RateFrom(session_.Value(properties_.numerator, layer),
+                                        session_.Value(properties_.denominator, layer));
         if (uint64_t{rate.pictures} * most.seconds > uint64_t{most.pictures} * rate.seconds) most = rate;
     }
     return most;
 }
 
-uint32_t EncodeRates::MostBits() const {
+uint32_t EncodeRates::HighestBitrate() const {
     uint32_t most = 0;
     for (uint32_t layer = 0; layer < Layers(); ++layer) {
         for (const uint8_t property : {properties_.target, properties_.peak}) {
@@ -39,13 +39,15 @@ uint32_t EncodeRates::MostBits() const {
 
 void EncodeRates::Write(PacketBuilder& packets, uint32_t layer, bool isIntra) const {
     const bool isInterface106 = packets.Dialect().Engine() == PacketEngine::Interface106;
-    session_.Bring(ConfigPart::RateControl, [&](const PropertyReader& read) {
+    // If the rate control's general settings are due, all layers' rates go with them. The decode engine's own
+    // interface takes the packets in another order.
+    session_.WriteIfDue(ConfigPart::RateControl, [&](const PropertyReader& read) {
         WriteMethod(packets, read);
         if (!isInterface106) WriteOptions(packets, read);
         session_.Sent().OnSent(ConfigPart::AllLayers);
         for (uint32_t each = 0; each < SessionProperties::kLayers; ++each) {
             WriteLayerRate(packets, each);
-            ReadLayerQp(each, isIntra);  // so that changes are known
+            ReadLayerQp(each, isIntra);  // registers the properties, so that later changes become due
         }
         if (isInterface106) {
             packets.Write(Packet::LayerSelect, packet::LayerSelect{});
@@ -53,16 +55,16 @@ void EncodeRates::Write(PacketBuilder& packets, uint32_t layer, bool isIntra) co
         }
     });
     if (properties_.pictureFlag) {
-        session_.Bring(ConfigPart::PictureFlag, [&](const PropertyReader& read) {
+        session_.WriteIfDue(ConfigPart::PictureFlag, [&](const PropertyReader& read) {
             packets.Write(Packet::PictureFlag, packet::PictureFlag{read(*properties_.pictureFlag)});
         });
     }
     for (uint32_t each = 0; each < SessionProperties::kLayers; ++each) {
-        session_.Bring(ConfigPart::LayerRate << each,
-                       [&](const PropertyReader&) { WriteLayerRate(packets, each); });
+        session_.WriteIfDue(ConfigPart::LayerRate << each,
+                            [&](const PropertyReader&) { WriteLayerRate(packets, each); });
     }
     for (uint32_t each = 0; each < SessionProperties::kLayers; ++each) {
-        session_.Bring(ConfigPart::LayerQp << each, [&](const PropertyReader&) {
+        session_.WriteIfDue(ConfigPart::LayerQp << each, [&](const PropertyReader&) {
             if (each != layer) WriteLayerQp(packets, each, isIntra);
         });
     }
@@ -75,11 +77,12 @@ void EncodeRates::WriteMethod(PacketBuilder& packets, const PropertyReader& read
                                      .initialBufferLevel = read(properties_.bufferLevel)});
 }
 
+/// Writes the packet with adaptive QP and pre-encoding, each if the engine and the interface have it.
 void EncodeRates::WriteOptions(PacketBuilder& packets, const PropertyReader& read) const {
     packet::RateOptions options{.adaptiveQp = read(properties_.adaptiveQp),
                                 .percentage = read(properties_.percentage),
                                 .sessionQp = read(properties_.sessionQp)};
-    constexpr uint32_t kAutomatic = 15;
+    constexpr uint32_t kAutomatic = 15;  // as applications say it; engines have another code
     if (preEncodes_ && properties_.preEncode) options.preEncode = read(*properties_.preEncode);
     if (options.preEncode == kAutomatic) options.preEncode = packet::RateOptions::kAutomatic;
     if (options.adaptiveQp != 0 && properties_.adaptiveStrength)
@@ -87,13 +90,14 @@ void EncodeRates::WriteOptions(PacketBuilder& packets, const PropertyReader& rea
     packets.Write(Packet::RateOptions, options);
 }
 
+/// Writes a layer's bit rates, per second and per picture, and its frame rate.
 void EncodeRates::WriteLayerRate(PacketBuilder& packets, uint32_t layer) const {
     const PropertyReader read(session_, ConfigPart::LayerRate << layer);
     const uint64_t target = read(properties_.target, layer);
     const bool isConstant = packets.Dialect().Engine() != PacketEngine::Interface106 &&
                             session_.Value(properties_.method) == kConstantRate;
     uint64_t peak = read(properties_.peak, layer);
-    // A default peak must not cut a chosen target.
+    // A peak that the application hasn't set must not limit the target that it has.
     if (isConstant || (peak < target && !session_.IsChosen(properties_.peak, layer))) peak = target;
     const auto [numerator, denominator] =
         RateFrom(read(properties_.numerator, layer), read(properties_.denominator, layer));
@@ -112,9 +116,11 @@ void EncodeRates::WriteLayerRate(PacketBuilder& packets, uint32_t layer) const {
                       .peakFraction = static_cast<uint32_t>((peakPerPicture % numerator << 32) / numerator)});
 }
 
+/// The QP of a layer's intra or predicted pictures, with its range.
 packet::LayerQp EncodeRates::ReadLayerQp(uint32_t layer, bool isIntra) const {
     const PropertyReader read(session_, ConfigPart::LayerQp << layer);
-    // Both are read: the next picture may need the other.
+    // Read both, intra and predicted: reading registers the properties, and the next picture may be the
+    // other.
     const auto bounds = [&](const RateProperties::Qp& qp) {
         return std::array{read(qp.value, layer), read(qp.minimum, layer), read(qp.maximum, layer)};
     };

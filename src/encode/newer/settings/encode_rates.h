@@ -8,9 +8,10 @@
 
 namespace mmd {
 
-/// The properties that say how many bits pictures may take. Those from `numerator` on exist for each layer.
+/// Numbers of the properties that control the bit rate. They differ between the encoder interfaces. Those
+/// from `numerator` on have a value for each temporal layer.
 struct RateProperties {
-    uint8_t layers;  ///< that the stream has
+    uint8_t layers;  ///< how many temporal layers the stream has
     uint8_t method, bufferLevel;
     uint8_t adaptiveQp, percentage, sessionQp;
     std::optional<uint8_t> preEncode, adaptiveStrength, pictureFlag;
@@ -21,9 +22,9 @@ struct RateProperties {
     };
     Qp intra, predicted;
     uint8_t maxPictureSize;
-    uint8_t option, flagA, flagB;
+    uint8_t option, flagA, flagB;  ///< settings that only the engine knows
 
-    /// With the numbers that an interface's property list has for them.
+    /// From `P`, the list of an interface's property numbers.
     template <class P>
     static constexpr RateProperties Of() {
         RateProperties rates{
@@ -56,26 +57,30 @@ struct RateProperties {
     }
 };
 
-/// Keeps an engine's rate control in step with the properties.
+/// Writes the packets of an engine's rate control: its method, and for each temporal layer the bit rate and
+/// the range of the QP.
 class EncodeRates {
 public:
-    /// `preEncodes`: the GPU can look at pictures before it codes them.
+    /// `preEncodes`: the engine can encode a smaller copy of each picture first, to plan its bits.
     EncodeRates(const RateProperties& properties, SessionProperties& session, bool preEncodes)
         : properties_(properties), session_(session), preEncodes_(preEncodes) {}
 
-    /// Pictures in so many seconds.
-    struct PictureRate {
+    /// `pictures` in `seconds`.
+    struct FrameRate {
         uint32_t pictures = 0, seconds = 1;
     };
-    // Of all layers together: each has the rate up to its own.
-    PictureRate Pictures() const;
-    uint32_t MostBits() const;
+    // The frame rate and the highest bit rate of the whole stream. A layer's rates include the layers below
+    // it, so these are the maximum over all layers.
+    FrameRate HighestFrameRate() const;
+    uint32_t HighestBitrate() const;
 
-    /// Writes what has changed, everything at first, and the bounds for a picture of `layer`.
+    /// Writes the settings that have changed (in the first task all), and the range of the QP for a picture
+    /// of `layer`. `isIntra`: it is an intra picture, which has a range of its own.
     void Write(PacketBuilder& packets, uint32_t layer, bool isIntra) const;
 
 private:
     uint32_t Layers() const { return session_.Value(properties_.layers); }
+    /// Whether to count a layer's value: layer 0 has one always, the others if the application has set it.
     bool IsChosen(uint8_t property, uint32_t layer) const {
         return layer == 0 || session_.IsChosen(property, layer);
     }

@@ -10,6 +10,8 @@
 namespace mmd {
 namespace {
 
+/// Number, when it can be set, initial value, and the choices, or minimum and maximum. What the flags,
+/// options and tuning values without a telling name do only the engine knows.
 constexpr auto kH264Properties = [] {
     using enum H264Property::Id;
     constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle, kNever = Settable::Never;
@@ -127,11 +129,12 @@ constexpr auto kH264Properties = [] {
     };
 }();
 
+/// Macroblocks along a side of the picture, which is `kWidth` or `kHeight`.
 uint32_t MacroblocksOf(const SessionProperties& session, H264Property::Id side) {
     return static_cast<uint32_t>(DivideUp(session.Value(side), 16));
 }
 
-/// A side of the picture may grow until the level's macroblocks are used up.
+/// Limits width or height to what the level's macroblocks allow beside the other side.
 template <H264Property::Id kOtherSide>
 bool BoundSide(const SessionProperties& session, int64_t&, int64_t& maximum) {
     const LevelLimits level = LimitsOfLevel(session.Value(H264Property::kLevel));
@@ -147,7 +150,8 @@ bool FitsLevel(const SessionProperties& session, uint32_t level) {
     return LimitsOfLevel(level).frameMacroblocks >= PictureMacroblocks(session);
 }
 
-/// Temporal layers and long-term pictures need references, and a chosen level says how many there can be.
+/// Limits the number of reference frames. Temporal layers, long-term references and B pictures need some at
+/// least; the level, or the highest one if the application hasn't chosen any, says how many the DPB holds.
 bool BoundReferences(const SessionProperties& session, int64_t& minimum, int64_t& maximum) {
     constexpr uint32_t kHighest = 52;
     const bool isChosen = session.IsChosen(H264Property::kLevel);
@@ -166,12 +170,13 @@ bool BoundReferences(const SessionProperties& session, int64_t& minimum, int64_t
     return true;
 }
 
+/// On some GPUs, pre-encoding (any choice but 0) is limited to pictures below 3840 x 2160.
 bool AllowsPreEncoding(const SessionProperties& session, uint32_t choice) {
     return choice == 0 || session.Value(H264Property::kWidth) < 3840 ||
            session.Value(H264Property::kHeight) < 2160;
 }
 
-/// The last one is for some GPUs only.
+/// `Describe` leaves out the last rule, `AllowsPreEncoding`, where the GPU doesn't need it.
 constexpr PropertyRule kH264Rules[] = {
     {.id = H264Property::kWidth, .bounds = BoundSide<H264Property::kHeight>},
     {.id = H264Property::kHeight, .bounds = BoundSide<H264Property::kWidth>},

@@ -7,11 +7,11 @@
 
 namespace mmd {
 
-/// What an application can choose about an H.264 stream of the newer encode engines.
+/// The properties of an H.264 session on the newer encode engines.
 struct H264Property : EncodeH264Property {
-    /// `isSecondInstance`: of the engine's further ones, the one with limits of its own.
+    /// `isSecondInstance`: for the engine's instance 2, which may have a limit of its own for pre-encoding.
     static SessionProperties::Description Describe(const EncodeConfig& config, bool isSecondInstance);
-    /// Takes away what the GPU lacks.
+    /// Removes the choices that the GPU doesn't have.
     static void Limit(SessionProperties& session, const EncodeConfig& config);
 };
 

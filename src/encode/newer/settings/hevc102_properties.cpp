@@ -7,6 +7,9 @@
 namespace mmd {
 namespace {
 
+/// What this interface has besides the common properties: number, when it can be set, initial value, and the
+/// choices, or minimum and maximum. What the flags, options and tuning values without a telling name do only
+/// the engine knows.
 constexpr auto kProperties102 = [] {
     using enum Hevc102Property::Id;
     constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle, kNever = Settable::Never;
@@ -114,7 +117,7 @@ void Hevc102Property::Limit(SessionProperties& session, const EncodeConfig& conf
         session.LimitChoices(kSaoDisabled, 1);
     }
     if (config.encodes8K) {
-        constexpr int64_t kMostTreeBlocks = 8704;
+        constexpr int64_t kMostTreeBlocks = 8704;  // of 64 x 64 samples, in 8192 x 4352
         session.LimitRange(kWidth, 192, 8192);
         session.LimitRange(kHeight, 128, 4352);
         session.LimitRange(kCtbsPerSlice, 1, kMostTreeBlocks);

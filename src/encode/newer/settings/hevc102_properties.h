@@ -7,10 +7,10 @@
 
 namespace mmd {
 
-/// What an application can choose about an HEVC stream of the newer encode engines.
+/// The properties of an HEVC session on the newer encode engines (`EncoderInterface::Hevc`, number 102).
 struct Hevc102Property : EncodeHevcProperty {
     static const SessionProperties::Description kDescription;
-    /// Takes away what the GPU lacks.
+    /// Removes the choices that the GPU doesn't have, and adds those of large pictures.
     static void Limit(SessionProperties& session, const EncodeConfig& config);
 };
 

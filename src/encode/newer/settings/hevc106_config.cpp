@@ -9,7 +9,7 @@ namespace mmd {
 
 Hevc106Config::Hevc106Config(GpuDevice& device) {
     const Settings& settings = SettingsOf(device);
-    // Whoever switches it on may do so where the GPU hasn't said that it can.
+    // The setting alone decides, also where the GPU doesn't report such an encoder.
     isEnabled = settings.IsOn(Setting::HevcEncEnable);
     tellsSwizzleMode = VariantOf(device) >= GpuVariant::Gpu141a;
     OverrideBy(settings, Setting::HevcEncWorstCaseNumOutputs, worstCaseOutputs);

@@ -8,15 +8,16 @@ namespace mmd {
 
 class GpuDevice;
 
-/// How a device's decode engine is used to encode HEVC.
+/// What the settings say about the decode engine's own HEVC encoder (`EncoderInterface::DecodeEngineHevc`,
+/// number 106).
 struct Hevc106Config : ForAnyThread {
     explicit Hevc106Config(GpuDevice& device);
 
     bool isEnabled = false;
-    bool tellsSwizzleMode = false;  ///< with each picture
-    uint32_t worstCaseOutputs = 8;  ///< pictures for which there is room in the output
-    bool dumpsLog = false;
-    bool fixesChroma = false;
+    bool tellsSwizzleMode = false;  ///< the engine gets each input picture's swizzle mode
+    uint32_t worstCaseOutputs = 8;  ///< pictures of the greatest size that fit into the output buffer
+    bool dumpsLog = false;          ///< the engine's statistics are written into a file
+    bool fixesChroma = false;       ///< the engine works around a fault with chroma
 };
 
 }  // namespace mmd

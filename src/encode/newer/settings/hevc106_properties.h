@@ -6,7 +6,8 @@
 
 namespace mmd {
 
-/// What an application can choose about an HEVC stream of the decode engine's own encoder.
+/// The properties of a session of the decode engine's own HEVC encoder (`EncoderInterface::DecodeEngineHevc`,
+/// number 106).
 struct Hevc106Property : DecodeEngineHevcProperty {
     static const SessionProperties::Description kDescription;
 };

@@ -9,22 +9,24 @@
 
 namespace mmd {
 
-/// The numbers of the properties that both interfaces have.
+/// Numbers of the properties that both HEVC interfaces have (102: newer encode engines, 106: decode engine).
 struct HevcPropertyIds {
     uint8_t width, height, tier, level, analysis;
     uint8_t sliceMode, treeBlocksPerSlice, treeBlocksPerSegment;
-    uint8_t asymmetricPartitions, strongSmoothing, constrainedIntra, mergeLevel;
-    uint8_t arithmeticTable, mergeCandidates;
-    uint8_t filtersAcrossSlices, deblockingDisabled, betaOffset, tcOffset, cbQuantizer, crQuantizer;
+    uint8_t asymmetricPartitions, strongSmoothing, constrainedIntra, parallelMergeLevel;
+    uint8_t cabacInitMode, maxMergeCandidates;
+    uint8_t filtersAcrossSlices, deblockingDisabled, betaOffset, tcOffset, cbQpOffset, crQpOffset;
     uint8_t rateMethod;
     uint8_t layers, activeLayers, longTermSlots;
-    uint8_t intraByNumber, idrInterval, intraPeriod, numberPeriod, repeatMode, refreshMode, refreshPeriod;
-    // Of each picture.
-    uint8_t number, type, repeatsSets;
+    uint8_t periodsByNumber, idrInterval, intraPeriod, numberPeriod, headerRepeatMode, refreshMode,
+        refreshPeriod;
+    // Set for single pictures.
+    uint8_t number, type, repeatHeaders;
     uint8_t marksLongTerm, longTermIndex, longTermMask, usesLongTerm;
     std::optional<uint8_t> saoDisabled{};
 
     template <class P>
+    /// From `P`, the list of an interface's property numbers.
     static constexpr HevcPropertyIds Of() {
         HevcPropertyIds ids{.width = P::kWidth,
                             .height = P::kHeight,
@@ -37,29 +39,29 @@ struct HevcPropertyIds {
                             .asymmetricPartitions = P::kAmpEnabled,
                             .strongSmoothing = P::kStrongIntraSmoothing,
                             .constrainedIntra = P::kConstrainedIntraPred,
-                            .mergeLevel = P::kParallelMergeLevel,
-                            .arithmeticTable = P::kCabacInitMode,
-                            .mergeCandidates = P::kMaxMergeCandidates,
+                            .parallelMergeLevel = P::kParallelMergeLevel,
+                            .cabacInitMode = P::kCabacInitMode,
+                            .maxMergeCandidates = P::kMaxMergeCandidates,
                             .filtersAcrossSlices = P::kLoopFilterAcrossSlices,
                             .deblockingDisabled = P::kDeblockingDisabled,
                             .betaOffset = P::kBetaOffsetDiv2,
                             .tcOffset = P::kTcOffsetDiv2,
-                            .cbQuantizer = P::kCbQpOffset,
-                            .crQuantizer = P::kCrQpOffset,
+                            .cbQpOffset = P::kCbQpOffset,
+                            .crQpOffset = P::kCrQpOffset,
                             .rateMethod = P::kRateControlMethod,
                             .layers = P::kTemporalLayerCount,
                             .activeLayers = P::kActiveTemporalLayers,
                             .longTermSlots = P::kLongTermCount,
-                            .intraByNumber = P::kPeriodsByNumber,
+                            .periodsByNumber = P::kPeriodsByNumber,
                             .idrInterval = P::kIdrInterval,
                             .intraPeriod = P::kKeyPeriod,
                             .numberPeriod = P::kKeyNumberPeriod,
-                            .repeatMode = P::kHeaderRepeatMode,
+                            .headerRepeatMode = P::kHeaderRepeatMode,
                             .refreshMode = P::kRefreshMode,
                             .refreshPeriod = P::kRefreshPeriod,
                             .number = P::kPictureNumber,
                             .type = P::kPictureTypeRequest,
-                            .repeatsSets = P::kRepeatHeaders,
+                            .repeatHeaders = P::kRepeatHeaders,
                             .marksLongTerm = P::kMarkLongTerm,
                             .longTermIndex = P::kLongTermIndex,
                             .longTermMask = P::kLongTermMask,
@@ -69,9 +71,11 @@ struct HevcPropertyIds {
     }
 };
 
-// Both HEVC interfaces offer most of a stream's properties alike, each under numbers of its own: `P` is an
-// interface's property list.
+// Both HEVC interfaces offer most of a stream's properties alike, but number them differently: `P` is the
+// list of an interface's numbers.
 
+/// The properties that both have: number, when it can be set, initial value, and the choices, or minimum and
+/// maximum.
 template <class P>
 constexpr auto HevcCommonProperties() {
     constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle;
@@ -124,7 +128,7 @@ constexpr auto HevcCommonProperties() {
     };
 }
 
-/// These and what the interface has for itself.
+/// The common properties followed by an interface's `own`.
 template <class P, size_t kCount>
 constexpr auto WithHevcCommonProperties(const std::array<Property, kCount>& own) {
     constexpr auto kCommon = HevcCommonProperties<P>();
@@ -133,6 +137,7 @@ constexpr auto WithHevcCommonProperties(const std::array<Property, kCount>& own)
     return all;
 }
 
+/// Level and size limit each other: a level allows only so many samples.
 template <class P>
 inline constexpr PropertyRule kHevcRules[] = {
     {.id = P::kWidth, .bounds = BoundHevcSide<P::kLevel, P::kHeight>},

@@ -7,13 +7,12 @@
 
 namespace mmd {
 
-/// What an HEVC level allows: luma samples of a picture and in a second, and thousands of bits in a second,
-/// in either tier. The high tier begins with level 4.
+/// What an HEVC level allows. The high tier exists from level 4 on; below, its bit rate is 0.
 struct HevcLevelLimits {
-    uint32_t level;
-    uint32_t pictureSamples;
-    uint64_t secondSamples;
-    uint32_t mainKilobits, highKilobits;
+    uint32_t level;                       ///< general_level_idc: 30 times the level
+    uint32_t pictureSamples;              ///< MaxLumaPs: luma samples of a picture
+    uint64_t secondSamples;               ///< MaxLumaSr: luma samples per second
+    uint32_t mainKilobits, highKilobits;  ///< MaxBR: 1000 bits per second, by tier
 };
 
 inline constexpr HevcLevelLimits kHevcLevels[] = {
@@ -32,33 +31,35 @@ inline constexpr HevcLevelLimits kHevcLevels[] = {
     {186, 35'651'584, 4'278'190'080, 240'000, 800'000},
 };
 
-/// What a stream asks of its decoders.
+/// What a stream needs of its level.
 struct HevcLevelNeeds {
-    uint32_t width = 0, height = 0;  ///< as they are coded
-    uint32_t keptPictures = 1;       ///< the current one included
-    uint64_t secondSamples = 0;
-    uint32_t kilobits = 0;
+    uint32_t width = 0, height = 0;  ///< of coded pictures, in samples
+    uint32_t dpbPictures = 1;        ///< pictures in the DPB, the current one included
+    uint64_t secondSamples = 0;      ///< luma samples per second; 0: unknown
+    uint32_t kilobits = 0;           ///< 1000 bits per second; 0: unknown
     bool isHighTier = false;
 };
 
-/// Decoders keep more pictures the smaller they are.
-constexpr uint32_t HevcKeptPictures(const HevcLevelLimits& limits, uint64_t samples) {
+/// MaxDpbSize: how many pictures of `samples` each the DPB holds. The smaller they are, the more.
+constexpr uint32_t HevcMaxDpbSize(const HevcLevelLimits& limits, uint64_t samples) {
     constexpr uint32_t kOfLargest = 6, kMost = 16;
     if (4 * samples <= limits.pictureSamples) return kMost;
     if (2 * samples <= limits.pictureSamples) return 2 * kOfLargest;
     return 4 * samples <= uint64_t{3} * limits.pictureSamples ? 4 * kOfLargest / 3 : kOfLargest;
 }
 
+/// Whether a stream with these needs may signal the level.
 constexpr bool FitsHevcLevel(const HevcLevelLimits& limits, const HevcLevelNeeds& needs) {
     const uint64_t samples = uint64_t{needs.width} * needs.height;
     const uint64_t longest = std::max(needs.width, needs.height);
     const uint32_t kilobits = needs.isHighTier ? limits.highKilobits : limits.mainKilobits;
+    // The standard limits width and height to sqrt(8 * MaxLumaPs).
     return samples <= limits.pictureSamples && longest * longest <= uint64_t{8} * limits.pictureSamples &&
-           needs.keptPictures <= HevcKeptPictures(limits, samples) &&
+           needs.dpbPictures <= HevcMaxDpbSize(limits, samples) &&
            needs.secondSamples <= limits.secondSamples && needs.kilobits <= kilobits && kilobits != 0;
 }
 
-/// The lowest level from `level` on that is enough, or else the highest.
+/// The lowest level from `level` on that meets `needs`; the highest if none does.
 constexpr uint32_t HevcLevelFor(const HevcLevelNeeds& needs, uint32_t level) {
     for (const HevcLevelLimits& limits : kHevcLevels) {
         if (limits.level >= level && FitsHevcLevel(limits, needs)) return limits.level;
@@ -66,13 +67,14 @@ constexpr uint32_t HevcLevelFor(const HevcLevelNeeds& needs, uint32_t level) {
     return std::rbegin(kHevcLevels)->level;
 }
 
-/// Pictures are coded in whole blocks of that size.
+/// The engines round the size of pictures up to multiples of these, in samples.
 inline constexpr uint32_t kHevcColumnStep = 64, kHevcRowStep = 16;
 
-// Applications choose levels by what they show. Where coding adds too many samples, the stream tells a higher
-// level.
+// Rules between the properties for level and size. They count the samples that are shown. If the rounding
+// adds too many for the chosen level, the stream signals a higher one.
 
-/// A side of the picture may grow until the level's samples are used up.
+/// Limits width or height to what the level allows beside the other side. `kLevel`, `kOtherSide`: property
+/// numbers.
 template <uint8_t kLevel, uint8_t kOtherSide>
 bool BoundHevcSide(const SessionProperties& session, int64_t&, int64_t& maximum) {
     const auto* const limits = std::ranges::find(kHevcLevels, session.Value(kLevel), &HevcLevelLimits::level);
@@ -80,6 +82,7 @@ bool BoundHevcSide(const SessionProperties& session, int64_t&, int64_t& maximum)
     return true;
 }
 
+/// Whether a level allows the picture's size.
 template <uint8_t kWidth, uint8_t kHeight>
 bool HoldsHevcPicture(const SessionProperties& session, uint32_t level) {
     const auto* const limits = std::ranges::find(kHevcLevels, level, &HevcLevelLimits::level);

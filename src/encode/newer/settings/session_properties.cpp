@@ -5,6 +5,7 @@
 namespace mmd {
 namespace {
 
+/// The number in a value's lower half, signed if the property is.
 int64_t AsNumber(PropertyType type, uint64_t value) {
     if (type == PropertyType::Signed) return static_cast<int32_t>(value);
     return static_cast<uint32_t>(value);
@@ -20,12 +21,12 @@ SessionProperties::SessionProperties(const Description& description) : descripti
     entries_.reserve(description.properties.size());
     for (const Property& property : description.properties) {
         entries_.push_back({property});
-        places_[property.id] = static_cast<uint8_t>(entries_.size());
+        indices_[property.id] = static_cast<uint8_t>(entries_.size());
         SetInitial(property.id, property.initial);
     }
 }
 
-SessionProperties::Entry& SessionProperties::At(uint8_t id) { return entries_[places_[id] - 1u]; }
+SessionProperties::Entry& SessionProperties::At(uint8_t id) { return entries_[indices_[id] - 1u]; }
 
 void SessionProperties::LimitChoices(uint8_t id, uint8_t count) {
     Property& property = At(id).property;
@@ -46,14 +47,17 @@ void SessionProperties::Fix(uint8_t id, int64_t value) {
     SetInitial(id, value);
 }
 
+/// The layer whose values the application reads and sets at present. `layerSelect` itself is always in layer
+/// 0.
 uint32_t SessionProperties::SelectedLayer(uint32_t id) const {
     if (!description_.layerSelect || id == *description_.layerSelect) return 0;
     return Value(*description_.layerSelect);
 }
 
+/// The property with that number; null if there is none, or none for that layer.
 const SessionProperties::Entry* SessionProperties::Find(uint32_t id, uint32_t layer) const {
-    if (id >= places_.size() || places_[id] == 0) return nullptr;
-    const Entry& entry = entries_[places_[id] - 1u];
+    if (id >= indices_.size() || indices_[id] == 0) return nullptr;
+    const Entry& entry = entries_[indices_[id] - 1u];
     return layer == 0 || (entry.property.perLayer && layer < kLayers) ? &entry : nullptr;
 }
 
@@ -62,6 +66,7 @@ const PropertyRule* SessionProperties::RuleOf(uint32_t id) const {
     return rule == description_.rules.end() ? nullptr : &*rule;
 }
 
+/// Gets the bounds of a property. False if the other properties allow no value.
 bool SessionProperties::BoundsOf(const Property& property, bool fixed, int64_t& minimum,
                                  int64_t& maximum) const {
     minimum = property.minimum;
@@ -70,6 +75,7 @@ bool SessionProperties::BoundsOf(const Property& property, bool fixed, int64_t& 
     return !rule || rule->bounds(*this, minimum, maximum);
 }
 
+/// Whether the property may have the value.
 bool SessionProperties::Fits(const Property& property, uint64_t value, bool fixed) const {
     if (property.type == PropertyType::Handle) return true;
     const int64_t number = AsNumber(property.type, value);
@@ -109,12 +115,12 @@ ClientStatus SessionProperties::Set(uint32_t id, const PropertyValue& value) {
         slot.isChosen = true;
         return ClientStatus::Ok;
     }
-    // A value that the others don't allow is one that some rule would choke on.
+    // Check the value alone first. Then set it and check all rules, as it may also forbid what others hold.
     if (!Fits(property, number, true)) return ClientStatus::InvalidArgument;
     const Slot old = slot;
     slot = {.value = number, .extra = value.extra, .readers = old.readers, .isChosen = true};
     const bool allFit = std::ranges::all_of(description_.rules, [&](const PropertyRule& rule) {
-        return Fits(At(rule.id).property, Wide(rule.id), false);
+        return Fits(At(rule.id).property, Value64(rule.id), false);
     });
     if (!allFit) {
         slot = old;
@@ -153,12 +159,12 @@ ClientStatus SessionProperties::GetChoices(uint32_t id, bool fixed, uint32_t& co
     return ClientStatus::Ok;
 }
 
-uint64_t SessionProperties::Wide(uint8_t id, uint32_t layer) const {
-    return entries_[places_[id] - 1u].slots[layer].value;
+uint64_t SessionProperties::Value64(uint8_t id, uint32_t layer) const {
+    return entries_[indices_[id] - 1u].slots[layer].value;
 }
 
 bool SessionProperties::IsChosen(uint8_t id, uint32_t layer) const {
-    return entries_[places_[id] - 1u].slots[layer].isChosen;
+    return entries_[indices_[id] - 1u].slots[layer].isChosen;
 }
 
 uint32_t PropertyReader::operator()(uint8_t id, uint32_t layer) const {

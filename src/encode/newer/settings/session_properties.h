@@ -18,12 +18,13 @@ namespace mmd {
 /// When a property may be set.
 enum class Settable : uint8_t { Always, WhileIdle, Never };
 
-/// What a property may hold: a number within bounds, one of up to 16 choices, or any handle.
+/// A property that applications can set: its type, and what it may hold. That is one of `choices` if there
+/// are any, else a number from `minimum` to `maximum`, or any handle.
 struct Property {
     uint8_t id = 0;
     PropertyType type = PropertyType::Unsigned;
     Settable settable = Settable::WhileIdle;
-    bool perLayer = false;
+    bool perLayer = false;  ///< each temporal layer has a value of its own
     int64_t initial = 0, minimum = 0, maximum = 0;
     uint8_t choiceCount = 0;
     std::array<uint8_t, 16> choices{};
@@ -50,7 +51,7 @@ constexpr Property Flag(uint8_t id, Settable settable, bool initial,
 constexpr Property HandleOf(uint8_t id) {
     return {.id = id, .type = PropertyType::Handle, .settable = Settable::Always};
 }
-/// Each temporal layer has a value of its own.
+/// Gives each temporal layer a value of its own.
 constexpr Property PerLayer(Property property) {
     property.perLayer = true;
     return property;
@@ -59,16 +60,20 @@ constexpr Property PerLayer(Property property) {
 class SessionProperties;
 class PropertyReader;
 
-/// What the values of one property mean for another, beyond its own bounds.
+/// How the values of other properties limit the property `id`, beyond its own bounds. A property with bounds
+/// has `bounds`, one with choices `allows`.
 struct PropertyRule {
     uint8_t id;
-    /// Narrows the bounds. False: no value is right.
+    /// Narrows the bounds that are passed in. False: no value is allowed at present.
     bool (*bounds)(const SessionProperties&, int64_t& minimum, int64_t& maximum) = nullptr;
-    /// Whether a choice is right.
+    /// Whether the choice is allowed at present.
     bool (*allows)(const SessionProperties&, uint32_t choice) = nullptr;
 };
 
-/// All that an application can choose about an encode session, and what the engine has of it.
+/// The properties of an encode session. They also track which parts of the engine's configuration
+/// (`ConfigPart`) have to be sent: `WriteIfDue` writes a part with a `PropertyReader`, which records that the
+/// part depends on each property that it reads. When the application changes one of these, the part is due
+/// again.
 class SessionProperties {
 public:
     static constexpr uint32_t kLayers = 4;
@@ -76,50 +81,55 @@ public:
     struct Description {
         std::span<const Property> properties;
         std::span<const PropertyRule> rules;
-        std::optional<uint8_t> layerSelect{};  ///< the property that says whose values applications get
-        /// Setting what is set already changes nothing.
+        /// The property by which applications choose the temporal layer whose values they read and set.
+        std::optional<uint8_t> layerSelect{};
+        /// Setting a property to the value that it has makes nothing due.
         bool ignoresEqualValues = false;
     };
 
     explicit SessionProperties(const Description& description);
 
-    // What the GPU lacks, and what it fixes. Before the first use.
+    // For what the GPU lacks or fixes. To be called before the application gets the session.
+    /// Leaves the first `count` choices.
     void LimitChoices(uint8_t id, uint8_t count);
     void LimitRange(uint8_t id, int64_t minimum, int64_t maximum);
     void SetInitial(uint8_t id, int64_t value);
+    /// Makes `value` the only one.
     void Fix(uint8_t id, int64_t value);
 
-    // For applications.
+    // For applications. Without such a property in the selected layer, the answer is `Unknown`.
     bool Has(uint32_t id) const { return Find(id, SelectedLayer(id)) != nullptr; }
     ClientStatus Get(uint32_t id, PropertyValue& value) const;
     ClientStatus Set(uint32_t id, const PropertyValue& value);
-    /// `fixed`: whatever the other properties hold.
+    /// `fixed`: the bounds of the property alone, whatever the other properties hold.
     ClientStatus GetRange(uint32_t id, bool fixed, PropertyValue& minimum, PropertyValue& maximum) const;
-    /// Writes as many choices as there is room for; without any room it tells their number.
+    /// Writes as many choices as fit into `choices`, and their number into `count`. If `choices` is empty,
+    /// `count` gets the number of all.
     ClientStatus GetChoices(uint32_t id, bool fixed, uint32_t& count, std::span<PropertyValue> choices) const;
 
-    // For the session. The property exists, in that layer.
-    uint32_t Value(uint8_t id, uint32_t layer = 0) const { return static_cast<uint32_t>(Wide(id, layer)); }
-    uint64_t Wide(uint8_t id, uint32_t layer = 0) const;
-    /// Whether the value is the application's own.
+    // For the session, which knows that the property exists in that layer.
+    uint32_t Value(uint8_t id, uint32_t layer = 0) const { return static_cast<uint32_t>(Value64(id, layer)); }
+    uint64_t Value64(uint8_t id, uint32_t layer = 0) const;
+    /// Whether the application has set the value.
     bool IsChosen(uint8_t id, uint32_t layer = 0) const;
 
-    /// Most properties can't be changed meanwhile.
+    /// While the session runs, most properties can't be changed.
     void SetRunning(bool running) { isRunning_ = running; }
     bool IsRunning() const { return isRunning_; }
 
     SentConfig& Sent() { return sent_; }
-    /// Has `write` write a part of the configuration if that is due. It is due again when a property changes
-    /// that `write` asks its reader for, which it does with all that may change while the session runs.
+    /// Calls `write` if the part is due, that is, if the engine lacks it or one of its properties has
+    /// changed. `write` has to read all properties that may change while the session runs through the reader
+    /// it gets.
     template <std::invocable<const PropertyReader&> Write>
-    void Bring(uint32_t part, Write write);
+    void WriteIfDue(uint32_t part, Write write);
 
 private:
     friend class PropertyReader;
 
     struct Slot {
-        uint64_t value = 0, extra = 0;
-        uint32_t readers = 0;  ///< parts of the configuration
+        uint64_t value = 0, extra = 0;  ///< `extra`: kept for the application
+        uint32_t readers = 0;           ///< parts of the configuration that depend on it
         bool isChosen = false;
     };
     struct Entry {
@@ -136,12 +146,12 @@ private:
 
     const Description description_;
     std::vector<Entry> entries_;
-    std::array<uint8_t, 256> places_{};  ///< of each id in `entries_`, counted from 1
+    std::array<uint8_t, 256> indices_{};  ///< in `entries_`, by number, from 1 on; 0: no such property
     SentConfig sent_;
     bool isRunning_ = false;
 };
 
-/// Reads properties for one part of the configuration, which is due when one of them changes.
+/// Reads properties for one part of the configuration, and records that the part depends on them.
 class PropertyReader {
 public:
     PropertyReader(SessionProperties& session, uint32_t part) : session_(session), part_(part) {}
@@ -155,7 +165,7 @@ private:
 };
 
 template <std::invocable<const PropertyReader&> Write>
-void SessionProperties::Bring(uint32_t part, Write write) {
+void SessionProperties::WriteIfDue(uint32_t part, Write write) {
     if ((sent_.Due() & part) == 0) return;
     sent_.OnSent(part);
     write(PropertyReader(*this, part));

@@ -9,12 +9,15 @@ namespace {
 constexpr uint32_t kNone = 0;
 constexpr std::nullopt_t kUnsupported = std::nullopt;
 
-/// How the engine numbers the kinds of pictures.
+/// The engine's code for each value of the property `kInputKind`, that is, for each input format. It isn't
+/// known which formats these are; from code 4 on, the engine is told that they are wide.
 constexpr std::array<uint32_t, 9> kKindCodes{0, 4, 5, 6, 1, 2, 3, 7, 8};
 constexpr uint32_t kFirstWideKind = 4;
+/// The number for each of these codes in the packet `TableSelect`.
 constexpr std::array<uint32_t, 9> kTableKindCodes{0, 1, 2, 3, 4, 8, 6, 7, 5};
 
-/// Which table the wishes of an HEVC stream lead to: the first row that fits, or else none.
+/// A row of the tables that choose an HEVC stream's tuning table: the first row whose values all fit the
+/// session's properties decides. If none does, the engine needs no table.
 struct HevcChoice {
     static constexpr uint32_t kAny = UINT32_MAX;
 
@@ -22,16 +25,18 @@ struct HevcChoice {
     uint32_t outputOption = kAny, hasTenBits = kAny, outputFlagA = kAny;
     std::optional<uint32_t> table = kNone;
 
-    constexpr bool Fits(const HevcChoice& wish) const {
+    constexpr bool Fits(const HevcChoice& stream) const {
         const auto fits = [](uint32_t own, uint32_t wanted) { return own == kAny || own == wanted; };
-        return fits(flagB, wish.flagB) && fits(option, wish.option) && fits(depth, wish.depth) &&
-               fits(outputOption, wish.outputOption) && fits(hasTenBits, wish.hasTenBits) &&
-               fits(outputFlagA, wish.outputFlagA);
+        return fits(flagB, stream.flagB) && fits(option, stream.option) && fits(depth, stream.depth) &&
+               fits(outputOption, stream.outputOption) && fits(hasTenBits, stream.hasTenBits) &&
+               fits(outputFlagA, stream.outputFlagA);
     }
 };
 
 constexpr uint32_t kAny = HevcChoice::kAny;
 
+// For input whose code is below 4. In the order of the members: flagB, option, depth; outputOption,
+// hasTenBits, outputFlagA; and the table.
 constexpr HevcChoice kNarrowChoices[] = {
     {0, 4, kAny, 0, kAny, kAny, 1},
     {0},
@@ -44,6 +49,7 @@ constexpr HevcChoice kNarrowChoices[] = {
     {kAny, 4, kAny, kAny, kAny, kAny, kUnsupported},
 };
 
+// The same for the other codes.
 constexpr HevcChoice kWideChoices[] = {
     {kAny, 0, 0, 0, 0, kAny, 2},
     {kAny, 0, 0, 0, 1, kAny, kUnsupported},
@@ -66,8 +72,9 @@ constexpr HevcChoice kWideChoices[] = {
     {kAny, kAny, kAny, 4, 0, kAny, kUnsupported},
 };
 
-std::optional<uint32_t> TableFor(const HevcChoice& wish, std::span<const HevcChoice> rows) {
-    const auto row = std::ranges::find_if(rows, [&wish](const HevcChoice& each) { return each.Fits(wish); });
+std::optional<uint32_t> TableFor(const HevcChoice& stream, std::span<const HevcChoice> rows) {
+    const auto row =
+        std::ranges::find_if(rows, [&stream](const HevcChoice& each) { return each.Fits(stream); });
     return row == rows.end() ? kNone : row->table;
 }
 

@@ -9,16 +9,19 @@
 
 namespace mmd {
 
-/// The properties that say with which values an engine is tuned, and for what kind of pictures.
+/// Numbers of the properties that describe the input pictures and the stream's own, as far as their formats
+/// differ. Only the engine knows what options and flags mean. `kind` is 0 for input like the stream's, else a
+/// format such as RGB.
 struct TuningProperties {
     uint8_t kind;
     uint8_t option, flagA, flagB, flagC, depth;
     uint8_t outputOption, outputFlagA, outputFlagC;
-    std::optional<uint8_t> hasTenBits{};  ///< the output
-    /// Which table of the file the engine needs: 0 for none, empty when it can't code such pictures.
+    std::optional<uint8_t> hasTenBits{};  ///< of the stream; H.264 has no such property
+    /// Returns the number of the table that the engine needs for this conversion: 0 for none, empty if it
+    /// can't encode such pictures.
     std::optional<uint32_t> (*choose)(const SessionProperties&, const TuningProperties&) = nullptr;
 
-    /// With the numbers that an interface's property list has for them.
+    /// From `P`, the list of an interface's property numbers.
     template <class P>
     static constexpr TuningProperties Of() {
         TuningProperties tuning{.kind = P::kInputKind,
@@ -38,22 +41,25 @@ struct TuningProperties {
 std::optional<uint32_t> ChooseH264Table(const SessionProperties& session, const TuningProperties& properties);
 std::optional<uint32_t> ChooseHevcTable(const SessionProperties& session, const TuningProperties& properties);
 
-/// Tunes an engine with a table from the file of definitions.
+/// Tells an encode engine which format its input pictures have, and gives it the table of values with which
+/// it converts them (`LoadDefinitionsTable`).
 class TuningTable {
 public:
-    /// `copiesInput`: the engine gets copies of the pictures in one format, and no table.
+    /// Reads the properties and loads the table. `copiesInput`: the engine gets copies of the pictures in the
+    /// stream's format, and needs no table. `NotSupported`: it can't encode such pictures.
     Status Load(GpuDevice& device, const SessionProperties& session, const TuningProperties& properties,
                 const SurfaceRequest& request, bool copiesInput);
 
-    /// Whether the engine learns that it gets pictures of another kind than the stream's.
+    /// Whether the engine is told that the input has another format than the stream.
     bool HasOtherKind() const { return hasOtherKind_; }
-    /// What the engine is told once. `isCopy`: the picture is of the stream's kind, not of the one that the
-    /// application has named.
+    /// Writes the packets with both formats; they hold until others are sent. `isCopy`: the next picture is a
+    /// copy in the stream's format, not in the one that the application has announced.
     void WriteChoice(PacketBuilder& packets, bool isCopy) const;
-    /// With each task.
+    /// Writes where the table lies, if there is one. Each task needs it.
     void WriteTable(PacketBuilder& packets) const;
 
 private:
+    /// The input's format if it is the stream's.
     packet::TableSelect LikeOutput() const {
         return {
             .option = output_.option, .flagA = output_.flagA, .flagC = output_.flagC, .depth = output_.depth};
