@@ -300,7 +300,7 @@ void H264Session::WriteHeaders(EncodeTask& task) {
     // Somebody may be waiting for a picture that the application asks for, to join the stream there.
     const bool isRepeatPoint =
         picture_.isRequestedIdr ||
-        (repeatMode_ == kEachPeriod && (picture_.isRefreshPoint || picture_.recoveryFrameCount)) ||
+        (repeatMode_ == kEachPeriod && (picture_.startsRefresh || picture_.recoveryFrameCount)) ||
         (repeatMode_ == kEachIdr && slice.isIdr);
     const bool isNew = slice.isIdr && RenewSequenceSet();
     WriteUnits(task, picture_.isFirst || isNew || isRepeatPoint || Properties().Value(kRepeatHeaders) != 0);

@@ -188,7 +188,7 @@ void HevcSession::WriteParameterSets(EncodeTask& task) {
     // Somebody may be waiting for a picture that the application asks for, to join the stream there.
     const bool isRequestedIdr = Value(ids_.type) == HevcReferences::Request::kIdr;
     state_.owesSets |= keptReferences_.schedule.IsFirst() || Value(ids_.repeatHeaders) != 0 ||
-                       (mode == kEachPeriod && (picture_.startsPeriod || picture_.recoveryOrderCount)) ||
+                       (mode == kEachPeriod && (picture_.startsRefresh || picture_.recoveryOrderCount)) ||
                        (picture_.type == HevcPictureType::Idr && (mode == kEachIdr || isRequestedIdr));
     // Pictures of upper layers may be dropped, and the sets with them.
     if (!state_.owesSets || picture_.layer != 0) return;
@@ -232,7 +232,7 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
                                 .isIntra = picture_.kind == 0,
                                 .layer = picture_.layer,
                                 .orderCount = picture_.orderCount,
-                                .set = picture_.set,
+                                .referenceSet = picture_.referenceSet,
                                 .longTerm = picture_.longTerm,
                                 .longTermCount = picture_.longTermCount,
                                 .cabacInitMode = Value(ids_.cabacInitMode),

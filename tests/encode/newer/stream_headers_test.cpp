@@ -205,7 +205,7 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
                                    .maxMergeCandidates = test.maxMergeCandidates};
             if (number != 0) {
                 record.type = HevcPictureType::TrailR;
-                record.set = 0;
+                record.referenceSet = 0;
             }
             SliceTemplate header;
             ASSERT_TRUE(WriteHevcSliceHeader(sets, record, header));

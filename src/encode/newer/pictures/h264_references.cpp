@@ -7,11 +7,11 @@
 namespace mmd {
 namespace {
 
-/// A picture in the pattern of the temporal layers. Position 0 is that of an IDR picture; then the others
-/// follow each other again and again, and the last one takes the first one's place.
+/// A position in the pattern of temporal layers. An IDR picture has position 0. From position 1 on the
+/// pattern repeats, and its last picture takes the place of the one at position 0.
 struct PatternPosition {
-    uint8_t layer, reference;
-    uint8_t number, orderCount;  ///< counted from the pattern's begin
+    uint8_t layer, reference;    ///< `reference`: position of the picture that it refers to
+    uint8_t number, orderCount;  ///< frame_num and POC, from the pattern's start on
     bool isReference;
 };
 
@@ -29,9 +29,10 @@ std::span<const PatternPosition> PatternOf(uint32_t layers) {
     return kPatterns[layers - 1];
 }
 
-/// What a picture becomes: intra, or predicted in one of two ways.
+/// The type of a picture: intra, or predicted in one of the engine's two ways.
 enum PictureType : uint32_t { kIntra = 0, kPredicted = 1, kSecondPredicted = 2 };
 
+/// The type for an `H264PictureRequest::Type`, unless the picture becomes an IDR picture.
 uint32_t TypeFor(uint32_t request) {
     switch (request) {
         case H264PictureRequest::kIntra:
@@ -57,19 +58,20 @@ H264Frames::H264Frames(const H264ReferenceSettings& settings, uint32_t activeLay
 
 uint32_t H264Frames::NumberBitsFor(const H264ReferenceSettings& settings) {
     constexpr uint32_t kUsualBits = 4, kMostBits = 16;
-    // Who joins the stream has to count through a wave, and decoders can't begin with a picture that has
-    // number 0 and isn't an IDR one: the numbers mustn't begin anew every few waves. And where pictures are
-    // kept, decoders count on rightly however many they have lost.
+    // With intra refresh, players that join the stream count frame numbers up to the end of a wave, and can't
+    // begin with number 0 unless it is an IDR picture: so numbers mustn't wrap around often. With long-term
+    // references, decoders can lose many pictures and still have to know the number of the next one.
     const bool needsMost = settings.refresh.intraRefreshMode != 0 || settings.longTermCount != 0 ||
                            settings.referenceFrames >= 1u << kUsualBits;
     return needsMost ? kMostBits : kUsualBits;
 }
 
 uint32_t H264Frames::PlacesFor(const H264ReferenceSettings& settings) {
-    constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
+    constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};  // short-term references, by layers
     return settings.longTermCount + kOfLayers[settings.temporalLayers] + 1;
 }
 
+/// Frees a frame's place in the pool, and clears the reference to it.
 void H264Frames::Release(int32_t& place) {
     if (place != kNone) stored_[static_cast<size_t>(place)].inUse = false;
     place = kNone;
@@ -81,8 +83,10 @@ void H264Frames::KeepLongTermMark(const H264PictureRequest& request) {
 }
 
 std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
+    // The number of active layers can change where the pattern has a picture of the lowest layer.
     const uint32_t wantedLayers = std::clamp(request.activeLayers, 1u, settings_.temporalLayers);
     const bool changesLayers = wantedLayers != layers_ && PatternOf(layers_)[position_].layer == 0;
+    // As long as there are unused long-term indices, frames fill them without a request.
     if (longTermFilled_ < settings_.longTermCount) {
         longTermTarget_ = longTermFilled_;
     } else if (request.marksLongTerm) {
@@ -92,6 +96,7 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     const uint32_t type = TypeFor(request.type);
     if (request.marksLongTerm && type == kSecondPredicted) return {};
 
+    // Take a free place in the engine's pool.
     H264Picture picture;
     picture.type = type;
     picture.isFirst = schedule_.IsFirst();
@@ -101,9 +106,11 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     if (request.type == H264PictureRequest::kIdr) schedule_.Request();
     if (request.dropsReferences) DropReferences(request);
 
-    picture.isRefreshPoint = schedule_.IsDue(request.frameNumber);
+    // An IDR picture restarts the pattern and frees all references. With intra refresh, only the first
+    // picture and requested ones are IDR pictures.
+    picture.startsRefresh = schedule_.IsDue(request.frameNumber);
     H264SliceHeader& slice = picture.slice;
-    slice.isIdr = picture.isRefreshPoint &&
+    slice.isIdr = picture.startsRefresh &&
                   (settings_.refresh.intraRefreshMode == 0 || schedule_.IsRequested() || schedule_.IsFirst());
     if (slice.isIdr) {
         picture.type = 0;
@@ -114,6 +121,7 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
         longTermTarget_ = settings_.longTermCount != 0 ? std::optional(0u) : std::nullopt;
     }
 
+    // Follow the pattern, and find the reference.
     const PatternPosition& position = PatternOf(layers_)[position_];
     picture.temporalLayer = position.layer;
     slice.isReference = position.isReference;
@@ -125,28 +133,30 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     stored_[picture.place] = {
         .type = picture.type, .frameNumber = slice.frameNumber, .orderCount = slice.orderCount};
     if (position.isReference) Mark(picture);
+    // If an intra refresh begins here, work out when it is complete.
     const bool isInFirstLayer = position.layer == 0;
     if (const auto wave = schedule_.BeginningIntraRefresh(); wave && isInFirstLayer && !slice.isIdr) {
-        // Of the pictures behind it. Should their layers change once more before the wave ends, players that
-        // have joined here show some columns late or wait a little longer; the next wave is told rightly.
+        // Frame numbers grow with the layers of the pictures to come. If these change once more before the
+        // wave ends, players that join here show some columns late, or wait longer than they have to.
         const uint32_t layers = changesLayers ? wantedLayers : layers_;
         const uint32_t numbers = (*wave - 1) * PatternOf(layers).back().number;
         if (numbers < 1u << NumberBitsFor(settings_)) picture.recoveryFrameCount = numbers;
     }
     picture.refresh = schedule_.NextColumns(isInFirstLayer);
-    schedule_.Advance(request.frameNumber, picture.isRefreshPoint, slice.isIdr, isInFirstLayer);
+    schedule_.Advance(request.frameNumber, picture.startsRefresh, slice.isIdr, isInFirstLayer);
     Advance(picture);
-    // Not before: decoders still keep what the old layers need while they make room for this picture.
+    // Not earlier: this picture still belongs to the old pattern.
     if (changesLayers) layers_ = wantedLayers;
     return picture;
 }
 
+/// Leaves only the long-term references that the application allows.
 void H264Frames::DropReferences(const H264PictureRequest& request) {
-    usableLongTerm_ = request.longTermMask;
+    allowedLongTerm_ = request.longTermMask;
     for (uint32_t i = 0; i < settings_.longTermCount && !settings_.keepsLongTerm; ++i) {
-        if ((usableLongTerm_ >> i & 1) == 0) Release(longTerm_[i]);
+        if ((allowedLongTerm_ >> i & 1) == 0) Release(longTerm_[i]);
     }
-    // The application counts on what is kept there, not on what an earlier mark would put in its place.
+    // A mark that still waits for a frame must not replace a reference that the application has just allowed.
     const bool isCountedOn = longTermTarget_ && !request.marksLongTerm &&
                              longTerm_[*longTermTarget_] != kNone &&
                              (request.longTermMask >> *longTermTarget_ & 1) != 0;
@@ -154,6 +164,8 @@ void H264Frames::DropReferences(const H264PictureRequest& request) {
     for (int32_t& place : held_) Release(place);
 }
 
+/// Chooses what a predicted frame refers to: the frame that the pattern names, or else the latest long-term
+/// reference. Without any it becomes an intra picture.
 void H264Frames::FindReference(H264Picture& picture) {
     const std::span pattern = PatternOf(layers_);
     const PatternPosition& position = pattern[position_];
@@ -162,7 +174,7 @@ void H264Frames::FindReference(H264Picture& picture) {
         picture.slice.shortTermReference = position.number - pattern[position.reference].number - 1u;
     } else {
         for (uint32_t i = 0; i < settings_.longTermCount; ++i) {
-            if (longTerm_[i] == kNone || (usableLongTerm_ >> i & 1) == 0) continue;
+            if (longTerm_[i] == kNone || (allowedLongTerm_ >> i & 1) == 0) continue;
             const auto orderOf = [this](int32_t at) { return stored_[static_cast<size_t>(at)].orderCount; };
             if (place != kNone && orderOf(longTerm_[i]) < orderOf(place)) continue;
             place = longTerm_[i];
@@ -181,12 +193,15 @@ void H264Frames::FindReference(H264Picture& picture) {
                          .orderCount = reference.orderCount};
 }
 
+/// Keeps the frame as a reference: a long-term one if one is wanted and the frame is of the lowest layer,
+/// else a short-term one for its position. Also follows which frames decoders keep.
 void H264Frames::Mark(H264Picture& picture) {
     Stored& stored = stored_[picture.place];
     stored.inUse = true;
     const auto place = static_cast<int32_t>(picture.place);
     if (!longTermTarget_ || picture.temporalLayer != 0) {
         held_[position_] = place;
+        // Decoders drop the oldest short-term reference (sliding window).
         if (shortTermCount_ != 0 && DecodersAreFull()) {
             std::shift_left(shortTerm_.begin(), shortTerm_.begin() + shortTermCount_, 1);
             --shortTermCount_;
@@ -198,20 +213,24 @@ void H264Frames::Mark(H264Picture& picture) {
     longTermTarget_.reset();
     if (longTerm_[index] != place) Release(longTerm_[index]);
     longTerm_[index] = place;
-    usableLongTerm_ |= 1u << index;
+    allowedLongTerm_ |= 1u << index;
     stored.longTermIndex = picture.longTermIndex = static_cast<int32_t>(index);
 
     H264SliceHeader& slice = picture.slice;
     slice.longTermIndex = index;
-    // Each time: decoders may have lost the picture that said so.
+    // Signalled with each long-term reference, as decoders may have lost the picture that had it first.
     slice.longTermLimit = settings_.longTermCount;
     ForgetShortTerm(slice);
     if (longTermFilled_ < settings_.longTermCount) ++longTermFilled_;
 }
 
+/// Has decoders drop a short-term reference, to have space for a long-term one: they don't do that
+/// automatically. That is done even if the new one replaces another, which a decoder may have lost. No later
+/// frame refers to the short-term references.
 void H264Frames::ForgetShortTerm(H264SliceHeader& slice) {
     if (shortTermCount_ == 0) return;
-    // One that stayed until its number came again would be taken for the latest.
+    // Drop the latest, unless the oldest is very old: once its frame_num came again, decoders would take it
+    // for the latest frame.
     constexpr uint32_t kMostAge = 100;
     const bool isOld = slice.frameNumber - shortTerm_[0] >= kMostAge;
     --shortTermCount_;
@@ -220,6 +239,7 @@ void H264Frames::ForgetShortTerm(H264SliceHeader& slice) {
     slice.forgotten = slice.frameNumber - number - 1;
 }
 
+/// Moves on to the next position of the pattern.
 void H264Frames::Advance(const H264Picture& picture) {
     if (picture.slice.isIdr) ++idrId_;
     const size_t last = PatternOf(layers_).size() - 1;
@@ -235,6 +255,7 @@ void H264Frames::Advance(const H264Picture& picture) {
 }
 
 std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
+    // Is an IDR picture due, by the period, or because the application or a restart needs it?
     const bool isDue = settings_.refresh.byNumber
                            ? request.frameNumber - lastIdrNumber_ >= settings_.refresh.numberPeriod
                            : settings_.refresh.period != 0 && sinceIdr_ == 0;
@@ -242,13 +263,14 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     const Stored last = stored_[(place_ + kPlaces - 1) % kPlaces];
     isIdrRequested_ |= request.type == H264PictureRequest::kIdr;
     isIdrDue_ |= pictures_ == 0 || isDue || isIdrRequested_;
-    // Where first fields were left out, the next frame that has to be an IDR one begins with the right one.
+    // Does the field begin a frame? Applications may have left out the second field of the last one. If an
+    // IDR picture is due, a field of the parity with which frames begin always starts a new frame.
     const bool beginsFrame =
         isIdrDue_ && request.field == firstField_ && !(last.isIdr && last.givenNumber == request.frameNumber);
     const bool isSecond = lacksSecond_ && request.field != last.field && !beginsFrame;
     lacksSecond_ = !isSecond;
-    // Only a frame's first field may be an IDR one. Behind a lost one the second has to be; decoders take it
-    // for a frame of its own, and the next frame begins anew.
+    // Only the first field of a frame can be an IDR picture. If that field was lost, the second has to be
+    // one. Decoders take it for a frame of its own, so the next frame gets another IDR picture.
     const bool isIdr = isIdrDue_ && (!isSecond || pictures_ == 0);
     if (isIdr) {
         isIdrDue_ = isSecond;
@@ -257,7 +279,7 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     } else if (!isSecond) {
         fields_ += fields_ % 2;
     } else if (last.isIdr) {
-        isIdrDue_ = false;  // both fields were meant
+        isIdrDue_ = false;  // the request was repeated for the second field, and is met already
     }
 
     H264Picture picture;
@@ -265,7 +287,7 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     picture.place = place_;
     picture.longTermMask = 0xFFFF;
     picture.isFirst = pictures_ == 0;
-    picture.isRefreshPoint = isIdr;
+    picture.startsRefresh = isIdr;
     picture.isRequestedIdr = isIdr && isIdrRequested_;
     isIdrRequested_ = isIdrRequested_ && isIdrDue_;
     H264SliceHeader& slice = picture.slice;
@@ -292,6 +314,7 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     return picture;
 }
 
+/// Finds the field of the same parity in the last frame. A field without one becomes an intra picture.
 void H264Fields::FindReference(H264Picture& picture) const {
     const auto isOfLastFrame = [&](const Stored& stored) {
         return stored.field == picture.slice.field && fields_ / 2 - stored.orderCount / 2 <= 1;
@@ -299,7 +322,7 @@ void H264Fields::FindReference(H264Picture& picture) const {
     auto from = std::ranges::find_if(stored_, isOfLastFrame);
     if (fields_ == 1) from = stored_.begin();  // the IDR field
     if (from == stored_.end()) {
-        picture.type = 0;  // decoders would take another field than the engine
+        picture.type = 0;  // decoders would choose another field than the engine
         return;
     }
     picture.reference = {.place = static_cast<int32_t>(from - stored_.begin()),

@@ -9,18 +9,22 @@
 
 namespace mmd {
 
-/// What stays the same about a stream's references while it runs.
+/// What stays the same about a stream's references while the session runs.
 struct H264ReferenceSettings {
-    uint32_t referenceFrames = 1;  ///< that decoders keep
+    uint32_t referenceFrames = 1;  ///< max_num_ref_frames
     uint32_t temporalLayers = 1;
-    uint32_t longTermCount = 0;
-    bool keepsLongTerm = false;  ///< what one picture may not refer to, later ones may again
-    uint16_t firstIdrId = 0;     ///< goes on behind an earlier recording, which this one may follow
+    uint32_t longTermCount = 0;  ///< how many long-term references are kept
+    bool keepsLongTerm = false;  ///< a long-term reference that one picture may not use stays for later ones
+    /// idr_pic_id of the first picture. It continues that of an earlier run, which may come right before this
+    /// one in a file.
+    uint16_t firstIdrId = 0;
     RefreshSchedule::Settings refresh{};
 };
 
-/// What an application wants of one picture.
+/// What the application's properties ask of one picture.
 struct H264PictureRequest {
+    /// Values of `EncodePictureType`. The engine can predict pictures in two ways, of which the second kind
+    /// is one; values 4 and 5 both choose it.
     enum Type : uint32_t {
         kAny = 0,
         kIdr = 1,
@@ -31,20 +35,21 @@ struct H264PictureRequest {
     };
 
     uint32_t type = kAny;
-    uint32_t frameNumber = 0;
+    uint32_t frameNumber = 0;  ///< the application's own number, `kPictureNumber`
     uint32_t activeLayers = 1;
-    bool marksLongTerm = false;
+    bool marksLongTerm = false;  ///< keep the picture as a long-term reference, under the next index
     uint32_t longTermIndex = 0;
-    uint32_t longTermMask = 0;
-    bool dropsReferences = false;
+    uint32_t longTermMask = 0;     ///< a bit for each long-term reference that pictures may use from now on
+    bool dropsReferences = false;  ///< refer to long-term references only; only then `longTermMask` counts
     H264SliceHeader::Field field = H264SliceHeader::Field::None;
 };
 
-/// What the picture becomes.
+/// What was decided about a picture.
 struct H264Picture {
+    /// The picture that it refers to.
     struct Reference {
-        int32_t place = -1;
-        uint32_t type = 0;
+        int32_t place = -1;  ///< index in the engine's pool of reconstructed pictures; -1: none
+        uint32_t type = 0;   ///< 0 intra, 1 and 2 predicted
         bool isLongTerm = false;
         H264SliceHeader::Field field{};
         uint32_t orderCount = 0;
@@ -53,34 +58,38 @@ struct H264Picture {
     H264SliceHeader slice{};
     uint32_t type = 0;  ///< 0 intra, 1 and 2 predicted
     uint32_t temporalLayer = 0;
-    uint32_t place = 0;  ///< in the pool
+    uint32_t place = 0;  ///< index in the engine's pool
     Reference reference{};
-    bool isFirst = false;
-    bool isRefreshPoint = false;  ///< an IDR picture, or the first of several that together are as good
+    bool isFirst = false;         ///< of the session's run, or after a loss
+    bool startsRefresh = false;   ///< an IDR picture, or the first one of an intra refresh
     bool isRequestedIdr = false;  ///< an IDR picture that the application has asked for
-    int32_t longTermIndex = -1;
-    uint32_t longTermMask = 0;
+    int32_t longTermIndex = -1;   ///< under which the picture is kept; -1: it isn't
+    uint32_t longTermMask = 0;    ///< the bit of the long-term reference that it refers to
     RefreshSchedule::Columns refresh{};
-    /// The frame that many numbers on is whole again, also for those who join the stream here.
+    /// If players can join the stream here: after how many frame numbers the pictures are complete
+    /// (recovery_frame_cnt).
     std::optional<uint32_t> recoveryFrameCount{};
 };
 
-/// Frames that refer back in up to four temporal layers, and to long-term pictures.
+/// Decides for each frame of an H.264 stream its type, its temporal layer and the frame that it refers to,
+/// and which frames the decoder keeps. Up to four temporal layers follow a fixed pattern; in addition, frames
+/// can be kept as long-term references.
 class H264Frames {
 public:
     explicit H264Frames(const H264ReferenceSettings& settings, uint32_t activeLayers);
 
-    /// Pictures that are kept at the same time, the new one included.
+    /// How many reconstructed frames the engine has to keep at once, the new one included.
     static uint32_t PlacesFor(const H264ReferenceSettings& settings);
 
-    /// Decoders tell the frames that they keep by their numbers, of which each must be another one.
+    /// How many bits frame_num needs, so that the frames that decoders keep have different numbers.
     static uint32_t NumberBitsFor(const H264ReferenceSettings& settings);
 
-    /// A picture that can't become a long-term one is refused, and leaves its mark to the next one.
+    /// A picture predicted in the second way can't become a long-term reference. Its request is refused, but
+    /// remembered here for the next picture. To be called before `Next`.
     void KeepLongTermMark(const H264PictureRequest& request);
-    /// Empty when the request can't be met.
+    /// Decides about the next frame. Empty if the request can't be met.
     std::optional<H264Picture> Next(const H264PictureRequest& request);
-    /// The next picture begins the stream once more.
+    /// Has the next frame restart the stream with an IDR picture.
     void BeginAnew() { schedule_.BeginAnew(); }
     uint16_t NextIdrId() const { return idrId_; }
 
@@ -88,6 +97,7 @@ private:
     static constexpr size_t kPlaces = 17, kLongTerm = 16, kPositions = 9;
     static constexpr int32_t kNone = -1;
 
+    /// A reconstructed frame in the engine's pool.
     struct Stored {
         bool inUse = false;
         uint32_t type = 0;
@@ -100,29 +110,29 @@ private:
     void FindReference(H264Picture& picture);
     void Mark(H264Picture& picture);
     bool DecodersAreFull() const { return shortTermCount_ + longTermFilled_ >= settings_.referenceFrames; }
-    /// Tells decoders to make room for a long-term picture, which they don't by themselves. They may have
-    /// lost the one that it takes the place of. Nobody refers to the short-term ones any more.
     void ForgetShortTerm(H264SliceHeader& slice);
     void Advance(const H264Picture& picture);
 
     H264ReferenceSettings settings_;
     std::array<Stored, kPlaces> stored_{};
-    std::array<int32_t, kLongTerm> longTerm_{};
-    std::array<int32_t, kPositions> held_{};  ///< the picture of each position while it is a reference
-    uint32_t layers_ = 1;
-    uint32_t position_ = 0;
-    uint32_t baseNumber_ = 0, baseOrder_ = 0;
-    uint32_t longTermFilled_ = 0;
-    uint32_t usableLongTerm_ = 0;  ///< a bit for each to which pictures may refer, until told otherwise
-    /// Frame numbers of what decoders keep besides the long-term pictures, the oldest first.
+    std::array<int32_t, kLongTerm> longTerm_{};  ///< index in `stored_`, or `kNone`, by long-term index
+    std::array<int32_t, kPositions> held_{};     ///< the same by position in the pattern
+    uint32_t layers_ = 1;                        ///< temporal layers that are active
+    uint32_t position_ = 0;                      ///< of the next frame in the pattern
+    uint32_t baseNumber_ = 0, baseOrder_ = 0;    ///< frame_num and POC at the pattern's start
+    uint32_t longTermFilled_ = 0;                ///< long-term indices in use since the last IDR picture
+    uint32_t allowedLongTerm_ = 0;               ///< a bit for each long-term reference that frames may use
+    /// frame_num of the short-term references that decoders keep, the oldest first.
     std::array<uint32_t, 16> shortTerm_{};
     uint32_t shortTermCount_ = 0;
-    std::optional<uint32_t> longTermTarget_;  ///< of the next picture of the lowest layer
+    std::optional<uint32_t> longTermTarget_;  ///< long-term index for the next frame of the lowest layer
     RefreshSchedule schedule_;
-    uint16_t idrId_;  ///< each IDR picture has another one, whatever is left out between them
+    uint16_t idrId_;  ///< idr_pic_id of the next IDR picture; decoders need different ones in a row
 };
 
-/// Fields, each predicted from the one of its parity in the last frame or from an IDR field.
+/// Decides the same for a stream whose pictures are single fields. Each refers to the field of the same
+/// parity in the frame before it, or to the first field of its own frame if that is an IDR picture. There are
+/// no temporal layers and no long-term references.
 class H264Fields {
 public:
     static constexpr uint32_t kPlaces = 4;
@@ -130,8 +140,9 @@ public:
     explicit H264Fields(const H264ReferenceSettings& settings)
         : settings_(settings), idrId_(settings.firstIdrId) {}
 
+    /// Decides about the next field.
     std::optional<H264Picture> Next(const H264PictureRequest& request);
-    /// The next picture begins the stream once more.
+    /// Has the next field restart the stream with an IDR picture.
     void BeginAnew() { pictures_ = 0; }
     uint16_t NextIdrId() const { return idrId_; }
 
@@ -141,21 +152,22 @@ private:
         H264SliceHeader::Field field{};
         bool isIdr = false;
         uint32_t orderCount = 0;
-        uint32_t givenNumber = 0;  ///< by the application, to the frame
+        uint32_t givenNumber = 0;  ///< the application's number of its frame
     };
 
     void FindReference(H264Picture& picture) const;
 
     H264ReferenceSettings settings_;
     std::array<Stored, kPlaces> stored_{};
-    uint32_t place_ = 0;
-    uint32_t fields_ = 0;          ///< since the last IDR field, also those that applications have left out
-    bool lacksSecond_ = false;     ///< the last frame has one field as yet
-    bool isIdrDue_ = false;        ///< of the next frame
-    bool isIdrRequested_ = false;  ///< the same, and the application has asked for it
-    H264SliceHeader::Field firstField_{};  ///< of the stream's first frame
+    uint32_t place_ = 0;   ///< of the next field in `stored_`, and in the engine's pool
+    uint32_t fields_ = 0;  ///< since the last IDR field, including those that the application has left out
+    bool lacksSecond_ = false;             ///< the last frame has only one field yet
+    bool isIdrDue_ = false;                ///< the next frame has to be an IDR picture
+    bool isIdrRequested_ = false;          ///< the same, because the application has asked for it
+    H264SliceHeader::Field firstField_{};  ///< parity with which the stream's frames begin
+    /// Fields in the current period; the application's number of the last IDR picture; and all fields.
     uint32_t sinceIdr_ = 0, lastIdrNumber_ = 0, pictures_ = 0;
-    uint16_t idrId_;  ///< each IDR picture has another one, whatever is left out between them
+    uint16_t idrId_;  ///< idr_pic_id of the next IDR picture
 };
 
 }  // namespace mmd

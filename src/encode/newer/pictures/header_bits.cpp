@@ -7,6 +7,7 @@ namespace mmd {
 
 void HeaderBits::Bits(uint32_t value, uint32_t count) {
     while (count > 0) {
+        // Fill the current byte, as far as there are bits for it.
         const uint32_t free = 8 - position_ % 8, taken = std::min(free, count);
         const uint32_t part = value >> (count - taken) & ((1u << taken) - 1);
         if (position_ / 8 < kBytes) {
@@ -18,6 +19,7 @@ void HeaderBits::Bits(uint32_t value, uint32_t count) {
 }
 
 void HeaderBits::Unsigned(uint32_t value) {
+    // As many zeros as there are bits behind the first 1 of `value` + 1, then that number.
     const uint64_t code = uint64_t{value} + 1;
     const auto width = static_cast<uint32_t>(std::bit_width(code));
     Bits(0, width - 1);

@@ -8,20 +8,20 @@
 
 namespace mmd {
 
-/// The fields of stream headers, one behind the other, the highest bit first.
+/// Writes the syntax elements of headers one after another, the highest bit first.
 class HeaderBits {
 public:
-    /// Up to 32 bits.
+    /// u(n): the lowest `count` bits of `value`, up to 32.
     void Bits(uint32_t value, uint32_t count);
     void Flag(bool value) { Bits(value, 1); }
-    /// Exp-Golomb codes.
+    /// ue(v) and se(v): Exp-Golomb codes.
     void Unsigned(uint32_t value);
     void Signed(int32_t value);
 
     uint32_t Position() const { return position_; }
-    /// Zeros up to a multiple of so many bits.
+    /// Appends zeros up to a multiple of `bits`.
     void AlignTo(uint32_t bits);
-    /// False when there was more than fits.
+    /// False if more was written than there is space for.
     bool Fits() const { return position_ <= 8 * kBytes; }
     std::span<const uint8_t> Bytes() const {
         return std::span(bytes_).first(std::min<size_t>((position_ + 7) / 8, kBytes));

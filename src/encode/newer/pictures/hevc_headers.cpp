@@ -8,79 +8,91 @@
 namespace mmd {
 namespace {
 
+/// nal_unit_type, with the standard's names behind those of this library.
 enum UnitType : uint32_t {
-    kDisposable = 0,
-    kTrailing = 1,
-    kLayerTop = 2,
-    kLayerReference = 3,
-    kFirstRandomAccess = 16,
-    kIdr = 20,
-    kRandomAccess = 21,
+    kDisposable = 0,          ///< TRAIL_N
+    kTrailing = 1,            ///< TRAIL_R
+    kLayerTop = 2,            ///< TSA_N
+    kLayerReference = 3,      ///< TSA_R
+    kFirstRandomAccess = 16,  ///< from here on: random access points
+    kIdr = 20,                ///< IDR_N_LP
+    kRandomAccess = 21,       ///< CRA_NUT
     kVideoSet = 32,
     kSequenceSet = 33,
     kPictureSet = 34,
     kDelimiter = 35,
-    kInformation = 39,
+    kInformation = 39,  ///< SEI
 };
 
+/// The first two bytes of a NAL unit: its type, and nuh_temporal_id_plus1.
 constexpr uint32_t HeaderOf(uint32_t type, uint32_t layer = 0) { return type << 9 | (layer + 1); }
 
+/// The engines divide pictures into coding blocks of 64 x 64 to 8 x 8 samples.
 constexpr uint32_t kLog2LargestBlock = 6, kLog2SmallestBlock = 3;
 
+// In what follows, the comment behind a value is the name of the syntax element.
+
+/// Writes profile_tier_level().
 void WriteProfile(HeaderBits& out, const HevcParameterSets& sets) {
     constexpr uint32_t kMain = 1, kMainTen = 2;
+    // Streams of the Main profile are also compatible with Main 10.
     constexpr uint32_t kMainPlayers = 0x60000000, kMainTenPlayers = 0x20000000;
+    // general_progressive_source_flag, general_non_packed_constraint_flag,
+    // general_frame_only_constraint_flag.
     constexpr uint32_t kProgressiveFrames = 0xB0000000;
-    out.Bits(0, 2);
-    out.Bits(sets.tier, 1);
-    out.Bits(sets.hasTenBits ? kMainTen : kMain, 5);
-    out.Bits(sets.hasTenBits ? kMainTenPlayers : kMainPlayers, 32);
+    out.Bits(0, 2);                                                  // general_profile_space
+    out.Bits(sets.tier, 1);                                          // general_tier_flag
+    out.Bits(sets.hasTenBits ? kMainTen : kMain, 5);                 // general_profile_idc
+    out.Bits(sets.hasTenBits ? kMainTenPlayers : kMainPlayers, 32);  // general_profile_compatibility_flag
     out.Bits(kProgressiveFrames, 32);
     out.Bits(0, 16);
-    out.Bits(sets.level, 8);
-    // The layers have no profiles or levels of their own.
+    out.Bits(sets.level, 8);  // general_level_idc
+    // The temporal layers have no profiles or levels of their own.
     if (sets.layers > 1) out.Bits(0, 16);
 }
 
+/// Writes how many pictures the DPB needs.
 void WriteMemory(HeaderBits& out, const HevcParameterSets& sets) {
-    out.Flag(false);  // the same for all layers
-    out.Unsigned(sets.maxDecPicBufferingMinus1);
-    out.Unsigned(0);  // pictures come in the order in which they are shown
-    out.Unsigned(0);
+    out.Flag(false);                              // sub_layer_ordering_info_present_flag
+    out.Unsigned(sets.maxDecPicBufferingMinus1);  // max_dec_pic_buffering_minus1
+    out.Unsigned(0);                              // max_num_reorder_pics
+    out.Unsigned(0);                              // max_latency_increase_plus1
 }
 
+/// Writes the short-term reference picture sets, from which slices choose. Each has one picture that the
+/// current one refers to, and perhaps an earlier one that is only kept.
 void WriteReferenceSets(HeaderBits& out, const HevcParameterSets& sets) {
     const HevcLayers& layers = HevcLayers::Of(sets.layers);
-    out.Unsigned(static_cast<uint32_t>(layers.sets.size()));
+    out.Unsigned(static_cast<uint32_t>(layers.sets.size()));  // num_short_term_ref_pic_sets
     for (size_t i = 0; i < layers.sets.size(); ++i) {
         const std::array<uint8_t, 2>& distances = layers.sets[i].distances;
-        if (i > 0) out.Flag(false);
-        out.Unsigned(distances[1] != 0 ? 2 : 1);
-        out.Unsigned(0);
-        out.Unsigned(distances[0] - 1u);
-        out.Flag(true);
+        if (i > 0) out.Flag(false);               // inter_ref_pic_set_prediction_flag
+        out.Unsigned(distances[1] != 0 ? 2 : 1);  // num_negative_pics
+        out.Unsigned(0);                          // num_positive_pics
+        out.Unsigned(distances[0] - 1u);          // delta_poc_s0_minus1
+        out.Flag(true);                           // used_by_curr_pic_s0_flag
         if (distances[1] == 0) continue;
-        out.Unsigned(distances[1] - distances[0] - 1u);
-        out.Flag(false);
+        out.Unsigned(distances[1] - distances[0] - 1u);  // delta_poc_s0_minus1
+        out.Flag(false);                                 // used_by_curr_pic_s0_flag
     }
 }
 
 void WriteHevcUsability(HeaderBits& out, const VideoUsability& usability) {
     usability.WriteSignal(out);
-    out.Bits(0, 3);  // no fields
-    out.Flag(usability.displayWindow.has_value());
+    out.Bits(0, 3);  // neutral_chroma_indication_flag, field_seq_flag, frame_field_info_present_flag
+    out.Flag(usability.displayWindow.has_value());  // default_display_window_flag
     if (usability.displayWindow) {
         for (const uint32_t offset : *usability.displayWindow) out.Unsigned(offset);
     }
-    out.Flag(usability.timing.has_value());
+    out.Flag(usability.timing.has_value());  // vui_timing_info_present_flag
     if (usability.timing) {
-        out.Bits(usability.timing->unitsInTick, 32);
-        out.Bits(usability.timing->timeScale, 32);
-        out.Flag(usability.timing->isFixed != 0);
+        out.Bits(usability.timing->unitsInTick, 32);  // vui_num_units_in_tick
+        out.Bits(usability.timing->timeScale, 32);    // vui_time_scale
+        out.Flag(usability.timing->isFixed != 0);     // vui_poc_proportional_to_timing_flag
         if (usability.timing->isFixed != 0) out.Unsigned(usability.timing->ticksMinus1);
-        out.Flag(false);
+        out.Flag(false);  // vui_hrd_parameters_present_flag
     }
-    out.Flag(false);
+    out.Flag(false);  // bitstream_restriction_flag
 }
 
 uint32_t UnitTypeOf(HevcPictureType type) {
@@ -89,25 +101,29 @@ uint32_t UnitTypeOf(HevcPictureType type) {
     return kTypes[static_cast<size_t>(type)];
 }
 
+/// Writes the pictures that decoders keep: a short-term reference picture set of the SPS, or an empty one,
+/// and all long-term references.
 void WriteKeptPictures(HeaderBits& out, const HevcParameterSets& sets, const HevcSliceHeader& slice) {
     const auto setCount = static_cast<uint32_t>(HevcLayers::Of(sets.layers).sets.size());
-    out.Flag(slice.set.has_value());
-    if (slice.set) {
-        out.Bits(*slice.set, static_cast<uint32_t>(std::bit_width(setCount - 1)));
+    out.Flag(slice.referenceSet.has_value());  // short_term_ref_pic_set_sps_flag
+    if (slice.referenceSet) {
+        // short_term_ref_pic_set_idx
+        out.Bits(*slice.referenceSet, static_cast<uint32_t>(std::bit_width(setCount - 1)));
     } else {
-        out.Flag(false);
-        out.Unsigned(0);
-        out.Unsigned(0);
+        out.Flag(false);  // inter_ref_pic_set_prediction_flag
+        out.Unsigned(0);  // num_negative_pics
+        out.Unsigned(0);  // num_positive_pics
     }
     if (sets.longTermSlots == 0) return;
-    out.Unsigned(slice.longTermCount);
-    uint32_t rounds = slice.orderCount >> sets.log2MaxOrderCountLsb;
+    out.Unsigned(slice.longTermCount);  // num_long_term_pics
+    // The high bits of each POC are coded as the difference to those of the picture before it in the list.
+    uint32_t highBits = slice.orderCount >> sets.log2MaxOrderCountLsb;
     for (const auto& [orderCount, isReference] : std::span(slice.longTerm).first(slice.longTermCount)) {
-        out.Bits(orderCount, sets.log2MaxOrderCountLsb);
-        out.Flag(isReference);
-        out.Flag(true);
-        out.Unsigned(rounds - (orderCount >> sets.log2MaxOrderCountLsb));
-        rounds = orderCount >> sets.log2MaxOrderCountLsb;
+        out.Bits(orderCount, sets.log2MaxOrderCountLsb);                     // poc_lsb_lt
+        out.Flag(isReference);                                               // used_by_curr_pic_lt_flag
+        out.Flag(true);                                                      // delta_poc_msb_present_flag
+        out.Unsigned(highBits - (orderCount >> sets.log2MaxOrderCountLsb));  // delta_poc_msb_cycle_lt
+        highBits = orderCount >> sets.log2MaxOrderCountLsb;
     }
 }
 
@@ -115,120 +131,123 @@ void WriteKeptPictures(HeaderBits& out, const HevcParameterSets& sets, const Hev
 
 NalUnit WriteHevcVideoSet(const HevcParameterSets& sets) {
     NalWriter out(HeaderOf(kVideoSet), 2);
-    out.Bits(0, 4);
-    out.Bits(3, 2);  // the base layer is there
-    out.Bits(0, 6);  // and no other
-    out.Bits(sets.layers - 1, 3);
-    out.Flag(true);
-    out.Bits(0xFFFF, 16);
+    out.Bits(0, 4);                // vps_video_parameter_set_id
+    out.Bits(3, 2);                // vps_base_layer_internal_flag, vps_base_layer_available_flag
+    out.Bits(0, 6);                // vps_max_layers_minus1
+    out.Bits(sets.layers - 1, 3);  // vps_max_sub_layers_minus1
+    out.Flag(true);                // vps_temporal_id_nesting_flag
+    out.Bits(0xFFFF, 16);          // reserved
     WriteProfile(out, sets);
     WriteMemory(out, sets);
-    out.Bits(0, 6);
-    out.Unsigned(0);
-    out.Flag(false);
-    out.Flag(false);
+    out.Bits(0, 6);   // vps_max_layer_id
+    out.Unsigned(0);  // vps_num_layer_sets_minus1
+    out.Flag(false);  // vps_timing_info_present_flag
+    out.Flag(false);  // vps_extension_flag
     return out.Close();
 }
 
 NalUnit WriteHevcSequenceSet(const HevcParameterSets& sets) {
     NalWriter out(HeaderOf(kSequenceSet), 2);
-    out.Bits(0, 4);
-    out.Bits(sets.layers - 1, 3);
-    out.Flag(true);
+    out.Bits(0, 4);                // sps_video_parameter_set_id
+    out.Bits(sets.layers - 1, 3);  // sps_max_sub_layers_minus1
+    out.Flag(true);                // sps_temporal_id_nesting_flag
     WriteProfile(out, sets);
-    out.Unsigned(0);
-    out.Unsigned(1);  // 4:2:0
-    out.Unsigned(sets.width);
-    out.Unsigned(sets.height);
+    out.Unsigned(0);            // sps_seq_parameter_set_id
+    out.Unsigned(1);            // chroma_format_idc: 4:2:0
+    out.Unsigned(sets.width);   // pic_width_in_luma_samples
+    out.Unsigned(sets.height);  // pic_height_in_luma_samples
     const bool isCropped = sets.cropRight != 0 || sets.cropBottom != 0;
-    out.Flag(isCropped);
+    out.Flag(isCropped);  // conformance_window_flag, then left, right, top and bottom
     if (isCropped) {
         for (const uint32_t offset : {0u, sets.cropRight, 0u, sets.cropBottom}) out.Unsigned(offset);
     }
-    for (int i = 0; i < 2; ++i) out.Unsigned(sets.hasTenBits ? 2 : 0);
-    out.Unsigned(sets.log2MaxOrderCountLsb - 4);
+    for (int i = 0; i < 2; ++i) out.Unsigned(sets.hasTenBits ? 2 : 0);  // bit_depth_minus8: luma, chroma
+    out.Unsigned(sets.log2MaxOrderCountLsb - 4);                        // log2_max_pic_order_cnt_lsb_minus4
     WriteMemory(out, sets);
     constexpr uint32_t kDepth = kLog2LargestBlock - kLog2SmallestBlock;
-    // Blocks, transforms, and how often transforms are divided.
+    // Smallest size and number of further sizes: of coding blocks, of transform blocks. Then how often
+    // transform blocks may be divided, of predicted and of intra blocks.
     for (const uint32_t value :
          {kLog2SmallestBlock - 3, kDepth, kLog2SmallestBlock - 3, kDepth, kDepth + 1, kDepth + 1}) {
         out.Unsigned(value);
     }
-    out.Flag(false);
-    out.Flag(sets.asymmetricPartitions);
-    out.Flag(sets.sampleAdaptiveOffset);
-    out.Flag(false);
+    out.Flag(false);                      // scaling_list_enabled_flag
+    out.Flag(sets.asymmetricPartitions);  // amp_enabled_flag
+    out.Flag(sets.sampleAdaptiveOffset);  // sample_adaptive_offset_enabled_flag
+    out.Flag(false);                      // pcm_enabled_flag
     WriteReferenceSets(out, sets);
-    out.Flag(sets.longTermSlots != 0);
-    if (sets.longTermSlots != 0) out.Unsigned(0);
-    out.Flag(false);
-    out.Flag(sets.strongSmoothing);
-    out.Flag(sets.usability.HasAny());
+    out.Flag(sets.longTermSlots != 0);             // long_term_ref_pics_present_flag
+    if (sets.longTermSlots != 0) out.Unsigned(0);  // num_long_term_ref_pics_sps
+    out.Flag(false);                               // sps_temporal_mvp_enabled_flag
+    out.Flag(sets.strongSmoothing);                // strong_intra_smoothing_enabled_flag
+    out.Flag(sets.usability.HasAny());             // vui_parameters_present_flag
     if (sets.usability.HasAny()) WriteHevcUsability(out, sets.usability);
-    out.Flag(false);
+    out.Flag(false);  // sps_extension_present_flag
     return out.Close();
 }
 
 NalUnit WriteHevcPictureSet(const HevcParameterSets& sets) {
     NalWriter out(HeaderOf(kPictureSet), 2);
-    out.Unsigned(0);
-    out.Unsigned(0);
-    out.Flag(true);  // slices have segments
-    out.Bits(0, 5);
-    out.Flag(true);   // slices choose the arithmetic coder's table
-    out.Unsigned(0);  // one reference in each list
-    out.Unsigned(0);
-    out.Signed(0);
-    out.Flag(sets.constrainedIntra);
-    out.Flag(sets.transformSkip);
-    out.Flag(sets.qpDeltaEnabled);
-    if (sets.qpDeltaEnabled) out.Unsigned(0);
-    out.Signed(sets.cbQpOffset);
-    out.Signed(sets.crQpOffset);
-    out.Bits(0, 6);  // no weights, no tiles, nothing without loss
-    out.Flag(sets.filtersAcrossSlices);
-    out.Flag(true);
-    out.Flag(false);
-    out.Flag(sets.deblockingDisabled);
+    out.Unsigned(0);                           // pps_pic_parameter_set_id
+    out.Unsigned(0);                           // pps_seq_parameter_set_id
+    out.Flag(true);                            // dependent_slice_segments_enabled_flag
+    out.Bits(0, 5);                            // output_flag_present_flag to sign_data_hiding_enabled_flag
+    out.Flag(true);                            // cabac_init_present_flag
+    out.Unsigned(0);                           // num_ref_idx_l0_default_active_minus1
+    out.Unsigned(0);                           // num_ref_idx_l1_default_active_minus1
+    out.Signed(0);                             // init_qp_minus26
+    out.Flag(sets.constrainedIntra);           // constrained_intra_pred_flag
+    out.Flag(sets.transformSkip);              // transform_skip_enabled_flag
+    out.Flag(sets.qpDeltaEnabled);             // cu_qp_delta_enabled_flag
+    if (sets.qpDeltaEnabled) out.Unsigned(0);  // diff_cu_qp_delta_depth
+    out.Signed(sets.cbQpOffset);               // pps_cb_qp_offset
+    out.Signed(sets.crQpOffset);               // pps_cr_qp_offset
+    out.Bits(0, 6);                            // no weighted prediction, lossless blocks, tiles or wavefronts
+    out.Flag(sets.filtersAcrossSlices);        // pps_loop_filter_across_slices_enabled_flag
+    out.Flag(true);                            // deblocking_filter_control_present_flag
+    out.Flag(false);                           // deblocking_filter_override_enabled_flag
+    out.Flag(sets.deblockingDisabled);         // pps_deblocking_filter_disabled_flag
     if (!sets.deblockingDisabled) {
-        out.Signed(sets.betaOffsetDiv2);
-        out.Signed(sets.tcOffsetDiv2);
+        out.Signed(sets.betaOffsetDiv2);  // pps_beta_offset_div2
+        out.Signed(sets.tcOffsetDiv2);    // pps_tc_offset_div2
     }
-    out.Bits(0, 2);
-    out.Unsigned(sets.log2MergeLevelMinus2);
-    out.Bits(0, 2);
+    out.Bits(0, 2);  // pps_scaling_list_data_present_flag, lists_modification_present_flag
+    out.Unsigned(sets.log2MergeLevelMinus2);  // log2_parallel_merge_level_minus2
+    out.Bits(0, 2);                           // no extensions
     return out.Close();
 }
 
 NalUnit WriteHevcDelimiter(bool isIntra, uint32_t layer) {
     NalWriter out(HeaderOf(kDelimiter, layer), 2);
-    out.Bits(isIntra ? 0 : 1, 3);
+    out.Bits(isIntra ? 0 : 1, 3);  // pic_type
     return out.Close();
 }
 
 bool WriteHevcSliceHeader(const HevcParameterSets& sets, const HevcSliceHeader& slice, SliceTemplate& out) {
-    constexpr uint32_t kPSlice = 1, kISlice = 2;
+    constexpr uint32_t kPSlice = 1, kISlice = 2;  // slice_type
     const uint32_t type = UnitTypeOf(slice.type);
     SliceWriter header;
     header.Bits(HeaderOf(type, slice.layer), 16);
-    header.Gap(SliceStep::FirstSegment);
-    if (type >= kFirstRandomAccess) header.Flag(false);
-    header.Unsigned(0);
-    header.Gap(SliceStep::SegmentAddress);
+    header.Gap(SliceStep::FirstSegment);                 // first_slice_segment_in_pic_flag
+    if (type >= kFirstRandomAccess) header.Flag(false);  // no_output_of_prior_pics_flag
+    header.Unsigned(0);                                  // slice_pic_parameter_set_id
+    header.Gap(SliceStep::SegmentAddress);  // dependent_slice_segment_flag, slice_segment_address
     header.Gap(SliceStep::SliceBegin);
     header.Unsigned(slice.isIntra ? kISlice : kPSlice);
     if (type != kIdr) {
-        header.Bits(slice.orderCount, sets.log2MaxOrderCountLsb);
+        header.Bits(slice.orderCount, sets.log2MaxOrderCountLsb);  // slice_pic_order_cnt_lsb
         WriteKeptPictures(header, sets, slice);
     }
-    if (sets.sampleAdaptiveOffset) header.Gap(SliceStep::SaoFlags);
+    if (sets.sampleAdaptiveOffset)
+        header.Gap(SliceStep::SaoFlags);  // slice_sao_luma_flag, slice_sao_chroma_flag
     if (!slice.isIntra) {
-        header.Flag(false);
-        header.Flag((slice.cabacInitMode & 1) != 0);
-        header.Unsigned(5 - slice.maxMergeCandidates);
+        header.Flag(false);                             // num_ref_idx_active_override_flag
+        header.Flag((slice.cabacInitMode & 1) != 0);    // cabac_init_flag
+        header.Unsigned(5 - slice.maxMergeCandidates);  // five_minus_max_num_merge_cand
     }
-    header.Gap(SliceStep::SliceQpDelta);
-    // Whether the flag stands there may depend on what the engine does with the samples.
+    header.Gap(SliceStep::SliceQpDelta);  // slice_qp_delta
+    // slice_loop_filter_across_slices_enabled_flag is only there if a filter is on. With SAO that depends on
+    // the slice, and the engine writes the flag.
     if (sets.filtersAcrossSlices && sets.sampleAdaptiveOffset) {
         header.Gap(SliceStep::LoopFilterFlag);
     } else if (sets.filtersAcrossSlices && !sets.deblockingDisabled) {
@@ -238,32 +257,32 @@ bool WriteHevcSliceHeader(const HevcParameterSets& sets, const HevcSliceHeader& 
 }
 
 NalUnit WriteHevcRecoveryPoint(uint32_t orders) {
-    constexpr uint32_t kMessage = 6;
+    constexpr uint32_t kMessage = 6;  // payloadType
     HeaderBits payload;
-    payload.Signed(static_cast<int32_t>(orders));
-    payload.Bits(0, 2);  // nearly exact, and nothing broken
+    payload.Signed(static_cast<int32_t>(orders));  // recovery_poc_cnt
+    payload.Bits(0, 2);                            // exact_match_flag, broken_link_flag
     return WriteMessage(HeaderOf(kInformation), 2, kMessage, payload);
 }
 
 NalUnit WriteHevcMasteringDisplay(const EncodeMasteringDisplay& display) {
-    constexpr uint32_t kMessage = 137;
+    constexpr uint32_t kMessage = 137;  // payloadType
     HeaderBits payload;
     for (size_t i = 0; i < 3; ++i) {
-        payload.Bits(display.x[i], 16);
-        payload.Bits(display.y[i], 16);
+        payload.Bits(display.x[i], 16);  // display_primaries_x
+        payload.Bits(display.y[i], 16);  // display_primaries_y
     }
-    payload.Bits(display.whiteX, 16);
-    payload.Bits(display.whiteY, 16);
-    payload.Bits(display.brightest, 32);
-    payload.Bits(display.darkest, 32);
+    payload.Bits(display.whiteX, 16);     // white_point_x
+    payload.Bits(display.whiteY, 16);     // white_point_y
+    payload.Bits(display.brightest, 32);  // max_display_mastering_luminance
+    payload.Bits(display.darkest, 32);    // min_display_mastering_luminance
     return WriteMessage(HeaderOf(kInformation), 2, kMessage, payload);
 }
 
 NalUnit WriteHevcContentLight(const EncodeContentLight& light) {
-    constexpr uint32_t kMessage = 144;
+    constexpr uint32_t kMessage = 144;  // payloadType
     HeaderBits payload;
-    payload.Bits(light.brightest, 16);
-    payload.Bits(light.brightestMean, 16);
+    payload.Bits(light.brightest, 16);      // max_content_light_level
+    payload.Bits(light.brightestMean, 16);  // max_pic_average_light_level
     return WriteMessage(HeaderOf(kInformation), 2, kMessage, payload);
 }
 

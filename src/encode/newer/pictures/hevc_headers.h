@@ -10,19 +10,19 @@
 
 namespace mmd {
 
-/// What the parameter sets of an HEVC stream say.
+/// What the VPS, the SPS and the PPS of an HEVC stream say.
 struct HevcParameterSets {
-    uint32_t tier = 0, level = 186;
+    uint32_t tier = 0, level = 186;  ///< general_tier_flag, general_level_idc
     bool hasTenBits = false;
     uint32_t width = 0, height = 0;          ///< multiples of 64 and 16
     uint32_t cropRight = 0, cropBottom = 0;  ///< in units of two samples
-    uint32_t layers = 1;
-    uint32_t longTermSlots = 0;
-    uint32_t maxDecPicBufferingMinus1 = 1;  ///< sps_max_dec_pic_buffering_minus1
-    uint32_t log2MaxOrderCountLsb = 4;      ///< log2_max_pic_order_cnt_lsb_minus4 + 4
+    uint32_t layers = 1;                     ///< temporal layers
+    uint32_t longTermSlots = 0;              ///< how many long-term references decoders keep
+    uint32_t maxDecPicBufferingMinus1 = 1;   ///< sps_max_dec_pic_buffering_minus1
+    uint32_t log2MaxOrderCountLsb = 4;       ///< log2_max_pic_order_cnt_lsb_minus4 + 4
     bool asymmetricPartitions = false, strongSmoothing = false, constrainedIntra = false;
     bool sampleAdaptiveOffset = false, transformSkip = false;
-    bool qpDeltaEnabled = false;
+    bool qpDeltaEnabled = false;  ///< cu_qp_delta_enabled_flag: QPs may differ within a picture
     int32_t cbQpOffset = 0, crQpOffset = 0;
     bool filtersAcrossSlices = false, deblockingDisabled = false;
     int32_t betaOffsetDiv2 = 0, tcOffsetDiv2 = 0;
@@ -30,43 +30,49 @@ struct HevcParameterSets {
     VideoUsability usability{};
 };
 
+/// What a picture is in the stream; from this follows nal_unit_type.
 enum class HevcPictureType : uint32_t {
     Idr,
-    Cra,   ///< decoding can begin here, yet orders go on
-    TsaN,  ///< of a layer above the first; no other picture refers to it
-    TsaR,  ///< of a layer above the first
-    TrailN,
-    TrailR,
+    Cra,     ///< random access point, after which the POC continues
+    TsaN,    ///< of a temporal layer above the lowest; no other picture refers to it
+    TsaR,    ///< of a temporal layer above the lowest
+    TrailN,  ///< of the lowest layer; no other picture refers to it
+    TrailR,  ///< of the lowest layer
 };
 
-/// What the slices of one picture say.
+/// What the slice headers of one picture say.
 struct HevcSliceHeader {
+    /// A picture that decoders keep as a long-term reference.
     struct LongTerm {
         uint32_t orderCount;
-        bool isReference;
+        bool isReference;  ///< this picture refers to it
     };
 
     HevcPictureType type = HevcPictureType::Idr;
     bool isIntra = true;
     uint32_t layer = 0;
     uint32_t orderCount = 0;
-    std::optional<uint32_t> set{};        ///< of the sequence's; none: decoders keep no picture but these
-    std::array<LongTerm, 16> longTerm{};  ///< the latest first
+    std::optional<uint32_t>
+        referenceSet{};  ///< short_term_ref_pic_set_idx; none: decoders keep only the long-term references
+    std::array<LongTerm, 16> longTerm{};  ///< by descending POC
     uint32_t longTermCount = 0;
-    uint32_t cabacInitMode = 0;
-    uint32_t maxMergeCandidates = 5;
+    uint32_t cabacInitMode = 0;       ///< bit 0 is cabac_init_flag
+    uint32_t maxMergeCandidates = 5;  ///< MaxNumMergeCand
 };
 
 NalUnit WriteHevcVideoSet(const HevcParameterSets& sets);
 NalUnit WriteHevcSequenceSet(const HevcParameterSets& sets);
 NalUnit WriteHevcPictureSet(const HevcParameterSets& sets);
+/// Writes an access unit delimiter.
 NalUnit WriteHevcDelimiter(bool isIntra, uint32_t layer);
-/// False when the header is longer than engines take.
+/// Writes the template of a picture's slice headers. False if it is longer than engines accept.
 bool WriteHevcSliceHeader(const HevcParameterSets& sets, const HevcSliceHeader& slice, SliceTemplate& out);
 
-/// Players can join the stream here: the picture that many orders on is whole.
+/// Writes a recovery point SEI message: a player that begins here shows complete pictures once the POC is
+/// `orders` higher.
 NalUnit WriteHevcRecoveryPoint(uint32_t orders);
 
+/// SEI messages with HDR metadata.
 NalUnit WriteHevcMasteringDisplay(const EncodeMasteringDisplay& display);
 NalUnit WriteHevcContentLight(const EncodeContentLight& light);
 

@@ -5,13 +5,15 @@
 namespace mmd {
 namespace {
 
+// For each number of layers: layer, position of the reference, reference picture set, and that without the
+// anchor.
 constexpr HevcLayers::Position kPositions1[] = {{0, 0, 0}};
 constexpr HevcLayers::Position kPositions2[] = {{1, 0, 0}, {0, 0, 1}};
 constexpr HevcLayers::Position kPositions3[] = {{2, 0, 0}, {1, 0, 1}, {2, 2, 2, 0}, {0, 0, 3}};
 constexpr HevcLayers::Position kPositions4[] = {{3, 0, 0},    {2, 0, 1},    {3, 2, 2, 0}, {1, 0, 3},
                                                 {3, 4, 4, 0}, {2, 4, 5, 1}, {3, 6, 6, 0}, {0, 0, 7}};
 
-/// Fewer layers use the first ones.
+/// The reference picture sets of all patterns. Those with fewer layers use the first ones.
 constexpr HevcLayers::Set kSets[] = {{{1}}, {{2}}, {{1, 3}}, {{4}}, {{1, 5}}, {{2, 6}}, {{1, 7}}, {{8}}};
 
 constexpr HevcLayers kLayers[] = {{1, kPositions1, std::span(kSets).first(1)},

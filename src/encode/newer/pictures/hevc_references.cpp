@@ -11,10 +11,12 @@ uint32_t HevcReferences::Settings::MaxReferences() const {
     return longTermSlots + (isInterface106 ? std::min(shortTerm, 2u) : shortTerm);
 }
 
+/// The temporal layer of a position in the pattern.
 uint32_t HevcReferences::LayerAt(uint32_t position) const {
     return position == 0 ? 0 : HevcLayers::Of(settings_.layers).positions[position - 1].layer;
 }
 
+/// Frees a slot, and clears the reference to it.
 void HevcReferences::Release(int8_t& slot) {
     if (slot >= 0) state_.slots[static_cast<size_t>(slot)].isUsed = false;
     slot = -1;
@@ -24,12 +26,15 @@ void HevcReferences::ReleasePattern() {
     for (int8_t& slot : state_.pattern) Release(slot);
 }
 
+/// Frees the long-term references without a bit in `keptMask`.
 void HevcReferences::ReleaseLongTerm(uint32_t keptMask) {
     for (uint32_t i = 0; i < kMostLongTerm; ++i) {
         if ((keptMask >> i & 1) == 0) Release(state_.longTerm[i]);
     }
 }
 
+/// The kind for a `Request::Type`, unless the picture becomes a random access point. Through interface 106,
+/// the engine has only one way of prediction.
 uint32_t HevcReferences::KindFor(uint32_t request) const {
     switch (request) {
         case Request::kIdr:
@@ -52,6 +57,7 @@ void HevcReferences::KeepLongTermMark(const Request& request) {
 
 Status HevcReferences::Decide(const Request& request, Picture& picture) {
     picture = {};
+    // Take over what the request says about references.
     if (request.keepAs) {
         if (*request.keepAs >= settings_.longTermSlots || request.type == Request::kOtherPredicted) {
             return Status::NotSupported;
@@ -61,30 +67,34 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
     if (request.type == Request::kIdr) state_.schedule.Request();
     picture.kind = KindFor(request.type);
     if (request.longTermMask) {
-        state_.usableLongTerm = *request.longTermMask;
-        if (!settings_.keepsLongTerm) ReleaseLongTerm(state_.usableLongTerm);
-        // The application counts on what is kept there, not on what an earlier mark would put in its place.
+        state_.allowedLongTerm = *request.longTermMask;
+        if (!settings_.keepsLongTerm) ReleaseLongTerm(state_.allowedLongTerm);
+        // A mark that still waits for a picture must not replace a reference that the application has just
+        // allowed.
         const bool isCountedOn = state_.keepAs && !request.keepAs && state_.longTerm[*state_.keepAs] >= 0 &&
                                  (*request.longTermMask >> *state_.keepAs & 1) != 0;
         if (isCountedOn) state_.keepAs.reset();
         ReleasePattern();
     }
 
-    const bool beganAtFirstLayer = LayerAt(state_.position) == 0;
-    picture.startsPeriod = state_.schedule.IsDue(request.number);
+    // Decide about the type: with intra refresh, only the first picture and requested ones are intra
+    // pictures.
+    const bool wasAtLowestLayer = LayerAt(state_.position) == 0;
+    picture.startsRefresh = state_.schedule.IsDue(request.number);
     const bool refreshes = settings_.refresh.intraRefreshMode != 0 && !state_.schedule.IsRequested() &&
                            !state_.schedule.IsFirst();
     const bool isReference =
         LayerAt(state_.position) == 0 || LayerAt(state_.position) + 1 < state_.activeLayers;
     bool isKept = isReference;
-    if (picture.startsPeriod && !refreshes) {
-        // Behind another recording a stream that went on with its orders would be shown in a wrong one.
+    if (picture.startsRefresh && !refreshes) {
+        // The first picture has to be an IDR picture: if a file has another recording before this one, the
+        // POC mustn't continue, or pictures would be shown in the wrong order.
         const bool isIdr = state_.schedule.IsFirst() || state_.schedule.IsRequested() || request.hasNewSets ||
                            (settings_.idrInterval != 0 && state_.idrCounter == 0);
         picture.kind = 0;
         picture.type = isIdr ? HevcPictureType::Idr : HevcPictureType::Cra;
         BeginPattern(isIdr);
-        isKept = true;  // also where a picture fell on that nobody would refer to
+        isKept = true;  // also in the position of a picture to which no other would refer
     } else {
         const bool isFirstLayer = LayerAt(state_.position) == 0;
         picture.type = isFirstLayer  ? HevcPictureType::TrailR
@@ -92,17 +102,20 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
                                      : HevcPictureType::TsaN;
     }
     picture.layer = LayerAt(state_.position);
-    // Elsewhere an intra picture that falls on another layer leaves that to the next one of the first layer.
-    if (settings_.isInterface106 ? picture.layer == 0 : beganAtFirstLayer)
+    // The number of active layers changes with a picture of the lowest layer. Through interface 106 that may
+    // be a random access point that has replaced a picture of another layer.
+    if (settings_.isInterface106 ? picture.layer == 0 : wasAtLowestLayer)
         state_.activeLayers = std::clamp(request.activeLayers, 1u, settings_.layers);
     picture.orderCount = state_.anchorOrder + state_.position;
 
+    // Find the reference, keep what later pictures need, and free the rest.
     ChooseReference(request, picture);
     ReleaseUnneeded(picture);
     ListLongTerm(picture);
     picture.slot = FreeSlot();
     state_.slots[picture.slot] = {.isUsed = isKept, .orderCount = picture.orderCount};
     if (isKept) Keep(picture);
+    // If an intra refresh begins here, work out when it is complete.
     const bool isInFirstLayer = picture.layer == 0;
     if (const auto wave = state_.schedule.BeginningIntraRefresh();
         wave && isInFirstLayer && picture.kind != 0) {
@@ -110,13 +123,14 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
         picture.recoveryOrderCount = (*wave - 1) * orders;
     }
     picture.refresh = state_.schedule.NextColumns(isInFirstLayer);
-    state_.schedule.Advance(request.number, picture.startsPeriod, picture.type == HevcPictureType::Idr,
+    state_.schedule.Advance(request.number, picture.startsRefresh, picture.type == HevcPictureType::Idr,
                             isInFirstLayer);
     Advance(picture);
     return Status::Ok;
 }
 
-/// The picture becomes the anchor of a new pattern, and nothing before it is needed any more.
+/// Makes the picture the anchor of a new pattern, and frees all references: later pictures need none of them.
+/// The POC continues after a CRA picture.
 void HevcReferences::BeginPattern(bool isIdr) {
     ReleaseLongTerm(0);
     ReleasePattern();
@@ -129,14 +143,16 @@ void HevcReferences::BeginPattern(bool isIdr) {
     state_.position = 0;
 }
 
+/// Chooses what a predicted picture refers to: the picture that the pattern names, or else the latest
+/// long-term reference. Without any it becomes an intra picture.
 void HevcReferences::ChooseReference(const Request& request, Picture& picture) {
     if (picture.type == HevcPictureType::Idr || picture.type == HevcPictureType::Cra) return;
     const HevcLayers::Position& position = HevcLayers::Of(settings_.layers).positions[state_.position - 1];
     const int8_t usual = state_.pattern[position.reference];
     if (usual >= 0) {
-        // Decoders must not be told to keep what they don't have.
+        // The reference picture set must not have a picture that decoders don't have.
         const bool hasAnchor = state_.pattern[0] >= 0;
-        picture.set = hasAnchor ? position.set : static_cast<uint32_t>(position.setWithoutAnchor);
+        picture.referenceSet = hasAnchor ? position.set : static_cast<uint32_t>(position.setWithoutAnchor);
         if (picture.kind != 0) picture.reference = static_cast<uint32_t>(usual);
         return;
     }
@@ -144,7 +160,7 @@ void HevcReferences::ChooseReference(const Request& request, Picture& picture) {
     std::optional<uint32_t> latest;
     for (uint32_t i = 0; i < settings_.longTermSlots; ++i) {
         const int8_t slot = state_.longTerm[i];
-        if (slot < 0 || (state_.usableLongTerm >> i & 1) == 0) continue;
+        if (slot < 0 || (state_.allowedLongTerm >> i & 1) == 0) continue;
         const uint32_t order = state_.slots[static_cast<size_t>(slot)].orderCount;
         if (latest && order < state_.slots[*picture.reference].orderCount) continue;
         latest = i;
@@ -154,17 +170,20 @@ void HevcReferences::ChooseReference(const Request& request, Picture& picture) {
     if (request.longTermMask) picture.longTermReference = latest;
 }
 
+/// Frees the pictures of the pattern that aren't in the picture's reference picture set: decoders drop them.
 void HevcReferences::ReleaseUnneeded(const Picture& picture) {
     for (int8_t& slot : state_.pattern) {
         if (slot < 0) continue;
         const uint32_t distance = picture.orderCount - state_.slots[static_cast<size_t>(slot)].orderCount;
         const auto& sets = HevcLayers::Of(settings_.layers).sets;
-        const bool isNeeded = picture.set && std::ranges::find(sets[*picture.set].distances, distance) !=
-                                                 sets[*picture.set].distances.end();
+        const bool isNeeded =
+            picture.referenceSet && std::ranges::find(sets[*picture.referenceSet].distances, distance) !=
+                                        sets[*picture.referenceSet].distances.end();
         if (!isNeeded) Release(slot);
     }
 }
 
+/// Lists all long-term references for the slice header, by descending POC.
 void HevcReferences::ListLongTerm(Picture& picture) const {
     for (const int8_t slot : state_.longTerm) {
         if (slot < 0) continue;
@@ -180,6 +199,8 @@ uint32_t HevcReferences::FreeSlot() const {
     return static_cast<uint32_t>(free - state_.slots.begin());
 }
 
+/// Keeps the picture: as a long-term reference if one is wanted and the picture is of the lowest layer, else
+/// for its position in the pattern.
 void HevcReferences::Keep(Picture& picture) {
     const auto slot = static_cast<int8_t>(picture.slot);
     if (!state_.keepAs || picture.layer != 0) {
@@ -188,17 +209,19 @@ void HevcReferences::Keep(Picture& picture) {
     }
     Release(state_.longTerm[*state_.keepAs]);
     state_.longTerm[*state_.keepAs] = slot;
-    state_.usableLongTerm |= 1u << *state_.keepAs;
+    state_.allowedLongTerm |= 1u << *state_.keepAs;
     picture.longTermIndex = state_.keepAs;
     state_.keepAs.reset();
 }
 
+/// Moves on to the next position of an active layer.
 void HevcReferences::Advance(const Picture& picture) {
-    if (picture.startsPeriod) {
+    if (picture.startsRefresh) {
         if (picture.type == HevcPictureType::Idr) state_.idrCounter = 0;
         if (settings_.idrInterval != 0) state_.idrCounter = (state_.idrCounter + 1) % settings_.idrInterval;
     }
 
+    // The last picture of a pattern is the anchor of the next.
     const size_t last = HevcLayers::Of(settings_.layers).positions.size();
     if (state_.position == last) {
         for (size_t i = 0; i < last; ++i) Release(state_.pattern[i]);

@@ -11,53 +11,63 @@
 
 namespace mmd {
 
-/// Decides what each picture of an HEVC stream becomes: its type, layer and order, what it is predicted from
-/// and what stays in memory. All that it remembers is one value.
+/// Decides for each picture of an HEVC stream its type, its temporal layer and POC, the picture that it
+/// refers to, and which pictures the decoder keeps. Pictures follow the pattern of `HevcLayers`; in addition,
+/// they can be kept as long-term references. The whole state is one value, so that callers can put it back.
 class HevcReferences {
 public:
     static constexpr uint32_t kMostLongTerm = 16;
+    /// A slot is a place for a reconstructed picture in the engine's memory.
     static constexpr uint32_t kMostSlots = kMostLongTerm + 4;
 
     struct Settings {
-        /// The decode engine's own interface has other rules.
+        /// For the decode engine's own interface, which differs in some details.
         bool isInterface106 = false;
         uint32_t layers = 1, activeLayers = 1;
         uint32_t longTermSlots = 0;
-        bool keepsLongTerm = false;  ///< what one picture may not refer to, later ones may again
-        uint32_t idrInterval = 1;    ///< in intra pictures; 0: only on request
+        /// Whether a long-term reference that one picture may not use stays for later ones.
+        bool keepsLongTerm = false;
+        /// One of so many periodic intra pictures is an IDR picture, the others are CRA pictures. 0: only
+        /// requested ones are IDR pictures.
+        uint32_t idrInterval = 1;
         RefreshSchedule::Settings refresh{};
 
-        /// Pictures that decoders keep besides the current one.
+        /// How many references decoders keep at once, besides the current picture.
         uint32_t MaxReferences() const;
         uint32_t Slots() const { return MaxReferences() + 1; }
     };
 
+    /// What the application's properties ask of one picture.
     struct Request {
+        /// Values of `EncodePictureType`.
         enum Type : uint32_t { kAutomatic = 0, kIdr = 1, kIntra = 2, kPredicted = 3, kOtherPredicted = 4 };
 
         uint32_t type = kAutomatic;
-        uint32_t number = 0;
+        uint32_t number = 0;  ///< the application's own, `kPictureNumber`
         uint32_t activeLayers = 1;
-        bool hasNewSets = false;               ///< that decoders only take in front of an IDR picture
-        std::optional<uint32_t> keepAs;        ///< the next picture of layer 0 gets this long-term index
-        std::optional<uint32_t> longTermMask;  ///< the picture may only refer to these long-term pictures
+        bool hasNewSets = false;  ///< the parameter sets have changed, for which decoders need an IDR picture
+        std::optional<uint32_t> keepAs;        ///< long-term index for the next picture of the lowest layer
+        std::optional<uint32_t> longTermMask;  ///< refer only to long-term references with a bit here
     };
 
+    /// What was decided about a picture.
     struct Picture {
         HevcPictureType type = HevcPictureType::Idr;
         uint32_t kind = 0;  ///< 0 intra, 1 and 2 predicted
         uint32_t layer = 0;
-        uint32_t orderCount = 0;
-        std::optional<uint32_t> set;
-        uint32_t slot = 0;
-        std::optional<uint32_t> reference;                                ///< a slot
+        uint32_t orderCount = 0;               ///< the POC
+        std::optional<uint32_t> referenceSet;  ///< index in the SPS; none: an empty one
+        uint32_t slot = 0;                     ///< where the reconstructed picture is written
+        std::optional<uint32_t> reference;     ///< slot of the picture that it refers to
         std::array<HevcSliceHeader::LongTerm, kMostLongTerm> longTerm{};  ///< all that decoders keep
         uint32_t longTermCount = 0;
-        std::optional<uint32_t> longTermIndex;      ///< the picture's own
-        std::optional<uint32_t> longTermReference;  ///< what it is predicted from, if it could be chosen
-        bool startsPeriod = false;
+        std::optional<uint32_t> longTermIndex;  ///< under which the picture is kept
+        /// Long-term index of the picture that it refers to, if the request had a mask.
+        std::optional<uint32_t> longTermReference;
+        bool startsRefresh = false;  ///< an intra picture, or the first one of an intra refresh
         RefreshSchedule::Columns refresh{};
-        /// The picture that many orders on is whole again, also for those who join the stream here.
+        /// If players can join the stream here: how much the POC grows until the pictures are complete
+        /// (recovery_poc_cnt).
         std::optional<uint32_t> recoveryOrderCount{};
     };
 
@@ -66,16 +76,19 @@ public:
         state_.schedule = RefreshSchedule(settings.refresh);
     }
 
-    /// A picture that can't become a long-term one is refused, and leaves its mark to the next one.
+    /// A picture predicted in the other way can't become a long-term reference. Its request is refused, but
+    /// remembered here for the next picture. To be called before `Decide`.
     void KeepLongTermMark(const Request& request);
-    /// A refused request may leave things half done: put the state back then.
+    /// Decides about the next picture. If this fails, the state may be half changed: restore it with
+    /// `SetState`.
     Status Decide(const Request& request, Picture& picture);
-    /// The next picture begins the stream once more.
+    /// Has the next picture restart the stream with an IDR picture.
     void BeginAnew() {
         state_.schedule.BeginAnew();
         state_.schedule.Request();
     }
 
+    /// All that pictures change.
     struct State {
         struct Slot {
             bool isUsed = false;
@@ -83,15 +96,16 @@ public:
         };
 
         std::array<Slot, kMostSlots> slots{};
-        std::array<int8_t, kMostLongTerm> longTerm = Empty<kMostLongTerm>();  ///< slots
-        std::array<int8_t, 9> pattern = Empty<9>();                           ///< slots, by position
-        uint32_t usableLongTerm = 0;  ///< a bit for each to which pictures may refer, until told otherwise
+        /// Slots by long-term index, and by position in the pattern; -1: none.
+        std::array<int8_t, kMostLongTerm> longTerm = Empty<kMostLongTerm>();
+        std::array<int8_t, 9> pattern = Empty<9>();
+        uint32_t allowedLongTerm = 0;  ///< a bit for each long-term reference that pictures may use
         uint32_t activeLayers = 1;
-        uint32_t position = 0;
-        uint32_t anchorOrder = 0;
+        uint32_t position = 0;     ///< of the next picture in the pattern
+        uint32_t anchorOrder = 0;  ///< POC at the pattern's start
         RefreshSchedule schedule;
-        uint32_t idrCounter = 0;  ///< intra pictures since the last IDR picture
-        std::optional<uint32_t> keepAs;
+        uint32_t idrCounter = 0;         ///< intra pictures since the last IDR picture
+        std::optional<uint32_t> keepAs;  ///< long-term index for the next picture of the lowest layer
 
     private:
         template <size_t kCount>

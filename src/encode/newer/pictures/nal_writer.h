@@ -9,7 +9,7 @@
 
 namespace mmd {
 
-/// A unit of an H.264 or HEVC stream, from its start code on.
+/// A NAL unit of an H.264 or HEVC stream with its start code.
 class NalUnit {
 public:
     std::span<const std::byte> Bytes() const { return std::span(bytes_).first(size_); }
@@ -25,22 +25,23 @@ private:
     size_t size_ = 0;
 };
 
-/// Writes units that stand in front of pictures.
+/// Writes a NAL unit, such as a parameter set or an SEI message.
 class NalWriter : public HeaderBits {
 public:
-    /// The first bytes of a unit say what it is.
+    /// `header`: the unit's header, of 1 byte (H.264), 2 (HEVC), or 4 (H.264 prefix).
     NalWriter(uint32_t header, uint32_t headerBytes) : headerBytes_(headerBytes) {
         Bits(header, 8 * headerBytes);
     }
 
-    /// The payload ends with a 1, unless there is none.
+    /// Ends the unit. A payload gets its trailing bits, and emulation prevention bytes.
     NalUnit Close();
 
 private:
     const uint32_t headerBytes_;
 };
 
-/// A unit with one supplemental message. `header`: the unit's, of so many bytes.
+/// Writes a NAL unit with one SEI message. `type`: its payloadType. The other parameters are as for
+/// `NalWriter`.
 NalUnit WriteMessage(uint32_t header, uint32_t headerBytes, uint32_t type, HeaderBits payload);
 
 }  // namespace mmd

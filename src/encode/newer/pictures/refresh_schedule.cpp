@@ -5,7 +5,7 @@
 namespace mmd {
 namespace {
 
-/// How waves come.
+/// Values of `intraRefreshMode`.
 enum Waves : uint32_t { kOneEachPeriod = 1, kAlways = 2 };
 
 }  // namespace
@@ -18,11 +18,11 @@ bool RefreshSchedule::IsDue(uint32_t number) {
     }
     if (settings_.byNumber) {
         if (number - lastNumber_ < settings_.numberPeriod) return false;
-        // Each period has a wave, or nobody could join the stream there. None ends before all is refreshed,
-        // and those that follow each other need no begin.
+        // Begin a new wave, as players have to be able to join the stream in each period, but not before the
+        // current one is complete. Waves of mode 2 follow each other anyway.
         if (settings_.intraRefreshMode == kOneEachPeriod &&
-            (wasRequested_ || turns_ >= settings_.intraRefreshLength))
-            turns_ = 0;
+            (wasRequested_ || wavePosition_ >= settings_.intraRefreshLength))
+            wavePosition_ = 0;
     } else if (settings_.period == 0 || sinceRefresh_ != 0) {
         return false;
     }
@@ -30,21 +30,24 @@ bool RefreshSchedule::IsDue(uint32_t number) {
     return true;
 }
 
+/// Pictures of a wave: `intraRefreshLength`, or fewer if the period is shorter.
 uint32_t RefreshSchedule::Length() const {
-    // A period in pictures may still be set where numbers count. It would hold each wave at its begin.
+    // Where periods count numbers, a period in pictures may be set, too, and has to be ignored here.
     if (settings_.byNumber || settings_.period == 0) return settings_.intraRefreshLength;
     return std::clamp(settings_.period / settings_.layerStep, 1u, settings_.intraRefreshLength);
 }
 
+/// Whether the current picture is part of a wave.
 bool RefreshSchedule::Refreshes() const {
     if (settings_.intraRefreshMode != kOneEachPeriod) return settings_.intraRefreshMode != 0;
-    return !wasRequested_ && turns_ < Length();
+    return !wasRequested_ && wavePosition_ < Length();
 }
 
 std::optional<uint32_t> RefreshSchedule::BeginningIntraRefresh() const {
     const uint32_t length = Length(), end = sinceRefresh_ + (length - 1) * settings_.layerStep;
+    // The next refresh comes before the wave is complete.
     const bool isCut = !settings_.byNumber && settings_.period != 0 && end >= settings_.period;
-    if (!Refreshes() || turns_ % length != 0 || isCut) return {};
+    if (!Refreshes() || wavePosition_ % length != 0 || isCut) return {};
     return length;
 }
 
@@ -55,29 +58,29 @@ RefreshSchedule::Columns RefreshSchedule::NextColumns(bool isInFirstLayer) {
     const bool refreshes = Refreshes() && isInFirstLayer;
     if (settings_.intraRefreshMode == kAlways) {
         if (isRequested_) wasRequested_ = false;
-        // Waves that fill the period need no picture at its end.
+        // If a wave is shorter than the period, an IDR picture begins the next period.
         if (settings_.intraRefreshLength < period && (sinceRefresh_ + 1) % period == 0) isRequested_ = true;
     }
     const uint32_t overlap = settings_.overlaps ? 1 : 0;
     if (!refreshes) return {kOff, 0, overlap};
-    const uint32_t turn = turns_ % length;  // until the next refresh the waves follow each other
-    const uint32_t each = settings_.columns / length, first = each * turn;
-    // Up to the last one, also where no filter wants an overlap.
-    const bool takesRest = turn + 1 == length && settings_.columns % length != 0;
-    return {kColumns, first, takesRest ? settings_.columns - first : each + overlap};
+    const uint32_t position = wavePosition_ % length;  // waves follow each other until the next refresh
+    const uint32_t each = settings_.columns / length, firstColumn = each * position;
+    // The last picture of a wave also takes the columns that the division left over.
+    const bool takesRest = position + 1 == length && settings_.columns % length != 0;
+    return {kColumns, firstColumn, takesRest ? settings_.columns - firstColumn : each + overlap};
 }
 
-void RefreshSchedule::Advance(uint32_t number, bool wasDue, bool wasIdr, bool wasInFirstLayer) {
-    if (wasDue && settings_.byNumber) lastNumber_ = number;
+void RefreshSchedule::Advance(uint32_t number, bool startedRefresh, bool wasIdr, bool wasInFirstLayer) {
+    if (startedRefresh && settings_.byNumber) lastNumber_ = number;
     if (wasIdr) {
         isRequested_ = false;
         sinceRefresh_ = 0;
-        if (HasPeriods()) turns_ = 0;
+        if (HasPeriods()) wavePosition_ = 0;
     }
     ++sinceRefresh_;
-    if (wasInFirstLayer) ++turns_;
+    if (wasInFirstLayer) ++wavePosition_;
     if (!settings_.byNumber && settings_.period != 0 && sinceRefresh_ % settings_.period == 0) {
-        sinceRefresh_ = turns_ = 0;
+        sinceRefresh_ = wavePosition_ = 0;
     }
     ++pictures_;
 }

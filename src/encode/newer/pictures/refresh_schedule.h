@@ -6,59 +6,65 @@
 
 namespace mmd {
 
-/// Decides when a stream is refreshed, so that others can join it: by a picture that refers to none before
-/// it, or column by column within the pictures of a wave.
+/// Decides when a stream is refreshed, so that players can join it there: either by an intra picture, before
+/// which later pictures refer to none, or by intra refresh. That intra-codes a different group of block
+/// columns in each of several pictures, until all were refreshed; such a cycle is called a wave here.
+///
+/// For each picture, call `IsDue`, `BeginningIntraRefresh`, `NextColumns` and `Advance` in this order.
 class RefreshSchedule {
 public:
     struct Settings {
-        bool byNumber = false;          ///< periods count the application's own numbers of pictures
-        uint32_t period = 0;            ///< in pictures; 0: only on request
-        uint32_t numberPeriod = 0;      ///< in numbers
-        uint32_t intraRefreshMode = 0;  ///< 0: none, 1: one a period, 2: one after the other
-        /// In pictures of the first layer, as others don't hand on what they refresh.
+        bool byNumber = false;          ///< periods count the application's own picture numbers, not pictures
+        uint32_t period = 0;            ///< pictures between refreshes; 0: only on request
+        uint32_t numberPeriod = 0;      ///< the same, in the application's numbers
+        uint32_t intraRefreshMode = 0;  ///< 0: none, 1: one wave in each period, 2: one after another
+        /// Pictures of a wave. Only those of the lowest temporal layer count, as later pictures don't refer
+        /// to the others.
         uint32_t intraRefreshLength = 8;
-        uint32_t layerStep = 1;  ///< from one picture of the first layer to the next
-        uint32_t columns = 0;    ///< of blocks
-        bool overlaps = true;    ///< the loop filter mixes a column with the next
+        uint32_t layerStep = 1;  ///< from one picture of the lowest layer to the next, in pictures
+        uint32_t columns = 0;    ///< block columns of a picture
+        /// The deblocking filter mixes a column with the next one, which is then refreshed as well.
+        bool overlaps = true;
     };
-    /// What an engine is told: how it refreshes, the first column, and how many.
+    /// For the engine: mode (0 off, 2 columns), first column, number of columns.
     using Columns = std::array<uint32_t, 3>;
 
     RefreshSchedule() = default;
     explicit RefreshSchedule(const Settings& settings) : settings_(settings) {}
 
     bool IsFirst() const { return pictures_ == 0; }
-    /// The next picture begins the stream once more.
+    /// Has the next picture restart the stream, like the first one.
     void BeginAnew() {
         pictures_ = 0;
-        if (!HasPeriods()) turns_ = 0;
+        if (!HasPeriods()) wavePosition_ = 0;
     }
-    /// The next picture is to be one that refers to none before it. It comes at once, in whichever layer, as
-    /// somebody who can't see anything waits for it.
+    /// Has the next picture be an IDR picture, whichever temporal layer it falls on: somebody without a
+    /// picture may be waiting for it.
     void Request() { isRequested_ = true; }
     bool IsRequested() const { return isRequested_; }
 
-    // For each picture, in this order.
-    /// Whether a refresh begins with it.
+    /// Whether a refresh begins with the picture. `number`: the application's own.
     bool IsDue(uint32_t number);
-    /// The pictures of the first layer in which everything is refreshed, if that begins with this one, which
-    /// is of that layer.
+    /// If a wave begins with this picture, which has to be of the lowest layer, and is completed before the
+    /// next refresh: how many pictures of that layer it takes.
     std::optional<uint32_t> BeginningIntraRefresh() const;
+    /// Which columns of the picture are intra-coded.
     Columns NextColumns(bool isInFirstLayer);
-    void Advance(uint32_t number, bool wasDue, bool wasIdr, bool wasInFirstLayer);
+    /// Takes the picture into account. `startedRefresh`: what `IsDue` returned.
+    void Advance(uint32_t number, bool startedRefresh, bool wasIdr, bool wasInFirstLayer);
 
 private:
     bool HasPeriods() const { return settings_.byNumber || settings_.period != 0; }
-    /// Of a wave.
     uint32_t Length() const;
     bool Refreshes() const;
 
     Settings settings_{};
     uint32_t pictures_ = 0;
+    /// Pictures since the last refresh, and the application's number of the picture that began it.
     uint32_t sinceRefresh_ = 0, lastNumber_ = 0;
-    uint32_t turns_ = 0;  ///< of waves, since the first one began
+    uint32_t wavePosition_ = 0;  ///< pictures of the lowest layer since the first of these waves began
     bool isRequested_ = false;
-    bool wasRequested_ = false;  ///< the last refresh, so that no wave follows it
+    bool wasRequested_ = false;  ///< the last refresh was a requested picture, so that no wave follows
 };
 
 }  // namespace mmd

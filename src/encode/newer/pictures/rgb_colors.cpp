@@ -5,6 +5,7 @@
 namespace mmd {
 namespace {
 
+/// The matrix of the conversion, as matrix_coefficients.
 uint32_t MatrixFor(const VideoUsability& usability, uint32_t width, uint32_t height) {
     const bool hasMatrix = usability.signal && usability.signal->hasColors != 0;
     return MatrixOfRgb(hasMatrix ? usability.signal->matrix : kUnspecifiedMatrix, width, height);

@@ -7,12 +7,12 @@
 
 namespace mmd {
 
-/// How RGB becomes what a stream of that size says about its pictures. Where the stream says nothing, players
-/// take small pictures for standard definition.
+/// The conversion from RGB to YUV for a stream of that size, so that the pictures have the matrix and range
+/// that the stream signals. Without a signalled matrix, players assume BT.601 for small pictures.
 ColorConversion ConversionOfRgb(const VideoUsability& usability, uint32_t width, uint32_t height);
 
-/// What the stream says then. Of the matrix that is always what has become of the pictures, whatever the
-/// application has said.
+/// The colours that such a stream signals. matrix_coefficients is always that of the conversion, even if the
+/// application has asked for one that the library doesn't have.
 EncodeSignal SignalOfRgb(const VideoUsability& usability, uint32_t width, uint32_t height);
 
 }  // namespace mmd

@@ -5,29 +5,31 @@
 
 namespace mmd {
 
-/// How the engine puts a slice's header together.
+/// A step by which the engine puts a slice header together: it copies bits of the template, or writes a value
+/// that only it knows.
 enum class SliceStep : uint8_t {
     End,
-    Copy,  ///< bits of the template, which begin with its next word
-    // Values that only the engine knows.
+    Copy,  ///< copies bits of the template, from the start of its next word on
+    // The engine's values.
     FirstMacroblock,
     MacroblockQpDelta,
-    FirstSegment,    ///< whether the slice segment is the picture's first
-    SegmentAddress,  ///< with whether the segment depends on the one before
-    SliceBegin,      ///< what only independent segments have begins here
+    FirstSegment,    ///< first_slice_segment_in_pic_flag
+    SegmentAddress,  ///< dependent_slice_segment_flag and slice_segment_address
+    SliceBegin,      ///< writes nothing; what follows is only there in independent slice segments
     SliceQpDelta,
     SaoFlags,
     LoopFilterFlag,
 };
 
-/// The header of a picture's slices: bits with gaps that the engine fills.
+/// The header that all slices of a picture share: bits with gaps that the engine fills. It ends with a step
+/// `End`.
 struct SliceTemplate {
     struct Step {
         SliceStep what{};
-        uint32_t bits = 0;  ///< to copy
+        uint32_t bits = 0;  ///< how many to copy; for `Copy` only
     };
 
-    std::array<uint32_t, 16> words{};  ///< the first bit of each is its highest
+    std::array<uint32_t, 16> words{};  ///< the first bit of each is the highest
     std::array<Step, 16> steps{};
 };
 

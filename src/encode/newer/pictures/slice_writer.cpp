@@ -3,7 +3,7 @@
 namespace mmd {
 
 void SliceWriter::Gap(SliceStep step) {
-    // What independent slices begin with takes no place of its own.
+    // `SliceBegin` writes nothing, and the bits after it continue the word.
     if (step != SliceStep::SliceBegin) EndBits();
     Add({step});
 }
@@ -19,6 +19,7 @@ bool SliceWriter::Close(SliceTemplate& out) {
     return true;
 }
 
+/// Adds the step that copies the bits since the last gap. The next ones begin with a new word.
 void SliceWriter::EndBits() {
     Add({SliceStep::Copy, Position() - start_});
     AlignTo(32);

@@ -5,12 +5,12 @@
 
 namespace mmd {
 
-/// Writes the headers of slices, with gaps for what only the engine knows.
+/// Writes the template of a picture's slice headers, with gaps for values that only the engine knows.
 class SliceWriter : public HeaderBits {
 public:
-    /// The gap stands behind the bits so far.
+    /// Has the engine write a value after the bits so far.
     void Gap(SliceStep step);
-    /// False when the header is too long for a template.
+    /// Returns the template in `out`. False if it would be too long.
     bool Close(SliceTemplate& out);
 
 private:

@@ -3,9 +3,9 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kOwnRatio = 255;
+constexpr uint32_t kOwnRatio = 255;  // Extended_SAR: width and height follow
 
-/// The codes of colours begin with 1; 3 is kept for later everywhere.
+/// Whether a code for primaries, transfer function or matrix is defined. 0 and 3 are reserved in all of them.
 constexpr bool IsColorCode(uint32_t code, uint32_t last) { return code != 0 && code != 3 && code <= last; }
 
 }  // namespace
@@ -31,31 +31,31 @@ bool VideoUsability::IsKnown(const ChromaLocation& location) {
 }
 
 void VideoUsability::WriteSignal(HeaderBits& out) const {
-    out.Flag(aspectRatio.has_value());
+    out.Flag(aspectRatio.has_value());  // aspect_ratio_info_present_flag
     if (aspectRatio) {
-        out.Bits(aspectRatio->code, 8);
+        out.Bits(aspectRatio->code, 8);  // aspect_ratio_idc
         if (aspectRatio->code == kOwnRatio) {
-            out.Bits(aspectRatio->width, 16);
-            out.Bits(aspectRatio->height, 16);
+            out.Bits(aspectRatio->width, 16);   // sar_width
+            out.Bits(aspectRatio->height, 16);  // sar_height
         }
     }
-    out.Flag(overscan.has_value());
+    out.Flag(overscan.has_value());  // overscan_info_present_flag
     if (overscan) out.Bits(*overscan, 1);
-    out.Flag(signal.has_value());
+    out.Flag(signal.has_value());  // video_signal_type_present_flag
     if (signal) {
-        out.Bits(signal->format, 3);
-        out.Bits(signal->isFullRange, 1);
-        out.Flag(signal->hasColors != 0);
+        out.Bits(signal->format, 3);       // video_format
+        out.Bits(signal->isFullRange, 1);  // video_full_range_flag
+        out.Flag(signal->hasColors != 0);  // colour_description_present_flag
         if (signal->hasColors != 0) {
-            out.Bits(signal->primaries, 8);
-            out.Bits(signal->transfer, 8);
-            out.Bits(signal->matrix, 8);
+            out.Bits(signal->primaries, 8);  // colour_primaries
+            out.Bits(signal->transfer, 8);   // transfer_characteristics
+            out.Bits(signal->matrix, 8);     // matrix_coefficients
         }
     }
-    out.Flag(chromaLocation.has_value());
+    out.Flag(chromaLocation.has_value());  // chroma_loc_info_present_flag
     if (chromaLocation) {
-        out.Unsigned(chromaLocation->topField);
-        out.Unsigned(chromaLocation->bottomField);
+        out.Unsigned(chromaLocation->topField);     // chroma_sample_loc_type_top_field
+        out.Unsigned(chromaLocation->bottomField);  // chroma_sample_loc_type_bottom_field
     }
 }
 

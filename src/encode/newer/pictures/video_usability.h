@@ -9,10 +9,11 @@
 
 namespace mmd {
 
-/// What a stream tells about showing its pictures. Applications give each part, or none.
+/// The video usability information (VUI) of a stream: how players should show its pictures. Each part is
+/// optional. The values are those of the standards' annex E.
 struct VideoUsability {
     struct AspectRatio {
-        uint32_t code, width, height;  ///< code 255: as the two numbers say
+        uint32_t code, width, height;  ///< aspect_ratio_idc; with 255, the ratio is width to height
     };
     struct ChromaLocation {
         uint32_t topField, bottomField;
@@ -20,13 +21,13 @@ struct VideoUsability {
     };
 
     std::optional<AspectRatio> aspectRatio{};
-    std::optional<uint32_t> overscan{};
+    std::optional<uint32_t> overscan{};  ///< overscan_appropriate_flag
     std::optional<EncodeSignal> signal{};
     std::optional<ChromaLocation> chromaLocation{};
-    std::optional<std::array<uint32_t, 4>> displayWindow{};  ///< HEVC: left, right, top, bottom
+    std::optional<std::array<uint32_t, 4>> displayWindow{};  ///< HEVC: offsets left, right, top, bottom
     std::optional<EncodeTiming> timing{};
 
-    // Whether there are players that know the values.
+    // Whether the standards define the values. Some players refuse streams with others.
     static bool IsKnown(const AspectRatio& ratio);
     static bool IsKnown(const EncodeSignal& signal);
     static bool IsKnown(const ChromaLocation& location);
@@ -37,7 +38,7 @@ struct VideoUsability {
     bool HasAny() const {
         return aspectRatio || overscan || signal || chromaLocation || displayWindow || timing;
     }
-    /// Everything up to the chroma's location, which both codecs write alike.
+    /// Writes everything up to chroma_sample_loc_type, which both codecs have alike.
     void WriteSignal(HeaderBits& out) const;
 };
 
