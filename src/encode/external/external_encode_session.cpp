@@ -13,6 +13,7 @@
 namespace mmd {
 namespace {
 
+/// Types of packets: the first lists the commands, the others a surface each.
 enum BridgePacket : uint32_t {
     kCommandsPacket = 0x32000001,
     kTwoPlanesPacket = 0x32000002,
@@ -22,8 +23,8 @@ enum BridgePacket : uint32_t {
 
 constexpr uint32_t kMostCommandBytes = 16384, kMostResources = 64;
 
-/// The formats of which the engine wants to know both planes.
-bool TellsBothPlanes(SurfaceFormat format) {
+/// Whether the engine needs the addresses of both planes of a picture with that format.
+bool NeedsBothPlanes(SurfaceFormat format) {
     switch (format) {
         case SurfaceFormat::NV12Tiled:
         case SurfaceFormat::NV12:
@@ -36,7 +37,7 @@ bool TellsBothPlanes(SurfaceFormat format) {
     }
 }
 
-/// How the engine numbers the layouts of planes.
+/// The engine's code for a plane's memory layout, from the host's swizzle mode or tile mode.
 uint32_t TileModeCode(const HwSurface& plane) {
     switch (plane.GetHostSwizzleMode()) {
         case 1:
@@ -57,7 +58,7 @@ uint32_t TileModeCode(const HwSurface& plane) {
             return 5;
         case 27:
             return 11;
-        case kNoSwizzleMode:
+        case kNoSwizzleMode:  // a GPU with tile modes
             return plane.GetHostTileMode() == 2 ? 10 : plane.GetHostTileMode() == 7 ? 9 : 0;
         default:
             return 0;
@@ -93,6 +94,7 @@ std::vector<size_t> ExternalEncodeSession::ListEngines(const AdapterInfo& info) 
     return engines;
 }
 
+/// Opens the engine that the request names, and starts the thread that calls the application back.
 Status ExternalEncodeSession::Init(const Request& request) {
     if (!request.callback.function) return Status::Failed;
     callback_ = request.callback;
@@ -101,8 +103,8 @@ Status ExternalEncodeSession::Init(const Request& request) {
 
     using enum EngineKind;
     struct Core {
-        uint32_t kind;
-        EngineKind first, second;
+        uint32_t kind;             ///< as the request names it
+        EngineKind first, second;  ///< in the first and in the second set of encode engines
     };
     constexpr std::array<Core, 4> kCores{{{1, NewEncode, OtherNewEncode},
                                           {2, SecondNewEncode, SecondOtherNewEncode},
@@ -121,6 +123,7 @@ Status ExternalEncodeSession::Init(const Request& request) {
     return worker_->Start() ? Status::Ok : Status::Failed;
 }
 
+/// Reads a surface's record from the application's memory.
 ExternalEncodeSession::Resource ExternalEncodeSession::ReadResource(ClientRecord record,
                                                                     ExternalResources records) {
     if (records == ExternalResources::Pictures) {
@@ -134,6 +137,7 @@ ExternalEncodeSession::Resource ExternalEncodeSession::ReadResource(ClientRecord
             .isShared = (flags & ExternalResource::kIsShared) != 0};
 }
 
+/// Submits commands of the application with the surfaces that they use.
 Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources records,
                                      std::span<VideoSurface* const> surfaces) {
     const uint32_t bytes = submission.Get(&ExternalSubmission::bytes),
@@ -143,16 +147,17 @@ Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources 
         count > kMostResources || count > surfaces.size() || (count != 0 && !resources)) {
         return Status::Failed;
     }
-    if (bytes % 4 != 0) TracePoint(TraceCategory::Encoders);
+    if (bytes % 4 != 0) TracePoint(TraceCategory::Encoders);  // unusual, but left to the engine
     RecycleCompleted();
 
-    // What is needed once the engine has the job must be there before.
+    // First allocate all that is needed after the submission: once the engine has the job, nothing may fail.
     worker_->Reserve();
     std::list<Job> added(1);
     Job& job = added.front();
     job.number = submitted_ + 1;
     job.commands = buffers_.Take();
     if (!job.commands) return Status::Failed;
+    // Write the packets: where the commands lie, and each surface.
     const size_t recordBytes =
         records == ExternalResources::Pictures ? sizeof(ExternalPicture) : sizeof(ExternalResource);
     packets_.Clear();
@@ -161,6 +166,7 @@ Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources 
     Status status = WriteCommands(*job.commands.Surface(), submission);
     for (uint32_t i = 0; i < count && status == Status::Ok; ++i) {
         const Resource resource = ReadResource(resources.At(recordBytes * i), records);
+        // Of `ExternalPicture`s, only the first shared one counts.
         const bool takesShared = records != ExternalResources::Pictures || shared_.empty();
         if (resource.isShared && takesShared) shared_.push_back(surfaces[i]);
         const HwSurface* const plane = surfaces[i]->MainPlane();
@@ -170,10 +176,11 @@ Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources 
             status = Status::Failed;
         }
     }
-    packets_.Words()[3] = packets_.BytesFrom(0);
+    packets_.Words()[3] = packets_.BytesFrom(0);  // the first packet has the length of all
     if (status == Status::Ok) status = submitter_->Send(packets_.Words(), packets_.Addresses(), shared_);
     if (status != Status::Ok) return status;
 
+    // The engine has the job: have the worker wait for it.
     ++submitted_;
     uint32_t fence = 0;
     if (stream_->SignalFence(fence) == Status::Ok) job.fence = fence;
@@ -185,6 +192,7 @@ Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources 
     return Status::Ok;
 }
 
+/// Copies the application's commands into `buffer` and writes the packet for them.
 Status ExternalEncodeSession::WriteCommands(VideoSurface& buffer, ClientRecord submission) {
     const uint32_t bytes = submission.Get(&ExternalSubmission::bytes);
     {
@@ -199,6 +207,7 @@ Status ExternalEncodeSession::WriteCommands(VideoSurface& buffer, ClientRecord s
     return Status::Ok;
 }
 
+/// Writes the packet for a surface: a buffer, or a picture in one or two planes.
 void ExternalEncodeSession::AddResource(VideoSurface& surface, const Resource& resource) {
     const HwSurface& plane = *surface.MainPlane();
     const HwSurface* const chroma = surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(1);
@@ -210,7 +219,7 @@ void ExternalEncodeSession::AddResource(VideoSurface& surface, const Resource& r
         payload[3] = flag;
         return;
     }
-    if (!TellsBothPlanes(surface.GetFormat()) || !chroma) {
+    if (!NeedsBothPlanes(surface.GetFormat()) || !chroma) {
         const std::span<uint32_t> payload = packets_.Add(kOnePlanePacket, 6);
         payload[0] = resource.value;
         packets_.PutAddress(payload, 1, plane);
@@ -222,7 +231,7 @@ void ExternalEncodeSession::AddResource(VideoSurface& surface, const Resource& r
     const std::span<uint32_t> payload = packets_.Add(kTwoPlanesPacket, 11);
     payload[0] = resource.value;
     packets_.PutAddress(payload, 1, plane);
-    // The engine wants it twice; the host patches only the first.
+    // The engine expects the luma plane's address twice. Only the first is patched by the host.
     payload[3] = static_cast<uint32_t>(plane.GetGpuAddress());
     payload[4] = static_cast<uint32_t>(plane.GetGpuAddress() >> 32);
     packets_.PutAddress(payload, 5, *chroma);
@@ -238,19 +247,23 @@ ExternalEncodeSession::Job* ExternalEncodeSession::FindJob(uint64_t number) {
     return job == jobs_.end() ? nullptr : &*job;
 }
 
-/// Jobs stay in their places while the worker has to do with them: only completed ones go.
+/// Blocks until the engine has executed a submission; the worker calls this on its thread. The job stays
+/// valid, as only completed ones are removed.
 bool ExternalEncodeSession::WaitForJob(uint64_t number) {
     const Job& job = *FindJob(number);
     if (job.fence && stream_->WaitForFence(*job.fence) == Status::Ok) return true;
-    // A host that refuses is asked again: the application waits for this one.
+    // Without a fence, try to lock the buffer with the commands, which works once the engine is done. If the
+    // host refuses, the worker calls again.
     return SurfaceLock(*job.commands.Surface(), VideoSurface::kDoNotFlush).Result() == Status::Ok;
 }
 
+/// Calls the application back. The worker calls this on its thread.
 void ExternalEncodeSession::Notify(uint64_t number) {
     completed_.store(number, std::memory_order_release);
     callback_.function(callback_.context, number);
 }
 
+/// Returns the buffers of completed submissions to their pool.
 void ExternalEncodeSession::RecycleCompleted() {
     const uint64_t completed = completed_.load(std::memory_order_acquire);
     const std::scoped_lock lock(lock_);

@@ -19,13 +19,15 @@ namespace mmd {
 
 class AdapterInfo;
 
-/// How a submission describes the surfaces that come with it.
+/// How a submission describes each of its surfaces: as an `ExternalPicture` or an `ExternalResource`.
 enum class ExternalResources { Pictures, PicturesAndBuffers };
 
-/// One engine stream of an application's own encoder library.
+/// A session on an encode engine for an application's own encoder library. The application submits commands
+/// with the surfaces that they use. The session copies the commands into GPU memory, lists their addresses in
+/// packets that the engine understands, and calls back when the engine has executed them.
 class ExternalEncodeSession {
 public:
-    /// Called on a thread of the session's own, with the number of each submission that is done.
+    /// Called on a thread of the session's own, with the number of each submission that is done, from 1 on.
     struct Callback {
         using Function = void (*)(void* context, uint64_t submission);
 
@@ -33,8 +35,8 @@ public:
         Function function = nullptr;
     };
     struct Request {
-        uint32_t engine = 0;      ///< of those that are listed
-        uint32_t engineKind = 0;  ///< one of its cores
+        uint32_t engine = 0;      ///< index in the list of engines
+        uint32_t engineKind = 0;  ///< 1, 2, 4 or 8: which core of that engine
         Callback callback{};
     };
 
@@ -43,28 +45,30 @@ public:
     ExternalEncodeSession& operator=(const ExternalEncodeSession&) = delete;
 
     static bool IsSupported(const AdapterInfo& info);
-    /// The engines that the GPU has, by the places of their records.
+    /// The GPU's encode engines, as indices of their records in `AdapterInfo`.
     static std::vector<size_t> ListEngines(const AdapterInfo& info);
 
+    /// Opens the engine. To be called first.
     Status Init(const Request& request);
-    /// Has the engine execute the commands that `submission` names, on surfaces of the application's.
+    /// Has the engine execute the commands in `submission`. `records`: how it describes `surfaces`.
     Status Submit(ClientRecord submission, ExternalResources records,
                   std::span<VideoSurface* const> surfaces);
     Status SetWorkload(uint32_t load) { return stream_->SetWorkload(load); }
     Status ClearWorkload() { return stream_->ClearWorkload(); }
 
 private:
-    /// Commands of the application in GPU memory, until the engine has executed them.
+    /// A submission's commands in GPU memory, until the engine has executed them.
     struct Job {
         uint64_t number = 0;
         AllocationRef commands;
-        std::optional<uint32_t> fence;
+        std::optional<uint32_t> fence;  ///< signalled once they are done; empty if the host has refused one
     };
+    /// A surface of a submission, as its record describes it.
     struct Resource {
-        uint32_t value = 0;
-        uint32_t offset = 0;
+        uint32_t value = 0;   ///< for the engine; only the application's library knows its meaning
+        uint32_t offset = 0;  ///< into a buffer, in bytes
         bool isBuffer = false;
-        bool isShared = false;  ///< other engines keep off it meanwhile
+        bool isShared = false;  ///< graphics must not use it at the same time
     };
 
     static Resource ReadResource(ClientRecord record, ExternalResources records);
@@ -81,13 +85,13 @@ private:
     std::optional<EncodeStream> stream_;
     std::optional<EncodeSubmitter> submitter_;
     EnginePackets packets_;
-    std::vector<VideoSurface*> shared_;
+    std::vector<VideoSurface*> shared_;  ///< of the present submission
 
-    AllocationPool buffers_;
-    platform::Mutex lock_;  ///< guards the jobs
+    AllocationPool buffers_;  ///< for commands
+    platform::Mutex lock_;    ///< guards `jobs_`
     std::list<Job> jobs_;
-    uint64_t submitted_ = 0;
-    std::atomic<uint64_t> completed_ = 0;
+    uint64_t submitted_ = 0;               ///< number of the last submission
+    std::atomic<uint64_t> completed_ = 0;  ///< number of the last one that is done
     std::optional<CompletionWorker> worker_;
 };
 

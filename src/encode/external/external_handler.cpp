@@ -13,11 +13,13 @@
 namespace mmd {
 namespace {
 
+/// Offsets of a command's two arguments, which are numbers or addresses.
 constexpr size_t kFirstArgument = offsetof(ExternalCommandRecord, first),
                  kSecondArgument = offsetof(ExternalCommandRecord, second);
 
 }  // namespace
 
+/// The status that the application gets for a result of the library.
 ExternalStatus ExternalHandler::AnswerOf(Status status) {
     switch (status) {
         case Status::Ok:
@@ -44,6 +46,7 @@ bool ExternalHandler::Execute(ClientRecord command, std::span<VideoSurface* cons
     return isKnown;
 }
 
+/// Executes a known command.
 ExternalStatus ExternalHandler::Run(ClientRecord command, std::span<VideoSurface* const> surfaces) {
     constexpr uint32_t kVersion = 7;
     const auto number = command.Get<ExternalCommand>(0);
@@ -70,6 +73,7 @@ ExternalStatus ExternalHandler::Run(ClientRecord command, std::span<VideoSurface
     }
 }
 
+/// Executes a command for the session whose handle is the first argument.
 ExternalStatus ExternalHandler::RunOnSession(ExternalCommand number, ClientRecord command,
                                              std::span<VideoSurface* const> surfaces) {
     const auto session = std::ranges::find(sessions_, command.Get<ExternalEncodeSession*>(kFirstArgument),
@@ -93,6 +97,7 @@ ExternalStatus ExternalHandler::RunOnSession(ExternalCommand number, ClientRecor
     }
 }
 
+/// Writes the GPU's ids and a list of its encode engines into the application's `ExternalEngines`.
 ExternalStatus ExternalHandler::ReportEngines(ClientRecord report) const {
     const AdapterInfo& info = InfoOf(device_);
     report.Put(&ExternalEngines::family, info.GetFamilyId());
@@ -100,7 +105,7 @@ ExternalStatus ExternalHandler::ReportEngines(ClientRecord report) const {
     report.Put(&ExternalEngines::device, info.GetDeviceIdLow());
     uint32_t count = 0;
     for (const size_t index : ExternalEncodeSession::ListEngines(info)) {
-        constexpr uint32_t kEngineType = 3;
+        constexpr uint32_t kEngineType = 3;  // encode engine
         const DisplayPipe engine = info.GetEngineRecord(index);
         report.Put(offsetof(ExternalEngines, engines) + sizeof(ExternalEngines::Engine) * count++,
                    std::array<uint32_t, 6>{kEngineType, engine.type, engine.words[0], engine.words[1],
@@ -110,6 +115,7 @@ ExternalStatus ExternalHandler::ReportEngines(ClientRecord report) const {
     return ExternalStatus::Ok;
 }
 
+/// Creates a session as the first argument asks, and writes its handle to the second.
 ExternalStatus ExternalHandler::CreateSession(ClientRecord command) {
     const ClientRecord wanted = command.Follow(kFirstArgument), handle = command.Follow(kSecondArgument);
     if (!wanted || !handle) return ExternalStatus::InvalidArgument;
@@ -124,6 +130,7 @@ ExternalStatus ExternalHandler::CreateSession(ClientRecord command) {
     return ExternalStatus::Ok;
 }
 
+/// Loads the encoder library for the application and writes its handle.
 ExternalStatus ExternalHandler::LoadLibrary(ClientRecord handle) const {
     if (!handle) return ExternalStatus::InvalidArgument;
     const uint64_t library = LoadEncoderLibrary(device_, "vyrenc64.dll");
@@ -131,6 +138,8 @@ ExternalStatus ExternalHandler::LoadLibrary(ClientRecord handle) const {
     return library != 0 ? ExternalStatus::Ok : ExternalStatus::Failed;
 }
 
+/// Writes two values that the kernel-mode driver keeps for the encode engine. No session is needed, but the
+/// first argument must not be 0.
 ExternalStatus ExternalHandler::QueryEngine(ClientRecord command) const {
     const ClientRecord words = command.Follow(kSecondArgument);
     if (command.Get<uint64_t>(kFirstArgument) == 0 || !words ||

@@ -9,8 +9,9 @@
 
 namespace mmd {
 
-/// Lets an application that brings an encoder library of its own drive the encode engines. The library
-/// prepares the engine's commands; this passes them on and tells when they are done.
+/// Executes the commands of `EncoderInterface::External`: applications that bring an encoder library of their
+/// own drive the encode engines with it. That library prepares the engine's commands; this one submits them
+/// and calls back when they are done.
 class ExternalHandler final : public InterfaceHandler {
 public:
     explicit ExternalHandler(GpuDevice& device) : device_(device) {}
@@ -28,7 +29,8 @@ private:
     ExternalStatus QueryEngine(ClientRecord command) const;
 
     GpuDevice& device_;
-    std::vector<std::unique_ptr<ExternalEncodeSession>> sessions_;  ///< the application's handles name them
+    /// Their addresses are the application's handles.
+    std::vector<std::unique_ptr<ExternalEncodeSession>> sessions_;
 };
 
 }  // namespace mmd

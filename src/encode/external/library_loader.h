@@ -4,7 +4,7 @@
 
 namespace mmd {
 
-/// Loads an encoder library for the application, which calls it and frees it.
+/// Executes the only command of `EncoderInterface::Libraries`, which loads an encoder library.
 class LibraryLoader final : public InterfaceHandler {
 public:
     explicit LibraryLoader(GpuDevice& device) : device_(device) {}

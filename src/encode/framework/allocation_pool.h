@@ -28,8 +28,7 @@ private:
     OwnedSurface surface_;
 };
 
-/// Surfaces of one size and format that are used again and again, such as the copies of pictures that an
-/// encoder reads.
+/// Surfaces of one size and format for repeated use, such as the copies of pictures for an encoder.
 class AllocationPool {
 public:
     struct Kind {

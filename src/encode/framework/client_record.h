@@ -28,8 +28,7 @@ public:
     void Put(size_t offset, const T& value) const {
         std::memcpy(bytes_ + offset, &value, sizeof value);
     }
-    /// A field of the structure `Record`. Only this field is accessed, as older applications may pass a
-    /// shorter structure.
+    /// A field of the structure `Record`. Nothing else is accessed: older ones may be shorter.
     template <class Record, typename T>
     T Get(T Record::*field) const {
         return Get<T>(OffsetOf(field));

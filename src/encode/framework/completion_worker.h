@@ -40,8 +40,8 @@ public:
     void Push(uint64_t work);
 
 private:
-    /// The list of tasks and the loop of the thread, which shares it: the thread may outlive a worker that
-    /// `notify` destroys.
+    /// The tasks and the thread's loop. The thread shares them, as it outlives a worker that `notify`
+    /// destroys.
     class Work {
     public:
         Work(std::function<bool(uint64_t)> isDone, std::function<void(uint64_t)> notify,

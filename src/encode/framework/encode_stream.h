@@ -19,8 +19,7 @@ public:
     EncodeStream& operator=(const EncodeStream&) = delete;
     ~EncodeStream() { Close(); }
 
-    /// Opens the engine's context, with command buffers as large as `request` says. Does nothing if it is
-    /// open already.
+    /// Opens the engine's context, unless it is open, with command buffers as large as `request` says.
     Status Open(const EngineRequest& request);
     /// With command buffers as large as an `EncodeSubmitter` needs.
     Status Open();

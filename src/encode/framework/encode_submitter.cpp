@@ -52,9 +52,8 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
     {
         const SurfaceAccess access(context, SyncSide::VideoEngines, surfaces);
         writer->SubmitAndTime();
-        // If the host refuses to run the commands, ask it once more: else they would run with later work,
-        // though the caller has given them up. A host that refuses again has lost the device, which runs
-        // nothing more.
+        // If the host refuses to run the commands, ask once more, or they would run with later work after the
+        // caller has given them up. A host that refuses again has lost the device, which runs nothing more.
         if (writer->IsHeldBack()) writer->SubmitAndTime();
         if (writer->IsHeldBack()) status = Status::Failed;
         missesLast_ = false;
@@ -73,8 +72,7 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
     return status;
 }
 
-/// Whether the engine got the work that references `fence`: it is still busy with it, or has reported about
-/// it.
+/// Whether the engine got the work that references `fence`: it is busy with it, or has reported about it.
 bool EncodeSubmitter::HasArrived(const SurfaceFences::Fence& fence, const std::function<bool()>& isReported) {
     // The fence has to be read first. The other way round, work that ends in between would seem lost.
     return SurfaceFences::IsBusy(fence) || (isReported && isReported());

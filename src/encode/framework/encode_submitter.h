@@ -28,22 +28,20 @@ public:
     /// The most that a submission can hold. It references one allocation besides the packets' own: a fence.
     static constexpr size_t kMostDwords = 4096, kMostAddresses = 64, kMostReferences = kMostAddresses + 1;
 
-    /// `address` is the code by which the host patches the addresses. `lowFirst`: the low half of an address
-    /// comes first.
+    /// `address`: the code by which the host patches addresses. `lowFirst`: the low half of an address comes
+    /// first.
     EncodeSubmitter(GpuDevice& device, EngineKind engine, AddressField address = field::kEncodeEngine,
                     bool lowFirst = false)
         : device_(device), engine_(engine), address_(address), lowFirst_(lowFirst) {}
 
     /// Submits all packets or nothing. Graphics doesn't use `surfaces` until the engine has finished with
-    /// them. `isReported` returns whether the engine has reported about this work yet, for engines that write
-    /// reports.
+    /// them. `isReported` returns whether the engine has reported about this work yet, if it does that.
     Status Send(std::span<uint32_t> packets, std::span<const PacketAddress> addresses,
                 std::span<VideoSurface* const> surfaces, const std::function<bool()>& isReported = {});
     /// Whether the last submission didn't reach the engine: Direct3D 9 hosts can drop commands silently.
     /// Always false without `isReported`.
     bool MissesLast() const { return missesLast_; }
-    /// Whether the engine has finished everything that was submitted here, or has lost it. Any thread may
-    /// ask.
+    /// Whether the engine has finished everything submitted here, or has lost it. Any thread may ask.
     bool IsEngineIdle() const;
 
 private:

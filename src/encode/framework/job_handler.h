@@ -89,8 +89,7 @@ private:
         return number == JobCommand::GetLimits ? GetLimits(command) : Run(number, **found, command, surfaces);
     }
 
-    /// Writes the largest picture and the highest frame rate, as a `JobLimits`, to the address in the
-    /// command.
+    /// Writes a `JobLimits` with the largest picture and highest frame rate to the command's address.
     static JobStatus GetLimits(ClientRecord command) {
         constexpr std::array<uint32_t, 4> kLimits{0, 1920, 1080, 30};  // reserved, width, height, pictures/s
         const ClientRecord out = command.Follow(kData);

@@ -44,6 +44,7 @@ Status Convert(VideoSurface& copy, VideoSurface& picture, const SurfaceRect& par
 
 }  // namespace
 
+/// Copies a picture's upper left part for an encoder, and makes sure that the GPU has got the commands.
 Status CopyPicture(GpuDevice& device, VideoSurface& copy, VideoSurface& picture, uint32_t width,
                    uint32_t height, const StreamColors* colors) {
     const auto writer = device.MainWriter();

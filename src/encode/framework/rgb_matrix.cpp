@@ -18,6 +18,7 @@ enum Matrix : uint32_t {
 
 }  // namespace
 
+/// Returns `wanted` if there is a conversion for it, else the matrix that players assume for that size.
 uint32_t MatrixOfRgb(uint32_t wanted, uint32_t width, uint32_t height) {
     constexpr uint64_t kStandardDefinition = 768 * 576;
     switch (wanted) {

@@ -6,8 +6,7 @@
 
 namespace mmd {
 
-/// Calls `step`, which undoes something, at the end of the scope, unless `Judge` was last called with
-/// `Status::Ok`.
+/// Calls `step`, to undo something, at the scope's end, unless `Judge` was last called with `Ok`.
 template <std::invocable Step>
 class Undo {
 public:

@@ -16,26 +16,26 @@ constexpr SurfaceRequest kOwnMemory{.heapType = HeapType::Visible, .extra = 256}
 constexpr SurfaceRequest kCodedMemory{.heapType = HeapType::Cached, .extra = 256, .cpuUse = CpuUse::Writes};
 constexpr uint32_t kColumnStep = 64, kRowStep = 16;
 
-/// The engine looks at fewer layouts than it encodes.
+/// Whether the engine can analyse pictures with that swizzle mode: fewer than it can encode.
 bool IsReadable(uint32_t swizzleMode) {
     return swizzleMode == 0 || swizzleMode == 1 || swizzleMode == 5 || swizzleMode == 9 ||
            swizzleMode >= kNoSwizzleMode;
 }
 
-/// Luma and chroma rows as many as pixels.
+/// Bytes of a picture in NV12.
 uint32_t PictureBytesOf(const FrameSize& size) { return size.width * size.height * 3 / 2; }
 
 }  // namespace
 
-AnalysisSession::AnalysisSession(GpuDevice& device, const EncodeSession::Place& place)
+AnalysisSession::AnalysisSession(GpuDevice& device, const EncodeSession::EngineInstance& engine)
     : PropertySession(AnalysisProperty::kDescription),
       device_(device),
-      place_(place),
-      stream_(device, place.engine),
-      submitter_(device, place.engine),
-      packets_(PacketDialect::Of(place.packets)) {
-    // The engine gets the tuning once one of its properties has changed, and again with each later start, as
-    // applications can still read there what they have chosen.
+      engine_(engine),
+      stream_(device, engine.kind),
+      submitter_(device, engine.kind),
+      packets_(PacketDialect::Of(engine.packets)) {
+    // Register the tuning's properties, then have the engine use its own values: it gets the tuning once the
+    // application changes one of them, and from then on with each start.
     WriteTuning(PropertyReader(Properties(), ConfigPart::Tuning));
     RestoreDefaults();
 }
@@ -56,6 +56,7 @@ void AnalysisSession::RestoreDefaults() {
     Properties().Sent().OnChange(ConfigPart::Preset);
 }
 
+/// Creates the memory that the engine needs besides the application's surfaces.
 Status AnalysisSession::CreateBuffers() {
     constexpr uint64_t kStep = FrameSize::kPitchStep;
     const auto& config = device_.Get<EncodeConfig>();
@@ -65,15 +66,16 @@ Status AnalysisSession::CreateBuffers() {
     const uint64_t lumaBytes = AlignUp(uint64_t{size.Pitch()} * size.height, kStep);
 
     Status status = CreateEngineBuffer(device_, sessionBuffer_, kSessionBufferBytes, kOwnMemory);
-    // What the engine codes by the way is of no use: nobody ever locks it.
+    // The engine also writes a coded picture, which isn't used: the CPU never locks the buffer.
     if (status == Status::Ok) status = CreateEngineBuffer(device_, codedBuffer_, outputBytes_, kCodedMemory);
     if (status != Status::Ok) return status;
     return CreateEngineBuffer(device_, references_, lumaBytes + AlignUp(lumaBytes / 2, kStep), kOwnMemory);
 }
 
+/// Starts the session on the engine, which gets the whole configuration.
 Status AnalysisSession::Start() {
-    // The oldest engine can't do it.
-    if (place_.packets != PacketEngine::GenerationC && place_.packets != PacketEngine::GenerationD)
+    // Generation B and the decode engine can't analyse.
+    if (engine_.packets != PacketEngine::GenerationC && engine_.packets != PacketEngine::GenerationD)
         return Status::Failed;
     Status status = CreateBuffers();
     if (status == Status::Ok) {
@@ -95,12 +97,14 @@ void AnalysisSession::Stop() {
     references_.reset();
 }
 
+/// Has the engine analyse the input picture together with the second one. The results go into the output
+/// buffer.
 Status AnalysisSession::Run() {
     VideoSurface* const input = FindSurface(AnalysisProperty::kInputPicture);
     VideoSurface* const second = FindSurface(AnalysisProperty::kSecondPicture);
-    // The engine reads as many rows as the session has: 1088, unless the application says less. Behind a
-    // picture of 1080 they may be missing.
-    const auto isRight = [this](VideoSurface* picture) {
+    // Check the pictures. The engine reads as many rows as `kHeight` says, which is 1088 by default: a
+    // picture with 1080 rows has to have enough memory after them.
+    const auto isReadable = [this](VideoSurface* picture) {
         return picture && picture->GetFormat() == SurfaceFormat::NV12 && picture->MainPlane() &&
                IsReadable(picture->MainPlane()->swizzleMode) &&
                picture->GetWidth() >= Properties().Value(AnalysisProperty::kWidth) &&
@@ -108,9 +112,9 @@ Status AnalysisSession::Run() {
     };
     VideoSurface* const output = FindSurface(AnalysisProperty::kOutputBuffer);
     const bool isRightOutput = output ? IsLaidOutForEngines(*output) && HasRoom(*output)
-                                      : Properties().Wide(AnalysisProperty::kOutputBuffer) == 0;
-    if (!isRight(input) || !isRight(second) || !isRightOutput) return Status::Failed;
-    // What the engine didn't get is due again.
+                                      : Properties().Value64(AnalysisProperty::kOutputBuffer) == 0;
+    if (!isReadable(input) || !isReadable(second) || !isRightOutput) return Status::Failed;
+    // If this fails, the parts of the configuration that the engine didn't get are due again.
     Undo undo([this, sent = Properties().Sent()] { Properties().Sent() = sent; });
     BeginTask();
     WriteConfiguration();
@@ -126,6 +130,7 @@ Status AnalysisSession::Run() {
     return undo.Judge(Send(std::span(used).first(output ? 3 : 2)));
 }
 
+/// Begins the packets of a task.
 void AnalysisSession::BeginTask() {
     packets_.Begin({.sessionBuffer = sessionBuffer_->MainPlane(), .task = 1, .isSubmission = false});
     packets_.Write(Packet::OutputRing, packet::OutputRing{.bytes = outputBytes_},
@@ -137,6 +142,7 @@ Status AnalysisSession::Send(std::span<VideoSurface* const> surfaces) {
     return submitter_.Send(packets_.Words(), packets_.Addresses(), surfaces);
 }
 
+/// Writes the parts of the configuration that are due.
 void AnalysisSession::WriteConfiguration() {
     WriteIfDue(ConfigPart::FrameSize, [this](const PropertyReader& read) { WriteStream(read); });
     WriteIfDue(ConfigPart::Tuning, [this](const PropertyReader& read) {
@@ -145,7 +151,7 @@ void AnalysisSession::WriteConfiguration() {
     });
     WriteIfDue(ConfigPart::Preset, [this](const PropertyReader&) { packets_.Write(Packet::Defaults); });
     WriteIfDue(ConfigPart::Quantizer, [&](const PropertyReader& read) {
-        // All of these describe the next picture.
+        // Register these, too: the engine expects the packet with each change of a surface.
         for (const uint8_t id : {AnalysisProperty::kInputPicture, AnalysisProperty::kSecondPicture,
                                  AnalysisProperty::kOutputBuffer}) {
             read(id);
@@ -157,12 +163,13 @@ void AnalysisSession::WriteConfiguration() {
     });
 }
 
+/// Writes the size and the coding tools, with all filters off.
 void AnalysisSession::WriteStream(const PropertyReader& read) {
     using enum AnalysisProperty::Id;
     const FrameSize size = SizeOfPictures();
     for (const uint8_t id : {kWidth, kHeight, kStandard}) read(id);
     const uint32_t level = read(kSessionLevel), pixels = size.width * size.height;
-    const uint32_t levelA = level >= 1, levelB = level == 2;
+    const uint32_t levelA = level >= 1, levelB = level == 2;  // flags of the engine's own
     WriteFrameSize(packets_, size);
     if (size.codesHevc) {
         packets_.Write(Packet::HevcSliceControl, packet::HevcSliceControl{.blocksPerSlice = pixels / 64,
@@ -184,8 +191,10 @@ void AnalysisSession::WriteStream(const PropertyReader& read) {
     }
 }
 
+/// Writes the values that control the search. Only the engine knows what they mean.
 void AnalysisSession::WriteTuning(const PropertyReader& read) {
     using enum AnalysisProperty::Id;
+    // Register all of them, as the tuning stays the same for both codecs. The exceptions aren't part of it.
     for (uint8_t id = kMode; id < kCount; ++id) {
         if (id != kSessionFlag11 && id != kSessionFlag13 && id != kSessionFlag14 && id != 35 && id != 36)
             read(id);
@@ -207,25 +216,27 @@ void AnalysisSession::WriteTuning(const PropertyReader& read) {
     WriteH264Tuning(packets_, values);
 }
 
+/// Writes the picture as one to be predicted, but without a reference.
 void AnalysisSession::WriteInput(VideoSurface& input) {
     constexpr uint32_t kPredicted = 1, kNoReference = 0xFFFF;
     WriteInputPicture(
         packets_, input,
         {.type = kPredicted, .outputBytes = pictureBytes_, .reference = kNoReference, .isHevc = true});
     if (CodesHevc()) return;
-    if (place_.packets == PacketEngine::GenerationD) {
+    if (engine_.packets == PacketEngine::GenerationD) {
         packets_.Write(Packet::H264References, packet::WideH264References{});
     } else {
         packets_.Write(Packet::H264References, packet::H264References{});
     }
 }
 
+/// Writes where the results go, and the second picture.
 void AnalysisSession::WriteOutput(VideoSurface& second, VideoSurface& output) {
     using enum AnalysisProperty::Id;
     using Record = packet::AnalysisOutput;
     Record record{.granularity = Properties().Value(kGranularity), .parts = Properties().Value(kOutputParts)};
     const HwSurface &luma = *second.MainPlane(), &chroma = PlaneOf(second, 1);
-    if (place_.packets == PacketEngine::GenerationC) {
+    if (engine_.packets == PacketEngine::GenerationC) {
         packets_.Write(Packet::AnalysisOutput, record,
                        {{&Record::output, output.MainPlane()}, {&Record::luma, &luma}});
         return;
@@ -238,6 +249,7 @@ void AnalysisSession::WriteOutput(VideoSurface& second, VideoSurface& output) {
         {{&Record::output, output.MainPlane()}, {&Record::luma, &luma}, {&Record::chroma, &chroma}});
 }
 
+/// Whether everything that the engine will write fits into the surface.
 bool AnalysisSession::HasRoom(VideoSurface& output) const {
     std::array<Part, 3> parts{};
     const Part& last = parts[DescribeOutput(parts) - 1];
@@ -247,12 +259,14 @@ bool AnalysisSession::HasRoom(VideoSurface& output) const {
     return room >= last.offset + last.bytes;
 }
 
+/// Lists the parts of the output buffer, which follow each other, as the properties ask for them.
 size_t AnalysisSession::DescribeOutput(std::array<Part, 3>& parts) const {
     using enum AnalysisProperty::Id;
     const FrameSize size = SizeOfPictures();
     const uint32_t block = size.codesHevc ? 64 : 16, unit = size.codesHevc ? 64 : 4;
     const auto blocks = static_cast<uint32_t>(DivideUp(size.width, block) * DivideUp(size.height, block));
     const uint32_t wanted = Properties().Value(kOutputParts);
+    // Each step of the granularity doubles the side of the blocks for which there is a result.
     const uint32_t bytes = (unit * blocks) >> (2 * (Properties().Value(kGranularity) - 1));
     enum PartKind : uint32_t { kFirst = 1, kSecond = 2, kThird = 4 };
     size_t count = 0;

@@ -8,24 +8,24 @@
 
 namespace mmd {
 
-/// Has an encode engine look at pictures without coding them: it tells how it would code them, block by
-/// block.
+/// A session in which an encode engine analyses pictures without a stream coming out: it writes how it would
+/// encode them, block by block, into a buffer of the application. Encoders that run on the CPU use this.
 class AnalysisSession final : public PropertySession {
 public:
     using Part = AnalysisDescription::Part;
 
-    AnalysisSession(GpuDevice& device, const EncodeSession::Place& place);
+    AnalysisSession(GpuDevice& device, const EncodeSession::EngineInstance& engine);
     ~AnalysisSession() override { Stop(); }
 
     Status Open() { return stream_.Open(); }
     Status Start() override;
     void Stop() override;
 
-    /// Looks at the picture that the properties name, beside a second one.
+    /// Submits the analysis of the picture that the properties name, together with a second picture.
     Status Run();
-    /// The parts that the output will have; their number is the answer.
+    /// Describes the parts of the output buffer, and returns how many there are.
     size_t DescribeOutput(std::array<Part, 3>& parts) const;
-    /// Brings the engine's own settings back.
+    /// Has the engine use its own tuning again.
     void RestoreDefaults();
 
 private:
@@ -38,17 +38,16 @@ private:
     void WriteStream(const PropertyReader& read);
     void WriteTuning(const PropertyReader& read);
     void WriteInput(VideoSurface& input);
-    /// For all that the engine will write.
     bool HasRoom(VideoSurface& output) const;
     void WriteOutput(VideoSurface& second, VideoSurface& output);
 
     GpuDevice& device_;
-    const EncodeSession::Place place_;
+    const EncodeSession::EngineInstance engine_;
     EncodeStream stream_;
     EncodeSubmitter submitter_;
     PacketBuilder packets_;
     OwnedSurface sessionBuffer_, codedBuffer_, references_;
-    uint32_t pictureBytes_ = 0, outputBytes_ = 0;
+    uint32_t pictureBytes_ = 0, outputBytes_ = 0;  ///< of a coded picture, at most, and of `codedBuffer_`
 };
 
 }  // namespace mmd

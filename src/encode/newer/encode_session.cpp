@@ -15,44 +15,55 @@
 #include "services/bytes.h"
 #include "services/trace.h"
 
+// How a picture gets through this class: `Encode` takes a task, `ChooseInput` decides whether the engine
+// reads the application's surface or a copy, `Write` has the derived class write the packets, and the queue
+// calls `Send` once the engine has space for the output. `Poll` collects that.
+//
+// If the engine loses a picture, `FateOf` decides what that means. The pictures after it fail as well, as
+// they refer to it, and the next one restarts the stream with an IDR picture. If the engine no longer knows
+// the session, because the host has reset it, the session's start is sent again first.
+
 namespace mmd {
 namespace {
 
+/// The code by which the host patches addresses in the engine's packets.
 AddressField AddressFieldOf(PacketEngine engine) {
     return engine == PacketEngine::Interface106 ? field::kEngine : field::kEncodeEngine;
 }
 
-/// Some engines code certain pictures from copies only.
-bool CopiesInput(GpuDevice& device, const EncodeSession::Place& place, uint32_t kind) {
+/// Whether the engine needs copies of input pictures in the stream's format. `kind`: the property
+/// `kInputKind`, which is 0 for input in that format.
+bool CopiesInput(GpuDevice& device, const EncodeSession::EngineInstance& engine, uint32_t kind) {
     constexpr uint32_t kSecondInstance = 2;
-    if (place.packets == PacketEngine::GenerationB) return kind != 0;
-    if (place.packets != PacketEngine::GenerationC || kind != 1) return false;
-    return place.instance == kSecondInstance || !device.Get<EncodeConfig>().readsOtherKinds;
+    if (engine.packets == PacketEngine::GenerationB) return kind != 0;
+    if (engine.packets != PacketEngine::GenerationC || kind != 1) return false;
+    return engine.instance == kSecondInstance || !device.Get<EncodeConfig>().readsOtherKinds;
 }
 
 }  // namespace
 
 /// Whether the engine knows the session.
 enum class EncodeSession::StartState : uint8_t {
-    Sent,  ///< the start was sent, and isn't confirmed yet
+    Sent,  ///< its start was submitted, and no picture has confirmed it yet
     Confirmed,
-    Doubted,  ///< it has lost the last picture; the next one will show whether the host has reset it
-    Lost,     ///< it has to be told once more
+    Doubted,  ///< the engine has lost a picture; the next one shows whether it still knows the session
+    Lost,     ///< the start has to be submitted again
 };
 
-/// What an output, or its lack, means for the stream.
+/// What a polled output means for the stream.
 enum class EncodeSession::Fate : uint8_t {
     Good,
-    Broken,       ///< needs a picture that was lost before
-    Lost,         ///< the stream must restart after it
-    SessionLost,  ///< the same, and the engine doesn't know the session
+    Broken,       ///< the picture refers to one that was lost before
+    Lost,         ///< the picture is lost: the stream has to restart
+    SessionLost,  ///< the same, and the session's start has to be submitted again
 };
 
-/// What the application's pictures were until now.
-struct EncodeSession::PictureKinds {
+/// Which formats the input pictures have had so far: RGB that the library converts, and YUV in planes.
+struct EncodeSession::SeenFormats {
     bool convertsRgb = false, hasPlanes = false;
 };
 
+/// All that exists only while the session runs.
 struct EncodeSession::Run {
     Run(EncodeSession& session, uint32_t width, uint32_t height)
         : copies(session.device_, width, height),
@@ -63,21 +74,23 @@ struct EncodeSession::Run {
     EncodeRings rings;
     TuningTable table;
     InputCopies copies;
-    bool copiesInput = false;
+    bool copiesInput = false;  ///< the engine reads copies only (`CopiesInput`)
     std::optional<EncodeTask::Context> context;
     std::optional<CompletionWorker> worker;
-    uint32_t lastPicture = 0;  ///< that was accepted
-    uint32_t lastMissed = 0;   ///< that the engine never got
-    std::optional<Fate> loss;  ///< of that one, until the next picture
-    uint32_t startTask = 0;    ///< with which the engine learns of the session; 0: it never reports that
-    bool isHung = false;       ///< the engine was waited for in vain
-    PictureKinds kinds;
+    uint32_t lastPicture = 0;  ///< number of the last picture that was accepted
+    uint32_t lastMissed = 0;   ///< number of the last task that never reached the engine
+    std::optional<Fate> loss;  ///< what the loss of that task means, until the next picture takes care of it
+    /// Number of the task that starts the session; 0: the engine doesn't report about it.
+    uint32_t startTask = 0;
+    bool isHung = false;  ///< the engine has timed out
+    SeenFormats seenFormats;
     StartState startState{};
     EncodeTaskPool<EncodeTask> pool;
     EncodeTaskQueue<EncodeTask> queue;
 };
 
-std::optional<EncodeSession::Place> EncodeSession::PlaceOf(GpuDevice& device, uint32_t instance) {
+/// Finds the engine with that number, and the form of its packets.
+std::optional<EncodeSession::EngineInstance> EncodeSession::FindEngine(GpuDevice& device, uint32_t instance) {
     const auto& config = device.Get<EncodeConfig>();
     const std::optional<EngineKind> engine = config.EngineOf(instance);
     if (!engine) return {};
@@ -85,28 +98,28 @@ std::optional<EncodeSession::Place> EncodeSession::PlaceOf(GpuDevice& device, ui
                                  : config.generationC ? PacketEngine::GenerationC
                                  : config.generationD ? PacketEngine::GenerationD
                                                       : PacketEngine::Decode;
-    return Place{.packets = packets, .engine = *engine, .instance = instance};
+    return EngineInstance{.packets = packets, .kind = *engine, .instance = instance};
 }
 
-EncodeSession::EncodeSession(GpuDevice& device, const Interface& description, const Place& place)
+EncodeSession::EncodeSession(GpuDevice& device, const Interface& description, const EngineInstance& engine)
     : PropertySession(description.properties),
       device_(device),
       interface_(description),
-      place_(place),
-      dialect_(PacketDialect::Of(place.packets)),
-      memory_(device, place.packets, description.codesHevc),
+      engine_(engine),
+      dialect_(PacketDialect::Of(engine.packets)),
+      memory_(device, engine.packets, description.codesHevc),
       rates_(interface_.rates, Properties(), device.Get<EncodeConfig>().canPreEncode),
-      stream_(device, place.engine),
-      submitter_(device, place.engine, AddressFieldOf(place.packets)) {
+      stream_(device, engine.kind),
+      submitter_(device, engine.kind, AddressFieldOf(engine.packets)) {
     Properties().Sent() = SentConfig(description.rightAtFirst);
-    if (description.logName) log_.emplace(description.logName, place.packets);
+    if (description.logName) log_.emplace(description.logName, engine.packets);
 }
 
 EncodeSession::~EncodeSession() { StopEngine(); }
 
 Status EncodeSession::Open(std::function<void()> onPicture) {
     onPicture_ = std::move(onPicture);
-    if (!device_.GetContext(place_.engine)) return Status::Failed;
+    if (!device_.GetContext(engine_.kind)) return Status::Failed;
     return stream_.Open();
 }
 
@@ -120,6 +133,7 @@ EncodeRings::Sizes EncodeSession::RingSizesFor(uint64_t pictureBytes, uint32_t r
             .recordsPerPicture = recordsPerPicture};
 }
 
+/// Side of the codec's largest blocks, in samples.
 uint32_t EncodeSession::BlockSize() const {
     constexpr uint32_t kTreeBlock = 64;
     return interface_.codesHevc ? kTreeBlock : kMacroblock;
@@ -127,6 +141,7 @@ uint32_t EncodeSession::BlockSize() const {
 
 const EncodeRings::Sizes& EncodeSession::Rings() const { return run_->rings.GetSizes(); }
 
+/// Chooses the engine's preset: 0 fast, 5 medium, 10 good.
 ClientStatus EncodeSession::SetPreset(uint32_t level) {
     switch (level) {
         case 0:
@@ -141,6 +156,7 @@ ClientStatus EncodeSession::SetPreset(uint32_t level) {
         default:
             return ClientStatus::InvalidArgument;
     }
+    // The preset stands for the tuning until the application changes that.
     Properties().Sent().OnReplace(ConfigPart::Tuning);
     Properties().Sent().OnChange(ConfigPart::Preset);
     return ClientStatus::Ok;
@@ -159,18 +175,20 @@ Status EncodeSession::CreateReferences(const PoolNeeds& needs) {
 }
 
 Status EncodeSession::Start() {
-    const bool tellsWorkload = place_.packets != PacketEngine::Interface106;
-    const bool tellsFirst = tellsWorkload && interface_.codesHevc;
-    if (tellsFirst) TellWorkload();
+    // The workload is reported before an HEVC session starts, and after an H.264 session has started.
+    const bool hasWorkload = engine_.packets != PacketEngine::Interface106;
+    const bool reportsFirst = hasWorkload && interface_.codesHevc;
+    if (reportsFirst) ReportWorkload();
     const Status status = StartRun();
     if (status != Status::Ok) {
-        if (tellsFirst) stream_.ClearWorkload();
-    } else if (tellsWorkload && !tellsFirst) {
-        TellWorkload();
+        if (reportsFirst) stream_.ClearWorkload();
+    } else if (hasWorkload && !reportsFirst) {
+        ReportWorkload();
     }
     return status;
 }
 
+/// Creates everything for a run, and starts the session on the engine. A failure leaves nothing behind.
 Status EncodeSession::StartRun() try {
     const FrameSize size = FrameSize::Of(Properties().Value(interface_.width),
                                          Properties().Value(interface_.height), BlockSize(), kMacroblock);
@@ -178,7 +196,7 @@ Status EncodeSession::StartRun() try {
     Status status = CreateEngineBuffer(device_, run->sessionBuffer, kSessionBufferBytes, memory_.session);
     if (status == Status::Ok) status = run->rings.Create(device_, RingSizes(), memory_);
     if (status == Status::Ok && interface_.tuning && !dialect_.IsDecodeEngine()) {
-        run->copiesInput = CopiesInput(device_, place_, Properties().Value(interface_.tuning->kind));
+        run->copiesInput = CopiesInput(device_, engine_, Properties().Value(interface_.tuning->kind));
         status = run->table.Load(device_, Properties(), *interface_.tuning, memory_.table, run->copiesInput);
     }
     if (status != Status::Ok) return status;
@@ -190,12 +208,14 @@ Status EncodeSession::StartRun() try {
                                              .log = log_ ? &*log_ : nullptr});
     if (onPicture_) {
         const EncodeRings& rings = run->rings;
+        // Call the application back whenever a picture is reported as encoded.
         run->worker.emplace([&rings](uint64_t task) { return rings.IsReported(static_cast<uint32_t>(task)); },
                             [onPicture = onPicture_](uint64_t) { onPicture(); },
                             [this] { return submitter_.IsEngineIdle(); });
         if (!run->worker->Start()) return Status::OutOfMemory;
     }
 
+    // From here on, the derived class can use the run's memory.
     run_ = std::move(run);
     status = BeginStream();
     if (status == Status::Ok) {
@@ -210,9 +230,10 @@ Status EncodeSession::StartRun() try {
     return Status::OutOfMemory;
 }
 
+/// Submits the session's start, with the whole configuration.
 Status EncodeSession::StartEngine() {
     run_->startState = StartState::Sent;
-    if (place_.packets == PacketEngine::Interface106) return SendUntracked(Packet::StartSession);
+    if (engine_.packets == PacketEngine::Interface106) return SendUntracked(Packet::StartSession);
     std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Start);
     if (!task) return Status::Failed;
     run_->startTask = task->Number();
@@ -221,15 +242,17 @@ Status EncodeSession::StartEngine() {
     return run_->queue.Submit(std::move(task));
 }
 
-Status EncodeSession::StartEngineAnew() {
+/// Submits the start once more, as the engine has lost it.
+Status EncodeSession::RestartEngine() {
     Properties().Sent().OnLoss();
-    // Nobody needs what waits, nor an earlier start.
+    // Have all earlier tasks fail, also an earlier start.
     run_->queue.ForEach([](EncodeTask& task) { task.Break(); });
     Undo undo([this] { run_->startState = StartState::Lost; });
     return undo.Judge(StartEngine());
 }
 
-void EncodeSession::TellWorkload() {
+/// Tells the kernel-mode driver, which sets the clocks, how many macroblocks a second are encoded.
+void EncodeSession::ReportWorkload() {
     const uint32_t step = BlockSize();
     const uint64_t blocks = DivideUp(Properties().Value(interface_.width), step) *
                             DivideUp(Properties().Value(interface_.height), step) * (step / kMacroblock) *
@@ -240,12 +263,12 @@ void EncodeSession::TellWorkload() {
 
 void EncodeSession::Stop() {
     KeepOutputs();
-    if (run_ && run_->worker) run_->worker->Finish();  // for applications that ask only then
+    if (run_ && run_->worker) run_->worker->Finish();  // the callbacks that are missing, so that it polls
     StopEngine();
 }
 
-/// Pictures that were accepted are the application's, also those that the engine has yet to code. It is
-/// waited for as long as pictures come; the application hears of those that don't.
+/// Collects the output of all accepted pictures before the session stops, including those that the engine
+/// still has to encode. Waits as long as pictures come. The others are kept as failures.
 void EncodeSession::KeepOutputs() try {
     constexpr platform::ms kLongestWait{2000};
     while (run_ && run_->queue.HasTasks()) {
@@ -255,26 +278,29 @@ void EncodeSession::KeepOutputs() try {
             progress = PollEngine(output);
             return progress != TaskProgress::Waiting || !run_->queue.HasTasks();
         };
+        // After a timeout, all remaining pictures fail. Those that never reached the engine haven't been
+        // passed to the worker yet.
         if (!platform::WaitUntil(hasCome, kLongestWait)) {
             run_->isHung = true;
             run_->queue.ForEach([&](const EncodeTask& task) {
                 if (task.GetKind() != EncodeTask::Kind::Picture) return;
-                kept_.push_back({TaskProgress::Failed, {.task = task.Number()}, {}});
+                keptOutputs_.push_back({TaskProgress::Failed, {.task = task.Number()}, {}});
                 if (run_->worker && task.Number() > run_->context->lastSent)
                     run_->worker->Push(task.Number());
             });
             return;
         }
         if (progress != TaskProgress::Waiting)
-            kept_.push_back({progress, output, {output.data.begin(), output.data.end()}});
+            keptOutputs_.push_back({progress, output, {output.data.begin(), output.data.end()}});
     }
 } catch (const std::bad_alloc&) {
     TracePoint(TraceCategory::Encoders);  // and the rest is lost
 }
 
+/// Submits the session's end, and frees all that belongs to the run.
 void EncodeSession::StopEngine() {
     if (!run_) return;
-    if (place_.packets == PacketEngine::Interface106) {
+    if (engine_.packets == PacketEngine::Interface106) {
         SendUntracked(Packet::EndSession);
     } else {
         run_->isHung |= !run_->queue.Reset(LongestWait());
@@ -289,11 +315,11 @@ void EncodeSession::StopEngine() {
     EndRun();
 }
 
-/// For an engine that has to end. One that has hung was waited for.
+/// How long to wait for the engine while the session stops. After a first timeout: not any more.
 platform::ms EncodeSession::LongestWait() const {
     constexpr platform::ms kUsual{1000}, kOfDecodeEngine{2000};
     if (run_->isHung) return platform::ms{0};
-    return place_.packets == PacketEngine::Interface106 ? kOfDecodeEngine : kUsual;
+    return engine_.packets == PacketEngine::Interface106 ? kOfDecodeEngine : kUsual;
 }
 
 void EncodeSession::EndRun() {
@@ -305,17 +331,19 @@ void EncodeSession::EndRun() {
     Properties().Sent().OnLoss();
 }
 
+/// Encodes the picture that the properties describe, after taking care of what was lost since the last one.
 Status EncodeSession::Encode(uint32_t& number) {
     if (run_->queue.IsFull()) return Status::Busy;
     if (Recover() != Status::Ok) return Status::Failed;
     std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Picture);
     if (!task) return Status::Failed;
-    if (run_->loss) task->Break();  // the engine hasn't got the session's new start either
+    if (run_->loss) task->Break();  // `Recover` has submitted the session's start, but that was lost, too
     number = task->Number();
+    // If the picture is refused, undo what it has changed.
     KeepState();
-    Undo undo([this, sent = Properties().Sent(), kinds = run_->kinds] {
+    Undo undo([this, sent = Properties().Sent(), seenFormats = run_->seenFormats] {
         RestoreState();
-        run_->kinds = kinds;
+        run_->seenFormats = seenFormats;
         Properties().Sent() = sent;
     });
     const Status status = undo.Judge(Submit(std::move(task)));
@@ -323,11 +351,14 @@ Status EncodeSession::Encode(uint32_t& number) {
     return status;
 }
 
+/// Whether the surface is as large as the stream's pictures.
 bool EncodeSession::HoldsPicture(const VideoSurface& surface, uint32_t linesPerRow) const {
     return surface.GetWidth() >= Properties().Value(interface_.width) &&
            surface.GetHeight() >= Properties().Value(interface_.height) * linesPerRow;
 }
 
+/// Completes the application's VUI with the frame rate and, for RGB input, with the colours of its
+/// conversion.
 VideoUsability EncodeSession::UsabilityOfStream() const {
     VideoUsability usability = usability_;
     const SessionProperties& values = Properties();
@@ -336,31 +367,37 @@ VideoUsability EncodeSession::UsabilityOfStream() const {
     if (picture && IsWindowRgb(picture->GetFormat())) {
         usability.signal = SignalOfRgb(usability, values.Value(interface_.width),
                                        values.Value(interface_.height) * LinesPerRow());
+        // Chroma siting only changes with pictures that the library converts.
         const bool isConverted = !run_ || FormatToRead(picture->GetFormat()) != picture->GetFormat();
         if (isConverted) usability.chromaLocation = LocationOfRgb();
     }
     return usability;
 }
 
-/// Between its pixels, unless the application says more or the stream has others without a place, too.
+/// The chroma siting that the stream signals for converted RGB, as chroma_sample_loc_type: what the
+/// application has set, or centred, as the conversion leaves it. Empty if the stream also has pictures in
+/// YUV, for which the application has set none: then all pictures have the default siting.
 std::optional<VideoUsability::ChromaLocation> EncodeSession::LocationOfRgb() const {
-    const bool isAlone = !run_ || !run_->kinds.hasPlanes;
-    if (!usability_.chromaLocation && !isAlone) return {};
-    const uint32_t place =
+    const bool isRgbOnly = !run_ || !run_->seenFormats.hasPlanes;
+    if (!usability_.chromaLocation && !isRgbOnly) return {};
+    const uint32_t location =
         usability_.chromaLocation ? usability_.chromaLocation->topField : kChromaBetweenPixels;
-    return VideoUsability::ChromaLocation{place, place};
+    return VideoUsability::ChromaLocation{location, location};
 }
 
-/// Chroma of pictures in planes isn't where decoders have heard that of RGB is.
-void EncodeSession::NoteKind(SurfaceFormat format) {
-    PictureKinds& kinds = run_->kinds;
+/// Notes the format of an input picture. If the first YUV picture comes after converted RGB, restarts the
+/// stream: the siting that was signalled for RGB doesn't hold for it.
+void EncodeSession::NoteFormat(SurfaceFormat format) {
+    SeenFormats& seenFormats = run_->seenFormats;
     if (IsWindowRgb(format)) {
-        kinds.convertsRgb |= FormatToRead(format) != format;
-    } else if (!std::exchange(kinds.hasPlanes, true) && kinds.convertsRgb && !usability_.chromaLocation) {
+        seenFormats.convertsRgb |= FormatToRead(format) != format;
+    } else if (!std::exchange(seenFormats.hasPlanes, true) && seenFormats.convertsRgb &&
+               !usability_.chromaLocation) {
         BeginAnew();
     }
 }
 
+/// The VUI's timing for the frame rate of the properties.
 EncodeTiming EncodeSession::TimingOfRate() const {
     const auto [pictures, seconds] = rates_.HighestFrameRate();
     // In H.264 a tick is a field.
@@ -368,28 +405,32 @@ EncodeTiming EncodeSession::TimingOfRate() const {
     return {.unitsInTick = seconds, .timeScale = pictures * ticks};
 }
 
+/// The format of the stream's samples, which is also that of copies for engines that read nothing else.
 SurfaceFormat EncodeSession::FormatOfStream() const {
     const std::optional<uint8_t> tenBits = interface_.tuning ? interface_.tuning->hasTenBits : std::nullopt;
     return tenBits && Properties().Value(*tenBits) != 0 ? SurfaceFormat::P010 : SurfaceFormat::NV12;
 }
 
+/// The format in which the engine has to get an input picture. If it is another one, a copy is converted.
 SurfaceFormat EncodeSession::FormatToRead(SurfaceFormat format) const {
     const SurfaceFormat ofStream = FormatOfStream();
     if (run_->copiesInput) return ofStream;
-    // An engine that hasn't heard of other kinds takes all pictures for some like the stream's.
+    // Unless another input format was announced, the engine reads all pictures as the stream's.
     if (!run_->table.HasOtherKind()) {
         const bool isLikeStream = IsTwoPlane420(format) && IsNv12Layout(format) == IsNv12Layout(ofStream);
         return isLikeStream ? format : ofStream;
     }
     if (!IsWindowRgb(format)) return format;
-    // It converts RGB in its own way, and doesn't know what the stream says.
+    // The engine converts RGB in its own way. If the stream signals colours, the library does it.
     return usability_.signal || !ReadsFormat(dialect_, format, interface_.codesHevc) ? ofStream : format;
 }
 
+/// Chooses the surface that the engine reads: the application's, if the engine can read its format and layout
+/// and does so at once; otherwise a copy, as the application may draw the next picture into its surface.
 Status EncodeSession::ChooseInput(EncodeTask& task) {
     VideoSurface* const picture = FindSurface(interface_.inputPicture);
     if (!picture || !HoldsPicture(*picture, LinesPerRow())) return Status::Failed;
-    NoteKind(picture->GetFormat());
+    NoteFormat(picture->GetFormat());
     task.input = picture;
     const SurfaceFormat format = FormatToRead(picture->GetFormat());
     task.isConverted = !run_->copiesInput && format != picture->GetFormat();
@@ -406,6 +447,7 @@ Status EncodeSession::ChooseInput(EncodeTask& task) {
     return task.input ? Status::Ok : Status::Failed;
 }
 
+/// Writes the packets of a picture and passes the task to the queue.
 Status EncodeSession::Submit(std::unique_ptr<EncodeTask> task) {
     Status status = ChooseInput(*task);
     if (status == Status::Ok) {
@@ -419,12 +461,15 @@ Status EncodeSession::Submit(std::unique_ptr<EncodeTask> task) {
     return run_->queue.Submit(std::move(task));
 }
 
+/// Writes the packets of a task: the configuration that is due, and for a picture its headers, surfaces and
+/// the command to encode it.
 void EncodeSession::Write(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
     WriteConfiguration(packets);
     const bool isPicture = task.GetKind() == EncodeTask::Kind::Picture;
     if (interface_.tuning) {
-        // What is said about copies comes with each of them, and is taken back with the next picture.
+        // The engine was told the format that the application has announced. For a converted copy it is told
+        // the stream's format instead, and with the next picture the other one again.
         const bool isOfOtherKind = task.isConverted && run_->table.HasOtherKind();
         if (isOfOtherKind) Properties().Sent().OnChange(ConfigPart::TuningTable);
         if (isPicture || !run_->copiesInput) {
@@ -443,10 +488,11 @@ void EncodeSession::Write(EncodeTask& task) {
     packets.Write(Packet::Encode);
 }
 
+/// Writes where the rings for reports and output lie. Reports get longer if statistics are logged.
 void EncodeSession::WriteRings(PacketBuilder& packets) const {
     const EncodeRings& rings = run_->rings;
     const EncodeRings::Sizes& sizes = rings.GetSizes();
-    if (place_.packets == PacketEngine::Interface106) {
+    if (engine_.packets == PacketEngine::Interface106) {
         using Ring = packet::Ring106;
         packets.Write(Packet::FeedbackRing, Ring{.size = sizes.records},
                       {{&Ring::address, rings.Feedback()}});
@@ -469,9 +515,10 @@ void EncodeSession::WriteRings(PacketBuilder& packets) const {
                   {{&packet::OutputRing::address, rings.Output()}});
 }
 
+/// Submits a task; the queue calls this when the engine has space for its output. The engine may not get the
+/// task even if this succeeds: then `OnMissed` has taken care of it.
 Status EncodeSession::Send(EncodeTask& task) {
-    // What graphics and the engine share: the picture, unless that is a copy, all copies, and what the engine
-    // reads or writes where it lies.
+    // List the surfaces that graphics uses, too: the picture, copies, and further ones of the application.
     std::array<VideoSurface*, 1 + EncodeTask::kMostCopies + EncodeTask::kMostInPlace> surfaces{};
     size_t count = 0;
     const auto add = [&](VideoSurface* surface) {
@@ -485,15 +532,18 @@ Status EncodeSession::Send(EncodeTask& task) {
     const auto notify = [&] {
         if (run_->worker) run_->worker->Push(task.Number());
     };
-    if (task.IsBroken()) {  // it needs what was lost meanwhile
+    // A picture that refers to a lost one isn't submitted at all.
+    if (task.IsBroken()) {
         task.GiveUp();
         if (task.GetKind() == EncodeTask::Kind::Picture) notify();
         return Status::Ok;
     }
-    // A task that has waited goes with the next poll, for which applications may await a notice.
+    // If this fails for a task that has waited in the queue, the next poll tries again. Call back, as the
+    // application may only poll after that.
     Undo undo([&] {
         if (task.Number() <= run_->lastPicture) notify();
     });
+    // Leave out surfaces that the application has destroyed while the task waited.
     PacketBuilder& packets = task.Packets();
     for (const auto& [packet, surface] : task.inPlace) {
         if (!surface) packets.DisablePacket(packet);
@@ -507,11 +557,12 @@ Status EncodeSession::Send(EncodeTask& task) {
         if (isWritten && surface) surface->MarkWritten();
     }
     run_->context->lastSent = task.Number();
-    if (submitter_.MissesLast() && task.GetKind() != EncodeTask::Kind::End) Miss(task);
+    if (submitter_.MissesLast() && task.GetKind() != EncodeTask::Kind::End) OnMissed(task);
     if (task.GetKind() == EncodeTask::Kind::Picture) notify();
     return Status::Ok;
 }
 
+/// Submits a command about which the engine doesn't report.
 Status EncodeSession::SendUntracked(Packet work) {
     PacketBuilder packets(dialect_);
     packets.Begin({.sessionBuffer = run_->sessionBuffer->MainPlane(), .streamId = stream_.Id()});
@@ -520,30 +571,36 @@ Status EncodeSession::SendUntracked(Packet work) {
     return status == Status::Ok ? submitter_.Send(packets.Words(), packets.Addresses(), {}) : status;
 }
 
+/// Decides what a polled output means for the stream.
 EncodeSession::Fate EncodeSession::FateOf(TaskProgress progress, const EncodeOutput& output) const {
     if (output.task == run_->startTask) return Fate::SessionLost;
     if (output.isBroken) return Fate::Broken;
-    // Rate control may leave out any picture but those with which decoders begin.
+    // Rate control may skip pictures, but not random access points: one without data is lost.
     const bool isLost = progress == TaskProgress::Failed || (output.isSkipped && output.picture.isEntry);
     if (!isLost) return Fate::Good;
-    const bool isNews = run_->startTask == 0 && run_->startState != StartState::Confirmed;
-    return isNews || run_->startState == StartState::Doubted ? Fate::SessionLost : Fate::Lost;
+    // If the engine doesn't report about the session's start, a lost first picture means that it was lost. So
+    // does a second lost picture in a row.
+    const bool isStartMissing = run_->startTask == 0 && run_->startState != StartState::Confirmed;
+    return isStartMissing || run_->startState == StartState::Doubted ? Fate::SessionLost : Fate::Lost;
 }
 
+/// Has all pictures in the queue fail, and restarts the stream with the next one.
 void EncodeSession::BreakOff(Fate fate) {
     run_->queue.ForEach([](EncodeTask& task) {
         if (task.GetKind() == EncodeTask::Kind::Picture) task.Break();
     });
-    BeginStreamAnew(fate);
+    RestartStream(fate);
 }
 
-void EncodeSession::BeginStreamAnew(Fate fate) {
+/// Has the next picture be an IDR picture with the whole configuration.
+void EncodeSession::RestartStream(Fate fate) {
     Properties().Sent().OnLoss();
     BeginAnew();
     run_->startState = fate == Fate::SessionLost ? StartState::Lost : StartState::Doubted;
 }
 
-void EncodeSession::Miss(EncodeTask& task) {
+/// Handles a task that never reached the engine: it fails, and so do the pictures that wait behind it.
+void EncodeSession::OnMissed(EncodeTask& task) {
     run_->loss = FateOf(TaskProgress::Failed, {.task = task.Number()});
     run_->lastMissed = task.Number();
     task.GiveUp();
@@ -552,31 +609,36 @@ void EncodeSession::Miss(EncodeTask& task) {
     });
 }
 
+/// Restarts the stream if anything was lost since the last picture, and the session if that was lost, too.
 Status EncodeSession::Recover() {
-    if (run_->loss) BeginStreamAnew(*std::exchange(run_->loss, std::nullopt));
+    if (run_->loss) RestartStream(*std::exchange(run_->loss, std::nullopt));
     if (run_->startState != StartState::Lost) return Status::Ok;
     bool hasOutputs = false;
     run_->queue.ForEach([&](const EncodeTask& task) {
         hasOutputs |= task.GetKind() == EncodeTask::Kind::Picture && !task.IsBroken();
     });
-    if (hasOutputs) {  // a new session would write over them, and they will show whether it needs one
+    // Not while output of other pictures is to come: a new start would overwrite it, and it shows whether the
+    // engine still knows the session.
+    if (hasOutputs) {
         run_->startState = StartState::Doubted;
         return Status::Ok;
     }
-    return StartEngineAnew();
+    return RestartEngine();
 }
 
 TaskProgress EncodeSession::Poll(EncodeOutput& output) {
-    if (kept_.empty()) return run_ ? PollEngine(output) : TaskProgress::Waiting;
-    const Kept& oldest = kept_.front();
+    // First comes what was kept when the session stopped.
+    if (keptOutputs_.empty()) return run_ ? PollEngine(output) : TaskProgress::Waiting;
+    const KeptOutput& oldest = keptOutputs_.front();
     const TaskProgress progress = oldest.progress;
     output = oldest.output;
-    taken_ = std::move(kept_.front().data);
+    taken_ = std::move(keptOutputs_.front().data);
     output.data = taken_;
-    kept_.pop_front();
+    keptOutputs_.pop_front();
     return progress;
 }
 
+/// Polls the queue, and restarts the stream if a picture was lost.
 TaskProgress EncodeSession::PollEngine(EncodeOutput& output) {
     for (;;) {
         const TaskProgress progress = run_->queue.Poll(output);
@@ -587,19 +649,21 @@ TaskProgress EncodeSession::PollEngine(EncodeOutput& output) {
         } else if (fate != Fate::Broken) {
             BreakOff(fate);
         }
-        run_->queue.Dispatch();  // unless what waits has just become useless
+        // After `BreakOff`, so that pending pictures of a broken stream aren't encoded.
+        run_->queue.Dispatch();
         if (fate == Fate::Good) return progress;
-        // A picture fails once, with its last piece.
+        // Report each lost picture once, with its last piece, and don't report the session's start.
         const bool isOver = progress == TaskProgress::Failed || output.isLast;
         if (isOver && output.task != run_->startTask) return TaskProgress::Failed;
     }
 }
 
+/// Gets an optional surface for the engine: the application's own, or a copy if the task has to wait.
 VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t property) const {
-    if (dialect_.FormOf(packet).bytes == 0 || Properties().Wide(property) == 0) return nullptr;
+    if (dialect_.FormOf(packet).bytes == 0 || Properties().Value64(property) == 0) return nullptr;
     VideoSurface* const surface = FindSurface(property);
-    // The engine isn't told how large a picture is: it takes all for as large as those that it codes. What it
-    // writes has the stream's samples.
+    // Packets don't have the size of these pictures: they have to be as large as the stream's. What the
+    // engine writes has the stream's sample format.
     const bool isWritten = packet == Packet::WrittenPicture;
     const bool isPicture = isWritten || packet == Packet::ReadPicture;
     const auto isOfStream = [isEightBits = FormatOfStream() == SurfaceFormat::NV12](SurfaceFormat format) {
@@ -612,18 +676,20 @@ VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t
     }
     const SurfaceFormat format = surface->GetFormat();
     const bool canBeCopied = IsPlainRgb(format) || IsTwoPlane420(format);
-    const bool isReadable = IsLaidOutForEngines(*surface);  // it isn't told of tiles there
+    const bool isReadable = IsLaidOutForEngines(*surface);  // these packets have no field for a tiled layout
     if (isWritten || packet == Packet::WrittenBuffer || !canBeCopied) {
         if (!isReadable) task.Packets().Refuse();
         task.inPlace.push_back({packet, surface});
         return surface;
     }
+    // A copy is needed if the task has to wait, as the application may change the surface meanwhile.
     if (isReadable && run_->queue.HasRoomFor(task)) return surface;
     VideoSurface* const copy = task.Keep(run_->copies.Make(*surface));
     if (!copy) task.Packets().Refuse(Status::Failed);
     return copy;
 }
 
+/// Writes the packets for all optional surfaces.
 void EncodeSession::WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const {
     PacketBuilder& packets = task.Packets();
     WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, properties.reconstructed));
@@ -637,7 +703,6 @@ void EncodeSession::WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces
         writesBuffer ? UseSurface(task, Packet::WrittenBuffer, properties.writtenBuffer) : nullptr);
 }
 
-/// What a part reads makes it due later.
 void EncodeSession::WatchTuning() {
     PacketBuilder unused(dialect_);
     WriteTuning(unused, PropertyReader(Properties(), ConfigPart::Tuning));

@@ -24,29 +24,34 @@
 
 namespace mmd {
 
-/// A stream that a packet engine codes, picture by picture. What depends on the codec is the derived class's:
-/// it reads the properties and writes packets into the task of each picture.
+/// A session that encodes a stream, picture by picture. This class runs the engine and handles what gets
+/// lost; a derived class for each codec and interface reads the properties, decides about the pictures and
+/// writes their packets.
+///
+/// The application calls `Start`, then `Encode` for each picture and `Poll` for the output, and `Stop`. Each
+/// picture is an `EncodeTask` in an `EncodeTaskQueue`.
 class EncodeSession : public PropertySession {
 public:
-    /// The properties that name the surfaces besides the picture, or say whether there is one.
+    /// Numbers of the properties for optional surfaces besides the picture.
     struct FurtherSurfaces {
         uint8_t reconstructed, readPicture, readBuffer;
         uint8_t qpMapMode, qpMap;
         uint8_t writesBuffer, writtenBuffer;
     };
-    /// What the interfaces differ in.
+    /// What differs between the encoder interfaces.
     struct Interface {
         SessionProperties::Description properties;
         RateProperties rates;
         std::optional<TuningProperties> tuning{};
-        uint8_t width, height, inputPicture;  ///< properties
+        uint8_t width, height, inputPicture;  ///< numbers of properties, as is `sessionWord`
         std::optional<FurtherSurfaces> furtherSurfaces{};
         std::optional<uint8_t> sessionWord{};
-        uint32_t rightAtFirst = 0;  ///< parts of the configuration that the engine needs once they change
+        /// Parts of the configuration for which the engine's own values hold until they change.
+        uint32_t rightAtFirst = 0;
         bool codesHevc = false;
-        const char* logName = nullptr;  ///< null: nobody wants a log
+        const char* logName = nullptr;  ///< file for the engine's statistics; null: none
 
-        /// With the numbers that an interface's property list has for them.
+        /// From `P`, the list of an interface's property numbers.
         template <class P>
         static Interface Of(const SessionProperties::Description& properties) {
             Interface all{.properties = properties,
@@ -69,92 +74,95 @@ public:
             return all;
         }
     };
-    /// Where a session runs.
-    struct Place {
-        PacketEngine packets;
-        EngineKind engine;
-        uint32_t instance = 0;
+    /// The engine that a session runs on.
+    struct EngineInstance {
+        PacketEngine packets;  ///< the form of its packets
+        EngineKind kind;
+        uint32_t instance = 0;  ///< GPUs may have several engines of a kind
     };
-    /// The place of the encode engine's instance, or of the decode engine where there is no other.
-    static std::optional<Place> PlaceOf(GpuDevice& device, uint32_t instance);
+    /// The newer encode engine with that number, or the decode engine on GPUs without any. Empty: none.
+    static std::optional<EngineInstance> FindEngine(GpuDevice& device, uint32_t instance);
 
-    EncodeSession(GpuDevice& device, const Interface& description, const Place& place);
+    EncodeSession(GpuDevice& device, const Interface& description, const EngineInstance& engine);
     ~EncodeSession() override;
 
-    /// Opens the engine. `onPicture` is called whenever it has coded one, on a thread of its own.
+    /// Opens the engine. `onPicture` is called on another thread whenever a picture is encoded.
     Status Open(std::function<void()> onPicture = {});
 
     Status Start() override;
-    /// What was coded until then stays to be polled.
+    /// Waits for the pictures that were accepted. Their output can still be polled.
     void Stop() override;
 
-    /// Codes the picture that the properties name, and tells its number. A failure leaves everything as it
-    /// was. `Busy`: too many pictures wait for the engine, or for somebody who polls.
+    /// Encodes the picture that the properties describe. `number` receives the task's number, by which the
+    /// output can be told. After a failure everything is as before. `Busy`: too many pictures wait for the
+    /// engine, or for the application to poll.
     Status Encode(uint32_t& number);
-    /// The next piece of the stream. It stays as it is until the next call. `Failed`: a picture that was
-    /// accepted doesn't come, since the engine has lost it or one before it.
+    /// Gets the next piece of the stream, which is valid until the next call. `Failed`: the engine has lost a
+    /// picture that was accepted, or one that it refers to.
     TaskProgress Poll(EncodeOutput& output);
 
-    /// A parameter set, with the properties as they are. Empty when the codec has no such.
+    /// Writes a parameter set from the present properties. Empty if the codec has no such set.
     virtual std::optional<NalUnit> ParameterSet(HeaderUnit unit) = 0;
-    /// What the parameter sets tell about showing the pictures. To be changed while the session is idle.
+    /// The VUI that the application has set. It can be changed while the session is idle.
     VideoUsability& Usability() { return usability_; }
-    /// Weighs speed against quality: 0 fast, 5, 10 good.
+    /// Chooses between speed and quality: 0 fast, 5 medium, 10 good.
     virtual ClientStatus SetPreset(uint32_t level);
-    /// What bright displays need to know, of one of two kinds.
+    /// Sets HDR metadata. `kind`: a `PropertyDisplayMetadata::Kind`. `onlyAtEntries`: only random access
+    /// points have it, not each picture.
     virtual ClientStatus SetDisplayMetadata(uint32_t kind, ClientRecord values, bool onlyAtEntries);
 
 protected:
-    // The codec's part, in the order in which it is called.
+    // What derived classes do, in the order in which it is called.
 
-    /// Lines of the application's pictures for each one that is coded. A field has every second.
+    /// 2 if each picture is a field: the surfaces hold frames, with twice the lines.
     virtual uint32_t LinesPerRow() const { return 1; }
-    /// The memory that the stream needs, with the properties as they are.
+    /// The sizes of the rings for output and reports.
     virtual EncodeRings::Sizes RingSizes() const = 0;
-    /// Takes over what stays the same while the session runs, and lays the references out.
+    /// Begins a stream: keeps properties that are fixed while the session runs, and creates the memory for
+    /// references.
     virtual Status BeginStream() = 0;
-    /// Writes the parts of the configuration that are due.
+    /// Writes the parts of the configuration that the engine lacks.
     virtual void WriteConfiguration(PacketBuilder& packets) = 0;
-    /// Decides what the picture becomes: fills `task.picture` and writes its headers and references.
+    /// Decides about the picture's type and references, fills `task.picture`, and writes its headers.
     virtual void WriteHeaders(EncodeTask& task) = 0;
-    /// How hard the engine searches, as the application's properties say.
+    /// Writes the values that control how thoroughly the engine searches.
     virtual void WriteTuning(PacketBuilder& packets, const PropertyReader& read) = 0;
-    /// Writes which pictures and buffers the engine reads and writes. `task.input` is the picture to code.
+    /// Writes the packet for the picture to encode, `task.input`.
     virtual void WritePicture(EncodeTask& task) = 0;
-    /// All that `WriteHeaders` changes is one value: kept before a picture, and put back when the picture is
-    /// refused, wherever that happens.
+    /// Saves and restores what `WriteHeaders` changes, for pictures that are refused afterwards.
     virtual void KeepState() = 0;
     virtual void RestoreState() = 0;
-    /// Decoders can begin with the next picture, which needs none before it.
+    /// Has the next picture restart the stream with an IDR picture.
     virtual void BeginAnew() = 0;
 
     GpuDevice& Device() const { return device_; }
     const PacketDialect& Dialect() const { return dialect_; }
-    uint32_t Instance() const { return place_.instance; }
-    /// A surface besides the picture that the engine is to read or write, as `packet` says. Null when there
-    /// is none or the engine has no such packet; one that has ended or is too small refuses the picture.
+    uint32_t Instance() const { return engine_.instance; }
+    /// Gets an optional surface for the engine from a property, or a copy of it. `packet`: what the engine
+    /// uses it for. Null if there is none, or if the engine has no such packet. A surface that the
+    /// application has destroyed, or that is too small, refuses the picture.
     VideoSurface* UseSurface(EncodeTask& task, Packet packet, uint8_t property) const;
-    /// The engine's own tuning is right until one of its properties changes. For constructors of codecs that
-    /// have such properties.
+    /// Registers the tuning properties, so that the tuning is sent once one of them changes; until then the
+    /// engine's own values hold. For constructors of derived classes.
     void WatchTuning();
-    /// The tuning when it is due, which stands for a preset; else the preset when that is due.
+    /// Writes the tuning if it is due, otherwise the preset if that is due.
     void WriteTuningOrPreset(PacketBuilder& packets);
-    /// Memory for reconstructed pictures, kept until the session stops.
+    /// Creates the memory for reconstructed pictures, which `Pool` describes. Stopping frees it.
     Status CreateReferences(const PoolNeeds& needs);
     const ReferencePool& Pool() const { return pool_; }
     const EncodeRates& Rates() const { return rates_; }
-    /// For encode engines: rings for pictures of that many bytes.
+    /// The sizes of the rings for coded pictures of up to `pictureBytes`, as the settings say.
     EncodeRings::Sizes RingSizesFor(uint64_t pictureBytes, uint32_t recordsPerPicture) const;
     const EncodeRings::Sizes& Rings() const;
-    /// What the application has said, and what is known besides.
+    /// The VUI for the stream: what the application has set, completed with the frame rate and, for RGB
+    /// input, with the colours of its conversion.
     VideoUsability UsabilityOfStream() const;
 
 private:
-    /// All that exists only while the session runs.
     struct Run;
-    struct PictureKinds;
-    /// An output that nobody had taken when the session stopped.
-    struct Kept {
+    struct SeenFormats;
+    /// An output that wasn't polled before the session stopped.
+    struct KeptOutput {
         TaskProgress progress;
         EncodeOutput output;
         std::vector<std::byte> data;
@@ -164,60 +172,51 @@ private:
 
     Status StartRun();
     Status StartEngine();
-    /// The engine has lost the session's start.
-    Status StartEngineAnew();
+    Status RestartEngine();
     platform::ms LongestWait() const;
     void EndRun();
     void KeepOutputs();
     void StopEngine();
     TaskProgress PollEngine(EncodeOutput& output);
-    /// Of the largest blocks into which the codec divides pictures.
     uint32_t BlockSize() const;
-    /// What the engine will have to do in a second, so that it gets the clocks for it.
-    void TellWorkload();
+    void ReportWorkload();
     void Write(EncodeTask& task);
     void WriteRings(PacketBuilder& packets) const;
     void WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const;
     EncodeTiming TimingOfRate() const;
     std::optional<VideoUsability::ChromaLocation> LocationOfRgb() const;
-    void NoteKind(SurfaceFormat format);
+    void NoteFormat(SurfaceFormat format);
     bool HoldsPicture(const VideoSurface& surface, uint32_t linesPerRow) const;
-    /// Of the samples that the engine codes. Where it takes copies only, they are in it.
     SurfaceFormat FormatOfStream() const;
-    /// In which the engine has to get a picture.
     SurfaceFormat FormatToRead(SurfaceFormat format) const;
     Status ChooseInput(EncodeTask& task);
     Status Submit(std::unique_ptr<EncodeTask> task);
     Status Send(EncodeTask& task);
     Fate FateOf(TaskProgress progress, const EncodeOutput& output) const;
-    /// Pictures on their way are broken, and the next one begins the stream once more.
     void BreakOff(Fate fate);
-    void BeginStreamAnew(Fate fate);
-    /// The engine hasn't got the task, which may have pictures behind it that wait for room.
-    void Miss(EncodeTask& task);
-    /// Sees to what got lost since the last picture.
+    void RestartStream(Fate fate);
+    void OnMissed(EncodeTask& task);
     Status Recover();
-    /// A task that the engine doesn't report about.
     Status SendUntracked(Packet work);
 
     GpuDevice& device_;
     const Interface interface_;
-    const Place place_;
-    const PacketDialect& dialect_;
-    const EngineMemory memory_;
+    const EngineInstance engine_;
+    const PacketDialect& dialect_;  ///< the engine's form of packets
+    const EngineMemory memory_;     ///< how its buffers are allocated
     const EncodeRates rates_;
     EncodeStream stream_;
     EncodeSubmitter submitter_;
     std::function<void()> onPicture_;
     std::optional<EncodeLog> log_;
-    VideoUsability usability_;
+    VideoUsability usability_;  ///< as the application has set it
     Packet preset_ = Packet::SecondPreset;
-    OwnedSurface references_;
+    OwnedSurface references_;  ///< the reconstructed pictures; `pool_` says where they lie
     ReferencePool pool_;
-    std::unique_ptr<Run> run_;
-    uint32_t nextTask_ = 1;  ///< numbers go on behind a pause
-    std::deque<Kept> kept_;
-    std::vector<std::byte> taken_;  ///< of the last one that was polled
+    std::unique_ptr<Run> run_;  ///< null while the session is idle
+    uint32_t nextTask_ = 1;     ///< the first number of the next run
+    std::deque<KeptOutput> keptOutputs_;
+    std::vector<std::byte> taken_;  ///< data of the kept output that was polled last
 };
 
 }  // namespace mmd

@@ -11,9 +11,11 @@
 namespace mmd {
 namespace {
 
+/// The instance that has limits and memory of its own.
 constexpr uint32_t kSecondInstance = 2;
 
-/// Order counts need more bits the more pictures come in another order than they are shown.
+/// log2_max_pic_order_cnt_lsb_minus4, by the number of B pictures between others: the more pictures are
+/// reordered, the larger the range of the POC.
 uint32_t OrderRangeFor(uint32_t reordered) {
     constexpr uint32_t kLeastBits = 4, kMostBits = 16;
     if (reordered == 0) return 1;
@@ -24,17 +26,17 @@ uint32_t OrderRangeFor(uint32_t reordered) {
 
 }  // namespace
 
-EncodeSession::Interface H264Session::InterfaceFor(GpuDevice& device, const Place& place) {
+EncodeSession::Interface H264Session::InterfaceFor(GpuDevice& device, const EngineInstance& engine) {
     const auto& config = device.Get<EncodeConfig>();
     Interface all =
-        Interface::Of<H264Property>(H264Property::Describe(config, place.instance == kSecondInstance));
+        Interface::Of<H264Property>(H264Property::Describe(config, engine.instance == kSecondInstance));
     all.tuning->choose = ChooseH264Table;
     if (config.logDumpEnabled) all.logName = "kelh264_log.txt";
     return all;
 }
 
-H264Session::H264Session(GpuDevice& device, const Place& place)
-    : EncodeSession(device, InterfaceFor(device, place), place) {
+H264Session::H264Session(GpuDevice& device, const EngineInstance& engine)
+    : EncodeSession(device, InterfaceFor(device, engine), engine) {
     H264Property::Limit(Properties(), device.Get<EncodeConfig>());
     WatchTuning();
 }
@@ -46,7 +48,7 @@ void H264Session::BeginAnew() {
 void H264Session::KeepState() {
     if (auto* const frames = std::get_if<H264Frames>(&*state_.references))
         frames->KeepLongTermMark(Request());
-    kept_ = state_;
+    savedState_ = state_;
 }
 
 FrameSize H264Session::SizeOfFrames() const {
@@ -58,6 +60,7 @@ FrameSize H264Session::SizeOfFrames() const {
     return size;
 }
 
+/// The parameter sets for the present properties.
 H264ParameterSets H264Session::Sets() const {
     const SessionProperties& values = Properties();
     const FrameSize size = SizeOfFrames();
@@ -69,7 +72,7 @@ H264ParameterSets H264Session::Sets() const {
         .constraints = values.Value(kConstraintFlags),
         .level = LevelOfStream(),
         .orderCountType = values.Value(kPocType),
-        // Whoever counts frames on over a gap has to know their order, too, or he doesn't show them.
+        // Decoders that count frame_num over a gap also need an unambiguous POC, or don't show the frames.
         .log2MaxOrderCountLsbMinus4 = std::max(OrderRangeFor(reordered), numberBits - 4),
         .frameNumberBits = numberBits,
         .referenceFrames = ReferenceFrames(),
@@ -93,24 +96,27 @@ uint32_t H264Session::LevelOfStream() const {
     LevelNeeds needs{.columns = size.width / kMacroblock,
                      .rows = size.height / kMacroblock * LinesPerRow(),
                      .storedFrames = ReferenceFrames()};
-    // Some applications have reasons to sign fast films as slower ones.
+    // Without a level from the application, choose one by frame rate and bit rate. With one, only the size
+    // counts: some applications signal a lower level on purpose.
     if (!values.IsChosen(kLevel)) {
         const auto [pictures, seconds] = Rates().HighestFrameRate();
         needs.secondMacroblocks =
             DivideUp(uint64_t{needs.columns} * needs.rows * pictures, uint64_t{seconds} * LinesPerRow());
-        // Without control nobody knows the rate of bits. Decoders of the high profile take a quarter more.
+        // Without rate control, the bit rate isn't known. The High profile allows 1.25 times as much.
         constexpr uint32_t kHighProfile = 100;
         const uint32_t bits = values.Value(kRateControlMethod) != 0 ? Rates().HighestBitrate() : 0;
         needs.bitrate = values.Value(kProfile) == kHighProfile ? bits / 5 * 4 : bits;
     }
     if (const uint32_t enough = LevelFor(needs, level); enough != 0) return enough;
+    // Else the highest level, whatever the frame rate.
     constexpr uint32_t kHighest = 52;
     needs.secondMacroblocks = 0;
     return LevelFor(needs, kHighest);
 }
 
+/// max_num_ref_frames.
 uint32_t H264Session::ReferenceFrames() const {
-    // A field refers to one of the frame before its own.
+    // Each field refers to one in the previous frame, and the current frame counts as well.
     const uint32_t least = Properties().Value(kFieldCoding) != 0 ? 2 : 0;
     return std::max(Properties().Value(kNumRefFrames), least);
 }
@@ -123,6 +129,7 @@ std::optional<NalUnit> H264Session::ParameterSet(HeaderUnit unit) {
 
 EncodeRings::Sizes H264Session::RingSizes() const {
     const FrameSize size = SizeOfFrames();
+    // Only generation C returns a picture in several pieces.
     const bool hasSlices = Dialect().Engine() == PacketEngine::GenerationC;
     return RingSizesFor(uint64_t{size.width} * size.height * 3 / 2,
                         hasSlices ? Properties().Value(kOutputsPerPicture) : 1);
@@ -144,17 +151,20 @@ H264ReferenceSettings H264Session::ReferenceSettings() const {
                         .overlaps = values.Value(kDeblockingDisabled) == 0}};
 }
 
+/// Writes the parameter sets for the session, and creates the references. Refuses what decoders couldn't
+/// decode.
 Status H264Session::BeginStream() {
-    // Properties can be asked for everywhere, but only encode engines know the codec.
+    // The decode engine doesn't encode H.264. The session exists so that properties can be read.
     if (Dialect().IsDecodeEngine()) return Status::NotSupported;
     H264ParameterSets& sets = state_.sets;
     sets = Sets();
     if (sets.level == 0) return Status::NotSupported;
-    // No player takes such streams for what they are.
+    // The Baseline profile has no CABAC and no fields: players couldn't decode the stream.
     if (sets.profile == kH264Baseline && (sets.usesCabac || !sets.framesOnly)) return Status::NotSupported;
     state_.sequenceSet = WriteH264SequenceSet(sets);
     pictureSet_ = WriteH264PictureSet(sets);
     repeatMode_ = Properties().Value(kHeaderRepeatMode);
+    // If the session has run before, continue its idr_pic_id.
     H264ReferenceSettings settings = ReferenceSettings();
     if (state_.references) {
         settings.firstIdrId =
@@ -164,18 +174,21 @@ Status H264Session::BeginStream() {
         state_.references = H264Fields(settings);
         return CreatePool(H264Fields::kPlaces);
     }
-    // More pictures than decoders keep would break the stream.
+    // The pattern and the long-term references must not need more frames than max_num_ref_frames allows.
     const uint32_t places = H264Frames::PlacesFor(settings);
     if (places > sets.referenceFrames + 1) return Status::NotSupported;
     state_.references = H264Frames(settings, Properties().Value(kActiveTemporalLayers));
     return CreatePool(places);
 }
 
+/// Creates the memory for that many reconstructed pictures, and for what the engine keeps beside them.
 Status H264Session::CreatePool(uint32_t pictures) {
     const auto& config = Device().Get<EncodeConfig>();
     PoolNeeds needs{.size = SizeOfFrames(), .pictures = pictures};
     needs.hasSmaller = needs.size.analysis != 0;
     if (config.canPreEncode && Properties().Value(kPreEncodeMode) != 0) {
+        // Pre-encoding has a 32-bit value for each macroblock, and four for each one of a picture of a
+        // quarter of the width and height. For frames, both counts are rounded up to a multiple of 4.
         needs.hasSmaller = true;
         const uint64_t step = state_.sets.framesOnly ? 4 : 1;
         const auto blocksOf = [step](uint32_t width, uint32_t height) {
@@ -226,6 +239,7 @@ void H264Session::WriteConfiguration(PacketBuilder& packets) {
 }
 
 void H264Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
+    // Only the engine knows these values. From level 3.1 on, it expects three more bits in one of them.
     constexpr uint32_t kFirstMode = 4, kFirstWithVectors = 31, kVectorBits = 0x70;
     packets.Write(Packet::EncodeMode,
                   packet::EncodeMode{.mode = read(kTuning58) + kFirstMode, .flag = read(kTuning80)});
@@ -236,6 +250,7 @@ void H264Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read
                               read(kTuning85), read(kTuning86), read(kTuning87), read(kTuning88)});
 }
 
+/// What the properties ask of the next picture.
 H264PictureRequest H264Session::Request() const {
     const SessionProperties& values = Properties();
     auto field = H264SliceHeader::Field::None;
@@ -253,6 +268,8 @@ H264PictureRequest H264Session::Request() const {
             .field = field};
 }
 
+/// Before an IDR picture: writes a new SPS if the stream's timing, colours or level have changed. False if
+/// not.
 bool H264Session::RenewSequenceSet() {
     const VideoUsability& told = state_.sets.usability;
     const H264ParameterSets sets = Sets();
@@ -265,8 +282,9 @@ bool H264Session::RenewSequenceSet() {
     return true;
 }
 
+/// Writes the access unit delimiter and, if `repeatsSets`, SPS and PPS.
 void H264Session::WriteUnits(EncodeTask& task, bool repeatHeaders) {
-    // The engine puts the units in front of frames only.
+    // The engine only puts units in front of frames. Those of fields go in front of its output.
     const auto write = [&](HeaderUnit kind, const NalUnit& unit) {
         if (state_.sets.framesOnly) {
             task.Packets().WriteHeaderUnit(kind, unit.Bytes());
@@ -281,6 +299,7 @@ void H264Session::WriteUnits(EncodeTask& task, bool repeatHeaders) {
     write(HeaderUnit::PictureSet, pictureSet_);
 }
 
+/// Decides about the picture, and writes its parameter sets, SEI messages and slice header.
 void H264Session::WriteHeaders(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
     const H264PictureRequest request = Request();
@@ -297,7 +316,7 @@ void H264Session::WriteHeaders(EncodeTask& task) {
                     .longTermMask = picture_.longTermMask};
 
     constexpr uint32_t kEachPeriod = 1, kEachIdr = 2;
-    // Somebody may be waiting for a picture that the application asks for, to join the stream there.
+    // A requested IDR picture always has parameter sets, as a player may join the stream there.
     const bool isRepeatPoint =
         picture_.isRequestedIdr ||
         (repeatMode_ == kEachPeriod && (picture_.startsRefresh || picture_.recoveryFrameCount)) ||
@@ -312,6 +331,7 @@ void H264Session::WriteHeaders(EncodeTask& task) {
         const NalUnit prefix = WriteH264Prefix(slice.isIdr, slice.isReference, picture_.temporalLayer);
         packets.WriteHeaderUnit(HeaderUnit::Prefix, prefix.Bytes());
     }
+    // Complete the slice header with what the properties say.
     const SessionProperties& values = Properties();
     slice.cabacInitIdc = values.Value(kCabacInitIdc);
     slice.deblockingDisabled = values.Value(kDeblockingDisabled) != 0;
@@ -327,6 +347,7 @@ void H264Session::WriteHeaders(EncodeTask& task) {
     WriteReferencePool(packets, Pool());
 }
 
+/// Writes the input picture and what it refers to.
 void H264Session::WritePicture(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
     WriteInputPicture(packets, *task.input,
@@ -334,6 +355,8 @@ void H264Session::WritePicture(EncodeTask& task) {
                        .outputBytes = Rings().pictureBytes,
                        .reference = picture_.reference.place,
                        .place = picture_.place});
+    // The engine's codes for fields: 0 frame, 1 top, 2 bottom; and for their layout in the surface: 1 one
+    // field below the other, 2 line by line.
     const auto field = static_cast<uint32_t>(picture_.slice.field);
     const uint32_t stacked = task.input->GetFormat() == SurfaceFormat::NV12Stacked ? 1 : 2;
     const uint32_t layout = field == 0 ? 0 : stacked;

@@ -12,10 +12,10 @@
 
 namespace mmd {
 
-/// An H.264 stream from the newer encode engines.
+/// A session that encodes H.264 on the newer encode engines: frames or, if the application wants it, fields.
 class H264Session final : public EncodeSession {
 public:
-    H264Session(GpuDevice& device, const Place& place);
+    H264Session(GpuDevice& device, const EngineInstance& engine);
 
     std::optional<NalUnit> ParameterSet(HeaderUnit unit) override;
 
@@ -23,7 +23,7 @@ private:
     using enum H264Property::Id;
     using References = std::variant<H264Frames, H264Fields>;
 
-    static Interface InterfaceFor(GpuDevice& device, const Place& place);
+    static Interface InterfaceFor(GpuDevice& device, const EngineInstance& engine);
 
     uint32_t LinesPerRow() const override { return Properties().Value(kFieldCoding) != 0 ? 2 : 1; }
     EncodeRings::Sizes RingSizes() const override;
@@ -33,12 +33,12 @@ private:
     void WriteTuning(PacketBuilder& packets, const PropertyReader& read) override;
     void WritePicture(EncodeTask& task) override;
     void KeepState() override;
-    void RestoreState() override { state_ = kept_; }
+    void RestoreState() override { state_ = savedState_; }
     void BeginAnew() override;
 
     FrameSize SizeOfFrames() const;
     H264ParameterSets Sets() const;
-    /// As the application says, unless decoders need more; 0 when none has enough.
+    /// The level to signal: the application's, or a higher one if the stream needs it. 0: none is enough.
     uint32_t LevelOfStream() const;
     uint32_t ReferenceFrames() const;
     H264ReferenceSettings ReferenceSettings() const;
@@ -49,16 +49,16 @@ private:
     /// An IDR picture may tell anew what has changed meanwhile. False if that is nothing.
     bool RenewSequenceSet();
 
-    /// What pictures change.
+    /// What changes from picture to picture, and is restored if one is refused.
     struct State {
         std::optional<References> references;
-        H264ParameterSets sets;
+        H264ParameterSets sets;  ///< what the stream has signalled last
         NalUnit sequenceSet;
     };
-    State state_, kept_;
+    State state_, savedState_;
     NalUnit pictureSet_;
     uint32_t repeatMode_ = 0;
-    H264Picture picture_;
+    H264Picture picture_;  ///< that is being written
 };
 
 }  // namespace mmd

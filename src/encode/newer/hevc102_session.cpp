@@ -24,14 +24,15 @@ EncodeSession::Interface DescribeInterface102(GpuDevice& device) {
 
 }  // namespace
 
-Hevc102Session::Hevc102Session(GpuDevice& device, const Place& place)
-    : HevcSession(device, DescribeInterface102(device), place, kIds102) {
+Hevc102Session::Hevc102Session(GpuDevice& device, const EngineInstance& engine)
+    : HevcSession(device, DescribeInterface102(device), engine, kIds102) {
     Hevc102Property::Limit(Properties(), device.Get<EncodeConfig>());
     WatchTuning();
 }
 
 bool Hevc102Session::HasTenBits() const { return Value(kHasTenBits) == 1; }
 
+/// Whether the engine first encodes a smaller copy of each picture, to plan its bits.
 bool Hevc102Session::PreEncodes() const {
     return Device().Get<EncodeConfig>().canPreEncode && Value(kPreEncodeMode) != 0;
 }
@@ -40,6 +41,7 @@ HevcParameterSets Hevc102Session::Sets() const {
     constexpr uint32_t kMostLayers = 4;
     HevcParameterSets sets = HevcSession::Sets();
     sets.hasTenBits = HasTenBits();
+    // With four layers, pictures refer up to 8 pictures back. Half of the POC's range has to be more.
     if (sets.layers == kMostLayers) sets.log2MaxOrderCountLsb = std::max(sets.log2MaxOrderCountLsb, 5u);
     sets.sampleAdaptiveOffset = Value(kSaoDisabled) == 0;
     sets.transformSkip = Device().Get<EncodeConfig>().generationD;
@@ -53,13 +55,16 @@ HevcReferences::Settings Hevc102Session::ReferenceSettings() const {
     return settings;
 }
 
+/// Bytes that pre-encoding needs in front of the reconstructed pictures.
 uint32_t Hevc102Session::StatisticsBytes() const {
     if (!PreEncodes()) return 0;
-    constexpr uint32_t kTreeBlock = 64, kBytesEach = 52;
+    // For each tree block of a picture of a quarter of the width and height, 52 values, and one for each of
+    // the picture itself. All have 32 bits.
+    constexpr uint32_t kTreeBlock = 64, kValuesEach = 52;
     const FrameSize size = SizeOfFrames();
     const uint32_t quarter = DivideUp(size.width / 4, kTreeBlock) * DivideUp(size.height / 4, kTreeBlock);
     const uint32_t blocks = DivideUp(size.width, kTreeBlock) * DivideUp(size.height, kTreeBlock);
-    return AlignUp((quarter * kBytesEach + AlignUp(blocks, 4u)) * 4, FrameSize::kPitchStep);
+    return AlignUp((quarter * kValuesEach + AlignUp(blocks, 4u)) * 4, FrameSize::kPitchStep);
 }
 
 bool Hevc102Session::WritesDelimiter() const { return Value(kInsertDelimiters) != 0; }
@@ -73,10 +78,11 @@ ClientStatus Hevc102Session::SetDisplayMetadata(uint32_t kind, ClientRecord valu
     return ClientStatus::Ok;
 }
 
+/// Writes the SEI messages with HDR metadata.
 void Hevc102Session::WriteInformation(EncodeTask& task) {
-    if (Dialect().Engine() == PacketEngine::GenerationB) return;  // which has no place for it
+    if (Dialect().Engine() == PacketEngine::GenerationB) return;  // which has no code for these messages
     const HevcReferences::Picture& picture = Picture();
-    // Pictures of upper layers may be dropped, and what they say with them.
+    // Pictures of upper temporal layers may be dropped, with all that comes with them.
     if (picture.layer != 0) return;
     const bool isEntry = picture.type == HevcPictureType::Idr || picture.type == HevcPictureType::Cra ||
                          picture.recoveryOrderCount;
@@ -90,6 +96,7 @@ void Hevc102Session::WriteInformation(EncodeTask& task) {
 EncodeRings::Sizes Hevc102Session::RingSizes() const {
     const FrameSize size = SizeOfFrames();
     const PacketEngine engine = Dialect().Engine();
+    // Only these engines return a picture in several pieces.
     const bool hasSlices = engine == PacketEngine::GenerationC || engine == PacketEngine::Decode;
     return RingSizesFor(uint64_t{size.width} * size.height * 3 / 2 * (HasTenBits() ? 2 : 1),
                         hasSlices ? Value(kOutputsPerPicture) : 1);
@@ -119,7 +126,9 @@ void Hevc102Session::WriteConfiguration(PacketBuilder& packets) {
     WriteTuningOrPreset(packets);
 }
 
+/// Writes the values that control how thoroughly the engine searches.
 void Hevc102Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
+    // Only the engines know what these values mean.
     const uint32_t mode = read(kTuning66);
     // The decode engine takes everything in one packet, encode engines only a part.
     const std::array<uint32_t, 27> all{mode == 3 ? 1u : mode, read(kTuning67),

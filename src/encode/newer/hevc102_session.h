@@ -7,18 +7,18 @@
 
 namespace mmd {
 
-/// An HEVC stream from the newer encode engines, or from the decode engine where there are none: that of
-/// `EncoderInterface::Hevc`, whose number is 102.
+/// A session that encodes HEVC on the newer encode engines, or on the decode engine of GPUs without them.
+/// Applications reach it through `EncoderInterface::Hevc`, whose number is 102.
 class Hevc102Session final : public HevcSession {
 public:
-    Hevc102Session(GpuDevice& device, const Place& place);
+    Hevc102Session(GpuDevice& device, const EngineInstance& engine);
 
     ClientStatus SetDisplayMetadata(uint32_t kind, ClientRecord values, bool onlyAtEntries) override;
 
 private:
     using enum Hevc102Property::Id;
 
-    /// A message about the film, which goes with every picture or only with those where players can begin.
+    /// An SEI message with HDR metadata. `onlyAtEntries`: it comes only with random access points.
     struct Message {
         NalUnit unit;
         bool onlyAtEntries = false;

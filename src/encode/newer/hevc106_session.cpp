@@ -22,23 +22,26 @@ EncodeSession::Interface DescribeInterface106(GpuDevice& device) {
 
 }  // namespace
 
-Hevc106Session::Hevc106Session(GpuDevice& device, const Place& place)
-    : HevcSession(device, DescribeInterface106(device), place, kIds106) {}
+Hevc106Session::Hevc106Session(GpuDevice& device, const EngineInstance& engine)
+    : HevcSession(device, DescribeInterface106(device), engine, kIds106) {}
 
 HevcReferences::Settings Hevc106Session::ReferenceSettings() const {
     HevcReferences::Settings settings = HevcSession::ReferenceSettings();
     settings.isInterface106 = true;
     settings.refresh.overlaps = true;
-    // Intra pictures behind the first are IDR pictures on request only. `kIdrInterval` changes nothing: 0
-    // would make the first one another kind, which is shown in a wrong order behind another recording.
+    // After the first picture, only requested intra pictures are IDR pictures, whatever `kIdrInterval` says.
+    // With 0 it would make even the first one a CRA picture, which would be shown in the wrong order after
+    // another recording in the same file.
     settings.idrInterval = 0;
     return settings;
 }
 
+/// Sets the tuning properties for a preset: 0 and 5 fast, 10 good.
 ClientStatus Hevc106Session::SetPreset(uint32_t level) {
+    // The tuning values for each preset. Only the engine knows what they mean.
     struct Row {
         uint8_t id;
-        std::array<uint8_t, 3> values;  // good pictures; fast, of large and of small pictures
+        std::array<uint8_t, 3> values;  // for good quality; for speed with large, and with small pictures
     };
     constexpr Row kRows[] = {
         {kTuning64, {2, 2, 2}},       {kTuning65, {0, 0, 0}},       {kTuning66, {1, 1, 1}},
@@ -56,7 +59,7 @@ ClientStatus Hevc106Session::SetPreset(uint32_t level) {
     const size_t column = level == kGood ? 0 : Value(kHeight) > kLargeRows ? 1 : 2;
     SessionProperties& properties = Properties();
     for (const auto& [id, values] : kRows) {
-        if (id >= kTuning107 && values[column] == 0) continue;  // stays as it is
+        if (id >= kTuning107 && values[column] == 0) continue;  // keeps the application's value
         PropertyValue value;
         properties.Get(id, value);
         value.value = values[column];
@@ -102,6 +105,7 @@ void Hevc106Session::WriteConfiguration(PacketBuilder& packets) {
 }
 
 void Hevc106Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
+    // Bit 0 of four values switches on a workaround for a fault with chroma.
     const uint32_t fix = Device().Get<Hevc106Config>().fixesChroma ? 1 : 0;
     packets.Write(
         Packet::HevcTuning,

@@ -5,11 +5,11 @@
 
 namespace mmd {
 
-/// An HEVC stream from the decode engine, through an interface of its own: that of
+/// A session that encodes HEVC on the decode engine, through its own interface
 /// `EncoderInterface::DecodeEngineHevc`, whose number is 106.
 class Hevc106Session final : public HevcSession {
 public:
-    Hevc106Session(GpuDevice& device, const Place& place);
+    Hevc106Session(GpuDevice& device, const EngineInstance& engine);
 
     ClientStatus SetPreset(uint32_t level) override;
 

@@ -12,6 +12,7 @@ namespace {
 constexpr uint32_t kTreeBlock = 64;
 constexpr std::array kSetKinds{HeaderUnit::VideoSet, HeaderUnit::SequenceSet, HeaderUnit::PictureSet};
 
+/// Writes one of the three parameter sets.
 NalUnit WriteSet(HeaderUnit kind, const HevcParameterSets& sets) {
     if (kind == HeaderUnit::VideoSet) return WriteHevcVideoSet(sets);
     return kind == HeaderUnit::SequenceSet ? WriteHevcSequenceSet(sets) : WriteHevcPictureSet(sets);
@@ -52,13 +53,15 @@ FrameSize HevcSession::SizeOfFrames() const {
     return size;
 }
 
-/// Who joins a stream that is refreshed bit by bit has to look ahead through a wave. And whoever has lost
-/// many pictures has to count on rightly, or he looks for those that are kept in another place.
+/// How many bits of the POC slices have. With intra refresh, players that join the stream look ahead through
+/// a wave. With long-term references, decoders that have lost many pictures still have to know the POC of the
+/// next one, or they look for these references in the wrong place. Both need many bits.
 uint32_t HevcSession::OrderBits() const {
     constexpr uint32_t kUsualBits = 4, kMostBits = 16;
     return Value(ids_.refreshMode) == 0 && Value(ids_.longTermSlots) == 0 ? kUsualBits : kMostBits;
 }
 
+/// The parameter sets for the present properties.
 HevcParameterSets HevcSession::Sets() const {
     const FrameSize size = SizeOfFrames();
     const auto offset = [this](uint8_t id) { return static_cast<int32_t>(Value(id)); };
@@ -87,16 +90,18 @@ HevcParameterSets HevcSession::Sets() const {
         .usability = UsabilityOfStream()};
 }
 
+/// The level to signal: the application's, or a higher one if the stream needs it.
 uint32_t HevcSession::LevelOfStream() const {
     const FrameSize size = SizeOfFrames();
     HevcLevelNeeds needs{.width = size.width,
                          .height = size.height,
                          .dpbPictures = ReferenceSettings().Slots(),
                          .isHighTier = Value(ids_.tier) != 0};
+    // Without a level from the application, frame rate and bit rate count as well.
     if (Properties().IsChosen(ids_.level)) return HevcLevelFor(needs, Value(ids_.level));
     const auto [pictures, seconds] = Rates().HighestFrameRate();
     needs.secondSamples = DivideUp(uint64_t{size.width} * size.height * pictures, seconds);
-    // Without control nobody knows the rate of bits.
+    // Without rate control, the bit rate isn't known.
     if (Value(ids_.rateMethod) != 0) needs.kilobits = Rates().HighestBitrate() / 1000;
     return HevcLevelFor(needs, 0);
 }
@@ -121,13 +126,14 @@ std::optional<NalUnit> HevcSession::ParameterSet(HeaderUnit unit) {
     return WriteSet(unit, Sets());
 }
 
+/// Writes the parameter sets for the session, and creates the references.
 Status HevcSession::BeginStream() {
     const HevcReferences::Settings settings = ReferenceSettings();
-    // Decoders keep no more than that.
-    constexpr uint32_t kMostPictures = 16;
+    constexpr uint32_t kMostPictures = 16;  // the largest DPB that levels have
     if (settings.Slots() > kMostPictures) return Status::NotSupported;
     state_ = {};
     MakeSets();
+    // Refuse a default display window that leaves nothing of the picture.
     if (const auto& window = state_.sets.usability.displayWindow) {
         const auto& [left, right, top, bottom] = *window;  // in units of two samples
         const bool showsSomething = uint64_t{2} * left + uint64_t{2} * right < Value(ids_.width) &&
@@ -144,26 +150,29 @@ Status HevcSession::BeginStream() {
 
 void HevcSession::KeepState() {
     references_->KeepLongTermMark(Request());
-    kept_ = state_;
-    keptReferences_ = references_->GetState();
+    savedState_ = state_;
+    savedReferences_ = references_->GetState();
 }
 
 void HevcSession::RestoreState() {
-    state_ = kept_;
-    references_->SetState(keptReferences_);
+    state_ = savedState_;
+    references_->SetState(savedReferences_);
 }
 
+/// Writes the parameter sets for the present properties.
 void HevcSession::MakeSets() {
     state_.sets = Sets();
     for (size_t i = 0; i < kSetKinds.size(); ++i) state_.units[i] = WriteSet(kSetKinds[i], state_.sets);
 }
 
+/// Whether timing, colours or level have changed since the stream has signalled them.
 bool HevcSession::HasNewSets() const {
     const VideoUsability present = UsabilityOfStream(), &told = state_.sets.usability;
     return present.timing != told.timing || present.signal != told.signal ||
            present.chromaLocation != told.chromaLocation || LevelOfStream() > state_.sets.level;
 }
 
+/// What the properties ask of the next picture.
 HevcReferences::Request HevcSession::Request() const {
     HevcReferences::Request request;
     request.type = Value(ids_.type);
@@ -182,20 +191,22 @@ void HevcSession::WriteUnit(EncodeTask& task, HeaderUnit kind, const NalUnit& un
     }
 }
 
+/// Writes the parameter sets if the picture needs them.
 void HevcSession::WriteParameterSets(EncodeTask& task) {
     constexpr uint32_t kEachPeriod = 1, kEachIdr = 2;
     const uint32_t mode = Value(ids_.headerRepeatMode);
-    // Somebody may be waiting for a picture that the application asks for, to join the stream there.
+    // An IDR picture that the application asks for always has them, as a player may join the stream there.
     const bool isRequestedIdr = Value(ids_.type) == HevcReferences::Request::kIdr;
-    state_.owesSets |= keptReferences_.schedule.IsFirst() || Value(ids_.repeatHeaders) != 0 ||
+    state_.owesSets |= savedReferences_.schedule.IsFirst() || Value(ids_.repeatHeaders) != 0 ||
                        (mode == kEachPeriod && (picture_.startsRefresh || picture_.recoveryOrderCount)) ||
                        (picture_.type == HevcPictureType::Idr && (mode == kEachIdr || isRequestedIdr));
-    // Pictures of upper layers may be dropped, and the sets with them.
+    // Pictures of upper temporal layers may be dropped, with all that comes with them: wait for the lowest.
     if (!state_.owesSets || picture_.layer != 0) return;
     for (size_t i = 0; i < kSetKinds.size(); ++i) WriteUnit(task, kSetKinds[i], state_.units[i]);
     state_.owesSets = false;
 }
 
+/// Decides about the picture, and writes its parameter sets, SEI messages and slice header.
 void HevcSession::WriteHeaders(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
     HevcReferences::Request request = Request();
@@ -220,9 +231,10 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
         WriteUnit(task, HeaderUnit::Delimiter, WriteHevcDelimiter(picture_.kind == 0, picture_.layer));
     }
     WriteParameterSets(task);
-    const uint32_t orders = 1u << (state_.sets.log2MaxOrderCountLsb - 1);  // that players can look ahead
+    // Players can look ahead by half of the POC's range.
+    const uint32_t orders = 1u << (state_.sets.log2MaxOrderCountLsb - 1);
     if (picture_.recoveryOrderCount && *picture_.recoveryOrderCount < orders) {
-        // The oldest engine, too, has a place for this message, though for none about displays.
+        // As `Other`: generation B has no code for other SEI messages.
         WriteUnit(task, HeaderUnit::Other, WriteHevcRecoveryPoint(*picture_.recoveryOrderCount));
     }
     WriteInformation(task);
@@ -239,6 +251,7 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
                                 .maxMergeCandidates = Value(ids_.maxMergeCandidates)};
     if (!WriteHevcSliceHeader(state_.sets, slice, header)) return packets.Refuse();
     packets.WriteSliceHeader(header);
+    // Interface 106 has these two packets in the other order.
     const bool isInterface106 = Dialect().Engine() == PacketEngine::Interface106;
     if (!isInterface106) WriteReferencePool(packets, Pool());
     const auto& [mode, first, columns] = picture_.refresh;

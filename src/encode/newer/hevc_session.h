@@ -12,26 +12,27 @@
 
 namespace mmd {
 
-/// An HEVC stream, through either interface: its parameter sets, the order of its pictures, and the headers
-/// in front of them.
+/// What both sessions that encode HEVC have in common: the parameter sets, the decisions about pictures, and
+/// their headers. `Hevc102Session` runs on the newer encode engines, `Hevc106Session` on the decode engine.
 class HevcSession : public EncodeSession {
 public:
     std::optional<NalUnit> ParameterSet(HeaderUnit unit) override;
 
 protected:
-    HevcSession(GpuDevice& device, const Interface& description, const Place& place,
+    HevcSession(GpuDevice& device, const Interface& description, const EngineInstance& engine,
                 const HevcPropertyIds& ids)
-        : EncodeSession(device, description, place), ids_(ids) {}
+        : EncodeSession(device, description, engine), ids_(ids) {}
 
-    // What else the interfaces differ in.
+    // What the derived classes may change.
+    /// The parameter sets for the present properties.
     virtual HevcParameterSets Sets() const;
     virtual HevcReferences::Settings ReferenceSettings() const;
-    /// Whether pictures have smaller copies for a first search, and how much memory comes before all
-    /// pictures.
+    /// Whether the engine keeps downscaled copies of reconstructed pictures, for a first motion search; and
+    /// how many bytes of statistics lie in front of all pictures.
     virtual bool HasSmallerPictures() const { return Value(ids_.analysis) != 0; }
     virtual uint32_t StatisticsBytes() const { return 0; }
     virtual bool WritesDelimiter() const { return true; }
-    /// Units between the parameter sets and the slices.
+    /// Writes SEI messages, between the parameter sets and the slices.
     virtual void WriteInformation(EncodeTask&) {}
 
     Status BeginStream() override;
@@ -40,12 +41,12 @@ protected:
     void RestoreState() override;
     void BeginAnew() override { references_->BeginAnew(); }
 
-    /// These parts of the configuration, where the engine doesn't have them.
+    /// Write these parts of the configuration if they are due.
     void WriteLayersAndSlices(PacketBuilder& packets);
     void WriteDeblocking(PacketBuilder& packets);
     uint32_t Value(uint8_t id) const { return Properties().Value(id); }
     FrameSize SizeOfFrames() const;
-    /// To the engine, or where it doesn't write headers itself, in front of its output.
+    /// Puts a NAL unit in front of the picture. The decode engine's go in front of its output.
     void WriteUnit(EncodeTask& task, HeaderUnit kind, const NalUnit& unit) const;
 
     const HevcReferences::Picture& Picture() const { return picture_; }
@@ -59,18 +60,18 @@ private:
     bool HasNewSets() const;
     void WriteParameterSets(EncodeTask& task);
 
-    /// What pictures change besides their references.
+    /// What changes from picture to picture, besides the references, and is restored if one is refused.
     struct State {
-        HevcParameterSets sets;
-        std::array<NalUnit, 3> units;  ///< of the sets
-        bool owesSets = false;         ///< with the next picture that has a place for them
+        HevcParameterSets sets;        ///< what the stream has signalled last
+        std::array<NalUnit, 3> units;  ///< VPS, SPS and PPS
+        bool owesSets = false;         ///< parameter sets are due with the next picture of the lowest layer
     };
 
-    const HevcPropertyIds& ids_;
-    State state_, kept_;
+    const HevcPropertyIds& ids_;  ///< the interface's property numbers
+    State state_, savedState_;
     std::optional<HevcReferences> references_;
-    HevcReferences::State keptReferences_;
-    HevcReferences::Picture picture_;
+    HevcReferences::State savedReferences_;
+    HevcReferences::Picture picture_;  ///< that is being written
 };
 
 }  // namespace mmd

@@ -11,7 +11,7 @@ ClientStatus PropertySession::SetSurface(uint32_t property, VideoSurface* surfac
 }
 
 VideoSurface* PropertySession::SurfaceOf(uint8_t property) const {
-    return Find<VideoSurface>(static_cast<Ticket>(properties_.Wide(property)));
+    return Find<VideoSurface>(static_cast<Ticket>(properties_.Value64(property)));
 }
 
 VideoSurface* PropertySession::FindSurface(uint8_t property) const {

@@ -10,7 +10,7 @@ namespace mmd {
 
 class VideoSurface;
 
-/// Work for an engine that applications describe by properties.
+/// A session on an engine that applications control through properties.
 class PropertySession {
 public:
     explicit PropertySession(const SessionProperties::Description& description) : properties_(description) {}
@@ -20,20 +20,20 @@ public:
 
     SessionProperties& Properties() { return properties_; }
     const SessionProperties& Properties() const { return properties_; }
-    /// Sets a property to a surface, or to none.
+    /// Sets a property to a surface, or to none if that is null.
     ClientStatus SetSurface(uint32_t property, VideoSurface* surface);
 
-    /// From now on there can be work, and most properties are fixed.
+    /// Starts the session: it accepts pictures, and most properties can't be changed.
     virtual Status Start() = 0;
     virtual void Stop() = 0;
     bool IsRunning() const { return properties_.IsRunning(); }
 
 protected:
-    /// The surface that a property holds; null also when it has ended.
+    /// The surface that a property holds. Null if there is none, or if the application has destroyed it.
     VideoSurface* SurfaceOf(uint8_t property) const;
-    /// The same for the engine: null as well when the host doesn't tell where the surface lies by now.
+    /// The same for use by the engine. Null also if the host doesn't say where the surface lies now.
     VideoSurface* FindSurface(uint8_t property) const;
-    /// Has `write` write a part of the configuration if the engine lacks it.
+    /// As `SessionProperties::WriteIfDue`.
     template <std::invocable<const PropertyReader&> Write>
     void WriteIfDue(uint32_t part, Write write) {
         properties_.WriteIfDue(part, std::move(write));

@@ -13,9 +13,8 @@ namespace {
 
 constexpr size_t kPayloadWords = 62;
 
-/// The engine writes a picture's number into the status buffer once it has encoded it. Each of the last 16
-/// pictures has an entry of its own there, so that a later picture's number doesn't stand for one that was
-/// lost.
+/// The engine writes a picture's number into the status buffer once it has encoded it. The last 16 pictures
+/// have entries of their own there, so that a later number doesn't stand for a lost picture.
 constexpr uint32_t kStatusEntries = 16, kStatusBytes = 256;
 
 uint32_t StatusOffset(uint64_t number) {
@@ -86,6 +85,7 @@ Status SimpleEncoder::Submit(PacketType work, VideoSurface* input) {
     return submitter_.Send(packets_.Words(), packets_.Addresses(), std::span(&input, input ? 1 : 0));
 }
 
+/// Creates the session's memory, and tells the engine the size of the pictures.
 Status SimpleEncoder::Init(uint32_t width, uint32_t height) {
     if (width > kMostWidth || height > kMostHeight) return Status::NotSupported;
     if (width == 0 || height == 0 || status_) return Status::Failed;
@@ -146,6 +146,7 @@ void SimpleEncoder::AppendPicture(PacketType type, VideoSurface& picture) {
     packets_.PutAddress(packet, 4, PlaneOf(picture, 0));
 }
 
+/// Submits a picture with the surface that the engine writes, and the one that it compares with.
 Status SimpleEncoder::Encode(std::span<VideoSurface* const, 3> pictures, uint64_t& number) {
     const auto coversFrame = [this](VideoSurface* picture) {
         return picture->GetWidth() >= width_ && picture->GetHeight() >= height_;
@@ -179,8 +180,7 @@ Status SimpleEncoder::Query(uint64_t number) const {
         return number <= std::atomic_ref(word).load(std::memory_order_acquire);
     };
     if (isCoded()) return Status::Ok;
-    // The host can drop commands silently. If the engine is idle and hasn't encoded the picture, it never
-    // will.
+    // The host can drop commands silently. An idle engine won't encode the picture any more.
     if (!submitter_.IsEngineIdle()) return Status::Busy;
     return isCoded() ? Status::Ok : Status::Failed;
 }

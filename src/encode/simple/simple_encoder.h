@@ -11,8 +11,8 @@
 namespace mmd {
 
 /// Encodes NV12 pictures on the decode engine, with nothing to choose but their size. Where the coded data
-/// goes is up to the application and the engine; the library only reports when a picture is done. `Open` and
-/// `Init` come first, once.
+/// goes is up to the application and the engine; the library only reports when a picture is done. Call `Open`
+/// and `Init` first.
 class SimpleEncoder {
 public:
     static constexpr uint32_t kMostWidth = 1920, kMostHeight = 1080;
@@ -46,8 +46,7 @@ private:
     EncodeSubmitter submitter_;
     uint32_t width_ = kMostWidth, height_ = kMostHeight;
     uint32_t nextNumber_ = 1;  ///< of the next picture
-    /// The engine's own memory, and the buffer into which it writes the numbers of finished pictures. That is
-    /// null before `Init`.
+    /// The engine's own memory, and where it writes numbers of finished pictures; null before `Init`.
     OwnedSurface sessionBuffer_, sessionPicture_, status_;
     EnginePackets packets_;
     size_t frame_ = 0;  ///< word where the task's `kFrame` packet begins

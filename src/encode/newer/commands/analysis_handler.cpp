@@ -7,6 +7,7 @@
 namespace mmd {
 namespace {
 
+/// The commands in the order of their numbers, from 1 on.
 constexpr auto kAnalysisCommands = [] {
     using enum PropertyCommand;
     return std::array{GetVersion, Create,      SetState,  GetProperty,    SetProperty, GetRange,
@@ -14,17 +15,17 @@ constexpr auto kAnalysisCommands = [] {
 }();
 constexpr uint32_t kAnalysisVersion = 0x10002;
 
-/// Settings may name the oldest engine beside the one that there is. Encoders take it for that one then, but
-/// it can't analyze.
-std::optional<EncodeSession::Place> PlaceOf(GpuDevice& device) {
-    std::optional<EncodeSession::Place> place = EncodeSession::PlaceOf(device, 0);
+/// The engine to analyse with. Settings may claim several generations at once. Encoders then choose B, if it
+/// is among them, but that can't analyse.
+std::optional<EncodeSession::EngineInstance> FindAnalysisEngine(GpuDevice& device) {
+    std::optional<EncodeSession::EngineInstance> engine = EncodeSession::FindEngine(device, 0);
     const auto& config = device.Get<EncodeConfig>();
-    if (place && config.generationC) {
-        place->packets = PacketEngine::GenerationC;
-    } else if (place && config.generationD) {
-        place->packets = PacketEngine::GenerationD;
+    if (engine && config.generationC) {
+        engine->packets = PacketEngine::GenerationC;
+    } else if (engine && config.generationD) {
+        engine->packets = PacketEngine::GenerationD;
     }
-    return place;
+    return engine;
 }
 
 }  // namespace
@@ -37,14 +38,15 @@ bool AnalysisHandler::AcceptsVersion(uint16_t major, uint16_t minor) const {
 }
 
 std::unique_ptr<PropertyHandler::Client> AnalysisHandler::Create(Request) {
-    const auto place = PlaceOf(device_);
-    if (!device_.Get<EncodeConfig>().canAnalyze || !place) return nullptr;
+    const auto engine = FindAnalysisEngine(device_);
+    if (!device_.Get<EncodeConfig>().canAnalyze || !engine) return nullptr;
     auto client = std::make_unique<AnalysisClient>();
-    client->session = std::make_unique<AnalysisSession>(device_, *place);
+    client->session = std::make_unique<AnalysisSession>(device_, *engine);
     if (client->session->Open() != Status::Ok) return nullptr;
     return client;
 }
 
+/// Executes a command that only this interface has: `SetPreset`, `DescribeOutput` or `Run`.
 ClientStatus AnalysisHandler::Run(PropertyCommand number, Client& client, ClientRecord command) {
     auto& analysis = static_cast<AnalysisClient&>(client);
     switch (number) {

@@ -7,7 +7,7 @@
 
 namespace mmd {
 
-/// The interface through which applications have pictures looked at.
+/// Executes the commands of `EncoderInterface::Analysis`, whose sessions are `AnalysisSession`s.
 class AnalysisHandler final : public PropertyHandler {
 public:
     explicit AnalysisHandler(GpuDevice& device);

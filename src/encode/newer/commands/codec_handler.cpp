@@ -9,8 +9,8 @@
 namespace mmd {
 namespace {
 
-/// A part of what streams tell about showing their pictures; without values it is left out. With values that
-/// no player knows, some would show nothing.
+/// Sets a part of the VUI, or removes it if there are no values. Refuses values that the standards don't
+/// define, as some players would show nothing.
 template <typename T>
 ClientStatus SetUsabilityPart(std::optional<T>& part, ClientRecord values, size_t bytes = sizeof(T)) {
     std::optional<T> wanted;
@@ -26,6 +26,7 @@ ClientStatus SetUsabilityPart(std::optional<T>& part, ClientRecord values, size_
 
 }  // namespace
 
+/// Creates a session on the engine's instance that the application asks for. Null if there is none.
 std::unique_ptr<PropertyHandler::Client> CodecHandler::Create(Request request) {
     if (request.instance < 0 || static_cast<size_t>(request.instance) >= interface_.instances.size())
         return nullptr;
@@ -35,6 +36,7 @@ std::unique_ptr<PropertyHandler::Client> CodecHandler::Create(Request request) {
     return client;
 }
 
+/// Executes a command that only encoders have.
 ClientStatus CodecHandler::Run(PropertyCommand number, Client& client, ClientRecord command) {
     auto& encoder = static_cast<EncodeClient&>(client);
     switch (number) {
@@ -60,11 +62,13 @@ ClientStatus CodecHandler::Run(PropertyCommand number, Client& client, ClientRec
     }
 }
 
+/// Whether the property is an output, which can't be set.
 bool CodecHandler::IsOutput(uint32_t id) const {
     const auto found = std::ranges::find(interface_.outputs, id, &OutputProperty::id);
     return found != interface_.outputs.end() && !found->isAlwaysThere;
 }
 
+/// Reads an output property. Empty if the number isn't one.
 std::optional<ClientStatus> CodecHandler::GetOutput(Client& client, uint32_t id, PropertyValue& value) const {
     const auto found = std::ranges::find(interface_.outputs, id, &OutputProperty::id);
     if (found == interface_.outputs.end()) return {};
@@ -75,6 +79,7 @@ std::optional<ClientStatus> CodecHandler::GetOutput(Client& client, uint32_t id,
     return ClientStatus::Ok;
 }
 
+/// Writes a parameter set into the application's buffer. Without a buffer it only gets the size.
 ClientStatus CodecHandler::WriteSet(EncodeClient& client, HeaderUnit unit, ClientRecord command) const {
     const ClientRecord out = command.Follow(&PropertyHeader::unit),
                        size = command.Follow(&PropertyHeader::size);
@@ -88,6 +93,7 @@ ClientStatus CodecHandler::WriteSet(EncodeClient& client, HeaderUnit unit, Clien
     return ClientStatus::Ok;
 }
 
+/// Encodes the next picture, and returns its number.
 ClientStatus CodecHandler::Encode(EncodeClient& client, ClientRecord command) const {
     const ClientRecord out = command.Follow(&PropertyEncode::number);
     if (!out) return ClientStatus::InvalidArgument;
@@ -98,6 +104,7 @@ ClientStatus CodecHandler::Encode(EncodeClient& client, ClientRecord command) co
     return ClientStatusOf(status);
 }
 
+/// Gets the next output, which the application then reads through the output properties.
 ClientStatus CodecHandler::PollOutput(EncodeClient& client) const {
     EncodeOutput output;
     switch (client.session->Poll(output)) {
@@ -112,9 +119,11 @@ ClientStatus CodecHandler::PollOutput(EncodeClient& client) const {
     }
 }
 
+/// Sets a part of the VUI.
 ClientStatus CodecHandler::SetUsability(EncodeClient& client, ClientRecord command) const {
     using enum PropertyUsability::Part;
     uint32_t part = command.Get(&PropertyUsability::part);
+    // H.264 has no display window, so the timing has another number there.
     if (!interface_.codesHevc && part >= kH264Timing) part += kTiming - kH264Timing;
     if (part > kTiming) return ClientStatus::InvalidArgument;
     if (client.session->IsRunning()) return ClientStatus::Failed;
@@ -147,11 +156,12 @@ ClientStatus CodecHandler::SetDisplayMetadata(EncodeClient& client, ClientRecord
     return values ? client.session->SetDisplayMetadata(kind, values, onlyAtEntries != 0) : ClientStatus::Ok;
 }
 
+/// Returns two values that the kernel-mode driver keeps for the engine.
 ClientStatus CodecHandler::QueryEngine(ClientRecord command) const {
     const ClientRecord out = command.Follow(&PropertyQuestion::answer);
     if (!out) return ClientStatus::InvalidArgument;
     const auto& config = device_.Get<EncodeConfig>();
-    // Where there are no newer engines, the decode engine codes HEVC, and an older one H.264.
+    // Without a newer encode engine, the decode engine encodes HEVC, and the first encode engine H.264.
     const EngineKind engine =
         config.HasEngine() || interface_.codesHevc ? *config.EngineOf(0) : EngineKind::FirstEncode;
     std::array<uint32_t, 2> words{};

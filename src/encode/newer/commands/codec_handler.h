@@ -12,27 +12,29 @@
 
 namespace mmd {
 
-/// An interface through which applications encode on engines that take packets.
+/// Executes the commands of an encoder interface whose sessions are `EncodeSession`s: `H264`, `Hevc` or
+/// `DecodeEngineHevc`. A description says in what they differ.
 class CodecHandler final : public PropertyHandler {
 public:
-    /// A property that tells about the last output.
+    /// A property by which applications read something about the output that was polled last.
     struct OutputProperty {
         uint8_t id;
         PropertyType type;
         uint64_t (*value)(const EncodeOutput& output);
-        bool isAlwaysThere = false;  ///< also before the first output
+        bool isAlwaysThere = false;  ///< can be read before the first output, too: 0 then
     };
-    /// What the interfaces differ in.
+    /// What differs between the interfaces.
     struct Interface {
-        std::span<const PropertyCommand> commands;
+        std::span<const PropertyCommand> commands;  ///< by their numbers, from 1 on
         uint32_t version;
-        uint64_t propertyCount;
+        uint64_t propertyCount;  ///< numbers from here on are refused
         std::span<const OutputProperty> outputs;
-        std::span<const uint8_t> instances;  ///< of the engine, for each mode that applications name
+        /// The engine's instance for each mode that applications can ask for.
+        std::span<const uint8_t> instances;
         bool (*acceptsVersion)(uint16_t major, uint16_t minor);
         std::unique_ptr<EncodeSession> (*create)(GpuDevice& device, uint32_t instance);
         bool codesHevc = false;
-        bool tellsMinimumFirst = false;
+        bool tellsMinimumFirst = false;  ///< `GetRange` returns the minimum first
     };
 
     CodecHandler(GpuDevice& device, const Interface& description)
@@ -46,8 +48,8 @@ private:
         void ForgetOutput() override { hasOutput = false; }
 
         std::unique_ptr<EncodeSession> session;
-        std::optional<EncodeOutput> output;  ///< the last one, also when it no longer counts
-        bool hasOutput = false;
+        std::optional<EncodeOutput> output;  ///< the last one, also after the session has stopped
+        bool hasOutput = false;              ///< `output` can be read
     };
 
     bool AcceptsVersion(uint16_t major, uint16_t minor) const override {
@@ -70,7 +72,7 @@ private:
     const Interface& interface_;
 };
 
-/// The outputs that all interfaces tell about, from property `kFirst` on, and an interface's own.
+/// The output properties that all interfaces have, numbered from `kFirst` on, and an interface's `own`.
 template <uint8_t kFirst, size_t kCount>
 constexpr auto WithCommonOutputs(const std::array<CodecHandler::OutputProperty, kCount>& own) {
     using enum OutputProperty;

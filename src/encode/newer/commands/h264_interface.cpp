@@ -7,6 +7,7 @@
 namespace mmd {
 namespace {
 
+/// The commands in the order of their numbers, from 1 on.
 constexpr auto kH264Commands = [] {
     using enum PropertyCommand;
     return std::array{GetVersion, Create,      SetState,  GetProperty,  SetProperty,      GetRange,
@@ -17,12 +18,14 @@ static_assert(kH264Commands[static_cast<size_t>(PropertyEncoderCommand::Encode) 
                   PropertyCommand::Encode &&
               kH264Commands.size() == static_cast<size_t>(PropertyEncoderCommand::CreateWithNotice));
 
+/// The output property `kOutputKind`.
 uint64_t KindOfPicture(const EncodeOutput& output) {
     enum Kind : uint64_t { kIdr = 0, kIntra = 1, kPredicted = 2 };
     if (output.picture.type != 0) return kPredicted;
     return output.picture.code != 0 ? kIdr : kIntra;
 }
 
+/// One of the two values of the output property `kOutputStatistics`.
 uint64_t StatisticsWord(const EncodeOutput& output, size_t word) {
     return output.statistics ? (*output.statistics)[word] : 0;
 }
@@ -38,13 +41,14 @@ constexpr auto kH264Outputs = WithCommonOutputs<H264Property::kFirstOutput>(
                Output{H264Property::kOutputStatistics + 1, PropertyType::Unsigned,
                       [](const EncodeOutput& o) { return StatisticsWord(o, 1); }}});
 
+/// The engine's instance for each value of the property `instance` in an application's request.
 constexpr uint8_t kInstances[] = {0, 0, 1, 2};
 
 std::unique_ptr<EncodeSession> CreateH264Session(GpuDevice& device, uint32_t instance) {
     const auto& config = device.Get<EncodeConfig>();
-    const auto place = EncodeSession::PlaceOf(device, instance);
-    if (!config.h264EncoderPresent || !place) return nullptr;
-    return std::make_unique<H264Session>(device, *place);
+    const auto engine = EncodeSession::FindEngine(device, instance);
+    if (!config.h264EncoderPresent || !engine) return nullptr;
+    return std::make_unique<H264Session>(device, *engine);
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 
 namespace mmd {
 
-/// How applications reach the H.264 encoders of the newer engines.
+/// The description of `EncoderInterface::H264` for a `CodecHandler`.
 extern const CodecHandler::Interface kH264Interface;
 
 }  // namespace mmd

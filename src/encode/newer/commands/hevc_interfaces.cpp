@@ -9,6 +9,7 @@
 namespace mmd {
 namespace {
 
+/// The commands in the order of their numbers, from 1 on.
 constexpr auto kHevcCommands = [] {
     using enum PropertyCommand;
     return std::array{GetVersion,    Create,           SetState,           GetProperty, SetProperty,
@@ -16,9 +17,10 @@ constexpr auto kHevcCommands = [] {
                       WriteVideoSet, WriteSequenceSet, WritePictureSet,    Encode,      PollOutput,
                       Destroy,       SetUsability,     SetDisplayMetadata, QueryEngine, CreateWithCallback};
 }();
-/// The decode engine's own interface lacks the last four.
+/// Interface 106 has only the first 16.
 constexpr size_t kCommands106 = 16;
 
+/// The output property `kOutputType`: a `HevcPictureType`, from 1 on.
 uint64_t TypeOfPicture(const EncodeOutput& output) { return output.picture.code + 1; }
 
 using Output = CodecHandler::OutputProperty;
@@ -34,26 +36,26 @@ constexpr auto kOutputs106 = [] {
                           [](const EncodeOutput& o) { return uint64_t{o.encodeTime}; }},
                    Output{Hevc106Property::kOutputMode, PropertyType::Unsigned,
                           [](const EncodeOutput& o) { return uint64_t{o.mode ? 2u : 1u}; }, true}});
-    outputs[static_cast<size_t>(OutputProperty::Tag)].value = [](const EncodeOutput&) {
-        return uint64_t{1};
-    };  // pictures have no tags here
+    // The tag is always 1 here.
+    outputs[static_cast<size_t>(OutputProperty::Tag)].value = [](const EncodeOutput&) { return uint64_t{1}; };
     return outputs;
 }();
 
+/// The engine's instance for each value of `instance` in an application's request.
 constexpr uint8_t kInstances102[] = {0, 0, 1, 2, 3, 4}, kInstances106[] = {0, 0, 1, 0};
 
 std::unique_ptr<EncodeSession> CreateHevc102Session(GpuDevice& device, uint32_t instance) {
-    const auto place = EncodeSession::PlaceOf(device, instance);
-    if (!device.Get<EncodeConfig>().hevcEnabled || !place) return nullptr;
-    return std::make_unique<Hevc102Session>(device, *place);
+    const auto engine = EncodeSession::FindEngine(device, instance);
+    if (!device.Get<EncodeConfig>().hevcEnabled || !engine) return nullptr;
+    return std::make_unique<Hevc102Session>(device, *engine);
 }
 
 std::unique_ptr<EncodeSession> CreateHevc106Session(GpuDevice& device, uint32_t instance) {
     if (!device.Get<Hevc106Config>().isEnabled) return nullptr;
-    const EncodeSession::Place place{.packets = PacketEngine::Interface106,
-                                     .engine = EngineBehind(EngineKind::EncodingDecode, instance),
-                                     .instance = instance};
-    return std::make_unique<Hevc106Session>(device, place);
+    const EncodeSession::EngineInstance engine{.packets = PacketEngine::Interface106,
+                                               .kind = EngineBehind(EngineKind::EncodingDecode, instance),
+                                               .instance = instance};
+    return std::make_unique<Hevc106Session>(device, engine);
 }
 
 }  // namespace

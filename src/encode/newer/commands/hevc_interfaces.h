@@ -4,8 +4,8 @@
 
 namespace mmd {
 
-/// How applications reach the HEVC encoders: `EncoderInterface::Hevc`, whose number is 102, and
-/// `DecodeEngineHevc`, which is 106. The code calls them by these numbers.
+/// The descriptions of the two HEVC interfaces for a `CodecHandler`. The code calls them by their numbers:
+/// 102 is `EncoderInterface::Hevc`, 106 is `DecodeEngineHevc`.
 extern const CodecHandler::Interface kHevc102Interface;
 extern const CodecHandler::Interface kHevc106Interface;
 

@@ -6,6 +6,7 @@
 
 namespace mmd {
 
+/// Executes the command in the application's record. False if the interface has no command of that number.
 bool PropertyHandler::Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) {
     const uint32_t number = command.Get(&EncodeCommand::number);
     const bool isKnown = number >= 1 && number <= commands_.size();
@@ -19,6 +20,7 @@ bool PropertyHandler::Execute(ClientRecord command, std::span<VideoSurface* cons
     return isKnown;
 }
 
+/// Executes a known command. First come those without a session, then the others.
 ClientStatus PropertyHandler::Run(ClientRecord command, std::span<VideoSurface* const> surfaces) {
     const PropertyCommand number = commands_[command.Get(&EncodeCommand::number) - 1];
     switch (number) {
@@ -60,12 +62,13 @@ ClientStatus PropertyHandler::Run(ClientRecord command, std::span<VideoSurface* 
     }
 }
 
+/// Creates a session and returns its handle. `hasNotice`: the request has a callback for encoded pictures.
 ClientStatus PropertyHandler::CreateClient(ClientRecord command, bool hasNotice) {
     const ClientRecord handle = hasNotice ? command.Follow(&PropertyNoticedRequest::session)
                                           : command.Follow(&PropertySessionRequest::session);
     if (!handle) return ClientStatus::InvalidArgument;
-    handle.Put(0, uint64_t{0});
-    // Both begin alike.
+    handle.Put(0, uint64_t{0});  // none, if this fails
+    // Both kinds of request begin with the same fields.
     const uint32_t version = command.Get(&PropertySessionRequest::version);
     Request request{.minor = static_cast<uint16_t>(version),
                     .major = static_cast<uint16_t>(version >> 16),
@@ -83,6 +86,7 @@ ClientStatus PropertyHandler::CreateClient(ClientRecord command, bool hasNotice)
     return ClientStatus::Ok;
 }
 
+/// Starts, holds or stops the session. Held means that it accepts no pictures, but keeps the engine.
 ClientStatus PropertyHandler::SetState(Client& client, uint32_t state) {
     if (state == client.state) return ClientStatus::Ok;
     PropertySession& session = client.Session();
@@ -99,10 +103,11 @@ ClientStatus PropertyHandler::SetState(Client& client, uint32_t state) {
     return ClientStatus::Ok;
 }
 
+/// Executes a command about a property.
 ClientStatus PropertyHandler::RunOnProperty(PropertyCommand number, Client& client, ClientRecord command,
                                             std::span<VideoSurface* const> surfaces) {
     SessionProperties& properties = client.Session().Properties();
-    const uint32_t id = command.Get(&PropertyRead::property);  // which stands there in all of them
+    const uint32_t id = command.Get(&PropertyRead::property);  // at the same offset in all these commands
     if (number == PropertyCommand::SetProperty) return SetProperty(client, id, command, surfaces);
     const ClientRecord first = command.Follow(&PropertyRead::value);
     if (!first) return ClientStatus::InvalidArgument;
@@ -118,7 +123,9 @@ ClientStatus PropertyHandler::RunOnProperty(PropertyCommand number, Client& clie
         if (status == ClientStatus::Ok) first.Put(0, value);
         return status;
     }
-    const ClientRecord second = command.Follow(&PropertyLimits::second);  // the records above end before
+
+    // The other two commands return the limits of a property. Only their records have a second address.
+    const ClientRecord second = command.Follow(&PropertyLimits::second);
     if (!second) return ClientStatus::InvalidArgument;
     if (IsOutput(id)) return ClientStatus::NotAllowed;
     const bool fixed = command.Get(&PropertyLimits::isAlone) == 1;
@@ -130,24 +137,26 @@ ClientStatus PropertyHandler::RunOnProperty(PropertyCommand number, Client& clie
         second.Put(0, TellsMinimumFirst() ? maximum : minimum);
         return status;
     }
+    // `GetChoices`: the first address has the space in the application's array, and receives the count.
     std::array<PropertyValue, 16> choices;
-    const auto room = std::min<uint32_t>(first.Get(0), choices.size());
+    const auto space = std::min<uint32_t>(first.Get(0), choices.size());
     uint32_t count = 0;
-    const ClientStatus status = properties.GetChoices(id, fixed, count, std::span(choices).first(room));
+    const ClientStatus status = properties.GetChoices(id, fixed, count, std::span(choices).first(space));
     if (status != ClientStatus::Ok) return status;
-    count = std::min(count, room);
+    count = std::min(count, space);
     for (uint32_t i = 0; i < count; ++i) second.Put(i * sizeof(PropertyValue), choices[i]);
     first.Put(0, count);
     return status;
 }
 
+/// Sets a property. A surface comes with the command, not in the value.
 ClientStatus PropertyHandler::SetProperty(Client& client, uint32_t id, ClientRecord command,
                                           std::span<VideoSurface* const> surfaces) {
     if (id >= propertyCount_) return ClientStatus::InvalidArgument;
     if (IsOutput(id)) return ClientStatus::NotAllowed;
     const auto value = command.Get(&PropertyWrite::value);
     if (value.type != PropertyType::Handle) return client.Session().Properties().Set(id, value);
-    // Without a surface the value is only a number of the application's.
+    // Without a surface, the value has to be 0, which clears the property.
     if (surfaces.empty() && value.value != 0) return ClientStatus::InvalidArgument;
     return client.Session().SetSurface(id, surfaces.empty() ? nullptr : surfaces.front());
 }

@@ -12,8 +12,7 @@
 
 namespace mmd {
 
-/// What applications can ask of an interface whose sessions have properties. The interfaces number that
-/// differently.
+/// The commands of interfaces whose sessions have properties. Each interface numbers them differently.
 enum class PropertyCommand : uint8_t {
     GetVersion,
     Create,
@@ -25,8 +24,8 @@ enum class PropertyCommand : uint8_t {
     GetChoices,
     HasProperty,
     Destroy,
-    Unsupported,
-    // Of single interfaces.
+    Unsupported,  ///< has a number, but always fails
+    // Those that only some interfaces have.
     SetPreset,
     WriteVideoSet,
     WriteSequenceSet,
@@ -37,50 +36,52 @@ enum class PropertyCommand : uint8_t {
     SetDisplayMetadata,
     QueryEngine,
     DescribeOutput,
-    Run,
+    Run,  ///< analyses a picture
 };
 
-/// An interface whose sessions have properties: what all of them have in common.
+/// A handler for encoder interfaces whose sessions have properties. It creates and destroys sessions, starts
+/// and stops them, and reads and sets properties; derived classes execute the other commands.
 class PropertyHandler : public InterfaceHandler {
 public:
     bool Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) final;
 
 protected:
-    /// A session as its application sees it.
+    /// A session with what the interface keeps for it. Its address is the application's handle.
     struct Client {
         virtual ~Client() = default;
         virtual PropertySession& Session() = 0;
-        /// The session has stopped.
+        /// Called when the session has stopped: the last output can't be read any more.
         virtual void ForgetOutput() {}
 
-        /// As the application has set it, also to other values.
+        /// The `PropertyStateChange::State` that the application has set, or an undefined value.
         uint32_t state = PropertyStateChange::kIdle;
     };
-    /// What comes with the wish for a session.
+    /// What an application asks for when it creates a session.
     struct Request {
-        uint16_t minor = 0, major = 0;
-        int32_t instance = 0;
-        std::function<void()> onPicture{};
+        uint16_t minor = 0, major = 0;      ///< version of the interface
+        int32_t instance = 0;               ///< of the engine
+        std::function<void()> onPicture{};  ///< called whenever a picture is encoded; may be empty
     };
 
+    /// `commands`: by their numbers, from 1 on. Properties from `propertyCount` on are refused.
     PropertyHandler(std::span<const PropertyCommand> commands, uint32_t version, uint64_t propertyCount)
         : commands_(commands), version_(version), propertyCount_(propertyCount) {}
 
     virtual bool AcceptsVersion(uint16_t major, uint16_t minor) const = 0;
-    /// Null when the GPU can't do it.
+    /// Creates a session. Null if the GPU doesn't have such an encoder.
     virtual std::unique_ptr<Client> Create(Request request) = 0;
-    /// Commands of the single interface.
+    /// Executes a command that only some interfaces have.
     virtual ClientStatus Run(PropertyCommand number, Client& client, ClientRecord command) = 0;
 
-    /// Two words about the engine, for which no session is needed.
+    /// Returns two values about the engine. No session is needed for that.
     virtual ClientStatus QueryEngine(ClientRecord /*command*/) const { return ClientStatus::Failed; }
 
-    /// Properties that tell about the last output; empty for others.
+    /// Reads a property of the output that was polled last. Empty if the property isn't one of these.
     virtual std::optional<ClientStatus> GetOutput(Client&, uint32_t /*id*/, PropertyValue&) const {
         return {};
     }
     virtual bool IsOutput(uint32_t /*id*/) const { return false; }
-    /// The order in which the ends of a range are told.
+    /// Whether `GetRange` returns the minimum first, and not the maximum.
     virtual bool TellsMinimumFirst() const { return false; }
 
 private:

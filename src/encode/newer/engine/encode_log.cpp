@@ -101,6 +101,7 @@ std::span<const LogFields> LineOf(PacketEngine engine) {
 
 }  // namespace
 
+/// Appends a line to the file: names and values, separated by commas.
 void EncodeLog::Write(const FeedbackRecord& record) const {
     constexpr uint32_t kMicrosecondsPerSecond = 1'000'000;
     auto file = platform::File::Open(path_, platform::Mode::Append);

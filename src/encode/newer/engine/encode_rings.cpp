@@ -22,6 +22,7 @@ std::byte* CreateShared(GpuDevice& device, OwnedSurface& buffer, uint64_t bytes,
 
 }  // namespace
 
+/// Creates both rings. That of reports begins with its two indices.
 Status EncodeRings::Create(GpuDevice& device, const Sizes& sizes, const EngineMemory& memory) {
     sizes_ = sizes;
     const uint64_t outputBytes = uint64_t{sizes.pictureBytes} * sizes.pictures;
@@ -35,8 +36,7 @@ Status EncodeRings::Create(GpuDevice& device, const Sizes& sizes, const EngineMe
     return pictures_ ? Status::Ok : Status::Failed;
 }
 
-/// One of the two indices at the start of the ring of reports: `read` is the library's, `written` the
-/// engine's.
+/// An index at the start of the ring of reports: `read` is the library's, `written` the engine's.
 std::atomic_ref<uint32_t> EncodeRings::Index(uint32_t ReportIndices::*index) const {
     return std::atomic_ref(reinterpret_cast<ReportIndices*>(reports_)->*index);
 }

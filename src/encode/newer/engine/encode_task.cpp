@@ -55,8 +55,7 @@ bool EncodeTask::MayDispatch(std::span<const std::unique_ptr<EncodeTask>> inFlig
 /// Whether the engine's last report about the task is here.
 bool EncodeTask::IsComplete() const { return !records_.empty() && records_.back().Piece().isLast == 1; }
 
-/// Whether the engine is idle and hasn't reported about the task. Then it never will: hosts can drop commands
-/// silently.
+/// Whether the engine is idle without a report about the task: hosts can drop commands silently.
 bool EncodeTask::IsDropped() const {
     // Look for a report only after the engine is idle: it may come at the last moment.
     return context_.submitter.IsEngineIdle() && !context_.rings.Peek();

@@ -40,8 +40,7 @@ concept EncodeWork = requires(Task task, std::span<const std::unique_ptr<Task>> 
     {task.Release()};
 };
 
-/// Creates tasks and keeps the finished ones, as their memory serves for the next pictures. It also numbers
-/// them.
+/// Creates and numbers tasks, and keeps finished ones, as their memory serves for the next pictures.
 template <EncodeWork Task>
 class EncodeTaskPool {
 public:

@@ -32,8 +32,7 @@ std::span<uint32_t> PacketBuilder::WriteWords(Packet packet, std::span<const uin
     return payload;
 }
 
-/// Has the submitter write the address of `plane` into the payload, from `word` on, unless the engine's
-/// packet ends before.
+/// Has the submitter write the address of `plane` into the payload, from `word` on, if the packet has it.
 void PacketBuilder::PutAddress(Packet packet, std::span<const uint32_t> payload, size_t word,
                                const HwSurface* plane) {
     constexpr size_t kAddressWords = 2;
@@ -44,6 +43,7 @@ void PacketBuilder::PutAddress(Packet packet, std::span<const uint32_t> payload,
     addresses_[addressCount_++] = {.plane = plane, .dword = begin + static_cast<uint32_t>(word)};
 }
 
+/// Overwrites a packet's contents with 0.
 void PacketBuilder::DisablePacket(Packet packet) {
     const uint32_t type = dialect_.FormOf(packet).type;
     for (size_t at = 0; at < used_; at += words_[at] / sizeof(uint32_t)) {
@@ -60,6 +60,7 @@ void PacketBuilder::DisablePacket(Packet packet) {
     addressCount_ = kept;
 }
 
+/// Writes the packets that each task begins with: `Submission` for some engines, `Session` and `Task`.
 void PacketBuilder::Begin(const TaskBegin& begin) {
     status_ = Status::Ok;
     used_ = addressCount_ = 0;
@@ -112,6 +113,7 @@ void PacketBuilder::WriteSliceHeader(const SliceTemplate& header) {
     Write(Packet::SliceHeader, record);
 }
 
+/// Sorts the memory that the packets reference by whether the engine reads or writes it.
 void PacketBuilder::ListAllocations(std::vector<MemoryUse>& read, std::vector<MemoryUse>& written) const {
     std::optional<MemoryUse> feedback;
     for (size_t i = 0; i < addressCount_; ++i) {
@@ -130,8 +132,7 @@ void PacketBuilder::ListAllocations(std::vector<MemoryUse>& read, std::vector<Me
                 written.push_back(whole);
                 break;
             case Packet::AnalysisOutput: {
-                // The packet has several addresses: first the output's, then those of a picture that the
-                // engine reads.
+                // Its first address is the output's, the others are a picture's.
                 const bool isOutput = i == 0 || users_[i - 1] != Packet::AnalysisOutput;
                 (isOutput ? written : read).push_back(whole);
                 break;

@@ -107,6 +107,7 @@ std::optional<uint32_t> PacketDialect::CodeOf(HeaderUnit unit) const {
     return IsDecodeEngine() && unit == HeaderUnit::Prefix ? std::nullopt : std::optional(code);
 }
 
+/// The engine's code for a step of slice headers. Empty if it doesn't have it.
 std::optional<uint32_t> PacketDialect::CodeOf(SliceStep step) const {
     struct Codes {
         std::optional<uint32_t> encode, decode;  // on the engines of either kind

@@ -113,8 +113,7 @@ public:
     bool IsDecodeEngine() const { return engine_ >= PacketEngine::Decode; }
     /// The version of its packets that the engine expects in the first one.
     uint32_t Version() const;
-    /// Bytes of an engine's report, and of the two sections with statistics that it appends if they are
-    /// switched on.
+    /// Bytes of an engine's report, and of the two sections with statistics that it can append.
     uint32_t FeedbackBytes() const {
         return IsDecodeEngine() ? sizeof(packet::DecodeReport) : sizeof(packet::Report);
     }

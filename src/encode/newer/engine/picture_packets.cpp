@@ -65,6 +65,7 @@ std::array<uint32_t, 2> DecodeLayout(PacketBuilder& packets, VideoSurface& input
 
 }  // namespace
 
+/// Writes the frame size in the record of the session's engine.
 void WriteFrameSize(PacketBuilder& packets, const FrameSize& frames) {
     const packet::PictureSize size{.width = frames.width,
                                    .height = frames.height,
@@ -101,6 +102,8 @@ bool ReadsFormat(const PacketDialect& dialect, SurfaceFormat format, bool isHevc
     return PitchesOf(format, dialect, isHevc).first != HwFormat::None;
 }
 
+/// Whether the engine can read the surface's layout. Each accepts other swizzle modes, given by their
+/// numbers.
 bool ReadsLayout(const PacketDialect& dialect, VideoSurface& input, bool isHevc, bool tellsSwizzleMode) {
     const uint32_t mode = SwizzleModeOf(input);
     if (dialect.IsDecodeEngine()) {
@@ -109,8 +112,7 @@ bool ReadsLayout(const PacketDialect& dialect, VideoSurface& input, bool isHevc,
             return input.GetFormat() != SurfaceFormat::NV12 || input.MainPlane()->IsLinear();
         return Contains({0, 2, 6, 10}, mode);  // linear, and blocks in the order of displays
     }
-    // The other modes that engines read are linear, and blocks of 256 bytes, 4 KiB and 64 KiB in standard
-    // order.
+    // The others are linear, and blocks of 256 bytes, 4 KiB and 64 KiB in standard order.
     constexpr uint32_t kStandard4KX = 21, kRendered64KX = 27;
     const bool isB = dialect.Engine() == PacketEngine::GenerationB;
     if (mode == kStandard4KX) return isB || !isHevc;
@@ -128,6 +130,7 @@ void WriteH264Tuning(PacketBuilder& packets, const std::array<uint32_t, 16>& val
     packets.Write(Packet::H264Tuning, wide);
 }
 
+/// Writes where the reconstructed pictures lie, in the record of the session's engine.
 void WriteReferencePool(PacketBuilder& packets, const ReferencePool& pool) {
     const packet::PoolPitches pitches{pool.pitch, pool.pitch};
     const auto& [first, second, third] = pool.extra;
@@ -169,6 +172,7 @@ void WriteReferencePool(PacketBuilder& packets, const ReferencePool& pool) {
     }
 }
 
+/// Places everything one after another: statistics, pictures with their smaller copies, and further areas.
 std::pair<ReferencePool, uint64_t> LayOutPool(const PoolNeeds& needs) {
     constexpr uint64_t kStep = FrameSize::kPitchStep;
     const uint64_t lumaBytes =
@@ -203,6 +207,7 @@ packet::PictureType PictureTypeCode(uint32_t type) {
     return kCodes[type];
 }
 
+/// Writes addresses, pitches and layout of the picture to encode, or refuses the task.
 void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const PooledPicture& picture,
                        bool tellsSwizzleMode) {
     const PacketDialect& dialect = packets.Dialect();

@@ -13,8 +13,7 @@ namespace mmd {
 /// Side of a macroblock in samples, the unit in which engines count.
 inline constexpr uint32_t kMacroblock = 16;
 
-/// The size of a stream's pictures as the engine codes them: rounded up to whole blocks. Players crop what
-/// was added.
+/// The size of a stream's pictures, rounded up to whole blocks for the engine. Players crop the rest.
 struct FrameSize {
     /// The pitch is a multiple of this, in bytes.
     static constexpr uint32_t kPitchStep = 256;
@@ -86,8 +85,7 @@ struct PooledPicture {
     uint32_t place = 0;        ///< index in the pool where the reconstructed picture is written
     bool isHevc = false;
 };
-/// Writes the packet for the picture to encode. Refuses the task if the engine can't read its format or
-/// layout.
+/// Writes the packet for the picture to encode, or refuses the task if the engine can't read it.
 void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const PooledPicture& picture,
                        bool tellsSwizzleMode = false);
 

@@ -53,8 +53,8 @@ NalUnit WriteH264SequenceSet(const H264ParameterSets& sets);
 NalUnit WriteH264PictureSet(const H264ParameterSets& sets);
 /// Writes an access unit delimiter.
 NalUnit WriteH264Delimiter(bool isIntra);
-/// Writes a recovery point SEI message: a player that begins here shows complete pictures after `frames`
-/// frame numbers.
+/// Writes a recovery point SEI message: players that begin here show complete pictures `frames` numbers
+/// later.
 NalUnit WriteH264RecoveryPoint(uint32_t frames);
 /// Writes a prefix NAL unit, which gives the temporal layer of the slice after it.
 NalUnit WriteH264Prefix(bool isIdr, bool isReference, uint32_t temporalId);

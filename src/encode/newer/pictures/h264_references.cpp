@@ -82,6 +82,7 @@ void H264Frames::KeepLongTermMark(const H264PictureRequest& request) {
     if (request.longTermIndex < longTermFilled_) longTermTarget_ = request.longTermIndex;
 }
 
+/// Decides about the next frame: type, position in the pattern, reference, and whether decoders keep it.
 std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     // The number of active layers can change where the pattern has a picture of the lowest layer.
     const uint32_t wantedLayers = std::clamp(request.activeLayers, 1u, settings_.temporalLayers);
@@ -229,8 +230,8 @@ void H264Frames::Mark(H264Picture& picture) {
 /// frame refers to the short-term references.
 void H264Frames::ForgetShortTerm(H264SliceHeader& slice) {
     if (shortTermCount_ == 0) return;
-    // Drop the latest, unless the oldest is very old: once its frame_num came again, decoders would take it
-    // for the latest frame.
+    // Drop the latest, unless the oldest is very old: with its frame_num in use again, decoders would mix
+    // them up.
     constexpr uint32_t kMostAge = 100;
     const bool isOld = slice.frameNumber - shortTerm_[0] >= kMostAge;
     --shortTermCount_;
@@ -254,6 +255,7 @@ void H264Frames::Advance(const H264Picture& picture) {
     }
 }
 
+/// Decides about the next field: whether it begins a frame, whether it is an IDR picture, and its reference.
 std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     // Is an IDR picture due, by the period, or because the application or a restart needs it?
     const bool isDue = settings_.refresh.byNumber

@@ -15,8 +15,8 @@ struct H264ReferenceSettings {
     uint32_t temporalLayers = 1;
     uint32_t longTermCount = 0;  ///< how many long-term references are kept
     bool keepsLongTerm = false;  ///< a long-term reference that one picture may not use stays for later ones
-    /// idr_pic_id of the first picture. It continues that of an earlier run, which may come right before this
-    /// one in a file.
+    /// idr_pic_id of the first picture. Continues that of an earlier run, which may come right before in a
+    /// file.
     uint16_t firstIdrId = 0;
     RefreshSchedule::Settings refresh{};
 };
@@ -66,8 +66,7 @@ struct H264Picture {
     int32_t longTermIndex = -1;   ///< under which the picture is kept; -1: it isn't
     uint32_t longTermMask = 0;    ///< the bit of the long-term reference that it refers to
     RefreshSchedule::Columns refresh{};
-    /// If players can join the stream here: after how many frame numbers the pictures are complete
-    /// (recovery_frame_cnt).
+    /// If players can join the stream here: recovery_frame_cnt, after which pictures are complete.
     std::optional<uint32_t> recoveryFrameCount{};
 };
 

@@ -68,7 +68,7 @@ NalUnit WriteHevcDelimiter(bool isIntra, uint32_t layer);
 /// Writes the template of a picture's slice headers. False if it is longer than engines accept.
 bool WriteHevcSliceHeader(const HevcParameterSets& sets, const HevcSliceHeader& slice, SliceTemplate& out);
 
-/// Writes a recovery point SEI message: a player that begins here shows complete pictures once the POC is
+/// Writes a recovery point SEI message: players that begin here show complete pictures once the POC is
 /// `orders` higher.
 NalUnit WriteHevcRecoveryPoint(uint32_t orders);
 

@@ -5,8 +5,7 @@
 namespace mmd {
 namespace {
 
-// For each number of layers: layer, position of the reference, reference picture set, and that without the
-// anchor.
+// For each number of layers: layer, position of the reference, `set`, `setWithoutAnchor`.
 constexpr HevcLayers::Position kPositions1[] = {{0, 0, 0}};
 constexpr HevcLayers::Position kPositions2[] = {{1, 0, 0}, {0, 0, 1}};
 constexpr HevcLayers::Position kPositions3[] = {{2, 0, 0}, {1, 0, 1}, {2, 2, 2, 0}, {0, 0, 3}};

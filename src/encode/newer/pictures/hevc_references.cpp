@@ -55,6 +55,7 @@ void HevcReferences::KeepLongTermMark(const Request& request) {
     }
 }
 
+/// Decides about the next picture: type, position in the pattern, reference, and whether decoders keep it.
 Status HevcReferences::Decide(const Request& request, Picture& picture) {
     picture = {};
     // Take over what the request says about references.
@@ -69,16 +70,14 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
     if (request.longTermMask) {
         state_.allowedLongTerm = *request.longTermMask;
         if (!settings_.keepsLongTerm) ReleaseLongTerm(state_.allowedLongTerm);
-        // A mark that still waits for a picture must not replace a reference that the application has just
-        // allowed.
+        // A mark that still waits for a picture must not replace a reference that was just allowed.
         const bool isCountedOn = state_.keepAs && !request.keepAs && state_.longTerm[*state_.keepAs] >= 0 &&
                                  (*request.longTermMask >> *state_.keepAs & 1) != 0;
         if (isCountedOn) state_.keepAs.reset();
         ReleasePattern();
     }
 
-    // Decide about the type: with intra refresh, only the first picture and requested ones are intra
-    // pictures.
+    // The type. With intra refresh, only the first picture and requested ones are intra pictures.
     const bool wasAtLowestLayer = LayerAt(state_.position) == 0;
     picture.startsRefresh = state_.schedule.IsDue(request.number);
     const bool refreshes = settings_.refresh.intraRefreshMode != 0 && !state_.schedule.IsRequested() &&

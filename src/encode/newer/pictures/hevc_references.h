@@ -66,8 +66,7 @@ public:
         std::optional<uint32_t> longTermReference;
         bool startsRefresh = false;  ///< an intra picture, or the first one of an intra refresh
         RefreshSchedule::Columns refresh{};
-        /// If players can join the stream here: how much the POC grows until the pictures are complete
-        /// (recovery_poc_cnt).
+        /// If players can join the stream here: recovery_poc_cnt, after which pictures are complete.
         std::optional<uint32_t> recoveryOrderCount{};
     };
 
@@ -79,8 +78,7 @@ public:
     /// A picture predicted in the other way can't become a long-term reference. Its request is refused, but
     /// remembered here for the next picture. To be called before `Decide`.
     void KeepLongTermMark(const Request& request);
-    /// Decides about the next picture. If this fails, the state may be half changed: restore it with
-    /// `SetState`.
+    /// Decides about the next picture. A failure leaves the state half changed: restore it.
     Status Decide(const Request& request, Picture& picture);
     /// Has the next picture restart the stream with an IDR picture.
     void BeginAnew() {

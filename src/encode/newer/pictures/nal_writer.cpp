@@ -2,6 +2,7 @@
 
 namespace mmd {
 
+/// Adds the trailing bits and the start code, and keeps start codes out of the payload.
 NalUnit NalWriter::Close() {
     if (Position() > 8 * headerBytes_) {
         Flag(true);
@@ -11,8 +12,7 @@ NalUnit NalWriter::Close() {
     for (const uint8_t byte : {0, 0, 0, 1}) unit.Append(byte);
     uint32_t zeros = 0, index = 0;
     for (const uint8_t byte : Bytes()) {
-        // After two zeros, values up to 3 get a 3 in front (emulation_prevention_three_byte), as they would
-        // look like a start code.
+        // After two zeros, values up to 3 would look like a start code: emulation_prevention_three_byte.
         const bool isPayload = index++ >= headerBytes_;
         if (isPayload && zeros >= 2 && byte <= 3) {
             unit.Append(3);

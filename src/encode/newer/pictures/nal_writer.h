@@ -40,8 +40,7 @@ private:
     const uint32_t headerBytes_;
 };
 
-/// Writes a NAL unit with one SEI message. `type`: its payloadType. The other parameters are as for
-/// `NalWriter`.
+/// Writes a NAL unit with one SEI message. `type`: its payloadType. The rest is as for `NalWriter`.
 NalUnit WriteMessage(uint32_t header, uint32_t headerBytes, uint32_t type, HeaderBits payload);
 
 }  // namespace mmd

@@ -10,6 +10,7 @@ enum Waves : uint32_t { kOneEachPeriod = 1, kAlways = 2 };
 
 }  // namespace
 
+/// Whether a refresh begins with the next picture: the first one, a requested one, or the first of a period.
 bool RefreshSchedule::IsDue(uint32_t number) {
     if (pictures_ == 0) return true;
     if (isRequested_) {
@@ -51,6 +52,7 @@ std::optional<uint32_t> RefreshSchedule::BeginningIntraRefresh() const {
     return length;
 }
 
+/// Which columns of the picture the engine intra-codes for the current wave.
 RefreshSchedule::Columns RefreshSchedule::NextColumns(bool isInFirstLayer) {
     constexpr uint32_t kOff = 0, kColumns = 2;
     const uint32_t period = settings_.byNumber ? 0 : settings_.period;

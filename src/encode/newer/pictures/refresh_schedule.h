@@ -18,8 +18,7 @@ public:
         uint32_t period = 0;            ///< pictures between refreshes; 0: only on request
         uint32_t numberPeriod = 0;      ///< the same, in the application's numbers
         uint32_t intraRefreshMode = 0;  ///< 0: none, 1: one wave in each period, 2: one after another
-        /// Pictures of a wave. Only those of the lowest temporal layer count, as later pictures don't refer
-        /// to the others.
+        /// Pictures of a wave. Only the lowest temporal layer counts, to which later pictures refer.
         uint32_t intraRefreshLength = 8;
         uint32_t layerStep = 1;  ///< from one picture of the lowest layer to the next, in pictures
         uint32_t columns = 0;    ///< block columns of a picture

@@ -5,8 +5,7 @@
 
 namespace mmd {
 
-/// A step by which the engine puts a slice header together: it copies bits of the template, or writes a value
-/// that only it knows.
+/// A step in which the engine writes a slice header: it copies bits, or writes a value of its own.
 enum class SliceStep : uint8_t {
     End,
     Copy,  ///< copies bits of the template, from the start of its next word on
@@ -21,8 +20,7 @@ enum class SliceStep : uint8_t {
     LoopFilterFlag,
 };
 
-/// The header that all slices of a picture share: bits with gaps that the engine fills. It ends with a step
-/// `End`.
+/// The header that all slices of a picture share: bits with gaps that the engine fills, up to `End`.
 struct SliceTemplate {
     struct Step {
         SliceStep what{};

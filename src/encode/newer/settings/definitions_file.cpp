@@ -26,8 +26,7 @@ bool ReadDefinitionsEntry(platform::File& file, DefinitionsEntry& entry) {
     return file.Read(std::as_writable_bytes(std::span(&entry, 1))) == sizeof entry;
 }
 
-/// The data of the table with that number. Empty if the file has another version, ends too early or has no
-/// such table.
+/// The data of the table with that number. Empty if the file has no such table, or is faulty.
 std::vector<std::byte> ReadDefinitions(platform::File& file, uint32_t id) {
     constexpr uint32_t kMajorVersion = 1;  // the minor version, behind it, has to be 0
     std::array<std::byte, 128> header;

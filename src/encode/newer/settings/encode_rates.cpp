@@ -37,6 +37,7 @@ uint32_t EncodeRates::HighestBitrate() const {
     return most;
 }
 
+/// Writes the settings that are due, and the QP range for a picture of `layer`.
 void EncodeRates::Write(PacketBuilder& packets, uint32_t layer, bool isIntra) const {
     const bool isInterface106 = packets.Dialect().Engine() == PacketEngine::Interface106;
     // If the rate control's general settings are due, all layers' rates go with them. The decode engine's own
@@ -119,8 +120,7 @@ void EncodeRates::WriteLayerRate(PacketBuilder& packets, uint32_t layer) const {
 /// The QP of a layer's intra or predicted pictures, with its range.
 packet::LayerQp EncodeRates::ReadLayerQp(uint32_t layer, bool isIntra) const {
     const PropertyReader read(session_, ConfigPart::LayerQp << layer);
-    // Read both, intra and predicted: reading registers the properties, and the next picture may be the
-    // other.
+    // Read both, as reading registers the properties, and the next picture may be of the other type.
     const auto bounds = [&](const RateProperties::Qp& qp) {
         return std::array{read(qp.value, layer), read(qp.minimum, layer), read(qp.maximum, layer)};
     };

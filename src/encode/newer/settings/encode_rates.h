@@ -57,8 +57,8 @@ struct RateProperties {
     }
 };
 
-/// Writes the packets of an engine's rate control: its method, and for each temporal layer the bit rate and
-/// the range of the QP.
+/// Writes the packets of an engine's rate control: the method, and each temporal layer's bit rate and QP
+/// range.
 class EncodeRates {
 public:
     /// `preEncodes`: the engine can encode a smaller copy of each picture first, to plan its bits.

@@ -8,8 +8,7 @@ namespace mmd {
 
 class GpuDevice;
 
-/// What the settings say about the decode engine's own HEVC encoder (`EncoderInterface::DecodeEngineHevc`,
-/// number 106).
+/// Settings for the decode engine's own HEVC encoder: `EncoderInterface::DecodeEngineHevc`, number 106.
 struct Hevc106Config : ForAnyThread {
     explicit Hevc106Config(GpuDevice& device);
 

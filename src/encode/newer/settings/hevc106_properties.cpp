@@ -8,8 +8,7 @@ namespace mmd {
 namespace {
 
 /// What this interface has besides the common properties: number, when it can be set, initial value, and the
-/// choices, or minimum and maximum. What the flags and tuning values without a telling name do only the
-/// engine knows.
+/// choices, or minimum and maximum. Only the engine knows the flags and tuning values.
 constexpr auto kProperties106 = [] {
     using enum Hevc106Property::Id;
     constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle;

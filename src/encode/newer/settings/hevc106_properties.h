@@ -6,8 +6,7 @@
 
 namespace mmd {
 
-/// The properties of a session of the decode engine's own HEVC encoder (`EncoderInterface::DecodeEngineHevc`,
-/// number 106).
+/// The properties for the decode engine's own HEVC encoder: `DecodeEngineHevc`, number 106.
 struct Hevc106Property : DecodeEngineHevcProperty {
     static const SessionProperties::Description kDescription;
 };

@@ -74,8 +74,7 @@ struct HevcPropertyIds {
 // Both HEVC interfaces offer most of a stream's properties alike, but number them differently: `P` is the
 // list of an interface's numbers.
 
-/// The properties that both have: number, when it can be set, initial value, and the choices, or minimum and
-/// maximum.
+/// The properties that both have: number, when it can be set, initial value, and choices or bounds.
 template <class P>
 constexpr auto HevcCommonProperties() {
     constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle;

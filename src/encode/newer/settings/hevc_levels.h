@@ -73,8 +73,7 @@ inline constexpr uint32_t kHevcColumnStep = 64, kHevcRowStep = 16;
 // Rules between the properties for level and size. They count the samples that are shown. If the rounding
 // adds too many for the chosen level, the stream signals a higher one.
 
-/// Limits width or height to what the level allows beside the other side. `kLevel`, `kOtherSide`: property
-/// numbers.
+/// Limits a side of the picture to what the level allows with the other. The arguments are property numbers.
 template <uint8_t kLevel, uint8_t kOtherSide>
 bool BoundHevcSide(const SessionProperties& session, int64_t&, int64_t& maximum) {
     const auto* const limits = std::ranges::find(kHevcLevels, session.Value(kLevel), &HevcLevelLimits::level);

@@ -47,8 +47,7 @@ void SessionProperties::Fix(uint8_t id, int64_t value) {
     SetInitial(id, value);
 }
 
-/// The layer whose values the application reads and sets at present. `layerSelect` itself is always in layer
-/// 0.
+/// The layer whose values the application reads and sets. `layerSelect` itself is always in layer 0.
 uint32_t SessionProperties::SelectedLayer(uint32_t id) const {
     if (!description_.layerSelect || id == *description_.layerSelect) return 0;
     return Value(*description_.layerSelect);
@@ -99,6 +98,7 @@ ClientStatus SessionProperties::Get(uint32_t id, PropertyValue& value) const {
     return ClientStatus::Ok;
 }
 
+/// Sets a property, unless that would break its own limits or those between properties.
 ClientStatus SessionProperties::Set(uint32_t id, const PropertyValue& value) {
     const uint32_t layer = SelectedLayer(id);
     if (!Find(id, layer)) return ClientStatus::Unknown;

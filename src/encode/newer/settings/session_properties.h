@@ -72,8 +72,7 @@ struct PropertyRule {
 
 /// The properties of an encode session. They also track which parts of the engine's configuration
 /// (`ConfigPart`) have to be sent: `WriteIfDue` writes a part with a `PropertyReader`, which records that the
-/// part depends on each property that it reads. When the application changes one of these, the part is due
-/// again.
+/// part depends on each property that it reads. Once one of these changes, the part is due again.
 class SessionProperties {
 public:
     static constexpr uint32_t kLayers = 4;
@@ -119,8 +118,7 @@ public:
 
     SentConfig& Sent() { return sent_; }
     /// Calls `write` if the part is due, that is, if the engine lacks it or one of its properties has
-    /// changed. `write` has to read all properties that may change while the session runs through the reader
-    /// it gets.
+    /// changed. `write` has to read all properties that may change while the session runs with its reader.
     template <std::invocable<const PropertyReader&> Write>
     void WriteIfDue(uint32_t part, Write write);
 

@@ -80,6 +80,7 @@ std::optional<uint32_t> TableFor(const HevcChoice& stream, std::span<const HevcC
 
 }  // namespace
 
+/// The number of the tuning table for an H.264 stream. Only the engine knows what the compared values mean.
 std::optional<uint32_t> ChooseH264Table(const SessionProperties& session,
                                         const TuningProperties& properties) {
     const uint32_t kind = session.Value(properties.kind);
@@ -92,6 +93,7 @@ std::optional<uint32_t> ChooseH264Table(const SessionProperties& session,
     return kNone;
 }
 
+/// The number of the tuning table for an HEVC stream: 0 for none, empty if the engine can't encode the input.
 std::optional<uint32_t> ChooseHevcTable(const SessionProperties& session,
                                         const TuningProperties& properties) {
     const uint32_t kind = kKindCodes[session.Value(properties.kind)];
@@ -105,6 +107,7 @@ std::optional<uint32_t> ChooseHevcTable(const SessionProperties& session,
     return kind < kFirstWideKind ? TableFor(choice, kNarrowChoices) : TableFor(choice, kWideChoices);
 }
 
+/// Reads both formats from the properties, and loads the table of values for the conversion between them.
 Status TuningTable::Load(GpuDevice& device, const SessionProperties& session,
                          const TuningProperties& properties, const SurfaceRequest& request,
                          bool copiesInput) {

@@ -10,8 +10,8 @@
 namespace mmd {
 
 /// Numbers of the properties that describe the input pictures and the stream's own, as far as their formats
-/// differ. Only the engine knows what options and flags mean. `kind` is 0 for input like the stream's, else a
-/// format such as RGB.
+/// differ. Only the engine knows what options and flags mean. `kind` is 0 for input like the stream's, else
+/// another, like RGB.
 struct TuningProperties {
     uint8_t kind;
     uint8_t option, flagA, flagB, flagC, depth;
