@@ -16,8 +16,8 @@ void CompletionWorker::Finish() {
     thread_.Stop();
 }
 
-void CompletionWorker::Push(uint64_t work) {
-    work_->Push(work);
+void CompletionWorker::Push(uint64_t task) {
+    work_->Push(task);
     thread_.Wake();
 }
 

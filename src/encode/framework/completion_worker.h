@@ -21,7 +21,7 @@ public:
     /// `isDone` returns whether the engine has finished a task, `isIdle` whether it has no work at all. A
     /// task that isn't done by then was lost on its way, and `notify` is called for it, too. Without
     /// `isIdle`, the worker waits for `isDone` however long that takes.
-    CompletionWorker(std::function<bool(uint64_t work)> isDone, std::function<void(uint64_t work)> notify,
+    CompletionWorker(std::function<bool(uint64_t task)> isDone, std::function<void(uint64_t task)> notify,
                      std::function<bool()> isIdle = {})
         : work_(std::make_shared<Work>(std::move(isDone), std::move(notify), std::move(isIdle))) {}
     CompletionWorker(const CompletionWorker&) = delete;
@@ -37,7 +37,7 @@ public:
     /// Allocates the memory for one more `Push`, for callers that couldn't undo their work if that failed.
     void Reserve() { work_->Reserve(); }
     /// Adds a task, unless it is the last one in the list already.
-    void Push(uint64_t work);
+    void Push(uint64_t task);
 
 private:
     /// The tasks and the thread's loop. The thread shares them, as it outlives a worker that `notify`

@@ -266,8 +266,10 @@ size_t AnalysisSession::DescribeOutput(std::array<Part, 3>& parts) const {
     const uint32_t block = size.codesHevc ? 64 : 16, unit = size.codesHevc ? 64 : 4;
     const auto blocks = static_cast<uint32_t>(DivideUp(size.width, block) * DivideUp(size.height, block));
     const uint32_t wanted = Properties().Value(kOutputParts);
-    // Each step of the granularity doubles the side of the blocks for which there is a result.
+    // Bytes of one kind of results: `unit` for each block at granularity 1, and a quarter of that for each
+    // further step.
     const uint32_t bytes = (unit * blocks) >> (2 * (Properties().Value(kGranularity) - 1));
+    // The bits of `kOutputParts`. Only the engine and its users know what each part holds.
     enum PartKind : uint32_t { kFirst = 1, kSecond = 2, kThird = 4 };
     size_t count = 0;
     parts[count++] = {wanted & kFirst, 0, wanted == 0 ? 2 * bytes : bytes};

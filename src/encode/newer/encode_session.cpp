@@ -26,7 +26,8 @@
 namespace mmd {
 namespace {
 
-/// The code by which the host patches addresses in the engine's packets.
+/// The code by which the host patches addresses in the engine's packets. Interface 106 is the decode engine's
+/// own interface for HEVC, `EncoderInterface::DecodeEngineHevc`.
 AddressField AddressFieldOf(PacketEngine engine) {
     return engine == PacketEngine::Interface106 ? field::kEngine : field::kEncodeEngine;
 }

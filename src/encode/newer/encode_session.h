@@ -93,8 +93,8 @@ public:
     /// Waits for the pictures that were accepted. Their output can still be polled.
     void Stop() override;
 
-    /// Encodes the picture that the properties describe. `number` receives the task's number, by which the
-    /// output can be told. After a failure everything is as before. `Busy`: too many pictures wait for the
+    /// Encodes the picture that the properties describe. `number` receives the task's number, which its
+    /// output has, too. After a failure everything is as before. `Busy`: too many pictures wait for the
     /// engine, or for the application to poll.
     Status Encode(uint32_t& number);
     /// Gets the next piece of the stream, which is valid until the next call. `Failed`: the engine has lost a

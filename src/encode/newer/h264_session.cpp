@@ -89,6 +89,7 @@ H264ParameterSets H264Session::Sets() const {
         .usability = UsabilityOfStream()};
 }
 
+/// The level to signal: the application's, or a higher one if the stream needs it. 0: none is enough.
 uint32_t H264Session::LevelOfStream() const {
     const SessionProperties& values = Properties();
     const FrameSize size = SizeOfFrames();

@@ -38,7 +38,6 @@ private:
 
     FrameSize SizeOfFrames() const;
     H264ParameterSets Sets() const;
-    /// The level to signal: the application's, or a higher one if the stream needs it. 0: none is enough.
     uint32_t LevelOfStream() const;
     uint32_t ReferenceFrames() const;
     H264ReferenceSettings ReferenceSettings() const;
@@ -46,7 +45,6 @@ private:
     Status CreatePool(uint32_t pictures);
     /// Delimiter and parameter sets.
     void WriteUnits(EncodeTask& task, bool repeatHeaders);
-    /// An IDR picture may tell anew what has changed meanwhile. False if that is nothing.
     bool RenewSequenceSet();
 
     /// What changes from picture to picture, and is restored if one is refused.

@@ -37,6 +37,7 @@ bool Hevc102Session::PreEncodes() const {
     return Device().Get<EncodeConfig>().canPreEncode && Value(kPreEncodeMode) != 0;
 }
 
+/// The parameter sets for the present properties, with what only this interface offers.
 HevcParameterSets Hevc102Session::Sets() const {
     constexpr uint32_t kMostLayers = 4;
     HevcParameterSets sets = HevcSession::Sets();

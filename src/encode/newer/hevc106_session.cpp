@@ -72,6 +72,7 @@ EncodeRings::Sizes Hevc106Session::RingSizes() const {
     const FrameSize size = SizeOfFrames();
     const uint32_t pictures = Device().Get<Hevc106Config>().worstCaseOutputs;
     const uint32_t recordsEach = Value(kOutputsPerPicture);
+    // A coded picture takes half of the bytes of an uncompressed one at most.
     const uint64_t pictureBytes = AlignUp(uint64_t{size.width} * size.height * 3 / 4, FrameSize::kPitchStep);
     return {.pictureBytes = static_cast<uint32_t>(pictureBytes),
             .pictures = pictures,
@@ -104,6 +105,7 @@ void Hevc106Session::WriteConfiguration(PacketBuilder& packets) {
     WriteDeblocking(packets);
 }
 
+/// Writes the values that control how thoroughly the engine searches.
 void Hevc106Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
     // Bit 0 of four values switches on a workaround for a fault with chroma.
     const uint32_t fix = Device().Get<Hevc106Config>().fixesChroma ? 1 : 0;
@@ -119,6 +121,7 @@ void Hevc106Session::WriteTuning(PacketBuilder& packets, const PropertyReader& r
                    read(kTuning108)});
 }
 
+/// Writes the input picture, and where the reconstructed pictures lie.
 void Hevc106Session::WritePicture(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
     WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, kReconstructed));

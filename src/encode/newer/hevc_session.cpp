@@ -251,7 +251,7 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
                                 .maxMergeCandidates = Value(ids_.maxMergeCandidates)};
     if (!WriteHevcSliceHeader(state_.sets, slice, header)) return packets.Refuse();
     packets.WriteSliceHeader(header);
-    // Interface 106 has these two packets in the other order.
+    // The decode engine's own interface, number 106, has these two packets in the other order.
     const bool isInterface106 = Dialect().Engine() == PacketEngine::Interface106;
     if (!isInterface106) WriteReferencePool(packets, Pool());
     const auto& [mode, first, columns] = picture_.refresh;

@@ -56,7 +56,6 @@ private:
     uint32_t LevelOfStream() const;
     uint32_t OrderBits() const;
     void MakeSets();
-    /// Whether players were told something that is no longer true.
     bool HasNewSets() const;
     void WriteParameterSets(EncodeTask& task);
 

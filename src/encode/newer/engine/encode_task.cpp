@@ -110,6 +110,8 @@ TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
     // Wait for data before the headers go out: a picture that rate control skips has none.
     if (!hasData && !output.isSkipped) return TaskProgress::Waiting;
     const PacketDialect& dialect = context_.dialect;
+    // Interface 106 is the decode engine's own, `EncoderInterface::DecodeEngineHevc`, with some other
+    // outputs.
     const bool isInterface106 = dialect.Engine() == PacketEngine::Interface106;
     if (!headerIsOut_ && !header_.empty() && hasData) {
         headerIsOut_ = true;

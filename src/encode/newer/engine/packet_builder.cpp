@@ -67,6 +67,7 @@ void PacketBuilder::Begin(const TaskBegin& begin) {
     isSubmission_ = begin.isSubmission && dialect_.FormOf(Packet::Submission).bytes != 0;
     if (isSubmission_) Write(Packet::Submission, packet::Submission{});
     if (dialect_.IsDecodeEngine()) {
+        // Only the decode engine's own interface, number 106, has a stream id.
         const bool isInterface106 = dialect_.Engine() == PacketEngine::Interface106;
         const packet::DecodeSession session{.stream = isInterface106 ? begin.streamId : 0,
                                             .version = dialect_.Version()};
@@ -89,6 +90,7 @@ Status PacketBuilder::Finish() {
     return Status::Ok;
 }
 
+/// Appends the packet with a NAL unit: the engine's code for its kind, its length, and its bytes.
 void PacketBuilder::WriteHeaderUnit(HeaderUnit unit, std::span<const std::byte> bytes) {
     const std::optional<uint32_t> code = dialect_.CodeOf(unit);
     if (!code) return Refuse();
@@ -103,6 +105,7 @@ void PacketBuilder::WriteHeaderUnit(HeaderUnit unit, std::span<const std::byte> 
         packed[i / 4] |= std::to_integer<uint32_t>(bytes[i]) << (24 - i % 4 * 8);
 }
 
+/// Appends the packet with the template of the slice headers, whose steps have a code for each engine.
 void PacketBuilder::WriteSliceHeader(const SliceTemplate& header) {
     packet::SliceHeader record{.words = header.words};
     for (size_t i = 0; i < header.steps.size() && header.steps[i].what != SliceStep::End; ++i) {

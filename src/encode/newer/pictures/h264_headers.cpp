@@ -40,7 +40,7 @@ bool HasChromaFormat(uint32_t profile) {
     return std::ranges::find(kProfiles, profile) != kProfiles.end();
 }
 
-// In what follows, the comment behind a value is the name of the syntax element.
+// In what follows, the comment after a value is the name of the syntax element.
 
 /// Writes vui_parameters().
 void WriteH264Usability(HeaderBits& out, const H264ParameterSets& sets) {

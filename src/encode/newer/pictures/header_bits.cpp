@@ -19,7 +19,7 @@ void HeaderBits::Bits(uint32_t value, uint32_t count) {
 }
 
 void HeaderBits::Unsigned(uint32_t value) {
-    // As many zeros as there are bits behind the first 1 of `value` + 1, then that number.
+    // `value` + 1 in binary, with one 0 in front for each of its bits but the first.
     const uint64_t code = uint64_t{value} + 1;
     const auto width = static_cast<uint32_t>(std::bit_width(code));
     Bits(0, width - 1);

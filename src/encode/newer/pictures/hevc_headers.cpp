@@ -8,7 +8,7 @@
 namespace mmd {
 namespace {
 
-/// nal_unit_type, with the standard's names behind those of this library.
+/// nal_unit_type: the standard's names are in the comments.
 enum UnitType : uint32_t {
     kDisposable = 0,          ///< TRAIL_N
     kTrailing = 1,            ///< TRAIL_R
@@ -30,7 +30,7 @@ constexpr uint32_t HeaderOf(uint32_t type, uint32_t layer = 0) { return type << 
 /// The engines divide pictures into coding blocks of 64 x 64 to 8 x 8 samples.
 constexpr uint32_t kLog2LargestBlock = 6, kLog2SmallestBlock = 3;
 
-// In what follows, the comment behind a value is the name of the syntax element.
+// In what follows, the comment after a value is the name of the syntax element.
 
 /// Writes profile_tier_level().
 void WriteProfile(HeaderBits& out, const HevcParameterSets& sets) {

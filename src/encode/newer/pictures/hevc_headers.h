@@ -52,8 +52,8 @@ struct HevcSliceHeader {
     bool isIntra = true;
     uint32_t layer = 0;
     uint32_t orderCount = 0;
-    std::optional<uint32_t>
-        referenceSet{};  ///< short_term_ref_pic_set_idx; none: decoders keep only the long-term references
+    /// short_term_ref_pic_set_idx. None: decoders keep only the long-term references.
+    std::optional<uint32_t> referenceSet{};
     std::array<LongTerm, 16> longTerm{};  ///< by descending POC
     uint32_t longTermCount = 0;
     uint32_t cabacInitMode = 0;       ///< bit 0 is cabac_init_flag

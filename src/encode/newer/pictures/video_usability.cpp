@@ -30,7 +30,7 @@ bool VideoUsability::IsKnown(const ChromaLocation& location) {
     return location.topField <= kLastPlace && location.bottomField <= kLastPlace;
 }
 
-// The comment behind a value is the name of the syntax element.
+// The comment after a value is the name of the syntax element.
 void VideoUsability::WriteSignal(HeaderBits& out) const {
     out.Flag(aspectRatio.has_value());  // aspect_ratio_info_present_flag
     if (aspectRatio) {

@@ -41,7 +41,7 @@ uint32_t EncodeRates::HighestBitrate() const {
 void EncodeRates::Write(PacketBuilder& packets, uint32_t layer, bool isIntra) const {
     const bool isInterface106 = packets.Dialect().Engine() == PacketEngine::Interface106;
     // If the rate control's general settings are due, all layers' rates go with them. The decode engine's own
-    // interface takes the packets in another order.
+    // interface, number 106, has another order.
     session_.WriteIfDue(ConfigPart::RateControl, [&](const PropertyReader& read) {
         WriteMethod(packets, read);
         if (!isInterface106) WriteOptions(packets, read);

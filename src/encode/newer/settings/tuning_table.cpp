@@ -127,7 +127,7 @@ Status TuningTable::Load(GpuDevice& device, const SessionProperties& session,
               .flagA = session.Value(properties.flagA),
               .flagB = session.Value(properties.flagB),
               .flagC = session.Value(properties.flagC),
-              // Pictures of the stream's own kind are as deep as the stream, whatever was said of others.
+              // Input in the stream's format also has its depth, whatever the property for other input says.
               .depth = hasOtherKind_ ? session.Value(properties.depth) : hasTenBits,
               .kind = kTableKindCodes[kind]};
     const std::optional<uint32_t> id = properties.choose(session, properties);
