@@ -10,6 +10,9 @@
 #include "services/bytes.h"
 #include "services/trace.h"
 
+// A kernel is a function that the GPU runs for many pixels at once. Kernels are built into programs, and the
+// library contains a container with the code of each program.
+
 namespace mmd {
 
 const KernelSet& KernelsOf(const GpuDevice& device) { return KernelSet::Of(VariantOf(device)); }
@@ -46,6 +49,7 @@ compute::CommandQueue* KernelLibrary::GetCommandQueue() {
     return queue_.Get();
 }
 
+/// The program with this number, built from its container on first use.
 compute::Program* KernelLibrary::GetProgram(uint32_t index) {
     if (index >= programs_.size()) {
         TracePoint(TraceCategory::Compute);
@@ -63,6 +67,7 @@ compute::Program* KernelLibrary::GetProgram(uint32_t index) {
     return program.Get();
 }
 
+/// The kernel with this name, taken from its program on first use.
 compute::Kernel* KernelLibrary::GetKernel(KernelName name) {
     const auto number = static_cast<uint32_t>(name);
     if (number >= kernels_.size()) {
@@ -82,6 +87,7 @@ compute::Kernel* KernelLibrary::GetKernel(KernelName name) {
     return kernel.Get();
 }
 
+/// Asks the program or, without memory for a context, its container.
 bool KernelLibrary::Has(KernelName name) {
     const KernelSet::Kernel* const listed = set_.Find(name);
     if (!listed) return false;
@@ -92,12 +98,13 @@ bool KernelLibrary::Has(KernelName name) {
         const compute::Program* const program = GetProgram(listed->program);
         return program && isThere(program->Kernels());
     }
-    // Who plans a frame now may draw it with a context.
+    // A frame that is planned now may be drawn later, when there is memory.
     compute::ProgramBinary binary;
     const std::span<const std::byte> container = set_.GetContainer(listed->program);
     return ReadContainer(container, binary) == compute::CallStatus::Success && isThere(binary.kernels);
 }
 
+/// Finds the work items (threads) that cover a range of pixels, in whole groups of `localSize`.
 ItemRange AlignNDRangeToLocalSize(const ItemRange& pixels, const std::array<uint64_t, 3>& localSize,
                                   const std::array<uint64_t, 3>& pixelsPerItem) {
     ItemRange items;

@@ -13,7 +13,7 @@ namespace mmd {
 
 class GpuDevice;
 
-/// What a launcher needs to run a kernel. The library keeps all of it.
+/// A kernel, with the context and the queue that run it. They belong to the KernelLibrary.
 struct ComputeObjects {
     compute::Context* context = nullptr;
     compute::CommandQueue* queue = nullptr;
@@ -22,30 +22,29 @@ struct ComputeObjects {
     explicit operator bool() const { return kernel != nullptr; }
 };
 
-/// What the GPU's list names. Any thread may ask.
+/// The kernels that exist for the device's GPU. Any thread may ask.
 const KernelSet& KernelsOf(const GpuDevice& device);
 
-/// The kernels of a device's GPU, by the name that each has on all GPUs. Context, queue, programs and kernels
-/// are made on first use.
+/// The built-in kernels of a device: GPU programs that process pictures. Makes the context, the queue, and
+/// each program and kernel on first use. Null stands for what can't be made, or doesn't exist for this GPU.
 class KernelLibrary {
 public:
     explicit KernelLibrary(GpuDevice& device);
     KernelLibrary(const KernelLibrary&) = delete;
     KernelLibrary& operator=(const KernelLibrary&) = delete;
-    /// Surfaces must still be releasable.
+    /// Releases GPU memory, so the device must still be able to do that.
     ~KernelLibrary();
 
-    /// All or nothing.
+    /// All of them, or none if one can't be made.
     ComputeObjects GetComputeObjects(KernelName kernel);
 
-    // Each is null when it can't be made, or when the GPU doesn't have it.
     compute::Context* GetContext();
     compute::CommandQueue* GetCommandQueue();
     compute::Program* GetProgram(uint32_t index);
     compute::Kernel* GetKernel(KernelName name);
     bool HasContext() const { return context_.Get() != nullptr; }
 
-    /// Whether there is such a program for the GPU, even if memory is short just now.
+    /// Whether the GPU has this kernel, even if there is no memory for it just now.
     bool Has(KernelName name);
 
 private:
@@ -53,16 +52,17 @@ private:
     const KernelSet& set_;
     compute::Ref<compute::Context> context_;
     compute::Ref<compute::CommandQueue> queue_;
-    std::vector<compute::Ref<compute::Program>> programs_;  ///< by their numbers, as the kernels
+    std::vector<compute::Ref<compute::Program>> programs_;  ///< by their numbers, as the kernels are
     std::vector<compute::Ref<compute::Kernel>> kernels_;
 };
 
-/// Items of a kernel, each of which does a few pixels, over a rectangle: `offset` becomes the item with the
-/// first pixel, `size` the number of items, made up to whole groups.
+/// A range in each dimension: of pixels, or of work items, the threads of a kernel.
 struct ItemRange {
     std::array<uint64_t, 3> size{1, 1, 1};
     std::array<uint64_t, 3> offset{};
 };
+/// The work items that cover the given pixels. Each item computes `pixelsPerItem`. Rounds up to whole groups
+/// of `localSize` items.
 ItemRange AlignNDRangeToLocalSize(const ItemRange& pixels, const std::array<uint64_t, 3>& localSize,
                                   const std::array<uint64_t, 3>& pixelsPerItem);
 

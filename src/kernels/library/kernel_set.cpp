@@ -4,6 +4,7 @@
 
 namespace mmd {
 
+/// Which GPUs share their kernels. kKernelSets has the oldest GPUs first.
 const KernelSet& KernelSet::Of(GpuVariant gpu) {
     switch (gpu) {
         case GpuVariant::Gpu110a:

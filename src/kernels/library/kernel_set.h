@@ -16,13 +16,14 @@ namespace mmd {
 
 using programs::KernelName;
 
-/// The kernels that a group of GPUs has: which there are, and the programs that hold them.
+/// The kernels that a group of GPUs has, and the programs in which they are built.
 struct KernelSet {
-    /// Kernels that are built together.
+    /// Kernels that are built together, with their code.
     struct Program {
         uint32_t index = 0;
         std::span<const uint32_t> container;
     };
+    /// A kernel, with the number of its program and its name in the program's container.
     struct Kernel {
         KernelName name{};
         uint32_t program = 0;
@@ -33,15 +34,15 @@ struct KernelSet {
     std::span<const Kernel> kernels;
 
     static const KernelSet& Of(GpuVariant gpu);
-    /// Null without such a kernel.
+    /// Null if these GPUs lack the kernel.
     const Kernel* Find(KernelName name) const;
-    /// The first kernel that containers call so.
+    /// The first kernel that containers call `text`, or KernelName{}.
     KernelName NameOf(std::string_view text) const;
-    /// Empty when there is no such program.
+    /// The program's container, or nothing if these GPUs lack it.
     std::span<const std::byte> GetContainer(uint32_t program) const;
 };
 
-/// Made while the library is built.
+/// One for each group of GPUs. Generated while the library is built.
 extern const std::array<KernelSet, 7> kKernelSets;
 
 }  // namespace mmd

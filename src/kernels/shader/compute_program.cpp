@@ -14,17 +14,19 @@
 namespace mmd {
 namespace {
 
-// Registers of the compute stage.
+// Registers of the GPU's compute stage.
 constexpr uint32_t kProgramAddress = 0x2E0C;  // divided by 256, in two registers
 constexpr uint32_t kResources = 0x2E12;
 constexpr uint32_t kLimits = 0x2E13;
 constexpr uint32_t kUserAccumulator = 0x2E28;
 
-constexpr uint32_t kLocalShift = 15, kLocalMask = 0x1FF;  // in kLimits
+// The field of kLimits with the memory that a group of threads shares.
+constexpr uint32_t kLocalShift = 15, kLocalMask = 0x1FF;
 
-/// Bytes that one step of the limit stands for.
+/// The bytes that this field counts.
 uint32_t LocalUnit(const GpuDevice& device) { return VariantOf(device) <= GpuVariant::Gpu110c ? 256 : 512; }
 
+/// Makes a surface in GPU memory that holds the program's code.
 Status Upload(GpuDevice& device, std::span<const std::byte> code, OwnedSurface& uploaded) {
     OwnedSurface surface;
     Status status = CreateSurface(device, surface, static_cast<uint32_t>(code.size()), 1, SurfaceFormat::X8,
@@ -42,6 +44,8 @@ Status Upload(GpuDevice& device, std::span<const std::byte> code, OwnedSurface& 
 
 uint32_t MostLocalBytes(const GpuDevice& device) { return kLocalMask * LocalUnit(device); }
 
+/// Writes the commands for address, memory, registers and user data of the program. Fails without room for
+/// them, or if something that should be bound was refused.
 Status WriteComputeState(PacketWriter& writer, const ComputeState& state) {
     constexpr uint32_t kPacketHead = 2;
     GpuDevice& device = writer.Device();
@@ -71,6 +75,7 @@ Status WriteComputeState(PacketWriter& writer, const ComputeState& state) {
                                    : entry.value;
         writer.SetShReg(entry.number, value);
     }
+    // These GPUs also have this register, which a program may leave out.
     const bool isNewer = VariantOf(device) >= GpuVariant::Gpu143a;
     if (isNewer &&
         std::ranges::find(state.registers, kUserAccumulator, &RegisterValue::number) == state.registers.end())
@@ -79,12 +84,14 @@ Status WriteComputeState(PacketWriter& writer, const ComputeState& state) {
     return Status::Ok;
 }
 
+/// Uploads the code on the first run, then writes the program's state and the dispatch.
 Status RunComputeProgram(PacketWriter& writer, const ComputeProgramCode& program, OwnedSurface& uploaded,
                          const DispatchSize& size) {
     if (!uploaded) {
         const Status status = Upload(writer.Device(), program.code, uploaded);
         if (status != Status::Ok) return status;
     }
+    // The registers whose values stand in the container, in its order.
     constexpr uint32_t kNumbers[] = {kResources, kLimits, reg::kComputeThreads, reg::kComputeThreads + 1,
                                      reg::kComputeThreads + 2};
     std::array<RegisterValue, std::size(kNumbers)> registers;

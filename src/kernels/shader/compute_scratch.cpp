@@ -10,10 +10,13 @@
 
 namespace mmd {
 
+/// Gives each thread of the next dispatch `dwords` of scratch memory. The GPU runs threads in waves of 64,
+/// each with its share of the buffer.
 Status ComputeScratch::Bind(uint32_t dwords) {
+    // Memory for each of the GPU's compute units, and the waves that one can run.
     constexpr uint32_t kDword = sizeof(uint32_t), kUnitBytes = 0xFF000, kWavesOfUnit = 16;
     constexpr uint32_t kThreads = 64, kLeastDwords = 256, kMostDwords = 0x1FFF00;  // of a wave
-    constexpr uint32_t kMostWaves = 0xFFF;
+    constexpr uint32_t kMostWaves = 0xFFF;  // that the register can say
     const uint32_t units = std::max(InfoOf(device_).Hardware().activeUnitCount, 1u);
     const uint32_t bytes = units * kUnitBytes;
     if (dwords > std::min(bytes / kDword, kMostDwords) / kThreads) return Status::NotSupported;

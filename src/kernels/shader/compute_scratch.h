@@ -8,14 +8,14 @@
 
 namespace mmd {
 
-/// Memory that the threads of compute programs have for themselves. A device has one buffer for all of them,
-/// and another one for those that work on protected pictures. It is made when a program runs: only then is it
-/// known which of the two that takes.
+/// Scratch memory: what threads of compute programs have for themselves, beside their registers. A device has
+/// one buffer for all programs, and a protected one for those that work on protected pictures. They are made
+/// when a program runs, as only then it is known which one it needs.
 class ComputeScratch {
 public:
     explicit ComputeScratch(GpuDevice& device) : device_(device) {}
 
-    /// Gives each thread of the next dispatch so many dwords.
+    /// Gives each thread of the next dispatch `dwords` of it.
     Status Bind(uint32_t dwords);
 
 private:

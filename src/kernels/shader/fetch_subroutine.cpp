@@ -7,28 +7,34 @@
 
 #include "services/trace.h"
 
+// Generates the machine code that loads a vertex program's inputs. The GPU has scalar registers, which all
+// threads of a wave share, and vector registers with a value for each thread. A load instruction takes a
+// buffer's descriptor from four scalar registers.
+
 namespace mmd {
 namespace {
 
-constexpr uint32_t kVertexLimits = 0x2C4B;
+constexpr uint32_t kVertexLimits = 0x2C4B;  // register that tells which scalars are filled at the start
 constexpr uint32_t kMostVectorRegisters = 256;
 constexpr uint32_t kMostInlineOffset = 64;  // larger ones need a register
 
+// Instructions that wait until loads into registers of either kind are done.
 constexpr uint32_t kWaitForScalars = 0xBF8C007F;
 constexpr uint32_t kWaitForVectors = 0xBF8C1F70;
 
 constexpr VertexType kNoType{0xFF};
 
-/// How the components of a vertex type arrive.
+/// How the components of a vertex type arrive in registers. Only floats can stay as they are.
 enum class Components : uint8_t { Floats, Unsigned, Signed, BlueFirst };
 
+/// How load instructions name a vertex type.
 struct VertexFormat {
-    uint8_t data;     // codes of the element up to family 142
-    uint8_t number;   //
-    uint8_t unified;  // the one code of later families
-    uint8_t count;
+    uint8_t data;     // up to family 142: code for the size of the components
+    uint8_t number;   // up to family 142: code for their kind of number
+    uint8_t unified;  // later families: one code for both
+    uint8_t count;    // components
     Components kind = Components::Floats;
-    // The types to use for an input with one, two or three components less.
+    // Types that load one, two or three components less. Without one, the instruction just names fewer.
     std::array<VertexType, 3> shorter = {kNoType, kNoType, kNoType};
 };
 
@@ -55,12 +61,13 @@ constexpr VertexFormat kFormats[] = {
 
 const VertexFormat& FormatOf(VertexType type) { return kFormats[static_cast<size_t>(type)]; }
 
+/// What the stage finds in its user-data registers for `kind`; null if nothing.
 const UserDataEntry* FindUserData(const ShaderStage& stage, UserDataKind kind) {
     const auto entry = std::ranges::find(stage.userData, kind, &UserDataEntry::kind);
     return entry != stage.userData.end() ? &*entry : nullptr;
 }
 
-/// The scalar registers that are filled before the program starts.
+/// How many scalar registers are filled before the program starts. Those after them are free.
 uint32_t CountScalarInputs(const ShaderStage& vertexProgram) {
     const auto limits =
         std::ranges::find(vertexProgram.shaderRegisters, kVertexLimits, &RegisterValue::number);
@@ -68,19 +75,21 @@ uint32_t CountScalarInputs(const ShaderStage& vertexProgram) {
         TracePoint(TraceCategory::Bindings);
         return 0;
     }
+    // Fields of the register: a count, flags for a register each, and flags of which any adds one more.
     constexpr uint32_t kUserRegisters = 31, kExtras = 0x1F81, kPair = 0x1080;
     const uint32_t value = limits->value;
     return (value >> 1 & kUserRegisters) + static_cast<uint32_t>(std::popcount(value & kExtras)) +
            (value & kPair ? 1 : 0);
 }
 
+/// How many vector registers the program's inputs take.
 uint32_t CountVectorInputs(std::span<const FetchTarget> inputs) {
     uint32_t count = 1;  // the vertex number
     for (const FetchTarget& input : inputs) count = std::max(count, input.firstRegister + input.components);
     return count;
 }
 
-/// Writes the instructions and hands out registers behind those of the vertex program.
+/// Writes the instructions, and uses registers that the vertex program doesn't need for its inputs.
 class Generator {
 public:
     Generator(InstructionSet set, const ShaderStage& program, std::span<const FetchTarget> inputs)
@@ -91,13 +100,16 @@ public:
         fetch_.lastVector = nextVector_ - 1;
     }
 
+    /// Loads an input from the place that `element` names. `table`: scalar register with the address of the
+    /// table of buffer descriptors.
     void LoadInput(const FetchTarget& input, const VertexElement& element, uint32_t table);
-    /// Components from `first` on that no buffer provides.
+    /// Sets the components from `first` on, which no buffer provides, to 0, and the fourth to 1.
     void SetConstants(const FetchTarget& input, uint32_t first);
     void WaitForLoads() {
         if (isLoading_) Write({kWaitForVectors});
         isLoading_ = false;
     }
+    /// Jumps back to the program, whose address stands in two scalar registers.
     void Return(uint32_t addressRegister) {
         const uint32_t opcode = set_ == InstructionSet::From130 ? 0xBE801E00 : 0xBE802100;
         Write({opcode | (addressRegister & 127) << 16 | (addressRegister & 255)});
@@ -113,13 +125,18 @@ private:
         if (end >= MostScalarRegisters()) TracePoint(TraceCategory::Bindings);
         fetch_.lastScalar = std::max(fetch_.lastScalar, end);
     }
+    /// Loads the descriptor of a buffer, unless the registers hold it already.
     void LoadDescriptor(uint32_t table, uint32_t buffer);
+    /// Loads the offset of an element into a register. Instructions only take small ones themselves.
     void LoadOffset(uint32_t offset);
+    /// Loads `loaded` components of the element at `offset` into vector registers from `destination` on.
     void LoadElement(const VertexFormat& format, uint32_t loaded, uint32_t offset, uint32_t destination);
+    /// A vector instruction with one source: `kMove`, or one that converts.
     void Move(uint32_t opcode, uint32_t destination, uint32_t source) {
         Write({0x7E000000 | (destination & 255) << 17 | opcode << 9 | source});
     }
 
+    // Opcodes, and what marks a vector register as the source.
     static constexpr uint32_t kMove = 1, kFromSigned = 5, kFromUnsigned = 6;
     static constexpr uint32_t kVectorSource = 0x100;
     static constexpr uint32_t kNone = ~0u;
@@ -134,6 +151,7 @@ private:
 };
 
 void Generator::SetConstants(const FetchTarget& input, uint32_t first) {
+    // How instructions name the constants 0 and 1.
     constexpr uint32_t kZero = 128, kOne = 242;
     for (uint32_t i = first; i < input.components; ++i)
         Move(kMove, input.firstRegister + i, i == 3 ? kOne : kZero);
@@ -182,16 +200,19 @@ void Generator::LoadElement(const VertexFormat& format, uint32_t loaded, uint32_
             word |= format.unified << 19 | (loaded - 1) << 17;
             break;
     }
+    // Operands from 128 on are the constants 0 to 64.
     const uint32_t offsetOperand = offset <= kMostInlineOffset ? 128 + offset : nextScalar_;
     Write({word, destination << 8 | (descriptor_ / 4 & 31) << 16 | offsetOperand << 24});
     isLoading_ = true;
 }
 
+/// Loads an input, converts integers to floats, and sets components that the element lacks.
 void Generator::LoadInput(const FetchTarget& input, const VertexElement& element, uint32_t table) {
     LoadDescriptor(table, element.buffer);
     if (element.offset > kMostInlineOffset) LoadOffset(element.offset);
 
     const VertexFormat* format = &FormatOf(element.type);
+    // Colours have their blue first. They go through spare registers to get into order.
     const bool isReordered = format->kind == Components::BlueFirst;
     uint32_t loaded = format->count;
     if (!isReordered && format->count > input.components) {
@@ -224,6 +245,7 @@ void Generator::LoadInput(const FetchTarget& input, const VertexElement& element
 
 }  // namespace
 
+/// Generates the subroutine that loads the vertex program's inputs, each from its element of the layout.
 FetchSubroutine GenerateFetch(InstructionSet set, const ShaderStage& vertexProgram,
                               std::span<const FetchTarget> inputs, std::span<const VertexElement> layout) {
     const UserDataEntry* const table = FindUserData(vertexProgram, UserDataKind::VertexBufferTable);
@@ -242,8 +264,10 @@ FetchSubroutine GenerateFetch(InstructionSet set, const ShaderStage& vertexProgr
     return generator.Take();
 }
 
+/// Raises the register counts in a resource register to what program and subroutine need together.
 uint32_t RaiseRegisterCounts(uint32_t resources, const FetchSubroutine& fetch) {
     if (fetch.code.empty()) return resources;
+    // The register counts vectors in steps of 4 and scalars in steps of 8, each less 1.
     constexpr uint32_t kVectorMask = 63, kScalarShift = 6, kScalarMask = 15, kReserved = 3 << 24;
     if (resources & kReserved) TracePoint(TraceCategory::Bindings);
     const uint32_t vectors = (fetch.lastVector + 4) / 4 - 1;

@@ -9,22 +9,22 @@
 
 namespace mmd {
 
-/// The generations of instruction words, each named after its first family.
+/// Generations of the GPU's machine code, each named after its first family.
 enum class InstructionSet : uint8_t { From110, From130, From143 };
 
-/// Machine code that loads the inputs of a vertex program from its buffers. The program calls it first of
-/// all.
+/// Machine code that loads the inputs of a vertex program, which calls it at its start.
 struct FetchSubroutine {
     std::vector<uint32_t> code{};
-    uint32_t lastScalar = 0;  ///< the highest registers that the program and its subroutine need
+    uint32_t lastScalar = 0;  ///< the highest registers that the program and its subroutine use
     uint32_t lastVector = 0;
 };
 
-/// Inputs without an element in the layout become 0, 0, 0, 1. A program that reads no buffers gets no code.
+/// Generates the subroutine for `vertexProgram`. Element i of `layout` says where its input i lies; inputs
+/// without an element become 0, 0, 0, 1. Empty if the program reads no vertex buffers.
 FetchSubroutine GenerateFetch(InstructionSet set, const ShaderStage& vertexProgram,
                               std::span<const FetchTarget> inputs, std::span<const VertexElement> layout);
 
-/// Makes the vertex program's resource word grant the registers of the subroutine too.
+/// The value of the vertex program's resource register that also grants it the registers of its subroutine.
 uint32_t RaiseRegisterCounts(uint32_t resources, const FetchSubroutine& fetch);
 
 }  // namespace mmd

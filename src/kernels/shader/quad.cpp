@@ -12,7 +12,7 @@ struct Corner {
     float y;
 };
 
-/// From the top left one clockwise.
+/// Clockwise from the top left one.
 std::array<Corner, 4> CornersOf(const SurfaceRect& rect) {
     return {
         {{rect.left, rect.top}, {rect.right, rect.top}, {rect.right, rect.bottom}, {rect.left, rect.bottom}}};
@@ -20,6 +20,7 @@ std::array<Corner, 4> CornersOf(const SurfaceRect& rect) {
 
 }  // namespace
 
+/// Rotating the texture by 90 degrees moves each of its corners to the next one of the target.
 std::array<ConstantRegister, 4> QuadVertices(const QuadPlace& place, uint32_t firstVertex) {
     const auto positions = CornersOf(place.position);
     auto texels = CornersOf(place.texture);

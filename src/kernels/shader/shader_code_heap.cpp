@@ -11,13 +11,15 @@
 namespace mmd {
 namespace {
 
-/// The CPU writes it and never throws any away; where the GPU copies it, that also says how far it has come.
+/// Memory that the CPU writes, and where it can read the GPU's confirmation.
 constexpr SurfaceRequest kCode{.heapType = HeapType::Cached, .cpuUse = CpuUse::Reads};
 
+/// The bytes that the code takes if the next one is to be aligned.
 uint32_t AlignTo(std::span<const uint32_t> code, uint32_t alignment) {
     return static_cast<uint32_t>(AlignUp(code.size_bytes(), alignment));
 }
 
+/// Copies the pieces one after the other, each aligned.
 void WritePieces(std::span<const std::span<const uint32_t>> pieces, uint32_t alignment,
                  std::span<std::byte> to) {
     for (const std::span<const uint32_t> piece : pieces) {
@@ -32,6 +34,7 @@ std::atomic_ref<uint32_t> ShaderCodeHeap::Block::ArrivedWord() const {
     return std::atomic_ref(*reinterpret_cast<uint32_t*>(source->MainPlane()->cpuAddress + kBlockBytes));
 }
 
+/// Makes a block, with a source if the GPU has to copy it, and locks what the CPU writes.
 Status ShaderCodeHeap::AddBlock() {
     blocks_.reserve(blocks_.size() + 1);
     Block block;
@@ -46,6 +49,7 @@ Status ShaderCodeHeap::AddBlock() {
     return Status::Ok;
 }
 
+/// Writes a program's code to the last block, or to a new one if it has no room.
 Status ShaderCodeHeap::Upload(std::span<const std::span<const uint32_t>> pieces,
                               std::span<CodePlace> places) {
     uint32_t bytes = 0;
@@ -65,12 +69,14 @@ Status ShaderCodeHeap::Upload(std::span<const std::span<const uint32_t>> pieces,
     return Status::Ok;
 }
 
+/// Has the GPU copy the part of a block that neither has arrived nor is copied by this sequence, and then
+/// write down how much that makes.
 Status ShaderCodeHeap::Copy(Block& block) {
     constexpr size_t kMostDwords = 32;
     const auto writer = device_.MainWriter();
     block.arrived = block.ArrivedWord().load(std::memory_order_acquire);
     if (std::exchange(block.sequence, writer->SequenceNumber()) != writer->SequenceNumber()) {
-        // What earlier draws run may lie there already.
+        // An earlier sequence has copied this part, and its draws may still run it. Let them finish first.
         const bool isAgain = block.copied > block.arrived;
         block.copied = block.arrived;
         if (isAgain && writer->EnsureRoom(kMostDwords)) writer->WriteIdleSync();

@@ -10,22 +10,25 @@
 
 namespace mmd {
 
-/// Machine code in GPU memory.
+/// Where a piece of machine code lies in GPU memory.
 struct CodePlace {
     HostHandle allocation = 0;
     uint64_t address = 0;
 };
 
-/// GPU memory for the code of programs. It is never given back before the heap goes.
+/// GPU memory for the code of programs. It grows by blocks, which stay until the heap goes.
+///
+/// On some GPUs the CPU can't write to this memory. Then each block has a source, which the CPU writes and
+/// the GPU copies. The GPU also writes down how much has arrived.
 class ShaderCodeHeap {
 public:
-    /// Where the CPU can't write the code itself, the GPU copies it.
+    /// `gpuCopies`: the GPU copies the code.
     ShaderCodeHeap(GpuDevice& device, bool gpuCopies) : device_(device), gpuCopies_(gpuCopies) {}
 
-    /// Stores the pieces of one program one after the other. `places` gets as many entries.
+    /// Stores the pieces of one program one after the other, and fills in an entry of `places` for each.
     Status Upload(std::span<const std::span<const uint32_t>> pieces, std::span<CodePlace> places);
-    /// For the draws that follow in the open sequence. Hosts may drop commands without a word, so each
-    /// sequence has the GPU copy all code of which it hasn't told yet that it arrived.
+    /// Makes sure that the draws which follow in the open sequence find their code. A host may drop commands
+    /// silently, so each sequence copies all code whose arrival the GPU hasn't confirmed.
     Status Bring() {
         Status status = Status::Ok;
         for (size_t i = 0; gpuCopies_ && i < blocks_.size() && status == Status::Ok; ++i)
@@ -38,26 +41,28 @@ private:
     static constexpr uint32_t kBlockRows = 1024;
     static constexpr uint32_t kBlockBytes = kBlockRows * kAlignment;
 
+    /// Memory for many programs.
     struct Block {
         OwnedSurface code{};
-        /// How much of the code has arrived, as the GPU says.
+        /// The bytes of code that have arrived, as the GPU writes them.
         std::atomic_ref<uint32_t> ArrivedWord() const;
 
-        OwnedSurface source{};  ///< from where the GPU copies; behind the code lies that word
-        uint32_t used = 0;      ///< bytes
-        uint32_t arrived = 0;   ///< of them
-        uint32_t copied = 0;    ///< with those that the present sequence copies
-        uint32_t sequence = 0;  ///< in which they are
+        OwnedSurface source{};  ///< from which the GPU copies; that number follows the code
+        uint32_t used = 0;      ///< bytes of code
+        uint32_t arrived = 0;   ///< bytes of which the GPU has confirmed that they arrived
+        uint32_t copied = 0;    ///< bytes with those that the present sequence copies
+        uint32_t sequence = 0;  ///< number of that sequence
     };
 
     Status AddBlock();
-    /// Always locked: new code goes where the GPU reads nothing yet, so nobody has to wait for it.
+    /// The surface that the CPU writes. It stays locked: new code goes where the GPU reads nothing yet, so no
+    /// thread has to wait for it.
     VideoSurface& WrittenOf(const Block& block) const { return gpuCopies_ ? *block.source : *block.code; }
     Status Copy(Block& block);
 
     GpuDevice& device_;
     const bool gpuCopies_;
-    std::vector<Block> blocks_;  ///< the last one has room
+    std::vector<Block> blocks_;  ///< only the last one takes more code
 };
 
 }  // namespace mmd

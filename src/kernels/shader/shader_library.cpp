@@ -23,12 +23,14 @@ namespace mmd {
 namespace {
 
 constexpr uint32_t kCorners = 4;
+/// Programs that draw a quad read no positions, only the number of the corner.
 constexpr VertexElement kVertexNumber{.type = VertexType::Float2};
 
-constexpr uint32_t kRectangles = 17;  // a primitive of three corners
+constexpr uint32_t kRectangles = 17;  // primitive type: rectangles, by three corners
 constexpr size_t kDrawDwords = 16;    // of a draw without its indices
 
-/// Tools that tag jobs learn which programs a submission runs, up to the 256th.
+/// Notes in the tag of the next submission that it runs this program. Tools read it. There is a bit for each
+/// of the first 256 programs.
 void MarkUsed(const GpuDevice& device, SubmissionTag& tag, Shader shader) {
     const uint32_t index = NumberOf(shader);
     constexpr uint32_t kWords = 8, kBits = 32;
@@ -68,12 +70,15 @@ const ProgramStatistics* ShaderLibrary::GetProgramInfo(Shader shader) const {
     return program ? &program->statistics : nullptr;
 }
 
+/// The slot in which a compute program expects the resource that its pass binds as number `position`.
 uint32_t ShaderLibrary::GetBindingSlot(Shader shader, size_t position) const {
     constexpr uint32_t kNone = 0xFFFFFFFF;
     const ShaderProgram* const program = Find(shader);
     return program && position < program->bindingSlots.size() ? program->bindingSlots[position] : kNone;
 }
 
+/// Makes this the program of the next draws or dispatches. Copies its code to GPU memory on first use, and
+/// clears what was bound for the last program.
 Status ShaderLibrary::BindShader(PacketWriter& writer, Shader shader, std::span<const VertexElement> layout) {
     if (const Status status = writer.ReserveConstants(); status != Status::Ok) return status;
     const ShaderProgram* const program = Find(shader);
@@ -95,12 +100,15 @@ Status ShaderLibrary::BindShader(PacketWriter& writer, Shader shader, std::span<
     return Status::Ok;
 }
 
+/// Whether the current program can run, and computes or draws as `isCompute` says.
 bool ShaderLibrary::IsReady(bool isCompute) {
     if (current_ && current_->isCompute == isCompute && UseOf(*current_).isUploaded) return true;
     TracePoint(TraceCategory::Bindings);
     return false;
 }
 
+/// Stores the program's code in GPU memory, unless it is there. Programs that draw also need a generated
+/// subroutine that loads the inputs of their vertex program.
 Status ShaderLibrary::Upload(const ShaderProgram& program, std::span<const VertexElement> layout) {
     Use& use = UseOf(program);
     if (use.isUploaded) return Status::Ok;
@@ -129,7 +137,8 @@ Status ShaderLibrary::Upload(const ShaderProgram& program, std::span<const Verte
     return Status::Ok;
 }
 
-/// With the first program that draws: the newest GPUs only compute.
+/// Makes the buffer with the numbers of a quad's corners. Waits for the first program that draws, as the
+/// newest GPUs only compute.
 Status ShaderLibrary::CreateVertexNumbers() {
     if (vertexNumbers_) return Status::Ok;
     constexpr std::array<float, 2 * kCorners> kNumbers{0, 0, 1, 1, 2, 2, 3, 3};
@@ -145,6 +154,7 @@ Status ShaderLibrary::CreateVertexNumbers() {
     return status;
 }
 
+/// Binds the vertices and writes the state of the current program. The draw itself follows.
 Status ShaderLibrary::BeginDraw(PacketWriter& writer, const VertexSource& vertices, size_t drawDwords) {
     if (!IsReady(false)) return Status::Failed;
     vertices.buffer.BindVertices(writer.Bindings(), vertices.count, vertices.dwordsPerVertex);
@@ -162,6 +172,7 @@ Status ShaderLibrary::BeginDraw(PacketWriter& writer, const VertexSource& vertic
     return Status::Ok;
 }
 
+/// Draws the rectangle whose corners are the first four vertex constants.
 Status ShaderLibrary::DrawQuad(PacketWriter& writer) {
     constexpr uint32_t kDwordsPerVertex = 2;
     if (!vertexNumbers_) return Status::Failed;
@@ -171,8 +182,10 @@ Status ShaderLibrary::DrawQuad(PacketWriter& writer) {
     return status;
 }
 
+/// Draws a rectangle for each entry of `firstVertices`, from that vertex and the next two.
 Status ShaderLibrary::DrawRectangles(PacketWriter& writer, const VertexSource& vertices,
                                      std::span<const uint32_t> firstVertices) {
+    // Each rectangle takes three vertices.
     const size_t indices = 3 * firstVertices.size();
     static_assert(3 * kMostRectangles < kMaxPacketDwords);
     if (indices == 0 || firstVertices.size() > kMostRectangles) return Status::Failed;
@@ -181,6 +194,7 @@ Status ShaderLibrary::DrawRectangles(PacketWriter& writer, const VertexSource& v
     return status;
 }
 
+/// Runs the current compute program in groups of threads.
 Status ShaderLibrary::Dispatch(PacketWriter& writer, const std::array<uint32_t, 3>& groups,
                                const std::array<uint16_t, 2>& threads, uint32_t sharedBytes) {
     if (!IsReady(true)) return Status::Failed;
@@ -193,7 +207,7 @@ Status ShaderLibrary::Dispatch(PacketWriter& writer, const std::array<uint32_t, 
                                    .localBytes = sharedBytes != 0 ? sharedBytes : current_->localBytes,
                                    .scratchDwords = current_->scratchDwords});
     if (status != Status::Ok) return status;
-    constexpr uint32_t kPoints = 1;
+    constexpr uint32_t kPoints = 1;  // primitive type; dispatches need one, too
     writer.SetComputeThreadCounts(threads[0], threads[1], 1);
     writer.SetPrimitiveType(kPoints);
     writer.WriteDispatchDirect(groups[0], groups[1], groups[2]);

@@ -24,17 +24,17 @@ struct ShaderProgram;
 struct ShaderRules;
 struct VertexElement;
 
-/// Vertices that lie in a buffer.
+/// Vertices in a buffer.
 struct VertexSource {
     const HwSurface& buffer;
     uint32_t count = 0;
     uint32_t dwordsPerVertex = 0;
 };
 
-/// A device's GPU programs that draw and compute pictures. Not every GPU has every program.
+/// The GPU programs of a device that draw and compute pictures. Not every GPU has every program.
 ///
-/// Inside one `CommandScope`, a pass binds its program, then what the program reads and writes, then its
-/// constants; then it draws or dispatches.
+/// A pass works inside one `CommandScope`: it binds its program, then what the program reads and writes, then
+/// its constants; then it draws or dispatches.
 class ShaderLibrary final : public ForAnyThread {
 public:
     explicit ShaderLibrary(GpuDevice& device);
@@ -43,53 +43,54 @@ public:
 
     bool HasProgram(Shader shader) const;
     bool IsComputeProgram(Shader shader) const;
-    /// Null without the program.
+    /// Null if the GPU lacks the program.
     const ProgramStatistics* GetProgramInfo(Shader shader) const;
-    /// Where a compute program wants the resource that its pass binds as number `position`.
+    /// The slot in which a compute program expects the resource that its pass binds as number `position`.
     uint32_t GetBindingSlot(Shader shader, size_t position) const;
 
-    /// Anything but `Ok` means that the program can't run, and nothing may be drawn with it. The first use
-    /// brings its code into GPU memory. Vertices that lie in a buffer of the caller's need their layout.
+    /// Makes this the program of the next draws or dispatches. If it fails, the program can't run, and
+    /// nothing may be drawn. The first use copies the code to GPU memory. `layout` is for programs that read
+    /// vertices from a buffer of the caller's.
     Status BindShader(PacketWriter& writer, Shader shader, std::span<const VertexElement> layout = {});
-    // Anything but `Ok` means that nothing was drawn or computed.
+    // These draw or compute nothing if they don't return `Ok`.
 
-    /// The rectangle whose corners are the first four vertex constants.
+    /// Draws the rectangle whose corners are the first four vertex constants.
     Status DrawQuad(PacketWriter& writer);
-    /// So many rectangles are drawn at once: the commands of a scope have room for them, and for all else
-    /// that a draw needs.
+    /// The most rectangles of one DrawRectangles. A scope has room for their commands.
     static constexpr size_t kMostRectangles = 1000;
-    /// A rectangle for each number: from the vertex of that number and the next two.
+    /// Draws a rectangle for each entry of `firstVertices`, from that vertex and the next two.
     Status DrawRectangles(PacketWriter& writer, const VertexSource& vertices,
                           std::span<const uint32_t> firstVertices);
-    /// `sharedBytes`: memory that a group of threads shares, if a pass chooses its size.
+    /// Runs a compute program. `sharedBytes`: memory for each group of threads, 0 for the program's own.
     Status Dispatch(PacketWriter& writer, const std::array<uint32_t, 3>& groups,
                     const std::array<uint16_t, 2>& threads, uint32_t sharedBytes = 0);
 
 private:
-    /// What becomes of a program on this device.
+    /// Where the code of a program lies on this device.
     struct Use {
-        CodePlace fetch;
+        CodePlace fetch;  ///< the subroutine that loads the vertex program's inputs
         CodePlace vertex;
-        CodePlace main;  ///< of the pixel or compute program
-        uint32_t vertexResources = 0;
+        CodePlace main;                ///< of the pixel or compute program
+        uint32_t vertexResources = 0;  ///< register that grants the vertex program its registers
         bool isUploaded = false;
     };
 
     const ShaderProgram* Find(Shader shader) const;
     Use& UseOf(const ShaderProgram& program);
     Status Upload(const ShaderProgram& program, std::span<const VertexElement> layout);
-    /// Whether a program of this kind is bound and its code is there.
+    /// Whether a program is bound that draws or, with `isCompute`, computes, and its code is there.
     bool IsReady(bool isCompute);
     Status CreateVertexNumbers();
+    /// Writes all commands of a draw but the draw itself, which needs `drawDwords`.
     Status BeginDraw(PacketWriter& writer, const VertexSource& vertices, size_t drawDwords);
 
     GpuDevice& device_;
     const ShaderRules& rules_;
     const std::span<const ShaderProgram> programs_;
-    std::vector<Use> uses_;  ///< in the order of the programs
+    std::vector<Use> uses_;  ///< by program
     ShaderCodeHeap codeHeap_;
-    OwnedSurface vertexNumbers_;  ///< of the corners of a quad, as pairs of floats
-    const ShaderProgram* current_ = nullptr;
+    OwnedSurface vertexNumbers_;              ///< numbers of a quad's corners, as pairs of floats
+    const ShaderProgram* current_ = nullptr;  ///< bound by BindShader; null before
 };
 
 }  // namespace mmd

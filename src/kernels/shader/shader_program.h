@@ -9,7 +9,7 @@
 
 namespace mmd {
 
-/// The code of one stage, and what its registers hold while it runs.
+/// The code of one stage (vertex, pixel or compute), and the registers that it needs while it runs.
 struct ShaderStage {
     std::span<const uint32_t> code{};
     std::span<const RegisterValue> shaderRegisters{};
@@ -17,27 +17,29 @@ struct ShaderStage {
     std::span<const UserDataEntry> userData{};
 };
 
-/// The register that grants a vertex program its own registers.
+/// The register that tells how many registers a vertex program may use.
 inline constexpr uint32_t kVertexResourceWord = 0x2C4A;
 
-/// Vector registers in which a vertex program expects one of its inputs.
+/// The vector registers in which a vertex program expects one of its inputs.
 struct FetchTarget {
     uint32_t firstRegister = 0;
     uint32_t components = 0;
 };
 
-/// A pixel program exports each colour in the form that the bound target wants. Its code carries the
-/// instructions for all forms behind its end, then a word with the forms that it exports now, and a flag. All
-/// places count dwords from the start of the code.
+/// How a pixel program exports its colours. Each target's format needs other export instructions. The code
+/// carries those for all formats after its end, and the GPU copies the right ones to their places before it
+/// draws. After them come a dword with the formats that are in place, and a flag for the GPU's own use.
+/// Offsets count dwords from the start of the code.
 struct ColorExports {
     static constexpr uint32_t kForms = 10;
 
-    std::span<const uint32_t> places{};  ///< of each target's instructions
-    uint32_t length = 0;                 ///< of the instructions for one target
-    uint32_t variants = 0;               ///< those of the first target in all forms, then the next one's
-    uint32_t formWord = 0;
+    std::span<const uint32_t> places{};  ///< offset of each target's instructions
+    uint32_t length = 0;                 ///< dwords of the instructions for one target
+    uint32_t variants = 0;  ///< offset of those for all formats: the first target's, then the next one's
+    uint32_t formWord = 0;  ///< offset of the dword with the formats in place
 };
 
+/// What tools learn about a program.
 struct ProgramStatistics {
     uint32_t vectorInstructions = 0;
     uint32_t memoryInstructions = 0;
@@ -45,7 +47,7 @@ struct ProgramStatistics {
     uint32_t vectorRegisters = 0;
 };
 
-/// A GPU program that draws or computes.
+/// A GPU program that draws (a vertex and a pixel program) or computes.
 struct ShaderProgram {
     programs::Shader shader{};
     bool isCompute = false;
@@ -58,15 +60,15 @@ struct ShaderProgram {
     ColorExports exports{};
 
     ShaderStage compute{};
-    uint32_t localBytes = 0;     ///< memory that a group of threads shares
-    uint32_t scratchDwords = 0;  ///< memory of each thread
-    std::span<const uint32_t> bindingSlots{};
+    uint32_t localBytes = 0;                   ///< memory that each group of threads shares
+    uint32_t scratchDwords = 0;                ///< memory that each thread has for itself
+    std::span<const uint32_t> bindingSlots{};  ///< see ShaderLibrary::GetBindingSlot
 };
 
-/// GPUs that have the same programs, by the first family or revision of each.
+/// Groups of GPUs with the same programs, each named after its first family or revision.
 enum class ShaderTable : uint8_t { From110, From125, From130, From130c, From141, From143a, From143b };
 
-/// The programs of each table, by number.
+/// The programs of each group, sorted by their number.
 extern const std::array<std::span<const ShaderProgram>, 7> kShaderTables;
 
 }  // namespace mmd

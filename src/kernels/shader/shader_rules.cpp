@@ -5,8 +5,9 @@
 namespace mmd {
 namespace {
 
+/// The rules for a range of GPUs, which begins after the row before.
 struct Row {
-    GpuVariant last;  // the first one follows the row before
+    GpuVariant last;
     ShaderRules rules;
 };
 

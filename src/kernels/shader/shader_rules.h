@@ -7,12 +7,12 @@
 
 namespace mmd {
 
-/// What tells the programs of one GPU from those of another.
+/// In what the programs of a GPU, and the commands that run them, differ from those of others.
 struct ShaderRules {
     ShaderTable table{};
     InstructionSet instructions{};
     PacketSet packets{};
-    bool gpuCopies = false;  ///< code lies where the CPU can't write
+    bool gpuCopies = false;  ///< the CPU can't write code to its place, so the GPU copies it
 
     static const ShaderRules& Of(GpuVariant gpu);
 };

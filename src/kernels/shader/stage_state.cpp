@@ -7,33 +7,41 @@
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 
+// Writes the GPU's registers for a program that draws. Each address in them is also named to the host as a
+// relocation, since the host may move the memory.
+//
+// Each format of a target needs other export instructions in the pixel program. The GPU itself copies them
+// into the code between its draws, if the formats have changed.
+
 namespace mmd {
 namespace {
 
-// Registers that hold the address of code do so divided by 256, the low half first.
+// Registers with the address of code hold it divided by 256, in two halves, the low one first.
 constexpr uint32_t kVertexProgram = 0x2C48, kPixelProgram = 0x2C08;
-constexpr uint32_t kAllUnits = 0x3FFFFF;
+constexpr uint32_t kAllUnits = 0x3FFFFF;  // the stage may run on all compute units
+// The address of the code that the GPU changes itself.
 constexpr uint32_t kPatchedProgram = 0xA381, kPatchedHigh141 = 0xA382, kPatchedHigh143 = 0xA397;
-constexpr uint32_t kExportForms = 0xA1C5;  // four bits for each target
-constexpr uint32_t kInterpolants = 0xA191;
+constexpr uint32_t kExportForms = 0xA1C5;   // formats of the targets, four bits each
+constexpr uint32_t kInterpolants = 0xA191;  // the vertex output for each pixel input
 
 constexpr uint32_t kDword = sizeof(uint32_t);
 
-/// A program with eight targets keeps the export instructions that it has.
+/// Programs with eight targets keep the export instructions that they have.
 constexpr size_t kMostPatchedTargets = 7;
 
+/// The low half first.
 std::array<uint32_t, 2> Halves(uint64_t value) {
     return {static_cast<uint32_t>(value), static_cast<uint32_t>(value >> 32)};
 }
 
-/// Writes the state of one draw.
+/// Writes the commands for one draw's program.
 class DrawStateWriter {
 public:
     DrawStateWriter(PacketWriter& writer, const ShaderRules& rules, const DrawState& state)
         : writer_(writer), rules_(rules), state_(state) {}
 
     Status Write() {
-        // What is bound takes up to half of this.
+        // What is bound takes up to half of this room.
         constexpr uint32_t kMostDwords = 1200;
         const ColorExports& exports = state_.program.exports;
         const size_t patch = exports.places.size() * (exports.length + 4);
@@ -73,6 +81,7 @@ private:
         }
     }
 
+    /// Tells the vertex program where the subroutine lies that loads its inputs.
     void WriteFetchAddress(uint32_t firstRegister) {
         const auto address = Halves(state_.fetch.address);
         writer_.WriteRelocation({.allocation = state_.fetch.allocation,
@@ -112,6 +121,7 @@ private:
         for (uint32_t i = 0; i < program.interpolants; ++i) writer_.SetContextReg(kInterpolants + i, i);
     }
 
+    /// The format in which a target takes colours, and those of all targets, four bits each.
     uint32_t TargetForm(uint32_t target) const { return writer_.Bindings().GetExportFormat(target); }
     uint32_t TargetForms() const {
         uint32_t forms = 0;
@@ -119,8 +129,9 @@ private:
         return forms;
     }
 
-    /// Lets the GPU bring the export instructions into the forms of the bound targets. It skips that when
-    /// they have them already.
+    /// Has the GPU copy the export instructions for the formats `forms` into the pixel program. The code has
+    /// a dword with the formats that are in place. If it differs, the GPU sets a flag, and only runs the
+    /// copies if the flag is set.
     void PatchExports(uint32_t forms) {
         const HostHandle allocation = state_.pixel.allocation;
         const uint64_t formWord = CodeAddress(state_.program.exports.formWord), flag = formWord + kDword;
@@ -138,7 +149,7 @@ private:
         NamePatchedProgram();
     }
 
-    /// The length of everything that the condition covers.
+    /// The dwords of all commands that run only if the flag is set: the copies, and what stands around them.
     uint32_t PatchDwords() const {
         uint32_t around = 13;
         if (rules_.packets == PacketSet::From141) around = 18;
@@ -149,6 +160,7 @@ private:
                static_cast<uint32_t>(exports.places.size()) * (rules_.gpuCopies ? copy : 4 + exports.length);
     }
 
+    /// Clears the cache that holds the code, then copies the instructions for each target's format.
     void WritePatch() {
         constexpr uint32_t kOldCodeCache = 0x2000, kCodeCache = 0x2000000;
         const auto address = Halves(state_.pixel.address >> 8);
@@ -174,6 +186,7 @@ private:
         }
     }
 
+    /// Writes the address of the changed program to the registers that are meant for it.
     void NamePatchedProgram() {
         const auto address = Halves(state_.pixel.address >> 8);
         Relocation relocation{.allocation = state_.pixel.allocation,

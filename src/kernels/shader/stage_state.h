@@ -14,15 +14,15 @@ class PacketWriter;
 /// A program that draws, with its code in GPU memory.
 struct DrawState {
     const ShaderProgram& program;
-    uint32_t vertexResources = 0;  ///< registers that the vertex program and its fetch subroutine get
-    CodePlace fetch{};
+    uint32_t vertexResources = 0;  ///< value of the register that grants the vertex program its registers
+    CodePlace fetch{};             ///< the subroutine that loads the vertex program's inputs
     CodePlace vertex{};
     CodePlace pixel{};
-    size_t drawDwords = 0;  ///< room that the draw itself takes behind the state
+    size_t drawDwords = 0;  ///< room that the draw itself needs after these commands
 };
 
-/// Makes it the program of the next draw. What it reads and draws to must have been bound. Without room for
-/// everything it writes nothing and answers `Failed`.
+/// Writes the commands that make this the program of the next draw. What it reads and draws to must be bound
+/// already. Without room for everything, it writes nothing and returns `Failed`.
 Status WriteDrawState(PacketWriter& writer, const ShaderRules& rules, const DrawState& state);
 
 }  // namespace mmd

@@ -23,6 +23,8 @@ uint32_t FirstUserRegister(ProgramStage stage) {
 
 }  // namespace
 
+/// Writes what `entry` asks for into the stage's registers. Kinds that the stage doesn't have leave the
+/// switch, are traced and left out.
 void WriteUserData(PacketWriter& writer, ProgramStage stage, const UserDataEntry& entry) {
     const BindingTable& table = writer.Bindings();
     const uint32_t first = FirstUserRegister(stage) + entry.firstRegister;
@@ -68,6 +70,7 @@ void WriteUserData(PacketWriter& writer, ProgramStage stage, const UserDataEntry
     TracePoint(TraceCategory::Bindings);
 }
 
+/// Whether the address of the open command buffer is known. Programs find their tables in it.
 bool KnowsStream(const PacketWriter& writer) {
     if (writer.Context().StreamAddress() != 0) return true;
     TracePoint(TraceCategory::Commands);

@@ -3,52 +3,54 @@
 #include <array>
 #include <cstdint>
 
+// User-data registers are filled before a GPU program starts, and tell it where to find what it reads and
+// writes. The device's binding table holds what is bound at present.
+
 namespace mmd {
 
 class GpuDevice;
 class PacketWriter;
 
+/// A GPU register and its value.
 struct RegisterValue {
     uint32_t number = 0;
     uint32_t value = 0;
 };
 
-/// What a GPU program finds in its user-data registers. Entries of the binding table stand there themselves
-/// or, where there are many, the address of the table that holds them.
+/// What a program finds in some of its user-data registers: an entry of the binding table itself or, where
+/// there are many, the address of a table with all entries of that kind.
 enum class UserDataKind : uint32_t {
     Resource = 0,
     Sampler = 1,
     Buffer = 2,
     VertexBuffer = 3,
     WritableResource = 4,
-    FetchAddress = 16,  ///< of the subroutine that loads a vertex program's inputs
+    FetchAddress = 16,  ///< the subroutine that loads a vertex program's inputs
     ResourceTable = 17,
     SamplerTable = 19,
     BufferTable = 20,
     VertexBufferTable = 21,
     WritableResourceTable = 23,
-    ComputeBufferTable = 24,  ///< zeros for programs that draw
+    ComputeBufferTable = 24,  ///< 0 for programs that draw
 };
 
-/// A range of user-data registers, counted from the first one of the program's stage. Containers of kernels
-/// hold such entries as they are.
+/// What goes into a range of user-data registers. Containers of kernels have the same record.
 struct UserDataEntry {
     UserDataKind kind{};
     std::array<uint32_t, 2> reserved{};
-    uint32_t slot = 0;  ///< of the entry in its table
-    uint32_t firstRegister = 0;
+    uint32_t slot = 0;           ///< of the entry in the binding table
+    uint32_t firstRegister = 0;  ///< counted from the first one of the program's stage
     uint32_t registers = 0;
 };
 static_assert(sizeof(UserDataEntry) == 24);
 
-/// The stages of the graphics engine that have user-data registers.
+/// The stages of the GPU's graphics engine that have user-data registers.
 enum class ProgramStage : uint8_t { Vertex, Pixel, Compute };
 
-/// Brings what an entry names from the device's binding table into the stage's registers. An entry that the
-/// stage doesn't know is traced and left out.
+/// Writes what `entry` asks for into the stage's registers. Kinds that the stage doesn't have are left out.
 void WriteUserData(PacketWriter& writer, ProgramStage stage, const UserDataEntry& entry);
 
-/// Programs find their tables in the open command stream. False when the host didn't tell where that lies.
+/// Whether the address of the open command buffer is known. Programs find their tables in it.
 bool KnowsStream(const PacketWriter& writer);
 
 }  // namespace mmd

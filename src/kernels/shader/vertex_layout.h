@@ -4,13 +4,14 @@
 
 namespace mmd {
 
-/// Codes of Direct3D 9 vertex declarations.
+/// Formats of a vertex element, with the numbers of Direct3D 9 vertex declarations. N stands for normalized:
+/// integers as fractions of their largest value.
 enum class VertexType : uint32_t {
     Float1 = 0,
     Float2 = 1,
     Float3 = 2,
     Float4 = 3,
-    Color = 4,  ///< bytes, blue first
+    Color = 4,  ///< four bytes, blue first
     UByte4 = 5,
     Short2 = 6,
     Short4 = 7,
@@ -25,9 +26,9 @@ enum class VertexType : uint32_t {
     Half4 = 16,
 };
 
-/// Where a vertex program finds one of its inputs: element i of a layout feeds input i.
+/// Where one input of a vertex program lies: element i of a layout is for input i.
 struct VertexElement {
-    uint32_t buffer = 0;
+    uint32_t buffer = 0;  ///< index among the bound vertex buffers
     VertexType type = VertexType::Float1;
     uint32_t offset = 0;  ///< bytes from the start of a vertex
 };
