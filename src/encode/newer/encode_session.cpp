@@ -368,7 +368,7 @@ VideoUsability EncodeSession::UsabilityOfStream() const {
     if (picture && IsWindowRgb(picture->GetFormat())) {
         usability.signal = SignalOfRgb(usability, values.Value(interface_.width),
                                        values.Value(interface_.height) * LinesPerRow());
-        // Chroma siting only changes with pictures that the library converts.
+        // The siting is known only of RGB that the library converts, not of RGB that the engine does.
         const bool isConverted = !run_ || FormatToRead(picture->GetFormat()) != picture->GetFormat();
         if (isConverted) usability.chromaLocation = LocationOfRgb();
     }

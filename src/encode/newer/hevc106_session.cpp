@@ -133,6 +133,7 @@ void Hevc106Session::WritePicture(EncodeTask& task) {
                               .keptLuma = kept.luma,
                               .keptChroma = kept.chroma};
     if (picture.reference) record.reference = pool.pictures[*picture.reference];
+    // The engine first searches for motion in downscaled copies.
     if (HasSmallerPictures()) {
         record.extra = {.luma = pool.extra[0], .chroma = pool.extra[1]};
         record.smallerKept = pool.smaller[picture.slot];

@@ -53,9 +53,9 @@ FrameSize HevcSession::SizeOfFrames() const {
     return size;
 }
 
-/// How many bits of the POC slices have. With intra refresh, players that join the stream look ahead through
-/// a wave. With long-term references, decoders that have lost many pictures still have to know the POC of the
-/// next one, or they look for these references in the wrong place. Both need many bits.
+/// How many bits of the POC slices have. With intra refresh, players that join the stream look ahead to the
+/// end of the refresh. With long-term references, decoders that have lost many pictures still have to know
+/// the POC of the next one, or they look for these references in the wrong place. Both need many bits.
 uint32_t HevcSession::OrderBits() const {
     constexpr uint32_t kUsualBits = 4, kMostBits = 16;
     return Value(ids_.refreshMode) == 0 && Value(ids_.longTermSlots) == 0 ? kUsualBits : kMostBits;

@@ -65,7 +65,8 @@ std::array<uint32_t, 2> DecodeLayout(PacketBuilder& packets, VideoSurface& input
 
 }  // namespace
 
-/// Writes the frame size in the record of the session's engine.
+/// Writes the frame size in the record of the session's engine. Flags with a number are settings that only
+/// the engine knows, numbered as the applications' properties.
 void WriteFrameSize(PacketBuilder& packets, const FrameSize& frames) {
     const packet::PictureSize size{.width = frames.width,
                                    .height = frames.height,

@@ -29,6 +29,7 @@ uint32_t ConstraintsOf(const H264ParameterSets& sets) {
     if (!sets.usesCabac) kept |= kExtended;
     if (!sets.usesCabac && sets.framesOnly && !sets.implicitWeights) kept |= kBaseline;
     if (sets.level == kLevel1bIdc && sets.profile != kHighProfile) kept |= kLevel1b;
+    // In the Baseline profile, the last two flags are reserved.
     if (sets.profile != kH264Baseline) kept |= kNoBSlices;
     if (sets.profile != kH264Baseline && sets.framesOnly) kept |= kOnlyFrames;
     return sets.constraints & kept;

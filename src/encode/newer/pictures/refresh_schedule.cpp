@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+// A wave is one cycle of intra refresh: several pictures, in each of which other block columns are
+// intra-coded, until all have been.
+
 namespace mmd {
 namespace {
 
