@@ -93,6 +93,44 @@ std::span<std::byte> EncodeTask::DataOf(const packet::ReportedPiece& piece) {
     return HasData(piece) ? context_.rings.Piece(piece.start, piece.bytes, joined_) : std::span<std::byte>();
 }
 
+/// Gets the data and the values of a report for the application. False if the report names data that the ring
+/// doesn't have.
+bool EncodeTask::ReadReport(const FeedbackRecord& record, EncodeOutput& output) {
+    const packet::ReportedPiece piece = record.Piece();
+    std::span<std::byte> data = DataOf(piece);
+    if (data.empty() && HasData(piece)) return false;
+    // Engines write whole blocks: cut off what they report as unused, and fill what they want to be filled.
+    const auto cutOff = [&](uint32_t bytes) {
+        data = data.first(data.size() - std::min<size_t>(bytes, data.size()));
+    };
+    if (context_.dialect.IsDecodeEngine()) {
+        const auto report = record.As<packet::DecodeReport>();
+        cutOff(report.unusedBytes);
+        constexpr uint32_t kSmallestFillerUnit = 8;
+        const uint32_t filler = report.fillerBytes;
+        if (report.filler == packet::DecodeReport::kWanted && filler >= kSmallestFillerUnit &&
+            filler <= data.size()) {
+            WriteFiller(data.last(filler));
+        }
+    } else {
+        const auto report = record.As<packet::Report>();
+        cutOff(report.unusedBytes);
+        if (report.hasStatistics == 1) output.statistics = report.statistics;
+    }
+
+    output.data = data;
+    output.isFirst = !headerIsOut_ && (IsInterface106() ? nextRecord_ == 0 : piece.isFirst == 1);
+    output.isLast = piece.isLast == 1;
+    output.tag = 1;
+    if (IsInterface106()) {
+        const auto report = record.As<packet::Report106>();
+        output.encodeTime = report.microseconds;
+        output.mode = report.mode == 1;
+    }
+    if (context_.log && (IsInterface106() || !data.empty())) context_.log->Write(record);
+    return true;
+}
+
 /// Gets the next piece of the task's output: first the library's headers, then the data of each report.
 TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
     Collect();
@@ -109,52 +147,15 @@ TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
     if (kind_ != Kind::Picture) return IsComplete() ? TaskProgress::Done : TaskProgress::Waiting;
     // Wait for data before the headers go out: a picture that rate control skips has none.
     if (!hasData && !output.isSkipped) return TaskProgress::Waiting;
-    const PacketDialect& dialect = context_.dialect;
-    // Interface 106 is the decode engine's own, `EncoderInterface::DecodeEngineHevc`, with some other
-    // outputs.
-    const bool isInterface106 = dialect.Engine() == PacketEngine::Interface106;
     if (!headerIsOut_ && !header_.empty() && hasData) {
         headerIsOut_ = true;
         output.data = header_;
         output.isFirst = true;
-        output.tag = isInterface106 ? 1 : 0;
+        output.tag = IsInterface106() ? 1 : 0;
         return TaskProgress::Output;
     }
     if (nextRecord_ == records_.size()) return IsComplete() ? TaskProgress::Done : TaskProgress::Waiting;
-
-    const FeedbackRecord& record = records_[nextRecord_];
-    const packet::ReportedPiece piece = record.Piece();
-    std::span<std::byte> data = DataOf(piece);
-    if (data.empty() && HasData(piece)) return TaskProgress::Failed;  // the report names no place in the ring
-    // Engines write whole blocks: cut off what they report as unused, and fill what they want to be filled.
-    const auto cutOff = [&](uint32_t bytes) {
-        data = data.first(data.size() - std::min<size_t>(bytes, data.size()));
-    };
-    if (dialect.IsDecodeEngine()) {
-        const auto report = record.As<packet::DecodeReport>();
-        cutOff(report.unusedBytes);
-        constexpr uint32_t kSmallestFillerUnit = 8;
-        const uint32_t filler = report.fillerBytes;
-        if (report.filler == packet::DecodeReport::kWanted && filler >= kSmallestFillerUnit &&
-            filler <= data.size()) {
-            WriteFiller(data.last(filler));
-        }
-    } else {
-        const auto report = record.As<packet::Report>();
-        cutOff(report.unusedBytes);
-        if (report.hasStatistics == 1) output.statistics = report.statistics;
-    }
-
-    output.data = data;
-    output.isFirst = !headerIsOut_ && (isInterface106 ? nextRecord_ == 0 : piece.isFirst == 1);
-    output.isLast = piece.isLast == 1;
-    output.tag = 1;
-    if (isInterface106) {
-        const auto report = record.As<packet::Report106>();
-        output.encodeTime = report.microseconds;
-        output.mode = report.mode == 1;
-    }
-    if (context_.log && (isInterface106 || !data.empty())) context_.log->Write(record);
+    if (!ReadReport(records_[nextRecord_], output)) return TaskProgress::Failed;
     ++nextRecord_;
     return TaskProgress::Output;
 }

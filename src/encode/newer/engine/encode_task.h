@@ -114,6 +114,9 @@ private:
     bool IsDropped() const;
     bool IsComplete() const;
     std::span<std::byte> DataOf(const packet::ReportedPiece& piece);
+    bool ReadReport(const FeedbackRecord& record, EncodeOutput& output);
+    /// The decode engine's own interface, `EncoderInterface::DecodeEngineHevc`, reports in its own way.
+    bool IsInterface106() const { return context_.dialect.Engine() == PacketEngine::Interface106; }
 
     const Context& context_;
     PacketBuilder packets_;

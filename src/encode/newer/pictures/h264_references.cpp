@@ -58,9 +58,10 @@ H264Frames::H264Frames(const H264ReferenceSettings& settings, uint32_t activeLay
 
 uint32_t H264Frames::NumberBitsFor(const H264ReferenceSettings& settings) {
     constexpr uint32_t kUsualBits = 4, kMostBits = 16;
-    // With intra refresh, players that join the stream count frame numbers up to the end of a wave, and can't
-    // begin with number 0 unless it is an IDR picture: so numbers mustn't wrap around often. With long-term
-    // references, decoders can lose many pictures and still have to know the number of the next one.
+    // With intra refresh, players that join the stream count frame numbers up to the end of the refresh, and
+    // can't begin with number 0 unless it is an IDR picture: so numbers mustn't wrap around often. With
+    // long-term references, decoders can lose many pictures and still have to know the number of the next
+    // one.
     const bool needsMost = settings.refresh.intraRefreshMode != 0 || settings.longTermCount != 0 ||
                            settings.referenceFrames >= 1u << kUsualBits;
     return needsMost ? kMostBits : kUsualBits;
@@ -82,6 +83,31 @@ void H264Frames::KeepLongTermMark(const H264PictureRequest& request) {
     if (request.longTermIndex < longTermFilled_) longTermTarget_ = request.longTermIndex;
 }
 
+/// Finds a free place for the next frame in the engine's pool.
+uint32_t H264Frames::FindPlace() const {
+    const std::span places = std::span(stored_).first(PlacesFor(settings_));
+    const auto free = std::ranges::find(places, false, &Stored::inUse);
+    return free == places.end() ? 0 : static_cast<uint32_t>(free - places.begin());
+}
+
+/// For an IDR picture: begins the pattern again, and frees all references.
+void H264Frames::RestartPattern() {
+    position_ = baseNumber_ = baseOrder_ = longTermFilled_ = shortTermCount_ = 0;
+    for (int32_t& place : longTerm_) Release(place);
+    for (int32_t& place : held_) Release(place);
+    longTermTarget_ = settings_.longTermCount != 0 ? std::optional(0u) : std::nullopt;
+}
+
+/// If an intra refresh begins with this frame, of the lowest layer: after how many frame numbers it is
+/// complete. `layers`: those of the frames to come. If these change once more before the end, players that
+/// join here show some columns late, or wait longer than they have to.
+std::optional<uint32_t> H264Frames::FindRecoveryPoint(uint32_t layers) const {
+    const std::optional<uint32_t> wave = schedule_.BeginningIntraRefresh();
+    if (!wave) return {};
+    const uint32_t numbers = (*wave - 1) * PatternOf(layers).back().number;
+    return numbers < 1u << NumberBitsFor(settings_) ? std::optional(numbers) : std::nullopt;
+}
+
 /// Decides about the next frame: type, position in the pattern, reference, and whether decoders keep it.
 std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     // The number of active layers can change where the pattern has a picture of the lowest layer.
@@ -97,18 +123,14 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     const uint32_t type = TypeFor(request.type);
     if (request.marksLongTerm && type == kSecondPredicted) return {};
 
-    // Take a free place in the engine's pool.
     H264Picture picture;
     picture.type = type;
     picture.isFirst = schedule_.IsFirst();
-    const std::span places = std::span(stored_).first(PlacesFor(settings_));
-    const auto free = std::ranges::find(places, false, &Stored::inUse);
-    picture.place = free == places.end() ? 0 : static_cast<uint32_t>(free - places.begin());
+    picture.place = FindPlace();
     if (request.type == H264PictureRequest::kIdr) schedule_.Request();
     if (request.dropsReferences) DropReferences(request);
 
-    // An IDR picture restarts the pattern and frees all references. With intra refresh, only the first
-    // picture and requested ones are IDR pictures.
+    // With intra refresh, only the first picture and requested ones are IDR pictures.
     picture.startsRefresh = schedule_.IsDue(request.frameNumber);
     H264SliceHeader& slice = picture.slice;
     slice.isIdr = picture.startsRefresh &&
@@ -116,10 +138,7 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     if (slice.isIdr) {
         picture.type = 0;
         picture.isRequestedIdr = request.type == H264PictureRequest::kIdr;
-        position_ = baseNumber_ = baseOrder_ = longTermFilled_ = shortTermCount_ = 0;
-        for (int32_t& place : longTerm_) Release(place);
-        for (int32_t& place : held_) Release(place);
-        longTermTarget_ = settings_.longTermCount != 0 ? std::optional(0u) : std::nullopt;
+        RestartPattern();
     }
 
     // Follow the pattern, and find the reference.
@@ -134,15 +153,9 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     stored_[picture.place] = {
         .type = picture.type, .frameNumber = slice.frameNumber, .orderCount = slice.orderCount};
     if (position.isReference) Mark(picture);
-    // If an intra refresh begins here, work out when it is complete.
     const bool isInFirstLayer = position.layer == 0;
-    if (const auto wave = schedule_.BeginningIntraRefresh(); wave && isInFirstLayer && !slice.isIdr) {
-        // Frame numbers grow with the layers of the pictures to come. If these change once more before the
-        // wave ends, players that join here show some columns late, or wait longer than they have to.
-        const uint32_t layers = changesLayers ? wantedLayers : layers_;
-        const uint32_t numbers = (*wave - 1) * PatternOf(layers).back().number;
-        if (numbers < 1u << NumberBitsFor(settings_)) picture.recoveryFrameCount = numbers;
-    }
+    if (isInFirstLayer && !slice.isIdr)
+        picture.recoveryFrameCount = FindRecoveryPoint(changesLayers ? wantedLayers : layers_);
     picture.refresh = schedule_.NextColumns(isInFirstLayer);
     schedule_.Advance(request.frameNumber, picture.startsRefresh, slice.isIdr, isInFirstLayer);
     Advance(picture);
@@ -255,8 +268,9 @@ void H264Frames::Advance(const H264Picture& picture) {
     }
 }
 
-/// Decides about the next field: whether it begins a frame, whether it is an IDR picture, and its reference.
-std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
+/// Decides whether the field is an IDR picture, and counts the fields up to it, with those that the
+/// application has left out.
+bool H264Fields::BeginField(const H264PictureRequest& request) {
     // Is an IDR picture due, by the period, or because the application or a restart needs it?
     const bool isDue = settings_.refresh.byNumber
                            ? request.frameNumber - lastIdrNumber_ >= settings_.refresh.numberPeriod
@@ -283,7 +297,12 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     } else if (last.isIdr) {
         isIdrDue_ = false;  // the request was repeated for the second field, and is met already
     }
+    return isIdr;
+}
 
+/// Decides about the next field: whether it is an IDR picture, and what it refers to.
+std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
+    const bool isIdr = BeginField(request);
     H264Picture picture;
     picture.type = isIdr ? 0 : TypeFor(request.type);
     picture.place = place_;

@@ -105,9 +105,12 @@ private:
     };
 
     void Release(int32_t& place);
+    uint32_t FindPlace() const;
     void DropReferences(const H264PictureRequest& request);
+    void RestartPattern();
     void FindReference(H264Picture& picture);
     void Mark(H264Picture& picture);
+    std::optional<uint32_t> FindRecoveryPoint(uint32_t layers) const;
     bool DecodersAreFull() const { return shortTermCount_ + longTermFilled_ >= settings_.referenceFrames; }
     void ForgetShortTerm(H264SliceHeader& slice);
     void Advance(const H264Picture& picture);
@@ -154,6 +157,7 @@ private:
         uint32_t givenNumber = 0;  ///< the application's number of its frame
     };
 
+    bool BeginField(const H264PictureRequest& request);
     void FindReference(H264Picture& picture) const;
 
     H264ReferenceSettings settings_;

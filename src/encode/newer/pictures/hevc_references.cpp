@@ -55,10 +55,9 @@ void HevcReferences::KeepLongTermMark(const Request& request) {
     }
 }
 
-/// Decides about the next picture: type, position in the pattern, reference, and whether decoders keep it.
-Status HevcReferences::Decide(const Request& request, Picture& picture) {
-    picture = {};
-    // Take over what the request says about references.
+/// Takes over what the application asks of this picture and later ones: a long-term index, an IDR picture,
+/// and which long-term references they may use.
+Status HevcReferences::TakeRequest(const Request& request) {
     if (request.keepAs) {
         if (*request.keepAs >= settings_.longTermSlots || request.type == Request::kOtherPredicted) {
             return Status::NotSupported;
@@ -66,25 +65,24 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
         state_.keepAs = request.keepAs;
     }
     if (request.type == Request::kIdr) state_.schedule.Request();
-    picture.kind = KindFor(request.type);
-    if (request.longTermMask) {
-        state_.allowedLongTerm = *request.longTermMask;
-        if (!settings_.keepsLongTerm) ReleaseLongTerm(state_.allowedLongTerm);
-        // A mark that still waits for a picture must not replace a reference that was just allowed.
-        const bool isCountedOn = state_.keepAs && !request.keepAs && state_.longTerm[*state_.keepAs] >= 0 &&
-                                 (*request.longTermMask >> *state_.keepAs & 1) != 0;
-        if (isCountedOn) state_.keepAs.reset();
-        ReleasePattern();
-    }
+    if (!request.longTermMask) return Status::Ok;
+    state_.allowedLongTerm = *request.longTermMask;
+    if (!settings_.keepsLongTerm) ReleaseLongTerm(state_.allowedLongTerm);
+    // A mark that still waits for a picture must not replace a reference that was just allowed.
+    const bool isCountedOn = state_.keepAs && !request.keepAs && state_.longTerm[*state_.keepAs] >= 0 &&
+                             (*request.longTermMask >> *state_.keepAs & 1) != 0;
+    if (isCountedOn) state_.keepAs.reset();
+    ReleasePattern();
+    return Status::Ok;
+}
 
-    // The type. With intra refresh, only the first picture and requested ones are intra pictures.
-    const bool wasAtLowestLayer = LayerAt(state_.position) == 0;
-    picture.startsRefresh = state_.schedule.IsDue(request.number);
+/// Chooses the picture's type: a random access point where a refresh begins, else that of its position in the
+/// pattern. With intra refresh, only the first picture and requested ones are random access points. Returns
+/// whether decoders keep the picture.
+bool HevcReferences::ChooseType(const Request& request, Picture& picture) {
+    const uint32_t layer = LayerAt(state_.position);
     const bool refreshes = settings_.refresh.intraRefreshMode != 0 && !state_.schedule.IsRequested() &&
                            !state_.schedule.IsFirst();
-    const bool isReference =
-        LayerAt(state_.position) == 0 || LayerAt(state_.position) + 1 < state_.activeLayers;
-    bool isKept = isReference;
     if (picture.startsRefresh && !refreshes) {
         // The first picture has to be an IDR picture: if a file has another recording before this one, the
         // POC mustn't continue, or pictures would be shown in the wrong order.
@@ -93,13 +91,24 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
         picture.kind = 0;
         picture.type = isIdr ? HevcPictureType::Idr : HevcPictureType::Cra;
         BeginPattern(isIdr);
-        isKept = true;  // also in the position of a picture to which no other would refer
-    } else {
-        const bool isFirstLayer = LayerAt(state_.position) == 0;
-        picture.type = isFirstLayer  ? HevcPictureType::TrailR
-                       : isReference ? HevcPictureType::TsaR
-                                     : HevcPictureType::TsaN;
+        return true;
     }
+    const bool isReference = layer == 0 || layer + 1 < state_.activeLayers;
+    picture.type = layer == 0    ? HevcPictureType::TrailR
+                   : isReference ? HevcPictureType::TsaR
+                                 : HevcPictureType::TsaN;
+    return isReference;
+}
+
+/// Decides about the next picture: type, position in the pattern, reference, and whether decoders keep it.
+Status HevcReferences::Decide(const Request& request, Picture& picture) {
+    picture = {};
+    if (const Status status = TakeRequest(request); status != Status::Ok) return status;
+    picture.kind = KindFor(request.type);
+
+    const bool wasAtLowestLayer = LayerAt(state_.position) == 0;
+    picture.startsRefresh = state_.schedule.IsDue(request.number);
+    const bool isKept = ChooseType(request, picture);
     picture.layer = LayerAt(state_.position);
     // The number of active layers changes with a picture of the lowest layer. Through interface 106 that may
     // be a random access point that has replaced a picture of another layer.

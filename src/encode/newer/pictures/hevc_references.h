@@ -124,6 +124,8 @@ private:
     void ReleasePattern();
     void ReleaseLongTerm(uint32_t keptMask);
     void BeginPattern(bool isIdr);
+    Status TakeRequest(const Request& request);
+    bool ChooseType(const Request& request, Picture& picture);
     void ChooseReference(const Request& request, Picture& picture);
     void ReleaseUnneeded(const Picture& picture);
     void ListLongTerm(Picture& picture) const;
