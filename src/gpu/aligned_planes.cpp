@@ -10,11 +10,12 @@
 
 namespace mmd {
 
-/// What waits for later work. Who needs copies may meanwhile run programs that need some, too.
-struct AlignedPlanes::Memory {
+/// The spare copies of a device, which later objects reuse. There may be several objects at a time, as the
+/// owner of one may run programs that need copies of their own.
+struct AlignedPlanes::Pool {
     std::list<Copy> spare;
 
-    /// The first one has memory for the plane, unless there is none.
+    /// Puts a copy that fits the plane in front of `spare`, or returns false if there is no memory for one.
     bool Prepare(const HwSurface& plane, uint32_t pitch) {
         const VideoSurface& owner = plane.owner->Surface();
         const uint32_t bytes = pitch * plane.bytesPerElement;
@@ -27,7 +28,8 @@ struct AlignedPlanes::Memory {
             spare.splice(spare.begin(), spare, kept);
             return true;
         }
-        // Planes of several sizes take turns. The one that has waited longest comes first.
+        // Nothing fits. Make a further copy or, once `kMost` are spare, replace the one that was unused for
+        // longest.
         constexpr size_t kMost = 8;
         if (spare.empty() || (spare.front().memory && spare.size() < kMost)) spare.emplace_front();
         return CreateSurface(owner.Device(), spare.front().memory, bytes, plane.height, SurfaceFormat::X8,
@@ -48,12 +50,13 @@ const HwSurface* AlignedPlanes::TakeWithPitch(const HwSurface& plane, uint32_t p
     return plane.pitch == pitch ? &plane : CopyOf(plane, pitch, access);
 }
 
+/// Returns the plane's copy, with rows `pitch` elements apart. The first call for a plane makes it.
 const HwSurface* AlignedPlanes::CopyOf(const HwSurface& plane, uint32_t pitch, ImageAccess access) {
     auto copy = std::ranges::find(copies_, &plane, &Copy::original);
     if (copy == copies_.end()) {
-        const auto memory = device_.Get<Memory>();
-        if (!memory->Prepare(plane, pitch)) return nullptr;
-        copies_.splice(copies_.end(), memory->spare, memory->spare.begin());
+        const auto pool = device_.Get<Pool>();
+        if (!pool->Prepare(plane, pitch)) return nullptr;
+        copies_.splice(copies_.end(), pool->spare, pool->spare.begin());
         copy = std::prev(copies_.end());
         copy->original = &plane;
         copy->isWritten = false;
@@ -62,7 +65,8 @@ const HwSurface* AlignedPlanes::CopyOf(const HwSurface& plane, uint32_t pitch, I
         moved.allocation = place.allocation;
         moved.gpuBase = place.gpuBase;
         moved.offset = place.offset;
-        // Newer GPUs take an image's pitch from its memory.
+        // From family 143 on, image descriptors have no pitch: the GPU takes the one that the host gave the
+        // copy's memory.
         const bool isOfMemory = pitch == plane.pitch && VariantOf(device_) >= GpuVariant::Gpu143a;
         moved.pitch = isOfMemory ? place.pitch / plane.bytesPerElement : pitch;
         moved.paddedHeight = plane.height;
@@ -72,34 +76,39 @@ const HwSurface* AlignedPlanes::CopyOf(const HwSurface& plane, uint32_t pitch, I
     return &*copy->plane;
 }
 
+/// Writes changed copies back to their planes, unless the host has lost commands since the beginning.
 void AlignedPlanes::GiveBack() {
     for (const Copy& copy : copies_) {
         if (watch_.Judge(Status::Ok) != Status::Ok) break;
-        // The other lines may be new as well.
+        // Fields go back line by line: in between lie the other field's lines, which may have changed.
         if (copy.isWritten) Move(*copy.plane, *copy.original, copy.original->role != PlaneRole::Frame);
     }
     Release();
 }
 
+/// Returns the copies to the pool.
 void AlignedPlanes::Release() {
     if (copies_.empty()) return;
-    const auto memory = device_.Get<Memory>();
-    memory->spare.splice(memory->spare.end(), copies_);
+    const auto pool = device_.Get<Pool>();
+    pool->spare.splice(pool->spare.end(), copies_);
 }
 
+/// Copies a plane's rows with the command processor: all at once, or in single lines if `byLine` is set or
+/// the pitches differ.
 void AlignedPlanes::Move(const HwSurface& from, const HwSurface& to, bool byLine) const {
-    constexpr uint32_t kMostPieces = 60;  // a sequence names only so many addresses
+    constexpr uint32_t kMostParts = 60;  // each names two allocations, and a sequence may name 128
     const auto pitchOf = [](const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R8); };
     const bool isWhole = !byLine && from.pitch == to.pitch;
-    // Memory may hold more beside the picture. Beside the lines of a field lie others.
+    // Rows of a frame are copied with the padding after the picture, which programs may use. After the lines
+    // of a field follow those of the other field.
     const bool isWide = !isWhole && from.role == PlaneRole::Frame;
     const uint32_t line = isWide ? std::min(pitchOf(from), pitchOf(to)) : from.GetWidthInFormat(HwFormat::R8);
-    const uint32_t pieces = isWhole ? 1 : from.height;
+    const uint32_t parts = isWhole ? 1 : from.height;
     const uint32_t bytes = isWhole ? (from.height - 1) * pitchOf(from) + line : line;
-    for (uint32_t first = 0; first < pieces; first += kMostPieces) {
+    for (uint32_t first = 0; first < parts; first += kMostParts) {
         const CommandScope scope(device_);
         scope->WriteIdleSync();
-        for (uint64_t i = first; i < std::min(first + kMostPieces, pieces); ++i)
+        for (uint64_t i = first; i < std::min(first + kMostParts, parts); ++i)
             scope->WriteCpDma({.destination = to.allocation,
                                .destinationAddress = to.GetGpuAddress() + i * pitchOf(to),
                                .source = from.allocation,

@@ -12,46 +12,51 @@ namespace mmd {
 
 class GpuDevice;
 
-/// Programs find images at multiples of 256 bytes only. Where chroma has a plane for each colour, the last
-/// one may begin between two, and so may every second line. Such planes are read and written elsewhere:
+/// Gives GPU programs aligned copies of planes that they can't address as images. Image descriptors hold an
+/// address divided by 256, but the third plane of YV12 and the bottom field of any picture may begin in
+/// between. Programs read and write the copy; what they wrote is then copied back:
 ///
 ///     AlignedPlanes planes(device);
 ///     const HwSurface* const image = planes.Take(plane, ImageAccess::Write);
-///     ...  // a scope that binds it
+///     ...  // a `CommandScope` that binds it and runs the program
 ///     planes.GiveBack();
 ///
-/// Who has one holds the graphics lock.
+/// The caller holds the graphics lock as long as the object lives.
 class AlignedPlanes {
 public:
     explicit AlignedPlanes(GpuDevice& device) : device_(device) {}
     AlignedPlanes(AlignedPlanes&&) = default;
     ~AlignedPlanes() { Release(); }
 
+    /// Whether the plane begins where an image descriptor can address it.
     static bool IsAligned(const HwSurface& plane);
 
-    /// The plane itself if it is aligned, else a copy of it. Null without memory for that.
+    /// Returns the plane itself if it is aligned, else an aligned copy, or null if there is no memory for
+    /// one. With `ImageAccess::Write`, `GiveBack` writes the copy back.
     const HwSurface* Take(const HwSurface& plane, ImageAccess access);
-    /// The same for programs that see memory, whose rows have to be so many elements apart.
+    /// Returns a plane whose rows are `pitch` elements apart: the same one or a copy, as in `Take`. For
+    /// programs that read it as a buffer, and have the pitch among their arguments.
     const HwSurface* TakeWithPitch(const HwSurface& plane, uint32_t pitch, ImageAccess access);
-    /// Brings back what was written, unless the host has lost a part of the work: the copies may then hold
-    /// something else.
+    /// Copies what programs wrote back to the original planes, and releases the copies. If the host has lost
+    /// some of this thread's commands, the copies may hold anything, and nothing more is written back.
     void GiveBack();
 
 private:
+    /// A plane's copy. While it is spare, only `memory` means something.
     struct Copy {
-        const HwSurface* original = nullptr;
-        OwnedSurface memory{};
-        std::optional<HwSurface> plane{};
-        bool isWritten = false;
+        const HwSurface* original = nullptr;  ///< null while it is spare
+        OwnedSurface memory{};                ///< what the copy lies in; released planes leave it for others
+        std::optional<HwSurface> plane{};     ///< describes `memory` as `original` is described
+        bool isWritten = false;               ///< has to be copied back
     };
-    struct Memory;
+    struct Pool;
 
     const HwSurface* CopyOf(const HwSurface& plane, uint32_t pitch, ImageAccess access);
     void Release();
     void Move(const HwSurface& from, const HwSurface& to, bool byLine) const;
 
     GpuDevice& device_;
-    const SequenceWatch watch_;
+    const SequenceWatch watch_;  ///< tells whether commands were lost since the object was made
     std::list<Copy> copies_;
 };
 

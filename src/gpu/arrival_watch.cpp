@@ -16,13 +16,15 @@
 namespace mmd {
 namespace {
 
+/// The watch of this thread; null without one.
 thread_local ArrivalWatch* arrivalWatch = nullptr;
-/// Memory of a new mark may hold what an earlier one has left there, also one of another device.
+/// Number of the last watch. It doesn't begin with 1, as new memory may still hold the numbers of another
+/// device's watches.
 std::atomic<uint32_t> lastNumber = 0x4D61726B;
 
 }  // namespace
 
-/// Of all watches. The GPU writes the watch's number into each.
+/// The fences of all of the device's watches. The GPU writes the number of the present watch into each fence.
 struct ArrivalWatch::Fences {
     SurfaceFences list;
     uint32_t number = 0;
@@ -36,11 +38,13 @@ ArrivalWatch::ArrivalWatch(GpuDevice& device)
 
 ArrivalWatch::~ArrivalWatch() { arrivalWatch = nullptr; }
 
+/// Has the GPU write the watch's number into a fence after all that the stream holds so far. Without memory
+/// for a fence, the watch counts the commands as lost.
 void ArrivalWatch::MarkScope(PacketWriter& writer) {
     ArrivalWatch* const watch = arrivalWatch;
     if (!watch || !watch->isNeeded_ || !writer.IsStreamOpen()) return;
     const SurfaceFences::Fence* const fence = watch->fences_->list.Take(writer.Device(), watch->count_);
-    watch->isWhole_ = watch->isWhole_ && fence;
+    watch->hasAllFences_ = watch->hasAllFences_ && fence;
     if (!fence) return;
     ++watch->count_;
     const HwSurface& plane = *fence->surface->MainPlane();
@@ -51,14 +55,17 @@ void ArrivalWatch::MarkScope(PacketWriter& writer) {
                                .address = plane.GetGpuAddress()});
 }
 
+/// A busy fence is on its way: the GPU has the commands that write it. An idle one must hold the watch's
+/// number, or the host has dropped or deferred these commands.
 bool ArrivalWatch::HasAllArrived() const {
     if (!isNeeded_) return true;
     const auto hasArrived = [this](const SurfaceFences::Fence& fence) {
         const SurfaceLock lock(*fence.surface, SurfaceFences::kAsks);
         return lock.Result() != Status::Ok || At<uint32_t>(lock.Bytes(), 0) == fences_->number;
     };
-    return isWhole_ && std::ranges::all_of(
-                           fences_->list.All() | std::views::reverse | std::views::take(count_), hasArrived);
+    return hasAllFences_ &&
+           std::ranges::all_of(fences_->list.All() | std::views::reverse | std::views::take(count_),
+                               hasArrived);
 }
 
 }  // namespace mmd

@@ -9,9 +9,9 @@ namespace mmd {
 class GpuDevice;
 class PacketWriter;
 
-/// Direct3D 9 hosts can drop graphics commands, or hold them back, without a word. This finds out about what
-/// the thread writes in scopes while it lives: the GPU writes a mark at the end of each. It keeps the
-/// graphics lock.
+/// Finds out whether the host has lost commands. Direct3D 9 hosts can drop or defer graphics commands
+/// silently. While a watch lives, the GPU writes a fence at the end of each `CommandScope` of this thread;
+/// the fences show later which scopes it got. The watch holds the graphics lock.
 class ArrivalWatch {
 public:
     explicit ArrivalWatch(GpuDevice& device);
@@ -19,19 +19,21 @@ public:
     ArrivalWatch& operator=(const ArrivalWatch&) = delete;
     ~ArrivalWatch();
 
-    /// Whether the GPU has got everything. Waits for nothing. Not before the submission.
+    /// Returns whether the GPU has got the commands of all these scopes, whether or not it is done with them.
+    /// Never waits. Call it once they were submitted.
     bool HasAllArrived() const;
 
-    /// A scope calls it before it ends.
+    /// Writes the fence of this thread's watch, if there is one. `CommandScope` calls it at the end of its
+    /// sequence.
     static void MarkScope(PacketWriter& writer);
 
 private:
     struct Fences;
 
     const platform::Locked<Fences> fences_;
-    const bool isNeeded_;  ///< not on Direct3D 11, which tells
-    size_t count_ = 0;     ///< of its own marks, the last ones
-    bool isWhole_ = true;  ///< there was memory for all
+    const bool isNeeded_;       ///< false on Direct3D 11, whose hosts report lost commands
+    size_t count_ = 0;          ///< fences that this watch has taken: the last ones of the list
+    bool hasAllFences_ = true;  ///< false once there was no memory for a fence
 };
 
 }  // namespace mmd

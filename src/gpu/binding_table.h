@@ -13,43 +13,50 @@ namespace mmd {
 
 class PacketWriter;
 
-/// The address-mode codes go to all three coordinates as they are.
+/// How a program samples an image, in codes of the GPU: `TextureBinding` lists them.
 struct SamplerBinding {
-    std::array<uint32_t, 3> addressModes{};
+    std::array<uint32_t, 3> addressModes{};  ///< horizontal, vertical, and in depth
     uint32_t magnification = 0;
     uint32_t minification = 0;
-    const std::array<float, 4>* borderColor = nullptr;  ///< of the modes 4 to 7
+    const std::array<float, 4>* borderColor = nullptr;  ///< of address modes 4 to 7; else null
 };
 
-/// What the next draw or dispatch of a device reads and writes. Planes put their descriptors here; for each
-/// register range that a program reserved, a write operation then brings them into the graphics stream: an
-/// entry itself, or the address of a whole table.
+/// Collects what the next draw or dispatch reads and writes: descriptors of images and buffers, and samplers.
+/// `HwSurface` describes its plane to the table with a `Set` function. A program says in which of its
+/// registers it expects what; the `Write` functions then put descriptors there, or the address of a table of
+/// them (`WriteUserData` calls them).
+///
+/// Descriptors of images have eight dwords, those of buffers four. Both begin with the GPU address.
 class BindingTable {
 public:
     static constexpr uint32_t kEntries = 32;
 
     explicit BindingTable(PacketWriter& writer);
 
+    /// Removes everything, for the next draw or dispatch.
     void Reset();
 
-    /// What should be bound is larger than the GPU can be told, so that nothing may run with this table.
+    /// Marks the table as unusable, because an image is larger than a descriptor can say. Programs don't run
+    /// with such a table.
     void Refuse();
     bool IsRefused() const { return isRefused_; }
 
-    // An index that the table doesn't have is traced, and the entry left out.
+    // Each sets the descriptor at `index`. `allocation` is the memory that its address lies in. An index of
+    // `kEntries` or more is logged, and ignored.
     void SetResource(HostHandle allocation, const ImageDescriptor& words, uint32_t index);
     void SetWritableResource(HostHandle allocation, const ImageDescriptor& words, uint32_t index);
     void SetVertexStageBuffer(HostHandle allocation, const BufferDescriptor& words, uint32_t index);
-    /// For pixel and compute programs.
+    /// For pixel and compute programs. Vertex programs have `SetVertexStageBuffer`.
     void SetBuffer(HostHandle allocation, const BufferDescriptor& words, uint32_t index);
+    /// Memory that a compute program's threads share out, as in `HwSurface::BindThreadMemory`.
     void SetComputeBuffer(HostHandle allocation, const BufferDescriptor& words, uint32_t index);
     void SetVertexBuffer(HostHandle allocation, const BufferDescriptor& words, uint32_t index);
     void SetSampler(uint32_t index, const SamplerBinding& sampler);
-    /// How a pixel program has to write the colours of a target.
+    /// Sets the code of `ExportFormat` in which a pixel program has to output the colour of a target.
     void SetExportFormat(uint32_t format, uint32_t target);
     uint32_t GetExportFormat(uint32_t target) const { return exportFormats_[target]; }
 
-    // The entry goes into `count` registers.
+    // Each writes the descriptor at `index` into `count` registers, from `firstRegister` on.
     void WriteResource(uint32_t firstRegister, uint32_t count, uint32_t index) const;
     void WriteWritableResource(uint32_t firstRegister, uint32_t count, uint32_t index) const;
     void WriteSampler(uint32_t firstRegister, uint32_t count, uint32_t index) const;
@@ -57,7 +64,8 @@ public:
     void WriteBuffer(uint32_t firstRegister, uint32_t count, uint32_t index) const;
     void WriteVertexBuffer(uint32_t firstRegister, uint32_t count, uint32_t index) const;
 
-    // The table goes into the stream, and its address into two registers.
+    // Each writes all descriptors of a kind into the command stream, and their GPU address into two registers
+    // from `firstRegister` on. Any other `count` is logged.
     void WriteResourceTable(uint32_t firstRegister, uint32_t count) const;
     void WriteWritableResourceTable(uint32_t firstRegister, uint32_t count) const;
     void WriteSamplerTable(uint32_t firstRegister, uint32_t count) const;
@@ -67,10 +75,11 @@ public:
     void WriteComputeBufferTable(uint32_t firstRegister, uint32_t count) const;
 
 private:
-    /// Entries below `count` that nobody set are zeros without an allocation.
+    /// The descriptors of one kind, and the allocations that their addresses lie in. Those below `count` that
+    /// weren't set are zeros without an allocation.
     template <size_t kWidth>
     struct Group {
-        std::array<uint32_t, kEntries * kWidth> words{};
+        std::array<uint32_t, kEntries * kWidth> words{};  ///< `kWidth` dwords for each descriptor
         std::array<HostHandle, kEntries> allocations{};
         uint32_t count = 0;
 
@@ -83,7 +92,8 @@ private:
     using Resources = Group<8>;
     using Buffers = Group<4>;
 
-    /// What the host has to know about the addresses in a group.
+    /// What programs do with the memory that a kind of descriptor addresses, as the host has to know it.
+    /// Samplers have no address.
     enum class Use : uint8_t { Read, Written, NoAddress };
 
     Relocation AddressOf(std::span<const uint32_t> entry, HostHandle allocation, Use use, bool inTable,
@@ -95,7 +105,7 @@ private:
     void WriteTable(const Group<kWidth>& group, Use use, uint32_t firstRegister, uint32_t count) const;
 
     PacketWriter& writer_;
-    const bool isNewer_;  ///< from family 143 on
+    const bool isNewer_;  ///< from GPU family 143 on, which has other descriptors
     Resources resources_;
     Resources writableResources_;
     Buffers samplers_;

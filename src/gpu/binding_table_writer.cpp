@@ -1,3 +1,6 @@
+// How a `BindingTable` brings its descriptors into the command stream. The host is told about every address
+// in them, since it may move the memory until the commands run.
+
 #include <algorithm>
 
 #include "gpu/binding_table.h"
@@ -9,15 +12,18 @@
 namespace mmd {
 namespace {
 
+/// Logs the caller's place unless the condition holds.
 void TraceBindingUnless(bool condition, const std::source_location& place = std::source_location::current()) {
     if (!condition) TracePoint(TraceCategory::Bindings, place);
 }
 
-/// Tables of images also hold buffers, in the first half of an entry.
+/// Tells images from buffers, which use the first half of an image's entry: only images have a type there.
 bool IsImage(std::span<const uint32_t> entry) { return entry[3] >> 30 != 0; }
 
 }  // namespace
 
+/// Describes the address in a descriptor to the host. The descriptor's first dword is dword `dword` of what
+/// is written next; `inTable` says that it goes into a table, not into registers.
 Relocation BindingTable::AddressOf(std::span<const uint32_t> entry, HostHandle allocation, Use use,
                                    bool inTable, uint32_t dword) const {
     const bool isImage = IsImage(entry), isWritten = use == Use::Written;
@@ -25,6 +31,7 @@ Relocation BindingTable::AddressOf(std::span<const uint32_t> entry, HostHandle a
     if (!isImage) kinds = isWritten && inTable && !isNewer_ ? field::kWrittenBuffer : field::kBuffer;
     Relocation address{
         .allocation = allocation, .lowValue = entry[0], .lowKind = kinds.low, .lowDword = dword};
+    // Of images, older GPUs' hosts only want the low half.
     if (!isImage || isNewer_) {
         address.highValue = entry[1];
         address.highKind = kinds.high;
@@ -33,10 +40,12 @@ Relocation BindingTable::AddressOf(std::span<const uint32_t> entry, HostHandle a
     return address;
 }
 
+/// Writes one descriptor into registers. A program that reserved fewer registers than it has dwords gets its
+/// beginning.
 template <size_t kWidth>
 void BindingTable::WriteEntry(const Group<kWidth>& group, Use use, uint32_t firstRegister, uint32_t count,
                               uint32_t index) const {
-    constexpr uint32_t kHead = 2, kAddressWords = 2;
+    constexpr uint32_t kHead = 2, kAddressWords = 2;  // a packet's header and register number; an address
     if (index >= kEntries || count < kAddressWords) return TracePoint(TraceCategory::Bindings);
     const auto entry = group.Entry(index);
     TraceBindingUnless(count == (kWidth == 4 || IsImage(entry) ? kWidth : 4));
@@ -48,14 +57,16 @@ void BindingTable::WriteEntry(const Group<kWidth>& group, Use use, uint32_t firs
     writer_.SetShRegRange(firstRegister, words);
 }
 
+/// Writes a whole kind of descriptors into the stream, in a packet that the GPU skips, and has it load their
+/// address into two registers.
 template <size_t kWidth>
 void BindingTable::WriteTable(const Group<kWidth>& group, Use use, uint32_t firstRegister,
                               uint32_t count) const {
-    constexpr uint32_t kDword = sizeof(uint32_t), kHeader = 1, kAddressPacket = 4;
+    constexpr uint32_t kDword = sizeof(uint32_t), kHeader = 1, kAddressPacket = 4;  // bytes, dwords, dwords
     TraceBindingUnless(count == 2);
     if (!writer_.EnsureStreamOpen()) return;
 
-    const uint32_t alignment = use == Use::NoAddress ? 4 : 8;  // in dwords
+    const uint32_t alignment = use == Use::NoAddress ? 4 : 8;  // of the table, in dwords
     const uint32_t start = writer_.Context().NextOffset() + kHeader * kDword;
     const uint32_t padding = (alignment - start / kDword % alignment) % alignment;
     const auto words = std::span(group.words).first(group.count * kWidth);

@@ -10,16 +10,17 @@
 namespace mmd {
 namespace {
 
-/// A picture of a bitmap file: rows from the bottom up, each filled to a multiple of four bytes.
+/// A picture in a bitmap file: rows from the bottom up, each padded to a multiple of four bytes.
 struct Bitmap {
     uint32_t width = 0;
     uint32_t height = 0;
-    uint32_t pixelBytes = 0;
+    uint32_t pixelBytes = 0;  ///< 3 or 4: blue, green, red, perhaps alpha
     size_t rowBytes = 0;
     std::span<const std::byte> rows{};
 
-    /// Empty for what has no such picture at its beginning.
+    /// Finds the picture at the beginning of `file`. Empty if there is none, or in another form.
     static std::optional<Bitmap> Read(std::span<const std::byte> file);
+    /// Writes the picture to a plane of ARGB8888. Pixels without alpha become opaque.
     void CopyTo(HwSurface& plane) const;
 };
 
@@ -57,7 +58,8 @@ void Bitmap::CopyTo(HwSurface& plane) const {
 
 }  // namespace
 
-/// `NotSupported` for files that are damaged.
+/// Makes a surface of each of four bitmap files, which follow each other in `data`. Returns `NotSupported` if
+/// one is damaged.
 Status LoadBitmapSurfaces(GpuDevice& device, std::span<OwnedSurface, 4> surfaces,
                           std::span<const std::byte> data) {
     for (OwnedSurface& surface : surfaces) {

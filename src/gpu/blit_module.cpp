@@ -17,10 +17,12 @@ Status FillSurface(VideoSurface& surface, uint32_t color) {
         color);
 }
 
+/// Fills the part of `rect` that lies on the surface, as hosts would write past its end. Submits the commands
+/// before, so that the host's come after them.
 Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
     GpuDevice& device = surface.Device();
     const auto writer = device.MainWriter();
-    // Whoever makes a surface may not work on protected ones himself.
+    // The caller may be working on unprotected surfaces.
     const ProtectedWork work(device, surface.IsProtected());
     writer->SubmitAndTime();
     surface.MarkWritten();

@@ -10,8 +10,8 @@ namespace mmd {
 
 class VideoSurface;
 
-/// A copy that the host makes on a context of its own. The host alone knows what the values mean, so the
-/// library hands them on without a use for them. Each host takes its part.
+/// The arguments of `BlitModule::HostBltEx`, a copy that the host makes on a context of its own. Only the
+/// host knows what the values mean; the library passes them on. Each front end uses some of them.
 struct CachedBlit {
     VideoSurface* destination = nullptr;
     VideoSurface* source = nullptr;
@@ -24,18 +24,19 @@ struct CachedBlit {
     } data{};
 };
 
-/// Copies and fills surfaces.
+/// Copies and fills surfaces, by GPU programs or by the host. Each front end has its own.
 class BlitModule {
 public:
     virtual ~BlitModule() = default;
 
-    /// A copy that may scale and convert: by programs of the GPU, or else by the host.
+    /// Copies a picture, and scales and converts it if needed: by GPU programs, or by the host where there is
+    /// none for it.
     virtual Status Blit(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
                         const SurfaceRect& sourceRect) = 0;
-    /// By programs of the GPU alone, for surfaces that the library has laid out.
+    /// Fills by a GPU program. The host can't fill surfaces whose layout the library chose.
     virtual Status DrawFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) = 0;
 
-    // Through the host alone.
+    // These leave the work to the host.
 
     virtual Status HostBlt(VideoSurface& destination, VideoSurface& source,
                            const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) = 0;
@@ -43,7 +44,8 @@ public:
     virtual Status HostBltEx(const CachedBlit& blit) = 0;
 };
 
-/// Fills with a packed colour: RGB as it is, for others Y in bits 16 to 23, U in 8 to 15 and V in 0 to 7.
+/// Fills with a packed colour: RGB as it is; for YUV formats Y in bits 16 to 23, U in 8 to 15 and V in 0 to
+/// 7.
 Status FillSurface(VideoSurface& surface, uint32_t color);
 Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t color);
 

@@ -6,6 +6,7 @@
 
 namespace mmd {
 
+/// What a GPU variant begins with, before `Init` corrects it.
 struct ChipQuirks::Defaults {
     ChipTraits traits;
     uint32_t blocksPerSecond;
@@ -14,6 +15,7 @@ struct ChipQuirks::Defaults {
     bool limitsSwizzleModes;
 };
 
+/// Returns what a variant begins with. Rates are 0 if it has no such encoder.
 const ChipQuirks::Defaults& ChipQuirks::DefaultsOf(GpuVariant variant) {
     using enum GpuVariant;
     using enum ChipTrait;
@@ -79,6 +81,7 @@ ChipQuirks::ChipQuirks(GpuVariant variant)
       check_(DefaultsOf(variant).check),
       limitsSwizzleModes_(DefaultsOf(variant).limitsSwizzleModes) {}
 
+/// The device ids and revisions are those of PCI.
 void ChipQuirks::Init(const AdapterInfo& info) {
     const uint32_t device = info.GetDeviceIdLow();
     const uint32_t revision = info.Hardware().pciRevision;
@@ -104,6 +107,7 @@ void ChipQuirks::Init(const AdapterInfo& info) {
     }
 }
 
+/// Encode engines read RGB only linearly or in 4 KiB blocks of the standard order.
 uint32_t ChipQuirks::EncodedSwizzleMode(SurfaceFormat format, uint32_t mode) const {
     using enum SurfaceFormat;
     constexpr uint32_t kLinear = 0, kStandard4K = 5;
@@ -111,6 +115,7 @@ uint32_t ChipQuirks::EncodedSwizzleMode(SurfaceFormat format, uint32_t mode) con
     return limitsSwizzleModes_ && isRgb && mode != kLinear ? kStandard4K : mode;
 }
 
+/// Looks for a pipe of type 3, whose second word must be 1, with an encoder.
 void ChipQuirks::SelectDisplayPipe(std::span<const DisplayPipe> pipes) {
     if (!Has(ChipTrait::CapturesFromPipe)) return;
     for (size_t i = 0; i < pipes.size(); ++i) {

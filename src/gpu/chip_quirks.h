@@ -12,30 +12,32 @@ class AdapterInfo;
 struct DisplayPipe;
 enum class SurfaceFormat : uint32_t;
 
-/// What single chips have for encoders.
+/// Abilities in which single chips' encode engines differ, for the newer encoders (`EncodeConfig` reads
+/// them).
 enum class ChipTrait : uint8_t {
     HevcEncoder,
     H264Encoder,
-    // Generations of the newer encode engines, of which a chip has one at most.
+    // The chip's generation of separate encode engine. Without one of these, the decode engine encodes.
     GenerationB,
     GenerationC,
     GenerationD,
-    TellsSwizzleMode,  ///< the decode engine wants it when it encodes
-    Chip686C,          ///< the one with this PCI id
-    PreEncodes,        ///< looks at a smaller copy of the picture first
-    PreEncodesUhd,     ///< also where the second engine codes 3840 x 2160 and more
-    Analysis,
-    MultiSlice,  ///< pictures may come out in pieces
-    QpMap,
+    TellsSwizzleMode,  ///< the encoding decode engine has to be told the swizzle mode
+    Chip686C,          ///< the chip with PCI device id 0x686C
+    PreEncodes,        ///< analyses a smaller copy of the picture first
+    PreEncodesUhd,     ///< the second engine does so for 3840 x 2160 and larger, too
+    Analysis,          ///< analyses pictures without encoding them
+    MultiSlice,        ///< returns a picture in several slices
+    QpMap,             ///< takes a quantiser for each block
     Encodes8K,
-    PrefersLocalMemory,
-    CapturesFromPipe,  ///< an encoder may take pictures from a display pipe
-    ReadsOtherKinds,   ///< of pictures than the stream has, such as RGB
-    RateMethod4,
-    AdaptiveQpMode2,
-    KeepsStreams,  ///< the second engine wants room for coded pictures
+    PrefersLocalMemory,  ///< its buffers should be in video memory
+    CapturesFromPipe,    ///< can encode a display pipe's pictures
+    ReadsOtherKinds,     ///< input in other formats than the stream has, such as RGB
+    RateMethod4,         ///< offers rate control method 4
+    AdaptiveQpMode2,     ///< offers mode 2 of adaptive quantisers
+    KeepsStreams,        ///< the second engine needs a buffer for coded pictures
 };
 
+/// A set of traits.
 class ChipTraits {
 public:
     constexpr ChipTraits(std::initializer_list<ChipTrait> traits) {
@@ -50,28 +52,30 @@ private:
     uint32_t bits_ = 0;
 };
 
-/// Numbers and traits in which single chips differ, and the display pipe that an encoder may capture from.
+/// The traits and limits of a chip's encode engines, and the display pipe whose pictures they may encode.
 class ChipQuirks {
 public:
     explicit ChipQuirks(GpuVariant variant);
 
-    /// Corrects the traits of chips that only their PCI ids tell apart.
+    /// Corrects the traits of chips that only their PCI device ids and revisions distinguish.
     void Init(const AdapterInfo& info);
 
-    /// How a picture for an encoder has to lie in memory, where the host would choose `mode`.
+    /// Returns the swizzle mode for a picture that will be encoded, where the host would choose `mode`.
     uint32_t EncodedSwizzleMode(SurfaceFormat format, uint32_t mode) const;
 
-    /// Takes the first pipe that can be captured; without one the selection stays.
+    /// Selects the first pipe whose pictures can be encoded. Without one the selection stays, at first pipe
+    /// 0.
     void SelectDisplayPipe(std::span<const DisplayPipe> pipes);
     uint32_t GetSelectedDisplayPipe() const { return selectedPipe_; }
 
     bool Has(ChipTrait trait) const { return traits_.Has(trait); }
-    /// What HEVC engines code: blocks of 64 x 64 samples.
+    /// How many blocks of 64 x 64 samples the HEVC engine encodes in a second.
     uint32_t BlocksPerSecond() const { return blocksPerSecond_; }
-    /// The same for H.264. For whoever lists what a chip can do: no encoder needs it.
+    /// The same for H.264, in macroblocks. For lists of what a chip can do; no encoder needs it.
     uint32_t MacroblocksPerSecond() const { return macroblocksPerSecond_; }
 
 private:
+    /// By what `Init` corrects the traits.
     enum class ChipCheck : uint8_t { None, ByDevice141, ByRevision142b, ByRevision143b };
     struct Defaults;
     static const Defaults& DefaultsOf(GpuVariant variant);
@@ -80,7 +84,7 @@ private:
     uint32_t blocksPerSecond_;
     uint32_t macroblocksPerSecond_;
     ChipCheck check_;
-    bool limitsSwizzleModes_;
+    bool limitsSwizzleModes_;  ///< RGB input needs a certain swizzle mode
     uint32_t selectedPipe_ = 0;
 };
 

@@ -12,6 +12,7 @@
 namespace mmd {
 namespace {
 
+/// Whether the thread has a `MakesSurfacesOnly`.
 thread_local bool makesSurfacesOnly = false;
 
 }  // namespace
@@ -20,7 +21,7 @@ CommandScope::CommandScope(GpuDevice& device)
     : writer_(device.MainWriter()),
       monitor_(device.GetPerfMonitor()),
       exceptions_(std::uncaught_exceptions()) {
-    constexpr uint32_t kBudget = 5000;
+    constexpr uint32_t kBudget = 5000;  // dwords
     if (writer_) {
         monitor_.EnsureStarted();
         writer_->BeginCommands(kBudget, true);
@@ -29,6 +30,7 @@ CommandScope::CommandScope(GpuDevice& device)
     }
 }
 
+/// Returns false if an exception is under way, or if there is no memory for what comes last.
 bool CommandScope::Finish() try {
     if (std::uncaught_exceptions() != exceptions_) return false;
     monitor_.BeforeEndOfCommands(*writer_);
@@ -38,6 +40,7 @@ bool CommandScope::Finish() try {
     return false;
 }
 
+/// Commits the sequence or, if it can't be finished, drops it.
 CommandScope::~CommandScope() {
     if (!writer_) {
         TracePoint(TraceCategory::CommandScopes);
@@ -47,10 +50,11 @@ CommandScope::~CommandScope() {
     } else {
         writer_->AbortCommands();
         monitor_.AfterLostCommands();
-        writer_->SubmitAndTime();  // what was committed before may name surfaces that go now
+        writer_->SubmitAndTime();  // earlier sequences may reference surfaces that are released next
     }
 }
 
+/// Graphics, kind 0, goes first; of the other engines, only those with deferred commands.
 void SubmitRest(GpuDevice& device) {
     if (makesSurfacesOnly) return;
     const auto writer = device.MainWriter();

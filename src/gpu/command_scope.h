@@ -12,10 +12,10 @@ class GpuDevice;
 class PacketWriter;
 class PerfMonitor;
 
-/// Opens a sequence of commands for the device's graphics engine and ends it with the scope. It doesn't
-/// submit: `CommandWriter::SubmitAndTime` sends what several scopes wrote. Scopes don't nest, and those of
-/// other threads wait. The device's `PerfMonitor` sees each of them. One that an exception ends drops its
-/// commands.
+/// Writes one sequence of graphics commands: begins it with its construction, and ends it with its
+/// destruction. The commands run once somebody calls `CommandWriter::SubmitAndTime`, which submits those of
+/// several scopes at once. Scopes don't nest; a scope on another thread waits for this one's end. If an
+/// exception ends the scope, its commands are dropped. The device's `PerfMonitor` measures each scope.
 class CommandScope {
 public:
     explicit CommandScope(GpuDevice& device);
@@ -27,20 +27,20 @@ public:
     PacketWriter& operator*() const& { return *writer_; }
 
 private:
-    /// False if the commands must be dropped.
+    /// Writes what instruments and watches want at the sequence's end. False if the commands must be dropped.
     bool Finish();
 
     const platform::Locked<PacketWriter> writer_;
     PerfMonitor& monitor_;
-    const int exceptions_;  ///< on their way when it began
+    const int exceptions_;  ///< that were being thrown when the scope began
 };
 
-/// Before a surface goes: graphics commands that still wait for their submission may name it, and those of
-/// any engine that the host has held back.
+/// Submits all graphics commands, and those of other engines that the host has deferred. Called before a
+/// surface is released, as these commands may still reference it.
 void SubmitRest(GpuDevice& device);
 
-/// Lives on a thread that makes surfaces beside the host's. No commands name those that it gives back, and
-/// what waits for its submission is the host's thread's.
+/// While it lives, `SubmitRest` does nothing on this thread. For a thread that makes and releases surfaces in
+/// parallel to the host's own: no commands reference these surfaces, and only the host's thread may submit.
 class MakesSurfacesOnly {
 public:
     MakesSurfacesOnly();
@@ -49,17 +49,17 @@ public:
     ~MakesSurfacesOnly();
 };
 
-/// Watches this thread's sequences for an engine during a piece of work.
+/// Notices if commands that this thread writes for an engine are lost, from its construction on.
 class SequenceWatch {
 public:
     explicit SequenceWatch(EngineKind engine = EngineKind::Graphics);
 
-    /// `Failed` also for work that went well but didn't get to the GPU as a whole.
+    /// Returns `status`, but `Failed` instead of `Ok` if some commands didn't get to the GPU.
     Status Judge(Status status) const;
 
 private:
     const EngineKind engine_;
-    const uint32_t before_;
+    const uint32_t before_;  ///< `CommandWriter::LostSequences` at the beginning
 };
 
 }  // namespace mmd

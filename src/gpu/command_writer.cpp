@@ -18,7 +18,7 @@ CommandWriter::CommandWriter(GpuDevice& device, std::unique_ptr<GpuJobContext> c
     : device_(device), context_(std::move(context)) {}
 
 CommandWriter::~CommandWriter() {
-    if (constantBlocks_) TracePoint(TraceCategory::Commands);  // its surfaces are lost to the device
+    if (constantBlocks_) TracePoint(TraceCategory::Commands);  // its surfaces can't be released any more
 }
 
 bool& CommandWriter::ThreadWorksOnProtected() {
@@ -31,11 +31,14 @@ uint32_t& CommandWriter::LostSequences(EngineKind engine) {
     return lost[static_cast<size_t>(engine)];
 }
 
+/// Has graphics work on protected surfaces exactly if this thread does. Submits the earlier work before a
+/// change.
 bool CommandWriter::FollowThread() {
     if (Kind() != EngineKind::Graphics) return true;
     const bool isWanted = ThreadWorksOnProtected(), isNow = context_->WorksOnProtected();
     if (isWanted != isNow) {
-        ThreadWorksOnProtected() = isNow;  // what the instruments add belongs to the work before
+        // The instruments write commands on submission, which belong to the earlier work.
+        ThreadWorksOnProtected() = isNow;
         SubmitAndTime();
         ThreadWorksOnProtected() = isWanted;
     }
@@ -53,11 +56,12 @@ void CommandWriter::BeginCommands(uint32_t budget, bool wantPreamble) {
     computeStream_ = false;
 }
 
+/// Gets a command buffer from the host, large enough for the announced sequence, and writes the preamble.
 bool CommandWriter::OpenStream() {
     if (budget_ == 0) TracePoint(TraceCategory::Commands);
     streamOpen_ = true;
 
-    constexpr uint32_t kAllocations = 128;
+    constexpr uint32_t kAllocations = 128;  // that the buffer can reference
     const bool isGraphics = Kind() == EngineKind::Graphics;
     const Status status =
         context_->AcquireBuffer(isGraphics ? budget_ + preambleSize_ : budget_, kAllocations);
@@ -91,15 +95,17 @@ bool CommandWriter::WriteFenceMarker(uint32_t value) {
     return true;
 }
 
+/// Commits the sequence, and notes if the host didn't take all of it.
 void CommandWriter::EndCommands() {
     if (budget_ == 0) TracePoint(TraceCategory::Commands);
     context_->Commit();
     const bool isLost = streamOpen_ && !context_->HasRoomFor(0);
     isCut_ |= isLost;
-    // Then the context no longer knows that others were committed, which may name surfaces that go now.
-    const bool isForgetful = isLost || (streamOpen_ && context_->Written() == 0);
+    // If the context has lost its buffer, it no longer knows about earlier sequences that were committed, and
+    // `SubmitRest` wouldn't submit them before their surfaces are released. So submit them now.
+    const bool hasForgottenOthers = isLost || (streamOpen_ && context_->Written() == 0);
     EndSequence();
-    if (isForgetful && Kind() == EngineKind::Graphics) SubmitAndTime();
+    if (hasForgottenOthers && Kind() == EngineKind::Graphics) SubmitAndTime();
 }
 
 void CommandWriter::AbortCommands() {
@@ -111,6 +117,7 @@ void CommandWriter::AbortCommands() {
     tag_ = {};
 }
 
+/// Resets what holds for a single sequence, and counts it as lost if a part of it is missing.
 void CommandWriter::EndSequence() {
     if (constantBlocks_) constantBlocks_->EndSequence();
     if (std::exchange(isCut_, false)) ++LostSequences(Kind());
@@ -119,6 +126,8 @@ void CommandWriter::EndSequence() {
     wantPreamble_ = true;
 }
 
+/// A sequence that is announced but hasn't written anything doesn't keep earlier ones from being submitted.
+/// The instruments then write no commands of their own.
 void CommandWriter::SubmitAndTime() {
     if (streamOpen_) return;
     PerfMonitor* const monitor =

@@ -16,8 +16,10 @@ class BindingTable;
 class GpuBlockList;
 struct ConstantRegister;
 
-/// Writes sequences of commands for one engine of a device. A sequence is announced with a budget of dwords;
-/// its first write opens the stream; its end commits it; a submit lets the host run what was committed.
+/// Writes commands for one engine of a device, in sequences. `BeginCommands` announces a sequence and how
+/// many dwords it takes at most. Its first write opens the stream: it gets a command buffer from the host.
+/// `EndCommands` commits the sequence, and `SubmitAndTime` has the host run all that was committed.
+/// `PacketWriter` adds the commands themselves.
 class CommandWriter {
 public:
     CommandWriter(GpuDevice& device, std::unique_ptr<GpuJobContext> context);
@@ -29,79 +31,87 @@ public:
     EngineKind Kind() const { return context_->Kind(); }
     GpuDevice& Device() const { return device_; }
 
-    /// Whether this thread works on protected surfaces. `ProtectedWork` decides.
+    /// Whether this thread works on protected surfaces at the moment. Only `ProtectedWork` changes it.
     static bool& ThreadWorksOnProtected();
-    /// Graphics goes on as this thread works. Sequences begin with it; who lets the host work in the stream
-    /// calls it before, and doesn't where it is false: what the host did then would be lost.
+    /// Lets graphics work on protected surfaces exactly if this thread does. Sequences begin with it. A
+    /// caller that lets the host write into the same stream calls it first; false means that the host
+    /// refuses, and that its work would be lost.
     bool FollowThread();
 
+    /// Announces a sequence of at most `budget` dwords. With `wantPreamble`, a graphics stream begins with
+    /// all registers in a known state.
     void BeginCommands(uint32_t budget, bool wantPreamble);
     /// Whether a sequence has begun and not ended.
     bool HasSequence() const { return budget_ != 0; }
-    /// Counts them.
+    /// The number of sequences so far.
     uint32_t SequenceNumber() const { return sequence_; }
+    /// Commits the sequence to the host. It runs with the next submission.
     void EndCommands();
     /// Drops what the sequence wrote.
     void AbortCommands();
-    /// This thread's sequences for an engine of which something didn't get to the GPU: the host gave no room
-    /// for it, refused memory that it names, or didn't let it run.
+    /// Counts this thread's sequences for an engine that didn't get to the GPU completely: the host had no
+    /// space for them, refused memory that they reference, or refused to run them. `SequenceWatch` compares
+    /// the count before and after.
     static uint32_t& LostSequences(EngineKind engine);
-    /// Whether the host has refused to run what was committed, which may name surfaces that go now. Any
-    /// thread may ask.
+    /// Whether the host has refused to run what was committed. That may still reference surfaces, so it is
+    /// submitted again before one is released. Any thread may ask.
     bool IsHeldBack() const { return isHeldBack_; }
-    /// Sends everything that was committed. Does nothing while the stream is open.
+    /// Has the host run everything that was committed. Does nothing while the stream is open.
     void SubmitAndTime();
 
     /// Whether the sequence has begun to write.
     bool IsStreamOpen() const { return streamOpen_; }
-    /// True when the stream takes commands. Every write calls it.
+    /// Opens the stream if necessary, and returns whether it takes commands. Every write calls it.
     bool EnsureStreamOpen() { return (streamOpen_ || OpenStream()) && context_->HasRoomFor(0); }
-    /// The same when so many dwords must fit. Whoever names an allocation before writing its address asks
-    /// here first, or a full stream keeps only the name.
+    /// The same, for `dwords` more dwords. Call it before `WriteRelocation`: if the stream were full, the
+    /// host would be told about an address that isn't there.
     bool EnsureRoom(size_t dwords) {
         const bool fits = (streamOpen_ || OpenStream()) && context_->HasRoomFor(dwords);
         if (!fits) NoteCut();
         return fits;
     }
-    /// The place of the next dwords in the stream, to be written at once. Null when they don't fit.
+    /// Returns where to write the next dwords, at once, or null if they don't fit.
     uint32_t* Reserve(size_t dwords) { return EnsureRoom(dwords) ? context_->Reserve(dwords) : nullptr; }
     /// Writes all of the dwords or, when they don't fit, none.
     void WriteDwords(std::span<const uint32_t> dwords);
     void WriteDwords(std::initializer_list<uint32_t> dwords) {
         WriteDwords(std::span(dwords.begin(), dwords.size()));
     }
-    /// Names the allocation behind an address in the dwords written next.
+    /// Tells the host which allocation an address in the dwords that are written next belongs to.
     void WriteRelocation(const Relocation& relocation) {
         if (EnsureStreamOpen()) context_->AddAllocation(relocation);
     }
-    /// Tells the tools that tag jobs which kind of pass the submission holds.
+    /// Names a kind of work in the next submission, by a constant of `pass_tag`, for tools that list the
+    /// GPU's jobs.
     void TagPass(uint32_t bit);
-    /// Goes with the next submission, for the same tools.
+    /// Further data for these tools, which goes with the next submission.
     SubmissionTag& Tag() { return tag_; }
-    /// A marker that signals `value` once the engine gets there; false where fences are not tracked.
+    /// Has the engine signal `value` once it gets here. False if the library doesn't track the engine's
+    /// fences.
     bool WriteFenceMarker(uint32_t value);
 
     /// What the next draw or dispatch reads and writes. Only the graphics writer has it.
     BindingTable& Bindings() const { return *bindings_; }
 
-    /// Whether the sequence runs compute programs only. The owner sets it after beginning the sequence.
+    /// Whether the sequence runs compute programs only, which changes its packets and its preamble. Set it
+    /// right after `BeginCommands`.
     void SetComputeStream(bool compute) { computeStream_ = compute; }
     bool IsComputeStream() const { return computeStream_; }
 
-    /// The constants of draws lie in a list of blocks, which only the graphics writer has. The device makes
-    /// it first of all and destroys it while surfaces can still be released.
+    /// Programs' constants lie in a list of memory blocks, which only the graphics writer has. The device
+    /// makes it before anything else is drawn, and destroys it while surfaces can still be released.
     Status CreateBlockList();
     void DestroyBlockList();
     GpuBlockList* ConstantBlocks() const { return constantBlocks_.get(); }
-    /// Makes room for the constants of the next draw.
+    /// Makes sure that there is space for the constants of the next draw.
     Status ReserveConstants();
-    /// Stores both sets and binds them: the first for pixel or compute programs, the second for vertex
-    /// programs. Quads take the vertices from there.
+    /// Stores constants and binds them: `first` for pixel or compute programs, `second` for vertex programs,
+    /// which make quads of them.
     Status WriteConstantData(std::span<const ConstantRegister> first,
                              std::span<const ConstantRegister> second = {});
 
 protected:
-    /// What a graphics stream begins with.
+    /// Writes what a graphics stream begins with.
     virtual void WritePreamble() = 0;
 
     GpuDevice& device_;
@@ -109,7 +119,7 @@ protected:
 
 private:
     bool OpenStream();
-    /// Something of the sequence didn't fit.
+    /// Notes that a part of the sequence didn't fit.
     void NoteCut();
     void EndSequence();
 
@@ -117,14 +127,14 @@ private:
 
     const std::unique_ptr<GpuJobContext> context_;
     std::unique_ptr<GpuBlockList> constantBlocks_;
-    uint32_t preambleSize_ = 1000;  // dwords; an estimate until the first preamble is written
-    uint32_t sequence_ = 0;
-    uint32_t budget_ = 0;  // 0: no sequence is announced
+    uint32_t preambleSize_ = 1000;  ///< dwords; an estimate until the first preamble is written
+    uint32_t sequence_ = 0;         ///< number of sequences so far
+    uint32_t budget_ = 0;           ///< dwords of the announced sequence; 0 without one
     bool streamOpen_ = false;
     bool wantPreamble_ = true;
     bool computeStream_ = false;
-    bool isCut_ = false;  // something of the sequence is missing
-    std::atomic<bool> isHeldBack_ = false;
+    bool isCut_ = false;                    ///< a part of the sequence is missing
+    std::atomic<bool> isHeldBack_ = false;  ///< see `IsHeldBack`
     std::bitset<kPassTags> passTags_;
     SubmissionTag tag_;
 };

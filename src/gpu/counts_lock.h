@@ -7,14 +7,14 @@
 
 namespace mmd {
 
-/// Lets the CPU at numbers that the GPU counts. It waits for them, but not again and again for a GPU that
-/// hangs: until that goes on, what isn't there yet can't be locked.
+/// Locks a surface with numbers that the GPU counts, so that the CPU can read them. Waits for the GPU, but
+/// only once for one that hangs: until it works again, numbers that aren't there yet can't be locked.
 class CountsLock : public SurfaceLock {
 public:
     explicit CountsLock(VideoSurface& counts, uint32_t flags = VideoSurface::kReadOnly);
 };
 
-/// The first of them.
+/// Copies the first numbers of the surface to `bytes`.
 Status ReadCounts(VideoSurface& counts, std::span<std::byte> bytes);
 
 }  // namespace mmd

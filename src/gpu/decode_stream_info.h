@@ -7,7 +7,8 @@
 
 namespace mmd {
 
-/// The pictures of a stream, as they are coded, shown, or wanted by an application.
+/// Size and format of a stream's pictures: as they are coded, as they are shown, or as an application wants
+/// them.
 struct PictureDescription {
     uint32_t width = 0;
     uint32_t height = 0;
@@ -16,7 +17,7 @@ struct PictureDescription {
     bool operator==(const PictureDescription&) const = default;
 };
 
-/// The stream that an application asked a decoder for.
+/// The stream for which an application created a decoder.
 struct DecodeStreamInfo {
     struct Rate {
         uint32_t numerator = 0;
@@ -26,8 +27,8 @@ struct DecodeStreamInfo {
     uint32_t width = 0;
     uint32_t height = 0;
     SurfaceFormat format = SurfaceFormat::NV12;  ///< of the decode targets: NV12 or P010
-    Rate inputRate{};                            ///< of the coded samples, as the application gave it
-    Rate outputRate{};
+    Rate inputRate{};   ///< frame rate of the coded stream, as the application gave it
+    Rate outputRate{};  ///< frame rate of the output
     CodecFlag codec = CodecFlag::None;
 };
 

@@ -11,9 +11,9 @@
 namespace mmd {
 namespace {
 
-constexpr size_t kPlaceBytes = sizeof(ConstantRegister::value);
-constexpr size_t kAlignment = 256;
-constexpr size_t kLeastRoom = 512;
+constexpr size_t kPlaceBytes = sizeof(ConstantRegister::value);  // bytes of a constant
+constexpr size_t kAlignment = 256;  // of the blocks that programs can bind, in bytes
+constexpr size_t kLeastRoom = 512;  // bytes; a block with less is left before a draw
 constexpr uint32_t kBlockWidth = 256;
 constexpr uint32_t kBlockHeight = 72;  // 18 KiB
 
@@ -45,6 +45,7 @@ void GpuBlockList::BeginSequence(uint32_t budget) {
     budget_ = budget;
 }
 
+/// Unlocks the current block, unless a sequence may still put constants into it.
 void GpuBlockList::BeforeSubmit() {
     if (!isLocked_ || (isActive_ && !isFull_)) return;
     blocks_.back()->Unlock();
@@ -52,6 +53,7 @@ void GpuBlockList::BeforeSubmit() {
     offset_ = 0;
 }
 
+/// If the host's next command buffer is too small for the sequence, submits earlier ones to get an empty one.
 Status GpuBlockList::Reserve() {
     if (!isLocked_) return TakeBlock();
     if (!HasRoomFor(kLeastRoom)) return MoveOn();
@@ -69,7 +71,8 @@ Status GpuBlockList::MoveOn() {
 }
 
 Status GpuBlockList::TakeBlock() {
-    // A block that is still locked belongs to an open stream, and so may those before it.
+    // While a block is locked, its stream is still open. That stream's draws may read earlier blocks, too, so
+    // none can be reused.
     if (!isLocked_ && !blocks_.empty() && blocks_.front()->Lock(VideoSurface::kDoNotWait) == Status::Ok) {
         std::ranges::rotate(blocks_, blocks_.begin() + 1);
     } else {
@@ -123,6 +126,7 @@ Status GpuBlockList::Write(uint32_t slot, std::span<const std::byte> constants) 
     return Status::Ok;
 }
 
+/// Constants begin at multiples of `kAlignment`.
 std::span<std::byte> GpuBlockList::Take(size_t bytes) {
     const std::span<std::byte> place{Plane().cpuAddress + offset_, AlignUp(bytes, kAlignment)};
     std::ranges::fill(place, std::byte{});

@@ -14,57 +14,63 @@ namespace mmd {
 
 class CommandWriter;
 
-/// Four words for the place `index` among a program's constants.
+/// A constant of a GPU program: four values of 32 bits, and where the program expects them.
 struct ConstantRegister {
-    uint32_t index = 0;
+    uint32_t index = 0;  ///< in units of `value`
     std::array<uint32_t, 4> value{};
 };
 static_assert(sizeof(ConstantRegister) == 20);
-/// As many as most programs take.
+/// Has space for the constants of most programs.
 using ConstantList = FixedList<ConstantRegister, 16>;
 
-/// How many places a block needs for these constants.
+/// Returns how many registers a block needs for these constants: one more than the highest index.
 size_t CountConstantRegisters(std::span<const ConstantRegister> constants);
-/// Puts each constant at its place; the last one of a place stays. Places behind the block don't exist.
+/// Writes each constant to its register in `block`. Of several for the same register, the last one counts.
+/// Registers past the end of `block` are ignored.
 void WriteConstantRegisters(std::span<std::byte> block, std::span<const ConstantRegister> constants);
 
-/// Blocks of GPU memory for the constants of draws. The present block stays locked while draws fill it. Once
-/// they are submitted it queues up behind the others, and is taken again when the GPU has read it.
+/// Memory blocks with the constants of draws. The current block is locked while draws fill it, one after the
+/// other. When these are submitted, it goes to the end of the list, and is reused once the GPU has read it.
 class GpuBlockList {
 public:
     explicit GpuBlockList(CommandWriter& writer) : writer_(writer) {}
 
+    /// Called when a sequence is announced, with its size in dwords.
     void BeginSequence(uint32_t budget);
     void EndSequence() { isActive_ = false; }
-    /// The draws that read the present block are about to go to the GPU.
+    /// Releases the current block if the draws that read it are about to be submitted.
     void BeforeSubmit();
 
-    /// Makes sure that there is a block with room. May submit what was committed.
+    /// Makes sure that there is a block with some space. May submit what was committed before.
     Status Reserve();
-    /// Stores both sets and binds them, the first for pixel programs and the second for vertex programs.
+    /// Stores both sets of constants and binds them: `first` for pixel programs, `second` for vertex
+    /// programs.
     Status Write(std::span<const ConstantRegister> first, std::span<const ConstantRegister> second);
-    /// Stores whole places and binds them for the compute program at this slot.
+    /// Stores constants that are laid out already, and binds them to a slot of the compute program.
     Status Write(uint32_t slot, std::span<const std::byte> constants);
 
 private:
     HwSurface& Plane() const { return *blocks_.back()->MainPlane(); }
     bool HasRoomFor(size_t bytes) const { return offset_ + bytes <= Plane().GetSizeBytes(); }
-    /// Leaves the present block, and submits the draws that read it unless their stream is still open.
+    /// Continues in another block. Submits the draws that read this one, unless their stream is still open.
     Status MoveOn();
+    /// Makes another block the current one: the one that was unused for longest or, if the GPU still reads
+    /// that, a new one.
     Status TakeBlock();
+    /// Continues in another block if the current one has too little space.
     Status EnsureRoomFor(size_t bytes);
-    /// Takes room for so many bytes in the present block. It holds zeros, as programs may read places that
-    /// nobody sets.
+    /// Takes space in the current block, filled with zeros, as programs may read constants that weren't set.
     std::span<std::byte> Take(size_t bytes);
+    /// Where a part of the current block begins, in bytes.
     uint32_t OffsetOf(std::span<const std::byte> place) const;
 
     CommandWriter& writer_;
-    std::vector<OwnedSurface> blocks_;  ///< the present one is the last
-    bool isLocked_ = false;             ///< there is a present block
-    bool isActive_ = false;
-    bool isFull_ = false;
-    uint32_t budget_ = 0;
-    uint32_t offset_ = 0;  ///< of the first free byte
+    std::vector<OwnedSurface> blocks_;  ///< the current one is the last
+    bool isLocked_ = false;             ///< there is a current block
+    bool isActive_ = false;             ///< a sequence is announced or written
+    bool isFull_ = false;               ///< the current block is done, even if a sequence is active
+    uint32_t budget_ = 0;               ///< dwords of the active sequence
+    uint32_t offset_ = 0;               ///< of the first free byte in the current block
 };
 
 }  // namespace mmd

@@ -14,6 +14,7 @@ Status GpuEntryTable::Allocate() {
     return CreateSurface(device_, table_, kEntries, 1, SurfaceFormat::X32B32G32R32F, PictureRequest(false));
 }
 
+/// The GPU takes the address divided by 256, in one register on family 110 and in two on later ones.
 Status GpuEntryTable::BindTable(PacketWriter& writer) {
     isBound_ = false;
     if (const Status status = Allocate(); status != Status::Ok) return status;
@@ -34,6 +35,7 @@ Status GpuEntryTable::BindTable(PacketWriter& writer) {
     return Status::Ok;
 }
 
+/// Has the GPU write an entry of the table, between the draws before and after.
 Status GpuEntryTable::WriteEntry(uint32_t index, const Entry& entry) {
     if (index >= kEntries) {
         TracePoint(TraceCategory::Commands);
@@ -42,8 +44,8 @@ Status GpuEntryTable::WriteEntry(uint32_t index, const Entry& entry) {
     if (const Status status = Allocate(); status != Status::Ok) return status;
     const auto writer = device_.MainWriter();
     const HwSurface& plane = *table_->MainPlane();
-    writer->WriteIdleSync();  // draws before may still read the entry
-    // There was no memory for it when the stream began.
+    writer->WriteIdleSync();  // earlier draws may still read the entry
+    // When the stream began, there was no memory for the table.
     if (!isBound_) BindTable(*writer);
     writer->WriteWriteData(plane.allocation, plane.GetGpuAddress() + index * sizeof(Entry), entry);
     return Status::Ok;

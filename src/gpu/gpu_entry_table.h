@@ -11,8 +11,8 @@ namespace mmd {
 class GpuDevice;
 class PacketWriter;
 
-/// 32 entries of 16 bytes in GPU memory: the border colours of samplers. Every graphics stream tells the GPU
-/// where they lie. The memory is taken on first use. The table must go while surfaces can still be released.
+/// The border colours of samplers: 32 entries in GPU memory, four floats each. A sampler's descriptor says
+/// which one it uses. The memory is made on first use, and must be released while surfaces still can be.
 class GpuEntryTable {
 public:
     static constexpr uint32_t kEntries = 32;
@@ -20,17 +20,18 @@ public:
 
     explicit GpuEntryTable(GpuDevice& device) : device_(device) {}
 
-    /// Writes the table's address into the graphics stream.
+    /// Tells the GPU where the table is. Every graphics stream begins with it.
     Status BindTable(PacketWriter& writer);
-    /// Changes an entry for what the graphics stream holds from here on.
+    /// Sets an entry, for the commands that follow in the graphics stream.
     Status WriteEntry(uint32_t index, const Entry& entry);
 
 private:
+    /// Makes the table's memory, unless it exists.
     Status Allocate();
 
     GpuDevice& device_;
     OwnedSurface table_;
-    bool isBound_ = false;  ///< in the stream that is open
+    bool isBound_ = false;  ///< the open stream has the table's address
 };
 
 }  // namespace mmd

@@ -11,6 +11,7 @@ namespace mmd {
 
 namespace {
 
+/// Whether the GPU hasn't yet come to the commands that write the fence.
 bool IsBusy(VideoSurface& fence) {
     constexpr uint32_t kAsks = VideoSurface::kReadOnly | VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
     return SurfaceLock(fence, kAsks).Result() == Status::Busy;
@@ -18,6 +19,7 @@ bool IsBusy(VideoSurface& fence) {
 
 }  // namespace
 
+/// Whether this side of the GPU hangs: its fence is still busy.
 bool GpuHangWatch::IsHung(SyncSide side) {
     auto& [fence, isHung] = Of(side);
     if (!isHung) return false;
@@ -27,7 +29,7 @@ bool GpuHangWatch::IsHung(SyncSide side) {
 }
 
 void GpuHangWatch::NoteHang(SyncSide side, OwnedSurface fence) {
-    // A host that refused a lock for once hasn't waited, and the GPU may only be behind.
+    // The lock may have failed without a wait, or the GPU may only be late: give it some more time.
     constexpr platform::ms kLastChance{100};
     if (platform::WaitUntil([&] { return !IsBusy(*fence); }, kLastChance)) return;
     const std::scoped_lock turn(device_.GraphicsLock());
@@ -36,6 +38,8 @@ void GpuHangWatch::NoteHang(SyncSide side, OwnedSurface fence) {
     isHung = true;
 }
 
+/// `Failed` may mean that the lock has timed out. A new fence, after all commands so far, then shows when
+/// graphics works again.
 Status GpuHangWatch::LockUnlessHung(VideoSurface& surface, uint32_t flags) {
     const Status status = surface.Lock(flags | LockFlags(SyncSide::Graphics));
     if (status != Status::Failed) return status;

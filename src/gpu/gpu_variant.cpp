@@ -5,6 +5,7 @@
 namespace mmd {
 namespace {
 
+/// The revisions of a family that are one variant, from `first` to `last`.
 struct RevisionRange {
     uint32_t family;
     uint32_t first;

@@ -5,7 +5,8 @@
 
 namespace mmd {
 
-/// The GPUs that the library tells apart: a family, and within it a range of revisions.
+/// The GPU generations that the library distinguishes: each is a family, with a letter for a range of its
+/// revisions.
 enum class GpuVariant : uint8_t {
     Gpu110a,
     Gpu110b,
@@ -30,7 +31,8 @@ enum class GpuVariant : uint8_t {
     Gpu146,
 };
 
-/// Empty for a GPU that the library doesn't drive. An unknown revision of a known family is traced.
+/// Returns the variant of a GPU, or nothing if the library doesn't support it. An unknown revision of a known
+/// family is logged.
 std::optional<GpuVariant> FindGpuVariant(uint32_t family, uint32_t revision);
 
 }  // namespace mmd

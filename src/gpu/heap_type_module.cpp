@@ -9,11 +9,13 @@
 namespace mmd {
 namespace {
 
-/// The family whose surfaces lie in system memory.
+/// The GPU family whose surfaces lie in system memory.
 constexpr uint32_t kSystemMemoryFamily = 135;
 
+/// Returns the host's heaps that serve a type.
 HeapPreference HeapsFor(HeapType heapType) {
-    // Video memory that the CPU sees, the rest of it, and system memory, uncached or cached.
+    // The host's numbers: video memory that the CPU can map, the rest of it, system memory, and cached system
+    // memory.
     enum Heap : uint32_t { kVisible = 0, kHidden = 1, kSystem = 2, kCached = 3 };
     switch (heapType) {
         case HeapType::HostsChoice:
@@ -40,6 +42,7 @@ HeapPreference HeapsFor(HeapType heapType) {
 
 }  // namespace
 
+/// A setting may force a type. Otherwise the CPU and the GPU can both access the surface.
 HeapType HeapTypeModule::DefaultHeapType() const {
     const auto forced = OverrideOf(SettingsOf(device_), Setting::DefaultMemoryHeapType);
     if (forced) return static_cast<HeapType>(*forced);

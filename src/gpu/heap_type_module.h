@@ -10,20 +10,21 @@ namespace mmd {
 class GpuDevice;
 enum class HeapType : uint32_t;
 
-/// The host's heaps for a surface, the preferred one first.
+/// The host's heaps for a surface, by the host's numbers, the preferred one first.
 struct HeapPreference {
     uint32_t count = 0;
     std::array<uint32_t, HostCreateRecord::kHeaps> heaps{};
 };
 
-/// Decides in which of the host's heaps a device's surfaces go.
+/// Decides in which of the host's heaps a device's surfaces are allocated.
 class HeapTypeModule {
 public:
     explicit HeapTypeModule(const GpuDevice& device) : device_(device) {}
 
-    /// For surfaces that nobody has a wish for.
+    /// The type for surfaces that don't ask for one.
     HeapType DefaultHeapType() const;
-    /// Some GPUs have all surfaces in one kind of heap, unless a setting forbids it or `isFixed`.
+    /// Returns the heaps for a type. On GPUs whose surfaces lie in system memory, all types get the same
+    /// heaps, unless `isFixed` is set or a setting forbids it.
     HeapPreference GetHeapPreference(HeapType heapType, bool isFixed = false) const;
 
 private:

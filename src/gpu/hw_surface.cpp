@@ -36,10 +36,13 @@ bool HwSurface::IsLinear() const {
     return (tiles == 0 || tiles == kNoTileMode) && (swizzles == 0 || swizzles == kNoSwizzleMode);
 }
 
+/// From pixels of the frame or field to elements of the plane.
 SurfacePoint HwSurface::ScalePointToSurface(const SurfacePoint& point) const {
     return {point.x / static_cast<float>(columnsOfPixels), point.y / static_cast<float>(rowsOfPixels)};
 }
 
+/// From pixels of the frame or field to elements of the plane. A rectangle that ends with the picture also
+/// ends with the plane: if a picture has an odd size, its last pixel has an element of its own.
 SurfaceRect HwSurface::ScaleRectToSurface(const SurfaceRect& rect) const {
     const SurfacePoint from = ScalePointToSurface({rect.left, rect.top});
     const SurfacePoint to = ScalePointToSurface({rect.right, rect.bottom});
@@ -56,11 +59,12 @@ SurfaceRect HwSurface::ScaleRectToFormatWidth(const SurfaceRect& rect, HwFormat 
                                               HwFormat source) const {
     const uint32_t elements = source == HwFormat::None ? width : GetWidthInFormat(source);
     const double had = std::max(elements, 1u), wanted = GetWidthInFormat(target);
-    // In this order, and so exact, that whole words stay whole.
+    // In this order and with doubles, so that edges at whole dwords remain whole numbers.
     const auto scaled = [&](double edge) { return static_cast<float>(edge * wanted / had); };
     return {scaled(rect.left), rect.top, scaled(rect.right), rect.bottom};
 }
 
+/// Depends on the elements' size, and isn't possible in tiles.
 bool HwSurface::IsRectDwordAligned(const SurfaceRect& rect) const {
     const auto isAligned = [&](float elements) {
         return hostTileMode == 0 && hostSwizzleMode == 0 && std::fmod(rect.left, elements) == 0 &&
@@ -82,6 +86,7 @@ bool HwSurface::IsRectDwordAligned(const SurfaceRect& rect) const {
     }
 }
 
+/// Sizes and addresses are in units of 256 bytes, the first one rounded down and the last one up.
 void HwSurface::SyncCaches(PacketWriter& writer) const {
     constexpr uint32_t kUnit = 256;
     const uint64_t address = GetGpuAddress();
@@ -94,6 +99,7 @@ void HwSurface::SyncCaches(PacketWriter& writer) const {
     writer.WriteSurfaceSync(size, base, rules_.syncControl);
 }
 
+/// References the plane's memory with an empty packet, which tells the host what `kind` says.
 void HwSurface::EmitSync(uint32_t value, uint32_t kind, uint32_t lastValue) const {
     const auto writer = device_.MainWriter();
     writer->WriteRelocation(

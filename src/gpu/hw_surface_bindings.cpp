@@ -1,3 +1,5 @@
+// How planes are described to a `BindingTable`, so that programs can read or write them.
+
 #include <algorithm>
 
 #include "gpu/binding_table.h"
@@ -10,15 +12,17 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kBufferAlignment = 256;
-constexpr uint32_t kConstantStride = 16;  // four words
+constexpr uint32_t kBufferAlignment = 256;  // of constants and threads' memory, in bytes
+constexpr uint32_t kConstantStride = 16;    // bytes of a constant: four values of 32 bits
 constexpr uint32_t kWord = sizeof(uint32_t);
 
+/// Returns the address, and logs one at which such a buffer can't begin.
 uint64_t TraceUnlessAligned(uint64_t address) {
     if (address % kBufferAlignment != 0) TracePoint(TraceCategory::Surfaces);
     return address;
 }
 
+/// Describes a buffer of constants. Its size is rounded up to `kBufferAlignment`.
 BufferDescriptor DescribeConstants(uint64_t address, uint32_t bytes, const BufferForm& form) {
     const uint32_t size = AlignUp(bytes, kBufferAlignment);
     return DescribeBuffer(TraceUnlessAligned(address), kConstantStride,
@@ -27,6 +31,7 @@ BufferDescriptor DescribeConstants(uint64_t address, uint32_t bytes, const Buffe
 
 }  // namespace
 
+/// Binds the plane as an image, and a sampler of the same slot.
 void HwSurface::BindTexture(BindingTable& table, uint32_t slot, const TextureBinding& texture) const {
     const NumberKind number = TextureNumber(texture.format, texture.numberClass, texture.sign);
     if (number == NumberKind::Unset) TracePoint(TraceCategory::Surfaces);
@@ -44,6 +49,8 @@ void HwSurface::BindTexture(BindingTable& table, uint32_t slot, const TextureBin
                             .borderColor = texture.borderColor});
 }
 
+/// The format of the binding may have another element size than the plane: then, width and pitch are
+/// converted.
 std::optional<ImageDescriptor> HwSurface::DescribeImage(const ImageBinding& image) const {
     ImageShape shape{.address = GetGpuAddress(),
                      .width = image.width != 0 ? image.width : GetWidthInFormat(image.format),
@@ -60,6 +67,7 @@ std::optional<ImageDescriptor> HwSurface::DescribeImage(const ImageBinding& imag
     return mmd::DescribeImage(rules_.descriptors, shape);
 }
 
+/// Binds the plane for reading or writing. If it's too large, the whole table becomes unusable.
 void HwSurface::BindImage(BindingTable& table, uint32_t slot, const ImageBinding& image) const {
     const std::optional<ImageDescriptor> words = DescribeImage(image);
     if (!words)
@@ -70,11 +78,12 @@ void HwSurface::BindImage(BindingTable& table, uint32_t slot, const ImageBinding
         table.SetWritableResource(allocation, *words, slot);
 }
 
+/// Describes a buffer of dwords, whatever the size of the program's elements.
 void HwSurface::BindWritableBuffer(BindingTable& table, uint32_t slot, uint32_t elementSize,
                                    uint32_t elements, uint64_t start, bool absolute) const {
     constexpr uint32_t kNoEnd = 0xFFFFFFFF;
     const uint32_t bytes = elementSize * elements;
-    // The last word may hold fewer bytes, which are written, too.
+    // The last dword may be needed for fewer than four bytes.
     const uint32_t records = rules_.writable.countsStrides ? (bytes + kWord - 1) / kWord : bytes;
     const uint32_t elementBits = rules_.tellsElementSize ? (elementSize & 3) << 19 : 0;
     const BufferDescriptor words =

@@ -1,3 +1,8 @@
+// How the decode engine and the JPEG engines get a plane's memory. There are three generations of JPEG
+// engines. Each decodes a picture in the same order: `SetBitstream` resets the engine and gives it the
+// compressed picture, `Decode` describes the target and starts the engine, `SignalCompletion` has it write a
+// flag. Some registers and values have no name here, as only their numbers are known.
+
 #include <cstring>
 
 #include "gpu/hw_surface.h"
@@ -9,7 +14,7 @@
 namespace mmd {
 namespace {
 
-/// A plane's memory as the engine's registers get it.
+/// The GPU address of a plane's memory in two halves, as the engines' registers take it.
 struct EngineMemory {
     HostHandle allocation = 0;
     uint32_t low = 0;
@@ -20,7 +25,8 @@ struct EngineMemory {
           low(static_cast<uint32_t>(address)),
           high(static_cast<uint32_t>(address >> 32)) {}
 
-    /// Comes before the commands that hold the halves in these dwords.
+    /// Tells the host that the next commands have the address. `lowDword` and `highDword` say which of their
+    /// dwords hold its halves.
     void Announce(PacketWriter& writer, uint32_t lowDword, uint32_t highDword) const {
         writer.WriteRelocation({.allocation = allocation,
                                 .lowValue = low,
@@ -32,15 +38,17 @@ struct EngineMemory {
     }
 };
 
+/// Returns `count` bits of `word` from bit `first` on.
 uint32_t Bits(uint32_t word, uint32_t first, uint32_t count) { return word >> first & ((1u << count) - 1); }
 
-/// `packed` is how a decode message carries the sizes of a plane's tiles.
+/// Converts the sizes of a plane's tiles from their form in decode messages, `packed`, to that of the
+/// engines' registers.
 uint32_t TilingWord(uint32_t packed) {
     return Bits(packed, 0, 2) << 8 | Bits(packed, 3, 2) << 10 | Bits(packed, 6, 2) << 12 |
            Bits(packed, 9, 2) << 14 | Bits(packed, 20, 2) << 16 | Bits(packed, 12, 8) << 18;
 }
 
-/// How pixels follow each other within a tile, by swizzle mode.
+/// The order of pixels in a tile, which a swizzle mode implies: "standard" modes, "display" modes, or others.
 uint32_t PixelOrder(uint32_t swizzleMode) {
     constexpr uint32_t kStandard = 3, kDisplay = 2;
     switch (swizzleMode) {
@@ -61,14 +69,14 @@ uint32_t PixelOrder(uint32_t swizzleMode) {
     }
 }
 
-// What the engines' registers count in.
+// Pitches in units of 16 bytes, and the length in dwords, as the engines' registers take them.
 uint32_t LumaPitch(const JpegPicture& picture) { return picture.pitches[0] >> 4; }
 uint32_t ChromaPitch(const JpegPicture& picture) { return picture.pitches[1] * 2 >> 4; }
 uint32_t BitstreamDwords(const JpegPicture& picture) { return picture.bitstreamBytes >> 2; }
 
 constexpr uint32_t kAllBits = 0xFFFFFFFF;
 
-/// The engine of families 130 and 135 takes packets.
+/// The JPEG engine of families 130 and 135, which takes packets like the graphics engine.
 class PacketJpegEngine {
 public:
     PacketJpegEngine(PacketWriter& writer, bool hasChromaRegisters)
@@ -94,6 +102,7 @@ public:
             Set(0x3A3E, plane);
             Set(0x3A3F, picture.offsets[plane]);
         }
+        // Start decoding, and stop the engine once it's done.
         Set(0x3A20, 0);
         Set(0x3A29, 0xFFFFFFFE);
         Set(0x3A00, 6);
@@ -116,11 +125,11 @@ private:
     }
 
     PacketWriter& writer_;
-    const bool hasChromaRegisters_;
+    const bool hasChromaRegisters_;  ///< from 130c on; older engines lay chroma out like luma
 };
 
-/// That of families 141 and 142 has its registers next to those of the decode engine, some of them behind a
-/// number and a value.
+/// The JPEG engine of families 141 and 142a. Its registers follow those of the decode engine. Some can only
+/// be written indirectly: first their number, then the value.
 class BlockJpegEngine {
 public:
     BlockJpegEngine(PacketWriter& writer, bool is142) : writer_(writer), is142_(is142) {}
@@ -147,6 +156,7 @@ public:
             Set(0x23E, plane);
             Set(0x23F, picture.offsets[plane]);
         }
+        // Start decoding. Wait until all of the bitstream was read, and then until the picture is complete.
         Set(0x21A, 0);
         Set(0x220, 0);
         Set(0x229, 0xFFFFFFFE);
@@ -162,6 +172,7 @@ public:
             SetIndirect(450, 0x1400200);
             Wait(0x567, 0x8000);
         }
+        // Stop the engine and reset it.
         Set(kControl, 4);
         SetIndirect(5, 0x800001);
         writer_.WriteRawRegister(writer_.EngineBase() + kIndirectValue, 0, 1, 0);
@@ -184,8 +195,9 @@ private:
     void Set(uint32_t number, uint32_t value) const {
         writer_.WriteRawRegister(writer_.EngineBase() + number, 0, 0, value);
     }
-    void Wait(uint32_t number, uint32_t value) const {
-        writer_.WriteRawRegister(writer_.EngineBase() + number, 0, 3, value);
+    /// Waits until the register, under a mask, has the value that is in indirect register 451.
+    void Wait(uint32_t number, uint32_t mask) const {
+        writer_.WriteRawRegister(writer_.EngineBase() + number, 0, 3, mask);
     }
     void SetIndirect(uint32_t number, uint32_t value) const {
         Set(kIndirectNumber, number);
@@ -196,7 +208,7 @@ private:
         Set(highNumber, memory.high);
         Set(highNumber + 1, memory.low);
     }
-    /// Waits until the engine rests, lets it go and waits until it is ready.
+    /// Waits until the engine is idle, ends the reset, and waits until the engine is ready.
     void FinishReset() const {
         SetIndirect(451, 512);
         Wait(0x5A0, 512);
@@ -209,7 +221,7 @@ private:
     const bool is142_;
 };
 
-/// Later ones have a register space of their own.
+/// The JPEG engine of all later GPUs, whose registers have numbers of their own.
 class OwnJpegEngine {
 public:
     explicit OwnJpegEngine(PacketWriter& writer) : writer_(writer) {}
@@ -240,6 +252,7 @@ public:
             Set(0x402C, plane);
             Set(0x402D, picture.offsets[plane]);
         }
+        // Start decoding. Wait until all of the bitstream was read, and then until the picture is complete.
         Set(0x400F, 0);
         Set(0x401E, 0);
         Set(0x401C, 0x14C7);
@@ -263,7 +276,8 @@ public:
 
 private:
     void Set(uint32_t number, uint32_t value) const { writer_.WriteRawRegister(number, 0, 0, value); }
-    void Wait(uint32_t number, uint32_t value) const { writer_.WriteRawRegister(number, 3, 3, value); }
+    /// Waits until the register, under a mask, has the value that is in register 0x408F.
+    void Wait(uint32_t number, uint32_t mask) const { writer_.WriteRawRegister(number, 3, 3, mask); }
     void SetAddress(uint32_t highNumber, const EngineMemory& memory) const {
         memory.Announce(writer_, 3, 1);
         Set(highNumber, memory.high);
@@ -273,6 +287,7 @@ private:
     PacketWriter& writer_;
 };
 
+/// Has an engine do what `use` says.
 template <typename Engine>
 void Program(const Engine& engine, JpegUse use, const EngineMemory& memory, const JpegPicture& picture) {
     switch (use) {
@@ -287,6 +302,7 @@ void Program(const Engine& engine, JpegUse use, const EngineMemory& memory, cons
 
 }  // namespace
 
+/// The numbers are offsets in the decode message of Motion JPEG.
 JpegPicture JpegPicture::FromMessage(std::span<const std::byte> message) {
     const auto word = [&](size_t at) {
         uint32_t value = 0;
@@ -302,6 +318,8 @@ JpegPicture JpegPicture::FromMessage(std::span<const std::byte> message) {
             .swizzleMode = word(160)};
 }
 
+/// Sends the decode engine a command about the plane's memory: the two halves of its address, then the
+/// command.
 void HwSurface::SendDecodeCommand(uint32_t command, uint32_t start) const {
     constexpr size_t kDwords = 6;
     const auto writer =
@@ -314,6 +332,7 @@ void HwSurface::SendDecodeCommand(uint32_t command, uint32_t start) const {
     writer->WriteEngineCommand(command);
 }
 
+/// Does nothing on GPUs without a JPEG engine.
 void HwSurface::ProgramJpegEngine(JpegUse use, uint32_t start, const JpegPicture& picture) const {
     constexpr size_t kMostDwords = 100;
     if (rules_.jpeg == JpegSet::None) return;

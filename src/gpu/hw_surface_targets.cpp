@@ -1,3 +1,6 @@
+// How a plane becomes a colour target for draws. Each generation of descriptors has its own registers for
+// that (`reg::target`).
+
 #include <algorithm>
 #include <array>
 #include <cstdint>
@@ -17,15 +20,16 @@ namespace {
 
 using namespace reg::target;
 
-/// Writes the registers of one target. They go by the numbers that those of target 0 have.
+/// Writes the registers of one colour target. Callers name them by the numbers that they have for target 0.
 class TargetWriter {
 public:
     TargetWriter(PacketWriter& writer, uint32_t target) : writer_(writer), target_(target) {}
 
     void Set(uint32_t number, uint32_t value) const { SetRange(number, {value}); }
-    /// Neighbours take one packet.
+    /// Writes neighbouring registers with one packet.
     void SetRange(uint32_t first, std::initializer_list<uint32_t> values) const {
-        constexpr uint32_t kBlock = 15;  // the others lie side by side with those of the next targets
+        // Each target has 15 registers from `kBase` on. Of the others, those of all targets lie side by side.
+        constexpr uint32_t kBlock = 15;
         const bool inBlock = first >= kBase && first < kBase + kBlock;
         writer_.SetContextRegRange(first + target_ * (inBlock ? kBlock : 1), values);
     }
@@ -33,13 +37,13 @@ public:
         for (const uint32_t number : numbers) Set(number, 0);
     }
 
-    /// Tells of an address that the next write begins with.
+    /// Tells the host about an address that the next packet begins with.
     void Name(Relocation relocation) const {
         relocation.lowDword = 2;
         relocation.lastValue = target_;
         writer_.WriteRelocation(relocation);
     }
-    /// Writes the plane's address divided by 256, for GPUs with a register for its high part.
+    /// Writes the plane's address, divided by 256, to two registers: `kBase` and `highNumber`.
     void SetBase(const HwSurface& plane, uint32_t highNumber) const {
         const uint64_t address = plane.GetGpuAddress() >> 8;
         const auto low = static_cast<uint32_t>(address), high = static_cast<uint32_t>(address >> 32);
@@ -52,7 +56,8 @@ public:
         Set(kBase, low);
         Set(highNumber, high);
     }
-    /// For registers that could hold the address of what belongs to a target: here nothing does.
+    /// Clears a register that could hold the address of further data of the target, such as compression
+    /// masks. `kind` is the field's code for the host.
     void ClearAddress(uint32_t number, uint32_t kind) const {
         Name({.lowKind = kind});
         Set(number, 0);
@@ -63,16 +68,17 @@ private:
     const uint32_t target_;
 };
 
-constexpr uint32_t kMaskAddress = 55;
+constexpr uint32_t kMaskAddress = 55;  // the host's code for the address of a compression mask
 
-constexpr uint32_t kMostElements = 1 << 14;  ///< across and down
+constexpr uint32_t kMostElements = 1 << 14;  // largest width and height of a target
 
-/// Hosts may count the rows of all planes, which are more than any target has.
+/// The rows that have memory, as many as a target can have: hosts may count the rows of all planes.
 uint32_t RowsOf(const HwSurface& plane) { return std::clamp(plane.paddedHeight, 1u, kMostElements); }
 
+/// For families 110 to 135. `info` describes the elements (`DescribeTarget`).
 void WriteTarget110(const TargetWriter& target, const HwSurface& plane, uint32_t pitch, uint32_t info) {
     const auto base = static_cast<uint32_t>(plane.GetGpuAddress() >> 8);
-    // Rounded up: the last row may end within a tile.
+    // In units of 64 elements, rounded up.
     const auto tiles = static_cast<uint32_t>(DivideUp(pitch * RowsOf(plane), 64));
     constexpr uint32_t kWholeView = 0;
     target.Name({.allocation = plane.allocation, .lowValue = base, .lowKind = field::kWrittenImage.low});
@@ -81,8 +87,10 @@ void WriteTarget110(const TargetWriter& target, const HwSurface& plane, uint32_t
     target.SetRange(kColorMask, {0, 0, 0, 0, 0, 0});  // no masks, and black where it is cleared
 }
 
+/// Height and width of a target, as its size register holds them.
 uint32_t SizeWord(const HwSurface& plane, uint32_t pitch) { return (RowsOf(plane) - 1) | (pitch - 1) << 14; }
 
+/// For families 141 and 142.
 void WriteTarget141(const TargetWriter& target, const HwSurface& plane, uint32_t pitch, uint32_t info) {
     target.SetBase(plane, kBaseHigh141);
     target.Set(kPitch141, pitch - 1);
@@ -94,7 +102,8 @@ void WriteTarget141(const TargetWriter& target, const HwSurface& plane, uint32_t
     target.Set(kAttributes, ((plane.swizzleMode & 31) | 0x400) << 18);
 }
 
-/// Clears nothing of other targets that a draw may have already.
+/// For later families. Clears all of the target's own registers first; those of other targets may already be
+/// set for the same draw.
 void WriteTarget143(PacketWriter& writer, uint32_t index, const HwSurface& plane, uint32_t pitch,
                     uint32_t info) {
     constexpr uint32_t kHighAddress = 196, kFragmentMaskAddress = 197;
@@ -106,7 +115,7 @@ void WriteTarget143(PacketWriter& writer, uint32_t index, const HwSurface& plane
     target.ClearAddress(kColorMaskHigh, kHighAddress);
     target.ClearAddress(kFragmentMaskHigh, kFragmentMaskAddress);
     target.ClearAddress(kMetadataHigh, kHighAddress);
-    if (index == 0)  // an earlier draw may have had more targets
+    if (index == 0)  // an earlier draw may have had three targets
         for (const uint32_t next : {1, 2}) TargetWriter(writer, next).Set(kInfo, 0);
     target.Set(kSize143, SizeWord(plane, pitch));
     target.Set(kView, 0);
@@ -123,12 +132,14 @@ void WriteTarget143(PacketWriter& writer, uint32_t index, const HwSurface& plane
 
 }  // namespace
 
+/// Compute programs have no colour targets: they get a writable image instead.
 void HwSurface::BindRenderTarget(PacketWriter& writer, uint32_t target, HwFormat targetFormat,
                                  NumberKind number, ChannelOrder order) const {
     constexpr uint32_t kTargets = 8, kMostDwords = 130;
     if (target >= kTargets) return TracePoint(TraceCategory::Surfaces);
     if (number == NumberKind::Unset) {
-        constexpr uint32_t kShortestFloat = 16;  // single bytes of longer ones are numbers
+        // Bits; targets with shorter components get the floats' bytes, as normalised numbers.
+        constexpr uint32_t kShortestFloat = 16;
         const bool isFloat = IsFloatFormat(format) && GetFormatComponentBits(targetFormat) >= kShortestFloat;
         number = isFloat ? NumberKind::Float : NumberKind::UnsignedNormalized;
     }

@@ -5,7 +5,8 @@
 
 namespace mmd {
 
-/// The packets of the command processor.
+/// The commands of the GPU's command processor, which runs the graphics stream. `PacketWriter` has a function
+/// for each.
 enum class Opcode : uint8_t {
     Nop = 0x10,
     ClearState = 0x12,
@@ -36,18 +37,19 @@ enum class Opcode : uint8_t {
     SetShRegIndex = 0x9B,
 };
 
-/// One more would read as the NOP of a single dword.
+/// Dwords of the longest packet, with its header. One more, and the header would be that of an empty NOP.
 inline constexpr size_t kMaxPacketDwords = 0x4000;
-/// The event with which the GPU tells that it has come so far.
+/// The event on which the GPU writes a value or its clock, once all work before it is done.
 inline constexpr uint32_t kTimestampEvent = 40;
 
-/// `dwords` counts the header too.
+/// Returns the first dword of a packet. `dwords` counts the whole packet; `compute` marks it for compute
+/// programs.
 constexpr uint32_t PacketHeader(Opcode opcode, size_t dwords, bool compute = false) {
     return 0xC0000000 | (static_cast<uint32_t>(dwords - 2) & 0x3FFF) << 16 |
            static_cast<uint32_t>(opcode) << 8 | (compute ? 2 : 0);
 }
 
-/// The registers that one kind of packet sets, by their distance from the first.
+/// The registers that one kind of packet sets. Packets name a register by its distance from `first`.
 struct RegisterSpace {
     Opcode opcode;
     uint32_t first;
@@ -60,20 +62,23 @@ inline constexpr RegisterSpace kShaderSpace{Opcode::SetShReg, 0x2C00, 0x2FFF};
 inline constexpr RegisterSpace kContextSpace{Opcode::SetContextReg, 0xA000, 0xA3FF};
 inline constexpr RegisterSpace kUserConfigSpace{Opcode::SetUconfigReg, 0xC000, 0xFFFF};
 
-/// Registers whose meaning the library knows. Others go by their number.
+/// Registers whose meaning the library knows. Others are written by their numbers.
 namespace reg {
-inline constexpr uint32_t kIdleSync = 0x2010;
+inline constexpr uint32_t kIdleSync = 0x2010;          // family 110: waits for all earlier work
 inline constexpr uint32_t kOldPrimitiveType = 0x2256;  // family 110
-inline constexpr uint32_t kComputeThreads = 0x2E07;    // in a group: x, y, z
-inline constexpr uint32_t kComputeScratch = 0x2E18;
-inline constexpr uint32_t kComputeUserData = 0x2E40;  // 16
-inline constexpr uint32_t kBorderColors = 0xA020;     // address divided by 256, in two registers
+inline constexpr uint32_t kComputeThreads = 0x2E07;    // in a group: x, y, z, in three registers
+inline constexpr uint32_t kComputeScratch = 0x2E18;    // memory of the threads
+inline constexpr uint32_t kComputeUserData = 0x2E40;   // the first of 16 that hold a program's arguments
+inline constexpr uint32_t kBorderColors = 0xA020;      // address divided by 256, in two registers
+// Four bits for each colour target: the components that draws change.
 inline constexpr uint32_t kTargetMask = 0xA08E;
 inline constexpr uint32_t kPrimitiveType = 0xC242;
+// A bit for each shader unit that may run the program.
 inline constexpr uint32_t kPixelUnits = 0x2C07, kVertexUnits = 0x2C46;
 inline constexpr uint32_t kPixelUserData = 0x2C0C, kVertexUserData = 0x2C4C;
 
-/// Of colour target 0.
+/// Registers of colour target 0. A family at the end of a name is the first that has the register, or has it
+/// there.
 namespace target {
 inline constexpr uint32_t kBase = 0xA318;
 inline constexpr uint32_t kBaseHigh141 = 0xA319, kBaseHigh143 = 0xA390;
@@ -88,7 +93,8 @@ inline constexpr uint32_t kMetadata = 0xA325, kMetadataHigh = 0xA3A8;
 }  // namespace target
 }  // namespace reg
 
-/// Tells the host which field of a packet holds an address: a code for each half.
+/// Codes by which the host knows a field of a packet that holds an address, one for each half. It needs to
+/// know of all addresses, as it may move the memory before the commands run.
 struct AddressField {
     uint32_t low;
     uint32_t high;
@@ -102,28 +108,26 @@ inline constexpr AddressField kDmaSource{19, 110};
 inline constexpr AddressField kDmaDestination{20, 111};
 inline constexpr AddressField kCopyData{172, 173};
 inline constexpr AddressField kBuffer{48, 98};
-inline constexpr AddressField kWrittenBuffer{48, 111};  // up to family 142, in a table
-inline constexpr AddressField kImage{5, 170};
-inline constexpr AddressField kWrittenImage{1, 195};  // colour targets too
+inline constexpr AddressField kWrittenBuffer{48, 111};  // up to family 142, in tables of descriptors
+inline constexpr AddressField kImage{5, 170};           // a texture, or another image that is only read
+inline constexpr AddressField kWrittenImage{1, 195};    // and colour targets
 inline constexpr AddressField kPatchedProgram = kWrittenImage;
 inline constexpr AddressField kPixelProgram{36, 163};
-inline constexpr uint32_t kVertexProgram = 35;    // the low half; no GPU is told the high one
-inline constexpr uint32_t kComputeProgram = 126;  // as well
+inline constexpr uint32_t kVertexProgram = 35;    // the low half; hosts aren't told about the high one
+inline constexpr uint32_t kComputeProgram = 126;  // the same
 inline constexpr AddressField kEngine{88, 113};   // of the engines that decode
 inline constexpr AddressField kEncodeEngine{174, 175};
-/// No address: what follows makes caches coherent.
-inline constexpr uint32_t kCacheSync = 52;
-// No addresses either: the display learns here which flips the GPU has come to.
+// The codes below stand for no address. They say why commands reference an allocation.
+inline constexpr uint32_t kCacheSync = 52;  // caches are made coherent for it
+// The display learns from these which flips the GPU has come to.
 inline constexpr uint32_t kFlip = 70;
 inline constexpr uint32_t kHostFlip = 74;
 inline constexpr uint32_t kUnderlayFlip = 75;
 inline constexpr uint32_t kFlipState = 177;  ///< the flip's data follow
 inline constexpr uint32_t kFlipRecord = 182;
-/// Nor are these: allocations that only have to be there, marks that the host counts, and the places that
-/// tell the library of ended jobs.
-inline constexpr uint32_t kPresence = 149;
-inline constexpr uint32_t kMarker = 222;
-inline constexpr uint32_t kEndOfJob = 181;
+inline constexpr uint32_t kPresence = 149;  // it only has to be in GPU memory
+inline constexpr uint32_t kMarker = 222;    // for a marker that the host counts
+inline constexpr uint32_t kEndOfJob = 181;  // the GPU reports there that a job has ended
 }  // namespace field
 
 }  // namespace mmd

@@ -1,3 +1,6 @@
+// The registers' initial values, and how each GPU variant's packets look. Registers without a name are
+// written as the GPU expects them; nothing else is known about them.
+
 #include "gpu/packet_rules.h"
 
 #include <cstddef>
@@ -10,6 +13,7 @@ namespace {
 using Kind = StateWrite::Kind;
 using Value = StateWrite::Value;
 
+// These make rows of the tables below: a register's number, and the values of it and of those after it.
 template <Kind kKind, typename... Values>
 constexpr StateWrite Write(uint16_t first, Values... values) {
     return {.kind = kKind, .count = sizeof...(values), .first = first, .values = {uint32_t{values}...}};
@@ -31,6 +35,7 @@ constexpr StateWrite kOneInstance = Write<Kind::Instances>(0, 1u);
 constexpr uint32_t kAll = 0xFFFFFFFF;
 constexpr uint32_t kOne = 0x3F800000;  // 1.0F
 
+/// What graphics streams and compute streams begin with on family 110.
 constexpr StateWrite kGraphics110[] = {
     Context(0xA100, kAll),
     Context(0xA2F9, 44u),
@@ -54,6 +59,7 @@ constexpr StateWrite kCompute110[] = {
     Shader(0x2E17, kAll),
 };
 
+/// The same on families 120 to 135, and what precedes each primitive type.
 constexpr StateWrite kGraphics120[] = {
     Context(0xA100, kAll),
     Context(0xA2F9, 44u),
@@ -80,6 +86,7 @@ constexpr StateWrite kCompute120[] = {
 };
 constexpr StateWrite kPrimitive120[] = {Context(0xA2AA, 255u), Context(0xA2D6, 0u)};
 
+/// The same on families 141 and 142, where compute streams begin as before.
 constexpr StateWrite kGraphics141[] = {
     User(0xC248, kAll),
     Context(0xA2F9, 44u),
@@ -107,6 +114,7 @@ constexpr StateWrite kGraphics141[] = {
 };
 constexpr StateWrite kPrimitive141[] = {User(0xC258, 0xD00FF)};
 
+/// The same on families 143 and 146.
 constexpr StateWrite kGraphics143[] = {
     Context(0xA081, 0x80000000u, 0x40004000u),
     Context(0xA08C, 0xAA99AAAAu, 0u),
@@ -215,6 +223,7 @@ constexpr EngineRegisters kEngine141{0x81C4, 0x81C5, 0x81C3, 0x81C6, 1, 0x81FF};
 constexpr EngineRegisters kEngine142b{0x504, 0x505, 0x503, 0x506, 1, 0x53F};
 constexpr EngineRegisters kEngine143b{0x10, 0x11, 0x0F, 0x26D, 1, 0x29};
 
+// These combine what GPU variants have in common with what differs between them.
 constexpr PacketRules Rules110() {
     return {.engine = kEngine110,
             .flushControl = 0x2EE87FC3,
@@ -254,6 +263,7 @@ constexpr PacketRules Rules143(const EngineRegisters& engine) {
             .primitiveState = kPrimitive143};
 }
 
+/// In the order of `GpuVariant`.
 constexpr PacketRules kPacketRules[] = {
     /* 110a */ Rules110(),
     /* 110b */ Rules110(),

@@ -8,44 +8,51 @@
 
 namespace mmd {
 
-/// The generations of the command processor, each named after its first family.
+/// Generations of the command processor, which have different packets. Each is named after its first GPU
+/// family.
 enum class PacketSet : uint8_t { From110, From120, From141, From143 };
 
-/// Registers of the decode engine that take a command.
+/// Numbers of the decode engine's registers. The engine gets a command as an address in `data0` and `data1`,
+/// and then its code in `command`.
 struct EngineRegisters {
-    uint16_t data0 = 0;
-    uint16_t data1 = 0;
+    uint16_t data0 = 0;  ///< the low half of the address
+    uint16_t data1 = 0;  ///< the high half
     uint16_t command = 0;
-    uint16_t control = 0;
-    uint32_t start = 0;  ///< what the control register gets
-    uint16_t clear = 0;  ///< 0 where there is none
+    uint16_t control = 0;  ///< starts the engine
+    uint32_t start = 0;    ///< the value for `control`
+    uint16_t clear = 0;    ///< fills up the stream; 0 on GPUs that don't need it
 };
 
-/// How engines that take packets name a register: not at all, in an address field, or by itself.
+/// How a packet for an engine other than graphics names a register: there are no such packets, in the low
+/// half of an address, or by its number alone.
 enum class QueueForm : uint8_t { None, InAddress, Alone };
 
-/// Neighbouring registers and their first values. A few values depend on the adapter or the device.
+/// Initial values of neighbouring registers, or the number of instances that draws make.
 struct StateWrite {
+    /// The kind of register, by the packet that sets it.
     enum class Kind : uint8_t { Context, Shader, ShaderIndexed, UserConfig, Instances };
+    /// `Fixed`: the value is in `values`. The others depend on the adapter or the device;
+    /// `PacketWriter::StateValue` finds them.
     enum class Value : uint8_t { Fixed, FirstRasterState, SecondRasterState, TargetMask, WaveLimit };
 
     Kind kind = Kind::Context;
     Value value = Value::Fixed;
-    uint8_t count = 0;
-    uint16_t first = 0;
+    uint8_t count = 0;   ///< how many registers
+    uint16_t first = 0;  ///< the first one's number
     std::array<uint32_t, 7> values{};
 };
 
-/// What tells the packet writer of one GPU from that of another.
+/// How the packets of one GPU variant differ from those of others.
 struct PacketRules {
     PacketSet packets = PacketSet::From110;
     EngineRegisters engine;
-    /// The device may get the second of two decode engines, whose registers begin at kSecondEngineBase.
+    /// There are two decode engines, of which a device may get the second. Its registers begin at
+    /// `kSecondEngineBase`.
     bool twoEngines = false;
     QueueForm queue = QueueForm::None;
-    uint32_t flushControl = 0;  ///< of all caches
-    std::span<const StateWrite> graphicsState;
-    std::span<const StateWrite> computeState;
+    uint32_t flushControl = 0;                   ///< flushes all caches
+    std::span<const StateWrite> graphicsState;   ///< what graphics streams begin with
+    std::span<const StateWrite> computeState;    ///< the same for streams that only compute
     std::span<const StateWrite> primitiveState;  ///< goes before each primitive type
 
     static constexpr uint32_t kEngineBase = 0x7E00;

@@ -1,3 +1,6 @@
+// Writes the packets of all GPU variants. `PacketRules` says which forms a variant has. In a packet, dword 0
+// is the header; the array of each function has the dwords from 1 on.
+
 #include "gpu/packet_writer.h"
 
 #include <algorithm>
@@ -21,36 +24,38 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kPollInterval = 10;
-constexpr uint32_t kAllMemory = 0xFFFFFFFF;
+constexpr uint32_t kPollInterval = 10;       // in the GPU's own units
+constexpr uint32_t kAllMemory = 0xFFFFFFFF;  // for a cache flush without a range
 
 uint32_t Low(uint64_t address) { return static_cast<uint32_t>(address); }
 uint32_t High(uint64_t address) { return static_cast<uint32_t>(address >> 32); }
-/// For fields that leave the upper half of the dword to something else.
+/// For packets that have other fields in the upper half of the dword.
 uint32_t High16(uint64_t address) { return High(address) & 0xFFFF; }
 
+/// Logs the caller's place unless the condition holds.
 void TraceUnless(bool condition, const std::source_location& place = std::source_location::current()) {
     if (!condition) TracePoint(TraceCategory::Commands, place);
 }
 
 bool IsAligned(uint64_t address) { return address % sizeof(uint32_t) == 0; }
 
-/// An address in a packet, by the dwords that hold it. Dword 0 is the header, so 0 stands for no address.
+/// An address in a packet, and which of its dwords have the two halves. As dword 0 is the header, a `low` of
+/// 0 stands for no address.
 struct PacketAddress {
     HostHandle allocation = 0;
-    AddressField field{};
+    AddressField field{};  // the field's codes for the host
     uint32_t low = 0;
     uint32_t high = 0;
     uint32_t lastValue = 0;
 };
 
-/// Whether a packet of this length exists. Others can't be written: they are never cut.
+/// Whether there can be a packet of this length. Longer ones aren't written at all, not even in parts.
 bool IsPacket(size_t dwords) {
     TraceUnless(dwords <= kMaxPacketDwords);
     return dwords <= kMaxPacketDwords;
 }
 
-/// The place of a packet behind its header. Null when the packet can't be written.
+/// Writes a packet's header and returns the place after it, or null if the packet can't be written.
 inline uint32_t* BeginPacket(CommandWriter& writer, Opcode opcode, size_t length, bool compute = false) {
     uint32_t* const place = IsPacket(length) ? writer.Reserve(length) : nullptr;
     if (!place) return nullptr;
@@ -58,6 +63,7 @@ inline uint32_t* BeginPacket(CommandWriter& writer, Opcode opcode, size_t length
     return place + 1;
 }
 
+/// Writes a whole packet: its header and `words`.
 template <size_t kWords>
 void WritePacket(CommandWriter& writer, Opcode opcode, const uint32_t (&words)[kWords],
                  bool compute = false) {
@@ -65,7 +71,7 @@ void WritePacket(CommandWriter& writer, Opcode opcode, const uint32_t (&words)[k
     if (place) std::ranges::copy(words, place);
 }
 
-/// The same for words that hold addresses, and with data behind them.
+/// Writes a whole packet with addresses, about which it tells the host, and with `data` after `words`.
 template <size_t kWords>
 void WritePacket(CommandWriter& writer, Opcode opcode, const uint32_t (&words)[kWords],
                  std::initializer_list<PacketAddress> addresses, std::span<const uint32_t> data = {}) {
@@ -86,7 +92,8 @@ void WritePacket(CommandWriter& writer, Opcode opcode, const uint32_t (&words)[k
     if (place) std::ranges::copy(data, std::ranges::copy(words, place).out);
 }
 
-/// `index` tells caches what kind of register the first one is.
+/// Writes a packet that sets registers. Some registers need an `index`, by which the GPU knows what kind they
+/// are.
 void WriteRegisters(CommandWriter& writer, const RegisterSpace& space, uint32_t first,
                     std::span<const uint32_t> values, uint32_t index = 0) {
     TraceUnless(space.Holds(first) && !values.empty());
@@ -95,11 +102,12 @@ void WriteRegisters(CommandWriter& writer, const RegisterSpace& space, uint32_t 
     uint32_t* place = BeginPacket(writer, space.opcode, 2 + values.size(), compute);
     if (!place) return;
     *place++ = ((first - space.first) & 0xFFFF) | index << 28;
-    *place = values[0];  // mostly the only one
+    *place = values[0];  // mostly the only one, so it's written without a loop
     if (values.size() > 1) std::ranges::copy(values.subspan(1), place + 1);
 }
 
-/// Events of one index are handled by the same part of the GPU.
+/// Returns the group of an event that its packet has to name, as each group is handled by another part of the
+/// GPU.
 uint32_t EventIndex(uint32_t event) {
     constexpr std::array<uint8_t, 64> kIndices = {
         7, 3, 3, 3, 5, 0, 0, 4, 0, 7, 0, 0, 0, 0, 7, 4,  // 0 to 15
@@ -121,6 +129,8 @@ PacketWriter::PacketWriter(GpuDevice& device, std::unique_ptr<GpuJobContext> con
 
 // Registers.
 
+/// Sets neighbouring context registers. From family 120 on, three of them need an index, the third one only
+/// where the host says so.
 void PacketWriter::SetContextRegRange(uint32_t first, std::span<const uint32_t> values) {
     uint32_t index = 0;
     if (rules_.packets >= PacketSet::From120) {
@@ -140,12 +150,15 @@ void PacketWriter::SetShRegRange(uint32_t first, std::span<const uint32_t> value
     WriteRegisters(*this, kShaderSpace, first, values);
 }
 
+/// Has the GPU set two registers to the address of something in the stream: that of the stream's allocation
+/// plus `offset`.
 void PacketWriter::SetShRegOffset(uint32_t first, uint32_t offset, uint32_t index) {
     TraceUnless(kShaderSpace.Holds(first) && first != kShaderSpace.last);
     WritePacket(*this, Opcode::SetShRegOffset,
                 {(first - kShaderSpace.first) & 0xFFFF, offset & 0x3FFFFF, index << 16}, IsComputeStream());
 }
 
+/// Sets neighbouring registers of the kind that family 110 doesn't have. Two of them need an index.
 void PacketWriter::SetUconfigRegRange(uint32_t first, std::span<const uint32_t> values) {
     if (rules_.packets == PacketSet::From110) return TracePoint(TraceCategory::Commands);
     uint32_t index = 0;
@@ -154,6 +167,7 @@ void PacketWriter::SetUconfigRegRange(uint32_t first, std::span<const uint32_t> 
     WriteRegisters(*this, kUserConfigSpace, first, values, index);
 }
 
+/// Sets registers to their initial values, with a packet for each kind of register.
 void PacketWriter::WriteState(std::span<const StateWrite> state) {
     for (const StateWrite& write : state) {
         const uint32_t value = StateValue(write);
@@ -181,8 +195,9 @@ void PacketWriter::WriteState(std::span<const StateWrite> state) {
     }
 }
 
+/// Returns the value of an initial state that depends on the adapter or the device.
 uint32_t PacketWriter::StateValue(const StateWrite& write) const {
-    constexpr uint32_t kWavesOfUnit = 40;
+    constexpr uint32_t kWavesOfUnit = 40;  // that a shader unit can run at once
     const AdapterInfo& info = InfoOf(device_);
     switch (write.value) {
         case StateWrite::Value::Fixed:
@@ -204,12 +219,13 @@ uint32_t PacketWriter::StateValue(const StateWrite& write) const {
 }
 
 uint32_t PacketWriter::TargetMask() const {
-    constexpr uint32_t kDrawNothing = 4;
+    constexpr uint32_t kDrawNothing = 4;  // a bit of the BltProfiling setting
     return device_.GetBlitTestSettings().profiling & kDrawNothing ? 0 : 0xFFFFFFFF;
 }
 
 // The beginning of a graphics stream.
 
+/// Writes what each graphics stream begins with, so that nothing of earlier streams has an effect on it.
 void PacketWriter::WritePreamble() {
     WritePacket(*this, Opcode::ContextControl, {0x80000000, 0x80000000});
     WriteIdleSync();
@@ -219,9 +235,10 @@ void PacketWriter::WritePreamble() {
     WriteFullCacheSync();
 }
 
-/// Only developers change the target mask, so the packets are kept as they were written the first time.
+/// Sets all registers to their initial values. The packets for that are kept from the first stream of a kind,
+/// as only developers change anything about them: the target mask.
 void PacketWriter::WriteInitialState() {
-    constexpr size_t kLongestPacket = 18;
+    constexpr size_t kLongestPacket = 18;  // dwords
     StartState& state = startStates_[IsComputeStream() ? 1 : 0];
     const uint32_t mask = TargetMask();
     if (!state.packets.empty() && state.targetMask == mask) return WriteDwords(state.packets);
@@ -235,13 +252,14 @@ void PacketWriter::WriteInitialState() {
     } else {
         WriteState(rules_.graphicsState);
     }
-    if (!Context().HasRoomFor(kLongestPacket)) return;  // some may be missing
+    if (!Context().HasRoomFor(kLongestPacket)) return;  // some packets may be missing
     const std::span<const uint32_t> packets = Context().WrittenBehind(start);
     state = {{packets.begin(), packets.end()}, mask};
 }
 
 // Draws and dispatches.
 
+/// Says what the next draws make of their vertices: triangles, rectangles or others, by the GPU's code.
 void PacketWriter::SetPrimitiveType(uint32_t type) {
     if (rules_.packets == PacketSet::From110) return SetConfigReg(reg::kOldPrimitiveType, type & 63);
     WriteState(rules_.primitiveState);
@@ -262,6 +280,7 @@ void PacketWriter::WriteDrawIndexAuto(uint32_t count) {
     WritePacket(*this, Opcode::DrawIndexAuto, {count, kCountIndices});
 }
 
+/// Puts a list of indices into the stream, three for each triangle, and draws with it.
 void PacketWriter::DrawTriangles(std::span<const uint32_t> firstVertices) {
     constexpr size_t kDrawDwords = 6;
     const size_t indices = 3 * firstVertices.size(), list = 1 + indices;
@@ -297,8 +316,10 @@ void PacketWriter::WriteEventWrite(uint32_t event) {
     WritePacket(*this, Opcode::EventWrite, {(event & 63) | EventIndex(event) << 8});
 }
 
+/// Writes a value or the GPU's clock to memory once all earlier work is done. Newer GPUs have another packet
+/// for it.
 void PacketWriter::WriteEventWriteEop(const EndOfPipeWrite& write) {
-    constexpr uint32_t kEndOfPipeIndex = 5 << 8;
+    constexpr uint32_t kEndOfPipeIndex = 5 << 8;  // the group of events at the end of all work
     TraceUnless(IsAligned(write.address));
     const uint32_t event = (write.event & 63) | kEndOfPipeIndex;
     const uint32_t select = static_cast<uint32_t>(write.select) << 29;
@@ -325,12 +346,14 @@ void PacketWriter::WriteTimestamp(VideoSurface& surface, uint32_t index) {
                         .address = plane->GetGpuAddress() + index * sizeof(uint64_t)});
 }
 
+/// Waits until all earlier work is done, and flushes the caches. Family 110 has a register for that.
 void PacketWriter::WriteIdleSync() {
     if (rules_.packets == PacketSet::From110) return SetConfigReg(reg::kIdleSync, 0x8000);
     WriteEventWrite(kCacheFlushEvent);
     WriteFullCacheSync();
 }
 
+/// Makes caches coherent for a range of memory. Newer GPUs have another packet for it.
 void PacketWriter::WriteSurfaceSync(uint32_t size, uint32_t base, uint32_t control) {
     constexpr uint32_t kEngine = 0x80000000;
     if (rules_.packets == PacketSet::From120 && IsComputeStream()) WriteEventWrite(kCacheFlushEvent);
@@ -351,6 +374,8 @@ void PacketWriter::WriteFullCacheSync() { WriteSurfaceSync(kAllMemory, 0, rules_
 
 void PacketWriter::WritePfpSyncMe() { WritePacket(*this, Opcode::PfpSyncMe, {0}); }
 
+/// Waits until a value in memory or a register compares with `reference`. The packet names a register by its
+/// offset in bytes.
 void PacketWriter::WriteWaitRegMem(MemorySpace space, Comparison function, const HwSurface* surface,
                                    uint32_t offset, uint32_t reference, uint32_t mask) {
     constexpr uint32_t kWaitInterval = 1000;
@@ -365,6 +390,7 @@ void PacketWriter::WriteWaitRegMem(MemorySpace space, Comparison function, const
                 {{surface->allocation, field::kWait, 2, 3}});
 }
 
+/// Skips the next `dwords` if the value at the address is 0. Later GPUs want a further dword.
 void PacketWriter::WriteCondExec(HostHandle allocation, uint64_t address, uint32_t dwords) {
     TraceUnless(Low(address) != 0);
     const uint32_t low = Low(address) & ~3u, high = High16(address), skipped = dwords & 0x3FFF;
@@ -392,6 +418,7 @@ void PacketWriter::WriteWriteData(HostHandle allocation, uint64_t address, std::
                 {{allocation, field::kWriteData, 2, 3}}, data);
 }
 
+/// Writes a value if another one, in memory or a register, compares with a reference.
 void PacketWriter::WriteCondWrite(const ConditionalWrite& write) {
     TraceUnless(Low(write.pollAddress) != 0 && Low(write.writeAddress) != 0);
     const bool polls = write.pollSpace == MemorySpace::Memory;
@@ -405,8 +432,9 @@ void PacketWriter::WriteCondWrite(const ConditionalWrite& write) {
                  writes ? PacketAddress{write.allocation, field::kCondition, 6, 7} : PacketAddress{}});
 }
 
+/// Copies or fills memory or registers, in several parts if there are more than `kMaxBytes`.
 void PacketWriter::WriteCpDma(const DmaCopy& copy) {
-    constexpr uint32_t kPiece = 0x1FFF00;
+    constexpr uint32_t kPiece = 0x1FFF00;  // the largest multiple of 256 bytes that one packet can copy
     DmaCopy piece = copy;
     while (piece.bytes > DmaCopy::kMaxBytes) {
         const uint32_t left = piece.bytes - kPiece;
@@ -419,7 +447,10 @@ void PacketWriter::WriteCpDma(const DmaCopy& copy) {
     WriteDmaPacket(piece);
 }
 
+/// Copies or fills at most `kMaxBytes`. Later GPUs have another packet than family 110, with the same fields
+/// in another order.
 void PacketWriter::WriteDmaPacket(const DmaCopy& copy) {
+    // The address is the number of a register, and doesn't advance.
     constexpr uint32_t kSourceRegister = 1 << 28 | 1 << 26, kDestinationRegister = 1 << 29 | 1 << 27;
     const bool fromAddress = copy.sourceSelect == DmaCopy::kAddress;
     const bool fromMemory = fromAddress && copy.sourceSpace == MemorySpace::Memory;
@@ -450,6 +481,7 @@ void PacketWriter::WriteDmaPacket(const DmaCopy& copy) {
     }
 }
 
+/// Copies one dword, or two if `twoWords` is set, between memory and registers.
 void PacketWriter::WriteCopyData(const CopyEnd& source, const CopyEnd& destination, bool twoWords,
                                  bool confirm) {
     const bool fromMemory = source.select == 1, toMemory = destination.select == 1 || destination.select == 5;
@@ -469,6 +501,7 @@ void PacketWriter::WriteCopyData(const CopyEnd& source, const CopyEnd& destinati
 
 void PacketWriter::WriteRegisterPair(uint16_t number, uint32_t value) { WriteDwords({number, value}); }
 
+/// Writes to neighbouring registers of a video engine.
 void PacketWriter::WriteRegisterRun(uint16_t first, std::span<const uint32_t> values) {
     const size_t length = 1 + values.size();
     uint32_t* const place = !values.empty() && IsPacket(length) ? Reserve(length) : nullptr;
@@ -509,7 +542,8 @@ void PacketWriter::WriteEngineClear() {
     if (rules_.engine.clear != 0) WriteEngineRegister(rules_.engine.clear, 0);
 }
 
-// Engines that take packets name a register by its number, and all their packets carry the compute bit.
+// Packets for engines other than graphics are marked as those of compute programs. `QueueForm::InAddress` has
+// a register's number in a 64-bit address, `Alone` in a single dword.
 
 void PacketWriter::WriteComputeRegister(uint32_t number, uint32_t value) {
     constexpr uint32_t kOneAddress = 1 << 16;
@@ -534,6 +568,8 @@ void PacketWriter::WaitRegisterEqual(uint32_t number, uint32_t reference, uint32
                 {static_cast<uint32_t>(Comparison::Equal), number, 0, reference, mask, kWaitInterval}, true);
 }
 
+/// Writes `data` to memory or a register if another register differs from `reference`. The newer form takes
+/// memory's address in dwords.
 void PacketWriter::WriteCondWriteRegister(uint32_t pollRegister, uint32_t pollHigh, uint32_t reference,
                                           uint32_t mask, MemorySpace writeSpace, uint64_t writeAddress,
                                           uint32_t data) {

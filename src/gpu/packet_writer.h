@@ -16,28 +16,29 @@ class VideoSurface;
 struct PacketRules;
 struct StateWrite;
 
-/// What a packet compares a word with its reference by.
+/// How a packet compares a value with its reference.
 enum class Comparison : uint32_t { Equal = 3, NotEqual = 4 };
 
 enum class MemorySpace : uint32_t { Register = 0, Memory = 1 };
 
-/// What the GPU writes once all work before is done.
+/// What the GPU writes to memory once all earlier work is done.
 enum class EndOfPipeData : uint32_t { None = 0, Word = 1, DoubleWord = 2, Clock = 3 };
 
+/// A write, and perhaps an interrupt, after all earlier work.
 struct EndOfPipeWrite {
-    uint32_t event = 0;
+    uint32_t event = 0;  ///< event number, such as `kTimestampEvent`
     EndOfPipeData select = EndOfPipeData::None;
-    uint32_t interruptSelect = 0;
-    uint64_t data = 0;
+    uint32_t interruptSelect = 0;  ///< 0: no interrupt
+    uint64_t data = 0;             ///< if `select` is `Word` or `DoubleWord`
     HostHandle allocation = 0;
-    uint64_t address = 0;
+    uint64_t address = 0;  ///< where to write
 };
 
-/// Writes `data` when the polled word, under `mask`, compares with `reference` as asked.
+/// Writes `data` if the value at `pollAddress`, under `mask`, compares with `reference` as `function` says.
 struct ConditionalWrite {
-    HostHandle allocation = 0;
-    uint64_t pollAddress = 0;
-    uint64_t writeAddress = 0;
+    HostHandle allocation = 0;  ///< the memory of both addresses
+    uint64_t pollAddress = 0;   ///< a register's number if `pollSpace` says so
+    uint64_t writeAddress = 0;  ///< a register's number if `writeSpace` says so
     uint32_t mask = 0xFFFFFFFF;
     uint32_t data = 0;
     Comparison function = Comparison::NotEqual;
@@ -46,17 +47,18 @@ struct ConditionalWrite {
     uint32_t reference = 0;
 };
 
+/// Where and how `WriteWriteData` writes.
 struct WriteDataOptions {
     static constexpr uint32_t kMemory = 1;
 
-    uint32_t destinationSelect = kMemory;
-    bool oneAddress = false;  ///< all words go to the same address
-    uint32_t engine = 0;
-    bool confirm = true;  ///< what follows waits until the words have arrived
+    uint32_t destinationSelect = kMemory;  ///< the GPU's code for where the data go
+    bool oneAddress = false;               ///< all dwords go to the same address
+    uint32_t engine = 0;                   ///< the GPU's code for the part of it that writes
+    bool confirm = true;                   ///< later commands wait until the data have arrived
 };
 
-/// A copy or fill by the command processor. An address is that of memory, or a register's
-/// number, which then stays the same for all words.
+/// A copy or fill by the command processor. An address is in memory, or the number of a register, which then
+/// is used for all dwords.
 struct DmaCopy {
     static constexpr uint32_t kAddress = 0;
     static constexpr uint32_t kData = 2;
@@ -65,18 +67,18 @@ struct DmaCopy {
     HostHandle destination = 0;
     uint64_t destinationAddress = 0;
     MemorySpace destinationSpace = MemorySpace::Memory;
-    uint32_t sourceSelect = kAddress;
+    uint32_t sourceSelect = kAddress;  ///< `kAddress` copies, `kData` fills
     uint32_t destinationSelect = kAddress;
     uint32_t data = 0;  ///< fills the destination when the source is kData
     HostHandle source = 0;
     uint64_t sourceAddress = 0;
     MemorySpace sourceSpace = MemorySpace::Memory;
     uint32_t bytes = 0;
-    bool synchronize = true;
-    uint8_t engine = 0;
+    bool synchronize = true;  ///< later commands wait until it's done
+    uint8_t engine = 0;       ///< as in `WriteDataOptions`
 };
 
-/// Where a copied word comes from or goes to.
+/// The source or the destination of a copied dword.
 struct CopyEnd {
     static constexpr CopyEnd FromRegister(uint32_t number) { return {0, number}; }
     static constexpr CopyEnd Immediate(uint32_t value) { return {5, value}; }
@@ -85,26 +87,28 @@ struct CopyEnd {
         return {1, offset, &surface};
     }
 
-    uint32_t select = 0;
-    uint32_t value = 0;
-    const HwSurface* surface = nullptr;
+    uint32_t select = 0;                 ///< the GPU's code for the kind
+    uint32_t value = 0;                  ///< the dword itself, a register's number, or an offset in `surface`
+    const HwSurface* surface = nullptr;  ///< null unless it's in memory
 };
 
-/// Writes the commands of a GPU's command processor and the register writes of its video engines. What a
-/// packet looks like differs between GPUs; callers needn't know. A packet that doesn't fit is left out as a
-/// whole.
+/// Writes the commands of the GPU's command processor, and the register writes of its video engines. Packets
+/// differ between GPUs, but callers don't have to care. A packet that doesn't fit into the stream is left out
+/// as a whole.
 class PacketWriter final : public CommandWriter {
 public:
     PacketWriter(GpuDevice& device, std::unique_ptr<GpuJobContext> context);
 
-    // Registers by number. Each kind lies in a space of its own. A range goes into neighbouring registers.
+    // Set registers by their numbers. There are four kinds, each in a range of its own. The `Range` functions
+    // write neighbouring registers, from `first` on.
     void SetContextReg(uint32_t first, uint32_t value) { SetContextRegRange(first, {&value, 1}); }
     void SetContextRegRange(uint32_t first, std::span<const uint32_t> values);
     void SetConfigReg(uint32_t first, uint32_t value) { SetConfigRegRange(first, {&value, 1}); }
     void SetConfigRegRange(uint32_t first, std::span<const uint32_t> values);
     void SetShReg(uint32_t first, uint32_t value) { SetShRegRange(first, {&value, 1}); }
     void SetShRegRange(uint32_t first, std::span<const uint32_t> values);
-    /// Two registers get the GPU address of the stream's allocation plus `offset`.
+    /// Sets two registers to the GPU address `offset` bytes after the beginning of the memory that the stream
+    /// lies in.
     void SetShRegOffset(uint32_t first, uint32_t offset, uint32_t index);
     /// Not on family 110.
     void SetUconfigReg(uint32_t first, uint32_t value) { SetUconfigRegRange(first, {&value, 1}); }
@@ -112,37 +116,47 @@ public:
 
     // Draws and dispatches.
     void SetPrimitiveType(uint32_t type);
-    /// What the sequence draws from now on changes only these components: four bits for each target.
+    /// From now on, the sequence's draws only change these colour components: four bits for each target.
     void LimitTargets(uint32_t mask);
+    /// Declares indices to have 32 bits.
     void WriteIndexType();
     void WriteNumInstances(uint32_t count);
+    /// Draws `count` vertices, numbered from 0.
     void WriteDrawIndexAuto(uint32_t count);
-    /// Draws the vertices v, v + 1 and v + 2 for each number v.
+    /// Draws triangles, each of three successive vertices.
     void DrawTriangles(std::span<const uint32_t> firstVertices);
     void SetComputeThreadCounts(uint16_t x, uint16_t y, uint16_t z);
+    /// Sets how much memory the threads of a compute program get: `count` shares of `bytes` each.
     void SetComputeScratchSize(uint32_t count, uint32_t bytes);
+    /// Runs a compute program in x * y * z groups of threads.
     void WriteDispatchDirect(uint32_t x, uint32_t y, uint32_t z);
 
     // Order and caches.
+    /// Signals an event to the GPU's units, by its number.
     void WriteEventWrite(uint32_t event);
     void WriteEventWriteEop(const EndOfPipeWrite& write);
-    /// The GPU's clock goes into the 64-bit slot `index` of the surface once all work before is done.
+    /// Has the GPU write its clock to the 64-bit entry `index` of the surface, once all earlier work is done.
     void WriteTimestamp(VideoSurface& surface, uint32_t index);
+    /// Waits until all earlier work is done, and flushes the caches.
     void WriteIdleSync();
-    /// Size and base count units of 256 bytes.
+    /// Makes caches coherent for a range of memory, in units of 256 bytes. `control` says which caches.
     void WriteSurfaceSync(uint32_t size, uint32_t base, uint32_t control);
     void WriteFullCacheSync();
+    /// Keeps the command processor from reading ahead until all earlier commands have run.
     void WritePfpSyncMe();
-    /// Waits for memory at `offset` of the surface, or for the register `offset`.
+    /// Waits until the value at `offset` of the surface, or of register `offset`, compares with `reference`
+    /// under `mask`.
     void WriteWaitRegMem(MemorySpace space, Comparison function, const HwSurface* surface, uint32_t offset,
                          uint32_t reference, uint32_t mask);
-    /// The next `dwords` run only when the word at the address is not 0.
+    /// Skips the next `dwords` if the value at the address is 0.
     void WriteCondExec(HostHandle allocation, uint64_t address, uint32_t dwords);
 
     // Data.
+    /// Writes a packet that does nothing. It can carry a reference to an allocation.
     void WriteNop();
-    /// Data that the GPU steps over, to be read by their address: first the zeros, then the dwords.
+    /// Writes data that the GPU skips: zeros, and then `data`. Later commands can address them.
     void WriteNopData(uint32_t zeros, std::span<const uint32_t> data);
+    /// Writes `data` to memory.
     void WriteWriteData(HostHandle allocation, uint64_t address, std::span<const uint32_t> data,
                         const WriteDataOptions& options = {});
     void WriteCondWrite(const ConditionalWrite& write);
@@ -150,48 +164,57 @@ public:
     void WriteCopyData(const CopyEnd& source, const CopyEnd& destination, bool twoWords = false,
                        bool confirm = true);
 
-    // Video engines. Their streams hold register writes instead of packets.
+    // Video engines. Most of their streams hold pairs of a register's number and its value instead of
+    // packets.
     void WriteRegisterPair(uint16_t number, uint32_t value);
+    /// Writes `values` to neighbouring registers.
     void WriteRegisterRun(uint16_t first, std::span<const uint32_t> values);
-    /// For an engine whose writes carry a condition and a type. Not on families up to 135.
+    /// For engines whose writes have a condition and a type (0 writes, 3 waits). Does nothing on families up
+    /// to 135.
     void WriteRawRegister(uint32_t number, uint32_t condition, uint32_t type, uint32_t value);
-    /// The first register of the decode engine that the device uses, from family 141 on.
+    /// Number of the first register of the device's decode engine, from family 141 on.
     uint32_t EngineBase() const;
 
-    // A command of the decode engine, with the address that it is about.
+    // A command of the decode engine takes three writes: both halves of an address, and the command that says
+    // what's there.
     void WriteEngineData0(uint32_t addressLow);
     void WriteEngineData1(uint32_t addressHigh);
     void WriteEngineCommand(uint32_t command);
-    /// Starts the engine on what the commands before told.
+    /// Starts the engine with what the commands before told it.
     void WriteEngineControl();
-    /// Fills the stream; nothing on GPUs that need no filling.
+    /// Fills up the stream, on GPUs that need it.
     void WriteEngineClear();
 
-    // Register work of engines that take packets; nothing on families up to 125.
+    // Packets for the registers of engines other than graphics, such as the JPEG engine. They do nothing on
+    // families up to 125.
     void WriteComputeRegister(uint32_t number, uint32_t value);
     void CopyImmediateToRegister(uint32_t number, uint32_t value);
     void WaitRegisterEqual(uint32_t number, uint32_t reference, uint32_t mask);
-    /// Writes `data` when the register, under `mask`, differs from the reference.
+    /// Writes `data` if the register differs from `reference` under `mask`.
     void WriteCondWriteRegister(uint32_t pollRegister, uint32_t pollHigh, uint32_t reference, uint32_t mask,
                                 MemorySpace writeSpace, uint64_t writeAddress, uint32_t data);
 
 private:
-    /// The packets that set the first values of registers.
+    /// The packets that set a stream's initial state, and the target mask that they contain.
     struct StartState {
         std::vector<uint32_t> packets{};
         uint32_t targetMask = 0;
     };
 
     void WritePreamble() override;
+    /// Sets all registers to their initial values.
     void WriteInitialState();
     void WriteState(std::span<const StateWrite> state);
+    /// Returns the value of a `StateWrite` that depends on the adapter or the device.
     uint32_t StateValue(const StateWrite& write) const;
+    /// All colour components, or none while a developer measures the time without them.
     uint32_t TargetMask() const;
     void WriteDmaPacket(const DmaCopy& copy);
     void WriteEngineRegister(uint16_t number, uint32_t value);
 
     const PacketRules& rules_;
-    std::array<StartState, 2> startStates_;  ///< of sequences that draw, and of those that compute
+    /// [0] of streams that draw, [1] of those that only compute; empty until first needed.
+    std::array<StartState, 2> startStates_;
 };
 
 }  // namespace mmd

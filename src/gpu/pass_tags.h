@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// What tools call kinds of work, for `CommandWriter::TagPass`.
+/// Numbers by which tools know the kinds of work in a submission, for `CommandWriter::TagPass`.
 namespace mmd::pass_tag {
 
 inline constexpr uint32_t kDecode = 4;

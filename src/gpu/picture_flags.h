@@ -8,34 +8,36 @@
 
 namespace mmd {
 
-/// The record that goes with a surface's picture. Whoever writes the picture marks it in the first bytes;
-/// video processors keep more behind them.
+/// Index of the record about a surface's current picture (`SurfaceBlobSet`). Its first bytes are flags, set
+/// by whoever writes the picture; video processors keep data of their own in the rest.
 inline constexpr size_t kPictureBlob = 0;
 enum PictureByte : size_t { kDecodedByte = 0, kBypassedByte = 1 };
-/// All zeros until somebody marks the picture.
+/// Returns the record. It is all zeros until something sets a flag.
 inline std::span<std::byte> PictureRecordOf(VideoSurface& surface) {
     SurfaceBlobSet& blobs = surface.Blobs();
     if (blobs.Blob(kPictureBlob).empty()) blobs.SetBlob(kPictureBlob, std::array<std::byte, 24>{});
     return blobs.Blob(kPictureBlob);
 }
 
-/// The surface's pictures are on their way into a composed frame, which gives them the display's gamma.
+/// Marks a surface whose pictures are composed into a frame. The composed frame gets the display's gamma, so
+/// the picture itself must not.
 inline constexpr size_t kComposedBlob = 3;
 inline void MarkAsComposed(VideoSurface& surface) {
     surface.Blobs().SetBlob(kComposedBlob, std::array<std::byte, 12>{std::byte{1}});
 }
 inline bool IsComposed(VideoSurface& surface) { return !surface.Blobs().Blob(kComposedBlob).empty(); }
 
-/// What surfaces carry that matters to the features of video quality.
+/// What the features that improve pictures have to know about one.
 struct PictureFlags {
     explicit PictureFlags(VideoSurface& surface)
         : isDecoded(Has(surface, kDecodedByte)),
           isBypassed(Has(surface, kBypassedByte)),
           isProtected(surface.IsProtected()) {}
 
-    bool isDecoded;    ///< by the decode engine
-    bool isBypassed;   ///< a program of the application's made it, and it wants to be shown as it is
-    bool isProtected;  ///< only basic features may work on it
+    bool isDecoded;  ///< the decode engine made it
+    /// The application made it with a program of its own, and wants no feature to change it.
+    bool isBypassed;
+    bool isProtected;  ///< only features that work on protected surfaces may change it
 
 private:
     static bool Has(VideoSurface& surface, PictureByte byte) {

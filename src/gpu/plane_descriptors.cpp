@@ -1,3 +1,6 @@
+// Descriptors and register values as the GPU wants them. The tables translate formats and numbers to its
+// codes.
+
 #include "gpu/plane_descriptors.h"
 
 #include <cstddef>
@@ -5,14 +8,17 @@
 namespace mmd {
 namespace {
 
-/// How descriptors name an element: up to family 142 by a code of its own, later by one code for the element
-/// and the kind of its numbers, in the order of `NumberKind`.
+/// The GPU's codes for an element format.
 struct ElementCodes {
     HwFormat format = HwFormat::None;
+    /// Up to family 142, and in registers; another code beside it then says the kind of number.
     uint8_t code = 0;
+    /// From family 143 on: a code for the format with each kind of number, in the order of `NumberKind`; 0 if
+    /// there is none.
     std::array<uint8_t, 8> unified{};
 };
 
+/// In the order of `HwFormat`.
 constexpr ElementCodes kElementCodes[] = {
     {HwFormat::R8, 1, {1, 2, 3, 4, 5, 6, 128, 0}},
     {HwFormat::R16, 2, {7, 8, 9, 10, 11, 12, 0, 13}},
@@ -35,7 +41,7 @@ constexpr ElementCodes kElementCodes[] = {
     {HwFormat::R16G16F, 5, {0, 0, 0, 0, 0, 0, 0, 29}},
 };
 
-/// The same by the format's number.
+/// The same table, with the format's number as index.
 constexpr auto kCodesByNumber = [] {
     std::array<ElementCodes, 64> all{};
     for (const ElementCodes& codes : kElementCodes) all[static_cast<size_t>(codes.format)] = codes;
@@ -47,12 +53,14 @@ const ElementCodes& CodesOf(HwFormat format) {
     return kCodesByNumber[number < kCodesByNumber.size() ? number : 0];
 }
 
+/// Returns the code for a kind of number that descriptors have up to family 142.
 uint32_t NumberCode(NumberKind number) {
     constexpr std::array<uint8_t, 11> kCodes{0, 1, 2, 3, 4, 5, 9, 7, 10, 12, 13};
     const auto kind = static_cast<size_t>(number);
     return kind < kCodes.size() ? kCodes[kind] : 0;
 }
 
+/// Returns the code for format and kind of number that descriptors have from family 143 on.
 uint32_t UnifiedCode(HwFormat format, NumberKind number) {
     constexpr uint32_t kNone = 0x1FF;
     const ElementCodes& codes = CodesOf(format);
@@ -60,6 +68,7 @@ uint32_t UnifiedCode(HwFormat format, NumberKind number) {
     return kind < codes.unified.size() && format != HwFormat::None ? codes.unified[kind] : kNone;
 }
 
+/// Packs four components, three bits each.
 uint32_t SelectWord(const ComponentSelects& selects) {
     constexpr std::array<uint8_t, 6> kCodes{4, 5, 6, 7, 0, 1};
     uint32_t word = 0;
@@ -67,7 +76,7 @@ uint32_t SelectWord(const ComponentSelects& selects) {
     return word;
 }
 
-/// Some elements can be read but not drawn to.
+/// Returns the code of a colour target's elements, or 0 for those that can only be read.
 uint32_t TargetCode(HwFormat format) {
     if (format == HwFormat::TiledLuma || format == HwFormat::TiledChroma || format == HwFormat::R32G32)
         return 0;
@@ -84,12 +93,14 @@ bool IsNormalized(NumberKind number) {
 
 }  // namespace
 
+/// Makes the descriptor of an image. Up to family 142, it has one code for the format, one for the kind of
+/// number, and a pitch. Later ones have a single code for both, and more bits for the size.
 std::optional<ImageDescriptor> DescribeImage(DescriptorSet set, const ImageShape& shape) {
     constexpr uint32_t kTwoDimensional = 9u << 28;
     const uint32_t right = shape.width - 1, bottom = shape.height - 1, rowEnd = shape.pitch - 1;
     const bool isNewest = set == DescriptorSet::From143;
     const uint32_t most = isNewest ? 0xFFFF : 0x3FFF;
-    if (right > most || bottom > most) return {};
+    if (right > most || bottom > most) return {};  // such a size would need more bits than there are
     if (!isNewest && rowEnd > (set == DescriptorSet::From110 ? 0x3FFFu : 0xFFFFu)) return {};
     const uint32_t highAddress = static_cast<uint32_t>(shape.address >> 40) & 0xFF;
 
@@ -107,6 +118,7 @@ std::optional<ImageDescriptor> DescribeImage(DescriptorSet set, const ImageShape
     return words;
 }
 
+/// Makes the descriptor of a buffer. The first 48 bits are its address.
 BufferDescriptor DescribeBuffer(uint64_t address, uint32_t stride, uint32_t records, uint32_t lastWord) {
     constexpr uint32_t kShared = 1u << 31;
     const uint32_t high = static_cast<uint32_t>(address >> 32) & 0xFFFF;
@@ -127,6 +139,7 @@ bool IsFloatFormat(HwFormat format) {
     }
 }
 
+/// Finds the kind of number for what a program wants. Not every format can be read in each way.
 NumberKind TextureNumber(HwFormat format, NumberClass numberClass, NumberSign sign) {
     using enum NumberKind;
     constexpr NumberKind kKinds[3][3] = {{UnsignedNormalized, SignedNormalized, OtherNormalized},
@@ -157,6 +170,8 @@ NumberKind TextureNumber(HwFormat format, NumberClass numberClass, NumberSign si
     }
 }
 
+/// Packs what a register says of a colour target: element format, kind of number, order of components, and
+/// rounding.
 uint32_t DescribeTarget(HwFormat format, NumberKind number, ChannelOrder order) {
     const bool rounds = !IsNormalized(number) && number != NumberKind::Srgb;
     return (TargetCode(format) & 31) << 2 | (static_cast<uint32_t>(number) & 7) << 8 |
@@ -164,7 +179,10 @@ uint32_t DescribeTarget(HwFormat format, NumberKind number, ChannelOrder order) 
            uint32_t{rounds} << 18;
 }
 
+/// Chooses the form in which a pixel program outputs colours: 16-bit components where these are exact enough
+/// for the target, else 32-bit ones.
 std::optional<uint32_t> ExportFormat(HwFormat format, NumberKind number, ChannelOrder order) {
+    // `Word` stands for a component of 32 bits; the others have four of 16 bits.
     constexpr uint32_t kOneWord = 1, kFirstAndLastWord = 3, kHalfFloats = 4, kUnsigned16 = 5, kSigned16 = 6,
                        kUnsignedIntegers16 = 7, kSignedIntegers16 = 8, kWords = 9;
     const uint32_t code = TargetCode(format), bits = GetFormatComponentBits(format);

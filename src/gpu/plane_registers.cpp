@@ -3,6 +3,7 @@
 namespace mmd {
 namespace {
 
+/// All families have the same registers. Their control registers contain different parts of the layout.
 constexpr PlaneRegisters MakeFamily(uint32_t layoutMask) {
     return {.secondPipe = 0x300,
             .enable = 0x1A1C,

@@ -5,36 +5,36 @@
 
 namespace mmd {
 
-/// The registers of a display plane on the first pipe, and how they are filled. Those of the second pipe lie
-/// `secondPipe` further on. A number of 0: there is no such register.
+/// Numbers of a display plane's registers on the first display pipe, and values for them. Those of the second
+/// pipe are higher by `secondPipe`. A number of 0 means that there is no such register.
 struct PlaneRegisters {
-    /// One set of registers holds either colour key, there are surfaces for both fields, and the control word
-    /// tells the whole memory layout. Early displays have neither.
+    /// Early displays have separate registers for the two colour keys, no second surface for the other field,
+    /// and less about the memory layout in their control register.
     bool isEarly = false;
     uint32_t secondPipe = 0;
 
-    uint32_t enable = 0;
-    uint32_t control = 0;  ///< the next one is always 0
-    uint32_t formatBits = 0;
-    uint32_t address = 0;
+    uint32_t enable = 0;      ///< 1 shows the plane
+    uint32_t control = 0;     ///< format and memory layout; the next register is always 0
+    uint32_t formatBits = 0;  ///< further bits of the format
+    uint32_t address = 0;     ///< GPU address of the surface that is shown; its low half
     uint32_t addressHigh = 0;
-    uint32_t pitch = 0;
-    uint32_t start = 0;  ///< left and top; the next one has right and bottom
-    uint32_t updateLock = 0;
-    uint32_t flipControl = 0;  ///< the next one counts pending flips
-    uint32_t busy = 0;
-    uint32_t unlockNotice = 0;
-    uint32_t keyControl = 0;
-    uint32_t keyMask = 0;
-    uint32_t graphicsKey = 0;  ///< three, one for each component
+    uint32_t pitch = 0;  ///< elements from one row to the next
+    uint32_t start = 0;  ///< left and top edge on the display; the next register has the right and bottom one
+    uint32_t updateLock = 0;    ///< changes between lock and unlock take effect together
+    uint32_t flipControl = 0;   ///< switches flips on; the next register counts pending ones
+    uint32_t busy = 0;          ///< a flip is under way, where flips go into the registers at once
+    uint32_t unlockNotice = 0;  ///< tells the display that the lock has ended
+    uint32_t keyControl = 0;    ///< switches colour keys on
+    uint32_t keyMask = 0;       ///< the bits of a colour that are compared
+    uint32_t graphicsKey = 0;   ///< the first of three, one for each component; the next as well
     uint32_t overlayKey = 0;
 
-    uint32_t startMask = 0;
-    uint32_t layoutMask =
-        0;  ///< the part of a surface's layout word that goes five bits up in the control word
-    std::array<uint8_t, 18> tilings{};  ///< by tile mode; further modes are 1
+    uint32_t startMask = 0;  ///< the bits of a coordinate
+    /// The part of `HwSurface::layoutWordA` that the control register has, five bits further up.
+    uint32_t layoutMask = 0;
+    std::array<uint8_t, 18> tilings{};  ///< the display's codes for tile modes; further modes have code 1
 
-    /// No GPU of the library's families has this one.
+    /// For early displays. No GPU of the supported families has one.
     static const PlaneRegisters kEarly;
     static const PlaneRegisters& Of(uint32_t family);
 };

@@ -14,26 +14,29 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kLocked = 1 << 16;
+constexpr uint32_t kLocked = 1 << 16;  // bit of the update lock: locked
+// Bit of the update lock: the display is taking over earlier changes.
 constexpr uint32_t kUpdatePending = 1 << 1;
-constexpr uint32_t kUnlocked = 1 << 4;
-constexpr uint32_t kWholeRange = 1023 << 16;
+constexpr uint32_t kUnlocked = 1 << 4;        // bit of the unlock notice
+constexpr uint32_t kWholeRange = 1023 << 16;  // a colour key's range that holds all values
 
+/// A colour key's range with a single value: its upper and lower end.
 uint32_t Both(uint32_t value) { return value << 16 | value; }
 
-/// A packed colour as red, green and blue.
+/// Splits a packed colour into red, green and blue, each of so many bits.
 std::array<uint32_t, 3> Split(uint32_t color, int red, int green, int blue) {
     const auto part = [&](int shift, int bits) { return color >> shift & ((1u << bits) - 1); };
     return {part(green + blue, red), part(blue, green), part(0, blue)};
 }
 
-/// What the ring's surfaces are for a picture of some format.
+/// How the ring's surfaces are made for pictures of some format.
 struct RingSurface {
     SurfaceFormat format;
-    uint32_t flags;
-    uint32_t black;
+    uint32_t flags;  ///< of `SurfaceRequest`
+    uint32_t black;  ///< the value that fills a surface with black
 };
 
+/// Returns nothing for a format that planes can't show. Flags without a name mean something to the host only.
 std::optional<RingSurface> RingSurfaceFor(const PlaneRequest& request, bool isEarly) {
     constexpr uint32_t kFlags = SurfaceRequest::kUseHeapType | 0x42, kTiled = SurfaceRequest::kDefaultSwizzle;
     const RingSurface yuv{SurfaceFormat::AYUV8888, kFlags | kTiled, request.tenBits ? 0x80200u : 0x8080u};
@@ -57,7 +60,7 @@ std::optional<RingSurface> RingSurfaceFor(const PlaneRequest& request, bool isEa
     }
 }
 
-/// Null, and noted, when the surface has no picture as a whole.
+/// Returns null, and logs it, for a stacked decode target: its fields have no common plane.
 const HwSurface* ShownPlane(const VideoSurface& surface) {
     const HwSurface* const plane = surface.MainPlane();
     if (!plane) TracePoint(TraceCategory::DisplayPlanes);
@@ -71,6 +74,7 @@ PlaneRing::PlaneRing(GpuDevice& device)
 
 // The ring.
 
+/// Creates the ring, or keeps the one that there is if it fits the request.
 Status PlaneRing::Create(const PlaneRequest& request) {
     const bool isOther = (format_ != SurfaceFormat::Invalid && format_ != request.format) ||
                          (mode_ != PlaneMode::None && mode_ != request.mode);
@@ -97,13 +101,13 @@ Status PlaneRing::Create(const PlaneRequest& request) {
     return Status::Ok;
 }
 
-/// Displays grow and turn.
+/// Whether the surfaces are large enough, as displays may get larger or be rotated.
 bool PlaneRing::HasRoomFor(const PlaneRequest& request) const {
     const VideoSurface* const first = surfaces_[0].get();
     return !first || (first->GetWidth() >= request.width && first->GetHeight() >= request.height);
 }
 
-/// As many as there is memory for.
+/// Creates as many surfaces as there is memory for, up to `kMostSurfaces`, and makes them black.
 Status PlaneRing::CreateSurfaces(const PlaneRequest& request) {
     const auto kind = RingSurfaceFor(request, registers_.isEarly);
     if (!kind) return Status::Failed;
@@ -169,6 +173,7 @@ bool PlaneRing::FlipsInStream() const {
     return mode_ != PlaneMode::Immediate && mode_ <= PlaneMode::Underlay;
 }
 
+/// Shows a surface of the ring.
 void PlaneRing::CommitIndex(size_t index) {
     const VideoSurface* const surface = GetSurface(index);
     if (!surface) return TracePoint(TraceCategory::DisplayPlanes);
@@ -176,6 +181,8 @@ void PlaneRing::CommitIndex(size_t index) {
     Commit(*surface);
 }
 
+/// Writes the changed settings and shows the surface. If nothing has changed, the flip is queued in the
+/// graphics stream, where the mode allows that.
 void PlaneRing::Commit(const VideoSurface& surface) {
     const HwSurface* const plane = ShownPlane(surface);
     if (!plane || count_ == 0) return;
@@ -184,7 +191,7 @@ void PlaneRing::Commit(const VideoSurface& surface) {
     if (changes == 0 && FlipsInStream()) return QueueFlip(plane->GetGpuAddress());
     if (changes == 0 && mode_ == PlaneMode::FieldPairs) return;
 
-    // All between the lock and its end takes effect at once.
+    // Switch flips on, and write everything between lock and unlock, so that it takes effect at once.
     if (changes != 0 && FlipsInStream())
         ForEachPipe([&](uint32_t pipe) { Change(registers_.flipControl + pipe, 0, 1); });
     LockUpdates();
@@ -194,6 +201,8 @@ void PlaneRing::Commit(const VideoSurface& surface) {
     UnlockUpdates();
 }
 
+/// Whether the display can't take a further flip: it's busy with one, if the mode flips at once, or all
+/// surfaces but two wait to be shown.
 bool PlaneRing::IsFlipPending() const {
     constexpr uint32_t kBusy = 1, kCountMask = 15;
     bool isPending = false;
@@ -227,6 +236,7 @@ void PlaneRing::Enable() {
     ForEachPipe([&](uint32_t pipe) { Write(registers_.enable + pipe, 1); });
 }
 
+/// Hides the plane.
 void PlaneRing::Disable() {
     ForEachPipe([&](uint32_t pipe) {
         Write(registers_.start + pipe, 0);
@@ -235,7 +245,8 @@ void PlaneRing::Disable() {
     });
 }
 
-/// Gives up on a display that doesn't answer.
+/// Locks the registers of each pipe against the display, first waiting for earlier changes. Goes on without
+/// the lock if the display doesn't answer.
 void PlaneRing::LockUpdates() const {
     constexpr int kMostReads = 100;
     ForEachPipe([&](uint32_t pipe) {
@@ -254,6 +265,7 @@ void PlaneRing::LockUpdates() const {
     });
 }
 
+/// Lets the display take over all changes since the lock.
 void PlaneRing::UnlockUpdates() const {
     ForEachPipe([&](uint32_t pipe) {
         Change(registers_.updateLock + pipe, kLocked, 0);
@@ -261,6 +273,7 @@ void PlaneRing::UnlockUpdates() const {
     });
 }
 
+/// Shows the surface at this address from now on, and goes to the next one.
 void PlaneRing::WriteAddress(uint64_t address) {
     ForEachPipe([&](uint32_t pipe) {
         if (registers_.addressHigh != 0)
@@ -270,8 +283,9 @@ void PlaneRing::WriteAddress(uint64_t address) {
     Advance();
 }
 
+/// Has the GPU write the surface's address into the registers, in the order of its graphics commands.
 void PlaneRing::QueueFlip(uint64_t address) {
-    constexpr uint32_t kBudget = 32, kFlip = 1;
+    constexpr uint32_t kBudget = 32, kFlip = 1;  // dwords; and the bit that starts a flip
     const uint32_t flips = count_ > 3 ? 2 : 1;
     const auto writer = device_.MainWriter();
     const auto write = [&](uint32_t number, uint32_t value) {
@@ -289,6 +303,7 @@ void PlaneRing::QueueFlip(uint64_t address) {
     Advance();
 }
 
+/// Writes the rectangle that the plane covers, in whole pixels.
 void PlaneRing::WriteDestination() const {
     const uint32_t startMask = registers_.startMask, endMask = startMask << 1 | 1;
     const auto corner = [](float x, float y, uint32_t mask) {
@@ -301,8 +316,9 @@ void PlaneRing::WriteDestination() const {
     });
 }
 
-/// How the display finds the pixels of such a surface.
+/// Writes format, layout and pitch of a surface to the registers.
 void PlaneRing::ShowSurface(const HwSurface& plane) {
+    // Values and masks of the format.
     constexpr uint32_t kTenBits = 0x100, kFormatBits = 0x3F0, kYuvBits = 0x3E0;
     uint32_t control = ControlWord(plane);
     if (tenBits_) control = (registers_.isEarly ? control : control & ~0x600u) | kTenBits;
@@ -317,6 +333,8 @@ void PlaneRing::ShowSurface(const HwSurface& plane) {
     });
 }
 
+/// Returns the value of the control register: a code for the format, one for the tiling and, except on early
+/// displays, the layout of tiles. The bits are the display's.
 uint32_t PlaneRing::ControlWord(const HwSurface& plane) const {
     const uint32_t mode = plane.GetHostTileMode();
     const uint32_t tiling = (mode < registers_.tilings.size() ? registers_.tilings[mode] : 1u) << 20;
@@ -333,6 +351,8 @@ uint32_t PlaneRing::ControlWord(const HwSurface& plane) const {
 
 // Colour keys.
 
+/// Switches those of the two colour keys on or off that have changed. Which bits of the control register do
+/// that depends on the display's generation and on the mode.
 void PlaneRing::ApplyKeys(uint32_t changes) {
     const auto change = [&](uint32_t clear, uint32_t set) {
         ForEachPipe([&](uint32_t pipe) { Change(registers_.keyControl + pipe, clear, set); });
@@ -358,6 +378,8 @@ void PlaneRing::ApplyKeys(uint32_t changes) {
     }
 }
 
+/// Writes the key that the desktop is compared with, a component at a time. On a 10-bit desktop, 255 becomes
+/// 1023.
 void PlaneRing::WriteGraphicsKey() const {
     constexpr uint32_t kMask = 0xFFFF0000;
     const uint32_t color = *graphicsKey_;
@@ -376,6 +398,7 @@ void PlaneRing::WriteGraphicsKey() const {
     });
 }
 
+/// Writes the key that the plane is compared with: a range for each component.
 void PlaneRing::WriteOverlayKey() const {
     const uint32_t color = *overlayKey_;
     Components ranges{};

@@ -14,75 +14,78 @@ namespace mmd {
 class GpuDevice;
 struct PlaneRegisters;
 
-/// How a plane shows its surfaces. Modes without a name are the host's business.
+/// How a plane gets its surfaces shown. Only the host knows what modes without a name are for.
 enum class PlaneMode : uint32_t {
-    InStream = 0,   ///< flips travel with the graphics commands, as in modes 2 to 4
-    Immediate = 1,  ///< flips go into the registers at once
-    Host = 2,       ///< the host shows the plane
-    Underlay = 4,
-    NoSurfaces = 5,  ///< what is shown belongs to others; immediate
+    InStream = 0,    ///< flips are queued in the graphics stream, as in modes 2 to 4
+    Immediate = 1,   ///< flips are written to the registers at once
+    Host = 2,        ///< the host shows the plane
+    Underlay = 4,    ///< the plane lies below the desktop
+    NoSurfaces = 5,  ///< another owner's surfaces are shown, at once
     FieldPairs = 6,  ///< each surface has a second one for the other field
     None = 7,
 };
 
-/// What a plane is created for.
+/// What a plane has to be made for.
 struct PlaneRequest {
     SurfaceFormat format{};
     uint32_t width = 0;
     uint32_t height = 0;
-    uint32_t desktopBits = 32;    ///< per pixel
-    uint32_t componentDepth = 1;  ///< 2: the desktop's components have ten bits
-    uint32_t pipes = 0;           ///< a bit for each of the two display pipes
-    uint32_t fewestSurfaces = 1;
+    uint32_t desktopBits = 32;    ///< of a pixel of the desktop
+    uint32_t componentDepth = 1;  ///< 2: the desktop has ten bits for each component; else 1
+    uint32_t pipes = 0;           ///< a bit for each of the two display pipes that show the plane
+    uint32_t fewestSurfaces = 1;  ///< without as many, creation fails
     PlaneMode mode = PlaneMode::None;
-    bool tenBits = false;
-    bool isShown = false;  ///< the surfaces that there are have to stay
+    bool tenBits = false;  ///< the plane has ten bits for each component
+    bool isShown = false;  ///< existing surfaces are on the display, and must not be replaced
 };
 
-/// A plane of the display that shows video beside the desktop's picture: a ring of up to four surfaces, and
-/// the registers that show them. Settings wait for the next commit.
+/// A plane of the display hardware, which shows video over or under the desktop: a ring of up to four
+/// surfaces that are shown in turn, and the registers of the display that show them. Settings take effect
+/// with the next `Commit`.
 class PlaneRing {
 public:
     static constexpr size_t kMostSurfaces = 4;
 
     explicit PlaneRing(GpuDevice& device);
-    /// With other registers than those of the device's GPU.
+    /// Uses `registers` instead of those of the device's GPU.
     PlaneRing(GpuDevice& device, const PlaneRegisters& registers) : device_(device), registers_(registers) {}
 
-    /// Makes the surfaces. Again with the same format and mode, it does so only if they are too small by now
-    /// and aren't shown.
+    /// Creates the surfaces, as many as there is memory for. If there are some already, format and mode have
+    /// to be the same; they are replaced only if they are too small and not shown.
     Status Create(const PlaneRequest& request);
     void Release();
-    /// For a display that doesn't let go of the surfaces: their memory stays until the host ends the device.
+    /// Gives up the surfaces without releasing them, for a display that continues to show them. The host
+    /// releases their memory when it ends the device.
     void LeaveSurfaces();
 
     size_t GetSurfaceCount() const { return count_; }
-    /// The one shown last.
+    /// The surface that was shown last.
     size_t GetCurrentIndex() const { return current_; }
-    /// Null where there is none. `second`: of a pair.
+    /// Null if there is none. `second` asks for the surface of the other field.
     VideoSurface* GetSurface(size_t index, bool second = false) const;
     SurfaceFormat GetFormat() const { return format_; }
 
     void SetPipes(uint32_t pipes) { pipes_ = pipes; }
     void SetDestination(const SurfaceRect& rect);
-    /// The desktop's colour that lets the plane through.
+    /// Sets the colour of the desktop where the plane shows through.
     void SetGraphicsKey(std::optional<uint32_t> color);
-    /// The plane's colour that lets the desktop through.
+    /// Sets the colour of the plane where the desktop shows through.
     void SetOverlayKey(std::optional<uint32_t> color);
-    /// The next commit also tells how the surface lies in memory.
+    /// Has the next `Commit` write the surface's memory layout, too.
     void RequestSurfaceUpdate() { changes_ |= kSurface; }
 
-    /// Applies the settings that changed and shows the surface.
+    /// Writes the settings that have changed since the last call, and shows the surface.
     void Commit(const VideoSurface& surface);
-    /// Of the ring.
+    /// The same for a surface of the ring.
     void CommitIndex(size_t index);
-    /// No further flip may be queued.
+    /// Whether the display is still so busy with earlier flips that no further one may be queued.
     bool IsFlipPending() const;
 
     void Enable();
     void Disable();
 
 private:
+    /// What the next `Commit` has to write.
     enum Change : uint32_t { kSurface = 0x1, kGraphicsKey = 0x4, kOverlayKey = 0x8, kDestination = 0x10 };
     using Components = std::array<uint32_t, 3>;
 
@@ -90,12 +93,16 @@ private:
     Status CreateSurfaces(const PlaneRequest& request);
     void ReleaseSurfaces();
     bool FlipsInStream() const;
+    /// Makes the next surface of the ring the current one.
     void Advance() { current_ = (current_ + 1) % count_; }
 
+    /// Calls `action` for each pipe that shows the plane, with the distance of its registers.
     template <typename Action>
     void ForEachPipe(Action action) const;
+    /// Read and write a register of the display.
     uint32_t Read(uint32_t number) const;
     void Write(uint32_t number, uint32_t value) const;
+    /// Changes some bits of a register.
     void Change(uint32_t number, uint32_t clear, uint32_t set) const;
 
     void ApplyKeys(uint32_t changes);
@@ -112,19 +119,19 @@ private:
     GpuDevice& device_;
     const PlaneRegisters& registers_;
     std::array<OwnedSurface, kMostSurfaces> surfaces_;
-    std::array<OwnedSurface, kMostSurfaces> seconds_;
+    std::array<OwnedSurface, kMostSurfaces> seconds_;  ///< for the other field
     size_t count_ = 0;
     size_t current_ = 0;
-    SurfaceFormat format_{};
+    SurfaceFormat format_{};  ///< of the pictures; the surfaces may have another one
     PlaneMode mode_ = PlaneMode::None;
     uint32_t pipes_ = 0;
-    uint32_t desktopBytes_ = 0;
-    uint32_t componentDepth_ = 1;
+    uint32_t desktopBytes_ = 0;    ///< of a pixel of the desktop
+    uint32_t componentDepth_ = 1;  ///< as in `PlaneRequest`
     bool tenBits_ = false;
     SurfaceRect destination_;
     std::optional<uint32_t> graphicsKey_;
     std::optional<uint32_t> overlayKey_;
-    uint32_t changes_ = 0;
+    uint32_t changes_ = 0;  ///< bits of `Change`
 };
 
 }  // namespace mmd

@@ -6,6 +6,7 @@
 namespace mmd {
 namespace {
 
+// The last dwords of buffers' descriptors contain the GPU's codes for the order of components and the format.
 constexpr PlaneRules kRules110{.writable = {0x27FAC, true},
                                .tellsElementSize = true,
                                .constants = {0x74FAC, true},
@@ -51,6 +52,7 @@ constexpr PlaneRules kRules143{.descriptors = DescriptorSet::From143,
                                .jpeg = JpegSet::From142b,
                                .newEngines = true};
 
+/// In the order of `GpuVariant`.
 constexpr PlaneRules kPlaneRules[] = {
     /* 110a */ kRules110,
     /* 110b */ kRules110,

@@ -7,8 +7,9 @@
 
 namespace mmd {
 
-/// While it lives, graphics reads protected surfaces for this thread, and writes to nothing else. The work of
-/// others beside it is done as theirs.
+/// While it lives, this thread's graphics commands work on protected surfaces: they can read them, and write
+/// to nothing else. If `isProtected` is false, they work on unprotected ones instead. Other threads' commands
+/// aren't affected.
 class ProtectedWork {
 public:
     ProtectedWork(GpuDevice& device, bool isProtected) : device_(device), before_(Change(isProtected)) {}
@@ -17,7 +18,7 @@ public:
     ~ProtectedWork() { Change(before_); }
 
 private:
-    /// At once, since the host may work in the same stream next.
+    /// Changes the graphics stream right away, as the host may write into it next. Returns the state before.
     bool Change(bool isProtected) {
         const bool before = std::exchange(CommandWriter::ThreadWorksOnProtected(), isProtected);
         device_.MainWriter()->FollowThread();

@@ -5,6 +5,7 @@
 
 namespace mmd {
 
+/// Returns the counter of a heap type. Only the first types have counters of their own.
 SurfaceMemoryStats::Counter SurfaceMemoryStats::CounterOf(HeapType heapType) {
     if (heapType < HeapType::System || heapType > HeapType::GpuOnly) return kOtherHeaps;
     return static_cast<Counter>(kFirstHeap + static_cast<size_t>(heapType) - 1);

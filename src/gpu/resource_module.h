@@ -14,45 +14,46 @@ enum class HeapType : uint32_t;
 enum class SurfaceFormat : uint32_t;
 struct SurfaceRequest;
 
-/// The bytes of GPU memory that a device's surfaces take: by what they are for, and by their heap. Surfaces
-/// may come and go on several threads.
+/// Counts the bytes of GPU memory that a device's surfaces take: in total, by their use, and by their heap.
+/// Several threads may create and release surfaces.
 class SurfaceMemoryStats {
 public:
     static constexpr size_t kCounters = 11;
     enum Counter : size_t {
         kTotal = 0,
-        kDecode = 1,
-        kShared = 2,
-        kOther = 3,
-        kFirstHeap = 4,
+        kDecode = 1,     ///< surfaces of decoders
+        kShared = 2,     ///< those with a resource of the host's; tools call them external
+        kOther = 3,      ///< all others
+        kFirstHeap = 4,  ///< the counters of the heap types begin here
         kOtherHeaps = 10
     };
 
     static Counter CounterOf(HeapType heapType);
 
     int64_t operator[](size_t counter) const { return counters_[counter]; }
-    /// Counters that go below 0 are noted and kept.
+    /// Adds to a counter, or subtracts. A value below 0 is logged, but kept.
     void Add(Counter counter, int64_t bytes);
 
 private:
     std::array<std::atomic<int64_t>, kCounters> counters_{};
 };
 
-/// Gets a device's own surfaces from the host, and gives them back.
+/// Creates and destroys the surfaces that a device needs for itself. The host makes them; each front end asks
+/// it in its own way.
 class ResourceModule {
 public:
     virtual ~ResourceModule() = default;
 
-    /// A failure leaves `surface` as it is.
+    /// Creates a surface as `request` says. On failure, `surface` stays as it is.
     virtual Status CreateSurface(VideoSurface*& surface, uint32_t width, uint32_t height,
                                  SurfaceFormat format, const SurfaceRequest& request) = 0;
-    /// The host destroys the surface with its memory.
+    /// Has the host destroy the surface and its memory.
     virtual void DestroySurface(VideoSurface& surface) = 0;
 
     SurfaceMemoryStats& Stats() { return stats_; }
 
 protected:
-    /// Makes what the host has created for a request the surface that was asked for.
+    /// Sets the properties of a surface that the host has just created for a request.
     static void Adopt(VideoSurface& created, uint32_t width, SurfaceFormat format,
                       const SurfaceRequest& request, HeapType heapType);
 

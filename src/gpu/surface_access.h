@@ -6,8 +6,8 @@
 
 namespace mmd {
 
-/// One side's turn at surfaces, as `SyncSide` explains: its work is sent while this lives. The list must
-/// stay.
+/// Lets one side of the GPU, graphics or the video engines, use surfaces that both share: the commands that
+/// use them are submitted while this lives (`SyncSide` explains why). `surfaces` must stay valid.
 class SurfaceAccess {
 public:
     SurfaceAccess(GpuJobContext& context, SyncSide side, std::span<VideoSurface* const> surfaces)

@@ -9,16 +9,18 @@
 
 namespace mmd {
 
-/// Tiny surfaces that tell where work is: each piece of work names one, which is busy while the GPU has it.
+/// Fences: tiny surfaces that commands reference so that the CPU can find out how far the GPU is. A fence is
+/// busy as long as the GPU has the commands.
 class SurfaceFences {
 public:
     struct Fence {
         OwnedSurface surface;
-        bool hasArrived = false;  ///< known of the last work that names it
+        bool hasArrived = false;  ///< the commands that reference it last are known to be done
     };
 
-    /// For the next work: the mark that was taken longest ago or, where that is still busy, another one. The
-    /// `unsent` last ones stay as they are. Null without memory.
+    /// Returns a fence for the next commands: the one that was taken longest ago or, if it's busy, a new one.
+    /// The last `unsent` fences aren't reused, as their commands weren't submitted yet. Returns null if there
+    /// is no memory.
     Fence* Take(GpuDevice& device, size_t unsent = 0) {
         if (fences_.size() > unsent && !IsBusy(fences_.front())) {
             std::ranges::rotate(fences_, fences_.begin() + 1);
@@ -31,9 +33,10 @@ public:
         fences_.back().hasArrived = false;
         return &fences_.back();
     }
-    /// All of them, in the order in which they were taken.
+    /// All fences, in the order in which they were last taken.
     const std::vector<Fence>& All() const { return fences_; }
 
+    /// Flags for a lock that only finds out whether a surface is busy.
     static constexpr uint32_t kAsks =
         VideoSurface::kReadOnly | VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
     static bool IsBusy(const Fence& fence) {

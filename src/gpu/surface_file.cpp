@@ -7,6 +7,7 @@
 namespace mmd {
 namespace {
 
+/// Writes the rows without their padding. The fourth plane is a copy of the second.
 bool WritePlanes(const SurfaceView& frame, platform::File& file) {
     for (size_t i = 0; i < SurfaceView::kSecondChroma; ++i) {
         const HwSurface* const plane = frame.GetPlaneResource(i);

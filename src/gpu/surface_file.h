@@ -6,8 +6,8 @@ namespace mmd {
 
 class VideoSurface;
 
-/// Writes the visible rows of each plane into a new file, one plane after the other. For surfaces that the
-/// CPU can read. False when the surface can't be locked or the file can't be written.
+/// Writes the visible rows of all planes into a new file, one plane after the other. The CPU must be able to
+/// read the surface. Returns false if the surface can't be locked or the file can't be written.
 bool SaveToFile(VideoSurface& surface, const std::string& path);
 
 }  // namespace mmd

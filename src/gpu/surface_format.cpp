@@ -11,6 +11,7 @@
 namespace mmd {
 namespace {
 
+/// Names of the formats, each at the index that is the format's number.
 constexpr std::array<std::string_view, 36> kFormatNames{
     "Invalid",
     "XRGB8888",
@@ -50,6 +51,7 @@ constexpr std::array<std::string_view, 36> kFormatNames{
     "R32",
 };
 
+/// Names of the swizzle modes, each at the index that is the mode's number.
 constexpr std::array<std::string_view, 32> kSwizzleModeNames{
     "SwizzleModeLinear", "SwizzleMode256bS", "SwizzleMode256bD", "SwizzleMode256bR", "SwizzleMode4kZ",
     "SwizzleMode4kS",    "SwizzleMode4kD",   "SwizzleMode4kR",   "SwizzleMode64kZ",  "SwizzleMode64kS",
@@ -64,12 +66,13 @@ constexpr std::array<std::string_view, 32> kSwizzleModeNames{
 struct D3dFormat {
     uint32_t value;
     SurfaceFormat format;
-    bool names = true;  ///< the surface format goes by this number
+    bool names = true;  ///< the surface format is converted to this number; other numbers only convert to it
 };
 
 using enum SurfaceFormat;
 constexpr uint32_t NumberOf(HostDecodeBuffer buffer) { return static_cast<uint32_t>(buffer); }
 
+/// Several numbers may stand for the same surface format.
 constexpr D3dFormat kD3dFormats[] = {
     {20, XRGB8888, false},
     {21, ARGB8888},
@@ -100,6 +103,7 @@ constexpr D3dFormat kD3dFormats[] = {
     {Fourcc("P010"), P010},
 };
 
+/// Size of an element, and of its widest component.
 struct ElementSize {
     uint8_t bytes = 0;
     uint8_t componentBits = 0;

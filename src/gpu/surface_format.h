@@ -5,8 +5,7 @@
 
 namespace mmd {
 
-/// The contents of a whole surface. Codes 9 to 17 are the buffers in which an application hands a decoder its
-/// input.
+/// What a surface contains. Formats 9 to 17 are buffers in which an application passes a decoder its input.
 enum class SurfaceFormat : uint32_t {
     Invalid = 0,
     XRGB8888 = 1,
@@ -26,8 +25,8 @@ enum class SurfaceFormat : uint32_t {
     BitStreamData = 15,
     MotionVectorBuffer = 16,
     FilmGrainBuffer = 17,
-    NV12Tiled = 18,    ///< decode target in the decode engine's own tiling
-    NV12Stacked = 19,  ///< decode target whose fields lie one after the other
+    NV12Tiled = 18,    ///< a decode target in the decode engine's own tiling
+    NV12Stacked = 19,  ///< a decode target whose fields follow each other in memory
     NV12 = 20,
     YV12 = 21,
     YUY2 = 22,
@@ -45,7 +44,7 @@ enum class SurfaceFormat : uint32_t {
     R32 = 35,
 };
 
-/// One element of a plane as the GPU's engines see it.
+/// The elements of a plane, as GPU programs and engines read them.
 enum class HwFormat : uint32_t {
     None = 0,
     R8 = 1,
@@ -61,51 +60,53 @@ enum class HwFormat : uint32_t {
     R16G16B16A16F = 32,
     R32G32B32A32 = 34,
     R32G32B32A32F = 35,
-    TiledLuma = 41,
-    TiledChroma = 42,
+    TiledLuma = 41,    ///< bytes of luma in the decode engine's own tiling
+    TiledChroma = 42,  ///< pairs of chroma bytes in that tiling
     R16G16 = 48,
     R32G32 = 49,
     R16F = 50,
     R16G16F = 51,
 };
 
-/// Host codes for "not tiled by this scheme".
+/// The host's codes for memory that isn't tiled by a tile mode, or by a swizzle mode.
 inline constexpr uint32_t kNoTileMode = 18;
 inline constexpr uint32_t kNoSwizzleMode = 32;
 
 std::string_view GetSurfaceFormatName(SurfaceFormat format);
 std::string_view GetSwizzleModeName(uint32_t swizzleMode);
 
-/// From a Direct3D 9 format number or a FOURCC, and back; what has no counterpart gives Invalid and 0.
+/// Convert from and to the number of a Direct3D 9 format, which may be a FOURCC. Formats without a
+/// counterpart become `Invalid`, and 0.
 SurfaceFormat SurfaceFormatFromD3dFormat(uint32_t value);
 uint32_t SurfaceFormatToD3dFormat(SurfaceFormat format);
 
-/// 0 for an element format without a size.
+/// Bytes of an element. 0, and logged, for a format without a size.
 uint32_t GetFormatBytesPerElement(HwFormat format);
+/// Bits of the element's widest component.
 uint32_t GetFormatComponentBits(HwFormat format);
-/// The elements of `target` that cover `count` elements of `source`.
+/// Returns how many elements of `target` take at least as many bytes as `count` elements of `source`.
 uint32_t ConvertCountBetweenFormats(uint32_t count, HwFormat target, HwFormat source);
 
-/// What applications hand decoders: no picture.
+/// Whether the surface is a buffer with a decoder's input, not a picture.
 constexpr bool IsDecoderInput(SurfaceFormat format) {
     return format >= SurfaceFormat::MacroBlockData && format <= SurfaceFormat::FilmGrainBuffer;
 }
 bool IsYuv(SurfaceFormat format);
 bool IsRgb(SurfaceFormat format);
-/// Four bytes, blue first.
+/// 8-bit RGB with blue in the first byte.
 bool IsPlainRgb(SurfaceFormat format);
-/// Four bytes, red first.
+/// 8-bit RGB with red in the first byte.
 bool IsAbgr(SurfaceFormat format);
-/// Either of these.
+/// 8-bit RGB in either order.
 bool IsRgbOfEightBits(SurfaceFormat format);
-/// What a desktop's windows hold: those, or ten bits.
+/// The formats of desktop windows: 8-bit RGB, or RGB with ten bits for each component.
 bool IsWindowRgb(SurfaceFormat format);
 bool IsNv12Layout(SurfaceFormat format);
 bool IsTwoPlane420(SurfaceFormat format);
 bool IsDecodeTargetFormat(SurfaceFormat format);
 bool IsNv12Yuy2OrP010(SurfaceFormat format);
 bool IsNv12OrP010(SurfaceFormat format);
-/// Pairs of pixels that share their chroma.
+/// Packed 4:2:2, in which an element is a pair of pixels.
 constexpr bool IsPacked(SurfaceFormat format) {
     return format == SurfaceFormat::YUY2 || format == SurfaceFormat::UYVY;
 }

@@ -12,7 +12,7 @@
 namespace mmd {
 namespace {
 
-/// How the driver names a plane's tiling.
+/// Returns the driver's code for the tiling of a plane.
 uint32_t TilingCode(const AdapterInfo& info, const HwSurface& plane) {
     enum : uint32_t { kLinear = 9, kTiled = 11 };
     if (!info.Hardware().hasSwizzleModes) return plane.hostTileMode != 0 ? kTiled : kLinear;
@@ -21,6 +21,7 @@ uint32_t TilingCode(const AdapterInfo& info, const HwSurface& plane) {
 
 }  // namespace
 
+/// Tells the driver where both planes are, how they are tiled, and what the surface's underlay state is.
 bool NotifySurfaceLayout(VideoSurface& surface, uint32_t state) {
     constexpr uint32_t kFirstFamilyWithout = 142;
     GpuDevice& device = surface.Device();

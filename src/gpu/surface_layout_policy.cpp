@@ -16,14 +16,14 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kTileMode = 7;
+constexpr uint32_t kTileMode = 7;  // in which decode targets are laid out
 
-/// Without the library, planes begin and rows end at multiples of these.
+// Alignments without the addressing library, in bytes.
 constexpr uint32_t kUnit = 256;
 constexpr uint32_t kLumaPitchUnit = 4 * kUnit;
 constexpr uint32_t kChromaPitchUnit = 2 * kUnit;
 
-/// Holds a target of either layout, wherever in it the first plane begins.
+/// Returns the bytes that a target of either layout takes, including the alignment of its first plane.
 uint32_t TwoPlaneSize(uint32_t width, uint32_t height) {
     const uint32_t pitch = AlignUp(width, kLumaPitchUnit);
     const uint32_t rows = AlignUp(height, kUnit);
@@ -32,13 +32,14 @@ uint32_t TwoPlaneSize(uint32_t width, uint32_t height) {
     return std::max(2 * (halfRows + quarterRows) * pitch + 3 * kUnit, (rows + halfRows) * pitch + kUnit);
 }
 
-/// The registers in which the GPU tells how its memory is built.
+/// Values of the registers that say how the GPU's memory is organised.
 struct MemoryRegisters {
-    uint32_t config = 0;
-    uint32_t banks = 0;
+    uint32_t config = 0;  ///< the memory's configuration, as the addressing library needs it
+    uint32_t banks = 0;   ///< banks and ranks; 0 on GPUs with swizzle modes
 };
 
-/// Reads the GPU's whole set, though layouts follow from the first two at most.
+/// Reads all registers of the GPU that are for this purpose, though the layouts depend on the first two at
+/// most.
 MemoryRegisters ReadMemoryRegisters(GpuDevice& device, bool hasSwizzleModes) {
     constexpr uint32_t kBankedSet[] = {0x263E, 0x9D8, 0x263D, 0x263F};
     constexpr uint32_t kSwizzledSet[] = {0x263E, 0x263D, 0xA0D4, 0xA0D5};
@@ -48,7 +49,7 @@ MemoryRegisters ReadMemoryRegisters(GpuDevice& device, bool hasSwizzleModes) {
     return {.config = values[0], .banks = hasSwizzleModes ? 0 : values[1]};
 }
 
-/// What the GPU's registers and the host tell of its memory.
+/// Describes the GPU's memory to the addressing library, from registers and from what the host says.
 SurfaceAddressingCreateInput DescribeMemory(GpuDevice& device) {
     const AdapterInfo& info = InfoOf(device);
     const bool hasSwizzleModes = info.Hardware().hasSwizzleModes;
@@ -79,12 +80,15 @@ SurfaceAddressingCreateInput DescribeMemory(GpuDevice& device) {
 
 }  // namespace
 
+/// Whether decode targets have layouts of their own. Settings choose them by tiling 1 or 2, on GPUs without
+/// swizzle modes.
 bool SurfaceLayoutPolicy::LaysOutTargets() const {
     const AdapterCore& adapter = device_.Adapter();
     const uint32_t tiling = adapter.GetDecodeCaps().GetTilingOverride().value_or(0);
     return !adapter.Info().Hardware().hasSwizzleModes && (tiling == 1 || tiling == 2);
 }
 
+/// Creates the addressing library.
 Status SurfaceLayoutPolicy::Initialize() {
     SurfaceAddressingCreateOutput output;
     if (CreateSurfaceAddressing(DescribeMemory(device_), output) != AddressingStatus::Success) {
@@ -95,6 +99,8 @@ Status SurfaceLayoutPolicy::Initialize() {
     return Status::Ok;
 }
 
+/// Computes the layout of a decode target: first each plane on its own, then pitches that match, and from
+/// these the sizes.
 Status SurfaceLayoutPolicy::ComputeNv12Layout(uint32_t width, uint32_t height, SurfaceFormat format,
                                               TargetLayout& layout) const {
     if (width > kLargestSide || height > kLargestSide) return Status::Failed;
@@ -108,7 +114,7 @@ Status SurfaceLayoutPolicy::ComputeNv12Layout(uint32_t width, uint32_t height, S
         return Status::Failed;
     }
 
-    // A row of chroma has half as many elements as one of luma, of twice the size.
+    // A row of chroma has half as many elements as one of luma, and each is twice as large.
     layout.chroma.pitch = std::max(layout.chroma.pitch, layout.luma.pitch / 2);
     layout.luma.pitch = std::max(layout.luma.pitch, layout.chroma.pitch * 2);
     for (TargetLayout::Plane* plane : {&layout.luma, &layout.chroma}) {
@@ -124,6 +130,8 @@ Status SurfaceLayoutPolicy::ComputeNv12Layout(uint32_t width, uint32_t height, S
     return Status::Ok;
 }
 
+/// Computes alignments, pitches and rows of both planes with the addressing library. Returns false if it
+/// fails.
 bool SurfaceLayoutPolicy::AskLibrary(uint32_t width, uint32_t height, TargetLayout& layout) const {
     const bool isTiled = layout.luma.format == HwFormat::TiledLuma;
     const uint32_t columns = isTiled ? (width + 3) / 4 : width;
@@ -141,6 +149,7 @@ bool SurfaceLayoutPolicy::AskLibrary(uint32_t width, uint32_t height, TargetLayo
     return ask(layout.chroma, columns / 2, height / 2) && ask(layout.luma, columns, height);
 }
 
+/// Computes alignments, pitches and rows of both planes without the addressing library.
 void SurfaceLayoutPolicy::UseFixedAlignments(uint32_t width, uint32_t height, TargetLayout& layout) const {
     constexpr uint32_t kTilingWord = 8192;
     constexpr uint32_t kSwizzleMode = 10;

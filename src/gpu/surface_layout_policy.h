@@ -12,15 +12,16 @@ namespace mmd {
 
 class GpuDevice;
 
-/// Where the planes of a tiled or stacked decode target lie. Tiled: luma, chroma, and perhaps chroma again.
-/// Stacked: the top and the bottom field of luma, then those of chroma; the planes described are fields.
+/// The layout of a decode target that isn't laid out like NV12. Tiled: luma, chroma, and sometimes another
+/// copy of chroma. Stacked: the top field of luma, the bottom field of luma, then those of chroma; `luma` and
+/// `chroma` then describe a field each.
 struct TargetLayout {
     struct Plane {
         HwFormat format = HwFormat::None;
-        uint32_t pitch = 0;   ///< in elements
-        uint32_t height = 0;  ///< rows that are allocated
-        uint32_t size = 0;    ///< bytes until the next plane may begin
-        uint32_t tilingWord = 0;
+        uint32_t pitch = 0;       ///< elements from one row to the next
+        uint32_t height = 0;      ///< rows that are allocated
+        uint32_t size = 0;        ///< bytes until the next plane may begin
+        uint32_t tilingWord = 0;  ///< what the display has to know of the tiling
     };
 
     Plane luma;
@@ -28,30 +29,33 @@ struct TargetLayout {
     bool hasSecondChroma = false;
     uint32_t tileMode = 0;
     uint32_t swizzleMode = 0;
-    uint32_t alignment = 0;
-    uint32_t size = 0;
+    uint32_t alignment = 0;  ///< of each plane in memory, in bytes
+    uint32_t size = 0;       ///< of the whole target, in bytes
 };
 
-/// Lays out decode targets in the decode engine's own ways, which the host doesn't know.
+/// Computes the layouts of decode targets that only the decode engine uses. The host doesn't know them, and
+/// just provides the memory.
 class SurfaceLayoutPolicy : public ForAnyThread {
 public:
-    /// What the host calls the GPU's usual layout.
+    /// The host's number for the GPU's usual layout.
     static constexpr uint32_t kDefaultSwizzle = 25186;
-    /// Pixels across and down that a GPU finds its way in.
+    /// Largest width and height of a surface, in pixels.
     static constexpr uint32_t kLargestSide = 16384;
 
     explicit SurfaceLayoutPolicy(GpuDevice& device) : device_(device) {}
 
-    /// Makes the addressing library for the device's GPU. Without it, fixed alignments do.
+    /// Creates the addressing library, which computes layouts for the device's GPU. Without it, layouts have
+    /// fixed alignments.
     Status Initialize();
 
-    /// Whether the host has to make room for such layouts.
+    /// Whether the host has to provide memory for such layouts.
     bool LaysOutTargets() const;
-    /// `format` is `NV12Tiled` or `NV12Stacked`.
+    /// Computes the layout of a target. `format` is `NV12Tiled` or `NV12Stacked`.
     Status ComputeNv12Layout(uint32_t width, uint32_t height, SurfaceFormat format,
                              TargetLayout& layout) const;
 
 private:
+    /// Fills in what depends on the GPU: by the addressing library, or with fixed alignments without it.
     bool AskLibrary(uint32_t width, uint32_t height, TargetLayout& layout) const;
     void UseFixedAlignments(uint32_t width, uint32_t height, TargetLayout& layout) const;
 

@@ -32,9 +32,10 @@ Status SurfaceLock::Unlock() {
 
 namespace {
 
-/// Through the commands, which carry whole dwords.
+/// Writes bytes through the graphics commands, which contain them as whole dwords. For protected surfaces,
+/// which the CPU can't lock.
 Status SendBytes(VideoSurface& surface, std::span<const std::byte> bytes) {
-    constexpr size_t kPiece = 256;
+    constexpr size_t kPiece = 256;  // dwords in a command
     const HwSurface& plane = *surface.MainPlane();
     if (bytes.size() > plane.GetAllocSizeBytes()) return Status::Failed;
     std::vector<uint32_t> words(DivideUp(bytes.size(), sizeof(uint32_t)));
@@ -51,6 +52,7 @@ Status SendBytes(VideoSurface& surface, std::span<const std::byte> bytes) {
 
 }  // namespace
 
+/// Copies bytes to the beginning of a surface, without waiting for a GPU that hangs.
 Status WriteBytes(VideoSurface& surface, std::span<const std::byte> bytes, uint32_t flags) {
     if (surface.IsProtected()) return SendBytes(surface, bytes);
     SurfaceLock lock(surface, surface.Device().Get<GpuHangWatch>().LockUnlessHung(surface, flags));
@@ -68,6 +70,8 @@ Status ReadBytes(VideoSurface& surface, std::span<std::byte> bytes) {
     return Status::Ok;
 }
 
+/// Has the GPU write to `fence` after all graphics commands so far. Nobody reads the value: the surface only
+/// has to be busy until then.
 void SignalFence(VideoSurface& fence) {
     constexpr std::array<uint32_t, 1> kMark{1};
     GpuDevice& device = fence.Device();
@@ -79,6 +83,7 @@ void SignalFence(VideoSurface& fence) {
     device.MainWriter()->SubmitAndTime();
 }
 
+/// Waits for a new fence behind all graphics commands so far.
 Status AwaitGraphics(GpuDevice& device) {
     OwnedSurface fence;
     const Status status = CreateSurface(device, fence, 256, 1, SurfaceFormat::X8, kReadByCpu);
@@ -87,13 +92,14 @@ Status AwaitGraphics(GpuDevice& device) {
     return device.Get<GpuHangWatch>().LockUnlessHung(*fence, VideoSurface::kReadOnly);
 }
 
+/// Tries to lock the surface until that works, for two seconds at most.
 Status WaitUntilIdle(VideoSurface& surface) {
     constexpr platform::ms kLongestWait{2000};
     constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    // The CPU can lock neither tiles nor what is for the GPU alone, and would ask in vain until its time is
-    // over. What the GPU does with them later waits for its other engines all the same.
-    const bool isInTiles = surface.MainPlane() && !surface.MainPlane()->IsLinear();
-    if (isInTiles || surface.IsForGpuAlone()) return Status::Failed;
+    // The host refuses CPU locks of tiled surfaces and of those for the GPU alone, so don't try until the
+    // time is over. The GPU's own later work with them waits for its other engines anyway.
+    const bool isTiled = surface.MainPlane() && !surface.MainPlane()->IsLinear();
+    if (isTiled || surface.IsForGpuAlone()) return Status::Failed;
     Status status = Status::Busy;
     const auto isIdle = [&] {
         SurfaceLock lock(surface, kTry);
@@ -101,9 +107,10 @@ Status WaitUntilIdle(VideoSurface& surface) {
         return status != Status::Busy;
     };
     GpuHangWatch& hangWatch = surface.Device().Get<GpuHangWatch>();
-    const bool isInVain = hangWatch.IsHung(SyncSide::Graphics) || hangWatch.IsHung(SyncSide::VideoEngines);
-    if (platform::WaitUntil(isIdle, isInVain ? platform::ms{0} : kLongestWait) || isInVain) return status;
-    // A host that has lost its GPU answers as if it were busy, but not to who would wait.
+    const bool isHung = hangWatch.IsHung(SyncSide::Graphics) || hangWatch.IsHung(SyncSide::VideoEngines);
+    if (platform::WaitUntil(isIdle, isHung ? platform::ms{0} : kLongestWait) || isHung) return status;
+    // A host that has lost its GPU reports the surface as busy for ever, but fails a lock that would wait. So
+    // the last try waits.
     return SurfaceLock(surface, VideoSurface::kDoNotFlush).Unlock();
 }
 

@@ -9,22 +9,24 @@
 
 namespace mmd {
 
-/// Lets the CPU at the memory of a surface for as long as it lives.
+/// Locks a surface for the CPU as long as it lives.
 class SurfaceLock {
 public:
     /// `flags` as in `VideoSurface::Lock`.
     explicit SurfaceLock(VideoSurface& surface, uint32_t flags = 0);
-    /// For who has locked the surface in another way, and how that went.
+    /// Takes over a lock that was made in another way, with its result. If that is `Ok`, it will be unlocked
+    /// here.
     SurfaceLock(VideoSurface& surface, Status result);
     SurfaceLock(const SurfaceLock&) = delete;
     SurfaceLock& operator=(const SurfaceLock&) = delete;
     ~SurfaceLock() { Unlock(); }
 
-    /// Without `Status::Ok` there are no bytes and no CPU addresses of planes.
+    /// Only if the result is `Ok`, the surface's planes have CPU addresses.
     Status Result() const { return result_; }
-    /// The memory that the host has laid out for the first plane, which may hold the others, too.
+    /// The memory from the first plane on, as much as the host has allocated for it. It may contain the other
+    /// planes, too. Empty without a lock.
     std::span<std::byte> Bytes() const;
-    /// Before its time, for whoever has to know how that went.
+    /// Unlocks the surface before the object ends, for callers that need the result.
     Status Unlock();
 
 private:
@@ -33,18 +35,18 @@ private:
     bool isLocked_;
 };
 
-/// What lies at the begin of a surface. `Failed` if it holds less.
+/// Copy bytes to or from the beginning of a surface. Return `Failed` if the surface is smaller.
 Status WriteBytes(VideoSurface& surface, std::span<const std::byte> bytes,
                   uint32_t flags = VideoSurface::kDiscard);
 Status ReadBytes(VideoSurface& surface, std::span<std::byte> bytes);
 
-/// The GPU writes into the surface, which may be tiny, after all that graphics commands have told it so far.
+/// Has the GPU write to `fence`, which may be tiny, once all graphics commands so far are done. Submits them.
+/// The surface is busy until then.
 void SignalFence(VideoSurface& fence);
-/// Returns once the GPU gets there.
+/// Waits until the GPU has run all graphics commands so far.
 Status AwaitGraphics(GpuDevice& device);
 
-/// Sleeps until nobody uses the surface any more. Commands that wait for their submission stay where they
-/// are.
+/// Waits until neither the GPU nor the host uses the surface any more. Doesn't submit pending commands.
 Status WaitUntilIdle(VideoSurface& surface);
 
 }  // namespace mmd

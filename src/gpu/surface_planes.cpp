@@ -1,4 +1,4 @@
-// How the planes of a surface follow from its format and from where the host has put it.
+// How the planes of a surface follow from its format and from the layout that the host has given its memory.
 
 #include <new>
 
@@ -11,18 +11,20 @@
 namespace mmd {
 namespace {
 
-/// A plane's elements, and how many pixels each of them covers.
+/// The elements of a plane, and how many pixels each of them covers horizontally and vertically.
 struct PlaneRule {
     HwFormat format = HwFormat::None;
     uint8_t columns = 1;
     uint8_t rows = 1;
 };
 
+/// The planes of a format, and whether its lines can belong to two fields.
 struct FormatRule {
     std::array<PlaneRule, 3> planes{};
     bool hasFields = false;
 };
 
+/// Formats without planes are those that no surface has, or whose layout the library computes.
 constexpr FormatRule RuleOf(SurfaceFormat format) {
     using enum SurfaceFormat;
     switch (format) {
@@ -80,7 +82,7 @@ constexpr FormatRule RuleOf(SurfaceFormat format) {
     return {};
 }
 
-/// Every second line of a plane.
+/// Describes the lines of one field as a plane: every second line of the frame's plane.
 void MakeField(HwSurface& field, const HwSurface& frame, PlaneRole role, SurfaceView& owner) {
     field.width = frame.width;
     field.height = frame.height / 2;
@@ -100,12 +102,15 @@ void MakeField(HwSurface& field, const HwSurface& frame, PlaneRole role, Surface
 
 }  // namespace
 
+/// Returns a plane of the frame or of a field, and creates it if necessary.
 HwSurface& VideoSurface::EnsurePlane(PlaneRole view, size_t index) {
     std::unique_ptr<HwSurface>& plane = views_[static_cast<size_t>(view)].planes_[index];
     if (!plane) plane = std::make_unique<HwSurface>(device_);
     return *plane;
 }
 
+/// Creates or updates the planes. Tiled and stacked decode targets have layouts of their own, unless the host
+/// lays out tiled ones like NV12.
 Status VideoSurface::BuildPlaneDescriptors(const AllocationLayout& layout) try {
     Status status = Status::Ok;
     const bool isTiled = format_ == SurfaceFormat::NV12Tiled && !layout.placesTiledTargets;
@@ -120,6 +125,7 @@ Status VideoSurface::BuildPlaneDescriptors(const AllocationLayout& layout) try {
     return Status::OutOfMemory;
 }
 
+/// Creates the planes of a tiled or stacked decode target, whose layout the library computes.
 Status VideoSurface::BuildTargetPlanes() {
     using enum PlaneRole;
     TargetLayout layout;
@@ -169,14 +175,16 @@ Status VideoSurface::BuildTargetPlanes() {
     return Status::Ok;
 }
 
+/// Sets a plane's size in elements, rounded up: the last one may cover pixels outside the picture.
 void VideoSurface::SetSizeOf(HwSurface& plane) const {
     plane.width = DivideUp(width_, plane.columnsOfPixels);
     plane.height = DivideUp(height_, plane.rowsOfPixels);
 }
 
+/// Changes the size of the picture within the surface's memory.
 bool VideoSurface::FitPicture(uint32_t width, uint32_t height) {
     if (width == width_ && height == height_) return true;
-    const bool isBound = planesBuilt_ || backing_;  // others follow its size
+    const bool isBound = planesBuilt_ || backing_;  // the layout or the copy for the CPU depends on the size
     if (isBound || width > MostWidth() || height > MostHeight()) return false;
     mostWidth_ = MostWidth();
     mostHeight_ = MostHeight();
@@ -191,6 +199,7 @@ bool VideoSurface::FitPicture(uint32_t width, uint32_t height) {
     return true;
 }
 
+/// Creates the planes of all other formats, and those of their fields.
 void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
     const FormatRule rule = RuleOf(format_);
     if (IsTwoPlane420(format_) && (width_ | height_) & 1) TracePoint(TraceCategory::Surfaces);
@@ -209,7 +218,7 @@ void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
 
         plane.format = shape.format;
         plane.bytesPerElement = GetFormatBytesPerElement(shape.format);
-        // U and V in a plane each have rows of half the length.
+        // In YV12, U and V have a plane each, with half the pitch of luma.
         const uint32_t rowBytes = i > 0 && format_ == SurfaceFormat::YV12 ? layout.pitch / 2 : layout.pitch;
         plane.pitch = rowBytes / plane.bytesPerElement;
         plane.offset = i == 1 && layout.chromaOffset != 0 ? layout.chromaOffset : offset;
@@ -229,6 +238,7 @@ void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
     }
 }
 
+/// Sets what all planes have in common: where the host has put the surface, and its tiling.
 void VideoSurface::ApplyAllocationToPlanes(const AllocationLayout& layout) {
     const bool isDecodeTarget = IsDecodeTargetFormat(format_);
     for (SurfaceView& view : views_) {
@@ -238,7 +248,7 @@ void VideoSurface::ApplyAllocationToPlanes(const AllocationLayout& layout) {
             plane->gpuBase = layout.gpuAddress;
             plane->layoutWordB = layout.layoutWordB;
             plane->allocation = layout.allocation;
-            // Decode targets keep the tiling that their planes were made with.
+            // Decode targets keep the tiling that their planes were created with.
             if (!isDecodeTarget) {
                 plane->hostTileMode = layout.tileMode;
                 plane->hostSwizzleMode = layout.swizzleMode;
@@ -260,11 +270,12 @@ void VideoSurface::SetPlaneCpuAddresses(std::byte* base) {
     }
 }
 
+/// Removes the planes, so that the surface can get another layout.
 void VideoSurface::DestroyPlaneDescriptors() {
     for (SurfaceView& view : views_) {
         for (std::unique_ptr<HwSurface>& plane : view.planes_) plane.reset();
     }
-    // The host knows its own layout again.
+    // After that, the host's layout counts again, which the CPU can read.
     if (planesBuilt_) gpuAccessible_ = false;
     planesBuilt_ = false;
 }

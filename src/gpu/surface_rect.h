@@ -6,13 +6,13 @@ namespace mmd {
 
 struct HostRect;
 
-/// Of pixels. Where rectangles were cut, their edges may have lost some digits.
+/// Whether two edges or sizes, in pixels, are the same but for rounding: cropping may lose some digits.
 inline bool IsSame(float first, float second) {
     constexpr float kExact = 1.0f / 64;
     return std::fabs(first - second) <= kExact;
 }
 
-/// In pixels.
+/// A rectangle in pixels. `right` and `bottom` lie outside.
 struct SurfaceRect {
     float left = 0;
     float top = 0;
@@ -29,7 +29,8 @@ struct SurfaceRect {
     }
 };
 
-/// In whole pixels, towards 0. Applications name rectangles without an end by the largest number.
+/// Returns the rectangle in whole pixels, rounded towards 0. Huge edges, by which applications mean "to the
+/// end", become the largest number.
 HostRect Truncated(const SurfaceRect& rect);
 
 }  // namespace mmd

@@ -13,7 +13,7 @@ namespace {
 
 constexpr NoticeKind kKinds[] = {NoticeKind::UnderlayChange, NoticeKind::UnderlayState};
 
-/// The registry, unless the settings keep underlay notices away from it.
+/// Returns the registry that distributes notices, or null if the settings switch off those about underlays.
 ObjectRegistry* RegistryFor(const GpuDevice& device) {
     const Settings& settings = SettingsOf(device);
     const bool enabled =
@@ -35,6 +35,7 @@ void UnregisterForUnderlay(TrackedObject& owner, GpuDevice& device) {
     }
 }
 
+/// Subscribes to notices about the underlay, and asks whether it's possible at the moment.
 bool UnderlayEventView::Register(GpuDevice& device) {
     RegisterForUnderlay(*this, device);
     const bool possible = QualityOf(device).IsUnderlayPossible(device).value_or(false);
@@ -44,6 +45,8 @@ bool UnderlayEventView::Register(GpuDevice& device) {
 
 void UnderlayEventView::Unregister(GpuDevice& device) { UnregisterForUnderlay(*this, device); }
 
+/// Takes over the state from a notice. `UnderlayState` says that the driver knows it already; after
+/// `UnderlayChange` it has to be told.
 void UnderlayEventView::OnRegistryNotification(RegistryNotice& notice) {
     if (!notice.device) return;
     const auto state = static_cast<State>(notice.value);
@@ -51,6 +54,8 @@ void UnderlayEventView::OnRegistryNotification(RegistryNotice& notice) {
     if (notice.kind == NoticeKind::UnderlayChange || notice.kind == NoticeKind::UnderlayState) state_ = state;
 }
 
+/// Tells the driver the surface's layout and state if it doesn't know them. Only NV12 and P010 can be shown
+/// on an underlay.
 bool UnderlayEventView::ApplyToSurface(VideoSurface& surface, bool force) {
     const State state = state_;
     if (!IsNv12OrP010(surface.GetFormat()) || (state == applied_ && !force)) return false;

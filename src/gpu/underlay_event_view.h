@@ -9,29 +9,32 @@ namespace mmd {
 
 class VideoSurface;
 
-/// Let the owner hear of changes to the device's underlay, and end that. Settings may keep such notices away.
+/// Register and unregister `owner` for notices about the underlay of a device. Settings can switch these
+/// notices off.
 void RegisterForUnderlay(TrackedObject& owner, GpuDevice& device);
 void UnregisterForUnderlay(TrackedObject& owner, GpuDevice& device);
 
-/// Follows whether one surface's pictures may be shown on a display underlay.
+/// Tracks whether a surface's pictures may be shown on an underlay, which lies below the desktop on the
+/// display.
 class UnderlayEventView : public TrackedObject {
 public:
     enum class State : uint32_t { Unregistered = 0, Allowed = 1, NotAllowed = 2 };
 
-    /// Starts with the capability engine's answer, and returns it; notices for the device change the state
-    /// later.
+    /// Asks the capability engine for the first state, and returns whether the underlay is allowed. Later
+    /// notices for the device change the state.
     bool Register(GpuDevice& device);
     void Unregister(GpuDevice& device);
     void OnRegistryNotification(RegistryNotice& notice) override;
 
     State GetState() const { return state_; }
     void SetState(State state) { state_ = state; }
-    /// Tells the kernel-mode driver about a state that it doesn't know yet, or about any if `force`.
+    /// Tells the kernel-mode driver the surface's layout and state, if the state has changed or `force` is
+    /// set. Returns whether the driver was told.
     bool ApplyToSurface(VideoSurface& surface, bool force);
 
 private:
     std::atomic<State> state_ = State::Unregistered;
-    std::atomic<State> applied_ = State::Unregistered;
+    std::atomic<State> applied_ = State::Unregistered;  ///< the state that the driver knows
 };
 
 }  // namespace mmd

@@ -23,6 +23,7 @@ SurfaceRect WholeOf(const VideoSurface& surface) {
             .bottom = static_cast<float>(surface.GetHeight())};
 }
 
+/// Copies all of a surface's picture to another surface. Fails also if the host has lost the commands for it.
 Status CopyWhole(VideoSurface& destination, VideoSurface& source) {
     GpuDevice& device = source.Device();
     const SequenceWatch watch;
@@ -65,6 +66,7 @@ VideoSurface::~VideoSurface() {
     SetAccountedSize(0);
 }
 
+/// Tiled decode targets have no fields, and stacked ones no frame.
 SurfaceView* VideoSurface::GetPlane(PlaneRole view) {
     const auto index = static_cast<size_t>(view);
     if (index >= views_.size()) {
@@ -76,6 +78,8 @@ SurfaceView* VideoSurface::GetPlane(PlaneRole view) {
     return format_ == without ? nullptr : &views_[index];
 }
 
+/// Locks the surface for a further thread. Only the first one really locks it; the others just wait for the
+/// GPU.
 Status VideoSurface::Hold() {
     const std::scoped_lock lock(holdLock_);
     Status status = Status::Ok;
@@ -93,9 +97,10 @@ void VideoSurface::LetGo() {
     if (--holds_ == 0 && isHeldByLock_) Unlock();
 }
 
+/// Locks a copy of the picture in a layout that the CPU can read.
 Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& pitch) {
     if (!backing_) {
-        // The CPU reads tiled and stacked pictures as plain ones.
+        // The CPU gets tiled and stacked pictures as usual NV12.
         const SurfaceFormat format = IsNv12Layout(format_)       ? SurfaceFormat::NV12
                                      : IsNv12Yuy2OrP010(format_) ? format_
                                                                  : SurfaceFormat::Invalid;
@@ -116,9 +121,10 @@ Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& 
             isBackingFresh_ = true;
             isBackingAhead_ = false;
         }
-        const Status status =  // it has just been filled
+        const Status status =  // the copy has just been filled: its contents must stay
             device_.Get<GpuHangWatch>().LockUnlessHung(*backing_, flags & ~uint32_t{kDiscard});
-        // The lock has sent what copies the picture.
+        // The lock has submitted the commands that copy the picture. Only now it's known whether they were
+        // lost.
         const bool isLost = !wasFresh && watch.Judge(Status::Ok) != Status::Ok;
         if (isLost) isBackingFresh_ = false;
         if (status != Status::Ok) {
@@ -138,6 +144,7 @@ Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& 
     return Status::Ok;
 }
 
+/// Ends a lock of the copy. The last one writes the CPU's changes back.
 Status VideoSurface::UnlockAllocation() {
     if (backingUses_ == 0) return Status::Failed;
     if (--backingUses_ > 0) return Status::Ok;
@@ -145,6 +152,7 @@ Status VideoSurface::UnlockAllocation() {
     return status == Status::Ok && isBackingAhead_ ? CopyBack() : status;
 }
 
+/// Writes what the CPU has changed in the copy back to the surface.
 Status VideoSurface::CopyBack() {
     isBackingAhead_ = false;
     const std::scoped_lock graphics(device_.GraphicsLock());
@@ -152,16 +160,17 @@ Status VideoSurface::CopyBack() {
     const Status copied = CopyWhole(*this, *backing_);
     device_.MainWriter()->SubmitAndTime();
     const Status status = watch.Judge(copied);
-    // Else the next lock or use still finds the changes.
+    // If that failed, the next lock or use still finds the changes in the copy.
     isBackingAhead_ = status != Status::Ok;
     isBackingFresh_ = status != Status::Ok;
     return status;
 }
 
+/// Ends all locks of the copy, and releases it.
 Status VideoSurface::ReleaseAllocation() {
     Status status = Status::Ok;
     if (backingUses_ != 0) {
-        backingUses_ = 1;  // later unlocks find nothing to end
+        backingUses_ = 1;  // so that later unlocks have no effect
         status = UnlockAllocation();
     }
     backing_.reset();
@@ -170,6 +179,7 @@ Status VideoSurface::ReleaseAllocation() {
     return status;
 }
 
+/// Locks one of the surface's copies for the host. Pictures of protected surfaces are never copied.
 Status VideoSurface::LockCopy(uint32_t flags, std::byte*& data, uint32_t& pitch) {
     if (isProtected_) return Status::NotSupported;
     const Status status = cpuPicture_ ? cpuPicture_->Lock(flags, data, pitch) : Status::Failed;
@@ -185,18 +195,20 @@ Status VideoSurface::UnlockCopy() {
 SampleCoding VideoSurface::Coding() const {
     constexpr uint64_t kStandardPixels = 768 * 576;
     SampleCoding coding{coding_.matrix, GetChromaSiting()};
-    // Larger video than standard definition is in BT.709. If it's in BT.2020, the application says so.
+    // Without a matrix, video larger than standard definition counts as BT.709. If it's in BT.2020, the
+    // application says so.
     if (coding.matrix == SampleCoding::Matrix::Unspecified)
         coding.matrix = uint64_t{width_} * height_ > kStandardPixels ? SampleCoding::Matrix::Bt709
                                                                      : SampleCoding::Matrix::Bt601;
     return coding;
 }
 
+/// Before a read, writes back what the CPU has changed. Before a write, forgets all copies.
 void VideoSurface::AnnounceUse(uint32_t uses) {
     if ((uses & kReadUse) && isBackingAhead_ && isBackingFresh_ && backingUses_ == 0) CopyBack();
     if ((uses & kWriteUse) == 0) return;
     MarkWritten();
-    // Without a lock to end, this forgets the copy.
+    // Without a lock, `Unlock` just discards the copy.
     if (cpuPicture_ && !cpuPicture_->IsLocked()) cpuPicture_->Unlock();
 }
 
@@ -224,6 +236,7 @@ void VideoSurface::ApplyUnderlayState(bool force) {
     }
 }
 
+/// Changes the device's statistics by the difference to the last size.
 void VideoSurface::SetAccountedSize(uint64_t size) {
     const auto change = static_cast<int64_t>(size - accountedSize_);
     if (change == 0) return;
@@ -234,6 +247,7 @@ void VideoSurface::SetAccountedSize(uint64_t size) {
     accountedSize_ = size;
 }
 
+/// Changes the heap type, and moves the surface's bytes between the counters of the types.
 void VideoSurface::SetHeapType(HeapType heapType) {
     if (heapType != heapType_ && accountedSize_ != 0) {
         SurfaceMemoryStats& stats = device_.GetResourceModule().Stats();
@@ -243,6 +257,7 @@ void VideoSurface::SetHeapType(HeapType heapType) {
     heapType_ = heapType;
 }
 
+/// Releases a surface that the library made. Commands that still reference it are submitted first.
 void ReleaseSurface(VideoSurface* surface) {
     if (!surface) return;
     if (surface->IsLocked()) surface->Unlock();

@@ -24,69 +24,74 @@ class UnderlayEventView;
 class VideoSurface;
 struct HostColorConversion;
 
-/// What a surface's memory is for. Each value stands for a list of the host's heaps.
+/// What a surface's memory is for. Each type stands for a list of the host's heaps, the best one first
+/// (`HeapTypeModule`).
 enum class HeapType : uint32_t {
     HostsChoice = 0,
-    System = 1,
-    Visible = 2,  ///< video memory that the CPU sees
-    Video = 3,
-    Upload = 4,  ///< written by the CPU, read by the GPU
-    Dynamic = 5,
+    System = 1,   ///< system memory
+    Visible = 2,  ///< video memory that the CPU can access
+    Video = 3,    ///< any video memory
+    Upload = 4,   ///< written by the CPU, read by the GPU
+    Dynamic = 5,  ///< for memory that both access
     GpuOnly = 6,  ///< never locked
-    Cached = 7,
-    Staging = 8,
+    Cached = 7,   ///< system memory, cached for the CPU
+    Staging = 8,  ///< for copies that the CPU reads
 };
 
-/// What the CPU does with a surface of the library's own. Hosts make it fit for that, and refuse the rest.
+/// What the CPU does with a surface that the library makes for itself. The host refuses other locks.
 enum class CpuUse : uint32_t {
     None = 0,
     Writes = 2,  ///< only these may be locked with `kDiscard`
-    Reads = 3,   ///< and perhaps writes
+    Reads = 3,   ///< and may write
 };
 
-/// How a surface is to be made that the library wants for itself.
+/// How a surface that the library makes for itself has to be made.
 struct SurfaceRequest {
-    /// Bits without a name here are the host's business.
+    /// Bits without a name mean something to the host only.
     enum Flags : uint32_t {
-        kUseHeapType = 0x1,  ///< else the surface goes into the device's default heap
-        kSwizzle = 0x10,     ///< `alignment` says how the surface is laid out
-        kExtra = 0x80,       ///< the host gets `extra`
-        kDefaultSwizzle = 0x100,
-        kFixedHeap = 0x1000,  ///< as `kUseHeapType`, and no setting moves the surface to another heap
+        kUseHeapType = 0x1,       ///< use `heapType`; else the device's default heap
+        kSwizzle = 0x10,          ///< `alignment` says how the surface is laid out
+        kExtra = 0x80,            ///< the host gets `extra`
+        kDefaultSwizzle = 0x100,  ///< use the GPU's usual layout
+        kFixedHeap = 0x1000,      ///< as `kUseHeapType`, and no setting may choose another heap
         kPhysicalAccess = 0x2000,
         kProtected = 0x4000,
     };
 
     HeapType heapType = HeapType::GpuOnly;
     uint32_t flags = kUseHeapType;
-    uint32_t alignment = 0;  ///< a bit for a swizzle mode; an alignment on GPUs without such modes
-    uint32_t extra = 0;
+    uint32_t alignment = 0;  ///< a bit for a swizzle mode, or an alignment on GPUs without these
+    uint32_t extra = 0;      ///< only the host knows what it means
     CpuUse cpuUse = CpuUse::None;
 };
 
-/// Pictures that the CPU never touches. All that is made of a protected
-/// picture has to be protected: work on it writes nowhere else, and others can't read it then.
+/// For pictures that the CPU never accesses. Whatever is made of a protected picture has to be protected,
+/// too: commands that read protected surfaces can't write to others, and unprotected work couldn't read the
+/// result.
 constexpr SurfaceRequest PictureRequest(bool isProtected, HeapType heapType = HeapType::GpuOnly) {
     return {.heapType = heapType,
             .flags = isProtected ? SurfaceRequest::kProtected : SurfaceRequest::kUseHeapType};
 }
-/// What features work out beside their pictures, in memory that the CPU sees, too, unless it's protected.
+/// For intermediate results of features. The CPU can access them, too, unless they are protected.
 constexpr SurfaceRequest WorkspaceRequest(bool isProtected) {
     return PictureRequest(isProtected, HeapType::Dynamic);
 }
-/// Tables and constants.
+/// For tables and constants that the CPU writes.
 inline constexpr SurfaceRequest kWrittenByCpu{.heapType = HeapType::Dynamic, .cpuUse = CpuUse::Writes};
+/// For results that the CPU reads.
 inline constexpr SurfaceRequest kReadByCpu{.heapType = HeapType::Upload, .cpuUse = CpuUse::Reads};
-/// What the GPU counts and measures in a picture. The CPU reads it unless that is protected.
+/// For numbers that the GPU counts or measures in a picture. The CPU can read them unless the picture is
+/// protected.
 constexpr SurfaceRequest CountsRequest(bool isProtected, HeapType heapType = HeapType::Dynamic) {
     if (isProtected) return PictureRequest(true);
     return {.heapType = heapType, .cpuUse = CpuUse::Reads};
 }
 
-/// The picture of a surface as a whole, or every second line of it, with its planes.
+/// A surface's picture, or the lines of one of its fields, with its planes.
 class SurfaceView {
 public:
-    /// The main plane, the second and third one, and another copy of the chroma plane that some GPUs want.
+    /// The first plane is luma or all of a packed picture, the second and third one are chroma. Some GPUs
+    /// want a second copy of the chroma plane, which is the last one.
     static constexpr size_t kPlanes = 4;
     static constexpr size_t kSecondChroma = 3;
 
@@ -98,9 +103,9 @@ public:
     VideoSurface& Surface() const { return surface_; }
     PlaneRole Role() const { return role_; }
     uint32_t GetPlaneWidth() const;
-    /// That of a field is half of the surface's.
+    /// Height of the frame or field.
     uint32_t GetViewHeight() const;
-    /// Null where the format has no such plane, and until the surface's memory is known.
+    /// Null if the format has no such plane, or while the surface's memory isn't known yet.
     HwSurface* GetPlaneResource(size_t index) const {
         return index < kPlanes ? planes_[index].get() : nullptr;
     }
@@ -113,14 +118,15 @@ private:
     std::array<std::unique_ptr<HwSurface>, kPlanes> planes_;
 };
 
-/// Small records that other parts of the library keep with a surface. Each has a place and a size of its own.
+/// Small records that parts of the library attach to a surface. Each has a fixed index and size.
 class SurfaceBlobSet {
 public:
     static constexpr size_t kBlobs = 10;
 
-    /// Copies as many bytes as the blob has. False when there is no such blob or the data are too short.
+    /// Copies `data` to the record, as many bytes as it has. Returns false if there is no such record, or
+    /// `data` is shorter.
     bool SetBlob(size_t index, std::span<const std::byte> data);
-    /// Empty until the blob was set. The bytes may be changed in place.
+    /// Returns the record, whose bytes may be changed, or nothing if it was never set.
     std::span<std::byte> Blob(size_t index);
 
 private:
@@ -130,36 +136,37 @@ private:
     std::bitset<kBlobs> isSet_;
 };
 
-/// How the host has laid a surface out in GPU memory.
+/// How the host has laid out a surface in GPU memory.
 struct AllocationLayout {
-    uint32_t pitch = 0;   ///< bytes
-    uint32_t height = 0;  ///< rows of that pitch; on Direct3D 9 all rows, chroma included
+    uint32_t pitch = 0;   ///< bytes from one row to the next
+    uint32_t height = 0;  ///< rows of that pitch; on Direct3D 9, the rows of all planes together
     uint64_t gpuAddress = 0;
     uint32_t tileSwizzle = 0;
     uint32_t tileMode = 0;
     uint32_t swizzleMode = 0;
     uint32_t layoutWordA = 0;
     uint32_t layoutWordB = 0;
-    uint64_t chromaOffset = 0;  ///< of formats with two planes; 0: right behind the visible luma rows
+    uint64_t chromaOffset = 0;  ///< in bytes, if there are two planes; 0: right after the rows of luma
     HostHandle allocation = 0;
-    bool placesTiledTargets = false;  ///< the host has laid out tiled decode targets like NV12
+    bool placesTiledTargets = false;  ///< the host lays out tiled decode targets like NV12
 };
 
-/// Unlocks the surface, gives its copy for the CPU back and then the surface itself.
+/// Unlocks the surface, releases its copy for the CPU, and then the surface itself.
 void ReleaseSurface(VideoSurface* surface);
 
 struct SurfaceRelease {
     void operator()(VideoSurface* surface) const { ReleaseSurface(surface); }
 };
-/// A surface that the library wanted for itself. It must go before its device does.
+/// A surface that the library made for itself. It has to be released before its device.
 using OwnedSurface = std::unique_ptr<VideoSurface, SurfaceRelease>;
 
-/// Where the chroma of four pixels lies: so many pixels to the right of their middle, and below it.
+/// Chroma siting: how many pixels to the right of the middle of its 2x2 block a chroma sample lies, and how
+/// many below it.
 struct ChromaSiting {
     float right = 0;
     float below = 0;
 
-    /// The same place once the picture is turned clockwise.
+    /// The siting after the picture is rotated clockwise.
     constexpr ChromaSiting Turned(uint32_t degrees) const {
         switch (degrees % 360) {
             case 90:
@@ -172,7 +179,7 @@ struct ChromaSiting {
                 return *this;
         }
     }
-    /// Before the picture was turned.
+    /// The siting before the picture was rotated clockwise.
     constexpr ChromaSiting TurnedBack(uint32_t degrees) const { return Turned(360 - degrees % 360); }
     constexpr bool operator==(const ChromaSiting&) const = default;
 
@@ -181,8 +188,8 @@ struct ChromaSiting {
 inline constexpr ChromaSiting ChromaSiting::Middle{}, ChromaSiting::Left{-0.5f, 0},
     ChromaSiting::TopLeft{-0.5f, -0.5f};
 
-/// How a picture's samples are to be read, beyond their format. An intermediate surface has the coding of the
-/// surface that it stands in for, whatever its own size.
+/// What a picture's samples mean beyond their format. A surface that holds a copy of another surface's
+/// picture takes over its coding, even if the sizes differ.
 struct SampleCoding {
     enum class Matrix : uint8_t { Unspecified, Bt601, Bt709 };
 
@@ -190,7 +197,7 @@ struct SampleCoding {
     ChromaSiting siting{};
 };
 
-/// A copy of a surface's picture where the CPU reads it fast.
+/// A copy of a surface's picture that the CPU can read fast.
 class CpuPicture {
 public:
     CpuPicture() = default;
@@ -204,16 +211,23 @@ public:
     virtual bool IsLocked() const = 0;
 };
 
-/// A surface in GPU memory: a frame, a decode target, a buffer for commands or data. Its planes tell where
-/// and how it lies there. A surface belongs to one device, whose callers take turns.
+/// A surface in GPU memory: a frame, a decode target, or a buffer for commands or data. Its planes
+/// (`HwSurface`) say where and how it is stored. A surface belongs to one device. Callers on several threads
+/// synchronise their calls. The CPU can access it in several ways:
+///
+///     Lock            the surface itself, for one caller at a time
+///     Hold            the same, for several threads together
+///     LockAllocation  a copy, if the CPU can't read the surface's layout
+///     LockCopy        what applications get: the decoder's `CpuPicture`, or that copy
 class VideoSurface : public HostedObject {
 public:
+    /// How to lock a surface; 0 reads and writes, and waits for the GPU.
     enum LockFlags : uint32_t {
-        kDiscard = 0x1,    ///< the old contents may go, so that nobody has to wait for the GPU
-        kDoNotWait = 0x2,  ///< answers `Status::Busy` instead
+        kDiscard = 0x1,    ///< the old contents aren't needed, so that the host needn't wait for the GPU
+        kDoNotWait = 0x2,  ///< returns `Status::Busy` instead of waiting
         kReadOnly = 0x4,
         kWriteOnly = 0x8,
-        kDoNotFlush = 0x20,  ///< doesn't submit pending graphics commands
+        kDoNotFlush = 0x20,  ///< don't submit pending graphics commands first
     };
 
     VideoSurface(GpuDevice& device, uint32_t width, uint32_t height, SurfaceFormat format);
@@ -224,156 +238,164 @@ public:
     uint32_t GetHeight() const { return height_; }
     SurfaceFormat GetFormat() const { return format_; }
     HeapType GetHeapType() const { return heapType_; }
-    /// Lets the picture end before its memory does, so that pictures of many sizes take turns in one of the
-    /// library's own surfaces. False if there is too little memory; the surface then stays as it is.
+    /// Makes the picture smaller than the surface's memory, or larger again, so that the library can reuse a
+    /// surface for pictures of several sizes. Returns false, and changes nothing, if the memory is too small.
     bool FitPicture(uint32_t width, uint32_t height);
-    /// The largest picture that there is memory for.
+    /// Size of the largest picture that the memory has space for.
     uint32_t MostWidth() const { return std::max(width_, mostWidth_); }
     uint32_t MostHeight() const { return std::max(height_, mostHeight_); }
-    /// The fill value that makes the surface black.
+    /// The value that fills the surface with black.
     uint32_t GetClearValue() const { return IsRgb(format_) ? 0 : 0x8080; }
 
-    /// The frame or one of its fields; null for the fields of tiled decode targets and the frame of stacked
-    /// ones.
+    /// Returns the frame or one of its fields. Null for the fields of tiled decode targets and for the frame
+    /// of stacked ones.
     SurfaceView* GetPlane(PlaneRole view);
-    /// The first plane of the frame; null as `GetPlaneResource`.
+    /// The first plane of the frame. Null as in `GetPlaneResource`.
     HwSurface* MainPlane() const { return views_[0].GetPlaneResource(0); }
 
-    /// Learns from the host where the surface lies, and makes its planes. Needed before their first use, and
-    /// after the host has moved the surface.
+    /// Asks the host where the surface's memory is, and creates the planes. Has to be called before their
+    /// first use, and after the host has moved the memory.
     virtual Status SetupAllocation() = 0;
-    /// The same for a surface that was kept since an earlier call. Only on Direct3D 9 the host doesn't tell
-    /// that it has moved it.
+    /// The same for a surface that the library has held since an earlier call of the host: on Direct3D 9, the
+    /// host doesn't report that it has moved the memory.
     virtual Status RefreshAllocation() { return Status::Ok; }
-    /// The planes follow a layout that the library computed.
+    /// Whether the library has computed the layout, which the host then doesn't know.
     bool HasPlaneDescriptors() const { return planesBuilt_; }
     void DestroyPlaneDescriptors();
-    /// For decode targets that change their layout: their planes go before, and come back with the next
-    /// set-up.
+    /// Changes the format of a decode target. Its planes have to be destroyed before; the next
+    /// `SetupAllocation` creates new ones.
     void SetFormat(SurfaceFormat format) { format_ = format; }
-    /// The host has taken memory for any layout of decode targets, so that the library may change theirs.
+    /// Whether the host has provided memory for any layout of decode targets, so that the library may choose
+    /// one.
     bool HasRoom() const { return hasRoom_; }
 
-    /// Gives the planes their CPU addresses until the surface is unlocked.
+    /// Locks the surface for the CPU; its planes have CPU addresses until it is unlocked. `flags` are
+    /// `LockFlags`.
     virtual Status Lock(uint32_t flags) = 0;
-    /// The host gets `hostFlags` as they are.
+    /// `hostFlags` go to the host unchanged.
     virtual Status Unlock(uint32_t hostFlags = 0) = 0;
     bool IsLocked() const { return locked_; }
-    /// Locks of several threads, which count together: the first one lets the CPU at the surface, the last
-    /// one ends that. Each waits until the GPU has done what it was told before. Not for the holder of the
+    /// Lock the surface for several threads at a time: the first `Hold` locks it, and the last `LetGo`
+    /// unlocks it. Each `Hold` waits until the GPU has run all commands so far. The caller must not have the
     /// graphics lock.
     Status Hold();
     void LetGo();
-    /// For those who hold or write the surface by turns.
+    /// Guards against a `Hold` while a surface is written.
     platform::Mutex& HoldLock() { return holdLock_; }
     bool IsLockable() const { return lockable_; }
-    /// Whether the host was asked for a surface that the CPU never touches, and refuses each lock.
+    /// Whether the host made the surface for the GPU only, and refuses all locks.
     virtual bool IsForGpuAlone() const { return false; }
 
-    /// The CPU's way to a surface whose layout it can't read: a copy in another surface, which goes back with
-    /// the last unlock unless all was only read. Locks nest. What can't go back waits for the next lock or
-    /// use.
+    /// Lock a surface whose layout the CPU can't read: the CPU gets a copy, which is written back with the
+    /// last unlock unless all locks were `kReadOnly`. Locks can be nested. If writing back fails, the next
+    /// lock or use of the surface tries again.
     Status LockAllocation(uint32_t flags, std::byte*& data, uint32_t& pitch);
     Status UnlockAllocation();
-    /// Ends a use of the copy and gives the copy's memory back.
+    /// Ends all locks of the copy, and releases the copy.
     Status ReleaseAllocation();
-    /// The host's locks go to the picture for the CPU, or else that way. They fail where neither is needed.
+    /// Locks for the host: of the `CpuPicture` if there is one, or else of the copy that `LockAllocation`
+    /// makes. Fails if the surface has neither, as the host can then lock it itself.
     Status LockCopy(uint32_t flags, std::byte*& data, uint32_t& pitch);
     Status UnlockCopy();
     bool IsCopyLocked() const { return backingUses_ != 0 || (cpuPicture_ && cpuPicture_->IsLocked()); }
-    /// Whether the CPU has to go that way.
+    /// Whether the CPU needs such a copy.
     bool IsGpuAccessible() const { return gpuAccessible_; }
     void SetGpuAccessible(bool accessible) { gpuAccessible_ = accessible; }
 
-    /// The host's locks go there if there is such a copy. Null takes it away.
+    /// Sets or, with null, removes the copy that locks of the host get.
     void SetCpuPicture(std::unique_ptr<CpuPicture> picture) { cpuPicture_ = std::move(picture); }
     CpuPicture* GetCpuPicture() const { return cpuPicture_.get(); }
 
-    /// From now on engines take turns at the surface. For those that encode, the submitter asks for it.
+    /// Prepares the surface for use by several engines in turn. The submitters of encoders call it.
     virtual Status PrepareSync() = 0;
-    /// Graphics works with the surface in between, so that the host of Direct3D 11 keeps it in GPU memory and
-    /// other engines off. Another begin before the end changes nothing.
+    /// Encloses the graphics commands that use the surface. Direct3D 11 hosts then keep it in GPU memory, and
+    /// other engines wait. A second begin before the end has no effect.
     virtual void BeginGraphicsUse() {}
     virtual void EndGraphicsUse() {}
 
-    /// The GPU or the host writes the surface, which makes copies for the CPU outdated.
+    /// Notes that the GPU or the host writes the surface, so that copies for the CPU are outdated.
     void MarkWritten() {
         isBackingFresh_ = false;
         ++version_;
     }
-    /// Changes with each of these writes.
+    /// Changes whenever the GPU or the host writes the surface.
     uint32_t Version() const { return version_; }
-    /// Tells the host that the contents are new.
+    /// Tells the host that the surface has new contents.
     virtual void ReportToHost() { MarkWritten(); }
-    /// Tells the host about a use to come. A write marks the surface as written.
+    /// Tells the host that the surface is going to be read, written, or both. Before a read, what the CPU
+    /// wrote to its copy is written back.
     static constexpr uint32_t kReadUse = 1;
     static constexpr uint32_t kWriteUse = 2;
     virtual void AnnounceUse(uint32_t uses);
-    /// How the host turns the picture into RGB when it copies it; null leaves that to the host. Some have no
-    /// use for it.
+    /// Sets how the host converts the picture to RGB when it copies it. Null leaves that to the host. Not all
+    /// hosts do this.
     virtual void SetColorConversion(const HostColorConversion* /*conversion*/) {}
 
-    /// Names the surface in messages to the kernel-mode driver.
+    /// The surface's number in messages to the kernel-mode driver.
     virtual uint32_t AllocationNumber() const { return 0; }
 
-    /// In RGB of ten bits, which either colour may begin.
+    /// Whether red is in the lowest bits of ten-bit RGB, instead of blue.
     virtual bool BeginsWithRed() const { return beginsWithRed_; }
     void SetBeginsWithRed(bool does) { beginsWithRed_ = does; }
 
-    /// Whether the display may show the surface on an underlay.
+    /// Whether the display can show the surface on an underlay.
     bool IsUnderlayCapable() const { return underlayCapable_; }
-    /// Follows the underlay state from now on, if the surface can have one.
+    /// From now on, tracks whether the underlay is allowed, if the surface can be shown on one.
     Status EnsureUnderlayEvents();
-    /// Tells the kernel-mode driver when that state has changed, or always if `force`.
+    /// Tells the kernel-mode driver that state if it has changed, or always if `force` is set.
     void ApplyUnderlayState(bool force);
 
-    /// Set until the surface is first used as a decode target.
+    /// Whether the surface hasn't been used as a decode target yet.
     bool IsNewTarget() const { return isNewTarget_; }
     void NoteTargetUse() { isNewTarget_ = false; }
-    /// The number of the stream that the last decoded picture is from; 0 without one.
+    /// The number of the stream that the last decoded picture belongs to; 0 without one.
     uint32_t Stream() const { return stream_; }
     void SetStream(uint32_t stream) { stream_ = stream; }
-    /// As the host made the surface or the library asked for it. What is made of its picture is protected,
-    /// too.
+    /// Whether the surface is protected, by the host's or the library's wish. Whatever is made of its picture
+    /// has to be protected, too.
     bool IsProtected() const { return isProtected_; }
+    /// Whether the host is asked for memory with physical access (`SurfaceRequest::kPhysicalAccess`).
     bool IsVideoFormatSurface() const { return videoFormat_; }
     SurfaceBlobSet& Blobs() { return blobs_; }
-    /// Packed pixels share that of the left one.
+    /// In packed formats, the chroma of a pair of pixels lies at the left one.
     ChromaSiting GetChromaSiting() const { return IsPacked(format_) ? ChromaSiting::Left : coding_.siting; }
     void SetChromaSiting(ChromaSiting siting) { coding_.siting = siting; }
-    /// If no matrix was set, it follows from the surface's size.
+    /// The picture's coding. If no matrix was set, it depends on the surface's size.
     SampleCoding Coding() const;
     void SetCoding(const SampleCoding& coding) { coding_ = coding; }
-    /// Lets the matrix follow from the surface's size again, before the surface is reused for another
-    /// picture.
+    /// Removes the matrix before the surface is reused for another picture.
     void ForgetMatrix() { coding_.matrix = {}; }
-    /// Also on planes of ten bits, for a picture of eight that was filtered there and keeps what lies between
-    /// its steps.
+    /// Whether white is 255 in units of 8 bits. That can be the case on 10-bit planes, too, for an 8-bit
+    /// picture that was filtered there and has kept values in between.
     bool CountsTo255() const { return countsTo255_ || format_ != SurfaceFormat::P010; }
-    /// Ten-bit planes with the eight bits of a picture on top: full-range white is 1020, not 1023.
+    /// Whether full-range white is 1020 instead of 1023: on 10-bit planes with an 8-bit picture in their
+    /// upper bits.
     bool CountsTo1020() const { return countsTo1020_; }
     void SetCountsTo1020(bool counts) { countsTo1020_ = counts; }
+    /// Takes over how another surface's picture counts, and the order of its components.
     void CountLike(const VideoSurface& other) {
         countsTo255_ = other.CountsTo255();
         countsTo1020_ = other.countsTo1020_;
         beginsWithRed_ = other.BeginsWithRed();
     }
-    /// What tells a picture from the one before it. Copies that are shown in the place of another surface
-    /// count as that one, whichever picture they held before.
+    /// Identifies the picture's surface, so that features notice a new picture. A copy that is shown instead
+    /// of another surface counts as that one, whatever it held before.
     Ref<VideoSurface> Original() { return original_.GetTicket() != Ticket::None ? original_ : this; }
     void SetOriginal(VideoSurface& surface) { original_ = surface.Original(); }
 
-    /// The bytes that count as the surface's in the device's statistics.
+    /// Sets the bytes that the device's statistics count for the surface.
     void SetAccountedSize(uint64_t size);
     void SetHeapType(HeapType heapType);
 
 protected:
-    /// How descriptors and registers name the host's modes; `kNoTileMode` and `kNoSwizzleMode` on GPUs that
-    /// have the other kind.
+    /// Convert the host's tile mode or swizzle mode to the form that descriptors and registers have. A GPU
+    /// has one kind; for the other, the result is `kNoTileMode` or `kNoSwizzleMode`.
     virtual uint32_t GetTileMode(uint32_t hostMode) const = 0;
     virtual uint32_t GetSwizzleMode(uint32_t hostMode) const = 0;
 
+    /// Creates or updates the planes, as the format and the host's layout require.
     Status BuildPlaneDescriptors(const AllocationLayout& layout);
+    /// Sets the planes' CPU addresses, for a surface that begins at `base`.
     void SetPlaneCpuAddresses(std::byte* base);
     void ClearPlaneCpuAddresses() { SetPlaneCpuAddresses(nullptr); }
 
@@ -382,15 +404,15 @@ protected:
     uint32_t height_;
     SurfaceFormat format_;
     HeapType heapType_ = HeapType::HostsChoice;
-    bool shared_ = false;
-    bool decodes_ = false;
-    bool locked_ = false;
+    bool shared_ = false;   ///< the host made it for an application's resource
+    bool decodes_ = false;  ///< a decode target or a buffer for a decoder's input
+    bool locked_ = false;   ///< the host has locked it for the CPU
     bool lockable_ = true;
-    bool gpuAccessible_ = false;
-    bool planesBuilt_ = false;
-    bool hasRoom_ = false;
+    bool gpuAccessible_ = false;  ///< see `IsGpuAccessible`
+    bool planesBuilt_ = false;    ///< see `HasPlaneDescriptors`
+    bool hasRoom_ = false;        ///< see `HasRoom`
     bool beginsWithRed_ = false;
-    bool videoFormat_ = false;
+    bool videoFormat_ = false;  ///< see `IsVideoFormatSurface`
     bool underlayCapable_ = false;
     bool isNewTarget_ = true;
     bool isProtected_ = false;
@@ -409,31 +431,32 @@ private:
     std::array<SurfaceView, 3> views_;  ///< in the order of `PlaneRole`
     SurfaceBlobSet blobs_;
     SampleCoding coding_;
-    Ref<VideoSurface> original_;  ///< unless it's the surface itself
-    uint32_t mostWidth_ = 0;      ///< once the picture became smaller, as the next
+    Ref<VideoSurface> original_;  ///< null if it's the surface itself
+    uint32_t mostWidth_ = 0;      ///< size that there is memory for, once the picture is smaller
     uint32_t mostHeight_ = 0;
     bool countsTo255_ = false;
     bool countsTo1020_ = false;
     uint32_t stream_ = 0;
     uint64_t accountedSize_ = 0;
-    OwnedSurface backing_;
-    // Kernels of other threads may read the surface meanwhile.
-    std::atomic<uint32_t> backingUses_ = 0;
-    std::atomic<bool> isBackingFresh_ = false;  ///< nothing else has written the surface since
-    std::atomic<bool> isBackingAhead_ = false;  ///< the CPU may have written what the surface lacks
+    OwnedSurface backing_;  ///< the copy for the CPU; null until first needed
+    // The next members are atomic, as GPU programs of other threads may read the surface at the same time.
+    std::atomic<uint32_t> backingUses_ = 0;     ///< locks of the copy
+    std::atomic<bool> isBackingFresh_ = false;  ///< the copy has the surface's current picture
+    /// The CPU may have changed the copy, and the surface not yet.
+    std::atomic<bool> isBackingAhead_ = false;
     std::atomic<uint32_t> version_ = 0;
-    platform::Mutex holdLock_;  ///< guards the two below
-    uint32_t holds_ = 0;
-    bool isHeldByLock_ = false;  ///< else somebody has locked it who isn't counted
+    platform::Mutex holdLock_;   ///< guards the two below
+    uint32_t holds_ = 0;         ///< `Hold` without `LetGo`
+    bool isHeldByLock_ = false;  ///< the first `Hold` has locked the surface; else it was locked already
     std::unique_ptr<CpuPicture> cpuPicture_;
-    std::unique_ptr<UnderlayEventView> underlayEvents_;
+    std::unique_ptr<UnderlayEventView> underlayEvents_;  ///< null unless underlays are used
 };
 
-/// Asks the device's allocator for a surface; a failure leaves `surface` empty.
+/// Creates a surface for the library's own use. On failure, `surface` is empty.
 Status CreateSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                      SurfaceFormat format, const SurfaceRequest& request);
 
-/// Surfaces from four pictures that follow each other in `data`, each a bitmap file of 24 or 32 bits.
+/// Creates four surfaces from bitmap files of 24 or 32 bits, which follow each other in `data`.
 Status LoadBitmapSurfaces(GpuDevice& device, std::span<OwnedSurface, 4> surfaces,
                           std::span<const std::byte> data);
 

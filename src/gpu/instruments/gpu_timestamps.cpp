@@ -7,9 +7,10 @@
 namespace mmd {
 namespace {
 
-/// What a word holds that the GPU hasn't written yet.
+/// Marks a time that the GPU hasn't written yet.
 constexpr uint64_t kNotWritten = 0xFEEDBEEFDEADD0D0;
 
+/// The GPU writes these words while the CPU reads them.
 uint64_t Read(uint64_t& word) { return std::atomic_ref(word).load(std::memory_order_acquire); }
 void Clear(uint64_t& word) { std::atomic_ref(word).store(kNotWritten, std::memory_order_release); }
 
@@ -20,8 +21,9 @@ double GpuTicksToSeconds(const AdapterInfo& info, uint64_t ticks) {
     return frequency != 0 ? static_cast<double>(ticks) / frequency : 0;
 }
 
+/// The surface stays locked, so that the CPU can always read the times.
 std::unique_ptr<GpuTimestamps> GpuTimestamps::Create(GpuDevice& device) {
-    constexpr uint32_t kWidth = 4096, kHeight = 33;
+    constexpr uint32_t kWidth = 4096, kHeight = 33;  // bytes, as many as the entries take
     static_assert(kWidth * kHeight >= kCapacity * sizeof(Entry));
     std::unique_ptr<GpuTimestamps> ring(new GpuTimestamps);
     OwnedSurface& surface = ring->surface_;
@@ -32,6 +34,7 @@ std::unique_ptr<GpuTimestamps> GpuTimestamps::Create(GpuDevice& device) {
     return ring;
 }
 
+/// Has the GPU write its clock to the beginning or the end of the next batch's entry.
 bool GpuTimestamps::WriteStamp(PacketWriter& writer, uint64_t Entry::*word) {
     constexpr size_t kPacket = 8;  // dwords of its longest form
     if (!writer.EnsureRoom(kPacket)) return false;
@@ -46,16 +49,18 @@ void GpuTimestamps::Begin(PacketWriter& writer) {
     hasBegun_ = WriteStamp(writer, &Entry::begin) || hasBegun_;
 }
 
+/// Completes the batch, so that its times can be asked for. Returns false if the stream is full.
 bool GpuTimestamps::End(PacketWriter& writer) {
     if (!hasBegun_) Clear(EntryOf(newest_ + 1).begin);
-    // Nobody must wait for an end that isn't in the stream.
+    // Without an end in the stream, nobody may wait for it.
     if (!WriteStamp(writer, &Entry::end)) return false;
     hasBegun_ = false;
     newest_.fetch_add(1, std::memory_order_release);
     return true;
 }
 
-/// The entry of the oldest one already serves the batch that is being written.
+/// Whether the ring still has a batch's times. The entry of the oldest one is already in use for the batch
+/// that is being written.
 bool GpuTimestamps::IsInRing(uint64_t batch) const {
     const uint64_t newest = Newest();
     return batch != 0 && batch <= newest && newest - batch < kCapacity - 1;
@@ -75,6 +80,7 @@ bool GpuTimestamps::WaitUntilDone(uint64_t batch, platform::ms limit) const {
     return platform::WaitUntil([&] { return IsDone(batch); }, limit, platform::ms{0});
 }
 
+/// A batch may leave the ring while its times are read, so this is checked again.
 std::optional<GpuTimestamps::Times> GpuTimestamps::Find(uint64_t batch) const {
     if (!IsInRing(batch)) return {};
     Entry& entry = EntryOf(batch);

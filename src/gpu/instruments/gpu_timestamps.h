@@ -15,11 +15,12 @@ class AdapterInfo;
 class GpuDevice;
 class PacketWriter;
 
-/// Seconds that the GPU's clock takes for so many ticks; 0 when the host doesn't tell how fast it runs.
+/// Converts ticks of the GPU's clock to seconds. Returns 0 if the host doesn't say how fast the clock runs.
 double GpuTicksToSeconds(const AdapterInfo& info, uint64_t ticks);
 
-/// When the GPU worked on the last 8,192 batches of graphics commands. The GPU itself notes it, in a ring in
-/// its memory. One thread writes batches; any thread may ask about them.
+/// Measures when the GPU begins and ends each batch of graphics commands. The GPU writes its clock to a ring
+/// in memory, which has the times of the last 8,192 batches. One thread writes batches; any thread can ask
+/// for their times.
 class GpuTimestamps {
 public:
     static constexpr uint32_t kCapacity = 8192;
@@ -30,27 +31,30 @@ public:
         uint64_t end = 0;
     };
 
-    /// Null when the host has no memory for the ring. It must go while surfaces can still be released, and
-    /// after all commands that name it were submitted.
+    /// Returns null if the host has no memory for the ring. The object must be destroyed while surfaces can
+    /// still be released, and after all commands that reference it were submitted.
     static std::unique_ptr<GpuTimestamps> Create(GpuDevice& device);
 
-    /// The batch begins here. Of several beginnings the last one counts.
+    /// Has the GPU note the beginning of a batch. If it's called several times before `End`, the last one
+    /// counts.
     void Begin(PacketWriter& writer);
-    /// False when the stream has no room for it; then the batch goes on.
+    /// Has the GPU note the end of the batch. Returns false if the stream has no space for that; the batch
+    /// then continues.
     bool End(PacketWriter& writer);
-    /// The last batch never got to the GPU, so nobody must wait for it.
+    /// Withdraws the last batch, whose commands were lost, so that nobody waits for it.
     void ForgetNewest() { newest_.fetch_sub(1, std::memory_order_release); }
 
-    /// The last batch with an end, counted from 1; 0 before the first.
+    /// The number of the last batch that has an end, from 1 on; 0 before the first.
     uint64_t Newest() const { return newest_.load(std::memory_order_acquire); }
-    /// The last one that the GPU has done; 0 for none.
+    /// The number of the last batch that the GPU has completed; 0 if there is none.
     uint64_t NewestDone() const;
-    /// False while the GPU hasn't come to the end of the batch. Batches that have left the ring count as
-    /// done.
+    /// Whether the GPU has completed a batch. Batches that are no longer in the ring count as completed.
     bool IsDone(uint64_t batch) const;
-    /// False when the time ran out. The batch must have been submitted.
+    /// Waits until the GPU has completed a batch, which must have been submitted. Returns false if that takes
+    /// longer than `limit`.
     bool WaitUntilDone(uint64_t batch, platform::ms limit) const;
-    /// Empty unless the batch is done and still in the ring. One without a beginning took no time.
+    /// Returns the times of a batch, or nothing if it isn't completed or no longer in the ring. Without a
+    /// beginning, both times are those of the end.
     std::optional<Times> Find(uint64_t batch) const;
 
 private:
@@ -61,13 +65,13 @@ private:
 
     bool IsInRing(uint64_t batch) const;
     Entry& EntryOf(uint64_t batch) const { return entries_[batch % kCapacity]; }
-    /// The GPU's clock goes into a word of the next batch's entry.
+    /// Has the GPU write its clock to one of the two words of the next batch's entry.
     bool WriteStamp(PacketWriter& writer, uint64_t Entry::*word);
 
     OwnedSurface surface_;
     std::span<Entry> entries_;
-    std::atomic<uint64_t> newest_ = 0;
-    bool hasBegun_ = false;
+    std::atomic<uint64_t> newest_ = 0;  ///< number of the last batch
+    bool hasBegun_ = false;             ///< the next batch has a beginning
 };
 
 }  // namespace mmd

@@ -6,13 +6,15 @@
 namespace mmd {
 namespace {
 
-/// Neighbours that are neighbours as events too.
+/// Successive numbers of jobs or kernels, from `first` to `last`. Their events follow each other, too, from
+/// `event` on.
 struct Range {
     uint32_t first;
     uint32_t last;
     uint32_t event;
 };
 
+/// Jobs that aren't in the table have no event.
 constexpr Range kJobs[] = {
     {1, 56, 1},      {57, 57, 279},   {58, 88, 57},    {89, 89, 280},   {90, 108, 88},   {109, 109, 278},
     {110, 113, 107}, {114, 114, 210}, {115, 132, 112}, {133, 134, 208}, {135, 151, 211}, {152, 156, 229},
@@ -32,6 +34,7 @@ uint32_t EventOf(std::span<const Range> ranges, uint32_t id) {
     return range != ranges.end() ? range->event + (id - range->first) : kNoPerfEvent;
 }
 
+/// Differences are unsigned: an event before the range gives a large one.
 bool HasEvent(std::span<const Range> ranges, uint32_t event) {
     return std::ranges::any_of(ranges, [&](const Range& r) { return event - r.event <= r.last - r.first; });
 }

@@ -18,7 +18,7 @@
 namespace mmd {
 namespace {
 
-/// Null when it can't be made, for whatever reason.
+/// Returns what `create` makes, or null if it fails or if there is no memory.
 template <typename Create>
 auto TryCreate(Create create) noexcept -> decltype(create()) {
     try {
@@ -67,6 +67,7 @@ void PerfMonitor::Stop() {
     isStarted_ = false;
 }
 
+/// Starts the instruments, sends the report about the last frame, and notes the new one.
 void PerfMonitor::BeginFrame() {
     const std::scoped_lock turn(device_.GraphicsLock());
     EnsureStarted();
@@ -91,13 +92,14 @@ void PerfMonitor::EndFrame() {
 }
 
 void PerfMonitor::CountPicture() {
-    // Decoders needn't wait for films that are drawn.
+    // Without the lock, so that decoders needn't wait for frames that are being drawn.
     if (SoftwareCounters* const counters = shownCounters_) counters->Increment(SoftwareCounters::kPictures);
 }
 
 void PerfMonitor::OnJob(uint32_t job) { OnSubmit(PerfEventOfJob(job), job); }
 void PerfMonitor::OnKernel(uint32_t kernel) { OnSubmit(PerfEventOfKernel(kernel), kKernelJob); }
 
+/// Notes work that follows in the stream, and has the GPU write its clock before it.
 void PerfMonitor::OnSubmit(uint32_t event, uint32_t job) {
     if (timestamps_) {
         const auto writer = device_.MainWriter();
@@ -107,11 +109,14 @@ void PerfMonitor::OnSubmit(uint32_t event, uint32_t job) {
     if (trace_) trace_->BeginSubmission(event, job);
 }
 
+/// Has the GPU write its clock after the sequence, and ends what the trace records of it.
 void PerfMonitor::BeforeEndOfCommands(PacketWriter& writer) {
     hasStamp_ = timestamps_ && timestamps_->End(writer);
     if (trace_) trace_->EndSequence();
 }
 
+/// Forgets the sequence's work if the host has refused it. With a developer's setting, submits it at once and
+/// measures its GPU time.
 void PerfMonitor::AfterEndOfCommands(PacketWriter& writer) {
     const bool isLost = !writer.Context().HasRoomFor(0);
     if (hasStamp_ && isLost) timestamps_->ForgetNewest();
@@ -123,11 +128,13 @@ void PerfMonitor::AfterEndOfCommands(PacketWriter& writer) {
     if (trace_) trace_->AfterSequence();
 }
 
+/// Removes the sequence's work from the reports, as the GPU never got it.
 void PerfMonitor::AfterLostCommands() {
     hasStamp_ = false;
     if (report_ && timestamps_) report_->ForgetSubmissions(timestamps_->Newest() + 1);
 }
 
+/// Waits until the GPU has completed the last sequence, and takes its time.
 void PerfMonitor::MeasureLastSubmission() {
     constexpr platform::ms kLimit{2000};  // for a GPU that hangs
     const uint64_t batch = timestamps_->Newest();
@@ -146,10 +153,10 @@ void PerfMonitor::AfterFlush() {
 }
 
 template <typename Mark>
-void PerfMonitor::MarkTrace(const Mark& fence) {
+void PerfMonitor::MarkTrace(const Mark& mark) {
     if (!isTracing_) return;
     const std::scoped_lock turn(device_.GraphicsLock());
-    if (trace_) fence(*trace_);
+    if (trace_) mark(*trace_);
 }
 
 void PerfMonitor::EnterSection(uint32_t section) {

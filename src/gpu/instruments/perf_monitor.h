@@ -15,8 +15,10 @@ class PerfReport;
 class SoftwareCounters;
 class TraceRecorder;
 
-/// A device's instruments. Each one is started on the first use that the settings allow, and one that fails
-/// takes no other along. Whoever records the device's graphics commands, with its lock, uses them.
+/// The performance instruments of a device: timestamps of the GPU's work, reports to a monitoring tool,
+/// counters, and traces of the shader engines. Settings switch them on. Each is started when it's first
+/// needed; if one fails, the others work all the same. Unless a function says "on any thread", the caller has
+/// the graphics lock.
 class PerfMonitor {
 public:
     explicit PerfMonitor(GpuDevice& device);
@@ -24,59 +26,63 @@ public:
     PerfMonitor& operator=(const PerfMonitor&) = delete;
     ~PerfMonitor();
 
-    /// Starts the instruments that the settings ask for, once until they are stopped.
+    /// Starts the instruments that the settings ask for. Further calls have no effect until `Stop`.
     void EnsureStarted();
-    /// Submits the graphics commands, which may still name the instruments' memory.
+    /// Stops all instruments. Submits the graphics commands first, as they may reference the instruments'
+    /// memory.
     void Stop();
 
-    // Around each frame that a video processor makes, on any thread.
+    // Called around each frame that a video processor makes, on any thread.
     void BeginFrame();
     void EndFrame();
-    /// A picture goes to the decode engine, on any thread.
+    /// Counts a picture that goes to the decode engine, on any thread.
     void CountPicture();
 
-    // GPU work follows in the open sequence: a shader job that draws or computes, or a kernel.
+    // Called when GPU work follows in the open sequence: a job that draws or computes with shaders, or a
+    // kernel.
     void OnJob(uint32_t job);
     void OnKernel(uint32_t kernel);
-    /// A `CommandScope` calls them around the end of its sequence.
+    /// `CommandScope` calls these around the end of its sequence.
     void BeforeEndOfCommands(PacketWriter& writer);
     void AfterEndOfCommands(PacketWriter& writer);
-    /// When the sequence is given up instead.
+    /// `CommandScope` calls this instead if it drops its commands.
     void AfterLostCommands();
-    /// The graphics writer calls them around a submission.
+    /// `CommandWriter` calls these around a submission of graphics commands.
     void BeforeFlush();
     void AfterFlush();
 
-    /// `PerfScope` calls them around a piece of work, on any thread.
+    /// `PerfScope` calls these around a section of work, on any thread.
     void EnterSection(uint32_t section);
     void LeaveSection(uint32_t section);
-    /// `PerfMarkerScope` calls them around a blit, on any thread.
+    /// `PerfMarkerScope` calls these around a blit, on any thread.
     void BeginBlit();
     void EndBlit();
 
-    /// Null when they are switched off or have failed. Any thread may ask.
+    /// The GPU's timestamps. Null if they are switched off or have failed. Any thread may ask.
     const GpuTimestamps* Timestamps() const { return shownTimestamps_; }
-    /// GPU time of the last sequence, measured only while each is submitted at once.
+    /// GPU time of the last sequence. Only measured if a setting has each sequence submitted at once.
     double LastSubmissionSeconds() const { return lastSubmissionSeconds_; }
 
 private:
+    /// Notes GPU work with the instruments, by its event and by the job that it belongs to.
     void OnSubmit(uint32_t event, uint32_t job);
     void MeasureLastSubmission();
+    /// Writes a marker into the trace of the shader engines, on any thread.
     template <typename Mark>
-    void MarkTrace(const Mark& fence);
+    void MarkTrace(const Mark& mark);
 
     GpuDevice& device_;
     bool isStarted_ = false;
     FrameCount frames_;
-    ReportOrigins origins_;
+    ReportOrigins origins_;  ///< begin of time in the reports
     std::shared_ptr<SoftwareCounters> counters_;
-    std::atomic<SoftwareCounters*> shownCounters_ = nullptr;
+    std::atomic<SoftwareCounters*> shownCounters_ = nullptr;  ///< `counters_`, for any thread
     std::unique_ptr<PerfReport> report_;
     std::unique_ptr<GpuTimestamps> timestamps_;
-    std::atomic<const GpuTimestamps*> shownTimestamps_ = nullptr;
+    std::atomic<const GpuTimestamps*> shownTimestamps_ = nullptr;  ///< `timestamps_`, for any thread
     std::unique_ptr<TraceRecorder> trace_;
-    std::atomic<bool> isTracing_ = false;
-    bool hasStamp_ = false;  ///< the sequence that ends has one
+    std::atomic<bool> isTracing_ = false;  ///< whether there is a `trace_`, for any thread
+    bool hasStamp_ = false;                ///< the sequence that is ending has a timestamp
     double lastSubmissionSeconds_ = 0;
 };
 

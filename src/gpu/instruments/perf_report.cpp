@@ -19,11 +19,11 @@
 namespace mmd {
 namespace {
 
-constexpr size_t kRoom = 1024;
+constexpr size_t kMostEntries = 1024;  // most entries of a report
 
 void WriteMember(JsonWriter& writer, std::string_view key, uint64_t value) {
     writer.WriteKey(key);
-    constexpr uint64_t kMost = INT32_MAX;  // that tools can read
+    constexpr uint64_t kMost = INT32_MAX;  // the largest number that the tool reads
     writer.WriteInt(static_cast<int32_t>(std::min(value, kMost)));
 }
 
@@ -41,14 +41,15 @@ void WriteName(JsonWriter& writer, std::string_view name) {
 
 PerfReport::PerfReport(GpuDevice& device, std::unique_ptr<RealTimeMonitorClient> link, ReportOrigins& origins)
     : device_(device), link_(std::move(link)), origins_(origins) {
-    moments_.reserve(kRoom);
-    submissions_.reserve(kRoom);
+    moments_.reserve(kMostEntries);
+    submissions_.reserve(kMostEntries);
 }
 
 PerfReport::~PerfReport() {
     if (isSamplingActivity_) device_.Adapter().Activity().QueryEngineState(device_, ActivityQuery::Stop);
 }
 
+/// Connects to the tool at the address that the settings name.
 std::unique_ptr<PerfReport> PerfReport::Create(GpuDevice& device, ReportOrigins& origins) {
     const Settings& settings = SettingsOf(device);
     auto link =
@@ -60,18 +61,20 @@ std::unique_ptr<PerfReport> PerfReport::Create(GpuDevice& device, ReportOrigins&
 }
 
 void PerfReport::Note(Moment moment, const FrameCount& frames) {
-    if (moments_.size() < kRoom)
+    if (moments_.size() < kMostEntries)
         moments_.push_back({frames.ended, frames.submissions, moment, platform::Ticks()});
 }
 
 void PerfReport::NoteSubmission(uint32_t event, uint64_t batch, const FrameCount& frames) {
-    if (submissions_.size() < kRoom) submissions_.push_back({frames.ended, frames.submissions, event, batch});
+    if (submissions_.size() < kMostEntries)
+        submissions_.push_back({frames.ended, frames.submissions, event, batch});
 }
 
 void PerfReport::ForgetSubmissions(uint64_t batch) {
     std::erase_if(submissions_, [batch](const Submission& submission) { return submission.batch == batch; });
 }
 
+/// Sends a report with everything that was noted since the last one.
 void PerfReport::Send(uint32_t frame, const GpuTimestamps* timestamps) {
     JsonWriter& writer = client_.BeginReport();
     writer.BeginObject();
@@ -86,6 +89,7 @@ void PerfReport::Send(uint32_t frame, const GpuTimestamps* timestamps) {
     if (!client_.SendReport()) TracePoint(TraceCategory::Json);
 }
 
+/// Adds the memory that surfaces take. The keys are in the order of `SurfaceMemoryStats::Counter`.
 void PerfReport::WriteMemory(JsonWriter& writer) const {
     constexpr std::array<std::string_view, SurfaceMemoryStats::kCounters> kKeys{
         "total", "decoder",  "external", "internal",       "system", "agp",
@@ -97,6 +101,7 @@ void PerfReport::WriteMemory(JsonWriter& writer) const {
     writer.End();
 }
 
+/// Adds the moments that were noted on the CPU, in seconds since the first one that was ever reported.
 void PerfReport::WriteMoments(JsonWriter& writer) {
     constexpr std::array<std::string_view, 3> kNames{"BeginFrame", "EndFrame", "Flush"};
     writer.WriteKey("host");
@@ -117,8 +122,10 @@ void PerfReport::WriteMoments(JsonWriter& writer) {
     moments_.clear();
 }
 
+/// Adds the work that the GPU has completed, with its times.
 bool PerfReport::WriteSubmissions(JsonWriter& writer, const GpuTimestamps* timestamps) {
-    // The GPU goes by their order: what it hasn't done before the last of those that it has, it never got.
+    // The GPU works in the order of the batches. What it hasn't done, though it has done a later batch, it
+    // never got.
     const auto last = std::find_if(submissions_.rbegin(), submissions_.rend(), [&](const Submission& each) {
         return timestamps && each.batch <= timestamps->Newest() && timestamps->IsDone(each.batch);
     });
@@ -136,7 +143,7 @@ bool PerfReport::WriteSubmissions(JsonWriter& writer, const GpuTimestamps* times
         WriteMember(writer, "frame", submission.frame);
         WriteMember(writer, "submission", submission.submission);
         writer.WriteKey("id");
-        writer.WriteInt(static_cast<int32_t>(submission.event));  // -1 where nobody named the work
+        writer.WriteInt(static_cast<int32_t>(submission.event));  // -1 for work without an event
         WriteSeconds(writer, "begin", SecondsOf(times->begin));
         WriteSeconds(writer, "end", SecondsOf(times->end));
         if (!IsPerfEvent(submission.event)) WriteName(writer, "Invalid");
@@ -148,7 +155,8 @@ bool PerfReport::WriteSubmissions(JsonWriter& writer, const GpuTimestamps* times
     return isComplete;
 }
 
-/// The driver's measuring starts with the first report, which has none to tell.
+/// Adds how busy the GPU is. The first report only has the driver start to measure that, and contains no
+/// results.
 void PerfReport::WriteActivity(JsonWriter& writer, uint32_t frame) {
     ActivitySource& source = device_.Adapter().Activity();
     writer.WriteKey("cac");

@@ -14,48 +14,54 @@ class JsonWriter;
 class GpuDevice;
 class RealTimeMonitorClient;
 
-/// Tells a performance tool once a frame what the device did since the last report.
+/// Reports once a frame to a performance tool what the device did since the last report: moments on the CPU,
+/// times of the GPU's work, and memory. The report is a JSON text over the network.
 class PerfReport {
 public:
+    /// What a noted moment was: these are the tool's numbers.
     enum class Moment : int32_t { BeginFrame = 0, EndFrame = 1, Flush = 2 };
 
-    /// Null when there is no way to the tool. `origins` outlive the report.
+    /// Returns null if the tool can't be reached. `origins` must live longer than the report.
     static std::unique_ptr<PerfReport> Create(GpuDevice& device, ReportOrigins& origins);
     PerfReport(const PerfReport&) = delete;
     PerfReport& operator=(const PerfReport&) = delete;
     ~PerfReport();
 
-    // Until the next report there is room for 1,024 of each.
+    // These note what the next report will contain, up to 1,024 moments and as many submissions. Later ones
+    // are left out.
     void Note(Moment moment, const FrameCount& frames);
-    /// GPU work of the batch that is written next.
+    /// Notes GPU work in the batch of `GpuTimestamps` that is written next.
     void NoteSubmission(uint32_t event, uint64_t batch, const FrameCount& frames);
-    /// The batch was lost. The next one gets its number.
+    /// Removes the work of a batch that was lost. The next batch gets the same number.
     void ForgetSubmissions(uint64_t batch);
 
-    /// Work that the GPU hasn't done yet stays for the next report. Without timestamps none is told.
+    /// Sends the report. Work that the GPU hasn't completed yet waits for the next one. Without timestamps,
+    /// no GPU work is reported.
     void Send(uint32_t frame, const GpuTimestamps* timestamps);
 
 private:
     struct HostMoment {
-        uint32_t frame;
-        uint32_t submission;
+        uint32_t frame;       ///< how many frames had ended
+        uint32_t submission;  ///< how many submissions there were
         Moment moment;
-        int64_t ticks;
+        int64_t ticks;  ///< of the CPU's clock
     };
     struct Submission {
-        uint32_t frame;
+        uint32_t frame;  ///< as in `HostMoment`
         uint32_t submission;
-        uint32_t event;
-        uint64_t batch;
+        uint32_t event;  ///< see perf_events.h
+        uint64_t batch;  ///< of `GpuTimestamps`
     };
 
     PerfReport(GpuDevice& device, std::unique_ptr<RealTimeMonitorClient> link, ReportOrigins& origins);
 
     void WriteMemory(JsonWriter& writer) const;
     void WriteMoments(JsonWriter& writer);
-    /// False when some submission wasn't told.
+    /// Returns false if some of the GPU's work isn't in the report.
     bool WriteSubmissions(JsonWriter& writer, const GpuTimestamps* timestamps);
+    /// Adds how busy the GPU is, as the kernel-mode driver measures it.
     void WriteActivity(JsonWriter& writer, uint32_t frame);
+    /// Seconds since the first GPU time that was ever reported.
     double SecondsOf(uint64_t gpuTicks);
 
     GpuDevice& device_;
@@ -64,7 +70,7 @@ private:
     ReportOrigins& origins_;
     std::vector<HostMoment> moments_;
     std::vector<Submission> submissions_;
-    bool isSamplingActivity_ = false;
+    bool isSamplingActivity_ = false;  ///< the driver is measuring
 };
 
 }  // namespace mmd

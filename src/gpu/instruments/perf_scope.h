@@ -9,7 +9,7 @@ namespace mmd {
 class GpuDevice;
 class PerfMonitor;
 
-/// Marks work as one of the sections that tools know by their numbers, 0 to 66.
+/// Marks the work during its lifetime as a section, by a constant of `perf_section`.
 class PerfScope {
 public:
     PerfScope(GpuDevice& device, uint32_t section);
@@ -22,7 +22,7 @@ private:
     const uint32_t section_;
 };
 
-/// Marks the work of one video-processing blit.
+/// Marks the work during its lifetime as one blit of a video processor.
 class PerfMarkerScope {
 public:
     explicit PerfMarkerScope(GpuDevice& device);

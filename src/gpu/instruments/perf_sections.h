@@ -2,16 +2,16 @@
 
 #include <cstdint>
 
-/// The sections of `PerfScope`, as tools and the setting ThreadTracingFilters know them. Those that are drawn
-/// on older GPUs have numbers of their own.
+/// Numbers of the sections that `PerfScope` marks. Tools and the setting ThreadTracingFilters use them. Where
+/// older GPUs draw what newer ones compute, the drawn form has a number of its own (`kDrawn...`).
 namespace mmd::perf_section {
 
-// Copies and pictures for two eyes.
+// Copies, and pictures for two eyes.
 inline constexpr uint32_t kUnpackSample = 3;
 inline constexpr uint32_t kAnaglyph = 4;
 inline constexpr uint32_t kInterleaveViews = 7;
 
-// Fields.
+// Deinterlacing and cadence detection.
 inline constexpr uint32_t kCadence = 59;
 inline constexpr uint32_t kFiveFields = 9;
 inline constexpr uint32_t kBob = 63;

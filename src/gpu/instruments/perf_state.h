@@ -4,14 +4,14 @@
 
 namespace mmd {
 
-/// What a device has processed so far.
+/// How much a device has processed so far.
 struct FrameCount {
-    uint32_t ended = 0;
-    bool hasBegun = false;     ///< the first one; before, commands belong to no frame
-    uint32_t submissions = 0;  ///< to the graphics engine, whatever they hold
+    uint32_t ended = 0;        ///< frames
+    bool hasBegun = false;     ///< whether there was a first frame; earlier commands belong to none
+    uint32_t submissions = 0;  ///< submissions to the graphics engine
 };
 
-/// Reports count time from the first moments that one of them told.
+/// Where times in reports begin: at the first one that was reported. 0 before that.
 struct ReportOrigins {
     uint64_t gpuTicks = 0;
     int64_t cpuTicks = 0;

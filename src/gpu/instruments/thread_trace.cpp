@@ -11,14 +11,14 @@
 
 namespace mmd {
 
-/// Those that differ between families.
+/// Numbers of the registers that differ between GPU families.
 struct ThreadTrace::Registers {
-    uint32_t engineSelect;
-    uint32_t counterControl;
-    uint32_t counterEnable;
-    uint32_t firstCounter;
-    uint32_t marker;
-    uint32_t counterIds;  ///< how many counters there are to choose from
+    uint32_t engineSelect;    ///< selects the shader engine that the next writes are for
+    uint32_t counterControl;  ///< starts and stops the counters
+    uint32_t counterEnable;   ///< selects the stages whose work is counted
+    uint32_t firstCounter;    ///< selects a counter for the first slot; the next slots' registers follow
+    uint32_t marker;          ///< adds a marker to the record
+    uint32_t counterIds;      ///< how many counters the GPU has
 };
 
 namespace {
@@ -28,11 +28,12 @@ constexpr uint32_t kConfiguration = 0x2382, kTokenMask = 0x2383, kTraceMask = 0x
 constexpr uint32_t kStatus1 = 0x238C, kStatus2 = 0x238D, kStatus3 = 0x2390;
 constexpr uint32_t kTraceMode = 0x238E, kBufferControl = 0x238F, kExtraControl = 0x2440;
 
-constexpr uint32_t kStartCounters = 23, kStopCounters = 24, kResume = 51, kPause = 52;  // events
+// Events of the command processor.
+constexpr uint32_t kStartCounters = 23, kStopCounters = 24, kResume = 51, kPause = 52;
 
-/// What the GPU tells of an engine.
+/// What the GPU writes about an engine when a trace ends: three status registers.
 struct EngineResult {
-    uint32_t units;  ///< of data, of 32 bytes each
+    uint32_t units;  ///< recorded data, in units of 32 bytes
     uint32_t status2;
     uint32_t status3;
 };
@@ -45,7 +46,7 @@ const ThreadTrace::Registers& ThreadTrace::RegistersOf(uint32_t family) {
     return family == 110 ? kFamily110 : kLaterFamilies;
 }
 
-/// Takes part in the open sequence, or else makes one.
+/// Writes into the open sequence or, if there is none, into one of its own.
 class ThreadTrace::Sequence {
 public:
     explicit Sequence(GpuDevice& device) : writer_(device.MainWriter()), isOwn_(!writer_->HasSequence()) {
@@ -75,6 +76,7 @@ Status ThreadTrace::CreateResultSurface() {
 
 uint32_t ThreadTrace::GetEngineCount() const { return InfoOf(device_).Hardware().shaderEngines; }
 
+/// Refuses parameters with which the GPU can't trace.
 bool ThreadTrace::SetParameters(const ThreadTraceParameters& parameters) {
     using P = ThreadTraceParameters;
     const auto& words = parameters.words;
@@ -95,6 +97,7 @@ bool ThreadTrace::HasCounters() const {
     return std::ranges::any_of(counters_, &std::optional<uint32_t>::has_value);
 }
 
+/// Starts a trace if none is running and each engine has a buffer of `bytes`.
 bool ThreadTrace::Start(std::span<const HwSurface* const> buffers, uint32_t bytes) {
     const auto isUsable = [&](const HwSurface* buffer) { return buffer && buffer->GetSizeBytes() >= bytes; };
     if (state_ != State::Idle || !result_ || buffers.size() != GetEngineCount() ||
@@ -111,6 +114,7 @@ bool ThreadTrace::Pause() { return Change(State::Running, State::Paused, kPause)
 
 bool ThreadTrace::Resume() { return Change(State::Paused, State::Running, kResume); }
 
+/// Pauses or resumes a trace that records selected work only.
 bool ThreadTrace::Change(State from, State to, uint32_t event) {
     if (state_ != from || !HasSelection()) return false;
     const Sequence sequence(device_);
@@ -142,6 +146,7 @@ uint32_t ThreadTrace::GetEngineDataSize(uint32_t engine) {
     return At<EngineResult>(lock.Bytes(), engine * sizeof(EngineResult)).units * kUnit;
 }
 
+/// Has the GPU write one of the trace's registers. Only family 110 has a packet for them.
 void ThreadTrace::WriteRegister(uint32_t number, uint32_t value) {
     const auto writer = device_.MainWriter();
     if (InfoOf(device_).GetFamilyId() == 110) {
@@ -151,6 +156,7 @@ void ThreadTrace::WriteRegister(uint32_t number, uint32_t value) {
     }
 }
 
+/// Has the register writes that follow affect this engine only.
 void ThreadTrace::SelectEngine(uint32_t engine) {
     WriteRegister(registers_.engineSelect, ((engine & 0xFF) | 0x6000) << 16);
 }
@@ -165,7 +171,9 @@ uint32_t ThreadTrace::TraceMode() const {
     return (parameters_.words[ThreadTraceParameters::kSelection] & 3) << 23 | 0x2049249;
 }
 
+/// Gives each engine its buffer, and tells all of them what to record.
 void ThreadTrace::ProgramBuffers(std::span<const HwSurface* const> buffers, uint32_t bytes) {
+    // `kBaseReference` is the host's code for a trace buffer.
     constexpr uint32_t kPageBits = 12, kBaseReference = 140, kReset = 0x80000000;
     const auto writer = device_.MainWriter();
     writer->WriteFullCacheSync();
@@ -187,6 +195,7 @@ void ThreadTrace::ProgramBuffers(std::span<const HwSurface* const> buffers, uint
     if (HasCounters()) SelectCounters();
 }
 
+/// Clears the selection of all counters, and selects those that are set.
 void ThreadTrace::SelectCounters() {
     constexpr uint32_t kAllUnits = 15 << 24, kIdMask = 0x1FF;
     for (uint32_t slot = 0; slot < counters_.size(); ++slot) WriteRegister(registers_.firstCounter + slot, 0);
@@ -197,6 +206,7 @@ void ThreadTrace::SelectCounters() {
     WriteRegister(registers_.counterEnable, stages << 8 | 127);
 }
 
+/// Starts the trace and the counters. A trace of selected work begins paused, and is resumed by an event.
 void ThreadTrace::EmitStart() {
     constexpr uint32_t kEnable = 0x200000, kEnd = 0x400000;
     const auto writer = device_.MainWriter();
@@ -210,6 +220,7 @@ void ThreadTrace::EmitStart() {
     WriteRegister(registers_.counterControl, 1);
 }
 
+/// Stops the trace, waits until the GPU has written all data, and copies each engine's status to memory.
 void ThreadTrace::EmitStop() {
     constexpr uint32_t kEnableOrEnd = 0x600000, kBusy = 0x40000000;
     const auto writer = device_.MainWriter();

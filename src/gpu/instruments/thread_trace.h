@@ -14,53 +14,56 @@ namespace mmd {
 class HwSurface;
 class GpuDevice;
 
-/// What the GPU records. Words without a name are the hardware's business.
+/// What a trace records. Words without a name go to the GPU unchanged; nothing is known of them but their
+/// values.
 struct ThreadTraceParameters {
     enum Word : size_t {
-        kTargetUnit = 0,
-        kTargetArray = 1,
-        kSelection = 2,  ///< not 0: the trace may be paused
-        kCounterStages = 9,
+        kTargetUnit = 0,     ///< the shader unit that is recorded in detail
+        kTargetArray = 1,    ///< the shader array with that unit
+        kSelection = 2,      ///< not 0: the trace can be paused
+        kCounterStages = 9,  ///< a bit for each shader stage whose work is counted
     };
 
     std::array<uint32_t, 11> words{0, 0, 0, 15, 0, 0xFFFF, 0xFFFF, 0xFF, 0xFFFF, 31, 0xFFFF};
 };
 
-/// The GPU's own record of what its shader engines do, each in a buffer of its own, with the markers of the
-/// command stream and up to 16 counters. All goes through the device's graphics stream: into the open
-/// sequence or, without one, into a sequence of its own.
+/// A trace of the GPU's shader engines: the GPU records what each engine does in a buffer of its own,
+/// together with markers from the command stream and up to 16 counters. All commands for it go into the
+/// device's graphics stream: into the open sequence if there is one, or else into a new one.
 class ThreadTrace {
 public:
     explicit ThreadTrace(GpuDevice& device);
 
     static constexpr uint32_t kMostEngines = 16, kCounters = 16;
 
-    /// Takes the memory in which the GPU tells how much it has recorded. It must go while surfaces can still
-    /// be released, and after all commands that name it were submitted.
+    /// Creates the memory to which the GPU writes how much it has recorded. The object must be destroyed
+    /// while surfaces can still be released, and after all commands that reference it were submitted.
     Status CreateResultSurface();
-    /// The trace needs so many buffers.
+    /// How many shader engines there are. Each needs a buffer.
     uint32_t GetEngineCount() const;
 
-    /// False, and nothing changes, when the GPU doesn't have what they ask for. They hold from the next
-    /// start.
+    /// Sets the parameters of the next trace. Returns false, and changes nothing, if the GPU doesn't have the
+    /// units that they name.
     bool SetParameters(const ThreadTraceParameters& parameters);
     const ThreadTraceParameters& GetParameters() const { return parameters_; }
-    /// False when the GPU doesn't have the counter. It takes the place of what the slot had; there are
-    /// `kCounters` of them, and what goes into others isn't recorded.
+    /// Selects a GPU counter by its number, instead of the one that `slot` had. Returns false if the GPU
+    /// doesn't have it. Slots from `kCounters` on have no effect.
     bool AddCounter(uint32_t id, size_t slot);
 
-    // Each answers false, and writes nothing, when the trace isn't in the state for it.
+    // These return false, and write nothing, if the trace isn't in the state for it.
 
-    /// A buffer for each engine, which takes `bytes`.
+    /// Starts a trace into `buffers`, one for each engine, each with space for `bytes`.
     bool Start(std::span<const HwSurface* const> buffers, uint32_t bytes);
     bool Pause();
     bool Resume();
     bool Stop();
+    /// Adds a number to the record, where the GPU is when it gets there.
     bool WriteMarker(uint32_t value);
 
     bool IsIdle() const { return state_ == State::Idle; }
     bool IsPaused() const { return state_ == State::Paused; }
-    /// Bytes of the last trace, as the GPU tells. Waits until it has run.
+    /// How many bytes the GPU has recorded for an engine in the last trace. Waits until the GPU is done with
+    /// it.
     uint32_t GetEngineDataSize(uint32_t engine);
 
 private:
@@ -70,6 +73,7 @@ private:
 
     static const Registers& RegistersOf(uint32_t family);
 
+    /// Whether the trace records selected work only, and has to be resumed for it.
     bool HasSelection() const { return parameters_.words[ThreadTraceParameters::kSelection] != 0; }
     bool HasCounters() const;
     uint32_t TraceMode() const;

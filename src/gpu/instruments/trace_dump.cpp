@@ -12,9 +12,10 @@
 namespace mmd {
 namespace {
 
+/// Time of the last dump, in ms.
 constinit std::atomic<int64_t> lastDumpTime = 0;
 
-/// The time of day in ms, or a little later when the last dump has that time.
+/// Returns the time of day in ms or, if the last dump has that time already, the next one.
 int64_t TakeDumpTime() {
     const int64_t now = platform::TimeOfDayMs();
     int64_t last = lastDumpTime;
@@ -25,6 +26,7 @@ int64_t TakeDumpTime() {
 
 }  // namespace
 
+/// Returns the header and the engines' records, with the sizes and offsets that follow from the data.
 std::vector<std::byte> TraceDump::MakeHeader() const {
     std::vector<std::byte> bytes(sizeof(TraceFileHeader) + engines.size() * sizeof(TraceFileEngine));
     TraceFileHeader file = header;
@@ -51,6 +53,7 @@ bool TraceDump::Save(const std::string& path) const {
     return isWhole;
 }
 
+/// Sends the number of bytes, and then all of them.
 bool TraceDump::Send(platform::Connection& traceHost) const {
     const std::vector<std::byte> head = MakeHeader();
     size_t bytes = head.size();

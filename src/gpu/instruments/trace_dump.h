@@ -14,14 +14,16 @@ class Connection;
 
 namespace mmd {
 
-/// A thread trace on its way out.
+/// The data of a thread trace, in the form in which they are saved or sent: a header, a record for each
+/// engine, and then the engines' data (mmd/trace_file.h).
 struct TraceDump {
-    TraceFileHeader header;  ///< the sizes and counts follow from the data
-    uint32_t targetUnit = 0;
+    TraceFileHeader header;   ///< sizes and counts are filled in later
+    uint32_t targetUnit = 0;  ///< as in `ThreadTraceParameters`, as the next
     uint32_t targetArray = 0;
-    std::vector<std::vector<std::byte>> engines{};
+    std::vector<std::vector<std::byte>> engines{};  ///< the data of each shader engine
 
-    /// False when not all could be written or sent.
+    /// Write the trace to a new file, or send it to a trace host. Return false if it wasn't written or sent
+    /// completely.
     bool Save(const std::string& path) const;
     bool Send(platform::Connection& traceHost) const;
 
@@ -29,8 +31,8 @@ private:
     std::vector<std::byte> MakeHeader() const;
 };
 
-/// The name for a dump of this moment, of one job or else of a whole frame. No two dumps of the process get
-/// the same name.
+/// Returns a file name for a trace: of one job, or of a whole frame if `job` is empty. It contains the time,
+/// and is different for each trace of the process.
 std::string MakeTraceFileName(uint32_t frame, std::optional<uint32_t> job);
 
 }  // namespace mmd

@@ -23,11 +23,11 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kBufferBytes = 0x800000;
-constexpr uint32_t kRecordFrames = 2;
-constexpr uint32_t kMostDumpsUnderway = 2;  // a slow disk must not fill the memory
+constexpr uint32_t kBufferBytes = 0x800000;  // for each shader engine
+constexpr uint32_t kRecordFrames = 2;        // a value of the setting EnableThreadTracing
+constexpr uint32_t kMostDumpsUnderway = 2;   // a slow disk must not fill the memory
 
-/// What the host doesn't take goes into a file.
+/// Sends a record to the trace host or, if there is none or it fails, saves it to a file.
 void WriteOut(const TraceDump& dump, const std::string& path, platform::Connection* host) {
     const bool isSent = host && dump.Send(*host);
     if (!isSent && !dump.Save(path)) TracePoint(TraceCategory::Performance);
@@ -35,6 +35,7 @@ void WriteOut(const TraceDump& dump, const std::string& path, platform::Connecti
 
 }  // namespace
 
+/// Saves or sends a record on the thread pool.
 class TraceRecorder::DumpTask : public PoolTask {
 public:
     DumpTask(TraceRecorder& recorder, TraceDump dump, std::string path)
@@ -71,6 +72,7 @@ std::unique_ptr<TraceRecorder> TraceRecorder::Create(GpuDevice& device, const Fr
     return recorder->Initialize() ? std::move(recorder) : nullptr;
 }
 
+/// Reads the settings and gets what a trace needs. Returns false if it can't work as they say.
 bool TraceRecorder::Initialize() {
     const Settings& settings = SettingsOf(device_);
     ThreadTraceParameters parameters;
@@ -85,7 +87,7 @@ bool TraceRecorder::Initialize() {
     return trace_.CreateResultSurface() == Status::Ok && CreateBuffers();
 }
 
-/// One list at most is read.
+/// Reads which sections or events to record. If there are lists of both, that of the sections counts.
 bool TraceRecorder::ReadSelection(ThreadTraceParameters& parameters) {
     const Settings& settings = SettingsOf(device_);
     const auto sections = settings.GetText(TextSetting::ThreadTracingFilters);
@@ -97,7 +99,7 @@ bool TraceRecorder::ReadSelection(ThreadTraceParameters& parameters) {
     return selection_.has_value();
 }
 
-/// Whatever isn't a digit separates the numbers.
+/// Selects the GPU counters whose numbers are in the list. Everything between digits separates them.
 void TraceRecorder::AddCounters(std::string_view list) {
     constexpr std::string_view kDigits = "0123456789";
     size_t slot = 0;
@@ -111,7 +113,7 @@ void TraceRecorder::AddCounters(std::string_view list) {
     }
 }
 
-/// Without the host, records go into files.
+/// Connects to the trace host at an IPv4 address. Without it, records become files.
 void TraceRecorder::ConnectToHost(std::string_view address) {
     if (const auto ipv4 = platform::ParseIpv4(address))
         host_ = platform::Connection::Open(platform::Connection::Kind::Stream, *ipv4, kTraceHostPort);
@@ -134,6 +136,7 @@ bool TraceRecorder::IsInWindow() const {
     return !frames_.hasBegun || frames_.ended - firstFrame_ < frameCount_;
 }
 
+/// Starts a trace, unless one runs or too many are still being saved.
 void TraceRecorder::Start() {
     if (!trace_.IsIdle() || dumpsUnderway_ >= kMostDumpsUnderway) return;
     std::vector<const HwSurface*> planes;
@@ -151,12 +154,14 @@ void TraceRecorder::BeginFrame() {
     if (RecordsFrames() && IsInWindow()) Start();
 }
 
+/// Ends the record of a frame, and saves or sends it.
 void TraceRecorder::EndFrame() {
     if (!RecordsFrames() || !IsInWindow()) return;
     trace_.Stop();
     Dump();
 }
 
+/// Starts a trace of the sequence if each is a record, and marks the beginning of the work in it.
 void TraceRecorder::BeginSubmission(uint32_t event, uint32_t job) {
     event_ = event;
     lastJob_ = job;
@@ -172,7 +177,8 @@ void TraceRecorder::BeginSubmission(uint32_t event, uint32_t job) {
     WriteMarker(TraceMarker::SubmissionBegin, event);
 }
 
-/// Copies and the like have no event of their own: they belong to the last job.
+/// Marks the end of the sequence's work. Copies and the like have no event: they count as part of the last
+/// job.
 void TraceRecorder::EndSequence() {
     const uint32_t event = std::exchange(event_, std::nullopt).value_or(jobEvent_);
     if (!IsInWindow()) return;
@@ -185,12 +191,15 @@ void TraceRecorder::AfterSequence() {
     if (!RecordsFrames() && IsInWindow()) Dump();
 }
 
+/// Marks the beginning of a section in the record of a frame, after resuming the trace if the section is
+/// selected.
 void TraceRecorder::EnterSection(uint32_t section) {
     if (!RecordsFrames()) return;
     if (selection_) Apply(selection_->EnterSection(section));
     WriteMarker(TraceMarker::SectionBegin, section);
 }
 
+/// Marks the end of a section in the record of a frame, before pausing the trace if nothing else is selected.
 void TraceRecorder::LeaveSection(uint32_t section) {
     if (!RecordsFrames()) return;
     WriteMarker(TraceMarker::SectionEnd, section);
@@ -209,6 +218,7 @@ void TraceRecorder::WriteMarker(TraceMarker kind, uint32_t value) {
     trace_.WriteMarker(MakeTraceMarker(kind, value));
 }
 
+/// Saves or sends the last record. Its commands are submitted first, so that the GPU completes it.
 void TraceRecorder::Dump() {
     if (!hasRecord_) return;
     hasRecord_ = false;
@@ -220,6 +230,7 @@ void TraceRecorder::Dump() {
     }
 }
 
+/// Collects what the GPU has recorded, and has it saved or sent.
 void TraceRecorder::WriteDump() {
     const ThreadTraceParameters& parameters = trace_.GetParameters();
     TraceDump dump{.header = {.family = InfoOf(device_).GetFamilyId(), .frame = frames_.ended},
@@ -231,7 +242,7 @@ void TraceRecorder::WriteDump() {
     pool_->Push(WorkerKind::TraceDumps, std::make_unique<DumpTask>(*this, std::move(dump), std::move(path)));
 }
 
-/// Nothing when the buffer can't be read.
+/// Returns what the GPU has recorded for an engine, or nothing if it can't be read.
 std::vector<std::byte> TraceRecorder::ReadEngine(uint32_t engine) {
     const uint32_t bytes = std::min(trace_.GetEngineDataSize(engine), kBufferBytes);
     if (bytes == 0) return {};

@@ -23,6 +23,8 @@ std::optional<TraceSelection> TraceSelection::Parse(std::string_view list, Of wh
     return selection;
 }
 
+/// Resumes the trace for a selected section. Until that ends, sections in it change nothing; outside, others
+/// pause the trace.
 TraceSelection::Change TraceSelection::EnterSection(uint32_t section) {
     if (section >= kPerfSections) return Change::None;
     if (!sections_[section]) return depth_ == 0 ? Change::Pause : Change::None;
@@ -35,6 +37,7 @@ TraceSelection::Change TraceSelection::EnterSection(uint32_t section) {
     return Change::None;
 }
 
+/// Pauses the trace at the end of the recorded section, and at that of any section outside of it.
 TraceSelection::Change TraceSelection::LeaveSection(uint32_t section) {
     if (section >= kPerfSections) return Change::None;
     if (sections_[section]) {
@@ -44,6 +47,8 @@ TraceSelection::Change TraceSelection::LeaveSection(uint32_t section) {
     return depth_ == 0 ? Change::Pause : Change::None;
 }
 
+/// Resumes the trace for selected work, and pauses it for other work. In a recorded section, all work is
+/// recorded.
 TraceSelection::Change TraceSelection::BeginEvent(uint32_t event) const {
     if (event >= kEvents || depth_ != 0) return Change::None;
     return events_[event] ? Change::Resume : Change::Pause;
