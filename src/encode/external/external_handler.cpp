@@ -138,8 +138,8 @@ ExternalStatus ExternalHandler::LoadLibrary(ClientRecord handle) const {
     return library != 0 ? ExternalStatus::Ok : ExternalStatus::Failed;
 }
 
-/// Writes two values that the kernel-mode driver keeps for the encode engine. No session is needed, but the
-/// first argument must not be 0.
+/// Writes two values that the kernel-mode driver keeps for the encode engine. The first argument must not be
+/// 0.
 ExternalStatus ExternalHandler::QueryEngine(ClientRecord command) const {
     const ClientRecord words = command.Follow(kSecondArgument);
     if (command.Get<uint64_t>(kFirstArgument) == 0 || !words ||

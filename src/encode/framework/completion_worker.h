@@ -28,8 +28,8 @@ public:
     CompletionWorker& operator=(const CompletionWorker&) = delete;
     /// Drops the tasks that aren't done yet.
     ~CompletionWorker() { thread_.Stop(); }
-    /// Calls `notify` for all pushed tasks, done or not, and ends the thread. If `notify` itself calls it,
-    /// the remaining tasks are dropped.
+    /// Calls `notify` for all pushed tasks, done or not, and ends the thread. Called by `notify`, it drops
+    /// the rest.
     void Finish();
 
     /// Starts the thread. False if the system has none left.
@@ -40,8 +40,7 @@ public:
     void Push(uint64_t task);
 
 private:
-    /// The tasks and the thread's loop. The thread shares them, as it outlives a worker that `notify`
-    /// destroys.
+    /// The tasks and the thread's loop. The thread shares them: `notify` may destroy the worker.
     class Work {
     public:
         Work(std::function<bool(uint64_t)> isDone, std::function<void(uint64_t)> notify,

@@ -28,8 +28,7 @@ public:
     /// The most that a submission can hold. It references one allocation besides the packets' own: a fence.
     static constexpr size_t kMostDwords = 4096, kMostAddresses = 64, kMostReferences = kMostAddresses + 1;
 
-    /// `address`: the code by which the host patches addresses. `lowFirst`: the low half of an address comes
-    /// first.
+    /// `address`: the code by which the host patches addresses. `lowFirst`: their low half comes first.
     EncodeSubmitter(GpuDevice& device, EngineKind engine, AddressField address = field::kEncodeEngine,
                     bool lowFirst = false)
         : device_(device), engine_(engine), address_(address), lowFirst_(lowFirst) {}

@@ -16,8 +16,7 @@ public:
     void Clear();
     /// Appends a packet and returns its payload, which is all 0. The span is valid until the next `Add`.
     std::span<uint32_t> Add(uint32_t type, size_t payloadWords);
-    /// Has the submitter write the address of `offset` in `plane` into two words of the payload, from `word`
-    /// on.
+    /// Has the submitter write an address, `offset` bytes into `plane`, into the payload from `word` on.
     void PutAddress(std::span<uint32_t> payload, size_t word, const HwSurface& plane, uint32_t offset = 0);
 
     std::span<uint32_t> Words() { return words_; }

@@ -5,8 +5,8 @@
 namespace mmd {
 
 /// Tracks which parts of a session's configuration an engine has got and which are due with the next
-/// submission. Each part has a bit, which its encoder defines. If a setting is ignored, check that its part
-/// becomes due.
+/// submission. Each has a bit, which its encoder defines. If a setting is ignored, check whether it becomes
+/// due.
 class SentConfig {
 public:
     /// For the parts in `right` the engine's own values hold until the application changes them.

@@ -97,8 +97,7 @@ void AnalysisSession::Stop() {
     references_.reset();
 }
 
-/// Has the engine analyse the input picture together with the second one. The results go into the output
-/// buffer.
+/// Has the engine analyse the input picture, with the second one, and write results into the output buffer.
 Status AnalysisSession::Run() {
     VideoSurface* const input = FindSurface(AnalysisProperty::kInputPicture);
     VideoSurface* const second = FindSurface(AnalysisProperty::kSecondPicture);
@@ -266,8 +265,7 @@ size_t AnalysisSession::DescribeOutput(std::array<Part, 3>& parts) const {
     const uint32_t block = size.codesHevc ? 64 : 16, unit = size.codesHevc ? 64 : 4;
     const auto blocks = static_cast<uint32_t>(DivideUp(size.width, block) * DivideUp(size.height, block));
     const uint32_t wanted = Properties().Value(kOutputParts);
-    // Bytes of one kind of results: `unit` for each block at granularity 1, and a quarter of that for each
-    // further step.
+    // Bytes of one kind of results: `unit` for each block, and a quarter for each further granularity.
     const uint32_t bytes = (unit * blocks) >> (2 * (Properties().Value(kGranularity) - 1));
     // The bits of `kOutputParts`. Only the engine and its users know what each part holds.
     enum PartKind : uint32_t { kFirst = 1, kSecond = 2, kThird = 4 };

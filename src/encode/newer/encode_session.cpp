@@ -279,8 +279,7 @@ void EncodeSession::KeepOutputs() try {
             progress = PollEngine(output);
             return progress != TaskProgress::Waiting || !run_->queue.HasTasks();
         };
-        // After a timeout, all remaining pictures fail. Those that never reached the engine haven't been
-        // passed to the worker yet.
+        // After a timeout, all remaining pictures fail. The worker doesn't know the unsent ones yet.
         if (!platform::WaitUntil(hasCome, kLongestWait)) {
             run_->isHung = true;
             run_->queue.ForEach([&](const EncodeTask& task) {
@@ -358,8 +357,7 @@ bool EncodeSession::HoldsPicture(const VideoSurface& surface, uint32_t linesPerR
            surface.GetHeight() >= Properties().Value(interface_.height) * linesPerRow;
 }
 
-/// Completes the application's VUI with the frame rate and, for RGB input, with the colours of its
-/// conversion.
+/// Completes the application's VUI with the frame rate and, for RGB input, the conversion's colours.
 VideoUsability EncodeSession::UsabilityOfStream() const {
     VideoUsability usability = usability_;
     const SessionProperties& values = Properties();
@@ -462,8 +460,7 @@ Status EncodeSession::Submit(std::unique_ptr<EncodeTask> task) {
     return run_->queue.Submit(std::move(task));
 }
 
-/// Writes the packets of a task: the configuration that is due, and for a picture its headers, surfaces and
-/// the command to encode it.
+/// Writes a task's packets: the configuration that is due, and a picture's headers, surfaces and command.
 void EncodeSession::Write(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
     WriteConfiguration(packets);
@@ -618,8 +615,8 @@ Status EncodeSession::Recover() {
     run_->queue.ForEach([&](const EncodeTask& task) {
         hasOutputs |= task.GetKind() == EncodeTask::Kind::Picture && !task.IsBroken();
     });
-    // Not while output of other pictures is to come: a new start would overwrite it, and it shows whether the
-    // engine still knows the session.
+    // Not while other pictures are in flight: a new start would overwrite their output, and they may show
+    // that the engine still knows the session.
     if (hasOutputs) {
         run_->startState = StartState::Doubted;
         return Status::Ok;

@@ -118,8 +118,7 @@ protected:
     virtual uint32_t LinesPerRow() const { return 1; }
     /// The sizes of the rings for output and reports.
     virtual EncodeRings::Sizes RingSizes() const = 0;
-    /// Begins a stream: keeps properties that are fixed while the session runs, and creates the memory for
-    /// references.
+    /// Begins a stream: keeps properties that are fixed from now on, and creates the references' memory.
     virtual Status BeginStream() = 0;
     /// Writes the parts of the configuration that the engine lacks.
     virtual void WriteConfiguration(PacketBuilder& packets) = 0;

@@ -152,8 +152,7 @@ H264ReferenceSettings H264Session::ReferenceSettings() const {
                         .overlaps = values.Value(kDeblockingDisabled) == 0}};
 }
 
-/// Writes the parameter sets for the session, and creates the references. Refuses what decoders couldn't
-/// decode.
+/// Writes the parameter sets for the session, and creates the references. Refuses streams that are invalid.
 Status H264Session::BeginStream() {
     // The decode engine doesn't encode H.264. The session exists so that properties can be read.
     if (Dialect().IsDecodeEngine()) return Status::NotSupported;
@@ -269,8 +268,7 @@ H264PictureRequest H264Session::Request() const {
             .field = field};
 }
 
-/// Before an IDR picture: writes a new SPS if the stream's timing, colours or level have changed. False if
-/// not.
+/// Before an IDR picture: writes a new SPS if timing, colours or level have changed. False if not.
 bool H264Session::RenewSequenceSet() {
     const VideoUsability& told = state_.sets.usability;
     const H264ParameterSets sets = Sets();

@@ -61,8 +61,7 @@ bool EncodeTask::IsDropped() const {
     return context_.submitter.IsEngineIdle() && !context_.rings.Peek();
 }
 
-/// Takes the reports about this task out of the ring, as far as they are there, and finds out whether the
-/// engine has lost the task.
+/// Takes the reports about this task that are in the ring, and finds out whether the engine has lost it.
 void EncodeTask::Collect() {
     while (!isLost_ && !IsComplete()) {
         const std::optional<FeedbackRecord> record = context_.rings.Peek();
@@ -93,8 +92,7 @@ std::span<std::byte> EncodeTask::DataOf(const packet::ReportedPiece& piece) {
     return HasData(piece) ? context_.rings.Piece(piece.start, piece.bytes, joined_) : std::span<std::byte>();
 }
 
-/// Gets the data and the values of a report for the application. False if the report names data that the ring
-/// doesn't have.
+/// Gets the data and the values of a report for the application. False if it names data outside the ring.
 bool EncodeTask::ReadReport(const FeedbackRecord& record, EncodeOutput& output) {
     const packet::ReportedPiece piece = record.Piece();
     std::span<std::byte> data = DataOf(piece);

@@ -44,8 +44,7 @@ struct EncodeOutput {
 
 /// A task for an encode engine: the start or the end of a session, or a picture. It holds the packets that
 /// are submitted and the surfaces that the engine uses, and then collects the engine's reports about it from
-/// the rings. Tasks wait in an `EncodeTaskQueue` until the rings have space for their results, and are used
-/// again by an `EncodeTaskPool`.
+/// the rings. It waits in an `EncodeTaskQueue` until these have space for its results.
 class EncodeTask {
 public:
     enum class Kind : uint32_t { Start = 1, End = 2, Picture = 3 };
@@ -74,8 +73,7 @@ public:
 
     PictureDecision picture;
     VideoSurface* input = nullptr;  ///< what the engine reads; only until the task is sent
-    /// Copies of surfaces that the application may change before the engine reads them: of the picture, of a
-    /// second one, and of two buffers.
+    /// Copies of what the application may change too early: the picture, a second one, and two buffers.
     static constexpr size_t kMostCopies = 4;
     std::vector<AllocationRef> copies;
     bool isConverted = false;  ///< the picture has another format than the stream and than its copy

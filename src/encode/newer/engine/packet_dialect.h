@@ -12,8 +12,7 @@ namespace mmd {
 
 namespace packet = programs::newer_encoders;
 
-/// The engines that take packets in the form of `PacketBuilder`. The generations of encode engines are named
-/// by letters; B is the oldest.
+/// The engines for which `PacketBuilder` writes packets. Encode engines have generations, B being the oldest.
 enum class PacketEngine : uint8_t {
     GenerationD,
     GenerationB,

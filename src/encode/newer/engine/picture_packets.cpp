@@ -103,8 +103,7 @@ bool ReadsFormat(const PacketDialect& dialect, SurfaceFormat format, bool isHevc
     return PitchesOf(format, dialect, isHevc).first != HwFormat::None;
 }
 
-/// Whether the engine can read the surface's layout. Each accepts other swizzle modes, given by their
-/// numbers.
+/// Whether the engine can read the surface's layout. Each accepts different swizzle modes.
 bool ReadsLayout(const PacketDialect& dialect, VideoSurface& input, bool isHevc, bool tellsSwizzleMode) {
     const uint32_t mode = SwizzleModeOf(input);
     if (dialect.IsDecodeEngine()) {

@@ -43,8 +43,7 @@ void WriteFrameSize(PacketBuilder& packets, const FrameSize& size);
 /// Whether the engine can read input pictures of that format, once it was told which format it gets.
 bool ReadsFormat(const PacketDialect& dialect, SurfaceFormat format, bool isHevc);
 /// Whether the engine can read the surface's memory layout (linear or tiled). `tellsSwizzleMode`: the decode
-/// engine is told the swizzle mode of each picture; otherwise it can only read linear pictures and its own
-/// decode targets.
+/// engine is told the swizzle mode of each picture; else it reads only linear ones and decode targets.
 bool ReadsLayout(const PacketDialect& dialect, VideoSurface& input, bool isHevc, bool tellsSwizzleMode);
 
 /// Writes the values that control how thoroughly an H.264 engine searches.

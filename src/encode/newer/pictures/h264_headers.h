@@ -53,8 +53,7 @@ NalUnit WriteH264SequenceSet(const H264ParameterSets& sets);
 NalUnit WriteH264PictureSet(const H264ParameterSets& sets);
 /// Writes an access unit delimiter.
 NalUnit WriteH264Delimiter(bool isIntra);
-/// Writes a recovery point SEI message: players that begin here show complete pictures `frames` numbers
-/// later.
+/// Writes a recovery point SEI message: players joining here have complete pictures `frames` later.
 NalUnit WriteH264RecoveryPoint(uint32_t frames);
 /// Writes a prefix NAL unit, which gives the temporal layer of the slice after it.
 NalUnit WriteH264Prefix(bool isIdr, bool isReference, uint32_t temporalId);

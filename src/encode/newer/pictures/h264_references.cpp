@@ -60,8 +60,7 @@ uint32_t H264Frames::NumberBitsFor(const H264ReferenceSettings& settings) {
     constexpr uint32_t kUsualBits = 4, kMostBits = 16;
     // With intra refresh, players that join the stream count frame numbers up to the end of the refresh, and
     // can't begin with number 0 unless it is an IDR picture: so numbers mustn't wrap around often. With
-    // long-term references, decoders can lose many pictures and still have to know the number of the next
-    // one.
+    // long-term references, decoders may lose many pictures, and still have to know the next number.
     const bool needsMost = settings.refresh.intraRefreshMode != 0 || settings.longTermCount != 0 ||
                            settings.referenceFrames >= 1u << kUsualBits;
     return needsMost ? kMostBits : kUsualBits;
@@ -243,8 +242,7 @@ void H264Frames::Mark(H264Picture& picture) {
 /// frame refers to the short-term references.
 void H264Frames::ForgetShortTerm(H264SliceHeader& slice) {
     if (shortTermCount_ == 0) return;
-    // Drop the latest, unless the oldest is very old: with its frame_num in use again, decoders would mix
-    // them up.
+    // Drop the latest, unless the oldest is so old that its frame_num might soon be used again.
     constexpr uint32_t kMostAge = 100;
     const bool isOld = slice.frameNumber - shortTerm_[0] >= kMostAge;
     --shortTermCount_;
@@ -268,8 +266,7 @@ void H264Frames::Advance(const H264Picture& picture) {
     }
 }
 
-/// Decides whether the field is an IDR picture, and counts the fields up to it, with those that the
-/// application has left out.
+/// Decides whether the field is an IDR picture, and counts the fields before it, including missing ones.
 bool H264Fields::BeginField(const H264PictureRequest& request) {
     // Is an IDR picture due, by the period, or because the application or a restart needs it?
     const bool isDue = settings_.refresh.byNumber

@@ -15,8 +15,7 @@ struct H264ReferenceSettings {
     uint32_t temporalLayers = 1;
     uint32_t longTermCount = 0;  ///< how many long-term references are kept
     bool keepsLongTerm = false;  ///< a long-term reference that one picture may not use stays for later ones
-    /// idr_pic_id of the first picture. Continues that of an earlier run, which may come right before in a
-    /// file.
+    /// idr_pic_id of the first picture. Continues that of the run before, as a file may have both.
     uint16_t firstIdrId = 0;
     RefreshSchedule::Settings refresh{};
 };

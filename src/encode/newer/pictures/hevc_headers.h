@@ -68,8 +68,7 @@ NalUnit WriteHevcDelimiter(bool isIntra, uint32_t layer);
 /// Writes the template of a picture's slice headers. False if it is longer than engines accept.
 bool WriteHevcSliceHeader(const HevcParameterSets& sets, const HevcSliceHeader& slice, SliceTemplate& out);
 
-/// Writes a recovery point SEI message: players that begin here show complete pictures once the POC is
-/// `orders` higher.
+/// Writes a recovery point SEI message: players joining here have complete pictures `orders` later, in POC.
 NalUnit WriteHevcRecoveryPoint(uint32_t orders);
 
 /// SEI messages with HDR metadata.

@@ -17,8 +17,7 @@ struct HevcLayers {
         uint8_t set;                   ///< index in `sets`
         int8_t setWithoutAnchor = -1;  ///< the same if decoders don't have the anchor
     };
-    /// A short-term reference picture set: earlier pictures that decoders keep. The current one refers to the
-    /// first.
+    /// A short-term reference picture set: pictures that decoders keep, the first being the reference.
     struct Set {
         std::array<uint8_t, 2> distances;  ///< in POC from the current picture; 0: none
     };

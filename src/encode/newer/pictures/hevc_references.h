@@ -21,15 +21,13 @@ public:
     static constexpr uint32_t kMostSlots = kMostLongTerm + 4;
 
     struct Settings {
-        /// For the decode engine's own interface (`DecodeEngineHevc`, number 106), which differs in some
-        /// details.
+        /// For the decode engine's own interface (`DecodeEngineHevc`, number 106), which differs a little.
         bool isInterface106 = false;
         uint32_t layers = 1, activeLayers = 1;
         uint32_t longTermSlots = 0;
         /// Whether a long-term reference that one picture may not use stays for later ones.
         bool keepsLongTerm = false;
-        /// One of so many periodic intra pictures is an IDR picture, the others are CRA pictures. 0: only
-        /// requested ones are IDR pictures.
+        /// Of so many periodic intra pictures, one is an IDR picture, the others CRA. 0: only on request.
         uint32_t idrInterval = 1;
         RefreshSchedule::Settings refresh{};
 

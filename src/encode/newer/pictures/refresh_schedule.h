@@ -37,8 +37,7 @@ public:
         pictures_ = 0;
         if (!HasPeriods()) wavePosition_ = 0;
     }
-    /// Has the next picture be an IDR picture, whichever temporal layer it falls on: a viewer may wait for
-    /// it.
+    /// Has the next picture be an IDR picture, in whichever temporal layer: a viewer may wait for it.
     void Request() { isRequested_ = true; }
     bool IsRequested() const { return isRequested_; }
 

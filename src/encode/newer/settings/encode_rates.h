@@ -57,8 +57,7 @@ struct RateProperties {
     }
 };
 
-/// Writes the packets of an engine's rate control: the method, and each temporal layer's bit rate and QP
-/// range.
+/// Writes an engine's rate control: the method, and each temporal layer's bit rate and QP range.
 class EncodeRates {
 public:
     /// `preEncodes`: the engine can encode a smaller copy of each picture first, to plan its bits.

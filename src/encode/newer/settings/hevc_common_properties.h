@@ -71,8 +71,7 @@ struct HevcPropertyIds {
     }
 };
 
-// Both HEVC interfaces offer most of a stream's properties alike, but number them differently: `P` is the
-// list of an interface's numbers.
+// Both HEVC interfaces have these properties, with different numbers: `P` is an interface's list of them.
 
 /// The properties that both have: number, when it can be set, initial value, and choices or bounds.
 template <class P>

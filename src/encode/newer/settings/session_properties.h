@@ -102,8 +102,7 @@ public:
     ClientStatus Set(uint32_t id, const PropertyValue& value);
     /// `fixed`: the bounds of the property alone, whatever the other properties hold.
     ClientStatus GetRange(uint32_t id, bool fixed, PropertyValue& minimum, PropertyValue& maximum) const;
-    /// Writes as many choices as fit into `choices`, and their number into `count`. If `choices` is empty,
-    /// `count` gets the number of all.
+    /// Writes as many choices as fit, and their `count`. With an empty span, that counts all of them.
     ClientStatus GetChoices(uint32_t id, bool fixed, uint32_t& count, std::span<PropertyValue> choices) const;
 
     // For the session, which knows that the property exists in that layer.

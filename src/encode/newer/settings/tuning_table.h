@@ -9,16 +9,15 @@
 
 namespace mmd {
 
-/// Numbers of the properties that describe the input pictures and the stream's own, as far as their formats
-/// differ. Only the engine knows what options and flags mean. `kind` is 0 for input like the stream's, else
-/// another, like RGB.
+/// Numbers of the properties that describe the formats of the input pictures and of the stream. Only the
+/// engine knows what options and flags mean. `kind` is 0 for input like the stream's, else another, like RGB.
 struct TuningProperties {
     uint8_t kind;
     uint8_t option, flagA, flagB, flagC, depth;
     uint8_t outputOption, outputFlagA, outputFlagC;
     std::optional<uint8_t> hasTenBits{};  ///< of the stream; H.264 has no such property
     /// Returns the number of the table that the engine needs for this conversion: 0 for none, empty if it
-    /// can't encode such pictures.
+    /// can't do it.
     std::optional<uint32_t> (*choose)(const SessionProperties&, const TuningProperties&) = nullptr;
 
     /// From `P`, the list of an interface's property numbers.
