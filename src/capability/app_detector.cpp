@@ -26,12 +26,14 @@ bool IsSameName(std::string_view a, std::string_view b) {
     return std::ranges::equal(a, b, {}, lower, lower);
 }
 
-/// Writes as much of a text as fits, with its end.
+/// Writes as much of the string as fits. The field must be all 0, so that it ends with one.
 void PutText(std::span<char16_t> field, std::u16string_view text) {
     std::ranges::copy(text.substr(0, field.size() - 1), field.begin());
 }
 
-/// The values behind the profile's own switch. Empty for anything but a profile.
+/// Reads a profile in the driver's format: a header with the number of values, then each value's name, size
+/// and data, padded to 8 bytes. The first value has to be the switch for the whole profile, "MstrEnbl";
+/// otherwise, this isn't a profile and the result is empty.
 std::optional<VideoProfile> Parse(std::span<const std::byte> profile) {
     VideoProfileHeader header;
     if (!ReadRecord(profile, header)) return {};
@@ -53,6 +55,15 @@ std::optional<VideoProfile> Parse(std::span<const std::byte> profile) {
 
 }  // namespace
 
+/// Finds the name under which the driver has the application's profile, and stores it in `name_`:
+///
+///   browser                        the address of its page
+///   store application              its package
+///   player process of a browser    the number of the page's profile
+///   player process of another      the other's file name
+///   any other                      its own file name
+///
+/// False if there is no such name.
 bool AppDetector::Identify() {
     const platform::ProcessInfo process = platform::CurrentProcess();
     const std::string image(platform::FileNameOf(process.imagePath));
@@ -61,16 +72,16 @@ bool AppDetector::Identify() {
     isBrowser_ = IsSameName(image, kBrowser);
     if (isBrowser_) {
         name = platform::Environment("CrispaneUrl");
-    } else if (IsSameName(image, "wwahost.exe")) {
+    } else if (IsSameName(image, "wwahost.exe")) {  // runs store applications
         name = process.package;
-    } else if (IsSameName(image, "mfpmp.exe")) {
+    } else if (IsSameName(image, "mfpmp.exe")) {  // plays protected media for other processes
         const std::string parent(platform::FileNameOf(process.parentImagePath));
         if (parent.empty()) return false;
         if (IsSameName(parent, kBrowser)) {
             const auto known =
                 std::ranges::find(processes_, static_cast<int32_t>(process.id), &ProcessProfile::process);
             if (known == processes_.end()) {
-                SendPlayerNotice(process.parentId);
+                SendPlayerNotice(process.parentId);  // asks the driver to list this process
                 return true;
             }
             name = std::to_string(known->profile);
@@ -83,6 +94,8 @@ bool AppDetector::Identify() {
     return true;
 }
 
+/// Asks the driver for the size of the application's profile, then for the profile. Returns nothing if there
+/// is none or, with `hasFailed`, if the driver refuses.
 std::vector<std::byte> AppDetector::FetchProfile(bool& hasFailed) {
     constexpr uint32_t kMostBytes = 1 << 20;
     VideoProfileQuestion question;
@@ -130,6 +143,7 @@ void AppDetector::SendPlayerNotice(uint32_t processId) {
     SendNotice("mfpmp.exe:" + std::to_string(static_cast<int32_t>(processId)));
 }
 
+/// Sends an application's name to the driver, cut to what its message can hold.
 void AppDetector::SendNotice(const std::string& text) {
     constexpr size_t kMostUnits = 63;
     const std::u16string wide = platform::ToUtf16(text);

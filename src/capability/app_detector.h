@@ -14,39 +14,42 @@ namespace mmd {
 
 class GpuDevice;
 
-/// A value of an application's profile. A switch is on unless its first byte is 0.
+/// A named value of an application's profile, which holds the user's video settings for that application.
 struct ProfileValue {
     std::string name;
     uint32_t number = 0;
 
+    /// For switches, of which only the lowest byte counts.
     bool IsOn() const { return (number & 0xFF) != 0; }
 };
 using VideoProfile = std::vector<ProfileValue>;
 
-/// Finds out for which application the library works, and fetches the video settings that the kernel-mode
-/// driver keeps for it. Each device has one.
+/// Finds out which application uses the library, and gets that application's profile from the kernel-mode
+/// driver. For a browser, the web page counts as the application. Each device has one.
 class AppDetector : public ForAnyThread {
 public:
-    /// A process that plays a browser's media, and the profile of the page that it belongs to.
+    /// A process that plays a browser's media, and the number of its page's profile.
     struct ProcessProfile {
-        int32_t process = -1;
+        int32_t process = -1;  ///< its id; -1 for none
         int32_t profile = -1;
     };
 
     explicit AppDetector(GpuDevice& device) : device_(device) {}
 
-    /// The values of the application's profile; none when it has none or the profile is switched off. Empty
-    /// when the application or its profile can't be told.
+    /// Loads the application's profile. Returns an empty profile if the application has none or the user has
+    /// switched it off, and nothing if the application can't be identified or the driver refuses. `processes`
+    /// are the browser's player processes as the driver knows them.
     std::optional<VideoProfile> LoadProfile(std::span<const ProcessProfile> processes);
-    /// Tells the driver for whom a profile was fetched.
+    /// Tells the driver the name of the application if its profile was fetched.
     void NotifyIfFetched();
-    /// Tells it of a process that plays media for others.
+    /// Tells the driver about a process that plays media for a browser.
     void SendPlayerNotice(uint32_t processId);
 
-    /// Whether a conference is held. Asked only where the settings list web sites.
+    /// Whether the application is a certain video conference. False if the settings list no web sites.
     bool IsLyncHost();
+    /// Whether the settings list web sites with good videos.
     bool HasUrlSetting() const;
-    /// Whether the profile that was loaded last is switched on.
+    /// Whether the application has a profile that is switched on.
     bool IsProfileApplied() const;
 
 private:
@@ -55,12 +58,12 @@ private:
     void SendNotice(const std::string& text);
 
     GpuDevice& device_;
-    mutable platform::Mutex lock_;
-    std::string name_;
-    std::vector<ProcessProfile> processes_;
+    mutable platform::Mutex lock_;           ///< guards what follows
+    std::string name_;                       ///< of the application; for browsers, the page's address
+    std::vector<ProcessProfile> processes_;  ///< as the last `LoadProfile` got them
     bool isBrowser_ = false;
-    bool isFetched_ = false;
-    bool isApplied_ = false;
+    bool isFetched_ = false;  ///< the driver had a profile
+    bool isApplied_ = false;  ///< and it is switched on
 };
 
 }  // namespace mmd

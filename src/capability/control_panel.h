@@ -17,31 +17,31 @@ class AdapterCore;
 class GpuDevice;
 class Settings;
 
-/// How colours are adjusted: hue in degrees, brightness in steps of 255, the others as factors.
+/// An adjustment of a video's colours.
 struct ColorControls {
-    float brightness = 0;
-    float contrast = 1;
-    float hue = 0;
-    float saturation = 1;
+    float brightness = 0;  ///< added, in 8-bit steps
+    float contrast = 1;    ///< a factor
+    float hue = 0;         ///< degrees
+    float saturation = 1;  ///< a factor
 
     bool operator==(const ColorControls&) const = default;
 };
 
-/// How strongly the user's features work: 0 to 100 where nothing else is said.
+/// How strongly the features work that the user has chosen: 0 to 100 unless a comment says otherwise.
 struct FeatureStrengths {
-    /// A colour that is stretched, as an angle on the wheel of chroma, and to how many percent.
+    /// An adjustment of one of six ranges of hue.
     struct StretchedColor {
-        float angle = 0;
-        float gain = 100;
+        float angle = 0;   ///< rotation of the hue, in degrees
+        float gain = 100;  ///< saturation, in percent
 
         bool operator==(const StretchedColor&) const = default;
     };
 
     float denoise = 0;
     float detail = 0;
-    float superResolution = 0;  ///< detail of the enhancement that also scales
+    float superResolution = 0;  ///< of detail enhancement after scaling; 0 to 10
     float colorVibrance = 0;
-    float contrastShare = 0.25f;  ///< of the curve that evens out a picture's light, 0 to 1
+    float contrastShare = 0.25f;  ///< how much of dynamic contrast's curve is mixed in, 0 to 1
     float fleshtone = 0;
     float mosquitoNoise = 0;
     float deblocking = 0;
@@ -50,9 +50,10 @@ struct FeatureStrengths {
     float frameRateConversion = 0.25f;  ///< 0 to 1
     std::array<StretchedColor, 6> colorStretch{};
 
-    float shakeStrength = 1;
-    float shakeDelay = 1;  ///< pictures
-    float shakeZoom = 95;
+    // Stabilisation of shaky videos.
+    float shakeStrength = 1;  ///< 1 to 3
+    float shakeDelay = 1;     ///< pictures
+    float shakeZoom = 95;     ///< the part of the picture that stays visible, in percent
     bool showsShakeBesideOriginal = false;
     bool showsShakeLogo = false;
 
@@ -62,54 +63,57 @@ struct FeatureStrengths {
     bool operator==(const FeatureStrengths&) const = default;
 };
 
-/// An adapter's video-quality features as the control panel sees them. The base knows no features.
+/// The library's side of the control panel in which users choose video-quality features. It tells the panel
+/// which features an adapter offers, and the rest of the library what the user has chosen. This base class is
+/// a panel without features; `CreateControlPanel` makes the real ones.
 class ControlPanel {
 public:
     explicit ControlPanel(const Settings& settings) : settings_(settings) {}
     virtual ~ControlPanel() = default;
 
-    /// A row of the control panel. The numbers count all rows that there are in any table.
+    /// A switch or slider of the control panel.
     struct Row {
-        uint32_t number = 0;
-        FeatureEntry entry;
-        FeatureState state;
+        uint32_t number = 0;  ///< a `VqRow`
+        FeatureEntry entry;   ///< what the panel offers
+        FeatureState state;   ///< what the user has chosen
     };
     virtual std::vector<Row> GetRows() const { return {}; }
 
     virtual Status Build(AdapterCore&) { return Status::Ok; }
 
-    // What a change in the control panel sets off, in this order.
-    /// What the host's event brings along.
+    // After a change in the control panel, the event dispatcher calls these in this order.
+    /// Stores the contents of the host's event, a `HostVideoSettings`.
     virtual void TakeSettings(std::span<const std::byte>) {}
-    /// Asks the kernel-mode driver for the user's choices and sliders. False when it refuses to tell.
+    /// Reads the state of each row from the kernel-mode driver. False if the driver refuses.
     virtual bool ReadFeatureStates(GpuDevice&) { return true; }
-    /// The same for those that he made for this application.
+    /// Reads the choices that the user has made for this application only.
     virtual Status ReloadProfile(GpuDevice&) { return Status::Ok; }
-    /// Tells the kernel-mode driver which rows the panel may offer from now on.
+    /// Tells the kernel-mode driver which rows the panel offers.
     virtual Status PublishFeatures(GpuDevice&) { return Status::Ok; }
 
-    /// Tells whoever follows notices whether the device's films may go to an underlay.
+    /// Publishes a notice that says whether the device's videos may be shown on an underlay plane.
     virtual void AnnounceUnderlayState(GpuDevice&) {}
 
-    /// An application shows video: the profile that the control panel has for it counts from now on.
+    /// Called when an application begins to show video: loads the user's choices for this application.
     virtual void FollowApplication(GpuDevice&) {}
 
-    // What video processors tell the control panel.
+    /// Shows in the panel whether a video is found to be shaky.
     virtual void SetMotionDetectStatus(GpuDevice&, bool /*isMoving*/) {}
-    /// Video has been shown for a while. A control panel that asked is told.
+    /// Called when video has been shown for a while. Answers a panel that asked whether any is.
     virtual void AcknowledgeVideoProbe(GpuDevice&) {}
 
-    /// The same when the capability engine finds that other features are possible. It holds its lock then.
+    /// Called when the capability engine finds that other features are possible: tells the kernel-mode driver
+    /// which rows the panel offers. The caller holds the engine's lock.
     virtual Status ReportCapabilities(GpuDevice&) { return Status::Ok; }
-    /// What the user chose. Any thread may ask.
+    /// What the user has chosen. Any thread may call this and the functions below.
     virtual UserChoices GetUserChoices() const { return {}; }
     virtual FeatureStrengths GetStrengths() const { return {}; }
 
-    /// The user's own colours, once he took a preset. They replace those of applications.
+    /// The colours that the user has chosen, which replace those of applications. Empty if there are none.
     virtual std::optional<ColorControls> GetUserColors() const { return {}; }
-    /// The range of RGB pictures that the user chose: 1 from 16 to 235, 2 the full one; 0 leaves it open.
+    /// The range of RGB values that the user has chosen: 1 is 16 to 235, 2 is full range, 0 is no choice.
     virtual uint32_t GetDynamicRange() const { return 0; }
-    /// 0 to 1.
+    /// How much gamma is corrected, 0 to 1.
     virtual float GetGammaStrength() const { return 0; }
 
 protected:

@@ -9,7 +9,8 @@ class GpuDevice;
 struct GpuFacts;
 struct UserChoices;
 
-/// Whom the capability engine decides for: this computer and its user, or those that a program tries out.
+/// The facts about the GPU and the choices of the user by which the capability engine decides. A `Trial`
+/// replaces them, to find out how the engine would decide in another situation.
 class DecisionBasis {
 public:
     explicit DecisionBasis(const AdapterCore& adapter);
@@ -17,11 +18,11 @@ public:
     DecisionBasis& operator=(const DecisionBasis&) = delete;
     ~DecisionBasis();
 
-    /// Without a device, its clocks are unknown.
+    /// Without a device (null), the facts lack clocks and displays.
     GpuFacts GetFacts(GpuDevice* device);
     UserChoices GetUserChoices() const;
 
-    /// Has the engine decide for another user, perhaps at another computer, while it lives.
+    /// While it exists, the engine decides by these choices, and by these facts unless they are null.
     class Trial {
     public:
         Trial(DecisionBasis& basis, const UserChoices& choices, const GpuFacts* facts = nullptr);
@@ -37,9 +38,9 @@ public:
 
 private:
     const AdapterCore& adapter_;
-    std::unique_ptr<GpuFacts> facts_;  ///< as a device read them last
-    const UserChoices* triedChoices_ = nullptr;
-    const GpuFacts* triedFacts_ = nullptr;
+    std::unique_ptr<GpuFacts> facts_;            ///< the last ones with a device; null before
+    const UserChoices* triedChoices_ = nullptr;  ///< of the innermost `Trial`; null for none
+    const GpuFacts* triedFacts_ = nullptr;       ///< likewise
 };
 
 }  // namespace mmd

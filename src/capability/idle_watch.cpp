@@ -12,6 +12,7 @@ namespace mmd {
 
 IdleWatch::IdleWatch(GpuDevice& device) : device_(device), timer_([this] { OnTimer(); }) {}
 
+/// The time that the setting `BltTimerFrequency` holds, in ms, or the usual one if that is 0.
 platform::ms IdleWatch::Choose(uint32_t usual) const {
     const uint32_t wanted = SettingsOf(device_).GetValue(Setting::BltTimerFrequency);
     return platform::ms{wanted == 0 ? usual : wanted};
@@ -32,6 +33,8 @@ bool IdleWatch::IsIdle() const {
     return isIdle_;
 }
 
+/// Checks again later while pictures come, else releases the device's clocks. The timer then rests until the
+/// next picture.
 void IdleWatch::OnTimer() {
     {
         const std::scoped_lock lock(lock_);
@@ -44,7 +47,7 @@ void IdleWatch::OnTimer() {
         isRunning_ = false;
     }
     if (QualityOf(device_).PauseClocks(device_, *this) == Status::Ok) return;
-    // The driver was busy.
+    // The driver refused to release the clocks, so try again later.
     const std::scoped_lock lock(lock_);
     if (isIdle_) isRunning_ = timer_.Start(Period());
 }

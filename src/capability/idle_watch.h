@@ -9,28 +9,29 @@ namespace mmd {
 
 class GpuDevice;
 
-/// Notices when a device's films pause or end, so that it gives its clocks back. A part of the device.
+/// Releases a device's clocks when its playback pauses or ends: a timer checks how long ago the device
+/// decoded or showed its last picture. Each device has one.
 class IdleWatch : public ForAnyThread {
 public:
     explicit IdleWatch(GpuDevice& device);
 
-    /// A picture is decoded or shown. True if it's the first one in a while.
+    /// Called for each picture that is decoded or shown. Returns true if the device was idle.
     bool Note();
     bool IsIdle() const;
 
 private:
     void OnTimer();
-    /// The time between two looks at whether the device is idle.
+    /// The time between two checks.
     platform::ms Period() const { return Choose(1000); }
-    /// So long after its last picture it is.
+    /// The time after the last picture from which the device counts as idle.
     platform::ms Limit() const { return Choose(500); }
     platform::ms Choose(uint32_t usual) const;
 
     GpuDevice& device_;
     mutable platform::Mutex lock_;  ///< guards what follows
-    int64_t lastPicture_ = 0;
+    int64_t lastPicture_ = 0;       ///< in `platform::Ticks`
     bool isIdle_ = true;
-    bool isRunning_ = false;
+    bool isRunning_ = false;  ///< the timer is
     platform::Timer timer_;
 };
 

@@ -9,6 +9,7 @@ namespace mmd {
 
 bool ProviderAnswers::IsWanted() { return ProcessState::Get()->capabilityProvider.IsActive(); }
 
+/// A table only answers for modes that run, and not during a trial.
 uint32_t ProviderAnswers::Ask(uint32_t providerId, uint32_t value, bool mayRun, bool isOverridden) const {
     if (!IsWanted()) return value;
     uint32_t answer = MapFeatureValueToProvider(providerId, value);
@@ -22,6 +23,7 @@ uint32_t ProviderAnswers::Ask(uint32_t providerId, uint32_t value, bool mayRun, 
     return MapFeatureValueFromProvider(providerId, answer);
 }
 
+/// Fills the table with the running modes and notifies the provider.
 void ProviderAnswers::Tell(const FeatureModes& running, uint32_t device, uint32_t processor) {
     const CapabilityProvider::Use registration = ProcessState::Get()->capabilityProvider.Get();
     if (registration->type != ProviderType::Table || !registration->tableCallback) return;

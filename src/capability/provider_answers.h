@@ -10,19 +10,25 @@ namespace mmd {
 
 class FeatureModes;
 
-/// What a program that is registered as a provider of capabilities says about an adapter's features. Without
-/// one the engine's word holds.
+/// Lets an external program, the capability provider, change which modes an adapter's features run in. A
+/// provider is either a callback, which is asked for each feature, or has a table, in which it can write
+/// modes after each blit.
 class ProviderAnswers {
 public:
+    /// Whether a provider is registered.
     static bool IsWanted();
 
-    /// `mayRun`: the question is what may run, not what runs. `isOverridden`: somebody tries out other modes.
+    /// Returns the modes that the provider wants instead of `value`. `providerId` is its number for the
+    /// feature. `mayRun`: the modes are those that may run, not those that do. `isOverridden`: a trial runs
+    /// other modes than the engine chose.
     uint32_t Ask(uint32_t providerId, uint32_t value, bool mayRun, bool isOverridden) const;
-    /// A provider with a table hears what runs now, and may change it there.
+    /// Shows a provider with a table which modes run now, on the device and the video processor with these
+    /// numbers.
     void Tell(const FeatureModes& running, uint32_t device, uint32_t processor);
 
 private:
-    std::array<FeatureTableEntry, kProviderFeatureCount> table_{};  ///< shared with the provider
+    std::array<FeatureTableEntry, kProviderFeatureCount>
+        table_{};  ///< the provider writes into it at any time
 };
 
 }  // namespace mmd

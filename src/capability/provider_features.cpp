@@ -10,14 +10,16 @@ namespace {
 using enum VqFeature;
 
 struct ProviderFeature {
-    std::optional<VqFeature> feature{};
-    uint32_t modes = 0;
+    std::optional<VqFeature> feature{};  ///< empty for a number without a feature
+    uint32_t modes = 0;                  ///< that providers know
 };
 constexpr uint32_t kAllModes = 0xFFFFFFFF;
+/// The number of `Decode1stStream`. Its modes are classes of streams, of which providers may choose fewer
+/// than they know.
 constexpr uint32_t kDecodeId = 27;
 constexpr uint32_t kAnsweredDecodeClasses = 0x01FFFFFF;
 
-/// In the order of their numbers, from 1 on.
+/// The features in the order of the provider's numbers, from 1 on.
 constexpr std::array<ProviderFeature, kProviderFeatureCount> kProviderFeatures{{
     {Deinterlace, 0x4F},
     {Denoise, 3},
@@ -52,6 +54,7 @@ constexpr std::array<ProviderFeature, kProviderFeatureCount> kProviderFeatures{{
     {HolisticAdapt, 1},
 }};
 
+/// Removes all but these modes from `value`. Traces if nothing is left.
 uint32_t Keep(uint32_t modes, uint32_t value) {
     if (value != 0 && (value & modes) == 0) TracePoint(TraceCategory::CapabilityValues);
     return value & modes;

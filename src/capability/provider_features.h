@@ -7,18 +7,21 @@
 
 namespace mmd {
 
-/// The numbers under which capability providers know features run from 1 to this. 29 has none of ours behind
-/// it.
+// A capability provider is an external program that has a say in which features run. It numbers them from 1
+// to 31.
+
 inline constexpr uint32_t kProviderFeatureCount = 31;
-/// The number of `FeatureModes::pipelineWord`.
+/// The provider's number for `FeatureModes::pipelineWord`, which isn't a feature.
 inline constexpr uint32_t kPipelineWordId = 25;
 
+/// Empty for numbers that stand for no feature.
 std::optional<VqFeature> FeatureOfProviderId(uint32_t id);
 /// 0 for a feature that providers don't know.
 uint32_t ProviderIdOf(VqFeature feature);
 
-/// Keeps the modes that a provider knows of a feature, and those that it may answer with.
+/// Removes the modes from `value` that providers don't know of this feature.
 uint32_t MapFeatureValueToProvider(uint32_t id, uint32_t value);
+/// Removes the modes from a provider's answer that it may not choose.
 uint32_t MapFeatureValueFromProvider(uint32_t id, uint32_t value);
 
 }  // namespace mmd

@@ -20,14 +20,21 @@ namespace {
 
 using Bytes = std::span<std::byte>;
 
+// An external program asks a question with a `CapabilityRequest`. That points to a `CapabilityDetails`, which
+// has the question's arguments and the address of a buffer for the answer. All memory is the program's, and
+// unaligned.
+
+/// What the request returns.
 constexpr uint32_t kFailed = 0, kOk = 1, kBufferTooSmall = 3, kOutOfMemory = 4;
 
-/// What a question brings along, and where its answer goes.
+/// Accesses the `CapabilityDetails` of a request.
 class Details {
 public:
     explicit Details(Bytes bytes) : asked(At<CapabilityDetails>(bytes, 0)), bytes_(bytes) {}
 
+    /// The program's buffer.
     std::byte* Answer() const { return At<std::byte*>(bytes_, offsetof(CapabilityDetails, answer)); }
+    /// Sets how many bytes the answer has, or would have if the buffer is too small.
     void SetWritten(size_t count) {
         Put(bytes_, offsetof(CapabilityDetails, written), static_cast<uint32_t>(count));
     }
@@ -43,9 +50,9 @@ private:
     const Bytes bytes_;
 };
 
-/// Provider's numbers name one feature more than those that a provider may answer for.
+/// Lists the modes of all features that providers know, by the provider's numbers.
 std::vector<FeatureTableEntry> ListModes(const FeatureModes& modes) {
-    constexpr uint32_t kSuperResId = 29;
+    constexpr uint32_t kSuperResId = 29;  // is only listed: a provider can't change this feature
     std::vector<FeatureTableEntry> list;
     for (uint32_t id = 1; id <= kProviderFeatureCount; ++id) {
         const auto feature = id == kSuperResId ? VqFeature::SuperRes : FeatureOfProviderId(id);
@@ -58,7 +65,9 @@ std::vector<FeatureTableEntry> ListModes(const FeatureModes& modes) {
     return list;
 }
 
-std::optional<FeatureModes> FindModes(CapabilityQuestion question, const CapabilityDetails& film,
+/// Finds the modes that a question asks for: the supported ones, those that the user has chosen, or those
+/// that would run for the video that `video` describes. Empty without an engine, or if the video isn't valid.
+std::optional<FeatureModes> FindModes(CapabilityQuestion question, const CapabilityDetails& video,
                                       GpuDevice& device) {
     QualityManager& manager = QualityOf(device);
     std::optional<FeatureModes> modes;
@@ -74,16 +83,17 @@ std::optional<FeatureModes> FindModes(CapabilityQuestion question, const Capabil
         default:
             break;
     }
-    if (film.reserved16 != 0) return {};
-    const bool isInterlaced = film.isInterlaced != 0;
-    const DecisionInputs inputs{.main = {film.width, film.height, SurfaceFormat::NV12},
+    if (video.reserved16 != 0) return {};
+    const bool isInterlaced = video.isInterlaced != 0;
+    const DecisionInputs inputs{.main = {video.width, video.height, SurfaceFormat::NV12},
                                 .isInterlaced = isInterlaced,
-                                .deinterlaceMode = isInterlaced ? film.deinterlacing : 0,
-                                .isStereo = film.isStereo != 0};
+                                .deinterlaceMode = isInterlaced ? video.deinterlacing : 0,
+                                .isStereo = video.isStereo != 0};
     return TryStreams(device, inputs, question == CapabilityQuestion::WouldRunAnyway);
 }
 
-uint32_t TellModes(CapabilityQuestion question, Details& details, GpuDevice& device) {
+/// Answers a question about modes with a list of them.
+uint32_t AnswerWithModes(CapabilityQuestion question, Details& details, GpuDevice& device) {
     constexpr uint32_t kNeeded = kProviderFeatureCount * sizeof(FeatureTableEntry);
     if (details.asked.room < kNeeded) {
         details.SetWritten(kNeeded);
@@ -97,13 +107,14 @@ uint32_t TellModes(CapabilityQuestion question, Details& details, GpuDevice& dev
     return kOk;
 }
 
+/// How a provider identifies a row of the control panel: the fields of a `ProviderSetting`.
 struct SettingName {
     uint32_t group;
     uint32_t item;
     uint32_t kind;
-    bool isInRange = false;  ///< 0 isn't told apart from the least value
+    bool isInRange = false;  ///< a value of 0 is raised to the row's minimum
 };
-/// For the first rows of the control panel. Providers don't know the others.
+/// For the rows of the control panel in the order of `VqRow`. Providers only know these first ones.
 constexpr SettingName kSettingNames[] = {
     {29, 44, 4}, {29, 45, 1}, {29, 46, 4},       {29, 47, 4}, {29, 48, 1}, {22, 0, 4},
     {22, 1, 1},  {22, 2, 1},  {22, 3, 1},        {22, 4, 2},  {22, 5, 4},  {22, 6, 4},
@@ -115,21 +126,23 @@ constexpr SettingName kSettingNames[] = {
     {30, 31, 1}, {30, 32, 1}, {30, 33, 1},       {30, 34, 1}, {30, 35, 1}, {30, 36, 1},
     {30, 37, 1}, {30, 38, 1}, {30, 39, 4},       {30, 40, 1}, {5, 52, 4},  {5, 53, 1}};
 
-/// Colours that are stretched together have one value in all their rows.
+/// The value of a slider, within its range. Those of the six hue ranges come from `strengths`, because the
+/// panel may show a single slider for all of them.
 float ValueOf(const ControlPanel::Row& row, const FeatureStrengths& strengths) {
+    // Rows 38 to 49 are gain and angle of each hue range, row 51 is the gain of all.
     constexpr uint32_t kFirstColor = 38, kLastColor = 49, kAllColors = 51;
     if (row.number == kAllColors) return strengths.colorStretch[0].gain;
     if (row.number >= kFirstColor && row.number <= kLastColor) {
-        const uint32_t place = row.number - kFirstColor;
-        const auto& color = strengths.colorStretch[place / 2];
-        return place % 2 == 0 ? color.gain : color.angle;
+        const uint32_t index = row.number - kFirstColor;
+        const auto& color = strengths.colorStretch[index / 2];
+        return index % 2 == 0 ? color.gain : color.angle;
     }
     if (row.state.value == 0 && !kSettingNames[row.number].isInRange) return 0;
-    return std::max(row.entry.minimum,
-                    std::min(row.entry.maximum, row.state.value));  // which may be no number
+    // Unlike `clamp`, this also gives a valid result if the value isn't a number.
+    return std::max(row.entry.minimum, std::min(row.entry.maximum, row.state.value));
 }
 
-/// Of the two rows about battery only one counts.
+/// Whether a switch is on. Of the two switches for features on battery, only one can be.
 bool IsOn(const ControlPanel::Row& row, const UserChoices& choices) {
     constexpr uint32_t kAllOnBattery = 14, kSteadyOnBattery = 15;
     using enum UserChoices::BatteryMode;
@@ -138,6 +151,7 @@ bool IsOn(const ControlPanel::Row& row, const UserChoices& choices) {
     return row.state.enabled != 0;
 }
 
+/// Describes a row's type, value and range for a provider. The caller fills in group and item.
 ProviderSetting Describe(const ControlPanel::Row& row, const UserChoices& choices,
                          const FeatureStrengths& strengths) {
     using enum ProviderSetting::Kind;
@@ -173,8 +187,9 @@ ProviderSetting Describe(const ControlPanel::Row& row, const UserChoices& choice
     return setting;
 }
 
-uint32_t TellSettings(Details& details, const ControlPanel& table) {
-    const std::vector<ControlPanel::Row> rows = table.GetRows();
+/// Answers with the rows that the control panel offers.
+uint32_t AnswerWithSettings(Details& details, const ControlPanel& panel) {
+    const std::vector<ControlPanel::Row> rows = panel.GetRows();
     details.SetWritten(0);
     if (details.asked.room / sizeof(ProviderSetting) < rows.size()) {
         details.SetWritten(rows.size() * sizeof(ProviderSetting));
@@ -182,8 +197,8 @@ uint32_t TellSettings(Details& details, const ControlPanel& table) {
     }
     if (rows.empty()) return kOk;
     if (!details.Answer()) return kFailed;
-    const UserChoices choices = table.GetUserChoices();
-    const FeatureStrengths strengths = table.GetStrengths();
+    const UserChoices choices = panel.GetUserChoices();
+    const FeatureStrengths strengths = panel.GetStrengths();
     std::vector<ProviderSetting> settings;
     for (const ControlPanel::Row& row : rows) {
         const bool isOffered = (row.entry.flags & FeatureEntry::kOffered) == FeatureEntry::kOffered;
@@ -199,7 +214,9 @@ uint32_t TellSettings(Details& details, const ControlPanel& table) {
     return kOk;
 }
 
-uint32_t KeepTable(Bytes record, const GpuDevice& device, uint32_t frontend) {
+/// Registers the program as a provider with a table, and writes the serial numbers of device and video
+/// processor, by which it will recognise them in notices, into its record.
+uint32_t RegisterProviderTable(Bytes record, const GpuDevice& device, uint32_t frontend) {
     using Registration = FeatureTableRegistration;
     ProcessState::Get()->capabilityProvider.Register(
         {.type = ProviderType::Table,
@@ -210,6 +227,7 @@ uint32_t KeepTable(Bytes record, const GpuDevice& device, uint32_t frontend) {
     return kOk;
 }
 
+/// Answers the question of a `CapabilityRequest`.
 uint32_t Answer(Bytes record, GpuDevice& device, uint32_t frontend) try {
     using enum CapabilityQuestion;
     const auto request = At<CapabilityRequest>(record, 0);
@@ -217,20 +235,22 @@ uint32_t Answer(Bytes record, GpuDevice& device, uint32_t frontend) try {
     if (!memory) return kFailed;
     const Bytes bytes(memory, request.detailSize);
     if (request.question == RegisterTable)
-        return bytes.size() >= sizeof(FeatureTableRegistration) ? KeepTable(bytes, device, frontend)
-                                                                : kFailed;
+        return bytes.size() >= sizeof(FeatureTableRegistration)
+                   ? RegisterProviderTable(bytes, device, frontend)
+                   : kFailed;
     if (request.question < Supported || request.question > RegisterTable ||
         bytes.size() < sizeof(CapabilityDetails))
         return kFailed;
     Details details(bytes);
-    return request.question == Settings ? TellSettings(details, PanelOf(device))
-                                        : TellModes(request.question, details, device);
+    return request.question == Settings ? AnswerWithSettings(details, PanelOf(device))
+                                        : AnswerWithModes(request.question, details, device);
 } catch (const std::bad_alloc&) {
     return kOutOfMemory;
 }
 
 }  // namespace
 
+/// The record begins with its size and its type: a registered callback, or a question.
 uint32_t HandleCapabilityProviderRequest(void* record, GpuDevice& device, uint32_t frontend) try {
     using CallbackRequest = CapabilityCallbackRequest;
     constexpr uint32_t kHeader = offsetof(CallbackRequest, callback);

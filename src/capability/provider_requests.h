@@ -6,8 +6,11 @@ namespace mmd {
 
 class GpuDevice;
 
-/// Programs register as providers of capabilities with this, or ask what a device runs, could run and would
-/// run. `record` is the program's own. 1 is success, 3 a buffer that is too small; all else failed.
+/// Handles a request of an external program. The program registers itself as the process's capability
+/// provider, which has a say in which video features run, or asks which features a device supports and would
+/// run. `record` points to one of the requests in `mmd/capability_provider.h`, and `frontend` is the number
+/// of the video processor, or 0. Returns 1 for success, 3 if the program's buffer is too small, and other
+/// values for failures.
 uint32_t HandleCapabilityProviderRequest(void* record, GpuDevice& device, uint32_t frontend);
 
 }  // namespace mmd

@@ -19,40 +19,41 @@
 namespace mmd {
 namespace {
 
-constinit thread_local QualityManager::ScopedModes* ownModes = nullptr;  ///< of the blit on this thread
+/// The modes of the blit that this thread prepares; null outside of blits.
+constinit thread_local QualityManager::ScopedModes* blitModes = nullptr;
 
 }  // namespace
 
-void QualityManager::Published::Take(const FeatureModes& state) {
+void QualityManager::Published::Store(const FeatureModes& state) {
     for (size_t i = 0; i < modes.size(); ++i)
         modes[i].store(state[static_cast<VqFeature>(i)], std::memory_order_relaxed);
     pipelineWord.store(state.pipelineWord, std::memory_order_relaxed);
 }
 
-void QualityManager::Published::Take(const CapabilityEngine& engine) {
-    Take(engine.GetCurrentModes());
+void QualityManager::Published::Store(const CapabilityEngine& engine) {
+    Store(engine.GetCurrentModes());
     adaptOptions = engine.GetHolisticAdaptOptions();
 }
 
-void QualityManager::Published::Take(const Published& other) {
+void QualityManager::Published::Store(const Published& other) {
     for (size_t i = 0; i < modes.size(); ++i) modes[i] = other.modes[i].load(std::memory_order_relaxed);
     pipelineWord = other.pipelineWord.load();
     adaptOptions = other.adaptOptions.load();
 }
 
 QualityManager::ScopedModes::ScopedModes(const QualityManager& manager)
-    : manager_(manager), outer_(std::exchange(ownModes, this)) {
+    : manager_(manager), outer_(std::exchange(blitModes, this)) {
     const std::scoped_lock lock(manager.lock_);
-    modes_.Take(manager.current_);
+    modes_.Store(manager.current_);
 }
 
 QualityManager::ScopedModes::ScopedModes(const QualityManager& manager, const FeatureModes& modes,
                                          bool isOverride)
-    : manager_(manager), outer_(std::exchange(ownModes, this)), isOverride_(isOverride) {
-    modes_.Take(modes);
+    : manager_(manager), outer_(std::exchange(blitModes, this)), isOverride_(isOverride) {
+    modes_.Store(modes);
 }
 
-QualityManager::ScopedModes::~ScopedModes() { ownModes = outer_; }
+QualityManager::ScopedModes::~ScopedModes() { blitModes = outer_; }
 
 QualityManager::QualityManager() = default;
 QualityManager::~QualityManager() = default;
@@ -79,10 +80,10 @@ Status QualityManager::Initialize(AdapterCore& adapter) {
     streams_ = std::make_unique<ActivityList>([this](GpuDevice& device) { OnPower(device); });
     basis_ = std::make_unique<DecisionBasis>(adapter);
     engine_ = MakeEngine(*streams_, *this, true);
-    // Hosts ask before there is a device. Then all that the GPU can run counts as available.
+    // Hosts may query modes before there is a device. Until then, all supported modes count as available.
     const Status status = engine_->UpdateSupportedModes(nullptr);
-    supported_.Take(engine_->GetSupportedModes());
-    available_.Take(engine_->GetSupportedModes());
+    supported_.Store(engine_->GetSupportedModes());
+    available_.Store(engine_->GetSupportedModes());
     return status;
 }
 
@@ -95,8 +96,8 @@ void QualityManager::Shutdown() {
     streams_.reset();
 }
 
-/// Requests reach the engine at once, but for newer GPUs of the older engine on Direct3D 11. Without workers
-/// all do.
+/// Uses the worker thread with Direct3D 11 on the newer GPUs that have a `UseCaseEngine`, unless a setting
+/// says otherwise. Without a thread pool, all requests run on the caller's thread.
 RequestMode QualityManager::ChooseKind() const {
     constexpr uint32_t kSmallestThreadedClass = 50;
     if (!adapter_->Pool()) return RequestMode::Direct;
@@ -108,22 +109,27 @@ RequestMode QualityManager::ChooseKind() const {
     return kind == static_cast<uint32_t>(RequestMode::Threaded) ? RequestMode::Threaded : RequestMode::Direct;
 }
 
-QualityManager::ScopedModes* QualityManager::Own() const {
-    return ownModes && &ownModes->manager_ == this ? ownModes : nullptr;
+/// The modes of the blit that this thread prepares; null outside of blits.
+QualityManager::ScopedModes* QualityManager::ModesOfBlit() const {
+    return blitModes && &blitModes->manager_ == this ? blitModes : nullptr;
 }
 
-const QualityManager::Published& QualityManager::Current() const { return Own() ? Own()->modes_ : current_; }
+const QualityManager::Published& QualityManager::Current() const {
+    return ModesOfBlit() ? ModesOfBlit()->modes_ : current_;
+}
 
-bool QualityManager::IsOverridden() const { return Own() && Own()->isOverride_; }
+bool QualityManager::IsOverridden() const { return ModesOfBlit() && ModesOfBlit()->isOverride_; }
 
+/// Copies the engine's decisions to where other threads read them. The caller holds `lock_`.
 void QualityManager::Publish() {
-    current_.Take(*engine_);
-    available_.Take(engine_->GetAvailableModes());
-    supported_.Take(engine_->GetSupportedModes());
+    current_.Store(*engine_);
+    available_.Store(engine_->GetAvailableModes());
+    supported_.Store(engine_->GetSupportedModes());
     hasNewPrograms_ = engine_->HasNewPrograms();
     isStabilizationClass_ = engine_->IsStabilizationClass();
 }
 
+/// Returns the feature's modes, as a capability provider changes them if there is one.
 uint32_t QualityManager::Query(VqFeature feature, const Published& modes, bool mayRun) const {
     const uint32_t id = ProviderAnswers::IsWanted() ? ProviderIdOf(feature) : 0;
     return id == 0 ? modes[feature] : AskProvider(id, modes[feature], mayRun);
@@ -157,12 +163,15 @@ bool QualityManager::UsesLargePrograms() const {
            (QueryDetail() & DetailModes::kLarge) != 0;
 }
 
+/// Stabilisation has to be available but not running, while shake detection runs.
 bool QualityManager::WatchesForShake() const {
     using enum VqFeature;
     return (available_[CameraShake] & ShakeModes::kNewer) != 0 &&
            (Current()[CameraShake] & ShakeModes::kAnyNewer) == 0 && (Current()[ShakeDetection] & 1) != 0;
 }
 
+/// The stream limit for the present mode of scaling: 2 without scaling, 4 with the simplest mode, 0 with
+/// better ones. The host's own limit is only checked.
 uint32_t QualityManager::LimitFor(uint32_t hostLimit) const {
     const uint32_t scaling = QueryCurrent(VqFeature::Scaling);
     if (scaling > 1) return 0;
@@ -190,12 +199,14 @@ std::optional<bool> QualityManager::IsUnderlayPossible(GpuDevice& device) {
     return isPossible;
 }
 
+/// Reports the new modes to the control panel. Called by the engine.
 Status QualityManager::OnAvailableModesChanged(GpuDevice& device) {
-    Publish();  // the report asks for them
+    Publish();  // the report queries the modes
     const Status status = adapter_->Panel().ReportCapabilities(device);
-    // A driver that refuses is told again with the next picture, but no more before the next decision.
+    // If the driver refuses the report, it is repeated once with the next picture, then after the next
+    // decision.
     const bool isRefused = status != Status::Ok;
-    if (isRefused && !isPanelRefused_) Miss(News::Clocks);
+    if (isRefused && !isPanelRefused_) MarkFailed(Event::Clocks);
     isPanelRefused_ = isRefused;
     return status;
 }

@@ -26,15 +26,17 @@ struct PictureDescription;
 struct StreamDescriptor;
 struct UserChoices;
 
-/// How requests reach the capability engine: at once, or on a worker.
+/// Which thread calls the capability engine: a worker thread, or the one that makes the request.
 enum class RequestMode : uint32_t { Threaded = 2, Direct = 3 };
 
-/// What an adapter knows of video quality: keeps the capability engine, tells it of devices, streams and
-/// events, and answers everybody's questions about features. Any thread may use it; one at a time reaches the
+/// Owns an adapter's capability engine, which decides which video-quality features run (deinterlacing,
+/// denoising and so on) and in which mode. Decoders, blits and events report through this class what they
+/// show or what has changed. The engine then decides anew, and the manager publishes its decision, so that
+/// any thread can query a feature's modes without waiting for the engine. Only one thread at a time calls the
 /// engine.
 ///
-/// On some GPUs a worker tells the engine, so that decoders don't wait for decisions. It has no status to
-/// give back: then every request succeeds.
+/// On some GPUs a worker thread does that (`RequestMode::Threaded`), so that decoders don't wait for
+/// decisions. The result isn't known then, and requests return `Ok`.
 class QualityManager : public TrackedObject, private CapabilityEngine::Listener {
 public:
     QualityManager();
@@ -42,95 +44,101 @@ public:
 
     Status Initialize(AdapterCore& adapter);
     void Shutdown();
-    /// Newer GPUs have that engine, others the `UseCaseEngine`.
+    /// Whether the adapter has a `BandwidthEngine`, as newer GPUs do. Others have a `UseCaseEngine`.
     static bool UsesBandwidthEngine(const AdapterCore& adapter);
 
-    /// Lives during a blit: for its thread those modes run that ran before or were decided on for what it
-    /// shows, whatever others need.
+    /// Keeps the modes of this thread's blit constant while it exists.
     class ScopedModes;
 
-    /// A feature's modes: those that run now, that may run now, and that the GPU can run at all. A capability
-    /// provider has a say in the answer. Without an engine nothing runs.
+    /// A feature's modes as a bit mask: those that run now, those that may run with the present power and
+    /// displays, and all that the GPU supports. A program that is registered as a capability provider may
+    /// change the answer. 0 without an engine.
     uint32_t QueryCurrent(VqFeature feature) const { return Query(feature, Current(), false); }
     uint32_t QueryAvailable(VqFeature feature) const { return Query(feature, available_, true); }
     uint32_t QuerySupported(VqFeature feature) const { return Query(feature, supported_, true); }
     /// Whether one of these modes runs now.
     bool IsOn(VqFeature feature, uint32_t modes = 1) const { return (QueryCurrent(feature) & modes) != 0; }
-    /// The provider's answer for modes that the caller puts together: whether they may run, or do.
+    /// Lets the capability provider replace the modes in `value`. `providerId` is its number for the feature.
+    /// `mayRun`: they are available or supported, not running.
     uint32_t AskProvider(uint32_t providerId, uint32_t value, bool mayRun) const;
-    /// What runs now, whatever a provider says.
+    /// The current modes of all features, without changes by a provider.
     FeatureModes GetRunningModes() const;
-    /// After each blit: a provider with a table hears what runs now, by the numbers of device and processor.
+    /// Called after each blit: passes the current modes to a provider that wants a table of them. `device`
+    /// and `processor` are the serial numbers of the device and the video processor.
     void TellProvider(uint32_t device, uint32_t processor);
 
-    /// The modes in which details are enhanced now. Where small pictures are made larger with care, that
-    /// comes after scaling, unless a provider decides otherwise.
+    /// The current modes of detail enhancement. With super resolution, details are enhanced after scaling,
+    /// unless a provider decides otherwise.
     uint32_t QueryDetail() const;
-    /// Whether a feature runs on a level that needs the larger programs.
+    /// Whether denoising, contrast or detail enhancement runs in its `kLarge` mode, whose programs do all
+    /// three.
     bool UsesLargePrograms() const;
-    /// Whether the GPU and its system get the newer forms of features that exist twice.
+    /// Whether the GPU runs the newer versions of programs that exist in two.
     bool HasNewPrograms() const { return hasNewPrograms_; }
-    /// Whether plain modes run in place of those that were decided on.
+    /// Whether this thread's blit runs other modes than those that the engine chose.
     bool IsOverridden() const;
-    /// What adapts itself to pictures: 1 mosquito noise, 2 denoise, 4 deblocking.
+    /// The features that adapt to the picture's content: 1 mosquito noise, 2 denoise, 4 deblocking.
     uint32_t GetHolisticAdaptOptions() const { return Current().adaptOptions; }
-    /// Whether pictures are steadied only once they shake.
+    /// Whether stabilisation waits until a video is found to be shaky.
     bool WatchesForShake() const;
-    /// Limits on the device's streams, told to the kernel-mode driver with a surface's layout.
+    /// Limits for the kernel-mode driver, which gets both with a surface's layout.
     uint32_t GetStreamLimitA(GpuDevice& device) const;
     uint32_t GetStreamLimitB(GpuDevice& device) const;
 
-    /// Whether the GPU steadies pictures with the programs of older ones.
+    /// Whether the control panel may offer to keep stabilisation on when the computer runs on battery.
     bool IsStabilizationClass() const { return isStabilizationClass_; }
 
-    /// Whether the engine wants host events queued; empty without an engine, which drops them.
+    /// Whether host events are queued, because video processors are running; empty without an engine.
     virtual std::optional<bool> QueuesHostEvents() const;
-    /// Whether the device's pictures may go to an underlay plane; empty without an engine.
+    /// Whether the device's pictures may be shown on an underlay plane; empty without an engine.
     virtual std::optional<bool> IsUnderlayPossible(GpuDevice& device);
 
     void OnDeviceCreated(GpuDevice& device);
-    /// Afterwards no request of the device's own runs any more. The caller holds no lock.
+    /// Runs the device's requests and forgets its streams and clocks. The caller must not hold a lock.
     void OnDeviceDestroyed(GpuDevice& device);
-    /// Carries out what waits on behalf of the device, since it may concern the others, too.
+    /// Runs the device's queued requests now. Some may concern other devices, too.
     void FinishRequests(GpuDevice& device);
     void OnRegistryNotification(RegistryNotice& notice) override;
 
-    /// A device gets a decoder, for pictures above standard definition or not, and loses it.
+    /// Called when a device gets a decoder, and when it loses it. `aboveSd`: for more than standard
+    /// definition.
     Status OpenDevice(GpuDevice& device, bool aboveSd);
     void CloseDevice(GpuDevice& device);
-    /// The device decodes, so what waits to be told about its clocks is due.
+    /// Sends queued power requests of the device, which is about to decode.
     void FlushPowerRequests(GpuDevice& device);
 
-    /// The streams of a device, each known by the handle that its messages carry. One that gets no clocks or
-    /// features at first is registered all the same, so that its pictures can ask again: who gives it up
-    /// unregisters it.
+    /// Adds a decode stream. `handle` identifies it in the decoder's messages and in the other calls. The
+    /// stream is registered even if this fails for lack of clocks or features, as its pictures request them
+    /// again: the caller has to unregister it.
     Status RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle);
     void UnregisterDecodeStream(GpuDevice& device, uint32_t handle);
     Status ResizeDecodeStream(GpuDevice& device, uint32_t width, uint32_t height, uint32_t handle);
-    /// The stream's pictures come out of the engine like this from now on.
+    /// Sets size and format of the pictures that the stream's decoder puts out.
     Status SetDecodeStreamValue(GpuDevice& device, const PictureDescription& output, uint32_t handle);
+    /// Called for each decoded picture.
     void TouchDecodeStream(GpuDevice& device, uint32_t handle);
 
-    /// The power state of an engine's context, from its creation to its end.
+    /// The driver's power state for the context of a GPU engine, by its handle, while the context exists.
     void AddPowerContext(uint32_t handle);
     void RemovePowerContext(uint32_t handle);
 
-    /// Somebody processes video and wants clocks for it.
+    /// Counts the video processors. Clocks for video processing are only requested while there is one.
     void AddHoldReference();
     void ReleaseHoldReference();
-    /// The lowest clock of the decoder, for callers that decode without a stream.
+    /// Requests the lowest decode clock, for callers that decode without a registered stream.
     Status RequestInitialClocks(GpuDevice& device);
 
-    /// What a blit shows, before it is prepared.
+    /// Describes what a blit is going to show, so that the engine chooses the modes for it.
     Status SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams);
     Status SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info);
     Status SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams);
-    /// While a blit is prepared, no decision of a worker may change what it sees. Blits may overlap.
+    /// Keep the worker thread from changing modes while a blit is prepared. Pauses may overlap.
     void PauseQueue();
     void ResumeQueue();
 
-    /// Lets `request` work with the engine, alone, and publishes what it decided. A request may answer with a
-    /// status. Without an engine it succeeds and does nothing. It must not call what waits for other threads.
+    /// Calls `request` with the engine while no other thread uses it, publishes the engine's decisions, and
+    /// returns the request's status if it has one. Without an engine, does nothing and returns `Ok`. The
+    /// request must not wait for other threads.
     template <typename Request>
     Status WithEngine(Request request) {
         const std::scoped_lock lock(lock_);
@@ -145,26 +153,26 @@ public:
         return status;
     }
 
-    // For the engine while it works: this computer and its user, or those that a program tries out.
+    // For the engine: the facts and choices that it decides by. Programs may replace them for a trial.
     GpuFacts GetFacts(GpuDevice* device);
     UserChoices GetUserChoices() const;
-    // For `try_outs.h`, the first two while nobody else works with the engine.
+    // For the trials in `try_outs.h`. `Basis` and `MakeEngine` need the engine's lock.
     DecisionBasis& Basis() { return *basis_; }
     std::unique_ptr<CapabilityEngine> MakeEngine(ActivityList& streams, Listener& listener,
                                                  bool asksForClocks) const;
     platform::Mutex& EngineLock() { return lock_; }
 
-    /// The device's films pause, or have ended: it needs no clocks until the next picture.
+    /// Releases the device's clocks until its next picture, if `watch` still finds it idle.
     Status PauseClocks(GpuDevice& device, const IdleWatch& watch);
 
-    // What makes the engine decide anew.
+    // These make the engine decide anew.
     virtual void UpdateAvailableModes(GpuDevice& device);
-    /// For who needs to know them before he goes on.
+    /// For callers that need the new modes at once.
     virtual Status UpdateAvailableModesNow(GpuDevice& device);
     void RefreshModel(GpuDevice& device);
     virtual void OnPower(GpuDevice& device);
     virtual void OnUserChoices(GpuDevice& device);
-    void TakeUserChoices(GpuDevice& device);  ///< at once
+    void TakeUserChoices(GpuDevice& device);  ///< like `OnUserChoices`, but always on this thread
     virtual void OnDisplays(GpuDevice& device);
     virtual void OnProtection(GpuDevice& device);
     virtual void OnHeat(GpuDevice& device, uint32_t engineClock);
@@ -173,44 +181,41 @@ public:
 private:
     template <typename Request>
     class PostedRequest;
-    /// `Anybody`: the caller doesn't wait, but whoever waits for a later request waits for this, too.
-    enum class Waiting { No, Yes, Anybody };
+    /// Whether the caller of a request waits for it. `Shared`: it doesn't, but a caller that waits for a
+    /// later request of any device waits for this one, too.
+    enum class Waiting { No, Yes, Shared };
 
-    /// The engine's answers, for those who ask while it works.
+    /// A copy of the engine's decisions, which threads can read while the engine works.
     struct Published {
         std::array<std::atomic<uint32_t>, kVqFeatureCount> modes{};
-        std::atomic<uint32_t> pipelineWord = 0;
-        std::atomic<uint32_t> adaptOptions = 0;
+        std::atomic<uint32_t> pipelineWord = 0;  ///< as in `FeatureModes`
+        std::atomic<uint32_t> adaptOptions = 0;  ///< as `GetHolisticAdaptOptions` returns them
 
-        void Take(const FeatureModes& state);
-        void Take(const CapabilityEngine& engine);
-        void Take(const Published& other);
+        void Store(const FeatureModes& state);
+        void Store(const CapabilityEngine& engine);
+        void Store(const Published& other);
         uint32_t operator[](VqFeature feature) const { return modes[static_cast<size_t>(feature)]; }
     };
 
-    /// As `WithEngine`, unless a setting keeps such requests away from the engine.
+    /// Like `WithEngine`, but does nothing if the setting `Devazizev` disables such requests.
     template <typename Request>
-    Status IfWanted(Request request) {
+    Status WithEnabledEngine(Request request) {
         return ignoresRequests_ ? Status::Ok : WithEngine(request);
     }
 
-    /// Posts the request, or runs it here: if it is to be waited for, behind all that waits for the device.
     template <typename Request>
-    Status Carry(GpuDevice& device, Waiting waiting, const Request& request);
-    /// The same for what a blit shows.
+    Status Execute(GpuDevice& device, Waiting waiting, const Request& request);
     template <typename Request>
-    Status Decide(GpuDevice& device, bool isShown, const Request& request);
+    Status DecideForBlit(GpuDevice& device, bool isShown, const Request& request);
 
-    enum class News : uint32_t { UserChoices, Displays, Power, PowerPolicy, Protection, Heat, Clocks };
-    /// The same for what nobody waits for. If memory runs out, the next picture has it told again.
+    enum class Event : uint32_t { UserChoices, Displays, Power, PowerPolicy, Protection, Heat, Clocks };
     template <typename Request>
-    void Tell(GpuDevice& device, News news, const Request& request);
-    void TellMissed(GpuDevice& device);
-    void Miss(News news) { missed_ |= 1u << static_cast<uint32_t>(news); }
+    void HandleEvent(GpuDevice& device, Event event, const Request& request);
+    void RepeatFailedEvents(GpuDevice& device);
+    void MarkFailed(Event event) { failedEvents_ |= 1u << static_cast<uint32_t>(event); }
 
     RequestMode ChooseKind() const;
-    /// Null outside of blits.
-    ScopedModes* Own() const;
+    ScopedModes* ModesOfBlit() const;
     const Published& Current() const;
     uint32_t Query(VqFeature feature, const Published& modes, bool mayRun) const;
     uint32_t LimitFor(uint32_t hostLimit) const;
@@ -222,15 +227,15 @@ private:
 
     AdapterCore* adapter_ = nullptr;
     RequestMode kind_ = RequestMode::Direct;
-    std::atomic<uint32_t> missed_ = 0;  ///< a bit for each kind of news
-    std::atomic<uint32_t> heatClock_ = 0;
+    std::atomic<uint32_t> failedEvents_ = 0;  ///< a bit for each `Event` that is to be handled again
+    std::atomic<uint32_t> heatClock_ = 0;     ///< the clock that the last heat event reported
     std::unique_ptr<ActivityList> streams_;
-    mutable platform::Mutex lock_;  ///< held while the engine works; guards the engine and the choices
+    mutable platform::Mutex lock_;  ///< held while the engine works; guards the members below
     std::unique_ptr<CapabilityEngine> engine_;
-    bool ignoresRequests_ = false;
-    bool overridesModel_ = false;  ///< the user's choices for which the model was made
-    uint32_t batteryMode_ = 0;
-    bool isPanelRefused_ = false;  ///< the driver's last answer to what the control panel may offer
+    bool ignoresRequests_ = false;  ///< see `WithEnabledEngine`
+    bool overridesModel_ = false;   ///< of the user's choices for which the engine's model was applied last
+    uint32_t batteryMode_ = 0;      ///< likewise
+    bool isPanelRefused_ = false;   ///< the driver refused the control panel's last report
     std::unique_ptr<DecisionBasis> basis_;
 
     Published current_;
@@ -241,10 +246,13 @@ private:
     ProviderAnswers provider_;
 };
 
+/// The modes with which one blit runs. While it exists, queries of its thread return these, even if the
+/// engine decides differently for another blit. They only change when this blit describes what it shows.
 class QualityManager::ScopedModes {
 public:
+    /// Begins with the current modes.
     explicit ScopedModes(const QualityManager& manager);
-    /// For a part of a blit, in which others run. `isOverride`: somebody tries them out.
+    /// Runs a part of a blit with other modes. `isOverride`: `IsOverridden` returns true meanwhile.
     ScopedModes(const QualityManager& manager, const FeatureModes& modes, bool isOverride = false);
     ScopedModes(const ScopedModes&) = delete;
     ScopedModes& operator=(const ScopedModes&) = delete;
@@ -254,7 +262,7 @@ private:
     friend class QualityManager;
 
     const QualityManager& manager_;
-    ScopedModes* const outer_;
+    ScopedModes* const outer_;  ///< the thread's modes before; null for none
     const bool isOverride_ = false;
     Published modes_;
 };

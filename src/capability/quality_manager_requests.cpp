@@ -1,4 +1,5 @@
-// What decoders, blits and events tell the capability engine, at once or on a worker.
+// How requests of decoders, blits and events reach the capability engine: directly, or through a worker
+// thread.
 
 #include <memory>
 #include <new>
@@ -26,11 +27,12 @@ constexpr WorkerKind kWorker = WorkerKind::CapabilityRequests;
 
 }  // namespace
 
+/// A request that waits for the worker thread.
 template <typename Request>
 class QualityManager::PostedRequest : public PoolTask {
 public:
     PostedRequest(GpuDevice& device, Waiting waiting, const Request& request)
-        : PoolTask(&device, waiting == Waiting::Anybody), request_(request) {}
+        : PoolTask(&device, waiting == Waiting::Shared), request_(request) {}
 
     void Run() override {
         if (request_() != Status::Ok) TracePoint(TraceCategory::CapabilityRequests);
@@ -40,10 +42,12 @@ private:
     const Request request_;
 };
 
+/// Runs `request` on this thread if requests are direct or the caller waits for it, else posts it to the
+/// worker thread. Requests of the device that were posted before run first.
 template <typename Request>
-Status QualityManager::Carry(GpuDevice& device, Waiting waiting, const Request& request) try {
+Status QualityManager::Execute(GpuDevice& device, Waiting waiting, const Request& request) try {
     if (kind_ == RequestMode::Direct) return request();
-    if (adapter_->GetSettings().IsOn(Setting::CmStrategyTossPoint)) return Status::Ok;
+    if (adapter_->GetSettings().IsOn(Setting::CmStrategyTossPoint)) return Status::Ok;  // for measurements
     ThreadPool& pool = *adapter_->Pool();
     if (waiting == Waiting::Yes) {
         pool.Flush(kWorker, &device);
@@ -58,34 +62,40 @@ Status QualityManager::Carry(GpuDevice& device, Waiting waiting, const Request& 
     return Status::OutOfMemory;
 }
 
+/// Runs the request that an event makes, without waiting for it. If memory runs out, the next picture repeats
+/// the event.
 template <typename Request>
-void QualityManager::Tell(GpuDevice& device, News news, const Request& request) {
-    const auto tell = [this, news, request]() -> Status {
+void QualityManager::HandleEvent(GpuDevice& device, Event event, const Request& request) {
+    const auto handle = [this, event, request]() -> Status {
         try {
             return request();
         } catch (const std::bad_alloc&) {
-            Miss(news);
+            MarkFailed(event);
             throw;
         }
     };
-    if (Carry(device, Waiting::Anybody, tell) == Status::OutOfMemory) Miss(news);
+    if (Execute(device, Waiting::Shared, handle) == Status::OutOfMemory) MarkFailed(event);
 }
 
-/// Heat comes last, as it takes back what the rest may give.
-void QualityManager::TellMissed(GpuDevice& device) {
-    const uint32_t missed = missed_.exchange(0);
-    const auto isMissed = [missed](News news) { return (missed >> static_cast<uint32_t>(news) & 1) != 0; };
-    if (isMissed(News::UserChoices)) OnUserChoices(device);
-    if (isMissed(News::Displays)) OnDisplays(device);
-    if (isMissed(News::Power)) OnPower(device);
-    if (isMissed(News::PowerPolicy)) OnPowerPolicy(device);
-    if (isMissed(News::Protection)) OnProtection(device);
-    if (isMissed(News::Clocks)) UpdateAvailableModes(device);
-    if (isMissed(News::Heat)) OnHeat(device, heatClock_);
+/// Handles the events again for which memory ran out. Heat comes last, because it turns features off that the
+/// others may turn on.
+void QualityManager::RepeatFailedEvents(GpuDevice& device) {
+    const uint32_t failed = failedEvents_.exchange(0);
+    const auto hasFailed = [failed](Event event) {
+        return (failed >> static_cast<uint32_t>(event) & 1) != 0;
+    };
+    if (hasFailed(Event::UserChoices)) OnUserChoices(device);
+    if (hasFailed(Event::Displays)) OnDisplays(device);
+    if (hasFailed(Event::Power)) OnPower(device);
+    if (hasFailed(Event::PowerPolicy)) OnPowerPolicy(device);
+    if (hasFailed(Event::Protection)) OnProtection(device);
+    if (hasFailed(Event::Clocks)) UpdateAvailableModes(device);
+    if (hasFailed(Event::Heat)) OnHeat(device, heatClock_);
 }
 
 void QualityManager::OnDeviceCreated(GpuDevice& device) {
-    // Making one takes the device's lock, with which pictures ask the engine.
+    // These parts of the device are created on first use, which takes the device's lock. Doing that later,
+    // while the engine is locked, could deadlock with a blit, which takes the locks in the opposite order.
     device.Get<IdleWatch>();
     device.Get<AppDetector>();
     device.Get<FrameRateTracker>();
@@ -96,39 +106,41 @@ void QualityManager::OnDeviceDestroyed(GpuDevice& device) {
     UnregisterForUnderlay(*this, device);
     FinishRequests(device);
     streams_->Forget(device);
-    FinishRequests(device);
+    FinishRequests(device);  // those that forgetting the streams has made
     WithEngine([&](CapabilityEngine& engine) { engine.EndClocks(device); });
 }
 
 void QualityManager::FinishRequests(GpuDevice& device) {
     if (kind_ != RequestMode::Threaded) return;
     adapter_->Pool()->Flush(kWorker, &device);
-    adapter_->Pool()->Purge(kWorker, &device);  // nobody waits for what has come meanwhile
+    adapter_->Pool()->Purge(kWorker, &device);  // requests that came meanwhile are dropped
 }
 
+/// Passes the new state of the device's underlay plane to the engine.
 void QualityManager::OnRegistryNotification(RegistryNotice& notice) {
     if (!notice.device) {
         TracePoint(TraceCategory::CapabilityEvents);
         return;
     }
-    Carry(*notice.device, Waiting::No, [this, device = notice.device, state = notice.value] {
+    Execute(*notice.device, Waiting::No, [this, device = notice.device, state = notice.value] {
         return WithEngine([&](CapabilityEngine& engine) { engine.SetUnderlayState(*device, state); });
     });
 }
 
-/// The engine counts the decoder even when its clocks are refused, since a worker can't tell its owner, who
-/// will close it. Whoever hears of the refusal won't.
+/// The engine counts the decoder even if it gets no clocks. A caller that gets the failure returned won't
+/// close the device, so that is done here. With a worker thread, the caller gets `Ok` and closes it later.
 Status QualityManager::OpenDevice(GpuDevice& device, bool aboveSd) {
-    const Status status = Carry(device, Waiting::Yes, [this, &device, aboveSd] {
-        return IfWanted([&](CapabilityEngine& engine) { return engine.OpenDevice(device, aboveSd); });
+    const Status status = Execute(device, Waiting::Yes, [this, &device, aboveSd] {
+        return WithEnabledEngine(
+            [&](CapabilityEngine& engine) { return engine.OpenDevice(device, aboveSd); });
     });
     if (status != Status::Ok) CloseDevice(device);
     return status;
 }
 
 void QualityManager::CloseDevice(GpuDevice& device) {
-    Carry(device, Waiting::Yes, [this, &device] {
-        return IfWanted([&](CapabilityEngine& engine) { return engine.CloseDevice(device); });
+    Execute(device, Waiting::Yes, [this, &device] {
+        return WithEnabledEngine([&](CapabilityEngine& engine) { return engine.CloseDevice(device); });
     });
 }
 
@@ -138,17 +150,19 @@ void QualityManager::FlushPowerRequests(GpuDevice& device) {
 
 Status QualityManager::RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info,
                                             uint32_t handle) {
-    device.Get<IdleWatch>().Note();  // some streams take clocks already
-    return Carry(device, Waiting::No,
-                 [this, &device, info, handle] { return AddStream(device, info, handle); });
+    device.Get<IdleWatch>().Note();  // some codecs get clocks with the registration
+    return Execute(device, Waiting::No,
+                   [this, &device, info, handle] { return AddStream(device, info, handle); });
 }
 
+/// Registers a stream with the engine. If its pictures may be shown on an underlay plane, the engine also
+/// chooses the modes for that now, as there may be no blit to do so.
 Status QualityManager::AddStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle) {
-    const Status status =
-        IfWanted([&](CapabilityEngine& engine) { return engine.RegisterDecodeStream(device, info, handle); });
+    const Status status = WithEnabledEngine(
+        [&](CapabilityEngine& engine) { return engine.RegisterDecodeStream(device, info, handle); });
     if (status != Status::Ok || !adapter_->Info().IsUnderlaySupported(device)) return status;
     ForceDecodeStreamDescriptor(device, info);
-    return IfWanted([&](CapabilityEngine& engine) {
+    return WithEnabledEngine([&](CapabilityEngine& engine) {
         engine.UpdateDecodeModes(device);
         DebugPrint("@CapManager::UpdateDecodeStreamRegisteration\n");
         const Status decided = engine.UpdateCurrentModes(device);
@@ -157,22 +171,22 @@ Status QualityManager::AddStream(GpuDevice& device, const DecodeStreamInfo& info
     });
 }
 
-/// Nothing but the decoder's pictures will be shown, so they are described as a blit of their own.
+/// Describes the decoder's pictures to the engine as if a blit showed them.
 void QualityManager::ForceDecodeStreamDescriptor(GpuDevice& device, const DecodeStreamInfo& info) {
     WithEngine([&](CapabilityEngine& engine) { engine.SetUnderlayState(device, 0); });
     StreamDescriptor streams{
         .main = {info.width, info.height, info.format}, .streamCount = 1, .isDecoded = true};
     streams.streams[0] = streams.main;
-    IfWanted([&](CapabilityEngine& engine) { return engine.ForceStreamInfoDX9(device, streams); });
+    WithEnabledEngine([&](CapabilityEngine& engine) { return engine.ForceStreamInfoDX9(device, streams); });
 }
 
 void QualityManager::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) {
-    Carry(device, Waiting::Yes, [this, &device, handle] {
-        return IfWanted([&](CapabilityEngine& engine) {
+    Execute(device, Waiting::Yes, [this, &device, handle] {
+        return WithEnabledEngine([&](CapabilityEngine& engine) {
             const Status status = engine.UnregisterDecodeStream(device, handle);
             if (status != Status::Ok) return status;
             engine.UpdateAvailableModes(device);
-            // A film that has ended leaves its last picture as it was.
+            // After the last stream, its last picture keeps the modes that it has.
             if (streams_->Count() == 0) return status;
             DebugPrint("@CapManager::UnregisterDecodeStream\n");
             engine.UpdateCurrentModes(device);
@@ -184,8 +198,8 @@ void QualityManager::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) 
 
 Status QualityManager::ResizeDecodeStream(GpuDevice& device, uint32_t width, uint32_t height,
                                           uint32_t handle) {
-    return Carry(device, Waiting::Yes, [this, &device, width, height, handle] {
-        return IfWanted([&](CapabilityEngine& engine) {
+    return Execute(device, Waiting::Yes, [this, &device, width, height, handle] {
+        return WithEnabledEngine([&](CapabilityEngine& engine) {
             if (!streams_->Resize(handle, width, height)) return Status::Failed;
             engine.SendStateReport(device, "a stream has another size", ReportSubject::Streams);
             const Status status = engine.ReevaluatePowerState(device);
@@ -199,35 +213,37 @@ Status QualityManager::ResizeDecodeStream(GpuDevice& device, uint32_t width, uin
 
 Status QualityManager::SetDecodeStreamValue(GpuDevice& device, const PictureDescription& output,
                                             uint32_t handle) {
-    return Carry(device, Waiting::Yes, [this, output, handle] {
+    return Execute(device, Waiting::Yes, [this, output, handle] {
         return WithEngine([&](CapabilityEngine&) {
             return streams_->SetOutput(handle, output) || ignoresRequests_ ? Status::Ok : Status::Failed;
         });
     });
 }
 
+/// Lets the engine adapt the power state if the stream was idle, repeats failed events, and requests the
+/// device's clocks again if they were released in a pause.
 void QualityManager::TouchDecodeStream(GpuDevice& device, uint32_t handle) {
     if (streams_->Touch(handle)) OnPower(device);
-    if (missed_ != 0) TellMissed(device);
+    if (failedEvents_ != 0) RepeatFailedEvents(device);
     if (!device.Get<IdleWatch>().Note()) return;
-    Carry(device, Waiting::Yes, [this, &device] {
+    Execute(device, Waiting::Yes, [this, &device] {
         return WithEngine([&](CapabilityEngine& engine) { engine.ResumeClocks(device); });
     });
 }
 
 Status QualityManager::PauseClocks(GpuDevice& device, const IdleWatch& watch) {
     return WithEngine([&](CapabilityEngine& engine) {
-        // Meanwhile they may go on.
+        // Playback may have resumed while this call waited for the engine.
         return watch.IsIdle() ? engine.PauseClocks(device) : Status::Ok;
     });
 }
 
 void QualityManager::AddPowerContext(uint32_t handle) {
-    IfWanted([&](CapabilityEngine& engine) { return engine.AddPowerContext(handle); });
+    WithEnabledEngine([&](CapabilityEngine& engine) { return engine.AddPowerContext(handle); });
 }
 
 void QualityManager::RemovePowerContext(uint32_t handle) {
-    IfWanted([&](CapabilityEngine& engine) { return engine.RemovePowerContext(handle); });
+    WithEnabledEngine([&](CapabilityEngine& engine) { return engine.RemovePowerContext(handle); });
 }
 
 void QualityManager::AddHoldReference() {
@@ -242,34 +258,36 @@ Status QualityManager::RequestInitialClocks(GpuDevice& device) {
     return WithEngine([&](CapabilityEngine& engine) { return engine.RequestInitialClocks(device); });
 }
 
-/// The blit takes its modes along with the lock: by the next request they may be others'.
+/// Has the engine choose modes for a blit, whose `request` describes what it shows. The blit stores its modes
+/// before the engine is unlocked: afterwards, the engine may choose others for another blit.
 template <typename Request>
-Status QualityManager::Decide(GpuDevice& device, bool isShown, const Request& request) {
-    if (missed_ != 0) TellMissed(device);
+Status QualityManager::DecideForBlit(GpuDevice& device, bool isShown, const Request& request) {
+    if (failedEvents_ != 0) RepeatFailedEvents(device);
     const bool isFirst = isShown && device.Get<IdleWatch>().Note();
-    return Carry(device, Waiting::Yes, [&] {
+    return Execute(device, Waiting::Yes, [&] {
         return WithEngine([&](CapabilityEngine& engine) {
             const Status status = request(engine);
-            if (isFirst) engine.ResumeClocks(device);  // of decoders, which may go on unnoticed
-            if (Own()) Own()->modes_.Take(engine);
+            // After a pause, the decoders get their clocks back with the first blit.
+            if (isFirst) engine.ResumeClocks(device);
+            if (ModesOfBlit()) ModesOfBlit()->modes_.Store(engine);
             return status;
         });
     });
 }
 
 Status QualityManager::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
-    return Decide(device, streams.isShown,
-                  [&](CapabilityEngine& engine) { return engine.SetStreamInfoDX9(device, streams); });
+    return DecideForBlit(device, streams.isShown,
+                         [&](CapabilityEngine& engine) { return engine.SetStreamInfoDX9(device, streams); });
 }
 
 Status QualityManager::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
-    return Decide(device, info.IsShown(),
-                  [&](CapabilityEngine& engine) { return engine.SetStreamInfoPCOM(device, info); });
+    return DecideForBlit(device, info.IsShown(),
+                         [&](CapabilityEngine& engine) { return engine.SetStreamInfoPCOM(device, info); });
 }
 
 Status QualityManager::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
-    return Decide(device, true, [&](CapabilityEngine& engine) {
-        // What lies over the main film doesn't tell what may be done for it.
+    return DecideForBlit(device, true, [&](CapabilityEngine& engine) {
+        // Only the main stream says whether the driver may improve the video automatically.
         if (streams.enabledCount != 0) engine.SetDx11VideoQuality(!streams.Main().isAutomatic);
         return engine.SetStreamInfoDX11(device, streams);
     });
@@ -288,12 +306,13 @@ Status QualityManager::UpdateAvailableModesNow(GpuDevice& device) {
 }
 
 void QualityManager::UpdateAvailableModes(GpuDevice& device) {
-    Tell(device, News::Clocks, [this, &device] { return UpdateAvailableModesNow(device); });
+    HandleEvent(device, Event::Clocks, [this, &device] { return UpdateAvailableModesNow(device); });
 }
 
+/// Applies the engine's model of the GPU to a new device.
 void QualityManager::RefreshModel(GpuDevice& device) {
-    IfWanted([&](CapabilityEngine& engine) {
-        // Another device makes it no cooler.
+    WithEnabledEngine([&](CapabilityEngine& engine) {
+        // Applying the model would turn features on again that are off because of heat.
         if (!engine.IsHot()) {
             const UserChoices choices = GetUserChoices();
             overridesModel_ = choices.overridesModel;
@@ -306,6 +325,8 @@ void QualityManager::RefreshModel(GpuDevice& device) {
     });
 }
 
+/// Updates whether the device's pictures may be shown on an underlay plane, and the clocks for that. There
+/// may be no blits to request them.
 void QualityManager::PostStreamState(GpuDevice& device, CapabilityEngine& engine) {
     enum State : uint32_t { kForUnderlay = 1, kNotForUnderlay = 2 };
     if (!adapter_->Info().IsUnderlaySupported(device)) return;
@@ -314,8 +335,8 @@ void QualityManager::PostStreamState(GpuDevice& device, CapabilityEngine& engine
 }
 
 void QualityManager::OnPower(GpuDevice& device) {
-    Tell(device, News::Power, [this, &device] {
-        return IfWanted([&](CapabilityEngine& engine) {
+    HandleEvent(device, Event::Power, [this, &device] {
+        return WithEnabledEngine([&](CapabilityEngine& engine) {
             engine.OnPower(device);
             engine.SendStateReport(device, "the power changes", ReportSubject::Anything);
             PostStreamState(device, engine);
@@ -324,18 +345,21 @@ void QualityManager::OnPower(GpuDevice& device) {
 }
 
 void QualityManager::OnUserChoices(GpuDevice& device) {
-    Tell(device, News::UserChoices, [this, &device] {
+    HandleEvent(device, Event::UserChoices, [this, &device] {
         TakeUserChoices(device);
         return Status::Ok;
     });
 }
 
+/// Has the engine decide anew after the user changed something in the control panel. Two of the choices also
+/// change the engine's model of the GPU.
 void QualityManager::TakeUserChoices(GpuDevice& device) {
-    IfWanted([&](CapabilityEngine& engine) {
+    WithEnabledEngine([&](CapabilityEngine& engine) {
         const UserChoices choices = GetUserChoices();
         const auto batteryMode = static_cast<uint32_t>(choices.batteryMode);
         if (choices.overridesModel != overridesModel_ || batteryMode != batteryMode_) {
-            constexpr uint32_t kNone = ~0u;  // if memory runs out, the next event tries again
+            // Differs from any choice, so that the next event tries again if memory runs out here.
+            constexpr uint32_t kNone = ~0u;
             batteryMode_ = kNone;
             engine.ReloadModel();
             engine.ApplyModel(device);
@@ -355,8 +379,8 @@ void QualityManager::TakeUserChoices(GpuDevice& device) {
 }
 
 void QualityManager::OnDisplays(GpuDevice& device) {
-    Tell(device, News::Displays, [this, &device] {
-        return IfWanted([&](CapabilityEngine& engine) {
+    HandleEvent(device, Event::Displays, [this, &device] {
+        return WithEnabledEngine([&](CapabilityEngine& engine) {
             engine.ApplyModel(device);
             engine.UpdateSupportedModes(&device);
             engine.RefreshClockLimits(device);
@@ -371,20 +395,20 @@ void QualityManager::OnDisplays(GpuDevice& device) {
 }
 
 void QualityManager::OnProtection(GpuDevice& device) {
-    Tell(device, News::Protection, [this, &device] {
+    HandleEvent(device, Event::Protection, [this, &device] {
         return WithEngine([&](CapabilityEngine& engine) { engine.OnProtection(device); });
     });
 }
 
 void QualityManager::OnHeat(GpuDevice& device, uint32_t engineClock) {
     heatClock_ = engineClock;
-    Tell(device, News::Heat, [this, &device, engineClock] {
+    HandleEvent(device, Event::Heat, [this, &device, engineClock] {
         return WithEngine([&](CapabilityEngine& engine) { engine.OnHeat(device, engineClock); });
     });
 }
 
 void QualityManager::OnPowerPolicy(GpuDevice& device) {
-    Tell(device, News::PowerPolicy, [this, &device] {
+    HandleEvent(device, Event::PowerPolicy, [this, &device] {
         return WithEngine([&](CapabilityEngine& engine) { return engine.OnPowerPolicy(device); });
     });
 }

@@ -5,7 +5,8 @@
 
 namespace mmd {
 
-/// While a blit is prepared, no decision about video quality comes in between.
+/// Keeps the worker thread from changing video-quality modes while a blit is prepared. Queued host events are
+/// handled first, so that the blit follows them.
 class QueuePause {
 public:
     explicit QueuePause(GpuDevice& device);
@@ -17,7 +18,7 @@ private:
     QualityManager& manager_;
 };
 
-/// Nor do blits of other devices on other threads change what a blit sees.
+/// Like `QueuePause`, and also keeps the modes constant for this thread while other threads prepare blits.
 class BlitPause {
 public:
     explicit BlitPause(GpuDevice& device) : pause_(device), modes_(QualityOf(device)) {}

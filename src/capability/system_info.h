@@ -6,23 +6,26 @@ namespace mmd {
 
 class AdapterCore;
 
-/// What settings and the developers' tool may replace of an adapter's identity. `AdapterInfo` knows the rest.
+/// The identity of an adapter's GPU and board, as capability decisions see it: settings and developers'
+/// tweaks may replace what the hardware reports. `AdapterInfo` has the facts that can't be replaced.
 class SystemInfo {
 public:
     explicit SystemInfo(const AdapterCore& adapter) : adapter_(adapter) {}
     virtual ~SystemInfo() = default;
 
-    /// The group of GPUs that share one policy for video quality.
+    /// The number of the group of GPUs that follow the same rules for video quality.
     virtual uint32_t GetCapabilityClass() const;
-    /// Whether a model of the GPU tells which features it can run.
+    /// Whether a calculated model, and not a table file, says which features the GPU can run.
     bool HasCapabilityModel() const;
+    /// The maker of the board that has the GPU.
     uint32_t GetSubsystemVendorId() const;
-    /// For rules about a single maker's cards.
+    /// The board, for rules about single products.
     uint32_t GetSubsystemId() const;
-    /// Whether the computer leaves it to the user what runs on battery.
+    /// Whether users may choose which features run on battery.
     bool AllowsQualityOnBattery() const;
 
 private:
+    /// The GPU's own identifiers.
     struct Chip {
         uint32_t family;
         uint32_t revision;

@@ -17,11 +17,11 @@ namespace {
 
 using enum VqFeature;
 
-/// A feature's place in the words of a report.
+/// Where a report has a feature. It holds all features in one 32-bit value.
 struct ReportedFeature {
     VqFeature feature;
-    uint32_t bit;
-    uint32_t modes = 1;  ///< 1: whether it runs in any
+    uint32_t bit;        ///< the lowest one
+    uint32_t modes = 1;  ///< the modes that are reported; 1 for a single bit that says whether there are any
 };
 constexpr ReportedFeature kReportedFeatures[] = {
     {Deinterlace, 0, 0xFF}, {Denoise, 8},          {Pulldown, 9},         {Scaling, 10},
@@ -31,9 +31,11 @@ constexpr ReportedFeature kReportedFeatures[] = {
     {ColorRange, 23, 3},    {DemoMode, 25, 3},     {ComprArtifRemov, 27},
 };
 
+/// Packs modes as `kReportedFeatures` says. `runs`: they run, and don't just may.
 uint32_t Pack(const QualityManager& manager, const FeatureModes& modes, bool runs) {
     uint32_t word = 0;
     for (const auto& [feature, bit, reported] : kReportedFeatures) {
+        // Super resolution enhances details after scaling, which is mode 8.
         const bool isSuperResolution = runs && feature == DetailEnhance && modes[SuperRes] != 0;
         const uint32_t value =
             manager.AskProvider(ProviderIdOf(feature), isSuperResolution ? 8 : modes[feature], !runs);
@@ -42,22 +44,24 @@ uint32_t Pack(const QualityManager& manager, const FeatureModes& modes, bool run
     return word;
 }
 
+/// The distance between two coordinates of a description, which may be any float. 0 if it isn't finite.
 uint32_t LengthOf(float from, float to) {
     constexpr float kMost = 65536;
     const float length = to - from;
     return std::isfinite(length) ? static_cast<uint32_t>(std::clamp(length, 0.0f, kMost)) : 0;
 }
 
+/// The described video, as a capability engine needs it.
 DecisionInputs InputsOf(const SystemDescription& system, SurfaceFormat format) {
     constexpr auto kLastMethod = static_cast<uint32_t>(DeintMode::CAF7Y);
-    const uint32_t method = system.choices >> 6 & 0xFF;
+    const uint32_t method = system.choices >> 6 & 0xFF;  // of deinterlacing
     StreamDescriptor shown{.main = {LengthOf(static_cast<float>(system.shownLeft), system.shownRight),
                                     LengthOf(system.shownTop, system.shownBottom), format},
                            .streamCount = 1};
     shown.streams[0] = shown.main;
     if (system.isInterlaced != 0 && method <= kLastMethod) shown.deinterlaceMode = kDeintBits[method];
     DecisionInputs inputs = InputsOf(shown);
-    // That a player has the whole screen (`kExclusive`) decides nothing.
+    // `kExclusive`, a player that has the whole screen, has no influence on decisions.
     inputs.usesPcom = (system.platform & SystemDescription::kComposesFrames) != 0;
     inputs.isStereo = (system.platform & SystemDescription::kStereoDisplay) != 0;
     return inputs;
@@ -69,6 +73,7 @@ SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, Gpu
     QualityManager& manager = QualityOf(device);
     FeatureModes supported, available, running;
     FeatureModes::ComposingLimits largest;
+    // Runs with a temporary engine: registers the described decoders, then decides as for a real computer.
     const auto decide = [&](CapabilityEngine& engine, ActivityList& streams) {
         for (uint32_t i = 0; i < std::min<size_t>(system.activeDecoders, system.codecs.size()); ++i) {
             const DecodeStreamInfo info{.width = system.widths[i],
@@ -88,7 +93,8 @@ SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, Gpu
     };
     TryComputer(manager, FactsOf(system), ChoicesOf(system), decide);
 
-    // A provider of capabilities has its say once the engine is free again.
+    // The capability provider, an external program that may change modes, isn't called while the engine is
+    // locked.
     const uint32_t decodeId = ProviderIdOf(Decode1stStream);
     return {.decodeClasses = {manager.AskProvider(decodeId, supported[Decode1stStream], true),
                               manager.AskProvider(decodeId, supported[Decode2ndStream], true)},

@@ -7,8 +7,8 @@ namespace mmd {
 
 class GpuDevice;
 
-/// What would run on the described computer for a picture of this format. The device's own computer stays as
-/// it is.
+/// Returns the features that would run for a video of this format on the computer that `system` describes.
+/// The device's own decisions aren't changed.
 SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, GpuDevice& device);
 
 }  // namespace mmd

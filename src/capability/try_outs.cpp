@@ -20,20 +20,21 @@ std::optional<FeatureModes> TryStreams(GpuDevice& device, const DecisionInputs& 
             manager.TakeUserChoices(device);
             modes = engine.GetCurrentModes();
         }
-        manager.TakeUserChoices(device);  // so that the user's own choices hold again
+        manager.TakeUserChoices(device);  // decides by the user's own choices again
     });
     return modes;
 }
 
 void TryComputer(QualityManager& manager, const GpuFacts& gpu, const UserChoices& choices,
                  const std::function<void(CapabilityEngine&, ActivityList&)>& trial) {
-    struct Nobody final : CapabilityEngine::Listener {
+    // The control panel isn't told what the temporary engine decides.
+    struct NoListener final : CapabilityEngine::Listener {
         Status OnAvailableModesChanged(GpuDevice&) override { return Status::Ok; }
-    } nobody;
+    } listener;
     ActivityList streams([](GpuDevice&) {});
     const std::scoped_lock lock(manager.EngineLock());
     const DecisionBasis::Trial other(manager.Basis(), choices, &gpu);
-    trial(*manager.MakeEngine(streams, nobody, false), streams);
+    trial(*manager.MakeEngine(streams, listener, false), streams);
 }
 
 }  // namespace mmd

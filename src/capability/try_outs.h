@@ -15,12 +15,13 @@ struct DecisionInputs;
 struct GpuFacts;
 struct UserChoices;
 
-/// What would run for other streams, if the user wanted everything. The engine keeps the streams until the
-/// next blit. Empty without an engine or a size.
+/// Returns the modes that would run for the streams in `inputs` if the user had turned on all supported
+/// features. `overridesModel`: also those that may be too much for the GPU. The adapter's engine keeps these
+/// inputs until the next blit describes its own. Empty without an engine, or if the main stream has no size.
 std::optional<FeatureModes> TryStreams(GpuDevice& device, const DecisionInputs& inputs, bool overridesModel);
 
-/// Lets `trial` work with an engine of its own, which takes the computer for another one. Nothing of it
-/// stays, and no other thread notices.
+/// Calls `trial` with a temporary engine, which decides as if the computer had this GPU and its user had made
+/// these choices. The adapter's own engine isn't changed; it is locked meanwhile.
 void TryComputer(QualityManager& manager, const GpuFacts& gpu, const UserChoices& choices,
                  const std::function<void(CapabilityEngine&, ActivityList&)>& trial);
 

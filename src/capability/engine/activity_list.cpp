@@ -101,13 +101,15 @@ std::vector<ActivityList::Stream> ActivityList::Streams() const {
     return {streams_.rbegin(), streams_.rend()};
 }
 
+/// Calls `onChange_` for each stream that has become idle. `lock_` isn't held then, so that it can use the
+/// list.
 void ActivityList::OnTimer() {
     const std::scoped_lock firing(firing_);
     while (GpuDevice* const device = TakeIdle()) onChange_(*device);
 }
 
-/// The device of a stream whose time is up, which counts as idle from now on. When there is none left, the
-/// timer waits for the next active one.
+/// Marks a stream as idle that has had no picture for long enough, and returns its device. If there is none,
+/// returns null and starts the timer for the time at which the next stream may become idle.
 GpuDevice* ActivityList::TakeIdle() {
     const std::scoped_lock lock(lock_);
     const int64_t now = platform::Ticks();

@@ -13,34 +13,35 @@ namespace mmd {
 
 class GpuDevice;
 
-/// The decode streams of an adapter. One is active from its first picture until 30 s pass without another, so
-/// that clocks can follow. Any thread may use the list.
+/// The decode streams of an adapter, and which of them are active. A stream is active from its first picture
+/// until it has had none for 30 seconds. Only active streams need clocks. Any thread may use the list.
 class ActivityList {
 public:
     struct Stream {
-        uint32_t handle = 0;  ///< as its messages carry it
+        uint32_t handle = 0;  ///< identifies it in its decoder's messages
         CodecFlag codec{};
         GpuDevice* device = nullptr;
-        PictureDescription coded;
-        PictureDescription output;  ///< as the decoder hands the pictures out
+        PictureDescription coded;   ///< the pictures of the stream
+        PictureDescription output;  ///< those that the decoder puts out, perhaps in another size or format
         bool isActive = false;
-        int64_t lastPicture = 0;  ///< as `platform::Ticks` counts
+        int64_t lastPicture = 0;  ///< when it was decoded, in `platform::Ticks`
     };
 
-    /// `onChange` hears of a device for which other streams count than before: on the timer thread when one
-    /// of its streams has become idle, and when another device goes. No lock is held then.
+    /// `onChange` is called with a device that should decide about its clocks anew: on the timer thread when
+    /// one of its streams has become idle, or on the caller's thread when another device is removed. No lock
+    /// is held then.
     explicit ActivityList(std::function<void(GpuDevice&)> onChange);
 
-    /// False for a handle that is in the list, or when memory has run out.
+    /// False if there is a stream with this handle, or memory runs out.
     bool Add(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle);
     bool Remove(uint32_t handle);
     bool Resize(uint32_t handle, uint32_t width, uint32_t height);
     bool SetOutput(uint32_t handle, const PictureDescription& output);
 
-    /// The stream got a picture. True if it was idle.
+    /// Called for each decoded picture. Returns true if the stream was idle.
     bool Touch(uint32_t handle);
-    /// Removes the device's streams and waits until `onChange` has done with it. The caller holds no lock
-    /// that `onChange` takes.
+    /// Removes the device's streams, and waits until no `onChange` uses the device. The caller must not hold
+    /// a lock that `onChange` takes.
     void Forget(GpuDevice& device);
 
     size_t Count() const;
@@ -50,18 +51,17 @@ public:
     std::vector<Stream> Streams() const;
 
 private:
-    /// Null when there is none.
-    Stream* Find(uint32_t handle);
-    /// One that has streams.
+    Stream* Find(uint32_t handle);  ///< null if there is none
+    /// Any device that has streams; null if there is none.
     GpuDevice* FindDevice() const;
     void OnTimer();
     GpuDevice* TakeIdle();
 
     const std::function<void(GpuDevice&)> onChange_;
-    platform::Mutex firing_;  ///< held while `onChange_` runs
-    mutable platform::Mutex lock_;
-    std::vector<Stream> streams_;  ///< the newest last
-    bool isTimerArmed_ = false;
+    platform::Mutex firing_;        ///< held while `onChange_` runs
+    mutable platform::Mutex lock_;  ///< guards the members below
+    std::vector<Stream> streams_;   ///< the newest last
+    bool isTimerArmed_ = false;     ///< the timer runs while a stream is active
     platform::Timer timer_{[this] { OnTimer(); }};
 };
 

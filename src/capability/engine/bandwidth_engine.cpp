@@ -22,7 +22,7 @@ namespace {
 constexpr uint32_t kMHz = 1'000'000;
 constexpr uint32_t kHzPerClockUnit = 10'000;
 
-/// What never changes of the GPU's memory.
+/// The inputs of the bandwidth model that describe the GPU's memory, which never change.
 BandwidthInputs MemoryOf(const AdapterCore& adapter) {
     const AdapterInfo& info = adapter.Info();
     const uint32_t channels =
@@ -39,17 +39,19 @@ BandwidthInputs MemoryOf(const AdapterCore& adapter) {
 
 bool IsJpeg(CodecFlag codec) { return codec == CodecFlag::MotionJpeg || codec == CodecFlag::PipeJpeg; }
 
-/// The clock in which a Motion JPEG engine keeps up with pictures of this size.
+/// The clock that the newer JPEG engine needs for pictures of this size, in units of 10 kHz: a linear
+/// function of the number of pixels.
 uint32_t JpegClockFor(uint32_t width, uint32_t height) {
     const double pixels = static_cast<double>(uint64_t{width} * height);
     return static_cast<uint32_t>(std::max((pixels / 13.84 - 198620.0) / 847.0 + 400.0, 0.0));
 }
 
-/// No clock is so high that it doesn't fit.
+/// Converts a clock to Hz. `unit` is the clock's unit in Hz. Limits the result to what 32 bits hold.
 uint32_t HzOf(uint32_t clock, uint32_t unit) {
     return static_cast<uint32_t>(std::min<uint64_t>(uint64_t{clock} * unit, UINT32_MAX));
 }
 
+/// Replaces the value unless the setting is 0.
 void Replace(uint32_t& value, uint32_t setting) {
     if (setting != 0) value = setting;
 }
@@ -58,7 +60,7 @@ void Replace(uint32_t& value, uint32_t setting) {
 
 BandwidthEngine::ModelledGpu::ModelledGpu(const AdapterCore& adapter)
     : family(adapter.Info().GetFamilyId()), revision(adapter.Info().GetRevisionId()) {
-    constexpr uint32_t kAnyGpu = 65535;
+    constexpr uint32_t kAnyGpu = 65535;  // no GPU's number, so that the model uses its general values
     if (adapter.GetSettings().IsOn(Setting::RIR_ForAllASICs)) family = revision = kAnyGpu;
 }
 
@@ -79,6 +81,7 @@ BandwidthEngine::BandwidthEngine(const Environment& environment)
 
 const Settings& BandwidthEngine::GetSettings() const { return adapter_.GetSettings(); }
 
+/// Whether the GPU has the newer engine for JPEG, whose clocks are requested differently.
 bool BandwidthEngine::UsesNewerEngines() const {
     constexpr uint32_t kFirstFamily = 142;
     return adapter_.Info().GetFamilyId() >= kFirstFamily;
@@ -89,43 +92,48 @@ Status BandwidthEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStre
     if (!streams_.Add(device, info, handle)) return Status::Failed;
     isDecided_ = false;
     SendStateReport(device, "a stream begins", ReportSubject::Streams);
+    // Decoding may need clocks before the first blit requests those for showing.
     clocks_.ForgetPaused(device);
     clocks_.Hold(device, JpegEngine(), JpegClocks(device));
     const ClockRequest held = clocks_.Of(device, EngineKind::Graphics);
-    clocks_.Hold(device, EngineKind::Graphics, WithFilms(held));
+    clocks_.Hold(device, EngineKind::Graphics, RaiseForDecoding(held));
     return Status::Ok;
 }
 
 Status BandwidthEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) {
     if (!streams_.Remove(handle)) return Status::Failed;
-    // Other films get what this one took. Its last picture stays as it is.
+    // Other videos may now run more features. If a decoded video is shown, its last picture keeps its modes.
     isDecided_ &= shown_.inputs.isDecoded;
     SendStateReport(device, "a stream ends", ReportSubject::Streams);
     clocks_.Change(device, JpegEngine(), JpegClocks(device));
     return Status::Ok;
 }
 
-/// Motion JPEG has an engine of its own, which is as fast as its most demanding stream wants.
+/// The clocks that the device's JPEG streams need of the GPU's JPEG engine; all 0 without such a stream.
+/// Motion JPEG needs more than the JPEG decoders of display pipes.
 ClockRequest BandwidthEngine::JpegClocks(const GpuDevice& device) const {
     ClockRequest needed;
     for (const ActivityList::Stream& stream : streams_.Streams()) {
-        const bool isCodec = stream.codec == CodecFlag::MotionJpeg;
+        const bool isVideo = stream.codec == CodecFlag::MotionJpeg;
         if (stream.device != &device || !IsJpeg(stream.codec)) continue;
         if (UsesNewerEngines()) {
-            const uint32_t clock = isCodec ? JpegClockFor(stream.coded.width, stream.coded.height) : 30000;
+            const uint32_t clock = isVideo ? JpegClockFor(stream.coded.width, stream.coded.height) : 30000;
             needed.load = std::max(needed.load, clock);
         } else {
             needed.engine = 38000;
-            needed.decode = std::max(needed.decode, isCodec ? 60000u : 30000u);
+            needed.decode = std::max(needed.decode, isVideo ? 60000u : 30000u);
         }
     }
     return needed;
 }
 
-ClockRequest BandwidthEngine::WithFilms(ClockRequest clocks) const {
+/// Raises clocks to the minimum that GPUs from revision 110 on need to decode: 300 MHz, and 700 MHz for the
+/// memory. Returns them unchanged on other GPUs, or if only JPEG is decoded.
+ClockRequest BandwidthEngine::RaiseForDecoding(ClockRequest clocks) const {
     constexpr uint32_t kFirstRevision = 110;
-    const auto isFilm = [](const ActivityList::Stream& stream) { return !IsJpeg(stream.codec); };
-    if (adapter_.Info().GetRevisionId() < kFirstRevision || std::ranges::none_of(streams_.Streams(), isFilm))
+    const auto usesDecoder = [](const ActivityList::Stream& stream) { return !IsJpeg(stream.codec); };
+    if (adapter_.Info().GetRevisionId() < kFirstRevision ||
+        std::ranges::none_of(streams_.Streams(), usesDecoder))
         return clocks;
     clocks.engine = std::max(clocks.engine, 30000u);
     clocks.memory = std::max(clocks.memory, 70000u);
@@ -141,17 +149,20 @@ Status BandwidthEngine::RequestInitialClocks(GpuDevice& device) {
 
 EngineClocks BandwidthEngine::GetRequiredClocks() const { return {needed_.engine, needed_.memory}; }
 
+/// Updates the model's inputs about displays, clocks and compute units. In rising order of precedence, these
+/// are the present clocks, those that the GPU can sustain, and those in the settings.
 void BandwidthEngine::RefreshSystemInfo(GpuDevice& device) {
     AdapterInfo& info = adapter_.Info();
     info.RefreshDisplays(device);
 
-    // What the driver doesn't tell stays as it was.
+    // If the driver doesn't answer, the last values stay.
     if (const auto clocks = info.GetClocks(device)) {
         inputs_.gpuClockHz = HzOf(clocks->engine, kHzPerClockUnit);
         inputs_.memClockHz = HzOf(clocks->memory, kHzPerClockUnit);
     }
     inputs_.gpuEngines = info.Hardware().activeUnitCount;
     if (inputs_.gpuClockHz == 0 || inputs_.memClockHz == 0 || inputs_.gpuEngines == 0) {
+        // The model needs all three, so take those of a slow GPU.
         inputs_.gpuClockHz = 300 * kMHz;
         inputs_.memClockHz = 1066 * kMHz;
         inputs_.gpuEngines = 2;
@@ -185,10 +196,11 @@ Status BandwidthEngine::OnPowerPolicy(GpuDevice& device) {
     return Status::Ok;
 }
 
+/// Protected videos turn stabilisation off for all videos.
 void BandwidthEngine::OnProtection(GpuDevice& device) {
     const bool isProtected = adapter_.Computer().IsProtected();
     if (isDecided_ && shown_.isProtected == isProtected) return;
-    isDecided_ = false;  // until there was memory for it
+    isDecided_ = false;  // in case memory runs out below
     shown_.isProtected = isProtected;
     DebugPrint("@RIRCore::NotifyProtectionEvent\n");
     UpdateCurrentModes(device);
@@ -226,19 +238,22 @@ void BandwidthEngine::SendStateReport(GpuDevice& device, std::string_view event,
 }
 
 bool BandwidthEngine::IsVideoQualityAllowed() const {
-    return !shown_.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
+    return !shown_.isBypassed && AllowsVideoQuality(adapter_, needsPermission_);
 }
 
-void BandwidthEngine::FillCommon(GpuDevice& device, Shown& shown) const {
+/// Adds what blits don't describe: the state of the device and the computer.
+void BandwidthEngine::FillDeviceState(GpuDevice& device, Shown& shown) const {
     DescribeDevice(shown.inputs, streams_, device);
-    shown.asksForPermission = asksForPermission_;
+    shown.needsPermission = needsPermission_;
     shown.isProtected = adapter_.Computer().IsProtected();
 }
 
-Status BandwidthEngine::Show(GpuDevice& device, const Shown& shown, const char* operation) {
+/// Chooses the current modes anew if `shown` differs from what was shown before. `operation` is for the debug
+/// output.
+Status BandwidthEngine::UpdateShown(GpuDevice& device, const Shown& shown, const char* operation) {
     ++descriptions_;
     if (isDecided_ && shown == shown_) return Status::Ok;
-    isDecided_ = false;  // until there was memory for it
+    isDecided_ = false;  // in case memory runs out below
     const std::string changes = exporter_ ? ListChanges(shown_.inputs, shown.inputs) : std::string();
     shown_ = shown;
     DebugPrint("@RIRCore::%s\n", operation);
@@ -251,10 +266,10 @@ Status BandwidthEngine::Show(GpuDevice& device, const Shown& shown, const char* 
 
 Status BandwidthEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
     Shown shown{.inputs = InputsOf(streams), .isBypassed = streams.isBypassed};
-    FillCommon(device, shown);
+    FillDeviceState(device, shown);
     source_ = Source::Direct3D9;
     processor_ = streams.processor;
-    const Status status = Show(device, shown, "SetStreamInfoDX9");
+    const Status status = UpdateShown(device, shown, "SetStreamInfoDX9");
     if (streams.isShown) RequestClocks(device);
     return status;
 }
@@ -265,9 +280,9 @@ Status BandwidthEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingRepo
     if (info.videos) shown = {.inputs = InputsOf(*info.videos), .isBypassed = info.videos->isBypassed};
     AddLoad(shown.inputs, info);
     processor_ = info.processor;
-    FillCommon(device, shown);
+    FillDeviceState(device, shown);
     shown.inputs.isStereo |= info.isStereo;
-    const Status status = Show(device, shown, "SetStreamInfoPCOM");
+    const Status status = UpdateShown(device, shown, "SetStreamInfoPCOM");
     if (info.IsShown()) RequestClocks(device);
     return status;
 }
@@ -277,13 +292,14 @@ Status BandwidthEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDes
     Shown shown{.inputs = InputsOf(streams),
                 .isBypassed = streams.isBypassed,
                 .restrictsLevels = streams.restrictsLevels,
-                .takesLevel2 = main.isBt2020};
-    FillCommon(device, shown);
+                .forcesLevel2 = main.isBt2020};
+    FillDeviceState(device, shown);
     source_ = Source::Direct3D11;
     processor_ = streams.processor;
-    const Status status = Show(device, shown, "SetStreamInfoDX11");
+    const Status status = UpdateShown(device, shown, "SetStreamInfoDX11");
     RequestClocks(device);
-    // Whatever was decided, films are deinterlaced as the application wants, if the user allows it.
+    // The application's method of deinterlacing replaces the engine's choice, unless the user prefers a
+    // simpler one.
     current_[VqFeature::Deinterlace] =
         main.isInterlaced ? DeinterlacingFor(main.deinterlaceMode, adapter_.Quality().GetUserChoices()) : 0;
     return status;

@@ -11,8 +11,9 @@ namespace mmd {
 
 class Settings;
 
-/// The engine for newer GPUs. It takes the level of features that the bandwidth model finds, cuts it by the
-/// user's choices and the settings, and asks for the clocks that the level needs.
+/// The capability engine for newer GPUs. The `BandwidthModel` calculates the highest feature level, a fixed
+/// set of features, that fits into memory bandwidth and GPU clocks. Of these features, those run that the
+/// user and the settings want, and the clocks that the level needs are requested from the driver.
 class BandwidthEngine final : public ModeKeepingEngine {
 public:
     explicit BandwidthEngine(const Environment& environment);
@@ -27,7 +28,7 @@ public:
         return SetStreamInfoDX9(device, streams);
     }
     bool SetDecisionInputs(const DecisionInputs& inputs) override;
-    void SetDx11VideoQuality(bool on) override { asksForPermission_ = on; }
+    void SetDx11VideoQuality(bool on) override { needsPermission_ = on; }
     bool IsVideoQualityAllowed() const override;
 
     FeatureModes GetModelSummary() const override { return supported_; }
@@ -53,20 +54,21 @@ public:
     void RefreshClockLimits(GpuDevice& device) override { RefreshSystemInfo(device); }
 
 private:
+    /// Which front end has described the streams.
     enum class Source : uint8_t { None, Direct3D9, Direct3D11 };
-    /// What blits and the host told of the streams.
+    /// What is shown: all that decides about the current modes.
     struct Shown {
         DecisionInputs inputs;
-        bool isBypassed = false;
-        bool asksForPermission = false;
-        bool isProtected = false;
-        bool restrictsLevels = false;
-        bool takesLevel2 = false;
+        bool isBypassed = false;       ///< the video is to be shown without improvements
+        bool needsPermission = false;  ///< most features need the user's permission (Direct3D 11)
+        bool isProtected = false;      ///< some protected video is playing on the computer
+        bool restrictsLevels = false;  ///< only levels 0 to 2 are allowed
+        bool forcesLevel2 = false;     ///< for BT.2020 videos
 
         bool operator==(const Shown&) const = default;
     };
 
-    /// The GPU whose tables count. The settings may ask for those of any GPU.
+    /// The GPU for which the bandwidth model calculates. A setting replaces it by a generic one.
     struct ModelledGpu {
         explicit ModelledGpu(const AdapterCore& adapter);
 
@@ -77,26 +79,24 @@ private:
     const Settings& GetSettings() const;
     bool UsesNewerEngines() const;
     void RefreshSystemInfo(GpuDevice& device);
-    void FillCommon(GpuDevice& device, Shown& shown) const;
-    /// Decides anew if something differs from what was shown before.
-    Status Show(GpuDevice& device, const Shown& shown, const char* operation);
+    void FillDeviceState(GpuDevice& device, Shown& shown) const;
+    Status UpdateShown(GpuDevice& device, const Shown& shown, const char* operation);
 
-    bool HasLimitedLevels() const;
+    bool IsLimitedByPowerScheme() const;
     int FindLevelCap() const;
     BestLevel FindCurrentLevel(GpuDevice& device, bool wantsStabilization, BandwidthTotals& totals);
-    float AreaBeside() const;
-    bool HasOnlyGraphicsBeside() const;
-    float AreaElsewhere(float beside) const;
-    void FillSeveral(float beside, float elsewhere, BandwidthTotals& totals);
+    float AreaOfOtherStreams() const;
+    bool AreOtherStreamsGraphics() const;
+    float AreaOfOtherVideos(float otherStreams) const;
+    void AddOtherVideos(float otherStreams, float otherVideos, BandwidthTotals& totals);
     uint32_t SourceRateOf(GpuDevice& device) const;
     void FillSource(GpuDevice& device);
     void ApplyUserModes(const UserChoices& choices, const FeatureModes& user);
-    void KeepNeeds(const BandwidthTotals& totals);
+    void StoreNeededClocks(const BandwidthTotals& totals);
     void RequestClocks(GpuDevice& device);
     EngineKind JpegEngine() const { return UsesNewerEngines() ? EngineKind::NewJpeg : EngineKind::Jpeg; }
     ClockRequest JpegClocks(const GpuDevice& device) const;
-    /// The clocks with those that films take on some GPUs, whatever is shown of them.
-    ClockRequest WithFilms(ClockRequest clocks) const;
+    ClockRequest RaiseForDecoding(ClockRequest clocks) const;
     HeldClocks& Held() override { return clocks_; }
 
     AdapterCore& adapter_;
@@ -104,20 +104,21 @@ private:
     Listener& listener_;
     const ModelledGpu gpu_;
     BandwidthModel model_;
-    BandwidthInputs inputs_;
-    const std::unique_ptr<SystemStateExporter> exporter_;  ///< null without a watching tool
+    BandwidthInputs inputs_;                               ///< of the model; blits fill in their streams
+    const std::unique_ptr<SystemStateExporter> exporter_;  ///< null unless settings ask for state reports
 
+    // The levels behind the available modes; empty before the first decision.
     std::optional<int> availableLevel_;
     std::optional<int> pcomAvailableLevel_;
 
     Shown shown_;
-    bool isDecided_ = true;  ///< what runs for it
+    bool isDecided_ = true;  ///< the current modes are those for `shown_`
     Source source_ = Source::None;
-    bool asksForPermission_ = false;
-    uint32_t underlayState_ = 0;
-    uint32_t descriptions_ = 0;
+    bool needsPermission_ = false;  ///< of the next description
+    uint32_t underlayState_ = 0;    ///< as `SetUnderlayState` got it, for reports
+    uint32_t descriptions_ = 0;     ///< the number of blits, for reports
     HeldClocks clocks_;
-    ClockRequest needed_;  ///< by what is shown
+    ClockRequest needed_;  ///< the clocks that `shown_` needs
 };
 
 }  // namespace mmd

@@ -1,4 +1,5 @@
-// How the engine comes from streams, displays and the user's choices to modes and clocks.
+// How the `BandwidthEngine` finds the modes and clocks for the shown streams, the displays and the user's
+// choices.
 
 #include <algorithm>
 #include <numeric>
@@ -25,7 +26,8 @@ namespace {
 
 using enum VqFeature;
 
-/// Pixels of all streams together, as a picture of one line.
+/// Converts an area to an integer. The model only needs the area of several streams together, so they are
+/// described as a picture with a single line of that width.
 uint32_t LineOf(float pixels) {
     constexpr float kMost = 1u << 31;
     return pixels > 0 ? static_cast<uint32_t>(std::min(pixels, kMost)) : 0;
@@ -35,17 +37,20 @@ float PixelsIn(const PictureDescription& picture) {
     return static_cast<float>(uint64_t{picture.width} * picture.height);
 }
 
+/// A GPU that supports a method of deinterlacing also supports all simpler ones.
 void NormalizeDeinterlace(FeatureModes& modes) {
     if (const uint32_t mask = DeinterlacingUpTo(modes[Deinterlace])) modes[Deinterlace] = mask;
 }
 
+/// Describes an 8-bit video that the decoder doesn't scale.
 void SetSource(BandwidthInputs& inputs, uint32_t width, uint32_t height) {
     inputs.srcWidth = inputs.srcOutWidth = width;
     inputs.srcHeight = inputs.srcOutHeight = height;
     inputs.srcPixelDepth = inputs.dstPixelDepth = 8;
 }
 
-constexpr uint32_t kConvertedOutput = 2;
+// Values of `BandwidthInputs::decodeOutputFormat`.
+constexpr uint32_t kConvertedOutput = 2;  // YUY2
 constexpr uint32_t kTenBitOutput = 1;
 
 }  // namespace
@@ -69,19 +74,21 @@ Status BandwidthEngine::UpdateSupportedModes(GpuDevice*) {
     return Status::Ok;
 }
 
-/// Whether the user's power scheme leaves video less than its full quality. He may have everything all the
-/// same.
-bool BandwidthEngine::HasLimitedLevels() const {
+/// Whether the power scheme wants less than full video quality, and the user hasn't overruled that in the
+/// control panel.
+bool BandwidthEngine::IsLimitedByPowerScheme() const {
     constexpr uint32_t kVideoQuality = 3;
     return adapter_.Computer().PlaybackLevel() < kVideoQuality &&
            adapter_.Quality().GetUserChoices().batteryMode != UserChoices::BatteryMode::All;
 }
 
+/// Finds the modes that could run for a small progressive video with the present clocks and displays. The
+/// control panel offers these. Frames that kernels compose of several layers cost more, and have modes of
+/// their own.
 Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
     DebugPrint("Enter UpdateAvailableModes\n");
     if (inputs_.gpuClockHz == 0) RefreshSystemInfo(device);
 
-    // What may run is judged by a small progressive video.
     BandwidthInputs inputs = inputs_;
     SetSource(inputs, 720, 480);
     inputs.srcFps = 30;
@@ -109,7 +116,8 @@ Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
     DebugPrint("+++Enter SV calculations (UpdateAvailableModes)\n");
     BestLevel stabilized = model_.FindBestSvLevel(inputs, totals);
     DebugPrint("+++Exit SV calculations (UpdateAvailableModes)\n");
-    if (HasLimitedLevels()) {
+    if (IsLimitedByPowerScheme()) {
+        // The lowest levels with and without stabilisation.
         level = std::min(level, 1);
         stabilized.level = std::min(stabilized.level, 3);
     }
@@ -127,15 +135,18 @@ Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
     return status;
 }
 
+/// The highest feature level that may run: only 1 if permission, power or a setting doesn't allow more.
 int BandwidthEngine::FindLevelCap() const {
     const Settings& settings = GetSettings();
     const auto forced = OverrideOf(settings, Setting::RIR_supportedFeatureLevelOverride);
     if (forced) return static_cast<int>(*forced);
-    const bool isPlain = !IsVideoQualityAllowed() || HasLimitedLevels() ||
-                         settings.GetValue(Setting::Cm_DisablePostProcessing) == 1;
-    return isPlain ? std::min(model_.GetNativeMaxLevel(), 1) : model_.GetNativeMaxLevel();
+    const bool isRestricted = !IsVideoQualityAllowed() || IsLimitedByPowerScheme() ||
+                              settings.GetValue(Setting::Cm_DisablePostProcessing) == 1;
+    return isRestricted ? std::min(model_.GetNativeMaxLevel(), 1) : model_.GetNativeMaxLevel();
 }
 
+/// Finds the highest feature level for the shown streams, removes the features that the user or the settings
+/// don't want, and remembers the clocks that the level needs.
 Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     DebugPrint("Enter UpdateCurrentModes\n");
     current_ = {};
@@ -154,6 +165,7 @@ Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     BandwidthTotals totals;
     const BestLevel best = FindCurrentLevel(device, user[CameraShake] != 0, totals);
     current_ = FeaturesOfLevel(best.level);
+    // With interlaced videos, these levels run simpler modes.
     if (shown.isInterlaced && (best.level == 4 || best.level == 5)) {
         current_[Denoise] = current_[DetailEnhance] = 1;
         current_[DynamicContrast] = 2;
@@ -162,7 +174,7 @@ Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     ApplyRunningOverrides(GetSettings(), choices, user, current_);
     current_.pipelineWord = best.passed;
     current_.MarkAllSet();
-    KeepNeeds(totals);
+    StoreNeededClocks(totals);
     if (GetSettings().IsOn(Setting::RIR_ExportEnable)) {
         WriteSystemCsv(gpu_.family, gpu_.revision, adapter_.Info().Hardware().pciRevision, inputs_);
     }
@@ -170,67 +182,77 @@ Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     return Status::Ok;
 }
 
+/// Finds the highest feature level that fits for all streams together, with stabilisation if that is wanted
+/// and possible. `totals` gets what they need.
 BestLevel BandwidthEngine::FindCurrentLevel(GpuDevice& device, bool wantsStabilization,
                                             BandwidthTotals& totals) {
     inputs_.restrictLevels = shown_.restrictsLevels;
-    inputs_.forceLevel2 = shown_.takesLevel2;
+    inputs_.forceLevel2 = shown_.forcesLevel2;
     FillSource(device);
-    const float beside = AreaBeside(), elsewhere = AreaElsewhere(beside);
-    if (beside > 0 || elsewhere > 0) FillSeveral(beside, elsewhere, totals);
-    // Steadied films are zoomed: they would jump whenever a text comes or goes.
-    const bool isOnlyFilm = elsewhere <= 0 && (beside <= 0 || HasOnlyGraphicsBeside());
-    if (isOnlyFilm && wantsStabilization && !shown_.isProtected) {
+    const float otherStreams = AreaOfOtherStreams(), otherVideos = AreaOfOtherVideos(otherStreams);
+    if (otherStreams > 0 || otherVideos > 0) AddOtherVideos(otherStreams, otherVideos, totals);
+    // Graphics layers don't end stabilisation. It zooms the video, which would jump whenever subtitles come
+    // or go.
+    const bool isOnlyVideo = otherVideos <= 0 && (otherStreams <= 0 || AreOtherStreamsGraphics());
+    if (isOnlyVideo && wantsStabilization && !shown_.isProtected) {
         const BestLevel stabilized = model_.FindBestSvLevel(inputs_, totals);
         if (stabilized.passed) return stabilized;
     }
     return model_.FindBestLevel(inputs_, totals);
 }
 
-/// The pixels of the streams that are shown beside the main one.
-float BandwidthEngine::AreaBeside() const {
+/// The area of all streams of the blit except the main one, in pixels.
+float BandwidthEngine::AreaOfOtherStreams() const {
     const DecisionInputs& shown = shown_.inputs;
     if (source_ != Source::Direct3D11) return shown.substreamArea;
     return std::accumulate(shown.others.begin(), shown.others.end(), 0.0f,
                            [](float area, const auto& picture) { return area + PixelsIn(picture); });
 }
 
-bool BandwidthEngine::HasOnlyGraphicsBeside() const {
+/// Whether the main stream is the only video of the blit. Others are subtitles or menus, in RGB.
+bool BandwidthEngine::AreOtherStreamsGraphics() const {
     const DecisionInputs& shown = shown_.inputs;
-    if (source_ != Source::Direct3D11) return shown.streamField <= 1;  // of films
+    if (source_ != Source::Direct3D11) return shown.streamField <= 1;  // the number of videos
     return std::ranges::none_of(shown.others, [](const PictureDescription& picture) {
         return PixelsIn(picture) > 0 && IsYuv(picture.format);
     });
 }
 
-/// The pixels of films that other pictures show.
-float BandwidthEngine::AreaElsewhere(float beside) const {
+/// The area of decoded videos that other blits show, in pixels: of all active decode streams, without the
+/// main stream and the blit's other streams.
+float BandwidthEngine::AreaOfOtherVideos(float otherStreams) const {
     if (streams_.CountActive() < 2) return 0;
     float decoded = 0;
     for (const ActivityList::Stream& stream : streams_.Streams())
         if (stream.isActive) decoded += PixelsIn(stream.coded);
-    return std::max(decoded - PixelsIn(shown_.inputs.main) - beside, 0.0f);
+    return std::max(decoded - PixelsIn(shown_.inputs.main) - otherStreams, 0.0f);
 }
 
-/// The small streams count first, then the main one beside them. Films elsewhere get what this one gets.
-void BandwidthEngine::FillSeveral(float beside, float elsewhere, BandwidthTotals& totals) {
-    if (beside > 0 && (model_.GetMaxLevel() >= 0 || inputs_.forceLevel)) {
+/// Adds the other streams and videos to what the model calculates for the main one. The blit's other streams
+/// run without features (level 0), and their needs go into `totals` first. Videos of other blits run the same
+/// features as the main one, so their area is added to its area.
+void BandwidthEngine::AddOtherVideos(float otherStreams, float otherVideos, BandwidthTotals& totals) {
+    if (otherStreams > 0 && (model_.GetMaxLevel() >= 0 || inputs_.forceLevel)) {
         BandwidthInputs small = inputs_;
-        SetSource(small, LineOf(beside), 1);
+        SetSource(small, LineOf(otherStreams), 1);
         small.decodeOutputFormat = 0;
         model_.RunModel(0, small, totals);
         inputs_.multipleStream = 1;
     }
     const DecisionInputs& shown = shown_.inputs;
     const float main = shown.usesPcom ? shown.mainArea : PixelsIn(shown.main);
-    inputs_.srcWidth = inputs_.srcOutWidth = LineOf(main + elsewhere);
+    inputs_.srcWidth = inputs_.srcOutWidth = LineOf(main + otherVideos);
     inputs_.srcHeight = inputs_.srcOutHeight = 1;
 }
 
+/// The frame rate for the model. Interlaced videos have 60 fields per second.
 uint32_t BandwidthEngine::SourceRateOf(GpuDevice& device) const {
     if (const uint32_t forced = GetSettings().GetValue(Setting::RIR_FREOverride)) return forced;
     return shown_.inputs.isInterlaced ? 60 : CadenceRateOf(device);
 }
 
+/// Describes the main stream to the model. If the newest decode stream has ten bits or scaled output, that
+/// counts for the main stream, too.
 void BandwidthEngine::FillSource(GpuDevice& device) {
     const DecisionInputs& shown = shown_.inputs;
     inputs_.multipleStream = 0;
@@ -254,6 +276,7 @@ void BandwidthEngine::FillSource(GpuDevice& device) {
     inputs_.srcOutHeight = stream.output.height;
 }
 
+/// Turns off what the user doesn't want. `user` holds the user's choices as modes.
 void BandwidthEngine::ApplyUserModes(const UserChoices& choices, const FeatureModes& user) {
     current_[TrueWhite] &= user[TrueWhite];
     for (const VqFeature feature : {BlueStretch, ColorStretch, ColorVibrance, ColorRange, FleshtoneEnhance,
@@ -268,7 +291,8 @@ void BandwidthEngine::ApplyUserModes(const UserChoices& choices, const FeatureMo
     if (!shown_.inputs.isInterlaced) current_[Deinterlace] = 0;
 }
 
-void BandwidthEngine::KeepNeeds(const BandwidthTotals& totals) {
+/// Stores the clocks that the model has found, no higher than the GPU can run, in units of 10 kHz.
+void BandwidthEngine::StoreNeededClocks(const BandwidthTotals& totals) {
     const auto unitsOf = [](uint32_t hz) { return static_cast<uint32_t>((uint64_t{hz} + 5000) / 10000); };
     const PictureDescription& main = shown_.inputs.main;
     needed_ = {.engine = unitsOf(std::min(totals.gpuClockRequestHz, inputs_.gpuClockHz)),
@@ -276,10 +300,10 @@ void BandwidthEngine::KeepNeeds(const BandwidthTotals& totals) {
                .load = main.width * main.height};
     DebugPrint("sclk_wllib: %u\n", needed_.engine);
     DebugPrint("mclk_wllib: %u\n", needed_.memory);
-    if (needed_.engine != 0 && needed_.memory != 0) needed_ = WithFilms(needed_);
+    if (needed_.engine != 0 && needed_.memory != 0) needed_ = RaiseForDecoding(needed_);
 }
 
-/// The newest GPUs find the clocks by themselves.
+/// Requests the needed clocks from the driver. The newest GPUs adapt their clocks automatically.
 void BandwidthEngine::RequestClocks(GpuDevice& device) {
     const uint32_t family = adapter_.Info().GetFamilyId();
     const uint32_t revision = adapter_.Info().GetRevisionId();

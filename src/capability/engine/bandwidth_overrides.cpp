@@ -14,11 +14,12 @@ namespace {
 
 using enum VqFeature;
 
-/// What the control panel doesn't show.
-constexpr VqFeature kUntold[] = {
+/// The features that the control panel doesn't show.
+constexpr VqFeature kHidden[] = {
     Decode1stStream, Decode2ndStream, Scaling,    YUY2ToNV12,     LCDOverdrive, MCOM,
     YuvPcomShaders,  Smrhd,           DecodeTile, ShakeDetection, SuperRes,     HolisticAdapt};
 
+/// Sets of modes that the setting `CmMode_FeatureSet` selects by their index, with a column for each feature.
 constexpr std::array kPresetColumns{Deinterlace,   Scaling,         Pulldown,     Denoise,
                                     DetailEnhance, DynamicContrast, StaticGamma,  MosquitoNR,
                                     FalseContour,  CameraShake,     FrameRateConv};
@@ -33,7 +34,7 @@ constexpr std::array<std::array<uint8_t, kPresetColumns.size()>, 8> kPresets{{
     {8, 1, 1, 1, 2, 1, 1, 2, 2, 0, 2},
 }};
 
-/// Replaces all modes by the set that a setting names, if one does.
+/// Replaces all modes by the selected set. False if the setting selects none.
 bool TakePreset(const Settings& settings, FeatureModes& modes) {
     const auto preset = OverrideOf(settings, Setting::CmMode_FeatureSet);
     if (!preset) return false;
@@ -49,16 +50,16 @@ bool TakePreset(const Settings& settings, FeatureModes& modes) {
 bool ApplyLevelOverrides(const Settings& settings, FeatureModes& modes) {
     if (TakePreset(settings, modes)) return true;
     modes[YuvPcomShaders] = OverrideOf(settings, Setting::ForceXvYCC).value_or(modes[YuvPcomShaders]);
-    bool isTold = false;
+    bool changesPanel = false;
     for (const VqFeatureRule& rule : kVqFeatureRules) {
         uint32_t& value = modes[rule.feature];
         const auto supported = OverrideOf(settings, rule.supported);
         const auto mode = OverrideOf(settings, rule.mode);
         if (supported) value = *supported;
         if (mode) value = rule.feature == Deinterlace ? *mode : value | *mode;
-        isTold |= (supported || mode) && std::ranges::find(kUntold, rule.feature) == std::end(kUntold);
+        changesPanel |= (supported || mode) && std::ranges::find(kHidden, rule.feature) == std::end(kHidden);
     }
-    return isTold;
+    return changesPanel;
 }
 
 void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices, const FeatureModes& user,
@@ -67,6 +68,7 @@ void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices,
     ApplyLevelOverrides(settings, forced);
 
     const auto modeOf = [&](VqFeature feature) { return OverrideOf(settings, RuleOf(feature).mode); };
+    // `countsAsActive`: the feature is one of those in `activeMask`.
     const auto take = [&](VqFeature feature, std::optional<uint32_t> value, bool countsAsActive) {
         if (value) modes[feature] = *value;
         if (countsAsActive) modes.activeMask |= modes[feature];
@@ -79,11 +81,13 @@ void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices,
 
     OverrideLimits(settings, modes.pcomLimits);
 
+    // Features with several modes run in the one that the settings support, if the user has turned them on.
     for (const VqFeature feature : {DetailEnhance, MosquitoNR, FalseContour, DynamicContrast, Denoise}) {
         auto value = modeOf(feature);
         if (!value && choices.*RuleOf(feature).choice && forced[feature] != 0) value = forced[feature];
         take(feature, value, true);
     }
+    // The others run in the user's mode, if the settings support that.
     for (const VqFeature feature :
          {CameraShake, FrameRateConv, ComprArtifRemov, DeBlock, ColorRange, StaticGamma, BlueStretch,
           ColorStretch, FleshtoneEnhance, ColorVibrance, Pulldown, LCDOverdrive}) {

@@ -7,10 +7,11 @@ namespace mmd {
 class Settings;
 struct UserChoices;
 
-/// What the settings make of features that a level of the bandwidth model supports. True when the control
-/// panel should hear of it.
+/// Replaces modes that a feature level of the bandwidth model supports by those in the settings. Returns true
+/// if the control panel shows a feature whose modes have changed.
 bool ApplyLevelOverrides(const Settings& settings, FeatureModes& modes);
-/// What they make of those that run. `user` holds the user's choices as modes.
+/// Replaces modes that run by those in the settings. Features that only the settings support run as the user
+/// wants them. `user` holds the user's choices as modes.
 void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices, const FeatureModes& user,
                            FeatureModes& modes);
 

@@ -19,27 +19,31 @@ struct ComposingReport;
 struct StreamDescriptor;
 struct UserChoices;
 
-/// What a report to a watching tool is about. The settings may limit reports to streams.
+/// What a state report to a developers' tool is about. A setting limits reports to those about streams.
 enum class ReportSubject : uint8_t { Anything, Streams };
 
-/// Decides which features of video quality an adapter's GPU supports, which are available at present and
-/// which run for the streams shown, and asks for the clocks that they take. An engine has no lock: its owner
-/// lets one thread at a time in. Operations that an engine doesn't need keep the answers given here.
+/// Decides which video-quality features run, and in which modes, and requests the GPU clocks that they need.
+/// There are three sets of modes: those that the GPU supports, those that are available with its present
+/// power and displays, and the current ones for the streams that are shown.
+///
+/// The two engines are the `BandwidthEngine` for newer GPUs and the `UseCaseEngine` for older ones. An engine
+/// isn't thread-safe: its owner, the `QualityManager`, has a lock for it. Functions with a body here do
+/// nothing in the engine that doesn't override them.
 class CapabilityEngine {
 public:
-    /// Hears of modes that the control panel should know, while the engine still works.
+    /// Is notified when the control panel can offer other features. The engine is still locked then.
     class Listener {
     public:
         virtual ~Listener() = default;
         virtual Status OnAvailableModesChanged(GpuDevice& device) = 0;
     };
 
-    /// What an engine works with. Its owner keeps all of it alive.
+    /// What an engine needs. All of it must outlive the engine.
     struct Environment {
         AdapterCore& adapter;
-        ActivityList& streams;
+        ActivityList& streams;  ///< the adapter's decode streams
         Listener& listener;
-        bool asksForClocks = true;  ///< not while a program only tries something out
+        bool asksForClocks = true;  ///< false for trials, which only find out what would run
     };
 
     CapabilityEngine() = default;
@@ -47,21 +51,21 @@ public:
     CapabilityEngine& operator=(const CapabilityEngine&) = delete;
     virtual ~CapabilityEngine() = default;
 
-    // Devices and their decode streams, each known by the handle that its messages carry. The list of
-    // streams is the owner's; the engine enters and removes them.
+    // Devices that decode, and their streams. A stream's handle is the one in its decoder's messages.
     virtual Status OpenDevice(GpuDevice&, bool /*aboveSd*/) { return Status::Ok; }
     virtual Status CloseDevice(GpuDevice&) { return Status::Ok; }
     virtual Status RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle) = 0;
     virtual Status UnregisterDecodeStream(GpuDevice& device, uint32_t handle) = 0;
 
-    // Video processors that want clocks for what they show.
+    // The number of video processors that need clocks.
     virtual void AddHoldReference() = 0;
     virtual void ReleaseHoldReference() = 0;
     virtual uint32_t GetHoldCount() const = 0;
+    // The driver's handles for the power state of each context of a GPU engine.
     virtual Status AddPowerContext(uint32_t /*context*/) { return Status::Ok; }
     virtual Status RemovePowerContext(uint32_t /*context*/) { return Status::Ok; }
 
-    // What blits show. An unchanged description costs a comparison.
+    // Describe what a blit shows. The engine only decides anew if the description has changed.
     virtual Status SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) = 0;
     virtual Status SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) = 0;
     virtual Status SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) = 0;
@@ -69,61 +73,66 @@ public:
     virtual Status ForceStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) = 0;
     /// The next description counts as changed.
     virtual void MarkStreamInfoDirty() {}
-    /// Replaces what the descriptions told. False without a size.
+    /// Replaces the last description, without deciding. False if the main stream has no size.
     virtual bool SetDecisionInputs(const DecisionInputs&) { return true; }
-    /// The streams come from Direct3D 11, where video quality needs the user's leave.
+    /// `on`: the streams come from a Direct3D 11 application that hasn't allowed automatic processing. Most
+    /// features then need the user's permission.
     virtual void SetDx11VideoQuality(bool on) = 0;
     virtual bool IsVideoQualityAllowed() const = 0;
 
-    // The modes that were decided last.
+    // The last decisions. Modes with "Pcom" are for frames that kernels compose of several layers.
     virtual const FeatureModes& GetSupportedModes() const = 0;
     virtual const FeatureModes& GetPcomSupportedModes() const = 0;
     virtual const FeatureModes& GetAvailableModes() const = 0;
     virtual const FeatureModes& GetPcomAvailableModes() const = 0;
     virtual const FeatureModes& GetCurrentModes() const = 0;
-    /// Everything that the GPU's use cases offer.
+    /// The modes of stabilisation that the GPU has in any situation.
     virtual FeatureModes GetModelSummary() const { return {}; }
+    // The next four are as in `QualityManager`.
     virtual uint32_t GetHolisticAdaptOptions() const { return 0; }
     virtual uint32_t GetFrameRateConversionCode() const { return 0; }
     virtual bool IsStabilizationClass() const { return true; }
     virtual bool HasNewPrograms() const { return true; }
-    /// The user's choices as modes that are asked for.
+    /// Converts the user's choices to modes.
     virtual FeatureModes ReadUserModes(const UserChoices& choices) const = 0;
 
-    // Deciding anew.
+    // Decide anew about one of the sets of modes.
     virtual Status UpdateSupportedModes(GpuDevice* device) = 0;
     virtual Status UpdateAvailableModes(GpuDevice& device) = 0;
     virtual Status UpdateCurrentModes(GpuDevice& device) = 0;
-    /// While only decode streams run. True: the device's pictures may go to an underlay plane.
+    /// Returns whether the device's decoded pictures may be shown on an underlay plane, without a blit.
     virtual bool UpdateDecodeModes(GpuDevice&) { return false; }
     virtual void RefreshCurrentModes(GpuDevice&) {}
+    /// Requests another power level for the decode engine if the streams need it.
     virtual Status ReevaluatePowerState(GpuDevice&) { return Status::Ok; }
+    /// Finds out anew which use cases the GPU can run with its present clocks and displays.
     virtual void ApplyModel(GpuDevice&) {}
+    /// Reads the use cases anew.
     virtual void ReloadModel() {}
 
     // Events.
     virtual void OnPower(GpuDevice& device) = 0;
     virtual Status OnPowerPolicy(GpuDevice& device) = 0;
     virtual void OnProtection(GpuDevice&) {}
-    /// The GPU was slowed down to this clock, in units of 10 kHz, because of its heat.
+    /// The GPU was slowed down to this clock, in units of 10 kHz, because it is too hot.
     virtual void OnHeat(GpuDevice&, uint32_t /*engineClock*/) {}
     virtual uint32_t GetHeatPaceEventCount() const { return 0; }
-    /// It has taken features back since the model was applied, and still works.
+    /// Whether features are turned off because of heat, while videos still play.
     virtual bool IsHot() const { return false; }
-    /// 0: the device has no streams on the underlay; 1, 2: it decodes for it, or not.
+    /// 0: the device shows no pictures on an underlay plane; 1: it may do so; 2: it may not.
     virtual void SetUnderlayState(GpuDevice& device, uint32_t state) = 0;
 
-    /// Tells a watching tool what the engine knows. `event` says what has happened.
+    /// Sends the engine's state to a developers' tool. `event` says what has happened.
     virtual void SendStateReport(GpuDevice&, std::string_view /*event*/, ReportSubject) {}
 
-    // Devices hold clocks while they show or decode pictures.
-    /// The device's films pause, or have ended.
+    // The clocks that a device has requested for its videos.
+    /// Releases them, because playback is paused or has ended.
     virtual Status PauseClocks(GpuDevice&) { return Status::Ok; }
-    /// Its decoders go on. What is shown hasn't been told anew yet.
+    /// Requests the released clocks again.
     virtual void ResumeClocks(GpuDevice&) {}
-    /// Its streams have no blits that would ask for other clocks.
+    /// Requests the clocks that the last decision needs, if they differ.
     virtual void AdaptClocks(GpuDevice&) {}
-    /// The device ends, and its streams with it.
+    /// Releases and forgets them. The device may be destroyed afterwards.
     virtual void EndClocks(GpuDevice&) {}
 
     // Clocks in units of 10 kHz.

@@ -12,7 +12,7 @@
 namespace mmd {
 namespace {
 
-/// Settings for clocks may be unset, which is below 0.
+/// Replaces the clock by that of a setting, unless it is unset, which is -1.
 void Force(uint32_t& clock, uint32_t setting) {
     if (static_cast<int32_t>(setting) >= 0) clock = setting;
 }
@@ -32,7 +32,7 @@ bool ClockRequests::RemoveContext(uint32_t handle) {
     return true;
 }
 
-/// Otherwise for each context.
+/// Whether the driver takes one request for a device, and not one for each context.
 bool ClockRequests::AsksForDevice() const {
     constexpr uint32_t kFirstFamily = 120;
     return adapter_.GetSettings().IsOn(Setting::Cm_EnableContextBasedPowerManagement) &&
@@ -54,13 +54,15 @@ Status ClockRequests::Request(GpuDevice& device, uint32_t processor,
         Force(clocks.memory, settings.GetValue(Setting::Cm_ForceClockMemory));
     }
     if (!adapter_.GetSystemInfo().HasCapabilityModel()) return Status::Failed;
-    // The floor counts while films hold clocks. One that outlived them would keep the GPU up for nobody.
+    // Holding a clock makes `Send` request the power floor, and releasing it ends the floor with the last
+    // video.
     if (hasPowerFloor_) {
         const uint32_t lowest = settings.GetValue(Setting::Cm_SclkFloor);
         return held_.Hold(device, EngineKind::Graphics, {.engine = lowest * kClockUnitsPerMHz});
     }
     history_[next_] = clocks;
     next_ = (next_ + 1) % history_.size();
+    // Lower clocks have to wait until none of the last requests was higher.
     const EngineClocks granted = Granted();
     if (clocks.engine <= granted.engine && clocks.memory <= granted.memory) {
         for (const EngineClocks& earlier : history_) {
@@ -74,10 +76,11 @@ Status ClockRequests::Request(GpuDevice& device, uint32_t processor,
         {.engine = clocks.engine * kClockUnitsPerMHz, .memory = clocks.memory * kClockUnitsPerMHz});
 }
 
+/// Sends a request of `held_` to the driver: for the device, as a power floor, or for each context.
 Status ClockRequests::Send(GpuDevice& device, EngineKind engine, const ClockRequest& request) {
     if (engine != EngineKind::Graphics || (AsksForDevice() && !hasPowerFloor_))
         return adapter_.PowerQueue().RequestSystemClocks(device, request, 0, engine);
-    // Contexts serve all devices, whose films go on.
+    // All devices share the contexts, so what the others still need is part of the request.
     const ClockRequest others = AsksForDevice() ? ClockRequest{} : held_.Highest(engine, &device);
     if (hasPowerFloor_) return SendFloor(device, request != ClockRequest{} || others != ClockRequest{});
     const EngineClocks clocks{std::max(request.engine, others.engine),
@@ -90,6 +93,7 @@ Status ClockRequests::Send(GpuDevice& device, EngineKind engine, const ClockRequ
     return status;
 }
 
+/// Requests the limits from the settings, or ends them. Does nothing if the settings lack one.
 Status ClockRequests::SendFloor(GpuDevice& device, bool isWanted) {
     const auto value = [&](Setting setting) { return adapter_.GetSettings().GetValue(setting); };
     EngineLevelLimits limits{

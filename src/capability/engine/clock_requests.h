@@ -15,25 +15,27 @@ namespace mmd {
 class AdapterCore;
 class GpuDevice;
 
-/// Asks the driver for the clocks that an adapter's modes need. Higher ones are asked for at once, lower ones
-/// once ten requests have been lower. Clocks are in MHz.
+/// Requests the clocks that an adapter's modes need from the driver: higher ones at once, lower ones only
+/// after ten lower requests in a row, so that clocks don't change with each picture. Clocks are in MHz.
+///
+/// Some drivers take one request for a whole device, others one for each context of a GPU engine.
 class ClockRequests {
 public:
     explicit ClockRequests(AdapterCore& adapter) : adapter_(adapter) {}
 
-    /// For drivers that give clocks to each context of an engine.
+    /// Handles of the contexts' power states, for drivers that take a request for each.
     void AddContext(uint32_t handle);
     bool RemoveContext(uint32_t handle);
 
-    /// The GPU keeps to a lowest clock, which takes the place of requests.
+    /// With a power floor, fixed limits from the settings are requested while videos play, instead of clocks.
     void SetPowerFloor(bool isUsed) { hasPowerFloor_ = isUsed; }
     bool HasPowerFloor() const { return hasPowerFloor_; }
 
-    /// For what a processor shows. Nothing: any clocks will do.
+    /// Requests clocks for what a video processor shows. Empty if it needs none.
     Status Request(GpuDevice& device, uint32_t processor, const std::optional<EngineClocks>& needed);
-    /// What was asked for until now doesn't keep the clocks up.
+    /// The next request may lower the clocks at once.
     void ForgetHistory() { history_ = {}; }
-    /// The last clocks that the driver gave.
+    /// The highest clocks that the driver has granted to any device.
     EngineClocks Granted() const;
     HeldClocks& Held() { return held_; }
 
@@ -44,9 +46,9 @@ private:
 
     AdapterCore& adapter_;
     bool hasPowerFloor_ = false;
-    std::vector<uint32_t> contexts_;
-    std::array<EngineClocks, 10> history_{};
-    size_t next_ = 0;
+    std::vector<uint32_t> contexts_;          ///< handles of their power states
+    std::array<EngineClocks, 10> history_{};  ///< the last requests
+    size_t next_ = 0;                         ///< the index in `history_` that is replaced next
     HeldClocks held_{[this](GpuDevice& device, EngineKind engine, const ClockRequest& request) {
         return Send(device, engine, request);
     }};

@@ -9,11 +9,12 @@
 namespace mmd {
 namespace {
 
+/// The line rate of usual displays.
 struct DisplayTiming {
     uint32_t width;
     uint32_t height;
-    uint32_t refreshRate;
-    uint32_t lineRate;
+    uint32_t refreshRate;  ///< Hz
+    uint32_t lineRate;     ///< lines per second, with those in the vertical blank
 };
 constexpr DisplayTiming kDisplayTimings[] = {
     {1366, 768, 30, 23355},  {1920, 1080, 30, 32813}, {1920, 1200, 30, 36418}, {2560, 1440, 30, 43750},
@@ -21,12 +22,14 @@ constexpr DisplayTiming kDisplayTimings[] = {
     {1920, 1200, 60, 74038}, {2560, 1440, 60, 88787}, {2560, 1600, 60, 98713}, {3840, 2160, 60, 133313},
 };
 
-/// Before the host has told a rate, displays have the usual one.
+/// Rounds rates up to 60 Hz to one of the table, 30 or 60. 0, before the host has reported a rate,
+/// becomes 60.
 uint32_t UsualRefreshRate(uint32_t rate) {
     if (rate >= 23 && rate <= 30) return 30;
     return rate == 0 || (rate > 30 && rate <= 60) ? 60 : rate;
 }
 
+/// The lines that a display shows per second, from the table or estimated.
 uint32_t LineRateOf(uint32_t width, uint32_t height, uint32_t refreshRate) {
     const auto timing = std::ranges::find_if(kDisplayTimings, [=](const DisplayTiming& row) {
         return row.width == width && row.height == height && row.refreshRate == refreshRate;
@@ -34,7 +37,7 @@ uint32_t LineRateOf(uint32_t width, uint32_t height, uint32_t refreshRate) {
     const int sizes[] = {static_cast<int>(width), static_cast<int>(height), static_cast<int>(refreshRate)};
     if (timing == std::end(kDisplayTimings)) {
         DebugPrint("Couldn't find display timing for <%i,%i,%i>!!!\n", sizes[0], sizes[1], sizes[2]);
-        constexpr uint32_t kHiddenLines = 100;
+        constexpr uint32_t kHiddenLines = 100;  // about those of the vertical blank
         return (height + kHiddenLines) * refreshRate;
     }
     DebugPrint("Found display timing for <%i,%i,%i> = <%i>!!!\n", sizes[0], sizes[1], sizes[2],
@@ -45,7 +48,7 @@ uint32_t LineRateOf(uint32_t width, uint32_t height, uint32_t refreshRate) {
 }  // namespace
 
 void FillDisplayInputs(BandwidthInputs& inputs, const AdapterInfo& info, const GpuDevice& device) {
-    constexpr uint32_t kComponents = 4;
+    constexpr uint32_t kComponents = 4;  // of a pixel
     inputs.dstHeight = inputs.dstFps = inputs.horizontalFrequencyHz = 0;
     inputs.virtualResolutionEnabled = inputs.virtualResolutionWithShaders = 0;
     uint64_t pixels = 0;

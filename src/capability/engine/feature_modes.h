@@ -7,15 +7,15 @@
 
 namespace mmd {
 
-/// The mode of each feature, as an engine found, supports or runs it. A feature that a state doesn't mention
-/// is left to whoever reads it.
+/// The modes of all video-quality features: supported, available, running or wanted ones. A feature may also
+/// be unset, which says nothing about it, while a value of 0 says that it is off.
 class FeatureModes {
 public:
-    /// The largest output that kernels compose.
+    /// The largest frames that kernels compose.
     struct ComposingLimits {
         uint32_t width = 0;
         uint32_t height = 0;
-        uint32_t depth = 0;
+        uint32_t depth = 0;  ///< bits per pixel
         uint32_t frameRate = 0;
 
         bool operator==(const ComposingLimits&) const = default;
@@ -28,7 +28,7 @@ public:
     bool IsSet(VqFeature feature) const { return At(feature).isSet; }
     void Set(VqFeature feature, uint32_t value) { At(feature) = {value, true}; }
     void Unset(VqFeature feature) { At(feature).isSet = false; }
-    /// States all features, with the values that they have.
+    /// Marks all features as set, with their present values.
     void MarkAllSet() {
         for (Entry& entry : entries_) entry.isSet = true;
     }
@@ -36,13 +36,13 @@ public:
     bool operator==(const FeatureModes&) const = default;
 
     ComposingLimits pcomLimits;
-    uint32_t pipelineWord = 0;  ///< which kind of record the modes come from
-    bool dwmSupport = false;    ///< also with desktop composition
-    bool decodeTypeLow = false;
-    bool decodeTypeHigh = false;
-    uint32_t pipelineId = 0;
-    /// The modes that are on, of all features whose mode matters to the kernel-mode driver.
-    uint32_t activeMask = 0;
+    // The next five describe the use case (`CapabilityRecord`) that the modes come from.
+    uint32_t pipelineWord = 0;    ///< its `usable`; from a `BandwidthEngine`, 1 if the features fit the GPU
+    bool dwmSupport = false;      ///< it also runs with desktop composition
+    bool decodeTypeLow = false;   ///< it runs without decode streams
+    bool decodeTypeHigh = false;  ///< it runs with decode streams
+    uint32_t pipelineId = 0;      ///< its `recordKind`
+    uint32_t activeMask = 0;      ///< the modes that run, of most features together
 
 private:
     struct Entry {

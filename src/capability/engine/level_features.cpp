@@ -6,6 +6,7 @@ namespace mmd {
 namespace {
 
 using enum VqFeature;
+// The modes of each level, with a column for each feature. `vq_feature.h` and `deinterlacing.h` name them.
 constexpr std::array kLevelColumns{Deinterlace,     Scaling, Pulldown, StaticGamma, FrameRateConv,
                                    DynamicContrast, Denoise, DemoMode, CameraShake, DetailEnhance};
 constexpr std::array<std::array<uint8_t, kLevelColumns.size()>, 8> kLevelRows{{

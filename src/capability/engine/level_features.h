@@ -4,9 +4,9 @@
 
 namespace mmd {
 
-/// The features for which a level of the bandwidth model stands.
+/// The modes that a feature level of the bandwidth model runs.
 FeatureModes FeaturesOfLevel(int level);
-/// Those of the level and of all below. None for a negative level.
+/// The modes of this level and all lower ones together. None for a negative level.
 FeatureModes FeaturesUpToLevel(int level);
 
 }  // namespace mmd

@@ -16,12 +16,16 @@
 namespace mmd {
 namespace {
 
+// How the `ModeSelector` chooses among the use cases. Each is a `CapabilityRecord`: the features that run for
+// certain streams, and what that needs.
+
 using Paths = ModeSelector::Paths;
 using Situation = ModeSelector::Situation;
 
-// What a record is for, as its display flags say.
+// Bits of a use case's `displayFlags`: frames drawn by shaders, frames composed by kernels, stereo displays,
+// and videos from the internet by their `OutputKind`.
 constexpr uint32_t kShaderDisplays = 7, kPcomDisplay = 8, kStereoDisplay = 16;
-constexpr uint32_t kInternetDisplays[] = {0, 32, 64};  ///< by the kind of output
+constexpr uint32_t kInternetDisplays[] = {0, 32, 64};
 
 bool IsForPaths(const CapabilityRecord& record, Paths paths) {
     const uint32_t flags = record.mode.displayFlags, wanted = static_cast<uint32_t>(paths);
@@ -29,7 +33,7 @@ bool IsForPaths(const CapabilityRecord& record, Paths paths) {
     return ((wanted & 1) && (flags & kPcomDisplay)) || ((wanted & 2) && (flags & kOtherDisplays));
 }
 
-/// How many pixels the displays take of the memory's bandwidth.
+/// Checks whether use cases allow the present displays, which take some of the memory's bandwidth.
 class DisplayLoad {
 public:
     explicit DisplayLoad(const GpuFacts& gpu)
@@ -46,12 +50,14 @@ public:
     }
 
 private:
-    bool isComposed_;
-    bool isPlain_;
-    uint64_t pixels_;
+    bool isComposed_;  ///< desktop composition is on
+    bool isPlain_;     ///< there is one display, which shows the desktop in its own size
+    uint64_t pixels_;  ///< of the desktop or of all displays
 };
 
-/// The classes of the streams that are decoded. Those of high definition come first.
+/// The decode classes (a codec with a size, as a bit) of the streams, as use cases have them. HD streams come
+/// first, because use cases have the larger stream as their first one. `isInterlaced` and `isSdShown`
+/// describe the shown video.
 std::vector<uint32_t> ClassesOf(const std::vector<ActivityList::Stream>& streams, bool isInterlaced,
                                 bool isSdShown) {
     std::vector<uint32_t> classes;
@@ -66,9 +72,10 @@ std::vector<uint32_t> ClassesOf(const std::vector<ActivityList::Stream>& streams
         }
     }
     for (uint32_t& each : classes) {
-        // Use cases have no film of fields beside one whose codec knows none: that counts as one of H.264.
-        const bool isKnown = (each & (decode_class::kInterlaced | decode_class::kUhd)) != 0;
-        if (isInterlaced && each != 0 && !isKnown)
+        // Some codecs have no interlaced class. If the shown video is interlaced, their streams count as
+        // H.264.
+        const bool hasInterlaced = (each & (decode_class::kInterlaced | decode_class::kUhd)) != 0;
+        if (isInterlaced && each != 0 && !hasInterlaced)
             each = decode_class::kH264[(each & decode_class::kHighDefinition) != 0 ? 2 : 0];
         each &= isInterlaced ? decode_class::kInterlaced : decode_class::kProgressive;
         if (isSdShown && !(each & decode_class::kHighDefinition)) each |= HighDefinitionClassOf(each);
@@ -76,7 +83,8 @@ std::vector<uint32_t> ClassesOf(const std::vector<ActivityList::Stream>& streams
     return classes;
 }
 
-/// Judges records by the displays, the power and, once a picture is shown, by the streams.
+/// Checks whether a use case fits the situation: the displays, the power and the frame rate. If there is a
+/// description of what is shown (`shown` isn't null), it also has to fit the streams.
 class StreamMatch {
 public:
     StreamMatch(const Situation& situation, const Settings& settings, const DecisionInputs* shown)
@@ -94,8 +102,9 @@ public:
     }
 
 private:
+    /// Whether the use case is for these decode streams; without any, for pictures of the shown size.
     bool DecodesStreams(const CapabilityRecord& record) const {
-        constexpr uint32_t kAlone = 1, kBesideDecoding = 2;
+        constexpr uint32_t kAlone = 1, kBesideDecoding = 2;  // bits of `decodeType`
         const FeaturePart& features = record.features;
         if (classes_.empty()) return (features.decodeType & kAlone) && ShowsPicture(features.decode);
         if (!(features.decodeType & kBesideDecoding)) return false;
@@ -108,7 +117,8 @@ private:
         return classes_.size() < 2 || (classes_[1] & features.decodeSecond);
     }
 
-    /// A picture that no decoder made.
+    /// Whether the use case is for a video of the shown size that the GPU hasn't decoded. `decode` has its
+    /// classes.
     bool ShowsPicture(uint32_t decode) const {
         using namespace decode_class;
         if (pixels_ == 0) return true;
@@ -119,6 +129,8 @@ private:
         return pixels_ <= kLargestUhdPicture && !shown_->isInterlaced && (decode & kUhd);
     }
 
+    /// Whether the use case is for the way in which the frame is made: by shaders or kernels, in stereo or
+    /// not.
     bool IsForDisplay(const CapabilityRecord& record) const {
         const uint32_t flags = record.mode.displayFlags, kind = shown_->internetVideoMode;
         const bool isInternetClass = record.mode.classId == 41 || record.mode.classId == 42;
@@ -128,22 +140,24 @@ private:
         return (flags & needed) && (!shown_->isStereo || (flags & kStereoDisplay));
     }
 
-    /// On battery the user decides how much runs.
+    /// Whether the use case may run with the present power. `state` is its `powerState`: 1 is for full power,
+    /// the others are for computers on battery, where the user decides which features run.
     bool IsForPower(uint32_t state) const {
-        enum : uint32_t { Nothing = 0, Everything = 1, SteadyCamera = 2 };
+        enum : uint32_t { Nothing = 0, Everything = 1, OnlyStabilization = 2 };
         if (state == kCapabilityAny) return true;
         if (situation_.hasFullPower) return state == Everything;
         switch (situation_.choices.batteryMode) {
             case UserChoices::BatteryMode::StabilizationOnly:
-                return state == SteadyCamera;
+                return state == OnlyStabilization;
             case UserChoices::BatteryMode::All:
                 return state == Everything;
             default:
-                return state == Nothing || (!shown_ && situation_.hasNewPrograms && state == SteadyCamera &&
-                                            situation_.gpu.hasOwnProcessor);
+                return state == Nothing || (!shown_ && situation_.hasNewPrograms &&
+                                            state == OnlyStabilization && situation_.gpu.hasOwnProcessor);
         }
     }
 
+    /// Use cases of newer GPUs may have a highest frame rate.
     bool IsForRate(const CapabilityRecord& record) const {
         if (record.mode.classId < 58 || record.features.maxFps == 0) return true;
         const auto forced = OverrideOf(settings_, Setting::FrameRateEstimateForceFps);
@@ -152,15 +166,16 @@ private:
 
     const Situation& situation_;
     const Settings& settings_;
-    const DecisionInputs* shown_;
+    const DecisionInputs* shown_;  ///< null while nothing is shown
     DisplayLoad load_;
-    uint64_t pixels_ = 0;
-    std::vector<uint32_t> classes_;
+    uint64_t pixels_ = 0;            ///< of the main stream
+    std::vector<uint32_t> classes_;  ///< see `ClassesOf`
 };
 
-/// Records that steady the camera run alone: one progressive stream, drawn by shaders.
-bool SteadiesAsWanted(uint32_t wanted, const CapabilityRecord& record, const DecisionInputs& shown,
-                      size_t streams) {
+/// Whether the use case stabilises in the wanted mode. That only works for a single stream that shaders draw,
+/// and with the older kind only if it's progressive.
+bool StabilizesAsWanted(uint32_t wanted, const CapabilityRecord& record, const DecisionInputs& shown,
+                        size_t streams) {
     const uint32_t shake = record.features.cameraShake;
     const Stabilization kind = StabilizationOf(record.mode.classId);
     if (kind == Stabilization::None || shown.usesPcom || streams > 1) return false;
@@ -168,22 +183,25 @@ bool SteadiesAsWanted(uint32_t wanted, const CapabilityRecord& record, const Dec
     return shake == wanted || (kind == Stabilization::Newer && (shake & ShakeModes::kNewerLast));
 }
 
-/// Whether the record runs the one feature that rules out others.
+/// Whether the use case runs the most important of four features that need use cases of their own: the first
+/// one of stabilisation, `Smrhd`, frame rate conversion and super resolution that is wanted.
 bool FitsWanted(const FeatureModes& wanted, const CapabilityRecord& record, const DecisionInputs& shown,
                 size_t streams) {
     const FeaturePart& features = record.features;
-    const auto wish = [&](VqFeature feature) { return wanted.IsSet(feature) ? wanted[feature] : 0; };
-    if (const uint32_t shake = wish(VqFeature::CameraShake))
-        return SteadiesAsWanted(shake, record, shown, streams);
-    if (const uint32_t smrhd = wish(VqFeature::Smrhd)) return features.smrhd == smrhd;
-    if (const uint32_t rate = wish(VqFeature::FrameRateConv)) return (features.frameRateConv & rate) != 0;
-    return wish(VqFeature::SuperRes) != 0;
+    const auto modeOf = [&](VqFeature feature) { return wanted.IsSet(feature) ? wanted[feature] : 0; };
+    if (const uint32_t shake = modeOf(VqFeature::CameraShake))
+        return StabilizesAsWanted(shake, record, shown, streams);
+    if (const uint32_t smrhd = modeOf(VqFeature::Smrhd)) return features.smrhd == smrhd;
+    if (const uint32_t rate = modeOf(VqFeature::FrameRateConv)) return (features.frameRateConv & rate) != 0;
+    return modeOf(VqFeature::SuperRes) != 0;
 }
 
-/// How much a record runs. One that steadies the camera by `kNewer` goes before one of `kNewerLast`.
+/// Sorts use cases by how much they run. Those with the stabilisation mode 2 (`kNewer`) are above those with
+/// mode 4
+/// (`kNewerLast`), whatever else they run.
 struct Rank {
-    uint32_t kind = 0;
-    uint64_t weight = 0;
+    uint32_t kind = 0;    ///< the mode of stabilisation
+    uint64_t weight = 0;  ///< the sum of the other modes
 
     bool IsAbove(const Rank& other) const {
         if (kind == 2 && other.kind == 4) return true;
@@ -191,6 +209,7 @@ struct Rank {
     }
 };
 
+/// Adds up the modes, since higher ones do more. Deinterlacing only counts for interlaced streams.
 Rank RankOf(const FeaturePart& features, bool isInterlaced) {
     const auto value = [](uint32_t word) { return word != kCapabilityAny ? word : 0; };
     Rank rank;
@@ -212,7 +231,7 @@ Rank RankOf(const FeaturePart& features, bool isInterlaced) {
     return rank;
 }
 
-/// The best record of a group: the first of the highest rank.
+/// Finds the best use case of a group: the first one of the highest rank.
 struct Best {
     void Offer(const CapabilityRecord& other, const Rank& otherRank) {
         if (record && !otherRank.IsAbove(rank)) return;
@@ -228,7 +247,7 @@ void AddFeature(VqFeature feature, const FeatureModes& from, FeatureModes& modes
     if (from.IsSet(feature)) modes.Set(feature, modes[feature] | from[feature]);
 }
 
-/// Old GPUs scale no large pictures in better ways.
+/// Whether a decode stream is larger than SD; without any stream, whether the shown video is.
 bool HasLargeStream(const std::vector<ActivityList::Stream>& streams, const DecisionInputs& shown) {
     const auto isLarge = [](uint32_t width, uint32_t height) {
         return uint64_t{width} * height > kLargestSdPicture;
@@ -246,6 +265,8 @@ EngineClocks ClocksOf(const ModePart& mode) {
 
 }  // namespace
 
+/// Calls `collect` with the candidates of each table or, if none of them fits, with its plain use cases.
+/// Modes of the second table replace those of the first. Empty if nothing fits.
 std::optional<FeatureModes> ModeSelector::Collect(const Collector& collect) const {
     std::optional<FeatureModes> all;
     for (const Records& table : tables_) {
@@ -267,8 +288,9 @@ std::optional<FeatureModes> ModeSelector::Collect(const Collector& collect) cons
     return all;
 }
 
-// Those who ask for all paths list what the user may choose, and what he has chosen already takes nothing off
-// that list: there, records count that don't go with his wishes, too.
+// The next two combine use cases that are compatible with the wanted modes. `Paths::All` is for the control
+// panel, which lists everything that the user can choose. There, incompatible use cases count as well, so
+// that one choice doesn't remove others from the list.
 
 FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wanted,
                                              const GpuFacts& gpu) const {
@@ -293,6 +315,7 @@ FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wa
         if (!isAnyCompatible) {
             modes = others;
         } else {
+            // What can be decoded doesn't depend on wanted modes.
             using enum VqFeature;
             const bool isProgressive = !(modes[Decode1stStream] & decode_class::kInterlaced);
             for (const VqFeature feature : {Decode1stStream, Decode2ndStream, Smrhd})
@@ -331,6 +354,8 @@ FeatureModes ModeSelector::GetAvailableModes(Paths paths, const FeatureModes& wa
     return Collect(collect).value_or(FeatureModes{});
 }
 
+/// Prefers use cases that run the most important wanted feature, then compatible ones, then any that fit the
+/// streams. Of several, the one that runs most is chosen.
 ModeSelector::Choice ModeSelector::ChooseCurrentModes(const FeatureModes& wanted, const DecisionInputs& shown,
                                                       const Situation& situation) const {
     const StreamMatch match(situation, settings_, &shown);
@@ -352,6 +377,7 @@ ModeSelector::Choice ModeSelector::ChooseCurrentModes(const FeatureModes& wanted
         if (!best) return false;
         TakeModes(*best, modes);
         choice.clocks = ClocksOf(best->mode);
+        // Older GPUs are too slow for better scaling of large pictures.
         constexpr uint32_t kFirstStrongFamily = 120;
         if (situation.gpu.family < kFirstStrongFamily && HasLargeStream(streams, shown))
             modes[VqFeature::Scaling] = 0;

@@ -5,7 +5,7 @@
 
 namespace mmd {
 
-/// What engines keep, however they decide: the modes, and how many processors want clocks.
+/// The part that both capability engines share: it keeps their decisions and the clocks that devices hold.
 class ModeKeepingEngine : public CapabilityEngine {
 public:
     void AddHoldReference() final { ++holders_; }
@@ -25,7 +25,7 @@ public:
 protected:
     virtual HeldClocks& Held() = 0;
 
-    /// Tells the control panel that it may offer something else. When that fails, the next decision tells it.
+    /// Notifies the control panel if modes have changed. If that fails, the next decision does it again.
     Status TellPanel(Listener& listener, GpuDevice& device, bool isChanged) {
         isPanelTold_ &= !isChanged;
         if (isPanelTold_) return Status::Ok;
@@ -39,9 +39,9 @@ protected:
     FeatureModes available_;
     FeatureModes pcomAvailable_;
     FeatureModes current_;
-    bool isPanelTold_ = true;  ///< of what is supported and available
-    uint32_t holders_ = 0;
-    uint32_t processor_ = 0;  ///< that has shown something last
+    bool isPanelTold_ = true;  ///< the control panel knows the supported and available modes
+    uint32_t holders_ = 0;     ///< video processors that need clocks
+    uint32_t processor_ = 0;   ///< the video processor of the last blit
 };
 
 }  // namespace mmd

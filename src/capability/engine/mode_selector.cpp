@@ -13,7 +13,8 @@
 namespace mmd {
 namespace {
 
-/// Candidates with clocks of their own. The others only help these.
+// `usable` is 1 to 3 for candidates, which are chosen before plain use cases (0). A candidate with 2 isn't
+// enough on its own.
 bool IsChosenAlone(const CapabilityRecord& record) {
     return record.mode.usable == 1 || record.mode.usable == 3;
 }
@@ -24,7 +25,7 @@ bool IsCandidateRecord(const CapabilityRecord& record) {
 }  // namespace
 
 void ModeSelector::Load(const GpuFacts& gpu, const UserChoices& choices) {
-    // Without memory the old ones stay.
+    // Members only change at the end, so that the old use cases stay if memory runs out.
     decltype(model_) model;
     decltype(fileRecords_) fileRecords;
     const bool wantsModel = settings_.IsOn(Setting::Cm_UseCM2);
@@ -37,26 +38,28 @@ void ModeSelector::Load(const GpuFacts& gpu, const UserChoices& choices) {
     class_ = gpu.capabilityClass;
     model_ = std::move(model);
     fileRecords_ = std::move(fileRecords);
-    Judge(gpu, choices, false);
+    SelectUseCases(gpu, choices, false);
 }
 
 void ModeSelector::Apply(const GpuFacts& gpu, const UserChoices& choices) {
     if (model_) model_->Evaluate(gpu, choices.batteryMode == UserChoices::BatteryMode::All);
-    Judge(gpu, choices, true);
+    SelectUseCases(gpu, choices, true);
 }
 
 void ModeSelector::StepDown(const GpuFacts& gpu, const UserChoices& choices) {
     if (!model_) return;
     model_->StepDown(gpu);
-    Judge(gpu, choices, true);
+    SelectUseCases(gpu, choices, true);
 }
 
-void ModeSelector::Judge(const GpuFacts& gpu, const UserChoices& choices, bool hasDevice) {
+/// Stores the use cases that the GPU can run; all of them if the user wants features whatever the GPU can do.
+void ModeSelector::SelectUseCases(const GpuFacts& gpu, const UserChoices& choices, bool hasDevice) {
     Tables tables = ListRecords();
     if (!choices.overridesModel) Prune(tables, gpu, hasDevice);
     tables_ = std::move(tables);
 }
 
+/// Lists all use cases by their tables. Those of the model are in the second one.
 ModeSelector::Tables ModeSelector::ListRecords() const {
     Tables tables;
     if (model_) {
@@ -69,6 +72,7 @@ ModeSelector::Tables ModeSelector::ListRecords() const {
     return tables;
 }
 
+/// Whether a candidate can be chosen: one is enough on its own, or there are two.
 bool ModeSelector::HasCandidates(const Tables& tables) {
     return std::ranges::any_of(tables, [](const Records& table) {
         return std::ranges::any_of(table, IsChosenAlone) ||
@@ -76,8 +80,8 @@ bool ModeSelector::HasCandidates(const Tables& tables) {
     });
 }
 
-/// The model has judged clocks and displays by itself. The table file may have nothing that fits the clocks:
-/// what has the bandwidth will do then.
+/// Removes the use cases that the GPU can't run. If no candidate of the table file fits its clocks, keeps
+/// those for whose memory bandwidth the GPU is fast enough. The model has considered clocks already.
 void ModeSelector::Prune(Tables& tables, const GpuFacts& gpu, bool hasDevice) const {
     for (Records& table : tables) {
         const RecordMatch match(table, gpu);

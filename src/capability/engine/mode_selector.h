@@ -19,24 +19,25 @@ struct DecisionInputs;
 struct GpuFacts;
 struct UserChoices;
 
-/// Keeps the use cases of an adapter, from the capability model or from the table file, and tells which
-/// features they offer to the streams that run. Without any use case no feature runs.
+/// Has the use cases of an adapter, and chooses among them. A use case (`CapabilityRecord`) says which
+/// features run for certain streams, and what GPU, displays and power that needs. They come from the
+/// calculated `UseCaseModel` or from a table file. Without any use case, no feature runs.
 class ModeSelector {
 public:
-    /// Use cases of kernels that compose pictures, of everything else, or of both.
+    /// Which use cases count: those for frames that kernels compose, all others, or both.
     enum class Paths : uint32_t { Pcom = 1, Others = 2, All = 3 };
 
-    /// What use cases are judged by while a device works.
+    /// What decides which use cases fit at the moment.
     struct Situation {
         const GpuFacts& gpu;
         const UserChoices& choices;
         const ActivityList& streams;
         bool hasFullPower = true;    ///< `ComputerState::HasFullPower`
         bool hasNewPrograms = true;  ///< `CapabilityEngine::HasNewPrograms`
-        uint32_t frameRate = 0;      ///< of the device's pictures, as estimated
+        uint32_t frameRate = 0;      ///< of the decoded video
     };
 
-    /// The modes that run, and the clocks that they need, in MHz. There are no clocks where no use case fits.
+    /// The modes that run, and the clocks that they need, in MHz. The clocks are empty if no use case fits.
     struct Choice {
         FeatureModes modes;
         std::optional<EngineClocks> clocks;
@@ -44,51 +45,51 @@ public:
 
     explicit ModeSelector(const Settings& settings) : settings_(settings) {}
 
-    /// Reads the use cases anew and drops those that the GPU can't run. There need not be a device: clocks
-    /// and displays don't count yet.
+    /// Reads the use cases anew and drops those that the GPU can't run. Clocks and displays don't count, as
+    /// there may be no device yet.
     void Load(const GpuFacts& gpu, const UserChoices& choices);
-    /// Judges the use cases by the clocks and displays of a device, too.
+    /// Finds the use cases that also fit the clocks and displays of a device.
     void Apply(const GpuFacts& gpu, const UserChoices& choices);
-    /// The GPU became slower: takes a feature back in each use case of the model.
+    /// Turns a feature off in each use case of the model, because the GPU was slowed down.
     void StepDown(const GpuFacts& gpu, const UserChoices& choices);
 
+    /// The modes that any use case of these paths has for this GPU.
     FeatureModes GetSupportedModes(Paths paths, const FeatureModes& wanted, const GpuFacts& gpu) const;
+    /// The modes of those use cases that fit the situation.
     FeatureModes GetAvailableModes(Paths paths, const FeatureModes& wanted, const Situation& situation) const;
+    /// The modes of the best use case for what is shown, without those that aren't wanted.
     Choice ChooseCurrentModes(const FeatureModes& wanted, const DecisionInputs& shown,
                               const Situation& situation) const;
-    /// The ways to steady the camera that any use case knows.
+    /// The modes of stabilisation that any use case has. Other features are unset.
     FeatureModes GetSummary() const;
 
-    /// The use case of this number as it is, or nothing.
+    /// The modes of the use case with this number (`recordKind`); none if there is no such use case.
     FeatureModes DescribeMode(uint32_t pipelineId) const;
 
     bool HasModel() const { return model_.has_value(); }
-    /// Whether the GPU keeps to a lowest clock, which takes the place of requests for clocks.
+    /// Whether fixed limits from the settings are requested for the GPU, instead of clocks.
     bool UsesPowerFloor(const GpuFacts& gpu) const { return model_ && model_->UsesPowerFloor(gpu); }
-    /// Whether the use cases have to be judged again when the user's power scheme changes.
+    /// Whether `Apply` has to run when the user's power scheme changes.
     bool FollowsPowerScheme() const { return model_ && model_->FollowsPowerScheme(); }
 
 private:
     using Records = std::vector<CapabilityRecord>;
-    using Tables = std::array<Records, 2>;  ///< base and overlay
+    using Tables = std::array<Records, 2>;  ///< a base table, and one whose use cases replace its modes
     using RecordList = std::vector<const CapabilityRecord*>;
-    /// Puts what records offer into the modes. False when none took part.
+    /// Combines the modes of use cases. False if none of them fits.
     using Collector = std::function<bool(const RecordList&, FeatureModes&)>;
 
-    /// Keeps the use cases that the GPU can run. Without memory for that, the former ones stay.
-    void Judge(const GpuFacts& gpu, const UserChoices& choices, bool hasDevice);
+    void SelectUseCases(const GpuFacts& gpu, const UserChoices& choices, bool hasDevice);
     Tables ListRecords() const;
     void Prune(Tables& tables, const GpuFacts& gpu, bool hasDevice) const;
     static bool HasCandidates(const Tables& tables);
-
-    /// Asks the candidates of each table, and its plain records if none of these took part.
     std::optional<FeatureModes> Collect(const Collector& collect) const;
 
     const Settings& settings_;
-    std::optional<UseCaseModel> model_;
-    uint32_t class_ = 0;
-    Records fileRecords_;
-    Tables tables_;
+    std::optional<UseCaseModel> model_;  ///< empty: the use cases come from the table file
+    uint32_t class_ = 0;                 ///< the GPU's capability class
+    Records fileRecords_;                ///< of the table file, for this class
+    Tables tables_;                      ///< the use cases that the GPU can run
 };
 
 }  // namespace mmd

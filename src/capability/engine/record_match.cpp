@@ -11,16 +11,19 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kGddr5 = 32;
+// In use cases, `kCapabilityAny` means that a field has no requirement.
+
+constexpr uint32_t kGddr5 = 32;  ///< as in `GpuFacts::memoryKind`
 
 bool IsAtLeast(uint64_t value, uint32_t needed) { return needed == kCapabilityAny || value >= needed; }
 
-/// Clocks may miss the demand by a little.
+/// `clock` is in units of 10 kHz, and may be 2.5 % too low.
 bool IsClockAtLeast(uint32_t clock, uint32_t neededMHz) {
     const auto tolerated = static_cast<uint64_t>(static_cast<float>(clock) * 1.025f + 0.5f);
     return neededMHz == kCapabilityAny || tolerated >= uint64_t{neededMHz} * kClockUnitsPerMHz;
 }
 
+/// Whether the use cases of a capability class also need clocks for video and decode engines.
 bool HasFourClocks(uint32_t capabilityClass) {
     return (capabilityClass >= 27 && capabilityClass <= 30) ||
            (capabilityClass >= 32 && capabilityClass <= 0x0FFFFFFE);
@@ -36,6 +39,8 @@ RecordMatch::RecordMatch(std::span<const CapabilityRecord> table, const GpuFacts
           return record.mode.subvendorId == gpu.subvendorId && gpu.subvendorId != kCapabilityAny;
       })) {}
 
+/// Checks the requirements for integrated GPUs (`platformKind` 1 and 2): channels of the shared memory, clock
+/// and size of the memory at the GPU's side port, clock and width of the link to the processor.
 bool RecordMatch::IsForPlatform(const ModePart& mode) const {
     const uint32_t* needs = mode.platformNeeds;
     const auto isClockMet = [](uint32_t clock, uint32_t needed) {
@@ -48,9 +53,11 @@ bool RecordMatch::IsForPlatform(const ModePart& mode) const {
             isClockMet(gpu_.linkClock, needs[3]) && IsAtLeast(gpu_.linkWidth, needs[4]));
 }
 
+/// Whether the use case is for this operating system. The mask has a bit for each generation of systems, for
+/// each service pack, and for 32-bit processes on 64-bit systems.
 bool RecordMatch::IsForSystem(uint32_t mask) const {
     constexpr uint32_t kFirstServicePack = 1 << 16, k32BitOn64Bit = 1 << 30;
-    constexpr uint32_t kSystems[] = {0, 1 << 1, 1 << 3, 1 << 5, 1 << 7, 1 << 9, 1 << 9};
+    constexpr uint32_t kSystems[] = {0, 1 << 1, 1 << 3, 1 << 5, 1 << 7, 1 << 9, 1 << 9};  // by generation
     if (mask == kCapabilityAny) return true;
     if (!(mask & kFirstServicePack << (gpu_.servicePack <= 3 ? gpu_.servicePack : 0))) return false;
     if (gpu_.is32BitOn64Bit && !(mask & k32BitOn64Bit)) return false;
@@ -65,6 +72,7 @@ bool RecordMatch::IsForHardware(const CapabilityRecord& record) const {
         !IsForSystem(mode.osMask) || !IsAtLeast(gpu_.processorCores, mode.minProcessorCores)) {
         return false;
     }
+    // Only the use cases of these capability classes, and of newer ones, say how many units they need.
     constexpr uint32_t kUnitClasses[] = {32, 33, 34, 37, 38, 39, 43, 44, 45, 46};
     const bool isNewer = mode.classId >= 50 && mode.classId <= 0x0FFFFFFE;
     const bool isOlder = std::ranges::find(kUnitClasses, mode.classId) != std::end(kUnitClasses);
@@ -74,6 +82,7 @@ bool RecordMatch::IsForHardware(const CapabilityRecord& record) const {
            (isNewer || mode.powerLimit == kCapabilityAny || mode.powerLimit == gpu_.powerLimit);
 }
 
+/// Whether the memory has one of the types in the use case's mask. Unknown types pass.
 bool RecordMatch::IsForMemoryType(const ModePart& mode) const {
     const bool isTested =
         mode.platformKind == 0 || mode.platformKind == 2 || (mode.platformKind == 1 && mode.classId >= 13);
@@ -92,6 +101,7 @@ bool RecordMatch::HasClocks(const CapabilityRecord& record) const {
     const auto hasHdInterlaced = [](uint32_t decode) {
         return decode != kCapabilityAny && (decode & decode_class::kHdInterlaced);
     };
+    // Stereo and two interlaced HD streams run at the highest power level, so its clocks count.
     const bool isDemanding =
         (mode.displayFlags & kStereoDisplay) ||
         (hasHdInterlaced(record.features.decode) && hasHdInterlaced(record.features.decodeSecond));
@@ -117,13 +127,14 @@ bool RecordMatch::HasBandwidth(const CapabilityRecord& record) const {
         return false;
     }
     if (mode.memoryClockMHz == kCapabilityAny || mode.minMemoryWidth == kCapabilityAny) return true;
+    // Compares bus width times clock. GDDR5 transfers twice as much per clock cycle.
     const uint64_t width = mode.minMemoryWidth != 0 ? mode.minMemoryWidth : gpu_.memoryWidth;
     const bool wantsGddr5 = mode.memoryTypeMask != kCapabilityAny && (mode.memoryTypeMask & kGddr5);
     const uint64_t needed = width * mode.memoryClockMHz * (wantsGddr5 ? 2 : 1);
     const uint32_t clock = mode.platformKind != 0 ? gpu_.sharedMemoryClock : current.memory;
-    const uint64_t there =
+    const uint64_t available =
         uint64_t{gpu_.memoryWidth} * (clock / kClockUnitsPerMHz) * (gpu_.memoryKind == kGddr5 ? 2 : 1);
-    return there >= needed;
+    return available >= needed;
 }
 
 }  // namespace mmd

@@ -9,18 +9,20 @@ namespace mmd {
 
 struct GpuFacts;
 
-/// Tells which records of one table are for a GPU. A table that names the GPU's device or the maker of its
-/// board is meant for these alone: its general records count no more.
+/// Finds out which use cases of a table a GPU can run. If some are for the GPU's device id or for the maker
+/// of its board, the table's general use cases don't count.
 class RecordMatch {
 public:
     RecordMatch(std::span<const CapabilityRecord> table, const GpuFacts& gpu);
 
-    /// The GPU, its memory and the system are as the record wants them.
+    /// Whether GPU, board and operating system are those that the use case is for.
     bool IsForHardware(const CapabilityRecord& record) const;
+    /// Whether the memory bus is wide enough.
     bool HasMemoryWidth(const CapabilityRecord& record) const;
-    /// With a little tolerance.
+    /// Whether the GPU's clocks are high enough, with a tolerance of 2.5 %, and the memory has the right
+    /// type.
     bool HasClocks(const CapabilityRecord& record) const;
-    /// The present engine clock, and as much bandwidth as the record's memory would have.
+    /// Like `HasClocks`, but any memory will do that has the same bandwidth.
     bool HasBandwidth(const CapabilityRecord& record) const;
 
 private:
@@ -29,8 +31,8 @@ private:
     bool IsForMemoryType(const ModePart& mode) const;
 
     const GpuFacts& gpu_;
-    bool namesDevice_;
-    bool namesSubvendor_;
+    bool namesDevice_;     ///< the table has use cases for the GPU's device id
+    bool namesSubvendor_;  ///< the table has use cases for the maker of the board
 };
 
 }  // namespace mmd

@@ -15,13 +15,14 @@ bool IsWanted(const FeatureModes& wanted, VqFeature feature) {
     return wanted.IsSet(feature) && wanted[feature] != 0;
 }
 
+/// Copies for which situations the use case is.
 void TakeSwitches(const CapabilityRecord& record, FeatureModes& modes) {
     modes.dwmSupport = record.mode.gateWord == kCapabilityAny || record.mode.gateWord == 1;
     modes.decodeTypeLow = (record.features.decodeType & 1) != 0;
     modes.decodeTypeHigh = (record.features.decodeType & 2) != 0;
 }
 
-/// Of several modes, the record's best one runs.
+/// The first mode of the list that `modes` has; `modes` if it has none of them.
 uint32_t BestOf(uint32_t modes, std::initializer_list<uint32_t> bestFirst) {
     for (const uint32_t mode : bestFirst) {
         if (modes & mode) return mode;
@@ -50,7 +51,7 @@ void TakeModes(const CapabilityRecord& record, FeatureModes& modes) {
 }
 
 void AddModes(const CapabilityRecord& record, FeatureModes& modes) {
-    constexpr uint32_t kBesideDecoding = 2;
+    constexpr uint32_t kBesideDecoding = 2;  // the use case runs with decode streams
     const FeaturePart& features = record.features;
     for (const VqFeatureRule& rule : kVqFeatureRules) {
         const bool isDecoding = rule.feature == Decode1stStream || rule.feature == Decode2ndStream;
@@ -109,6 +110,7 @@ bool IsCompatible(const FeatureModes& wanted, const CapabilityRecord& record) {
         });
 }
 
+/// Features that aren't set in `wanted` keep their modes, except for stabilisation, which is off then.
 void CutToWanted(const FeatureModes& wanted, FeatureModes& chosen) {
     const auto isCut = [&](VqFeature feature) { return wanted.IsSet(feature) && chosen[feature] != 0; };
     chosen.activeMask = 0;
@@ -131,9 +133,10 @@ void CutToWanted(const FeatureModes& wanted, FeatureModes& chosen) {
         chosen[Scaling] = BestOf(chosen[Scaling], {ScalingModes::kAdaptive, ScalingModes::kSmooth});
     if (isCut(Smrhd)) chosen.activeMask |= chosen[Smrhd];
 
-    const bool isSteadied =
+    // Shake detection runs if the use case has the newer stabilisation, even if that isn't on.
+    const bool canStabilize =
         chosen[CameraShake] == ShakeModes::kNewer || chosen[CameraShake] == ShakeModes::kNewerLast;
-    const uint32_t detection = wanted.IsSet(ShakeDetection) && isSteadied ? wanted[ShakeDetection] : 0;
+    const uint32_t detection = wanted.IsSet(ShakeDetection) && canStabilize ? wanted[ShakeDetection] : 0;
     chosen.Set(ShakeDetection, detection);
     chosen.activeMask |= detection;
     if (!IsWanted(wanted, CameraShake)) chosen[CameraShake] = 0;

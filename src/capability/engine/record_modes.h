@@ -5,16 +5,18 @@
 
 namespace mmd {
 
-/// The record's modes in place of those that `modes` has. What the record leaves open stays.
+// A `CapabilityRecord` describes a use case: the features that a GPU runs for certain streams.
+
+/// Replaces `modes` by those of the use case. Features about which it says nothing keep theirs.
 void TakeModes(const CapabilityRecord& record, FeatureModes& modes);
-/// Adds the record's modes.
+/// Adds the modes of the use case to `modes`.
 void AddModes(const CapabilityRecord& record, FeatureModes& modes);
-/// Takes over what `from` states.
+/// Copies the features that are set in `from`.
 void CopySetModes(const FeatureModes& from, FeatureModes& modes);
 
-/// Whether the record runs the features that are wanted, in about the way that they are.
+/// Whether the use case runs all wanted features, and those with several modes in a wanted one.
 bool IsCompatible(const FeatureModes& wanted, const CapabilityRecord& record);
-/// Cuts the chosen modes down to those that are wanted, and notes which are on.
+/// Turns off what isn't wanted, leaves the best of several modes, and sets `activeMask`.
 void CutToWanted(const FeatureModes& wanted, FeatureModes& chosen);
 
 }  // namespace mmd

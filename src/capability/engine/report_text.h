@@ -9,10 +9,11 @@
 
 namespace mmd {
 
-/// A report for the tool that watches capability engines: numbers and texts by their names, in named groups.
-/// Names that repeat end in a number.
+/// Writes a state report for developers' tools: named numbers and strings in named groups, as in
+/// "group{number:1;text:abc;}".
 class ReportText {
 public:
+    /// A number that follows the name, where a report has several of the same.
     using Index = std::optional<size_t>;
 
     void Open(std::string_view name, Index index = {}) { Name(name, index) += '{'; }
@@ -23,6 +24,7 @@ public:
     void Add(std::initializer_list<std::pair<std::string_view, uint64_t>> values) {
         for (const auto& [name, value] : values) Add(name, value);
     }
+    /// Only strings with a colon are quoted.
     void Add(std::string_view name, std::string_view text) {
         const char* const quote = text.find(':') != text.npos ? "\"" : "";
         Name(name, {}).append(":").append(quote).append(text).append(quote) += ';';

@@ -17,7 +17,7 @@ namespace mmd {
 uint32_t CadenceRateOf(GpuDevice& device) {
     const auto forced = OverrideOf(SettingsOf(device), Setting::FrameRateEstimateForceFps);
     if (forced) return *forced;
-    constexpr uint32_t kRates[] = {60, 30, 30, 60};
+    constexpr uint32_t kRates[] = {60, 30, 30, 60};  // in the order of `FrameRateTracker::Rate`
     return kRates[static_cast<size_t>(device.Get<FrameRateTracker>().GetRate())];
 }
 
@@ -36,10 +36,10 @@ bool IsVideoQualityForbidden(const AdapterCore& adapter) {
     return static_cast<int32_t>(adapter.GetSettings().GetValue(Setting::Cm_DisableVQOnDX11)) > 0;
 }
 
-bool AllowsVideoQuality(const AdapterCore& adapter, bool asksForPermission) {
+bool AllowsVideoQuality(const AdapterCore& adapter, bool needsPermission) {
     const Settings& settings = adapter.GetSettings();
     if (IsVideoQualityForbidden(adapter)) return false;
-    return !asksForPermission || settings.GetValue(Setting::Cm_EnableCMOnDX11) == 1 ||
+    return !needsPermission || settings.GetValue(Setting::Cm_EnableCMOnDX11) == 1 ||
            adapter.Quality().GetUserChoices().direct3D11;
 }
 

@@ -9,15 +9,16 @@ class AdapterCore;
 class GpuDevice;
 struct DecisionInputs;
 
-/// Pictures a second, as the device decodes them.
+/// The frame rate of the video that the device decodes: 30 or 60, or what a setting says.
 uint32_t CadenceRateOf(GpuDevice& device);
-/// Whether a stream has pictures for both eyes, or the display shows such.
+/// Whether a stream or the display is stereoscopic.
 bool IsStereo(const ActivityList& streams, GpuDevice& device);
-/// Fills in what no description tells: the state of the device and of its displays.
+/// Fills in what blits don't describe: the state of the device and of its displays.
 void DescribeDevice(DecisionInputs& inputs, const ActivityList& streams, GpuDevice& device);
-/// Whether a setting keeps video quality from all pictures.
+/// Whether a setting turns video-quality features off for all applications.
 bool IsVideoQualityForbidden(const AdapterCore& adapter);
-/// `asksForPermission`: the streams come from Direct3D 11, where video quality needs the user's leave.
-bool AllowsVideoQuality(const AdapterCore& adapter, bool asksForPermission);
+/// Whether video-quality features may run. `needsPermission`: only if the user or a setting allows them for
+/// Direct3D 11.
+bool AllowsVideoQuality(const AdapterCore& adapter, bool needsPermission);
 
 }  // namespace mmd

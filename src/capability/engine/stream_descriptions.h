@@ -11,31 +11,33 @@
 
 namespace mmd {
 
-/// More streams than these are not told to the engine.
+// Descriptions of what a blit shows. The capability engine chooses video-quality modes by them.
+
+/// Further streams of a blit aren't described.
 inline constexpr size_t kDescribedStreams = 16;
 
-/// The length of a rectangle's side. The host's rectangles may be anything, also not a number.
+/// The distance between two coordinates in whole pixels. They come from the host and may be any float; if
+/// they aren't numbers, the result is 0.
 uint32_t WholePixels(float from, float to);
 
-/// How a blit's output is made of colours.
+/// The colour format of a blit's target.
 enum class OutputKind : uint32_t { Yuv = 1, Rgb = 2 };
 
-/// What a Direct3D 9 blit shows. Values only, since the surfaces may be gone when a worker reads them.
+/// What a Direct3D 9 blit shows. It has no pointers, since a worker thread may read it after the blit.
 struct StreamDescriptor {
-    uint32_t deinterlaceMode = 0;  ///< a method of `VqFeature::Deinterlace`; 0: progressive
+    uint32_t deinterlaceMode = 0;  ///< a mode of `VqFeature::Deinterlace`; 0 for progressive videos
     PictureDescription main;
     OutputKind outputKind = OutputKind::Yuv;
     uint32_t streamCount = 0;
     std::array<PictureDescription, kDescribedStreams> streams{};
-    bool isInternetVideo = false;  ///< for hosts that can tell; none does
-    bool isBypassed = false;       ///< the main surface wants to be shown as it is
-    bool isDecoded = false;        ///< the GPU decoded it
-    /// Clocks are asked for. Not where somebody only wants to know what would run.
-    bool isShown = true;
-    uint32_t processor = 0;  ///< whose blit it is
+    bool isInternetVideo = false;  ///< no host sets this today
+    bool isBypassed = false;       ///< the main surface is to be shown without any improvement
+    bool isDecoded = false;        ///< the GPU has decoded the main surface
+    bool isShown = true;     ///< false if the caller only wants to know what would run: requests no clocks
+    uint32_t processor = 0;  ///< the number of the video processor
 };
 
-/// What a Direct3D 11 blit shows. Streams keep the places that they have in the blit.
+/// What a Direct3D 11 blit shows. `streams` has them in the order of the blit.
 struct Dx11StreamDescriptor {
     struct Stream {
         bool isEnabled = false;
@@ -43,71 +45,72 @@ struct Dx11StreamDescriptor {
         SurfaceFormat format = SurfaceFormat::Invalid;
         uint32_t deinterlaceMode = 0;  ///< as above
         bool isInterlaced = false;
-        bool isAutomatic = false;  ///< the driver may improve it as it likes
+        bool isAutomatic = false;  ///< the application allows automatic processing
         bool isBt2020 = false;
 
         bool operator==(const Stream&) const = default;
     };
     const Stream& Main() const { return streams[std::min<size_t>(mainStream, kDescribedStreams - 1)]; }
 
-    uint32_t enabledCount = 0;
-    uint32_t streamTotal = 0;
-    uint32_t mainStream = 0;  ///< for which features are chosen
+    uint32_t enabledCount = 0;  ///< streams that are shown
+    uint32_t streamTotal = 0;   ///< with those that aren't
+    uint32_t mainStream = 0;    ///< the index of the video for which features are chosen
     std::array<Stream, kDescribedStreams> streams{};
+    // As in `StreamDescriptor`.
     OutputKind outputKind = OutputKind::Yuv;
-    bool isInternetVideo = false;  ///< as above
-    bool isBypassed = false;       ///< the main surface wants to be shown as it is
-    bool isDecoded = false;        ///< the GPU decoded it
-    bool restrictsLevels = false;  ///< some surface allows the basic features only
-    uint32_t processor = 0;        ///< whose blit it is
+    bool isInternetVideo = false;
+    bool isBypassed = false;
+    bool isDecoded = false;
+    bool restrictsLevels = false;  ///< a surface of the blit only allows basic features
+    uint32_t processor = 0;
 };
 
-/// What kernels are about to compose.
+/// A frame that is composed of several streams.
 struct ComposingReport {
-    bool usesPcom = false;
+    bool usesPcom = false;  ///< kernels compose it, and not shaders
     bool isStereo = false;
     bool isInterlaced = false;
-    // Pixels that are read of the main stream and of the others, and those that they take on the screen.
+    // The pixels that are read of the main stream and of all others, and those that they cover on the target.
     float mainArea = 0;
     float substreamArea = 0;
     float mainTarget = 0;
     float substreamTarget = 0;
-    uint32_t frameRateConversion = 0;          ///< 0, 2460 or 3060: the rates before and after
-    std::optional<StreamDescriptor> videos{};  ///< without them, those of the last description
-    uint32_t processor = 0;                    ///< whose frame it is
+    uint32_t frameRateConversion = 0;  ///< 2460: from 24 to 60 frames per second; 3060: from 30; 0: none
+    std::optional<StreamDescriptor> videos{};  ///< empty: those of the last description
+    uint32_t processor = 0;                    ///< the number of the video processor
 
     bool IsShown() const { return mainArea > 0 || substreamArea > 0; }
 };
 
-/// The streams of the last description, as an engine decides by them.
+/// What an engine knows about the streams that are shown, whatever front end has described them.
 struct DecisionInputs {
     PictureDescription main;
     bool isDecoded = false;    ///< by the GPU
-    uint32_t streamField = 0;  ///< how many streams; on Direct3D 11 without the main one
+    uint32_t streamField = 0;  ///< the number of streams; with Direct3D 11 without the main one
     std::array<PictureDescription, kDescribedStreams> others{};
     bool isInterlaced = false;
-    uint32_t deinterlaceMode = 0;  ///< the method that the blit asks for
-    bool usesPcom = false;
+    uint32_t deinterlaceMode = 0;  ///< the mode that the application wants
+    bool usesPcom = false;         ///< this and the next four are as in `ComposingReport`
     float mainArea = 0;
     float substreamArea = 0;
     float mainTarget = 0;
     float substreamTarget = 0;
-    bool isExclusive = false;        ///< the device has the whole screen
-    uint32_t internetVideoMode = 0;  ///< 0, or the kind of output that shows a video from the internet
+    bool isExclusive = false;        ///< the application has the whole screen
+    uint32_t internetVideoMode = 0;  ///< the `OutputKind` of a video from the internet; 0 for other videos
     bool isStereo = false;
-    uint32_t frameRateConversion = 0;
-    uint32_t cadenceRate = 0;  ///< frames per second
+    uint32_t frameRateConversion = 0;  ///< as in `ComposingReport`
+    uint32_t cadenceRate = 0;          ///< of the decoded video, in frames per second
 
-    /// How much of the picture further streams cover, in percent.
+    /// The area of the other streams in percent of the main one.
     float Coverage() const;
 
     bool operator==(const DecisionInputs&) const = default;
 };
 
-/// What a description tells of the streams, which nobody composes.
+/// Convert the description of a blit that composes nothing.
 DecisionInputs InputsOf(const StreamDescriptor& streams);
 DecisionInputs InputsOf(const Dx11StreamDescriptor& streams);
-/// What is composed of them. The rest of the inputs stays.
+/// Adds how the streams are composed.
 void AddLoad(DecisionInputs& inputs, const ComposingReport& info);
 
 }  // namespace mmd

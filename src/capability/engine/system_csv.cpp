@@ -10,6 +10,7 @@ namespace mmd {
 
 bool WriteSystemCsv(uint32_t family, uint32_t revision, uint32_t pciRevision, const BandwidthInputs& inputs) {
     constexpr uint32_t kHzPerMHz = 1'000'000;
+    // Each line has the number of a value, from 2 on, and the value.
     const uint32_t values[] = {family,
                                revision,
                                pciRevision,

@@ -6,8 +6,8 @@
 
 namespace mmd {
 
-/// Appends what a decision was based on to "sys.csv" among the temporary files. False when it can't be
-/// written.
+/// Appends the inputs of a decision to the file "sys.csv" in the temporary folder, for developers. False if
+/// it can't be written.
 bool WriteSystemCsv(uint32_t family, uint32_t revision, uint32_t pciRevision, const BandwidthInputs& inputs);
 
 }  // namespace mmd

@@ -24,16 +24,19 @@
 namespace mmd {
 namespace {
 
+// Names and numbers in a report are those that the tool knows.
+
 using enum VqFeature;
 
-/// Codecs as the tool numbers them.
 struct ReportedCodec {
     const char* name;
-    uint32_t codecs;
-    decode_class::OfCodec classes{};
-    uint32_t uhdClass = 0;
+    uint32_t codecs;  ///< a set of `CodecFlag`
+    decode_class::OfCodec
+        classes{};          ///< its bits in `Decode1stStream`: SD and HD, interlaced and progressive
+    uint32_t uhdClass = 0;  ///< its bit for UHD; 0 for none
 };
 using enum CodecFlag;
+/// A codec's index is its number in the report.
 constexpr ReportedCodec kCodecs[] = {
     {"H.264", CodecSet(H264), decode_class::kH264},
     {"VC-1", CodecSet(Vc1), decode_class::kVc1},
@@ -50,17 +53,17 @@ constexpr ReportedCodec kCodecs[] = {
     {"Unknown", CodecSet(Av1)},
 };
 
-/// By the classes that a codec has, a bit for each.
+/// The name for each combination of a codec's classes. Their bits are SD interlaced (SDi), SD progressive
+/// (SDp), HDi, HDp and UHD.
 constexpr const char* kSupportNames[] = {
     "None",      "SDi",         "SDp",         "SDi/p",         "HDi",       "HDi + SDi",
     "HDi + SDp", "HDi + SDi/p", "HDp",         "HDp + SDi",     "HDp + SDp", "HDp + SDi/p",
     "HDi/p",     "HDi/p + SDi", "HDi/p + SDp", "HDi/p + SDi/p", "UHDp"};
 
-/// A feature as the tool calls it; with a bit, whether the mode has that.
 struct ReportedFeature {
     const char* name;
     VqFeature feature;
-    uint32_t bit = 0;
+    uint32_t bit = 0;  ///< only reports whether the feature has this mode; 0: reports all modes
 };
 constexpr ReportedFeature kFirstFeatures[] = {
     {"deinterlacing", Deinterlace},
@@ -106,6 +109,7 @@ uint64_t LargestOutput(const FeatureModes& modes) {
     return uint64_t{modes.pcomLimits.width} * modes.pcomLimits.height;
 }
 
+/// Adds the codecs that can be decoded for the first or the second stream (`stream`).
 void AddDecoding(ReportText& report, const FeatureModes& modes, VqFeature stream, size_t number) {
     report.Open("streamDecodeSupport", number);
     size_t count = 0;
@@ -169,6 +173,7 @@ void AddStreams(ReportText& report, const SystemState& state) {
     report.Close();
 }
 
+/// The report's number for a power level of the decode engine.
 uint32_t CodeOf(DecodePowerLevel level) {
     switch (level) {
         case DecodePowerLevel::None:
@@ -185,6 +190,7 @@ uint32_t CodeOf(DecodePowerLevel level) {
     return 5;
 }
 
+/// The pixels of all displays, as the operating system knows them, or else as the driver does.
 uint64_t SizeOfDesktop(const GpuFacts& gpu) {
     uint64_t pixels = 0;
     size_t rest = kDisplayTargetCount;
@@ -195,6 +201,7 @@ uint64_t SizeOfDesktop(const GpuFacts& gpu) {
     return pixels != 0 ? pixels : gpu.desktopArea;
 }
 
+/// Reads a string from the driver's part of the registry. Empty if there is none.
 std::string DriverText(GpuDevice& device, const char* name, const char* subkey) {
     std::array<std::byte, 256> text{};
     if (!Settings::ReadDriverValue(device, name, text, subkey)) return {};
@@ -203,7 +210,7 @@ std::string DriverText(GpuDevice& device, const char* name, const char* subkey) 
 
 uint64_t WholeMHz(uint32_t clock) { return clock / kClockUnitsPerMHz; }
 
-/// In which clocks the GPU works at this moment, asked for the report alone.
+/// Asks the driver for the GPU's clocks at this moment. Older drivers only know another request for that.
 EngineClocks ReadClocks(GpuDevice& device, const GpuFacts& gpu) {
     constexpr uint32_t kFirstFamilyWithReports = 120;
     const AdapterInfo& info = InfoOf(device);
@@ -245,13 +252,13 @@ void AddSituation(ReportText& report, GpuDevice& device, const GpuFacts& gpu, co
     const FeatureModes& current = state.current;
     const auto coverage = static_cast<uint64_t>(state.shown.Coverage());
     constexpr uint32_t kLargestDisplays = 1920 * 1200;
-    const bool isFrugal = gpu.areaAt60Hz <= kLargestDisplays &&
-                          coverage < adapter.GetSettings().GetValue(Setting::Cm_MaxSSCoverage);
+    const bool canSavePower = gpu.areaAt60Hz <= kLargestDisplays &&
+                              coverage < adapter.GetSettings().GetValue(Setting::Cm_MaxSSCoverage);
     report.Add({{"powerPolicy", static_cast<uint8_t>(gpu.playbackLevel)},
                 {"perfMode", adapter.Computer().HasFullPower()},
                 {"currentPowerState", CodeOf(adapter.PowerQueue().GetCurrentLevel())},
                 {"paStatus", current.pipelineWord},
-                {"lowPowerStateCapable", isFrugal},
+                {"lowPowerStateCapable", canSavePower},
                 {"pcomSupport", state.shown.usesPcom},
                 {"usingPcom", state.shown.usesPcom},
                 {"dwmState", gpu.isComposed},
@@ -356,7 +363,7 @@ void SystemStateExporter::Send(GpuDevice& device, const SystemState& state, std:
     AddSituation(report, device, gpu, state);
     AddClocks(report, gpu);
     AddPlatform(report, device, gpu, state);
-    const size_t eventPlace = report.Text().size();
+    const size_t eventOffset = report.Text().size();
     AddVersions(report, device, state);
     report.Close();
     AddStreams(report, state);
@@ -364,11 +371,12 @@ void SystemStateExporter::Send(GpuDevice& device, const SystemState& state, std:
     report.Close();
     if (report.Text() == last_) return;
 
-    ReportText what;
-    what.Add("eventDescription", event);
+    // The event is added last, because two reports that only differ in their event are the same.
+    ReportText description;
+    description.Add("eventDescription", event);
     last_ = report.Text();
     std::string text = last_;
-    text.insert(eventPlace, what.Text());
+    text.insert(eventOffset, description.Text());
     if (!link_->Send(std::as_bytes(std::span(text.c_str(), text.size() + 1))))
         TracePoint(TraceCategory::CapabilityEngine);
 }

@@ -20,51 +20,51 @@ class GpuDevice;
 class RealTimeMonitorClient;
 class Settings;
 
-/// What an engine knows of the streams, and what it decided.
+/// The state of a capability engine, for a report: what is shown, and what the engine has decided.
 struct SystemState {
     DecisionInputs shown{};
     std::vector<ActivityList::Stream> streams{};
-    uint32_t source = 0;        ///< of the last description: 1 Direct3D 9, 2 Direct3D 11
+    uint32_t source = 0;        ///< the front end of the last blit: 1 Direct3D 9, 2 Direct3D 11
     uint32_t modelVersion = 0;  ///< 2: the use cases come from the model, 1: from the table file
-    uint32_t descriptions = 0;  ///< until now
+    uint32_t descriptions = 0;  ///< the number of blits
     uint32_t heatPaceEvents = 0;
     uint32_t underlayState = 0;
-    EngineClocks requested{};  ///< in MHz
-    /// What the engine takes the GPU for; empty: what the driver tells.
-    std::optional<SustainableClocks> sustained{};
-    bool isProtected = false;
+    EngineClocks requested{};                      ///< in MHz
+    std::optional<SustainableClocks> sustained{};  ///< as the engine decides by; empty: as the driver reports
+    bool isProtected = false;                      ///< a protected video is playing
 
+    // Modes with "pcom" are for frames that kernels compose, those with "other" for all other frames.
     FeatureModes supported{};
     FeatureModes pcomSupported{};
-    FeatureModes otherSupported{};  ///< on paths that compose nothing
+    FeatureModes otherSupported{};
     FeatureModes available{};
     FeatureModes pcomAvailable{};
     FeatureModes otherAvailable{};
     FeatureModes current{};
     FeatureModes wanted{};   ///< by the user
-    FeatureModes useCase{};  ///< that runs, before anything was cut
+    FeatureModes useCase{};  ///< of the chosen use case, with features that were turned off afterwards
 };
 
-/// Tells a tool that watches an engine what it knows, whenever that changes.
+/// Sends the state of a capability engine to a developers' tool whenever it changes.
 class SystemStateExporter {
 public:
-    /// Null unless the settings ask for reports.
+    /// Null unless the settings switch reports on.
     static std::unique_ptr<SystemStateExporter> Create(const Settings& settings);
     ~SystemStateExporter();
 
     bool Wants(ReportSubject subject) const { return subject == ReportSubject::Streams || wantsAll_; }
-    /// `event` says what has happened.
+    /// Sends a report unless it is the same as the last. `event` says what has happened.
     void Send(GpuDevice& device, const SystemState& state, std::string_view event);
 
 private:
     SystemStateExporter(std::unique_ptr<RealTimeMonitorClient> link, bool wantsAll);
 
     const std::unique_ptr<RealTimeMonitorClient> link_;
-    const bool wantsAll_;
-    std::string last_;  ///< without its event
+    const bool wantsAll_;  ///< also reports that aren't about streams
+    std::string last_;     ///< the last report, without its event
 };
 
-/// Names what a new description changes.
+/// Describes in words what differs between two descriptions of the shown streams.
 std::string ListChanges(const DecisionInputs& before, const DecisionInputs& now);
 
 }  // namespace mmd

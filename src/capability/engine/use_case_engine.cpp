@@ -39,8 +39,10 @@ void UseCaseEngine::ReloadModel() {
     clocks_.SetPowerFloor(selector_.UsesPowerFloor(gpu));
 }
 
+/// Finds the use cases that fit the device's clocks and displays. Features that were turned off because of
+/// heat come back.
 void UseCaseEngine::ApplyModel(GpuDevice& device) {
-    isModelDue_ = true;  // until there was memory for it
+    isModelDue_ = true;  // in case memory runs out below
     adapter_.Info().RefreshDisplays(device);
     const GpuFacts gpu = adapter_.Quality().GetFacts(&device);
     selector_.Apply(gpu, adapter_.Quality().GetUserChoices());
@@ -48,7 +50,8 @@ void UseCaseEngine::ApplyModel(GpuDevice& device) {
     isModelDue_ = isHot_ = false;
 }
 
-/// A device that comes needs the clocks at once. Only then it shows whether less will do.
+/// Requests the power level for normal playback first, because the device is about to decode. The second call
+/// lowers it after a while if its streams need less.
 Status UseCaseEngine::OpenDevice(GpuDevice& device, bool) {
     ++openDevices_;
     const Status status = DecidePowerLevel(device, true);
@@ -74,16 +77,18 @@ Status UseCaseEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStream
 
 Status UseCaseEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) {
     if (!streams_.Remove(handle)) return Status::Failed;
-    // Other films get what this one took. Its last picture stays as it is.
+    // Other videos may now run more features. If a decoded video is shown, its last picture keeps its modes.
     isDirty_ |= !shown_.inputs.isDecoded;
     Held().Change(device, EngineKind::Jpeg, JpegClocks(device));
     SendStateReport(device, "a stream ends", ReportSubject::Streams);
     return DecidePowerLevel(device, false);
 }
 
-bool UseCaseEngine::Show(const Shown& shown, float pixels) {
+/// Stores what is shown. Returns true if the engine has to decide anew. `pixels` is the area of the main
+/// stream.
+bool UseCaseEngine::UpdateShown(const Shown& shown, float pixels) {
     ++descriptions_;
-    // Small pictures cost so little that their rate doesn't matter.
+    // Small videos cost so little that another frame rate is no reason to decide anew.
     if (pixels <= kLargestHdPicture) shown_.inputs.cadenceRate = shown.inputs.cadenceRate;
     wasShown_ = true;
     if (!std::exchange(isDirty_, false) && shown == shown_) return false;
@@ -92,6 +97,7 @@ bool UseCaseEngine::Show(const Shown& shown, float pixels) {
     return true;
 }
 
+/// Chooses power level and modes for what is shown, and requests clocks if it really is (`isShown`).
 Status UseCaseEngine::Decide(GpuDevice& device, bool isShown) try {
     DecidePowerLevel(device, false);
     UpdateCurrentModes(device);
@@ -99,15 +105,16 @@ Status UseCaseEngine::Decide(GpuDevice& device, bool isShown) try {
     SendStateReport(device, changes_, ReportSubject::Anything);
     return Status::Ok;
 } catch (const std::bad_alloc&) {
-    isDirty_ = true;  // the next picture of the film tries again
+    isDirty_ = true;  // the next picture tries again
     throw;
 }
 
+/// Converts the description of a Direct3D 9 blit.
 UseCaseEngine::Shown UseCaseEngine::ShownBy(const StreamDescriptor& streams) const {
     return {.inputs = InputsOf(streams),
             .source = Source::Direct3D9,
             .isBypassed = streams.isBypassed,
-            // Clocks may fall when pictures begin to be shown as they are.
+            // False for the first bypassed picture only, which resets the needed clocks.
             .isProcessed = !streams.isBypassed || shown_.isBypassed};
 }
 
@@ -115,7 +122,7 @@ Status UseCaseEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor
     Shown shown = ShownBy(streams);
     processor_ = streams.processor;
     DescribeDevice(shown.inputs, streams_, device);
-    if (Show(shown, static_cast<float>(uint64_t{streams.main.width} * streams.main.height)))
+    if (UpdateShown(shown, static_cast<float>(uint64_t{streams.main.width} * streams.main.height)))
         return Decide(device, streams.isShown);
     if (streams.isShown) AdaptClocks(device);
     return Status::Ok;
@@ -128,7 +135,7 @@ Status UseCaseEngine::ForceStreamInfoDX9(GpuDevice& device, const StreamDescript
 
 Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
     if (shown_.source == Source::Direct3D11) return Status::Ok;
-    // What the smaller streams take counts with the next decision only.
+    // Another size of the smaller streams is no reason to decide anew, so it is stored before the comparison.
     shown_.inputs.substreamArea = info.substreamArea;
     shown_.inputs.substreamTarget = info.substreamTarget;
     Shown shown = info.videos ? ShownBy(*info.videos) : shown_;
@@ -136,7 +143,7 @@ Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport
     processor_ = info.processor;
     DescribeDevice(shown.inputs, streams_, device);
     shown.inputs.isStereo |= info.isStereo;
-    if (Show(shown, info.mainArea)) return Decide(device, info.IsShown());
+    if (UpdateShown(shown, info.mainArea)) return Decide(device, info.IsShown());
     if (info.IsShown()) AdaptClocks(device);
     return Status::Ok;
 }
@@ -144,10 +151,11 @@ Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport
 Status UseCaseEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
     Shown shown{.inputs = InputsOf(streams), .source = Source::Direct3D11, .isBypassed = streams.isBypassed};
     DescribeDevice(shown.inputs, streams_, device);
-    shown.isProcessed = !streams.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
+    shown.isProcessed = !streams.isBypassed && AllowsVideoQuality(adapter_, needsPermission_);
     processor_ = streams.processor;
     const PictureDescription& main = shown.inputs.main;
-    if (Show(shown, static_cast<float>(uint64_t{main.width} * main.height))) return Decide(device, true);
+    if (UpdateShown(shown, static_cast<float>(uint64_t{main.width} * main.height)))
+        return Decide(device, true);
     AdaptClocks(device);
     return Status::Ok;
 }
@@ -167,6 +175,7 @@ void UseCaseEngine::OnPower(GpuDevice& device) {
     UpdateCurrentModes(device);
 }
 
+/// The power scheme may change which use cases the model allows.
 Status UseCaseEngine::OnPowerPolicy(GpuDevice& device) {
     const bool isOther = playbackLevel_ && *playbackLevel_ != adapter_.Computer().PlaybackLevel();
     if (isOther && selector_.FollowsPowerScheme()) ApplyModel(device);
@@ -175,6 +184,8 @@ Status UseCaseEngine::OnPowerPolicy(GpuDevice& device) {
     return Status::Ok;
 }
 
+/// Turns a feature off in each use case if the GPU now runs slower than the clocks that its videos have
+/// requested.
 void UseCaseEngine::OnHeat(GpuDevice& device, uint32_t engineClock) {
     constexpr uint32_t kUnaffectedClass = 53;
     if (class_ == kUnaffectedClass || clocks_.HasPowerFloor() ||
@@ -183,7 +194,7 @@ void UseCaseEngine::OnHeat(GpuDevice& device, uint32_t engineClock) {
         return;
     }
     if (isModelDue_) ApplyModel(device);
-    isModelDue_ = true;  // memory may run out after the first steps down
+    isModelDue_ = true;  // in case memory runs out before all use cases are changed
     adapter_.Info().RefreshDisplays(device);
     selector_.StepDown(adapter_.Quality().GetFacts(&device), adapter_.Quality().GetUserChoices());
     isHot_ = true;

@@ -14,8 +14,10 @@ namespace mmd {
 class Settings;
 enum class DecodePowerLevel : uint32_t;
 
-/// The engine for older GPUs. It runs the use case that fits the streams, the displays and the user's choices
-/// best, and asks for the power level of the decoder and for the clocks that the use case needs.
+/// The capability engine for older GPUs. These have a list of use cases (`CapabilityRecord`): each says which
+/// features run for which streams, and which clocks that needs. The engine chooses the use case that fits the
+/// shown streams, the displays and the user's choices best, and requests its clocks and a power level for the
+/// decode engine.
 class UseCaseEngine final : public ModeKeepingEngine {
 public:
     explicit UseCaseEngine(const Environment& environment);
@@ -34,8 +36,8 @@ public:
     void MarkStreamInfoDirty() override { isDirty_ = true; }
     bool SetDecisionInputs(const DecisionInputs& inputs) override;
     void SetDx11VideoQuality(bool on) override {
-        isDirty_ |= on != asksForPermission_;  // modes depend on it, also for streams that stay as they are
-        asksForPermission_ = on;
+        isDirty_ |= on != needsPermission_;  // the modes have to change, even if the streams don't
+        needsPermission_ = on;
     }
     bool IsVideoQualityAllowed() const override;
 
@@ -69,13 +71,14 @@ public:
     EngineClocks GetRequiredClocks() const override;
 
 private:
+    /// Which front end has described the streams.
     enum class Source : uint8_t { None, Direct3D9, Direct3D11 };
-    /// What the last description told.
+    /// What is shown, as the last blit has described it.
     struct Shown {
         DecisionInputs inputs;
         Source source = Source::None;
-        bool isBypassed = false;
-        bool isProcessed = true;  ///< the streams may get video quality
+        bool isBypassed = false;  ///< the video is to be shown without improvements
+        bool isProcessed = true;  ///< features may run, or just have run
 
         bool operator==(const Shown&) const = default;
     };
@@ -83,8 +86,7 @@ private:
     const Settings& GetSettings() const;
 
     Shown ShownBy(const StreamDescriptor& streams) const;
-    /// Keeps what is shown now, and tells whether to decide anew. `pixels` is the size of the main picture.
-    bool Show(const Shown& shown, float pixels);
+    bool UpdateShown(const Shown& shown, float pixels);
     Status Decide(GpuDevice& device, bool isShown);
 
     bool IsProcessed() const;
@@ -94,16 +96,13 @@ private:
     void FinishOffered(FeatureModes& modes, const FeatureModes& user, const GpuFacts& gpu,
                        bool hasDevice = true) const;
     void FinishCurrent(FeatureModes& modes, const FeatureModes& wanted, const GpuFacts& gpu) const;
-    /// Without a device `CameraShake` stays as it is.
     void ApplyPlatformRules(FeatureModes& modes, const GpuFacts& gpu, bool hasDevice) const;
-    EngineClocks FindPlainClocks(GpuDevice& device, const GpuFacts& gpu) const;
-    EngineClocks ClocksOfAll(EngineClocks clocks, const GpuFacts& gpu) const;
+    EngineClocks FindLeastClocks(GpuDevice& device, const GpuFacts& gpu) const;
+    EngineClocks AddOtherVideos(EngineClocks clocks, const GpuFacts& gpu) const;
     FeatureModes ChooseModes(GpuDevice& device);
 
-    /// `isForced`: at least the clocks of normal playback, whatever is shown.
     Status DecidePowerLevel(GpuDevice& device, bool isForced);
     DecodePowerLevel FindPowerLevel(GpuDevice& device, bool isForced) const;
-    /// For what is shown. True when the driver has given others than before.
     bool RequestClocks(GpuDevice& device);
     ClockRequest JpegClocks(const GpuDevice& device) const;
     HeldClocks& Held() override { return clocks_.Held(); }
@@ -112,29 +111,29 @@ private:
     AdapterCore& adapter_;
     ActivityList& streams_;
     Listener& listener_;
-    const bool asksForClocks_;
-    const uint32_t class_;
-    ModeSelector selector_;
-    FeatureModes summary_;  ///< of the use cases that there were at first, whatever displays allow later
-    std::optional<uint32_t> playbackLevel_;  ///< of the power scheme by which they were judged last
-    bool isModelDue_ = false;                ///< they have to be judged anew
+    const bool asksForClocks_;  ///< false in trials
+    const uint32_t class_;      ///< the GPU's capability class
+    ModeSelector selector_;     ///< has the use cases
+    FeatureModes summary_;      ///< of the use cases at the start, before displays and clocks ruled some out
+    std::optional<uint32_t> playbackLevel_;  ///< the power scheme's level when `ApplyModel` ran last
+    bool isModelDue_ = false;                ///< `ApplyModel` has to run before the next decision
     ClockRequests clocks_;
-    const std::unique_ptr<SystemStateExporter> exporter_;  ///< null without a watching tool
+    const std::unique_ptr<SystemStateExporter> exporter_;  ///< null unless settings ask for state reports
 
     Shown shown_;
-    bool wasShown_ = false;
-    bool isDirty_ = true;  ///< the next description counts as changed
-    bool asksForPermission_ = false;
-    bool hasInitialClocks_ = false;
-    bool onlyDecodes_ = false;  ///< for a conference; once told it holds
-    uint32_t openDevices_ = 0;
-    uint32_t underlayState_ = 0;
-    uint32_t holisticOptions_ = 0;
-    uint32_t heatPaceEvents_ = 0;
-    bool isHot_ = false;  ///< since the use cases were judged
-    uint32_t descriptions_ = 0;
-    std::string changes_;  ///< by the last description, for reports
-    EngineClocks needed_;  ///< by the current modes, in MHz
+    bool wasShown_ = false;          ///< `shown_` has been described
+    bool isDirty_ = true;            ///< the next description counts as changed
+    bool needsPermission_ = false;   ///< most features need the user's permission (Direct3D 11)
+    bool hasInitialClocks_ = false;  ///< `RequestInitialClocks` has run
+    bool onlyDecodes_ = false;       ///< for a video conference; stays true
+    uint32_t openDevices_ = 0;       ///< devices with decoders
+    uint32_t underlayState_ = 0;     ///< as `SetUnderlayState` got it, for reports
+    uint32_t holisticOptions_ = 0;   ///< see `GetHolisticAdaptOptions`
+    uint32_t heatPaceEvents_ = 0;    ///< their number, for reports
+    bool isHot_ = false;             ///< features are turned off because of heat, until `ApplyModel`
+    uint32_t descriptions_ = 0;      ///< the number of blits, for reports
+    std::string changes_;            ///< by the last description, for reports
+    EngineClocks needed_;            ///< by the current modes, in MHz
 };
 
 }  // namespace mmd

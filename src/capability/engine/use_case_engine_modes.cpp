@@ -1,4 +1,5 @@
-// Which use case runs, and what the user, the settings and the platform leave of it.
+// How the `UseCaseEngine` chooses modes: the `ModeSelector` finds use cases, then the user's choices, the
+// settings and the platform turn some of their features off.
 
 #include <algorithm>
 #include <iterator>
@@ -30,7 +31,7 @@ namespace {
 using enum VqFeature;
 using Paths = ModeSelector::Paths;
 
-/// The control panel shows these.
+/// The features in the control panel.
 constexpr VqFeature kShownFeatures[] = {
     Deinterlace,   Pulldown,         DetailEnhance, Denoise,     DynamicContrast, LCDOverdrive,
     ColorVibrance, FleshtoneEnhance, BlueStretch,   ColorRange,  MosquitoNR,      DeBlock,
@@ -41,19 +42,20 @@ bool AreShownAlike(const FeatureModes& a, const FeatureModes& b) {
     return std::ranges::all_of(kShownFeatures, [&](VqFeature feature) { return a[feature] == b[feature]; });
 }
 
-/// Off where videos from the internet get no quality.
+/// The features that are off for videos from the internet, unless the user wants them there.
 constexpr VqFeature kOffOnInternet[] = {
     ColorVibrance, FleshtoneEnhance, DetailEnhance, Denoise,      DynamicContrast, Pulldown,
     BlueStretch,   StaticGamma,      MosquitoNR,    DeBlock,      LCDOverdrive,    ColorRange,
     Scaling,       CameraShake,      SuperRes,      ColorStretch, HolisticAdapt,   FalseContour};
 
-/// A blit never runs a dearer method than it asks for.
+/// Leaves the best method of deinterlacing, but none better than the application wants. Pulldown removal
+/// needs a motion-adaptive one.
 void LimitDeinterlacing(FeatureModes& modes, const DecisionInputs& shown) {
     modes[Deinterlace] = std::min(HighestDeinterlacing(modes[Deinterlace]), shown.deinterlaceMode);
     if (!(modes[Deinterlace] & kAdaptiveDeinterlacing)) modes[Pulldown] = 0;
 }
 
-/// The shaders of Direct3D 11 can do less on old GPUs.
+/// Turns off the features for which old GPUs have no shaders with Direct3D 11.
 void CutForDx11(uint32_t family, FeatureModes& modes) {
     constexpr uint32_t kFirstWithFeatures = 105, kFirstWithAll = 120;
     if (family < kFirstWithFeatures) {
@@ -67,6 +69,7 @@ void CutForDx11(uint32_t family, FeatureModes& modes) {
     }
 }
 
+/// The modes of frame rate conversion for a `ComposingReport::frameRateConversion`.
 uint32_t ConversionOf(uint32_t rates) {
     switch (rates) {
         case 2460:
@@ -80,6 +83,7 @@ uint32_t ConversionOf(uint32_t rates) {
 
 }  // namespace
 
+/// Of the GPUs with the older kind of stabilisation, only two count.
 bool UseCaseEngine::IsStabilizationClass() const {
     constexpr uint32_t kOlderClass = 41, kDevices[] = {0x9806, 0x9808};
     const Stabilization kind = StabilizationOf(class_);
@@ -94,7 +98,7 @@ bool UseCaseEngine::HasNewPrograms() const {
 }
 
 bool UseCaseEngine::IsVideoQualityAllowed() const {
-    return !shown_.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
+    return !shown_.isBypassed && AllowsVideoQuality(adapter_, needsPermission_);
 }
 
 FeatureModes UseCaseEngine::ReadUserModes(const UserChoices& choices) const {
@@ -113,17 +117,19 @@ FeatureModes UseCaseEngine::ReadUserModes(const UserChoices& choices) const {
     return modes;
 }
 
-/// Where the user decides what runs on battery, few GPUs steady pictures.
+/// Turns stabilisation off on GPUs that are too slow, and on most of those whose users decide what runs on
+/// battery. That is only known with a device.
 void UseCaseEngine::ApplyPlatformRules(FeatureModes& modes, const GpuFacts& gpu, bool hasDevice) const {
-    constexpr uint32_t kComposingSystem = 5, kAlwaysSteadyClass = 56;
+    constexpr uint32_t kComposingSystem = 5, kAlwaysStabilizingClass = 56;
     const bool isFastEnough = (class_ >= 37 && class_ <= 39) || class_ >= 50;
-    const bool isSteady =
-        gpu.hasOwnProcessor || class_ == kAlwaysSteadyClass || (isFastEnough && !gpu.allowsQualityOnBattery);
-    if (hasDevice && !isSteady) modes[CameraShake] = 0;
+    const bool canStabilize = gpu.hasOwnProcessor || class_ == kAlwaysStabilizingClass ||
+                              (isFastEnough && !gpu.allowsQualityOnBattery);
+    if (hasDevice && !canStabilize) modes[CameraShake] = 0;
     if (gpu.systemGeneration == kComposingSystem) modes[YuvPcomShaders] = 1;
 }
 
-/// Cadences are found only while the deinterlacing adapts.
+/// Applies settings and platform rules to supported or available modes. Pulldown removal is off without a
+/// motion-adaptive method of deinterlacing.
 void UseCaseEngine::FinishOffered(FeatureModes& modes, const FeatureModes& user, const GpuFacts& gpu,
                                   bool hasDevice) const {
     ApplySupportOverrides(GetSettings(), modes);
@@ -175,14 +181,16 @@ Status UseCaseEngine::UpdateAvailableModes(GpuDevice& device) {
     return TellPanel(listener_, device, isChanged);
 }
 
+/// The modes that user and application want for the shown streams. Without the user's permission, where it is
+/// needed, only deinterlacing is wanted.
 FeatureModes UseCaseEngine::WantedModes(const UserChoices& choices) const {
     const DecisionInputs& shown = shown_.inputs;
     FeatureModes wanted;
-    if (asksForPermission_ && !choices.direct3D11) {
+    if (needsPermission_ && !choices.direct3D11) {
         wanted.MarkAllSet();
         wanted[Deinterlace] = DeinterlacingFor(shown.deinterlaceMode, choices);
     } else {
-        // GPUs that make five frames of two pictures only don't know what the user's choice stands for.
+        // The user's choice only stands for `kWithModel`. GPUs without that mode may still convert 24 to 60.
         wanted = ReadUserModes(choices);
         wanted[FrameRateConv] |= ConversionOf(shown.frameRateConversion);
     }
@@ -194,6 +202,7 @@ FeatureModes UseCaseEngine::WantedModes(const UserChoices& choices) const {
     return wanted;
 }
 
+/// Applies settings, the application's wishes and platform rules to the modes that are going to run.
 void UseCaseEngine::FinishCurrent(FeatureModes& modes, const FeatureModes& wanted,
                                   const GpuFacts& gpu) const {
     ApplyModeOverrides(GetSettings(), wanted, modes);
@@ -204,24 +213,24 @@ void UseCaseEngine::FinishCurrent(FeatureModes& modes, const FeatureModes& wante
 }
 
 bool UseCaseEngine::IsProcessed() const {
-    return (shown_.isProcessed || asksForPermission_) &&
+    return (shown_.isProcessed || needsPermission_) &&
            GetSettings().GetValue(Setting::Cm_DisablePostProcessing) != 1;
 }
 
-/// What a film takes at least, in MHz. Some use cases tell no clocks, few know of further displays, and films
-/// may fit none.
-EngineClocks UseCaseEngine::FindPlainClocks(GpuDevice& device, const GpuFacts& gpu) const {
+/// Calculates the clocks that the main stream needs at least, in MHz, with the bandwidth model. Some use
+/// cases have no clocks, few consider several displays, and there may be no use case for the stream.
+EngineClocks UseCaseEngine::FindLeastClocks(GpuDevice& device, const GpuFacts& gpu) const {
     constexpr uint32_t kMHz = 1'000'000;
-    const PictureDescription& film = shown_.inputs.main;
+    const PictureDescription& video = shown_.inputs.main;
     BandwidthInputs inputs;
     inputs.memWidthPerChannel = gpu.memoryWidth;
     inputs.gpuEngines = std::max(gpu.computeUnits, 1u);
-    inputs.srcFps = 60;  // another rate leads to no decision
+    inputs.srcFps = 60;  // the highest rate, as a change of the rate doesn't always lead to a new decision
     inputs.scanType = shown_.inputs.isInterlaced;
-    inputs.srcWidth = inputs.srcOutWidth = film.width;
-    inputs.srcHeight = inputs.srcOutHeight = film.height;
+    inputs.srcWidth = inputs.srcOutWidth = video.width;
+    inputs.srcHeight = inputs.srcOutHeight = video.height;
     inputs.srcPixelDepth = inputs.dstPixelDepth = 8;
-    // Whether it fits is another question.
+    // These only decide whether the stream fits, but the model refuses values of 0.
     inputs.memChannels = inputs.memSizeMB = inputs.memClockHz = inputs.gpuClockHz = 1;
     FillDisplayInputs(inputs, adapter_.Info(), device);
     constexpr int kPlainLevel = 1;
@@ -235,8 +244,9 @@ EngineClocks UseCaseEngine::FindPlainClocks(GpuDevice& device, const GpuFacts& g
             limited(totals.memClockRequestHz, highest.memory)};
 }
 
-/// Use cases tell what the main film takes. Others take as much for each of their pixels.
-EngineClocks UseCaseEngine::ClocksOfAll(EngineClocks clocks, const GpuFacts& gpu) const {
+/// Raises the clocks for the main stream in proportion to the area of all videos that are decoded, up to the
+/// highest clocks of the GPU.
+EngineClocks UseCaseEngine::AddOtherVideos(EngineClocks clocks, const GpuFacts& gpu) const {
     uint64_t largest = 0, all = 0;
     for (const ActivityList::Stream& stream : streams_.Streams()) {
         const uint64_t area = stream.isActive ? uint64_t{stream.coded.width} * stream.coded.height : 0;
@@ -254,6 +264,8 @@ EngineClocks UseCaseEngine::ClocksOfAll(EngineClocks clocks, const GpuFacts& gpu
     return clocks;
 }
 
+/// Chooses the use case for the shown streams, and returns the modes that are left of it. Stores the clocks
+/// that it needs. Returns no modes if the video is shown without improvements.
 FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
     if (!IsProcessed()) {
         needed_ = {};
@@ -266,23 +278,25 @@ FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
     const ModeSelector::Situation situation = SituationOf(device, gpu, choices);
     FeatureModes wanted = WantedModes(choices);
     ModeSelector::Choice choice = selector_.ChooseCurrentModes(wanted, shown_.inputs, situation);
-    // Where only the user's permission is missing, fields still become frames as the application wants. That
-    // runs at any clock.
+    // Without the user's permission, the video is only deinterlaced, which needs no clocks.
     const bool isAllowed = IsVideoQualityAllowed();
     EngineClocks needed;
     if (isAllowed) {
-        const EngineClocks told = choice.clocks.value_or(EngineClocks{});
-        const EngineClocks least = FindPlainClocks(device, gpu);
-        needed = ClocksOfAll({std::max(told.engine, least.engine), std::max(told.memory, least.memory)}, gpu);
+        const EngineClocks own = choice.clocks.value_or(EngineClocks{});
+        const EngineClocks least = FindLeastClocks(device, gpu);
+        needed =
+            AddOtherVideos({std::max(own.engine, least.engine), std::max(own.memory, least.memory)}, gpu);
     }
     needed_ = needed;
     FeatureModes modes = choice.modes;
-    // While these GPUs convert rates, they add details in the simplest way.
+    // On these GPUs, frame rate conversion leaves time for the simplest detail enhancement only.
     if ((class_ == 50 || class_ == 51) && modes[FrameRateConv] != 0 && wanted[SuperRes] != 0) {
         wanted.Unset(SuperRes);
         wanted.Set(DetailEnhance, 1);
         modes[DetailEnhance] = std::min(modes[DetailEnhance], 1u);
     }
+    // The older kind of stabilisation is only in use cases for progressive streams, but works after
+    // deinterlacing.
     if (StabilizationOf(class_) == Stabilization::Older && shown_.inputs.isInterlaced) {
         DecisionInputs progressive = shown_.inputs;
         progressive.isInterlaced = false;
@@ -304,6 +318,7 @@ Status UseCaseEngine::UpdateCurrentModes(GpuDevice& device) {
     return Status::Ok;
 }
 
+/// Collects what a state report contains.
 SystemState UseCaseEngine::DescribeState(GpuDevice& device) const {
     const GpuFacts gpu = adapter_.Quality().GetFacts(&device);
     const UserChoices choices = adapter_.Panel().GetUserChoices();
@@ -330,6 +345,7 @@ SystemState UseCaseEngine::DescribeState(GpuDevice& device) const {
     return state;
 }
 
+/// Only a video conference shows decoded pictures without blits.
 bool UseCaseEngine::UpdateDecodeModes(GpuDevice& device) {
     onlyDecodes_ |= device.Get<AppDetector>().IsLyncHost();
     return onlyDecodes_;

@@ -1,4 +1,4 @@
-// What the engine asks of the GPU's power management.
+// How the `UseCaseEngine` chooses a power level for the decode engine, and requests clocks.
 
 #include <algorithm>
 #include <chrono>
@@ -26,6 +26,9 @@ uint64_t AreaOf(const PictureDescription& picture) { return uint64_t{picture.wid
 
 }  // namespace
 
+/// Finds the lowest power level with which the decode engine keeps up with all streams. Levels below `High`,
+/// that of normal playback, only save power on battery, with at most one active stream. `isForced`: at least
+/// `High`.
 DecodePowerLevel UseCaseEngine::FindPowerLevel(GpuDevice& device, bool isForced) const {
     using enum DecodePowerLevel;
     const DecisionInputs& shown = shown_.inputs;
@@ -53,10 +56,11 @@ DecodePowerLevel UseCaseEngine::FindPowerLevel(GpuDevice& device, bool isForced)
     const auto mostCoverage = static_cast<int32_t>(GetSettings().GetValue(Setting::Cm_MaxSSCoverage));
     if (shown.usesPcom && shown.Coverage() > static_cast<float>(mostCoverage)) return High;
     constexpr uint64_t kSmallHdPicture = 1280 * 720;
-    const bool isThrifty = class_ >= 43 && class_ <= 46;
-    return isThrifty && !shown.isInterlaced && area <= kSmallHdPicture ? Low : Middle;
+    const bool decodesSmallHdAtLow = class_ >= 43 && class_ <= 46;
+    return decodesSmallHdAtLow && !shown.isInterlaced && area <= kSmallHdPicture ? Low : Middle;
 }
 
+/// Requests the power level that the streams need; a lower one only after a delay.
 Status UseCaseEngine::DecidePowerLevel(GpuDevice& device, bool isForced) {
     const std::chrono::seconds delay(GetSettings().GetValue(Setting::Cm_PStateDelay));
     const Status status = adapter_.PowerQueue().Post(device, FindPowerLevel(device, isForced), delay);
@@ -85,7 +89,8 @@ EngineClocks UseCaseEngine::GetRequiredClocks() const {
     return {granted.engine * kClockUnitsPerMHz, granted.memory * kClockUnitsPerMHz};
 }
 
-/// Small pictures are shown at any clock.
+/// Requests the clocks that the current modes need, or none for small videos. Returns true if the driver has
+/// granted others than before.
 bool UseCaseEngine::RequestClocks(GpuDevice& device) {
     constexpr uint64_t kSmallPicture = 105648;
     if (!asksForClocks_) return false;
@@ -100,13 +105,13 @@ void UseCaseEngine::AdaptClocks(GpuDevice& device) {
     if (RequestClocks(device)) SendStateReport(device, "other clocks", ReportSubject::Anything);
 }
 
-/// The next film gets what it needs, whatever ran before.
+/// Also forgets earlier requests, so that they don't keep the clocks of the next video up.
 Status UseCaseEngine::PauseClocks(GpuDevice& device) {
     clocks_.ForgetHistory();
     return ModeKeepingEngine::PauseClocks(device);
 }
 
-/// The engine for Motion JPEG is as fast as its most demanding stream wants.
+/// The clock that the device's JPEG streams need of the GPU's JPEG engine; all 0 without such a stream.
 ClockRequest UseCaseEngine::JpegClocks(const GpuDevice& device) const {
     constexpr uint32_t kFirstFamilyWithRequests = 120;
     ClockRequest needed;

@@ -15,7 +15,7 @@ namespace {
 
 using enum VqFeature;
 
-/// Sets of features that a setting names by their number.
+/// Sets of modes that the setting `CmMode_FeatureSet` selects by their index, with a column for each feature.
 constexpr std::array kSetColumns{Deinterlace,     Scaling,     Pulldown,      Denoise,    DetailEnhance,
                                  DynamicContrast, StaticGamma, FrameRateConv, CameraShake};
 constexpr std::array<std::array<uint8_t, kSetColumns.size()>, 8> kFeatureSets{{
@@ -31,8 +31,9 @@ constexpr std::array<std::array<uint8_t, kSetColumns.size()>, 8> kFeatureSets{{
 constexpr VqFeature kOffInSets[] = {HolisticAdapt, ComprArtifRemov, ColorVibrance,   SuperRes,
                                     DeBlock,       FalseContour,    MosquitoNR,      TrueWhite,
                                     BlueStretch,   ColorStretch,    FleshtoneEnhance};
-constexpr uint32_t kSetsWithoutDemo = 3;
+constexpr uint32_t kSetsWithoutDemo = 3;  // the first ones turn the demonstration off
 
+/// Replaces the modes by the selected set, if there is one. Features that no set has keep their modes.
 void TakeFeatureSet(const Settings& settings, FeatureModes& modes) {
     const uint32_t number = settings.GetValue(Setting::CmMode_FeatureSet);
     if (number >= kFeatureSets.size()) return;
@@ -41,7 +42,7 @@ void TakeFeatureSet(const Settings& settings, FeatureModes& modes) {
     if (number < kSetsWithoutDemo) modes[DemoMode] = 0;
 }
 
-/// The highest levels, where a feature runs at all.
+/// The modes that a single large program runs, which the setting `CmMode_SilverConsolidate` prefers.
 struct HighestLevel {
     VqFeature feature;
     uint32_t level;
@@ -54,7 +55,7 @@ bool WantsHighestLevels(const Settings& settings) {
     return static_cast<int32_t>(settings.GetValue(Setting::CmMode_SilverConsolidate)) >= 1;
 }
 
-/// Features that run as wanted if the settings support that.
+/// The features that run as wanted if the settings support that.
 constexpr VqFeature kAsWanted[] = {ColorVibrance,    Denoise,      DetailEnhance, DynamicContrast,
                                    FleshtoneEnhance, LCDOverdrive, Pulldown,      BlueStretch,
                                    StaticGamma,      ColorRange,   DemoMode,      Deinterlace};

@@ -6,9 +6,10 @@ namespace mmd {
 
 class Settings;
 
-/// What the settings make of features that a use case supports.
+/// Replaces the modes that a use case supports by those in the settings.
 void ApplySupportOverrides(const Settings& settings, FeatureModes& modes);
-/// What they make of those that run. Modes that the settings alone support run as they are wanted.
+/// Replaces modes that run by those in the settings. Most features run as wanted if the settings support
+/// that.
 void ApplyModeOverrides(const Settings& settings, const FeatureModes& wanted, FeatureModes& modes);
 
 }  // namespace mmd

@@ -5,11 +5,12 @@
 
 namespace mmd {
 
-/// The features of video quality whose modes the capability engine decides. Values are masks of modes; 0 is
-/// off, and 1 is on where a feature knows no more. The structs below name the modes of those that do.
+/// The video-quality features about which the capability engine decides. The value of a feature is a bit mask
+/// of its modes: 0 is off, and 1 is on if the feature has a single mode. The structs below name the modes of
+/// the others.
 enum class VqFeature : uint8_t {
-    Decode1stStream,  ///< codecs and sizes that the GPU decodes: a bit of `decode_classes.h` each
-    Decode2ndStream,  ///< the same beside a first stream
+    Decode1stStream,  ///< the classes of streams that the GPU decodes, from `decode_classes.h`
+    Decode2ndStream,  ///< likewise, for a stream that is decoded besides the first
     Deinterlace,      ///< see `kDeintBits`
     Denoise,
     Pulldown,
@@ -20,40 +21,40 @@ enum class VqFeature : uint8_t {
     FleshtoneEnhance,
     TrueWhite,
     YUY2ToNV12,
-    ComprArtifRemov,
+    ComprArtifRemov,  ///< removes artefacts of scaling
     LCDOverdrive,
     FrameRateConv,
-    MCOM,
-    YuvPcomShaders,
+    MCOM,            ///< kernels compose frames of several layers
+    YuvPcomShaders,  ///< and do so in YUV
     BlueStretch,
     StaticGamma,
     ColorRange,
-    Smrhd,
-    DemoMode,
+    Smrhd,       ///< filters of other makers
+    DemoMode,    ///< shows the original beside the improved video
     MosquitoNR,  ///< `ArtefactModes`
     DeBlock,
     DecodeTile,
-    CameraShake,
-    ShakeDetection,
-    FalseContour,  ///< `ArtefactModes`
-    SuperRes,      ///< 1, 2, 4: all do the same
-    HolisticAdapt,
-    ColorStretch,
+    CameraShake,     ///< stabilises shaky videos
+    ShakeDetection,  ///< only stabilises videos that are found to be shaky
+    FalseContour,    ///< removes banding; `ArtefactModes`
+    SuperRes,        ///< enhances details after scaling; modes 1, 2 and 4 do the same
+    HolisticAdapt,   ///< adapts other features to the picture's content
+    ColorStretch,    ///< adjusts single hues
 };
 inline constexpr size_t kVqFeatureCount = 31;
 
 struct DenoiseModes {
     enum : uint32_t {
-        kPlain = 1,        ///< by the last picture, pixel for pixel
-        kAlongMotion = 2,  ///< wherever its parts have gone
-        kLarge = 4,        ///< by a larger program, which also does `DetailModes::kLarge` and the like
+        kPlain = 1,        ///< averages each pixel with that of the last picture
+        kAlongMotion = 2,  ///< compensates motion first
+        kLarge = 4,        ///< uses a larger program, which also enhances contrast and details
     };
 };
 struct DetailModes {
     enum : uint32_t {
         kDrawn = 1,  ///< by shaders
         kByKernels = 2,
-        kFurther = 4,  ///< by kernels that look at more pixels around each one
+        kFurther = 4,  ///< by kernels that read more pixels around each one
         kAfterScaling = 8,
         kLarge = 16,
     };
@@ -61,7 +62,7 @@ struct DetailModes {
 struct ContrastModes {
     enum : uint32_t { kPlain = 1, kByCurve = 2, kLarge = 4 };
 };
-/// For what compression leaves.
+/// Of features that remove compression artefacts.
 struct ArtefactModes {
     enum : uint32_t { kByContent = 1, kByKernels = 2 };
 };
@@ -69,29 +70,29 @@ struct ShakeModes {
     enum : uint32_t {
         kOlder = 1,
         kNewer = 2,
-        kNewerLast = 4,  ///< of use cases that come after those with `kNewer`
+        kNewerLast = 4,  ///< the same, in use cases that only run if none has `kNewer`
         kAnyNewer = kNewer | kNewerLast,
     };
 };
 struct FrameRateModes {
     enum : uint32_t {
-        kPlain = 1,  ///< only for what hosts compose
-        kWithModel = 2,
+        kPlain = 1,      ///< only for frames that the host composes
+        kWithModel = 2,  ///< for all videos
     };
 };
 struct DemoModes {
-    enum : uint32_t { kWhole = 1, kHalf = 2 };  ///< of the picture
+    enum : uint32_t { kWhole = 1, kHalf = 2 };  ///< how much of the picture is improved
 };
 struct ScalingModes {
     enum : uint32_t {
         kSmooth = 1,
-        // Filters by their taps, across and down.
+        // Filters with so many taps horizontally and vertically.
         kTaps22 = 2,
         kTaps44 = 4,
         kTaps84 = 8,
         kTaps88 = 16,
         kAdaptive = 32,
-        kDirectional = 64,  ///< where the picture gets twice as large; else as `kAdaptive`
+        kDirectional = 64,  ///< if the picture is scaled up 2:1, otherwise like `kAdaptive`
     };
 };
 

@@ -9,7 +9,7 @@
 namespace mmd {
 namespace {
 
-/// The method that the user prescribes.
+/// The method of deinterlacing that the user has chosen; empty for the automatic choice.
 std::optional<uint32_t> MethodOf(const UserChoices& choices) {
     if (choices.isDeinterlaceAutomatic || choices.deinterlaceMethod >= kDeintBits.size()) return {};
     return kDeintBits[choices.deinterlaceMethod];
@@ -17,6 +17,8 @@ std::optional<uint32_t> MethodOf(const UserChoices& choices) {
 
 }  // namespace
 
+// Feature, field in use cases, settings for the supported and the running modes, the user's switch and its
+// modes.
 constexpr std::array<VqFeatureRule, kVqFeatureCount> kVqFeatureRules{{
     {VqFeature::Decode1stStream, &FeaturePart::decode, Setting::CmSupp_Decode1stStream,
      Setting::CmMode_Decode1stStream},
@@ -97,7 +99,7 @@ FeatureModes ModesOf(const UserChoices& choices) {
     modes.Set(VqFeature::Pulldown, choices.pulldown && isAdaptive);
     modes.Set(VqFeature::ColorRange, choices.dynamicRange != 0);
 
-    constexpr uint32_t kDemonstrations[] = {0, DemoModes::kHalf, 0, DemoModes::kWhole};
+    constexpr uint32_t kDemonstrations[] = {0, DemoModes::kHalf, 0, DemoModes::kWhole};  // by `demoMode`
     if (choices.demoMode < std::size(kDemonstrations))
         modes.Set(VqFeature::DemoMode, kDemonstrations[choices.demoMode]);
     return modes;

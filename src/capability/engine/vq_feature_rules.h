@@ -11,17 +11,15 @@ namespace mmd {
 
 enum class Setting : uint32_t;
 
-/// Where a feature's modes come from.
+/// Where the other parts of the library have a feature's modes: use cases, settings, and the user's choices.
 struct VqFeatureRule {
     VqFeature feature;
-    /// Its word in the records of use cases; null for a feature that none of them knows.
-    uint32_t FeaturePart::*recordWord = nullptr;
-    /// Settings that replace what the GPU supports, and what runs.
-    std::optional<Setting> supported{};
-    std::optional<Setting> mode{};
-    /// The user's switch, and all modes that it allows.
-    bool UserChoices::*choice = nullptr;
-    uint32_t modesWhenOn = 0;
+    uint32_t FeaturePart::*recordWord =
+        nullptr;                          ///< its field in a use case; null if use cases don't have it
+    std::optional<Setting> supported{};   ///< replaces the modes that the GPU supports
+    std::optional<Setting> mode{};        ///< replaces the modes that run
+    bool UserChoices::*choice = nullptr;  ///< the user's switch; null if there is none
+    uint32_t modesWhenOn = 0;             ///< the modes that the switch allows
 };
 
 /// In the order of `VqFeature`.
@@ -31,11 +29,11 @@ inline const VqFeatureRule& RuleOf(VqFeature feature) {
     return kVqFeatureRules[static_cast<size_t>(feature)];
 }
 
-/// The user's choices as modes, each stated, in which both engines agree. An automatic choice of the method
-/// of deinterlacing leaves that one open.
+/// Converts the user's choices to modes, except for stabilisation, which each engine does differently.
+/// Deinterlacing is unset if the user leaves the method to the library.
 FeatureModes ModesOf(const UserChoices& choices);
 
-/// The method for a stream whose application asks for one: the user's own where that costs less.
+/// The method of deinterlacing for an application that wants `method`: the user's choice if that is simpler.
 uint32_t DeinterlacingFor(uint32_t method, const UserChoices& choices);
 
 }  // namespace mmd

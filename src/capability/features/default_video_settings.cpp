@@ -7,6 +7,7 @@ namespace mmd {
 HostVideoSettings ReadDefaultVideoSettings(const Settings& settings) {
     using enum Setting;
     using enum HostVideoSettings::Enabled;
+    // The user's value if there is one, else the default.
     const auto value = [&](Setting chosen, Setting usual) {
         return settings.GetValueOrDefault(chosen, usual);
     };

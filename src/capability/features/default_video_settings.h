@@ -6,7 +6,8 @@ namespace mmd {
 
 class Settings;
 
-/// The choices that no row of the control panel holds, until an event of the host brings others.
+/// Reads the user's choices for which the control panel has no row from the settings. They count until the
+/// host sends others with an event.
 HostVideoSettings ReadDefaultVideoSettings(const Settings& settings);
 
 }  // namespace mmd

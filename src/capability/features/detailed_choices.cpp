@@ -10,7 +10,9 @@ namespace {
 
 using enum VqRow;
 
-/// The rows that a profile fills.
+// An application's profile has named values. These tables say which choice each name stands for.
+
+/// The values that replace the state of a row.
 struct ProfileRow {
     std::string_view name;
     VqRow row;
@@ -48,7 +50,7 @@ constexpr ProfileRow kProfileRows[] = {
     {"BSAllFeatures", BSAllFeatures},
 };
 
-/// These a profile leaves to the user's rows, where there are any. It only turns them on.
+/// The values that replace choices without a row. A profile can only turn these on.
 constexpr struct {
     std::string_view name;
     HostVideoSettings::Enabled bit;
@@ -114,6 +116,7 @@ void DetailedChoices::Take(const ProfileValue& value) {
     }
 }
 
+/// The value of the first of these rows that is offered. `otherwise` if none is.
 float DetailedChoices::StrengthOf(std::initializer_list<VqRow> rows, uint32_t otherwise) const {
     for (const VqRow row : rows) {
         if (rows_.IsOffered(row)) return rows_.Value(row);
@@ -121,6 +124,7 @@ float DetailedChoices::StrengthOf(std::initializer_list<VqRow> rows, uint32_t ot
     return static_cast<float>(otherwise);
 }
 
+/// Sets the choices that come from the switches of rows.
 void DetailedChoices::FillSwitches(UserChoices& choices, bool scalesWithDetail) const {
     const struct {
         bool UserChoices::*choice;
@@ -140,6 +144,7 @@ void DetailedChoices::FillSwitches(UserChoices& choices, bool scalesWithDetail) 
         rows_.IsOn(settings_.IsOn(Setting::ColorUseAdvancedControls) ? ColorStretchAdv : ColorStretchStd);
     choices.direct3D11 = rows_.IsEnabled(VQOnDX11) && rows_.IsSupported(VQOnDX11);
 
+    // Features adapt to the picture's content if both they and their automatic mode are on.
     const auto adapts = [&](VqRow feature, VqRow automatic) {
         return rows_.IsEnabled(feature) && rows_.IsOn(automatic);
     };
@@ -150,8 +155,8 @@ void DetailedChoices::FillSwitches(UserChoices& choices, bool scalesWithDetail) 
     choices.holisticAdapt = choices.holisticOptions != 0;
 }
 
-/// Newer GPUs have one choice for all that steadies films. Its steps lead from the single strength, which the
-/// panel locks there, to the greatest.
+/// The strength of stabilisation. Older GPUs have a slider for it. On newer ones, the slider is locked, and
+/// the user has a choice of four steps, from the slider's value to its maximum.
 float DetailedChoices::ShakeStrength() const {
     constexpr float kLastStep = 3;
     const float strength = rows_.Value(CSStrength);
@@ -160,8 +165,9 @@ float DetailedChoices::ShakeStrength() const {
     return std::lerp(strength, rows_.EntryOf(CSStrength).maximum, std::min(step / kLastStep, 1.0f));
 }
 
+/// Converts the values of the rows, and those without a row.
 FeatureStrengths DetailedChoices::MakeStrengths() const {
-    constexpr float kDetailSteps = 10;
+    constexpr float kDetailSteps = 10;  // one step of super resolution is 10 of detail enhancement
     FeatureStrengths strengths{
         .denoise = StrengthOf({DNStrength, SRDNStrength}, block_.denoiseStrength),
         .detail = rows_.IsOffered(EdgeEnhancement)   ? rows_.Value(EEStrength)
@@ -182,9 +188,10 @@ FeatureStrengths DetailedChoices::MakeStrengths() const {
         .correctsChroma = !settings_.IsOn(Setting::ChromaCorrector_NA) && rows_.IsEnabled(ChromaCorrector),
         .chromaCorrection = rows_.Value(CCStrength)};
 
-    constexpr float kRates[] = {0.25f, 0.5f, 1};
+    constexpr float kRates[] = {0.25f, 0.5f, 1};  // low, medium, high
     strengths.frameRateConversion = kRates[std::min(rows_.Choice(FRCStrength).value_or(0), 2u)];
 
+    // There is a gain and an angle for each of six ranges of hue, or a single gain for all.
     const bool isEachOwn = settings_.IsOn(Setting::ColorUseAdvancedControls);
     const auto usualAngle =
         static_cast<float>(static_cast<int32_t>(settings_.GetValue(Setting::ColorStretchAngle_DEF)));

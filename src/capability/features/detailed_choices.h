@@ -5,23 +5,26 @@
 
 namespace mmd {
 
-/// The rows by which the user decides what runs on battery. Newer GPUs have others.
+/// The rows in which the user chooses the features that run on battery. Newer GPUs have others.
 struct BatteryRows {
-    VqRow all = VqRow::BSAllFeatures;
-    VqRow shake = VqRow::BSQuorlVidOnly;
+    VqRow all = VqRow::BSAllFeatures;     ///< all features
+    VqRow shake = VqRow::BSQuorlVidOnly;  ///< only stabilisation
 
+    /// What the user has chosen in these rows.
     UserChoices::BatteryMode ModeIn(const VqFeatureList& rows) const;
 };
 
-/// What the rows of the detailed control panel amount to, with the choices that no row holds. Works on
-/// copies: an application's profile goes before the user's choices, which stay as they are.
+/// Converts the rows of the detailed control panel, and the user's choices that have no row (`block`), to
+/// what the library asks the panel for. It has copies of both, in which the choices for a single application
+/// can replace the general ones.
 class DetailedChoices {
 public:
     DetailedChoices(const Settings& settings, const VqFeatureList& rows, const HostVideoSettings& block)
         : settings_(settings), rows_(rows), block_(block) {}
 
+    /// Replaces the user's general choices by those for an application.
     void Take(const VideoProfile& profile);
-    /// `scalesWithDetail`: detail is enhanced while pictures are scaled.
+    /// `scalesWithDetail`: detail is enhanced after scaling, which is super resolution.
     ListedPanel::Answers MakeAnswers(const BatteryRows& battery, bool scalesWithDetail) const;
 
 private:
@@ -29,7 +32,6 @@ private:
     void FillSwitches(UserChoices& choices, bool scalesWithDetail) const;
     FeatureStrengths MakeStrengths() const;
     float ShakeStrength() const;
-    /// The value of the first row that is offered, else the strength that no row holds.
     float StrengthOf(std::initializer_list<VqRow> rows, uint32_t otherwise) const;
 
     const Settings& settings_;

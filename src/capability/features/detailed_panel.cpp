@@ -21,6 +21,7 @@ namespace {
 
 using enum VqRow;
 
+/// From this capability class on, GPUs have other rows about features on battery.
 constexpr uint32_t kFirstClassWithPowerRows = 58;
 
 }  // namespace
@@ -57,6 +58,7 @@ void DetailedPanel::Offer() {
     OfferDeinterlacing();
 }
 
+/// Marks the rows whose features the GPU supports.
 void DetailedPanel::Support() {
     const QualityManager& manager = Adapter().Quality();
     const auto modes = [&](VqFeature feature) { return manager.QuerySupported(feature); };
@@ -64,7 +66,8 @@ void DetailedPanel::Support() {
     const bool adapts = has(VqFeature::HolisticAdapt);
     const uint32_t denoise = modes(VqFeature::Denoise);
     const uint32_t detail = modes(VqFeature::DetailEnhance);
-    // Noise is removed either by the enhancement that also scales, or on its own.
+    // There are two sets of rows for denoising. Those of super resolution ("SR") are for GPUs that compensate
+    // motion.
     const bool scales = (denoise & DenoiseModes::kAlongMotion) != 0,
                isPlain = !scales && (denoise & DenoiseModes::kPlain) != 0;
 
@@ -95,7 +98,7 @@ void DetailedPanel::Support() {
     rows_.Support(DynamicContrast, modes(VqFeature::DynamicContrast) != 0);
     rows_.Support(DeintAutoDetect, DeintPullDown, has(VqFeature::Deinterlace));
     if (!HasProgramOf(DeintPullDown, Adapter().Variant())) rows_.Support(DeintPullDown, false);
-    // All else runs there without the user's leave.
+    // The permission for Direct3D 11 is only needed for these features.
     rows_.Support(VQOnDX11, denoise != 0 || detail != 0 || modes(VqFeature::DynamicContrast) != 0 ||
                                 modes(VqFeature::CameraShake) != 0);
     rows_.SupportAnyway(CQSupport);
@@ -103,9 +106,10 @@ void DetailedPanel::Support() {
     rows_.Support(CQProcess0, CQProfile4, true);
 }
 
-/// The GPU's use cases tell how pictures could be steadied, whatever holds at present.
+/// Marks the rows about stabilisation. Which rows there are depends on the kind that the GPU has (older or
+/// newer), even if it isn't supported with the present displays.
 void DetailedPanel::SupportShakeRows() {
-    constexpr uint32_t kStrengthAttribute = 1;
+    constexpr uint32_t kStrengthAttribute = 1;  // lets the user change the row's value
     QualityManager& manager = Adapter().Quality();
     uint32_t shake = 0;
     manager.WithEngine(
@@ -127,6 +131,7 @@ void DetailedPanel::SupportShakeRows() {
     rows_.Support(battery_.all, hasOwnPrograms);
 }
 
+/// Marks the rows whose features can run at present.
 void DetailedPanel::MakeAvailable() {
     const QualityManager& manager = Adapter().Quality();
     const auto modes = [&](VqFeature feature) { return manager.QueryAvailable(feature); };
@@ -166,16 +171,17 @@ void DetailedPanel::MakeAvailable() {
     rows_.MakeAvailable(DynamicContrast, modes(VqFeature::DynamicContrast) != 0);
     rows_.MakeAvailable(DeintAutoDetect, DeintPullDown, has(VqFeature::Deinterlace));
     rows_.MakeAvailable(EnforceSmooth, VQOnDX11, true);
-    // A film that is steadied gets no frames between its own.
+    // Stabilisation and frame rate conversion can't run together.
     rows_.MakeAvailable(
         FrameRateConv, FRCStrength,
         (modes(VqFeature::FrameRateConv) & FrameRateModes::kWithModel) != 0 && !rows_.IsOn(CameraShake));
 }
 
+/// Offers all methods of deinterlacing up to the best one that is available, which is the default.
 void DetailedPanel::OfferDeinterlacing() {
     const uint32_t modes = Adapter().Quality().QueryAvailable(VqFeature::Deinterlace);
-    const auto steps = static_cast<uint32_t>(DearestDeintMode(modes));
-    rows_.SetChoices(DeintMethod, (2u << steps) - 1, 1u << steps);
+    const auto best = static_cast<uint32_t>(DearestDeintMode(modes));
+    rows_.SetChoices(DeintMethod, (2u << best) - 1, 1u << best);
 }
 
 ListedPanel::Answers DetailedPanel::MakeAnswers(const VideoProfile& profile) const {
@@ -184,8 +190,8 @@ ListedPanel::Answers DetailedPanel::MakeAnswers(const VideoProfile& profile) con
     return choices.MakeAnswers(battery_, scalesWithDetail_);
 }
 
-/// The driver also keeps a summary in bits. On newer GPUs a feature counts only if its modes are supported,
-/// too.
+/// Also sends a mask of the available features that have no row. On newer GPUs, they have to be supported as
+/// well.
 Status DetailedPanel::ReportCapabilities(GpuDevice& device) {
     using Report = VqCapabilities;
     struct Bit {
@@ -193,7 +199,7 @@ Status DetailedPanel::ReportCapabilities(GpuDevice& device) {
         uint32_t bit;
         VqFeature feature;
         uint32_t mode = 1;
-        bool isChecked = true;
+        bool isChecked = true;  ///< has to be supported as well
     };
     constexpr Bit kBits[] = {
         {&Report::display, Report::kLcdOverdrive, VqFeature::LCDOverdrive, 1, false},

@@ -4,7 +4,8 @@
 
 namespace mmd {
 
-/// The detailed control panel: a switch and a strength for each feature.
+/// The detailed control panel, which has a switch and often a slider for each feature. For the features
+/// without a row, the user's choices come with an event of the host.
 class DetailedPanel final : public ListedPanel {
 public:
     explicit DetailedPanel(const Settings& settings);
@@ -23,9 +24,9 @@ private:
     void MakeAvailable();
     void OfferDeinterlacing();
 
-    HostVideoSettings block_;
-    BatteryRows battery_;
-    bool scalesWithDetail_ = true;  ///< detail is enhanced while pictures are scaled
+    HostVideoSettings block_;       ///< the user's choices without a row
+    BatteryRows battery_;           ///< depend on the GPU
+    bool scalesWithDetail_ = true;  ///< detail is enhanced after scaling, which is super resolution
 };
 
 }  // namespace mmd

@@ -16,7 +16,8 @@
 namespace mmd {
 namespace {
 
-/// A block with a list behind its header, which has the number of items in `count`.
+/// Makes a message for the driver with a header and a list. `count` is the header's field for the number of
+/// items.
 template <typename Item>
 std::vector<std::byte> BlockOf(std::span<const Item> items, uint32_t VqListHeader::*count) {
     std::vector<std::byte> block(VqEscapes::kHeader + items.size_bytes());
@@ -59,6 +60,7 @@ void ListedPanel::Renew() {
     answers_ = answers;
 }
 
+/// Converts the user's gamma, 50 to 350 percent, to 0 to 1.
 float ListedPanel::GetGammaStrength() const {
     constexpr float kWeakest = 50, kRange = 300;
     const float gamma = Read(&Answers::strengths).staticGamma;
@@ -67,6 +69,7 @@ float ListedPanel::GetGammaStrength() const {
     return (gamma - kWeakest) / kRange;
 }
 
+/// The driver answers with the states in any order, and perhaps with rows that this panel doesn't have.
 bool ListedPanel::ReadFeatureStates(GpuDevice& device) {
     const std::scoped_lock lock(work_);
     const std::span<FeatureState> states = rows_.States();
@@ -88,7 +91,8 @@ bool ListedPanel::ReadFeatureStates(GpuDevice& device) {
     return true;
 }
 
-/// Only a control panel that knows profiles has them loaded. Where that fails, the last one stays.
+/// Loads the application's profile if profiles are switched on (the row `CQSupport`). If that fails, the last
+/// one stays.
 Status ListedPanel::ReloadProfile(GpuDevice& device) {
     const std::scoped_lock lock(work_);
     Status status = Status::Ok;
@@ -101,6 +105,8 @@ Status ListedPanel::ReloadProfile(GpuDevice& device) {
     return status;
 }
 
+/// The rows `CQProcess0` to `CQProcess4` have the ids of processes that play a browser's media, and
+/// `CQProfile0` to `CQProfile4` the numbers of their profiles.
 Status ListedPanel::LoadProfile(GpuDevice& device) {
     constexpr size_t kProcesses = 5;
     std::array<AppDetector::ProcessProfile, kProcesses> processes;
@@ -133,6 +139,8 @@ bool ListedPanel::SendState(GpuDevice& device, VqRow row) {
                 BlockOf(std::span<const FeatureState>(&rows_.StateOf(row), 1), &VqListHeader::count));
 }
 
+/// Finds out which rows can be offered, and sends them to the driver. While the application has a profile,
+/// they are only sent if `isForced`.
 Status ListedPanel::Publish(GpuDevice& device, bool isForced) {
     const std::scoped_lock lock(work_);
     if (unread_ == Unread::Due) {
@@ -140,12 +148,12 @@ Status ListedPanel::Publish(GpuDevice& device, bool isForced) {
     } else if (unread_ == Unread::Refused) {
         unread_ = Unread::Due;
     }
-    // Before the driver hears of it: what the GPU can do holds here, too, when the driver refuses to listen.
+    // The answers change first, so that they are right even if the driver refuses the rows.
     rows_.BeginOffer();
     Offer();
     Renew();
 
-    // While a profile holds, the control panel keeps what it shows.
+    // While the application has a profile, the panel keeps the rows that it shows.
     if (!profile_.empty() && !isForced) return Status::Ok;
     const std::span<const FeatureEntry> entries = rows_.Entries();
     std::vector<VqName> names(entries.size());
@@ -158,12 +166,12 @@ Status ListedPanel::Publish(GpuDevice& device, bool isForced) {
 
 Status ListedPanel::PublishFeatures(GpuDevice& device) {
     Status status = Status::Failed;
-    // The engine's lock comes first, as when the engine itself reports.
+    // Locks the engine before `work_`, in the same order as when the engine calls `ReportCapabilities`.
     adapter_->Quality().WithEngine([&](CapabilityEngine&) { status = Publish(device, false); });
     return status;
 }
 
-/// The simple panel has to know of other capabilities in any case.
+/// The simple panel gets new capabilities even while the application has a profile.
 Status ListedPanel::ReportCapabilities(GpuDevice& device) { return Publish(device, !IsDetailed()); }
 
 void ListedPanel::AnnounceUnderlayState(GpuDevice& device) {

@@ -9,15 +9,16 @@
 
 namespace mmd {
 
-/// A table whose rows the kernel-mode driver shows in the control panel. What the user chooses there arrives
-/// with an event of the host; until then the settings hold.
+/// The common part of the simple and the detailed control panel: a list of rows, that is, switches and
+/// sliders. The library sends the rows that it offers to the kernel-mode driver, which shows them. After an
+/// event of the host, it reads what the user has chosen from the driver. Until then, the settings count.
 class ListedPanel : public ControlPanel {
 public:
-    /// What the rows amount to.
+    /// What the rest of the library asks the panel for.
     struct Answers {
         UserChoices choices;
         FeatureStrengths strengths;
-        std::optional<ColorControls> colors;
+        std::optional<ColorControls> colors;  ///< empty if the user has chosen none
     };
 
     Status Build(AdapterCore& adapter) override;
@@ -40,19 +41,21 @@ protected:
     ListedPanel(const Settings& settings, VqRow first, VqRow last)
         : ControlPanel(settings), rows_(settings, first, last) {}
 
-    /// Marks the rows that the GPU can run at all, and those that it may run now.
+    /// Marks the rows in `rows_` whose features the GPU supports, and those that are available at present.
     virtual void Offer() = 0;
-    /// From the user's choices, before which those of the application's profile go.
+    /// Converts the state of the rows. Values of `profile`, the user's choices for this application, replace
+    /// it.
     virtual Answers MakeAnswers(const VideoProfile& profile) const = 0;
+    /// Called when the state of the rows was read from the driver.
     virtual void OnStatesRead(GpuDevice&) {}
 
     AdapterCore& Adapter() const { return *adapter_; }
-    /// Publishes new answers after a change of the rows.
+    /// Makes the answers anew after a change of the rows.
     void Renew();
-    /// Lets the driver know of a state that the library changed.
+    /// Sends the state of a row to the driver, after the library has changed it.
     bool SendState(GpuDevice& device, VqRow row);
 
-    mutable platform::Mutex work_;  ///< guards all but the answers; nobody holds it who then asks the engine
+    mutable platform::Mutex work_;  ///< guards all but the answers; must not be held while locking the engine
     VqFeatureList rows_;
 
 private:
@@ -66,17 +69,19 @@ private:
     bool IsDetailed() const { return rows_.First() == VqRow::SuperResolution; }
 
     AdapterCore* adapter_ = nullptr;
-    /// The driver may refuse to tell what the user chose. It is asked again, but not at once.
+    /// Whether the state of the rows has to be read again, because the driver has refused it: not with the
+    /// next `Publish`
+    /// (`Refused`), but with the one after that (`Due`).
     enum class Unread : uint8_t { Nothing, Refused, Due } unread_ = Unread::Nothing;
-    VideoProfile profile_;                 ///< of the application; it goes before the user's choices
-    mutable platform::Mutex answersLock_;  ///< nothing is called while it is held
+    VideoProfile profile_;                 ///< of the application; empty if it has none
+    mutable platform::Mutex answersLock_;  ///< guards `answers_`
     Answers answers_;
 };
 
-/// Puts an application's values in place of the user's, where all that is known of these is their answers.
+/// Replaces the user's general choices in `answers` by those for the application.
 void ApplyProfile(const VideoProfile& profile, ListedPanel::Answers& answers);
 
-/// The table of presets, or the detailed one where the settings keep presets away.
+/// Makes the simple control panel, or the detailed one if a setting says that the simple one isn't available.
 std::unique_ptr<ControlPanel> CreateControlPanel(const Settings& settings);
 
 }  // namespace mmd

@@ -5,6 +5,9 @@
 namespace mmd {
 namespace {
 
+// A profile holds the user's choices for a single application, as named values. The tables say what each name
+// stands for.
+
 using Answers = ListedPanel::Answers;
 
 struct ProfileSwitch {
@@ -43,7 +46,7 @@ constexpr ProfileStrength kProfileStrengths[] = {
 struct ProfileColor {
     std::string_view name;
     float UserChoices::*value;
-    float unit;
+    float unit;  ///< what stands for 1 in the profile
 };
 constexpr ProfileColor kProfileColors[] = {
     {"BasicBrightness", &UserChoices::brightness, 1},
@@ -52,7 +55,8 @@ constexpr ProfileColor kProfileColors[] = {
     {"BasicSaturation", &UserChoices::saturation, 100},
 };
 
-/// Colours are stretched alike, whatever number the names have.
+/// Applies a gain or angle to all ranges of hue, because the simple panel has no separate ones. The names in
+/// a profile end in the number of a range.
 void StretchColors(const ProfileValue& value, FeatureStrengths& strengths) {
     const bool isGain = value.name.starts_with("ColStretchGain");
     if (!isGain && !value.name.starts_with("ColStretchAngl")) return;
@@ -61,6 +65,7 @@ void StretchColors(const ProfileValue& value, FeatureStrengths& strengths) {
         (isGain ? color.gain : color.angle) = number;
 }
 
+/// Replaces the user's choice or strength for which the value stands.
 void Apply(const ProfileValue& value, Answers& answers) {
     const auto number = static_cast<float>(value.number);
     UserChoices& choices = answers.choices;

@@ -5,7 +5,8 @@
 
 namespace mmd {
 
-/// Whether a GPU has the program without which a row's feature does nothing.
+/// Whether a GPU has the shader or kernel that the feature of a control panel's row needs. True for rows that
+/// need none.
 bool HasProgramOf(VqRow row, GpuVariant gpu);
 
 }  // namespace mmd

@@ -18,22 +18,22 @@
 
 namespace mmd {
 
-/// What a preset amounts to: levels of sharpness and colour, and the colours of the picture as a whole.
+/// The controls of a preset, or those that the user has mixed.
 struct SimplePanel::Mixture {
-    uint32_t sharpness = 0;
-    uint32_t color = 0;
-    bool isSteadied = false;
-    bool isSmoothed = false;  ///< by more frames
-    float brightness = 0;
-    float saturation = 100;
-    float contrast = 100;
+    uint32_t sharpness = 0;   ///< an index into `kSharpnessLevels`
+    uint32_t color = 0;       ///< an index into `kColorLevels`
+    bool isSteadied = false;  ///< with stabilisation
+    bool isSmoothed = false;  ///< with frame rate conversion
+    float brightness = 0;     ///< of the whole picture, as the next two
+    float saturation = 100;   ///< percent
+    float contrast = 100;     ///< percent
 };
 
 namespace {
 
 using enum VqRow;
 
-/// The strengths of a level; the features are off where they are 0.
+/// The strengths of features at a level of the control "Sharpness". 0 turns a feature off.
 struct SharpnessLevel {
     float denoise;
     float mosquitoNoise;
@@ -43,15 +43,18 @@ struct SharpnessLevel {
 constexpr SharpnessLevel kSharpnessLevels[] = {
     {0, 0, 0, 0}, {64, 10, 10, 10}, {80, 30, 30, 30}, {80, 100, 100, 60}};
 
+/// The strengths of features at a level of the control "Color".
 struct ColorLevel {
-    float scale;
-    float strength;
+    float scale;     ///< of dynamic contrast, as `FeatureStrengths::contrastShare`
+    float strength;  ///< of colour vibrance and single hues, in percent
 };
 constexpr ColorLevel kColorLevels[] = {{0, 0}, {0.16f, 105}, {0.25f, 112}, {0.36f, 120}};
 
+// Choices of the row `Preset`, which are bits.
 constexpr uint32_t kDefaultPreset = 1;
 constexpr uint32_t kOwnMixture = 1 << 7;
 
+/// The level with this index, or the last one if there are fewer.
 template <typename Level, size_t kCount>
 const Level& LevelOf(const Level (&levels)[kCount], uint32_t level) {
     return levels[std::min<size_t>(level, kCount - 1)];
@@ -68,6 +71,7 @@ SimplePanel::SimplePanel(const Settings& settings)
 
 void SimplePanel::Offer() {
     const QualityManager& manager = Adapter().Quality();
+    // Calls `isGranted` twice, with functions that return the supported and the available modes of a feature.
     const auto offer = [&](VqRow row, auto isGranted) {
         rows_.Support(row, isGranted([&](VqFeature feature) { return manager.QuerySupported(feature); }));
         rows_.MakeAvailable(row,
@@ -75,7 +79,7 @@ void SimplePanel::Offer() {
     };
     offer(DemoMode, [](auto modes) { return modes(VqFeature::DemoMode) != 0; });
     offer(QuorlVideo, [](auto modes) { return modes(VqFeature::CameraShake) != 0; });
-    // A film that is steadied gets no frames between its own.
+    // Stabilisation and frame rate conversion can't run together.
     const bool isSteadied = rows_.IsOffered(QuorlVideo) &&
                             (hasUserStates_ ? ChosenMixture().isSteadied : rows_.IsEnabled(QuorlVideo));
     offer(Slidara,
@@ -85,7 +89,7 @@ void SimplePanel::Offer() {
         return modes(VqFeature::Denoise) != 0 || modes(VqFeature::MosquitoNR) != 0 ||
                modes(VqFeature::FalseContour) != 0 || modes(VqFeature::DetailEnhance) != 0;
     });
-    // The row's level drives contrast, too, which may be all that there is.
+    // The control "Color" also sets the contrast, so one of these features is enough for it.
     offer(Color, [](auto modes) {
         return modes(VqFeature::DynamicContrast) != 0 || (modes(VqFeature::ColorStretch) & 1) != 0 ||
                (modes(VqFeature::ColorVibrance) & 1) != 0;
@@ -95,6 +99,7 @@ void SimplePanel::Offer() {
     rows_.SetChoices(Preset, 0xFF, kDefaultPreset);
     rows_.Support(VideoProbe, true);
 
+    // Only some GPUs let the user keep features on when the computer runs on battery.
     constexpr uint32_t kFirstClassWithout = 56;
     const bool keepsOnBattery = Adapter().GetSystemInfo().GetCapabilityClass() < kFirstClassWithout &&
                                 Adapter().GetSystemInfo().AllowsQualityOnBattery();
@@ -115,8 +120,10 @@ bool SimplePanel::IsDefaultPreset() const {
     return !hasUserStates_ || rows_.StateOf(Preset).choice == kDefaultPreset;
 }
 
+/// The controls of the user's preset, or those that the user has mixed.
 SimplePanel::Mixture SimplePanel::ChosenMixture() const {
     constexpr Mixture kPresets[] = {
+        // the last one only stands for the user's own mixture
         {},
         {.sharpness = 1, .color = 1},
         {.sharpness = 1, .color = 1, .saturation = 103, .contrast = 110},
@@ -137,13 +144,15 @@ SimplePanel::Mixture SimplePanel::ChosenMixture() const {
     return preset < std::size(kPresets) ? kPresets[preset] : Mixture{};
 }
 
+/// Begins with the values of the settings, replaces them by those of the user's preset if there is one, and
+/// these by the application's profile.
 ListedPanel::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const {
     const HostVideoSettings block = ReadDefaultVideoSettings(settings_);
     const bool isDefault = IsDefaultPreset();
     UserChoices choices{
         .deinterlaceMethod = block.deinterlaceMethod <= 5 ? block.deinterlaceMethod : 0,
         .isDeinterlaceAutomatic = block.deinterlaceMethod == Settings::kNotSet,
-        // Each preset looks for film that lies in fields, so it is done before one is known, too.
+        // All presets remove pulldown, so that is also on before the user's preset is known.
         .pulldown = settings_.GetValueOrDefault(Setting::Pulldown3to2, Setting::DeintPulldown_DEF) != 0,
         .dynamicRange = block.dynamicRange <= 2 ? block.dynamicRange : 0,
         .demoMode = rows_.IsEnabled(DemoMode) || (!hasUserStates_ && block.demoMode != 0),
@@ -169,8 +178,8 @@ ListedPanel::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const
     const auto usualAngle = settings_.IsOn(Setting::ColorUseAdvancedControls)
                                 ? 0
                                 : static_cast<int32_t>(settings_.GetValue(Setting::ColorStretchAngle_DEF));
-    // No preset says how strong skin, blocks and gamma are corrected. With 0 they would run and change
-    // nothing.
+    // Presets have no strengths for flesh tones, deblocking and gamma. These always come from the settings:
+    // with 0, the features would run without any effect.
     FeatureStrengths strengths{
         .denoise = static_cast<float>(block.denoiseStrength),
         .detail = static_cast<float>(block.detailStrength),
@@ -182,6 +191,7 @@ ListedPanel::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const
         .staticGamma = static_cast<float>(block.staticGamma),
         .frameRateConversion = 1};
 
+    // The user's preset.
     std::optional<ColorControls> colors;
     if (hasUserStates_) {
         const Mixture mixture = ChosenMixture();
@@ -198,7 +208,7 @@ ListedPanel::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const
         strengths.mosquitoNoise = sharpness.mosquitoNoise;
         strengths.falseContour = sharpness.falseContour;
         strengths.detail = sharpness.detail;
-        // Where the user has none of this, a profile's contrast keeps its usual share.
+        // Without a level, the usual share stays, in case the application's profile turns contrast on.
         if (mixture.color != 0) strengths.contrastShare = color.scale;
         strengths.colorVibrance = color.strength;
         strengths.colorStretch.fill({static_cast<float>(usualAngle), color.strength});
@@ -224,11 +234,13 @@ void SimplePanel::AcknowledgeVideoProbe(GpuDevice& device) {
     SendState(device, VideoProbe);
 }
 
+/// Has the driver adjust the displays' colours as the preset wants. Only the process that composes the
+/// desktop does that.
 void SimplePanel::PushColorAdjustments(GpuDevice& device) const {
     const std::optional<DisplayColors> displays = ReadDisplayColors(device);
     if (!displays) return;
     const Mixture mixture = ChosenMixture();
-    // Presets count from 0 and 100 %, displays from values of their own.
+    // Presets change the picture relative to 0 or 100 percent, displays relative to their own usual values.
     const struct {
         DisplayColors::Kind kind;
         float change;  ///< from the display's usual value

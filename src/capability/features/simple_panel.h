@@ -4,7 +4,7 @@
 
 namespace mmd {
 
-/// The simple control panel: one preset decides about all features, or the user's own mixture of a few.
+/// The simple control panel: the user chooses a preset for all features, or mixes a few simple controls.
 class SimplePanel final : public ListedPanel {
 public:
     explicit SimplePanel(const Settings& settings);
@@ -20,11 +20,10 @@ private:
 
     bool IsDefaultPreset() const;
     Mixture ChosenMixture() const;
-    /// The desktop's own pictures are adjusted by the display.
     void PushColorAdjustments(GpuDevice& device) const;
 
-    const bool isCompositor_;
-    bool hasUserStates_ = false;  ///< until then the settings hold
+    const bool isCompositor_;     ///< the process composes the desktop
+    bool hasUserStates_ = false;  ///< the user's choices have been read; before, the settings count
 };
 
 }  // namespace mmd

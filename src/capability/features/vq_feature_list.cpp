@@ -9,17 +9,20 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kChangeable = 3;  ///< the first two attributes
+constexpr uint32_t kChangeable = 3;  ///< attributes with which the panel lets the user change a row
+// Groups of rows.
 constexpr uint32_t kStretchByColor = 9;
 constexpr uint32_t kStretchAll = 10;
 
-/// Either all colours are stretched at once, or each as the user wants it.
+/// The attributes of a row. A setting decides whether the user can adjust each range of hue, or only all
+/// together.
 uint32_t AttributesOf(const VqRowRule& rule, const Settings& settings) {
     if (settings.IsOn(Setting::ColorUseAdvancedControls)) return rule.attributes;
     if (rule.group == kStretchByColor) return rule.attributes & ~kChangeable;
     return rule.group == kStretchAll ? rule.attributes | kChangeable : rule.attributes;
 }
 
+/// Makes the description of a row for the control panel, with the default value from the settings.
 FeatureEntry EntryFor(const VqRowRule& rule, const Settings& settings) {
     const uint32_t attributes = AttributesOf(rule, settings);
     const uint32_t usual = settings.GetValue(rule.usual);
@@ -60,12 +63,13 @@ void VqFeatureList::BeginOffer() {
     for (FeatureEntry& entry : entries_) entry.flags &= ~uint32_t{kOffered};
 }
 
+/// Sets or clears a flag of rows. Rows that the settings hide can't become supported.
 void VqFeatureList::Set(VqRow first, VqRow last, uint32_t flag, bool isSet) {
     for (size_t row = static_cast<size_t>(first); row <= static_cast<size_t>(last); ++row) {
-        const bool isKeptAway =
+        const bool isHidden =
             flag == kSupported && settings_.IsOn(RuleOf(static_cast<VqRow>(row)).notAvailable);
         uint32_t& flags = EntryOf(static_cast<VqRow>(row)).flags;
-        flags = isSet && !isKeptAway ? flags | flag : flags & ~flag;
+        flags = isSet && !isHidden ? flags | flag : flags & ~flag;
     }
 }
 

@@ -10,32 +10,37 @@ namespace mmd {
 
 class Settings;
 
-/// The rows of one table: what the GPU offers of each, and what the user made of it.
+/// The rows of a control panel: what the library offers for each, and what the user has chosen. A row is
+/// offered if the GPU supports its feature and can run it at present (it is available).
 class VqFeatureList {
 public:
     VqFeatureList(const Settings& settings, VqRow first, VqRow last);
 
-    /// Works the offer of the rows out anew: none is left, but what the settings keep away can't come back.
+    /// Marks all rows as neither supported nor available.
     void BeginOffer();
+    /// Marks rows as supported or not. Those that the settings hide stay unsupported.
     void Support(VqRow first, VqRow last, bool isSupported) { Set(first, last, kSupported, isSupported); }
     void Support(VqRow row, bool isSupported) { Support(row, row, isSupported); }
-    /// Whatever the settings say.
+    /// Marks a row as supported even if the settings hide it.
     void SupportAnyway(VqRow row) { EntryOf(row).flags |= kSupported; }
     void MakeAvailable(VqRow first, VqRow last, bool isAvailable) {
         Set(first, last, kAvailable, isAvailable);
     }
     void MakeAvailable(VqRow row, bool isAvailable) { MakeAvailable(row, row, isAvailable); }
-    /// Whether the control panel lets the user change the row in the second way that it knows.
+    /// Sets or clears one of the rows' first four attributes, by its index. They say how the panel shows a
+    /// row.
     void SetAttribute(VqRow first, VqRow last, uint32_t attribute, bool isSet);
+    /// Sets the choices of a row, as a mask, and the default one.
     void SetChoices(VqRow row, uint32_t choices, uint32_t usual);
 
     bool IsSupported(VqRow row) const { return (EntryOf(row).flags & kSupported) != 0; }
     bool IsOffered(VqRow row) const { return (EntryOf(row).flags & kOffered) == kOffered; }
     bool IsEnabled(VqRow row) const { return StateOf(row).enabled != 0; }
+    /// Whether the user has turned the feature on and it is offered.
     bool IsOn(VqRow row) const { return IsEnabled(row) && IsOffered(row); }
-    /// The user's value, within the row's range. 0 stays 0.
+    /// The user's value, limited to the row's range. 0 stays 0.
     float Value(VqRow row) const;
-    /// The number of the lowest choice; empty without one.
+    /// The index of the user's choice. Empty if there is none.
     std::optional<uint32_t> Choice(VqRow row) const;
 
     FeatureState& StateOf(VqRow row) { return states_[PlaceOf(row)]; }
@@ -54,8 +59,8 @@ private:
 
     const Settings& settings_;
     const VqRow first_;
-    std::vector<FeatureEntry> entries_;
-    std::vector<FeatureState> states_;
+    std::vector<FeatureEntry> entries_;  ///< what is offered
+    std::vector<FeatureState> states_;   ///< what the user has chosen
 };
 
 }  // namespace mmd

@@ -11,11 +11,13 @@
 namespace mmd {
 namespace {
 
-/// A use case's type, and the feature that sets it apart from others of the type, or 0.
+/// A use case of a capability class.
 struct UseCaseRow {
-    uint32_t type;
-    uint32_t special = 0;
+    uint32_t type;  ///< the kind of streams, see use_case_planner.cpp
+    uint32_t special =
+        0;  ///< a feature that only runs in use cases of its own (`ModelFeature::id`); 0: none of these
 };
+// By capability class.
 constexpr UseCaseRow kUseCases50[] = {{1},      {1, 12},  {3},     {3, 12}, {10},    {10, 13}, {8},
                                       {8, 13},  {9},      {9, 13}, {7},     {7, 13}, {5},      {5, 13},
                                       {6},      {6, 13},  {2},     {2, 12}, {4},     {4, 12},  {11},
@@ -34,7 +36,8 @@ constexpr UseCaseRow kUseCases58[] = {{1},     {3},     {7},      {5},      {6},
                                       {10},    {8},     {9},      {2},      {4},      {11},    {13},
                                       {2, 12}, {4, 12}, {13, 12}, {12, 19}, {10, 19}, {4, 19}, {2, 19}};
 
-/// What differs between the classes in what they support.
+/// The use cases of a capability class, and the modes that it supports of each feature (see `vq_feature.h`).
+/// Features that aren't listed are the same for all classes.
 struct BuiltInClass {
     uint32_t capabilityClass;
     std::span<const UseCaseRow> useCases;
@@ -53,6 +56,7 @@ constexpr BuiltInClass kBuiltInClasses[] = {
     {59, kUseCases56, 79, 2, 7, 1, 1, 1, 3, 33, 1, 0, 7, 1, 1, 1, 1, 2},
 };
 
+/// All modes that a class supports.
 CapabilityRecord CeilingOf(const BuiltInClass& row) {
     return {.mode = {},
             .features = {.decode = 0x0FFFFFFF,
@@ -90,7 +94,7 @@ CapabilityRecord CeilingOf(const BuiltInClass& row) {
                          .falseContour = row.falseContour}};
 }
 
-/// The feature sets of class 58. Each comes as a whole.
+/// The scenarios of class 58, each a fixed set of modes, from the fewest features to the most.
 struct ScenarioRow {
     uint32_t dynamicRange, scaling, cameraShake, detailEnhance, demoMode, denoise, pulldown, frameRateConv,
         staticGamma, deinterlace, dynamicContrast;
@@ -121,15 +125,16 @@ std::vector<ModelScenario> MakeScenarios() {
     return scenarios;
 }
 
-/// What the streams of a type need.
+/// What the streams of a type of use case need.
 struct TypeRow {
-    double pixels;
-    double pictureBytes;
-    double decodeBytes;
+    double pixels;        ///< of the main stream
+    double pictureBytes;  ///< memory for one of its pictures
+    double decodeBytes;   ///< memory for decoding all streams
     bool isInterlaced = false;
 };
 constexpr TypeRow kSd{kSdPixels, 737280, 23695000}, kHd{kHdPixels, 3342300, 140750000},
     kUhd{kUhdPixels, 14156000, 800099968};
+/// Adds a second stream that is decoded besides.
 constexpr TypeRow Beside(const TypeRow& first, const TypeRow& second) {
     return {first.pixels, first.pictureBytes, first.decodeBytes + second.decodeBytes};
 }
@@ -137,7 +142,7 @@ constexpr TypeRow Interlaced(TypeRow row) {
     row.isInterlaced = true;
     return row;
 }
-/// By type, from 1 on.
+/// The types from 1 on.
 constexpr std::array<TypeRow, 13> kTypes{Interlaced(kHd),
                                          kHd,
                                          Interlaced(kSd),
@@ -153,20 +158,23 @@ constexpr std::array<TypeRow, 13> kTypes{Interlaced(kHd),
                                          kUhd};
 constexpr uint32_t kStereoType = 11;
 
-/// The ways to run a feature, the best first, and how many passes and surfaces each takes.
+/// A mode in which a feature can run.
 struct ValueRow {
     uint32_t value;
-    uint32_t passes;
-    uint32_t surfaces;
-    uint32_t firstShader = 0;  ///< where it is known
+    uint32_t passes;           ///< the number of shaders and kernels
+    uint32_t surfaces;         ///< the number of its surfaces
+    uint32_t firstShader = 0;  ///< `ShaderKind::kind` of the first pass; 0: see `MakePasses`
 };
+/// A feature in the use cases of some capability classes.
 struct FeatureRow {
     uint32_t id;
-    uint32_t priority;
+    uint32_t priority;  ///< 1 is the most important
     uint64_t classes;
-    std::array<ValueRow, 5> values;
+    std::array<ValueRow, 5> values;  ///< the best one first
     uint32_t valueCount;
 };
+// "Joint" classes remove mosquito noise and blocking as one feature, and banding as another. On "split" ones,
+// mosquito noise and banding belong together.
 constexpr uint64_t kSmallClass = NumberSet({57}), kSplitClasses = NumberSet({54, 58}),
                    kJointClasses = NumberSet({50, 51, 53, 56, 59}),
                    kLargeClasses = kJointClasses | kSplitClasses, kAllClasses = kLargeClasses | kSmallClass;
@@ -192,14 +200,14 @@ constexpr FeatureRow kFeatures[] = {
     {kCmFrameRate, 1, kAllClasses, {{{2, 8, 10}, {1, 8, 10}}}, 2},
 };
 
-/// The surface behind the output of classes that keep one for each use case: alone, with a special feature,
-/// and with frame-rate conversion.
+/// The memory for surfaces, in bytes, on capability classes that have it for each use case and not for each
+/// feature.
 struct SurfaceRow {
-    uint32_t type;
+    uint32_t type;  ///< of use cases
     uint64_t classes;
-    double plain;
-    double special;
-    double frameRate;
+    double plain;      ///< without a special feature
+    double special;    ///< with stabilisation or super resolution
+    double frameRate;  ///< with frame rate conversion
 };
 constexpr double kNone = 0;
 constexpr SurfaceRow kSurfaces[] = {
@@ -237,17 +245,20 @@ constexpr SurfaceRow kSurfaces[] = {
     {13, NumberSet({58}), 16384000, 16384000, kNone},
 };
 
+/// Makes a use case of a capability class from the tables above. `ceiling` has all modes that the class
+/// supports.
 class UseCaseMaker {
 public:
     UseCaseMaker(uint32_t capabilityClass, const UseCaseRow& row, const FeaturePart& ceiling)
         : class_(capabilityClass), row_(row), type_(kTypes[row.type - 1]), ceiling_(ceiling) {}
 
+    /// `fixedRate` is the frame rate; 0 for the usual one.
     ModelUseCase Make(uint32_t fixedRate) const {
         ModelUseCase useCase{
             .type = row_.type, .fixedRate = fixedRate, .decodeBytes = class_ == 57 ? 0 : type_.decodeBytes};
         for (const FeatureRow& feature : kFeatures) {
             if (!HasFeature(feature) || !IsFeatureEnabled(feature.id, ceiling_)) continue;
-            // The special feature comes first.
+            // The special feature is the most important.
             const uint32_t priority = feature.id == row_.special ? 0 : feature.priority;
             useCase.features.push_back(
                 {.id = feature.id, .priority = priority, .values = MakeValues(feature)});
@@ -257,6 +268,7 @@ public:
     }
 
 private:
+    /// Whether the feature makes sense for the use case's streams and class.
     bool HasFeature(const FeatureRow& feature) const {
         if (!Has(feature.classes, class_)) return false;
         switch (feature.id) {
@@ -278,6 +290,7 @@ private:
         }
     }
 
+    /// Makes the modes of a feature that the class supports.
     std::vector<ModelValue> MakeValues(const FeatureRow& feature) const {
         std::vector<ModelValue> values;
         for (const ValueRow& row : std::span(feature.values).first(feature.valueCount)) {
@@ -291,8 +304,11 @@ private:
         return values;
     }
 
+    /// The memory for the surfaces of a mode. Classes with a value for the whole use case have it at the
+    /// output, which each use case has once.
     double SurfaceBytes(uint32_t feature, const ValueRow& row) const {
-        constexpr double kPicturesAmongSurfaces = 0.25;
+        constexpr double kPicturesAmongSurfaces =
+            0.25;  // on average, a surface has a quarter of a picture's size
         if (class_ == 57) return 0;
         if (class_ == 53 || class_ == 56 || class_ == 59)
             return row.surfaces * kPicturesAmongSurfaces * type_.pictureBytes;
@@ -305,7 +321,8 @@ private:
         return row_.special != 0 ? surface->special : surface->plain;
     }
 
-    /// The best way to run a feature takes its dearest shaders, which stand last; the others take the first.
+    /// Chooses the shaders for a mode. If they aren't known, the best mode takes the last ones of the
+    /// feature, which are the most expensive, and the other modes take the first ones.
     std::vector<ModelPass> MakePasses(uint32_t feature, const ValueRow& row, bool isBest) const {
         if (feature == kCmOutput) return {MakeOutputPass()};
         const std::vector<const ShaderKind*> kinds = ShadersOf(feature, class_);

@@ -7,7 +7,8 @@
 
 namespace mmd {
 
-/// What the library knows of the class by itself. Empty for classes without a model.
+/// Makes the data of the capability model for a class from the library's own tables. Empty for classes
+/// without any.
 std::optional<ModelTables> MakeBuiltInModel(uint32_t capabilityClass);
 
 }  // namespace mmd

@@ -13,6 +13,7 @@ struct RecordRange {
     uint64_t count = 0;
 };
 
+/// Finds the records of a class in the file's index. `total` is the number of all records.
 RecordRange FindRecords(std::span<const CapTableEntry> index, uint32_t capabilityClass, uint32_t total) {
     if (capabilityClass == kAnyCapabilityClass) return {0, total};
     const auto entry = std::ranges::find(index, capabilityClass, &CapTableEntry::capabilityClass);
@@ -22,6 +23,8 @@ RecordRange FindRecords(std::span<const CapTableEntry> index, uint32_t capabilit
 
 }  // namespace
 
+/// A file has a header, an index with an entry for each class, and the records. Index and records are
+/// scrambled together.
 std::vector<CapabilityRecord> ParseCapTable(std::span<const std::byte> file, uint32_t capabilityClass,
                                             uint32_t subvendorId) {
     CapTableHeader header;

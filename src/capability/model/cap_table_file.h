@@ -9,13 +9,13 @@
 
 namespace mmd {
 
-/// In place of a class: the records of all of them.
+/// Stands for all capability classes.
 inline constexpr uint32_t kAnyCapabilityClass = 0x0FFFFFFF;
 
-/// The use cases that the table file holds for GPUs of the class and of this maker of boards. None when there
-/// is no file or it is damaged.
+/// Reads the use cases for a capability class from the table file: those for boards of any maker, and those
+/// for boards of this maker. None if there is no file or it is damaged.
 std::vector<CapabilityRecord> ReadCapTable(uint32_t capabilityClass, uint32_t subvendorId);
-/// The same from the file's bytes.
+/// Like `ReadCapTable`, with the contents of the file.
 std::vector<CapabilityRecord> ParseCapTable(std::span<const std::byte> file, uint32_t capabilityClass,
                                             uint32_t subvendorId);
 

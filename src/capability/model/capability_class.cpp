@@ -9,7 +9,7 @@
 namespace mmd {
 namespace {
 
-/// GPUs of one family whose device ids decide.
+/// The class of GPUs with these device ids, for families in which revisions don't decide.
 struct DeviceRange {
     uint32_t first;
     uint32_t last;
@@ -28,45 +28,45 @@ constexpr DeviceRange kDevices105[] = {
     {39330, 39330, 46}, {39332, 39332, 45}};
 constexpr DeviceRange kDevices110[] = {{26129, 26129, 55}, {0, UINT32_MAX, 39}};
 
-/// The GPUs of a family from one revision to another. Where `devices` are given, they tell the class.
+/// The class of GPUs of a family, from one revision to another.
 struct ClassRow {
     uint32_t family;
     uint32_t firstRevision;
     uint32_t lastRevision;
-    uint32_t capabilityClass;
+    uint32_t capabilityClass;  ///< of devices that `devices` doesn't have
     std::span<const DeviceRange> devices{};
 };
-constexpr uint32_t kOn = UINT32_MAX;
+constexpr uint32_t kLast = UINT32_MAX;
 constexpr ClassRow kClasses[] = {
     {90, 0, 19, 16},
     {90, 20, 39, 17},
     {90, 40, 59, 18},
-    {90, 60, kOn, 19},
+    {90, 60, kLast, 19},
     {91, 0, 19, 16},
     {91, 20, 39, 17},
     {91, 40, 59, 18},
-    {91, 60, kOn, 19},
+    {91, 60, kLast, 19},
     {95, 36, 64, 0, kNewerDevices95},
-    {95, 0, kOn, 0, kDevices95},
+    {95, 0, kLast, 0, kDevices95},
     {100, 0, 19, 27},
     {100, 20, 39, 28},
     {100, 40, 49, 29},
     {100, 50, 59, 40},
-    {100, 60, kOn, 30},
-    {105, 0, kOn, 0, kDevices105},
+    {100, 60, kLast, 30},
+    {105, 0, kLast, 0, kDevices105},
     {110, 0, 19, 37},
     {110, 20, 39, 38},
     {110, 40, 69, 0, kDevices110},
-    {110, 70, kOn, kUnmodelledClass},
+    {110, 70, kLast, kUnmodelledClass},
     {120, 20, 39, 50},
     {120, 40, 59, 51},
-    {120, 60, kOn, 52},
+    {120, 60, kLast, 52},
     {125, 1, 128, 54},
     {125, 129, 191, 53},
     {130, 0, 19, kUnmodelledClass},
     {130, 20, 39, 56},
     {130, 60, 79, 59},
-    {130, 80, kOn, 56},
+    {130, 80, kLast, 56},
     {135, 1, 64, 58},
     {135, 97, 254, 58},
 };

@@ -4,17 +4,19 @@
 
 namespace mmd {
 
-/// GPUs of this class are too old, or too plain, for the capability model.
+// A capability class is the number of a group of GPUs that follow the same rules for video quality.
+
+/// The class of GPUs that have neither a capability model nor use cases.
 inline constexpr uint32_t kUnmodelledClass = 20;
 
-/// The group of GPUs that share one policy for video quality. 0 for those that none was made for.
+/// Returns the class of a GPU; 0 if it has none.
 uint32_t CapabilityClassOf(uint32_t family, uint32_t revision, uint32_t deviceId);
 
-/// Whether the GPU's use cases come from the capability model: always from family 120 on, elsewhere when the
-/// settings ask for it.
+/// Whether the GPU's use cases are calculated by the capability model, and not read from a table file: always
+/// from family 120 on, and on other GPUs if the settings say so (`wantsModel`).
 bool UsesCapabilityModel(uint32_t family, uint32_t revision, uint32_t deviceId, bool wantsModel);
 
-/// How the GPUs of a class steady the camera. Newer ones have two ways.
+/// The kind of video stabilisation that the GPUs of a class have. The newer one has two modes.
 enum class Stabilization : uint8_t { None, Older, Newer };
 Stabilization StabilizationOf(uint32_t capabilityClass);
 

@@ -14,8 +14,10 @@ namespace {
 
 using Feature = FeaturePart;
 
+// Device ids with rules of their own.
 constexpr uint32_t kGoldDevice = 39140, kWeakFloorDevice = 4874;
 
+/// Turns all features off, except for the simplest deinterlacing.
 void TurnOff(FeaturePart& features) {
     for (const auto word : kFeatureWords) features.*word = 0;
     features.lcdOverdrive = features.yuvPcomShaders = 0;
@@ -26,7 +28,7 @@ void SetAll(FeaturePart& features, std::initializer_list<uint32_t FeaturePart::*
     for (const auto word : words) features.*word = value;
 }
 
-/// What GPUs with a power floor run where there is time for anything.
+/// Turns the features on that GPUs with a power floor can run.
 void RestoreBasics(FeaturePart& features) {
     SetAll(features,
            {&Feature::colorStretch, &Feature::denoise, &Feature::detailEnhance, &Feature::fleshtoneEnhance,
@@ -35,7 +37,7 @@ void RestoreBasics(FeaturePart& features) {
     features.demoMode = 3;
 }
 
-/// Settings may be -1, which is less than any number.
+/// The value of a setting, which is -1 if it's unset.
 int32_t Signed(const Settings& settings, Setting id) { return static_cast<int32_t>(settings.GetValue(id)); }
 
 }  // namespace
@@ -50,13 +52,14 @@ constexpr std::array<uint32_t FeaturePart::*, 23> kFeatureWords{
 
 bool ClassRules::IsLateRevision() const { return gpu_.revision >= 97 && gpu_.revision <= 254; }
 
+/// At most two displays of a certain size. A single one that doesn't scale the desktop may be larger.
 bool ClassRules::DoesDesktopFit() const {
-    const uint64_t maxDisplay = class_ == 58 ? 8294400 : 4147200;
+    const uint64_t maxDisplay = class_ == 58 ? 8294400 : 4147200;  // pixels: 3840x2160 and half of that
     const uint64_t maxDesktop = class_ == 58 ? 49766400 : 24576000;
     const size_t displays = gpu_.CountDisplays();
-    const bool isWhole = displays == 1 && !gpu_.HasScaledDesktop();
+    const bool isUnscaled = displays == 1 && !gpu_.HasScaledDesktop();
     return (displays == 1 || displays == 2) &&
-           gpu_.GetLargestDisplay() <= (isWhole ? maxDesktop : maxDisplay);
+           gpu_.GetLargestDisplay() <= (isUnscaled ? maxDesktop : maxDisplay);
 }
 
 bool ClassRules::HasPowerFloor() const {
@@ -69,6 +72,8 @@ bool ClassRules::HasNewerShaders() const {
     return gpu_.platformYear >= 2015 && Signed(settings_, Setting::EnableBigSWVQ) >= 1;
 }
 
+/// Only class 58 has limits, if a setting says so: the larger the displays and the weaker the GPU, the lower
+/// they are.
 uint32_t ClassRules::GetMaxLevel(uint32_t useCaseType) const {
     constexpr uint32_t kMaxLevel = 4;
     if (class_ != 58 || !settings_.IsOn(Setting::CmApplyFixedFeatureSetRules)) return kMaxLevel;
@@ -86,13 +91,14 @@ uint32_t ClassRules::GetMaxLevel(uint32_t useCaseType) const {
     return isStrong && HasNewerShaders() ? 3 : 2;
 }
 
-/// Small GPUs of class 58 run a few features in one way only.
+/// Whether denoising, details and contrast run in a single large program, which suits small GPUs of class 58.
 bool ClassRules::IsConsolidated(const FeaturePart& features) const {
     return class_ == 58 && GetMaxLevel(4) < 3 && HasNewerShaders() && gpu_.revision >= 16 &&
            gpu_.revision <= 32 && settings_.IsOn(Setting::CmMode_SilverConsolidate) &&
            features.deinterlace == 0;
 }
 
+/// Turns frame rate conversion off on GPUs of class 54 with few compute units.
 void ClassRules::LimitFrameRate(CapabilityRecord& record) const {
     if (class_ != 54 || record.features.frameRateConv == 0) return;
     const uint32_t needed = OverrideOf(settings_, Setting::Cm_MinCUForCorvaleFrc).value_or(6);
@@ -101,7 +107,7 @@ void ClassRules::LimitFrameRate(CapabilityRecord& record) const {
     record.mode.usable = 0;
 }
 
-/// Under newer systems of 32 bits, these GPUs only decode.
+/// Turns all features off on two devices of class 53 that only decode on newer 32-bit systems.
 void ClassRules::ApplyDecodeDeviceRule(CapabilityRecord& record) const {
     const bool isDecodeDevice = gpu_.deviceId == 38995 || gpu_.deviceId == 38998;
     if (class_ != 53 || gpu_.family != 125 || !isDecodeDevice || gpu_.systemGeneration < 5) return;
@@ -110,6 +116,7 @@ void ClassRules::ApplyDecodeDeviceRule(CapabilityRecord& record) const {
     record.mode.usable = 0;
 }
 
+/// Class 54: GPUs with a power floor support fewer features.
 void ClassRules::AdjustSupported54(FeaturePart& features) const {
     if (!HasPowerFloor() || Signed(settings_, Setting::Cm_ApplyCorvalePowerFloor) <= 0) return;
     RestoreBasics(features);
@@ -121,11 +128,13 @@ void ClassRules::AdjustSupported54(FeaturePart& features) const {
     features.deinterlace = 15;
 }
 
+/// Class 58: small GPUs lack stabilisation and its demonstration. Others have them if the settings list web
+/// sites whose videos need it. `CmCustomizedSetting` overrules some of that.
 void ClassRules::AdjustSupported58(FeaturePart& features) const {
     constexpr uint32_t kForceGamma = 1, kKeepDemo = 2;
-    const uint32_t wishes = settings_.GetValue(Setting::CmCustomizedSetting);
+    const uint32_t overrides = settings_.GetValue(Setting::CmCustomizedSetting);
     const bool isSmall = IsLateRevision() || gpu_.deviceId == kGoldDevice;
-    if (isSmall && !(wishes & kKeepDemo) && features.demoMode && features.cameraShake) {
+    if (isSmall && !(overrides & kKeepDemo) && features.demoMode && features.cameraShake) {
         features.demoMode = features.cameraShake = 0;
     }
     const bool hasSites = settings_.GetText(TextSetting::url0).has_value();
@@ -133,7 +142,7 @@ void ClassRules::AdjustSupported58(FeaturePart& features) const {
         features.demoMode = 3;
         features.cameraShake = 6;
     }
-    if ((wishes & kForceGamma) && features.staticGamma == 0) features.staticGamma = 1;
+    if ((overrides & kForceGamma) && features.staticGamma == 0) features.staticGamma = 1;
 }
 
 void ClassRules::AdjustSupported(CapabilityRecord& record) const {
@@ -152,8 +161,10 @@ void ClassRules::AdjustSupported(CapabilityRecord& record) const {
     if (class_ == 58) AdjustSupported58(features);
 }
 
+/// Chooses the features of a use case on GPUs with a power floor by the type of its streams and the size of
+/// the desktop. Their clocks aren't calculated, so the use case needs none.
 void ClassRules::ApplyPowerFloor(CapabilityRecord& record) const {
-    constexpr uint32_t kLargeDesktop = 4096000, kMediumDesktop = 2304000;
+    constexpr uint32_t kLargeDesktop = 4096000, kMediumDesktop = 2304000;  // 2560x1600 and 1920x1200
     FeaturePart& features = record.features;
     if (Signed(settings_, Setting::Cm_DisableCorvaleVQ) > 0) return TurnOff(features);
     if (Signed(settings_, Setting::Cm_ApplyCorvalePowerFloor) <= 0) return;
@@ -202,6 +213,7 @@ void ClassRules::ApplyPowerFloor(CapabilityRecord& record) const {
     }
 }
 
+/// Whether the GPU has too little memory for features beside a large desktop on several displays.
 bool ClassRules::IsMemoryShort() const {
     if (settings_.IsOn(Setting::Cm_DisableMemorySizeLimitation) || class_ == 58) return false;
     uint64_t total = 0;
@@ -211,6 +223,7 @@ bool ClassRules::IsMemoryShort() const {
            total > settings_.GetValue(Setting::Cm_MaximumDesktopAreaForVqFeatures);
 }
 
+/// The rules for all classes.
 void ClassRules::ApplyCommonRules(CapabilityRecord& record, const UseCasePlanner& pipeline) const {
     constexpr uint32_t kPcomDisplays = 8, kMaxWidth = 9000, kMaxHeight = 6000;
     FeaturePart& features = record.features;
@@ -221,6 +234,7 @@ void ClassRules::ApplyCommonRules(CapabilityRecord& record, const UseCasePlanner
         record.mode.maxWidth = std::min(display.width, kMaxWidth);
         record.mode.maxHeight = std::min(display.height, kMaxHeight);
     }
+    // A GPU that runs a method of deinterlacing also runs all simpler ones.
     constexpr uint32_t kMethods[][2] = {{2, 3}, {4, 7}, {8, 15}, {64, 79}};
     for (const auto& [method, mask] : kMethods) {
         if (features.deinterlace == method) {

@@ -11,27 +11,30 @@ class UseCasePlanner;
 class Settings;
 struct GpuFacts;
 
-/// The words of a record that say how features run. Scenarios and switches cut them.
+/// The fields of a use case that have modes of features, without those about decoding.
 extern const std::array<uint32_t FeaturePart::*, 23> kFeatureWords;
 
-/// What a capability class makes of the use cases that its GPUs could run. Data from a file has no class.
+/// Special rules for single capability classes and devices, which change the use cases that the capability
+/// model has calculated. Class 0 has no special rules.
 class ClassRules {
 public:
     ClassRules(uint32_t capabilityClass, const GpuFacts& gpu, const Settings& settings)
         : class_(capabilityClass), gpu_(gpu), settings_(settings) {}
 
-    /// Whether the displays leave room for any use case.
+    /// Whether the displays are small enough for any features.
     bool DoesDesktopFit() const;
-    /// The highest level of scenarios that use cases of this type may reach.
+    /// The highest level (see `LevelOfScenario`) that use cases of this type may run.
     uint32_t GetMaxLevel(uint32_t useCaseType) const;
-    /// Whether the GPU keeps to a lowest clock.
+    /// Whether fixed limits from the settings are requested for the GPU, instead of the clocks of use cases.
     bool HasPowerFloor() const;
 
+    /// Changes the modes that the class supports at all.
     void AdjustSupported(CapabilityRecord& record) const;
+    /// Changes a use case that `pipeline` has planned.
     void AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& pipeline) const;
-    /// The last change to any record of the class.
+    /// Changes any use case at the end, also those that don't come from the model.
     void Finish(CapabilityRecord& record) const;
-    /// Whether the GPU is strong enough for the class's best records.
+    /// Whether the GPU is fast enough for the fixed use cases with the most features.
     bool HasGoldRecords() const;
 
 private:

@@ -4,9 +4,9 @@ namespace mmd {
 namespace {
 
 struct CodecClasses {
-    uint32_t codecs;
+    uint32_t codecs;  ///< a set of `CodecFlag`
     decode_class::OfCodec classes;
-    bool hasUhd = false;  ///< else ultra high definition counts as high
+    bool hasUhd = false;  ///< larger streams have a class of their own; otherwise they count as HD
 };
 
 using enum CodecFlag;

@@ -7,25 +7,26 @@
 
 namespace mmd {
 
-/// The sizes by which streams are told apart: standard, high and ultra high definition.
+/// The most pixels of standard, high and ultra high definition (SD, HD, UHD).
 inline constexpr uint64_t kLargestSdPicture = 768 * 576;
 inline constexpr uint64_t kLargestHdPicture = 1920 * 1088;
 inline constexpr uint64_t kLargestUhdPicture = 4096 * 4096;
 
-/// Classes of streams that a GPU decodes, a bit for each codec, size and kind of scan, as the records of use
-/// cases name them.
+/// Classes of streams that GPUs decode. Each combination of a codec, SD or HD, and interlaced or progressive
+/// has a bit. Use cases and the features `Decode1stStream` and `Decode2ndStream` have masks of them.
 namespace decode_class {
+// All codecs together.
 inline constexpr uint32_t kSdInterlaced = 0x102038, kSdProgressive = 0x248A1007;
 inline constexpr uint32_t kHdInterlaced = 0x408E00, kHdProgressive = 0x132141C0;
 inline constexpr uint32_t kUhd = 0x8000000;
 inline constexpr uint32_t kStereo = 0x30000;
-inline constexpr uint32_t kSmallInternet = 0x40000;  ///< no codec: small films that browsers show
+inline constexpr uint32_t kSmallInternet = 0x40000;  ///< small videos that browsers show, of any codec
 
 inline constexpr uint32_t kInterlaced = kSdInterlaced | kHdInterlaced;
 inline constexpr uint32_t kProgressive = kSdProgressive | kHdProgressive | kUhd | kSmallInternet;
 inline constexpr uint32_t kHighDefinition = kHdInterlaced | kHdProgressive | kUhd;
 
-/// Those of a codec: standard and high definition, each interlaced and progressive.
+/// The classes of a codec: SD interlaced, SD progressive, HD interlaced, HD progressive. 0 if there is none.
 using OfCodec = std::array<uint32_t, 4>;
 inline constexpr OfCodec kH264{0x8, 0x1, 0x200, 0x40};
 inline constexpr OfCodec kVc1{0x10, 0x2, 0x400, 0x80};
@@ -39,9 +40,9 @@ inline constexpr OfCodec kVp9{0, 0x20000000, 0, 0x10000000};
 inline constexpr OfCodec kAv1{0, 0x40000000, 0, 0x80000000};
 }  // namespace decode_class
 
-/// Those of a stream, which may be interlaced or not; 0 for one that no record names.
+/// The classes of a stream, both interlaced and progressive. 0 if no class fits.
 uint32_t DecodeClassesOf(CodecFlag codec, uint32_t width, uint32_t height);
-/// The high-definition class for a single one of standard definition; 0 if there is none.
+/// The HD class of the same codec and scan type as a single SD class. 0 if there is none.
 uint32_t HighDefinitionClassOf(uint32_t sdClass);
 
 }  // namespace mmd

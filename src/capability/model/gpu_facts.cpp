@@ -27,7 +27,7 @@ void ReadDisplays(GpuFacts& facts, const AdapterInfo& info, const GpuDevice& dev
     facts.spansDisplays = info.GetDesktopSpanFlag(device);
 }
 
-/// Unset ones are below 0.
+/// Reads the developers' settings for the capability model. Unset ones are -1.
 void ReadModelSettings(GpuFacts& facts, const Settings& settings) {
     const auto value = [&](Setting id) { return static_cast<int32_t>(settings.GetValue(id)); };
     facts.integratedBudget = static_cast<float>(value(Setting::Cm_OverrideCm2ApuThreshold));
@@ -41,7 +41,7 @@ uint64_t AreaOf(const GpuFacts::Display& display) { return uint64_t{display.widt
 }  // namespace
 
 GpuFacts GpuFacts::Read(const AdapterCore& adapter, GpuDevice* device) {
-    constexpr uint32_t kPlaybackLevel = 0x18003;
+    constexpr uint32_t kPlaybackLevel = 0x18003;  // `DecodePowerLevel::High`
 
     const AdapterInfo& info = adapter.Info();
     GpuFacts facts{.family = info.GetFamilyId(),

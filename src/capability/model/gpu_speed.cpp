@@ -15,13 +15,13 @@ constexpr double kHzPerClockUnit = 1e4;
 constexpr uint32_t kPoorMemoryClass = 58;
 
 struct MemoryKind {
-    uint32_t code;
-    double efficiency;
+    uint32_t code;      ///< as in `GpuFacts::memoryKind`
+    double efficiency;  ///< the usable part of the bandwidth
     double transfersPerClock;
 };
 constexpr MemoryKind kMemoryKinds[] = {{2, 0.8, 2}, {32, 0.8, 4}, {64, 0.8, 2}, {128, 0.65, 2}};
 
-/// The bytes that the decoder moves in a second for the types of use cases, from 1 on.
+/// The bytes per second that decoding moves, for each type of use case from 1 on.
 constexpr double kHdStream = 629145600, kSdStream = 93206752, kTwoHdStreams = 1258291200,
                  kHdAndSdStream = 722352384;
 constexpr double kDecodeBandwidths[] = {kHdStream,      kHdStream,      kSdStream,     kSdStream,
@@ -29,7 +29,7 @@ constexpr double kDecodeBandwidths[] = {kHdStream,      kHdStream,      kSdStrea
                                         kHdAndSdStream, kHdStream,      kTwoHdStreams, kSdStream};
 constexpr double kUhdBandwidth = 2985984000;  ///< at 30 pictures a second
 
-/// What has no defined time takes longer than any picture.
+/// Replaces times that aren't defined, as after a division by 0, by infinity: the GPU can't run that.
 double TimeOrNever(double time) {
     return std::isfinite(time) ? std::max(0.0, time) : std::numeric_limits<double>::infinity();
 }
@@ -61,6 +61,8 @@ std::optional<GpuSpeed> GpuSpeed::Make(const GpuFacts& gpu, const Settings& sett
     return model;
 }
 
+/// Finds clock and compute units: the highest that the driver reports, for one family those that the GPU can
+/// sustain. Settings replace them for GPUs that only reach their highest clock for a short time ("boosted").
 bool GpuSpeed::ReadEngine(const GpuFacts& gpu, const Settings& settings, bool hasPowerFloor) {
     constexpr uint32_t kSustainedFamily = 135, kBoostedDevice = 38993;
     if (gpu.highestClocks) {
@@ -86,6 +88,7 @@ bool GpuSpeed::ReadEngine(const GpuFacts& gpu, const Settings& settings, bool ha
     return true;
 }
 
+/// Calculates the memory's bandwidth. False if its type or clock isn't known.
 bool GpuSpeed::ReadMemory(const GpuFacts& gpu) {
     const auto kind = std::ranges::find(kMemoryKinds, gpu.memoryKind.value_or(0), &MemoryKind::code);
     if (kind == std::end(kMemoryKinds) || !gpu.currentClocks) return false;
@@ -98,8 +101,9 @@ bool GpuSpeed::ReadMemory(const GpuFacts& gpu) {
     return true;
 }
 
+/// Calculates the bandwidth that the displays take.
 void GpuSpeed::ReadDisplays(const GpuFacts& gpu) {
-    constexpr uint32_t kUsualRate = 60, kUsualDepth = 32;
+    constexpr uint32_t kUsualRate = 60, kUsualDepth = 32;  // if a display's own aren't known
     double bytesPerPixel = 0, rate = 0;
     for (const GpuFacts::Display& display : gpu.displays) {
         const double area = double{1} * display.width * display.height;
@@ -127,6 +131,7 @@ double GpuSpeed::SizeOf(const ModelExtent& extent) const {
     return extent.fixed + extent.perLargestDisplay * largestDisplay_ + extent.perAllDisplays * allDisplays_;
 }
 
+/// The time in which a pass reads and writes memory, with the bandwidth that displays and decoder leave.
 double GpuSpeed::TransferTime(const ModelPass& pass) const {
     constexpr double kUsablePart = 0.8;
     const double bytes = SizeOf(pass.traffic);
@@ -137,10 +142,15 @@ double GpuSpeed::TransferTime(const ModelPass& pass) const {
     return dividesByEfficiency_ ? time / pass.memoryEfficiency : time * pass.memoryEfficiency;
 }
 
+/// Memory transfers, arithmetic and texture reads overlap, so the slowest of them decides how long a pass
+/// takes.
 FeatureCost GpuSpeed::CostOf(const ModelPass& pass) const {
+    // Of a compute unit: pixels or work items at once, texture reads per cycle, and registers for each of
+    // these. Each shader also takes `kSetupCycles` to start.
     constexpr double kLanesPerUnit = 64, kTexturesPerUnit = 4, kSetupCycles = 7400, kRegisters = 256;
     const double transfer = TransferTime(pass);
-    // With room for one group of threads only, nothing hides how long an operation takes.
+    // If there are only registers for one group of threads, no other group runs while it waits for an
+    // instruction. Then the latency of 4 cycles counts for each.
     const bool isAlone = std::floor(kRegisters / pass.registers) == 1;
     const double latency = isAlone ? (pass.aluOps + pass.textureOps) * 4 / engineClock_ : 0;
     FeatureCost cost{.memoryCycles = transfer * memoryClock_};

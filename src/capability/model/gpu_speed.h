@@ -12,24 +12,26 @@ struct GpuFacts;
 
 inline constexpr double kHzPerMHz = 1e6;
 
-/// What something takes of the GPU.
+/// What a feature costs for each picture.
 struct FeatureCost {
-    double time = 0;  ///< seconds; infinite for what can't run
-    double engineCycles = 0;
-    double memoryCycles = 0;
+    double time = 0;          ///< seconds; infinite if the GPU can't run it
+    double engineCycles = 0;  ///< clock cycles of the GPU
+    double memoryCycles = 0;  ///< clock cycles of the memory
     double surfaceBytes = 0;
 
     FeatureCost& operator+=(const FeatureCost& other);
     FeatureCost& operator-=(const FeatureCost& other);
 };
 
-/// How fast a GPU runs shaders and kernels beside its displays and its decoder.
+/// Estimates how long a GPU takes to run shaders and kernels, while displays and decoder use part of its
+/// memory bandwidth.
 class GpuSpeed {
 public:
-    /// Empty when the clocks or the kind of memory are not known.
+    /// Empty if the clocks or the type of memory aren't known. `hasPowerFloor`: the GPU runs at least with
+    /// the clock and compute units in the settings, which then count instead of its own.
     static std::optional<GpuSpeed> Make(const GpuFacts& gpu, const Settings& settings, bool hasPowerFloor);
 
-    /// The decoder's part of the memory's bandwidth, from here on.
+    /// Sets the memory bandwidth that decoding takes in a use case (see `ModelUseCase`).
     void SetDecodeLoad(uint32_t useCaseType, uint32_t fixedRate);
 
     FeatureCost CostOf(const ModelPass& pass) const;
@@ -44,18 +46,18 @@ private:
     double SizeOf(const ModelExtent& extent) const;
     double TransferTime(const ModelPass& pass) const;
 
-    double engineClock_ = 0;  ///< Hz, as the others
+    double engineClock_ = 0;  ///< clocks are in Hz
     double computeUnits_ = 0;
     double memoryClock_ = 0;
-    double lowestMemoryClock_ = 0;
-    double peakBandwidth_ = 0;  ///< bytes per second, as the others
+    double lowestMemoryClock_ = 0;  ///< that use cases request
+    double peakBandwidth_ = 0;      ///< bandwidths are in bytes per second
     double displayBandwidth_ = 0;
     double decodeBandwidth_ = 0;
-    double memoryEfficiency_ = 0;
-    double largestDisplay_ = 0;  ///< pixels
-    double allDisplays_ = 0;
-    bool knowsUhd_ = false;             ///< how much the decoder takes for ultra high definition
-    bool dividesByEfficiency_ = false;  ///< a pass's efficiency makes transfers faster, not slower
+    double memoryEfficiency_ = 0;       ///< the part of the bandwidth that the memory's type reaches
+    double largestDisplay_ = 0;         ///< pixels
+    double allDisplays_ = 0;            ///< pixels
+    bool knowsUhd_ = false;             ///< the GPU decodes UHD, so that its bandwidth counts
+    bool dividesByEfficiency_ = false;  ///< transfer times are divided by a pass's efficiency, not multiplied
 };
 
 }  // namespace mmd

@@ -12,11 +12,12 @@ using Word = uint32_t FeaturePart::*;
 using Words = std::array<Word, 4>;
 using Part = FeaturePart;
 
+/// The fields of a `FeaturePart` that belong to a feature.
 struct FeatureRule {
     uint32_t id;
-    Words written;
-    Words needed{};  ///< that the class must have; empty: those written
-    Words wanted{};  ///< that a scenario gives; likewise
+    Words written;   ///< get the feature's mode
+    Words needed{};  ///< say whether a class supports the mode; empty: the same as `written`
+    Words wanted{};  ///< say whether a scenario has the mode; empty: the same as `written`
 };
 constexpr FeatureRule kRules[] = {
     {kCmDeinterlace, {&Part::deinterlace}},
@@ -52,6 +53,7 @@ const FeatureRule* FindRule(uint32_t id) {
 
 const Words& NeededWords(const FeatureRule& rule) { return rule.needed[0] ? rule.needed : rule.written; }
 
+/// Whether `test` is true for the value of each field.
 template <typename Test>
 bool HoldsForAll(const Words& words, const FeaturePart& features, Test test) {
     return std::ranges::all_of(words, [&](Word word) { return !word || test(features.*word); });
@@ -71,7 +73,9 @@ bool IsFeatureEnabled(uint32_t id, const FeaturePart& ceiling) {
 bool IsValueAllowed(uint32_t id, uint32_t value, const FeaturePart& ceiling) {
     const FeatureRule* rule = FindRule(id);
     if (!rule) return false;
+    // These features can't be off: a use case that has them exists for them, and output is always needed.
     if (value == 0) return !IsOneOf(id, {kCmOutput, kCmCameraShake, kCmSuperRes, kCmFrameRate});
+    // Better denoising includes the simple one, and both modes of stabilisation count as one.
     if (id == kCmDenoise && value == 1 && ceiling.denoise == 2) return true;
     const uint32_t bits = id == kCmCameraShake && value == 4 ? 2 : value;
     return HoldsForAll(NeededWords(*rule), ceiling,

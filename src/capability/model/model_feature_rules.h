@@ -6,24 +6,28 @@
 
 namespace mmd {
 
-/// The features that use cases know by number. Some set several modes at once.
+/// The capability model's numbers for features (`ModelFeature::id`). Some stand for several fields of a
+/// `FeaturePart`, which then all have the same value.
 inline constexpr uint32_t kCmDeinterlace = 1, kCmPulldown = 2, kCmDenoise = 3, kCmDetail = 4, kCmContrast = 5,
                           kCmNoiseAndBlocks = 8, kCmScaling = 9, kCmOutput = 10, kCmStereo = 11,
                           kCmCameraShake = 12, kCmSuperRes = 13, kCmColors = 14, kCmArtifacts = 15,
                           kCmHolistic = 16, kCmFalseContour = 17, kCmCompression = 18, kCmFrameRate = 19,
                           kCmNoiseAndContour = 20, kCmDeblock = 21;
 
-/// Whether the class has the feature, and may run it this way.
+/// Whether a capability class has the feature. `ceiling` has all modes that the class supports.
 bool IsFeatureEnabled(uint32_t id, const FeaturePart& ceiling);
+/// Whether a capability class can run the feature in this mode.
 bool IsValueAllowed(uint32_t id, uint32_t value, const FeaturePart& ceiling);
-/// Whether the scenario asks for the feature in this way.
+/// Whether a scenario, a fixed set of features, has the feature in this mode.
 bool IsValueWanted(uint32_t id, uint32_t value, const FeaturePart& scenario);
+/// Stores the feature's mode in its fields of `features`.
 void WriteFeature(uint32_t id, uint32_t value, FeaturePart& features);
 
-/// Puts the features and values in order, equal priorities as they came, and counts the features anew.
+/// Sorts features and values by their priorities, and numbers the features' priorities from 1 on.
 void SortByPriority(ModelUseCase& useCase);
 
-/// Whether the use case has a feature that its class lacks and can't be done without.
+/// Whether a use case with this feature is useless, because it exists for the feature and the class lacks
+/// that.
 bool NeedsMissingFeature(uint32_t id, const FeaturePart& ceiling);
 
 }  // namespace mmd

@@ -17,10 +17,11 @@ namespace {
 
 using tinyxml2::XMLElement;
 
+/// The class with separate use cases for UHD videos of 30 and 60 pictures per second.
 constexpr uint32_t kTwoRatesClass = 58;
 
-/// The number that an attribute begins with. The process's language has no say in how it is written. Files
-/// may set all bits of a word by "-1".
+/// Reads the number at the start of an attribute, independently of the process's locale. Empty if there is
+/// none. For unsigned types, "-1" sets all bits.
 template <typename T>
 std::optional<T> Number(const XMLElement& element, const char* name) {
     const char* attribute = element.Attribute(name);
@@ -41,17 +42,19 @@ std::optional<T> Number(const XMLElement& element, const char* name) {
     }
     return value;
 }
+/// The value of a numeric attribute; 0 if it is missing.
 double Amount(const XMLElement& element, const char* name) {
     return Number<float>(element, name).value_or(0);
 }
 
-/// Notes where the file breaks the format, for whoever writes one.
+/// Returns false, and traces the line of this program that found an error in the file, for the file's author.
 bool Refuse(const std::source_location& place = std::source_location::current()) {
     TracePoint(TraceCategory::CapabilityModel, place);
     return false;
 }
 
-/// Calls `each` for the children of that name until it returns false, which is the result then.
+/// Calls `each` for the child elements with this name until it returns false. Returns whether it was true for
+/// all.
 template <typename Each>
 bool ForEach(const XMLElement& parent, const char* name, Each each) {
     for (auto* child = parent.FirstChildElement(name); child; child = child->NextSiblingElement(name)) {
@@ -98,6 +101,7 @@ constexpr FeatureAttribute kAttributes[] = {
     {"frameRateConv", &FeaturePart::frameRateConv},
 };
 
+/// Reads all modes that the class supports. False if an attribute is missing.
 bool ReadCeiling(const XMLElement& element, FeaturePart& features) {
     return std::ranges::all_of(kAttributes, [&](const FeatureAttribute& attribute) {
         const auto value = Number<uint32_t>(element, attribute.name);
@@ -110,6 +114,7 @@ ModelExtent::Method MethodOf(const XMLElement& element, const char* name) {
     return static_cast<ModelExtent::Method>(Number<int32_t>(element, name).value_or(0));
 }
 
+/// Adds the memory traffic for a plane that a shader reads, writes or both (`typeValue` 1 to 3).
 void ReadPlane(const XMLElement& plane, ModelPass& pass) {
     const int32_t access = Number<int32_t>(plane, "typeValue").value_or(0);
     if (access < 1 || access > 3) return;
@@ -117,7 +122,8 @@ void ReadPlane(const XMLElement& plane, ModelPass& pass) {
     pass.traffic.Add(MethodOf(plane, "sizeSpecMethod"), bytes * Amount(plane, "count"));
 }
 
-/// A shader draws a rectangle or a list of them; anything else is a kernel. False when the size is missing.
+/// Reads how much a pass computes: the area of the rectangles that a shader draws, or the work groups of a
+/// kernel. False if there is neither.
 bool ReadSize(const XMLElement& shader, ModelPass& pass) {
     const bool isList = shader.FirstChildElement("PCOMRectList") != nullptr;
     const XMLElement* rectangle = shader.FirstChildElement("Rectangle");
@@ -140,6 +146,7 @@ bool ReadSize(const XMLElement& shader, ModelPass& pass) {
     return true;
 }
 
+/// Reads how well the shader uses GPUs of this class, if the file says so.
 void ReadEfficiency(const XMLElement& shader, uint32_t capabilityClass, ModelPass& pass) {
     const XMLElement* efficiency = shader.FirstChildElement("Efficiency");
     if (!efficiency) return;
@@ -151,6 +158,7 @@ void ReadEfficiency(const XMLElement& shader, uint32_t capabilityClass, ModelPas
     });
 }
 
+/// Reads a shader or kernel. Empty if its size or its costs are missing.
 std::optional<ModelPass> ReadPass(const XMLElement& shader, uint32_t capabilityClass) {
     const XMLElement* metrics = shader.FirstChildElement("ShaderMetrics");
     ModelPass pass;
@@ -166,7 +174,8 @@ std::optional<ModelPass> ReadPass(const XMLElement& shader, uint32_t capabilityC
     return pass;
 }
 
-/// Reads one class. Shaders and surfaces are read once, however many values name them.
+/// Reads the data of a capability class. The file defines shaders and surfaces once, each with a number
+/// ("linkId") by which the features of the classes refer to them.
 class ModelReader {
 public:
     ModelReader(const XMLElement& root, uint32_t capabilityClass) : root_(root) {
@@ -180,7 +189,7 @@ public:
             return ReadCeiling(element, data_.ceilings.emplace_back().features);
         });
         if (!isRead) return {};
-        // Without limits nothing is allowed.
+        // A class without supported modes gets a record with none.
         if (data_.ceilings.empty()) data_.ceilings.emplace_back();
         if (!ForEach(*capClass, "Pipeline", [this](const XMLElement& each) { return ReadUseCase(each); })) {
             return {};
@@ -189,6 +198,7 @@ public:
     }
 
 private:
+    /// Null if the file doesn't have the class.
     const XMLElement* FindClass() const {
         const XMLElement* found = nullptr;
         ForEach(root_, "CapClass", [&](const XMLElement& element) {
@@ -198,6 +208,7 @@ private:
         return found;
     }
 
+    /// Reads all shaders and surfaces. False if there are none of either.
     bool ReadDefinitions() {
         const XMLElement* shaders = root_.FirstChildElement("Shaders");
         const XMLElement* surfaces = root_.FirstChildElement("Surfaces");
@@ -221,6 +232,8 @@ private:
 
     const FeaturePart& Ceiling() const { return data_.ceilings.front().features; }
 
+    /// Reads a use case, but skips it if it exists for a feature that the class lacks. False if it is
+    /// damaged.
     bool ReadUseCase(const XMLElement& pipeline) {
         const bool isAccepted = ForEach(pipeline, "CMFeature", [this](const XMLElement& feature) {
             const auto id = Number<uint32_t>(feature, "idValue");
@@ -249,6 +262,7 @@ private:
         return true;
     }
 
+    /// Reads a feature of a use case with the modes that the class supports.
     bool ReadFeature(const XMLElement& element, ModelUseCase& useCase) {
         const uint32_t id = *Number<uint32_t>(element, "idValue");
         if (!IsFeatureEnabled(id, Ceiling())) return true;
@@ -262,6 +276,7 @@ private:
         return isRead;
     }
 
+    /// Reads the shaders and surfaces that a feature needs in a mode.
     bool ReadValue(const XMLElement& element, uint32_t mode, ModelFeature& feature) {
         ModelValue value{.value = mode, .priority = Number<uint32_t>(element, "priority").value_or(0)};
         const bool isRead = ForEach(element, "Shader",
@@ -286,8 +301,8 @@ private:
 
     const XMLElement& root_;
     ModelTables data_;
-    std::map<uint32_t, std::optional<ModelPass>> passes_;  ///< empty ones are damaged
-    std::map<uint32_t, double> surfaces_;
+    std::map<uint32_t, std::optional<ModelPass>> passes_;  ///< by "linkId"; an empty one is damaged
+    std::map<uint32_t, double> surfaces_;                  ///< their bytes, by "linkId"
 };
 
 }  // namespace

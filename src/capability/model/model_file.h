@@ -8,10 +8,10 @@
 
 namespace mmd {
 
-/// Reads the class from "oxqumd6a.xml" in the process's folder. Empty when there is no file, it is damaged or
-/// it lacks the class.
+/// Reads the capability model's data for a class from the file "oxqumd6a.xml" in the current folder, for
+/// developers. Empty if there is no file, it is damaged, or it doesn't have the class.
 std::optional<ModelTables> ReadModelFile(uint32_t capabilityClass);
-/// The same from the file's text.
+/// Like `ReadModelFile`, with the contents of the file.
 std::optional<ModelTables> ParseModel(std::string_view text, uint32_t capabilityClass);
 
 }  // namespace mmd

@@ -7,11 +7,16 @@
 
 namespace mmd {
 
-/// Pixels or bytes, some of which grow with the displays.
+// The data of the capability model, which calculates what a GPU can do for video. It has use cases, each of
+// which stands for certain streams on the screen. A use case has features (such as denoising), a feature has
+// values (the modes in which it can run), and a value has passes: the shaders and kernels that it takes.
+
+/// An amount of pixels or bytes, some of which depend on the size of the displays.
 struct ModelExtent {
+    /// How a size is given: as it is, or per pixel of the largest or of all displays.
     enum class Method : int32_t { Pixels = 1, OfLargestDisplay = 3, OfAllDisplays = 4 };
 
-    /// Adds a picture. What has no known method counts nothing.
+    /// Adds a size. Ignores it if the method is none of these.
     void Add(Method method, double size) {
         if (method == Method::Pixels) fixed += size;
         if (method == Method::OfLargestDisplay) perLargestDisplay += size;
@@ -19,60 +24,61 @@ struct ModelExtent {
     }
 
     double fixed = 0;
-    double perLargestDisplay = 0;  ///< for each of its pixels
-    double perAllDisplays = 0;
+    double perLargestDisplay = 0;  ///< for each pixel of the largest display
+    double perAllDisplays = 0;     ///< for each pixel of all displays
 };
 
-/// A shader or kernel that a feature runs, and what it costs.
+/// A run of a shader or kernel, and what it costs.
 struct ModelPass {
     ModelExtent traffic{};  ///< bytes read and written
     bool isKernel = false;
-    ModelExtent target{};  ///< the pixels that a shader draws
-    double groups = 0;     ///< of a kernel
-    double groupSize = 0;  ///< the work items of one
-    double aluOps = 0;     ///< for each pixel or work item, as the next one
+    ModelExtent target{};  ///< pixels that a shader draws
+    double groups = 0;     ///< work groups of a kernel
+    double groupSize = 0;  ///< work items in a group
+    double aluOps = 0;     ///< arithmetic instructions per pixel or work item
     double textureOps = 0;
-    double registers = 1;
-    double aluEfficiency = 1;
+    double registers = 1;      ///< that each pixel or work item takes
+    double aluEfficiency = 1;  ///< the part of the GPU's speed that it reaches
     double memoryEfficiency = 1;
 };
 
-/// One way to run a feature, and its price.
+/// A mode in which a feature can run, and what it costs.
 struct ModelValue {
-    uint32_t value = 0;
-    uint32_t priority = 1;  ///< 1: the best way
-    double surfaceBytes = 0;
+    uint32_t value = 0;       ///< the mode, as in the features of a `CapabilityRecord`
+    uint32_t priority = 1;    ///< 1 is the best mode
+    double surfaceBytes = 0;  ///< memory for surfaces
     std::vector<ModelPass> passes{};
 };
 
-/// A feature of a use case. The ways to run it stand in the order in which they are tried.
+/// A feature of a use case.
 struct ModelFeature {
-    uint32_t id = 0;
-    uint32_t priority = 0;
-    std::vector<ModelValue> values{};
+    uint32_t id = 0;                   ///< from `model_feature_rules.h`
+    uint32_t priority = 0;             ///< 1 is the most important
+    std::vector<ModelValue> values{};  ///< the best mode first
 };
 
-/// A use case: which streams are shown, and the features that may run for them, the first ones first.
+/// A use case: the streams that are shown, and the features that can run for them.
 struct ModelUseCase {
-    uint32_t type = 0;       ///< counted from 1; `UseCasePlanner` knows what each stands for
-    uint32_t fixedRate = 0;  ///< frames per second; 0: that of the type
-    double decodeBytes = 0;
-    std::vector<ModelFeature> features{};
+    uint32_t type = 0;                     ///< the kind of streams, from 1 on; listed in use_case_planner.cpp
+    uint32_t fixedRate = 0;                ///< frames per second; 0: the usual rate of the type
+    double decodeBytes = 0;                ///< memory for decoding
+    std::vector<ModelFeature> features{};  ///< the most important first
 };
 
-/// A set of features that run together or not at all.
+/// A fixed set of features, which run together or not at all. Some classes choose among these instead of
+/// single features.
 struct ModelScenario {
-    uint32_t code = 0;
+    uint32_t code = 0;  ///< higher ones run more
     FeaturePart wanted{};
 };
 
-/// What a capability class can do: the limits, the use cases and their features.
+/// The model's data for a capability class, a group of GPUs.
 struct ModelTables {
     uint32_t capabilityClass = 0;
-    std::vector<CapabilityRecord> ceilings{};  ///< the first one limits the use cases
+    std::vector<CapabilityRecord> ceilings{};  ///< the first one has the modes that the class supports at all
     std::vector<ModelUseCase> useCases{};
-    std::vector<ModelScenario> scenarios{};
-    bool hasClassRules = false;  ///< false for data from a file
+    std::vector<ModelScenario> scenarios{};  ///< empty if features are chosen one by one
+    bool hasClassRules = false;              ///< `ClassRules` apply; false for data from a file
 };
 
 }  // namespace mmd

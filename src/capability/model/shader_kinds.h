@@ -5,7 +5,7 @@
 
 namespace mmd {
 
-/// A set of small numbers.
+/// A set of numbers below 64, as a bit mask.
 constexpr uint64_t NumberSet(std::initializer_list<uint32_t> numbers) {
     uint64_t set = 0;
     for (const uint32_t number : numbers) set |= uint64_t{1} << number;
@@ -14,17 +14,17 @@ constexpr uint64_t NumberSet(std::initializer_list<uint32_t> numbers) {
 
 constexpr bool Has(uint64_t set, uint32_t number) { return (set >> number & 1) != 0; }
 
-/// A shader or kernel of the features: how many pictures and buffers it touches at least and at most, which
-/// features run it, and on which capability classes.
+/// A shader or kernel of a video-quality feature, for the capability model.
 struct ShaderKind {
-    uint32_t kind;
+    uint32_t kind;  ///< its number in the model
     bool isKernel;
-    uint32_t planes;
-    uint32_t mostPlanes;
-    uint64_t features;
-    uint64_t classes;
+    uint32_t planes;      ///< the surfaces that it reads and writes at least
+    uint32_t mostPlanes;  ///< and at most
+    uint64_t features;    ///< a set of `ModelFeature::id`
+    uint64_t classes;     ///< the capability classes on which they use it
 };
 
+/// In the order of `kind`. Simple shaders of a feature come before expensive ones.
 inline constexpr ShaderKind kShaderKinds[] = {
     {1, false, 4, 8, NumberSet({1}), NumberSet({50, 51, 53, 54, 56, 57, 58})},
     {3, false, 4, 8, NumberSet({1}), NumberSet({50, 51, 53, 54, 56, 57, 58})},

@@ -7,11 +7,12 @@
 namespace mmd {
 namespace {
 
-/// Measured shaders. The others cost what is usual for their form.
+/// What was measured of a shader or kernel. Those that aren't listed count as `kUsualShader` or
+/// `kUsualKernel`.
 struct ShaderMetrics {
-    uint32_t kind;
-    uint64_t classes;
-    double aluOps;
+    uint32_t kind;     ///< see `ShaderKind`
+    uint64_t classes;  ///< on GPUs of these capability classes
+    double aluOps;     ///< per pixel or work item, as the next two
     double textureOps;
     double registers;
 };
@@ -39,7 +40,8 @@ constexpr ShaderMetrics kMetrics[] = {
 constexpr ShaderMetrics kUsualShader{0, 0, 80, 8, 30};
 constexpr ShaderMetrics kUsualKernel{0, 0, 200, 16, 32};
 
-/// How well shaders use the units and the memory of a class.
+/// The parts of the GPU's arithmetic speed and memory bandwidth that a shader reaches. 1 for those that
+/// aren't listed.
 struct ShaderEfficiency {
     uint32_t kind;
     uint32_t capabilityClass;
@@ -52,19 +54,20 @@ constexpr ShaderEfficiency kEfficiencies[] = {
     {105, 53, 0.16892}, {105, 54, 0.17695},
 };
 
+/// Planes of the same kind that a shader reads or writes.
 struct Plane {
     double width;
     double height;
     double bytesPerPixel;
     uint32_t count;
 };
-/// Shaders and kernels whose work is known. The others look at a quarter of the picture: most of them work on
-/// fields or on smaller copies.
+/// How much a shader or kernel reads, writes and computes. Those that aren't listed count as `AddUsualWork`
+/// says.
 struct ShaderWork {
-    uint32_t kind;
-    double picture;  ///< pixels of the stream that this was measured with; 0: the same for all streams
-    std::array<double, 2> size;  ///< of what is drawn, or the number of groups
-    double groupSize;            ///< of a kernel
+    uint32_t kind;               ///< see `ShaderKind`
+    double picture;              ///< for a stream with so many pixels; 0: for all streams
+    std::array<double, 2> size;  ///< width and height of what a shader draws, or the work groups of a kernel
+    double groupSize;            ///< work items in a group; 0 for shaders
     std::array<Plane, 6> planes;
 };
 constexpr double kAnyPicture = 0;
@@ -113,6 +116,7 @@ const ShaderMetrics& MetricsOf(const ShaderKind& kind, uint32_t capabilityClass)
     return kind.isKernel ? kUsualKernel : kUsualShader;
 }
 
+/// Adds the measured work, in proportion to the size of the stream.
 void AddKnownWork(const ShaderWork& work, double pixels, ModelPass& pass) {
     const double scale = work.picture != kAnyPicture ? pixels / work.picture : 1;
     for (const Plane& plane : work.planes) {
@@ -128,6 +132,8 @@ void AddKnownWork(const ShaderWork& work, double pixels, ModelPass& pass) {
     }
 }
 
+/// Adds an estimate: a quarter of the picture, since most shaders work on fields or downscaled copies, and a
+/// byte of each plane for each of these pixels.
 void AddUsualWork(double pixels, uint32_t planes, ModelPass& pass) {
     constexpr double kPartOfPicture = 0.25, kGroupSize = 256;
     const double size = pixels * kPartOfPicture;
@@ -147,7 +153,7 @@ ModelPass MakePassOf(const ShaderMetrics& metrics) {
 }  // namespace
 
 std::vector<const ShaderKind*> ShadersOf(uint32_t feature, uint32_t capabilityClass) {
-    const uint32_t shaderClass = capabilityClass == 59 ? 56 : capabilityClass;
+    const uint32_t shaderClass = capabilityClass == 59 ? 56 : capabilityClass;  // they have the same shaders
     std::vector<const ShaderKind*> kinds;
     for (const ShaderKind& kind : kShaderKinds) {
         if (Has(kind.features, feature) && Has(kind.classes, shaderClass)) kinds.push_back(&kind);

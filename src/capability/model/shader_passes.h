@@ -8,16 +8,18 @@
 
 namespace mmd {
 
+// What the shaders and kernels of video-quality features cost, for the capability model.
+
 inline constexpr double kSdPixels = 720 * 576, kHdPixels = 1920 * 1088, kUhdPixels = 3840 * 2160;
 
-/// The shaders and kernels with which a class runs a feature.
+/// The shaders and kernels that run a feature on the GPUs of a class.
 std::vector<const ShaderKind*> ShadersOf(uint32_t feature, uint32_t capabilityClass);
 
-/// One of them at work on a stream with pictures of this size. The best way to run a feature takes the most
-/// planes.
+/// The cost of running a shader or kernel for a picture with so many pixels. `isBest`: in the feature's best
+/// mode, which reads the most planes.
 ModelPass MakePass(const ShaderKind& kind, uint32_t capabilityClass, double pixels, bool isBest);
 
-/// Copies the finished picture to the largest display.
+/// The cost of copying the finished picture to the largest display.
 ModelPass MakeOutputPass();
 
 }  // namespace mmd

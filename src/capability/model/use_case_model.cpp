@@ -14,7 +14,8 @@
 namespace mmd {
 namespace {
 
-/// Records that the classes add to those of the use cases.
+/// The `recordKind` of use cases that are added to the calculated ones. Those have the type of their streams
+/// there.
 enum RecordKind : uint32_t {
     kFullRecord = 0,
     kDefaultRecord = 100,
@@ -22,7 +23,8 @@ enum RecordKind : uint32_t {
     kSecondDecodeRecord = 102
 };
 
-/// Decoding and composing, which every GPU does.
+/// Makes a use case with what every GPU can do: decode and compose, with the simplest deinterlacing. `width`
+/// and `height` are the largest desktop.
 CapabilityRecord MakeBasicRecord(uint32_t width, uint32_t height, double lowestMemoryClock) {
     CapabilityRecord record{.mode = {},
                             .features = {.decode = 0x4FFFFF,
@@ -49,6 +51,7 @@ CapabilityRecord MakeBasicRecord(uint32_t width, uint32_t height, double lowestM
     return record;
 }
 
+/// Makes the use case for computers on battery, if the user doesn't want features then.
 CapabilityRecord MakeDefaultRecord(double lowestMemoryClock) {
     CapabilityRecord record = MakeBasicRecord(1920, 1200, lowestMemoryClock);
     record.mode.powerState = 0;
@@ -57,7 +60,7 @@ CapabilityRecord MakeDefaultRecord(double lowestMemoryClock) {
     return record;
 }
 
-/// On battery, a steady camera may be the only feature that runs.
+/// Makes a use case from `source` for computers on battery on which only stabilisation runs.
 CapabilityRecord MakeShakeRecord(const CapabilityRecord& source) {
     const FeaturePart& all = source.features;
     CapabilityRecord record{.mode = source.mode,
@@ -78,7 +81,7 @@ CapabilityRecord MakeShakeRecord(const CapabilityRecord& source) {
     return record;
 }
 
-/// Two streams with one of them shown by shaders.
+/// Makes a use case for two decoded streams that shaders draw, from one for kernels.
 CapabilityRecord MakeSecondDecodeRecord(CapabilityRecord record) {
     record.mode.displayFlags = 7;
     record.mode.usable = 0;
@@ -86,6 +89,8 @@ CapabilityRecord MakeSecondDecodeRecord(CapabilityRecord record) {
     return record;
 }
 
+/// Makes a fixed use case with many features, for fast GPUs. Settings limit its desktop and clocks. `kind` is
+/// the type of its streams.
 CapabilityRecord MakeGoldRecord(const Settings& settings, uint32_t kind) {
     const auto valueOr = [&](Setting id, uint32_t fallback) {
         return OverrideOf(settings, id).value_or(fallback);
@@ -121,6 +126,7 @@ std::optional<UseCaseModel> UseCaseModel::Load(const Settings& settings, uint32_
     return UseCaseModel(settings, std::move(*data));
 }
 
+/// The special rules for the GPU's class; class 0, which has none, for data from a file.
 ClassRules UseCaseModel::RulesFor(const GpuFacts& gpu) const {
     return {data_.hasClassRules ? data_.capabilityClass : 0, gpu, *settings_};
 }
@@ -161,7 +167,8 @@ void UseCaseModel::StepDown(const GpuFacts& gpu) {
     ListModes(RulesFor(gpu));
 }
 
-/// The power scheme may ask for little; on battery the class decides if the user wants everything.
+/// The highest level of features (see `LevelOfScenario`) for use cases of a type. Power schemes that save
+/// power (1 and 2) only allow level 1, unless the user wants all features.
 uint32_t UseCaseModel::LevelFor(const GpuFacts& gpu, bool hasAllFeatures, const ClassRules& rules,
                                 uint32_t type) const {
     constexpr uint32_t kHighest = 4, kClassDecides = 3;
@@ -169,8 +176,11 @@ uint32_t UseCaseModel::LevelFor(const GpuFacts& gpu, bool hasAllFeatures, const 
     return gpu.playbackLevel == 1 || gpu.playbackLevel == 2 ? 1 : kHighest;
 }
 
-/// Starts from the ceiling each time: what one evaluation took away, the next one may find again.
+/// Updates the supported modes: those of the class that some feature set within the GPU's highest level has,
+/// changed by the class's special rules.
 void UseCaseModel::NarrowSupported(const ClassRules& rules) {
+    // The level of progressive SD videos counts, which is the highest. The first feature set is always
+    // allowed.
     constexpr uint32_t kFilm = 4, kAlwaysThere = 1;
     supported_ = data_.ceilings.front();
     if (!data_.scenarios.empty()) {
@@ -185,6 +195,7 @@ void UseCaseModel::NarrowSupported(const ClassRules& rules) {
     rules.AdjustSupported(supported_);
 }
 
+/// Lists the calculated use cases, and those that are always there.
 void UseCaseModel::ListModes(const ClassRules& rules) {
     std::vector<CapabilityRecord> useCases;
     for (const UseCasePlanner& pipeline : pipelines_) {
@@ -198,6 +209,7 @@ void UseCaseModel::ListModes(const ClassRules& rules) {
     std::ranges::reverse(modes_);
 }
 
+/// Adds use cases that aren't calculated. Some are made from those in `useCases`.
 void UseCaseModel::AddOwnRecords(const ClassRules& rules, std::span<const CapabilityRecord> useCases) {
     const double lowestMemoryClock = hardware_->LowestMemoryClock();
     modes_.push_back(MakeBasicRecord(8192, 8192, lowestMemoryClock));

@@ -14,32 +14,33 @@ namespace mmd {
 class Settings;
 struct GpuFacts;
 
-/// What the GPUs of a capability class can do for video, as use cases with the shaders and kernels that their
-/// features take. Judged by a GPU's clocks, memory and displays, it tells which features run in each use case
-/// and which clocks that needs.
+/// The capability model: calculates which features a GPU can run in each use case, that is, for certain
+/// streams on the screen, and which clocks that needs. It knows the shaders and kernels of each feature, and
+/// estimates how long they take with the GPU's clocks, memory and displays.
 class UseCaseModel {
 public:
-    /// The class's built-in data, or the model file's if the settings say so. Empty when there is none for
-    /// the class, or the file is damaged.
+    /// Loads the data for a capability class: the built-in one, or that of a file if the settings say so.
+    /// Empty if there is none for the class, or the file is damaged.
     static std::optional<UseCaseModel> Load(const Settings& settings, uint32_t capabilityClass);
 
     UseCaseModel(const Settings& settings, ModelTables data);
     UseCaseModel(UseCaseModel&&) = default;
     UseCaseModel& operator=(UseCaseModel&&) = default;
 
-    /// Judges all use cases anew. False when none could be judged: `Records` are those of the class then.
-    /// `hasAllFeatures`: the user wants every feature on battery, too.
+    /// Calculates all use cases anew. False if that isn't possible for any, for example without known clocks.
+    /// `hasAllFeatures`: the user wants all features on battery, too.
     bool Evaluate(const GpuFacts& gpu, bool hasAllFeatures);
-    /// The GPU became slower: takes one feature back in each use case.
+    /// Turns one feature down in each use case, because the GPU was slowed down.
     void StepDown(const GpuFacts& gpu);
 
-    /// The use cases that the last evaluation found, or what the class offers at most.
+    /// The use cases from the last `Evaluate`, the preferred ones first. If it failed, the supported modes of
+    /// the class.
     std::span<const CapabilityRecord> Records() const { return modes_.empty() ? data_.ceilings : modes_; }
-    /// Everything that the class supports on this GPU.
+    /// All modes that the class supports on this GPU.
     const CapabilityRecord& SupportedFeatures() const { return supported_; }
-    /// Whether the GPU keeps to a lowest clock, which takes the place of requests for clocks.
+    /// Whether fixed limits from the settings are requested for the GPU, instead of the clocks of use cases.
     bool UsesPowerFloor(const GpuFacts& gpu) const;
-    /// Whether the user's power scheme decides how much each use case runs.
+    /// Whether the user's power scheme limits how much the use cases run.
     bool FollowsPowerScheme() const { return !data_.scenarios.empty(); }
 
 private:
@@ -52,9 +53,9 @@ private:
     const Settings* settings_;
     ModelTables data_;
     CapabilityRecord supported_;
-    std::vector<UseCasePlanner> pipelines_;
-    std::optional<GpuSpeed> hardware_;
-    std::vector<CapabilityRecord> modes_;  ///< those to try first in front
+    std::vector<UseCasePlanner> pipelines_;  ///< for each use case in `data_`
+    std::optional<GpuSpeed> hardware_;       ///< empty if the GPU's clocks or memory aren't known
+    std::vector<CapabilityRecord> modes_;    ///< see `Records`
 };
 
 }  // namespace mmd

@@ -10,15 +10,15 @@
 namespace mmd {
 namespace {
 
-/// The streams that a type of use case stands for. Words of 0 are left as they are.
+/// The streams that a type of use case stands for.
 struct UseCaseType {
-    uint32_t rate;  ///< pictures a second; 0: those of films
-    uint32_t decode;
-    uint32_t decodeSecond;
-    uint32_t displayFlags;
+    uint32_t rate;          ///< pictures per second; 0: 24 or 30, see `PictureTime`
+    uint32_t decode;        ///< the classes of the first stream
+    uint32_t decodeSecond;  ///< the classes of another stream that is decoded besides; 0 for none
+    uint32_t displayFlags;  ///< 7, 6: drawn by shaders; 8: composed by kernels; 31: any, also in stereo
 };
 using namespace decode_class;
-/// From 1 on.
+/// The types from 1 on.
 constexpr UseCaseType kUseCaseTypes[] = {
     {60, kHdInterlaced, 0, 7},
     {0, kHdProgressive, 0, 7},
@@ -41,7 +41,8 @@ const UseCaseType& TypeOf(uint32_t type) {
     return type >= 1 && type <= std::size(kUseCaseTypes) ? kUseCaseTypes[type - 1] : kUnknownType;
 }
 
-/// The part of a picture's time that features may take.
+/// The part of a picture's time that features may take, as the rest of the system uses the GPU, too.
+/// Developers' settings may replace it.
 double BudgetPart(const UseCasePlanner::Conditions& conditions) {
     constexpr double kUsual = 0.85, kCareful = 0.7;
     const GpuFacts& gpu = conditions.gpu;
@@ -53,9 +54,9 @@ double BudgetPart(const UseCasePlanner::Conditions& conditions) {
     return isIntegrated || gpu.isHybrid ? kCareful : kUsual;
 }
 
-/// Use cases of lower classes must fit into the memory.
+/// From this class on, use cases needn't fit into the GPU's memory.
 constexpr uint32_t kFirstClassWithAnyMemory = 58;
-/// The level of features that no scenario chose.
+/// The level of features that were chosen one by one, and not by a scenario.
 constexpr uint32_t kFreeChoice = 5;
 
 }  // namespace
@@ -69,15 +70,19 @@ bool UseCasePlanner::Has(uint32_t feature) const {
     return std::ranges::find(useCase_->features, feature, &ModelFeature::id) != useCase_->features.end();
 }
 
+/// The time that features may take for each picture, in seconds.
 double UseCasePlanner::PictureTime(const Conditions& conditions) const {
     const double filmRate = conditions.capabilityClass >= 58 ? 30 : 24;
     const uint32_t typeRate = TypeOf(useCase_->type).rate;
     double rate = typeRate != 0 ? typeRate : filmRate;
     if (useCase_->fixedRate != 0) rate = useCase_->fixedRate;
+    // Frame rate conversion, the first feature of its use cases, makes 60 pictures.
     if (!useCase_->features.empty() && useCase_->features.front().id == kCmFrameRate) rate = 60;
     return BudgetPart(conditions) / rate;
 }
 
+/// Chooses the features one by one. If the model has scenarios, the highest one of these that fits makes the
+/// use case instead; the first choice then only matters for `DropLesserFeatures`.
 bool UseCasePlanner::Evaluate(GpuSpeed& hardware, const Conditions& conditions, uint32_t level) {
     record_.reset();
     cost_ = {};
@@ -110,13 +115,14 @@ bool UseCasePlanner::Evaluate(GpuSpeed& hardware, const Conditions& conditions, 
     return true;
 }
 
-/// Since a feature's price doesn't depend on the others, the first way that leaves time for the cheapest rest
-/// is the one that a search through all combinations would find.
+/// Chooses a mode for each feature, the most important feature first: the best one that leaves enough time to
+/// run the features after it in their cheapest modes. False if not even the cheapest modes of all fit into
+/// `time`.
 bool UseCasePlanner::Select(const GpuSpeed& hardware, double time, FeaturePart& features) {
     constexpr double kNever = std::numeric_limits<double>::infinity();
     const std::vector<ModelFeature>& all = useCase_->features;
-    std::vector<std::vector<FeatureCost>> costs(all.size());
-    std::vector<double> cheapestRest(all.size() + 1);
+    std::vector<std::vector<FeatureCost>> costs(all.size());  // by feature and value
+    std::vector<double> cheapestRest(all.size() + 1);  // the least time for this feature and all after it
     for (size_t i = all.size(); i-- > 0;) {
         double cheapest = kNever;
         for (const ModelValue& value : all[i].values) {
@@ -128,7 +134,7 @@ bool UseCasePlanner::Select(const GpuSpeed& hardware, double time, FeaturePart& 
     if (cheapestRest[0] > time) return false;
     for (size_t i = 0; i < all.size(); ++i) {
         size_t value = 0;
-        // The last comparison may fail by a rounding error; the cheapest value stays then.
+        // Stops at the last value, the cheapest, for which the comparison may fail by a rounding error.
         while (value + 1 < costs[i].size() && costs[i][value].time + cheapestRest[i + 1] > time) ++value;
         time -= costs[i][value].time;
         cost_ += costs[i][value];
@@ -138,6 +144,7 @@ bool UseCasePlanner::Select(const GpuSpeed& hardware, double time, FeaturePart& 
     return true;
 }
 
+/// Runs features in cheaper modes until their surfaces fit into the GPU's memory. False if they never do.
 bool UseCasePlanner::FitMemory(const GpuSpeed& hardware, const GpuFacts& gpu) {
     const double free = static_cast<double>(gpu.memorySize) - useCase_->decodeBytes;
     while (free < cost_.surfaceBytes) {
@@ -161,6 +168,8 @@ bool UseCasePlanner::StepDown(const GpuSpeed& hardware) {
     return false;
 }
 
+/// Makes the use case with the features of a scenario. Empty if they don't fit into `time`, or if only one of
+/// the two is for frame rate conversion, stabilisation or super resolution.
 std::optional<CapabilityRecord> UseCasePlanner::TryScenario(const GpuSpeed& hardware, double time,
                                                             const ModelScenario& scenario,
                                                             const Conditions& conditions) {
@@ -192,6 +201,7 @@ std::optional<CapabilityRecord> UseCasePlanner::TryScenario(const GpuSpeed& hard
     return MakeRecord(hardware, time, cost, features, conditions);
 }
 
+/// Makes the use case with these features. Its clocks are those with which the GPU just needs `time`.
 CapabilityRecord UseCasePlanner::MakeRecord(const GpuSpeed& hardware, double time, const FeatureCost& cost,
                                             FeaturePart features, const Conditions& conditions) const {
     const UseCaseType& type = TypeOf(useCase_->type);
@@ -219,11 +229,11 @@ void UseCasePlanner::DropLesserFeatures(FeaturePart& features) const {
                               kCmCompression, kCmHolistic}) {
         const auto feature = std::ranges::find(useCase_->features, id, &ModelFeature::id);
         if (feature == useCase_->features.end()) continue;
-        const auto place = feature - useCase_->features.begin();
-        const auto before = std::span(choices).first(place);
+        const auto index = feature - useCase_->features.begin();
+        const auto before = std::span(choices).first(index);
         if (std::ranges::all_of(before, [](const Choice& each) { return each.priority == 1; })) continue;
         WriteFeature(id, 0, features);
-        choices[place].priority = 2;
+        choices[index].priority = 2;
     }
 }
 

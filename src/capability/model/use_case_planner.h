@@ -12,14 +12,15 @@ namespace mmd {
 
 struct GpuFacts;
 
-/// Finds the features of one use case that a GPU runs in the time of a picture.
+/// Plans a use case: finds the best modes of its features that a GPU can run in the time of a picture, all
+/// together. If the model has scenarios, it chooses one of these fixed feature sets instead.
 class UseCasePlanner {
 public:
-    /// What all use cases of a model are judged by.
+    /// What is the same for all use cases of a model.
     struct Conditions {
         const GpuFacts& gpu;
         uint32_t capabilityClass;
-        const FeaturePart& ceiling;
+        const FeaturePart& ceiling;  ///< all supported modes
         std::span<const ModelScenario> scenarios;
     };
 
@@ -27,21 +28,25 @@ public:
     explicit UseCasePlanner(const ModelUseCase& useCase)
         : useCase_(&useCase), choices_(useCase.features.size()) {}
 
-    /// False when the GPU has too little memory for the use case. `level` bounds the scenarios.
+    /// Plans the use case anew. `level` is the highest that scenarios may have. False if the GPU has too
+    /// little memory.
     bool Evaluate(GpuSpeed& hardware, const Conditions& conditions, uint32_t level);
-    /// Takes one feature back, the last ones first. False when each runs in its cheapest way.
+    /// Runs the least important feature in a cheaper mode. False if all run in their cheapest one.
     bool StepDown(const GpuSpeed& hardware);
 
-    /// The use case with its features and clocks. Null when none of its ways fits.
+    /// The planned use case with its features and clocks. Null if the GPU is too slow for it.
     const CapabilityRecord* Record() const { return record_ ? &*record_ : nullptr; }
     uint32_t Type() const { return useCase_->type; }
-    /// Turns off in `features` what is not worth it once a feature before it doesn't run in its best way.
+    /// Turns some less important features off in `features` if a more important one doesn't run in its best
+    /// mode.
     void DropLesserFeatures(FeaturePart& features) const;
 
 private:
+    /// The mode that was chosen for a feature.
     struct Choice {
-        size_t value = 0;  ///< behind the last one: the feature is off
-        uint32_t priority = 1;
+        size_t value =
+            0;  ///< its index in `ModelFeature::values`; the number of values if the feature is off
+        uint32_t priority = 1;  ///< 1 if it is the best one
     };
 
     double PictureTime(const Conditions& conditions) const;
@@ -55,11 +60,11 @@ private:
 
     const ModelUseCase* useCase_;
     std::vector<Choice> choices_;  ///< for each feature
-    FeatureCost cost_;
+    FeatureCost cost_;             ///< of all chosen modes
     std::optional<CapabilityRecord> record_;
 };
 
-/// Scenarios with higher codes run more. The level that a code stands for is 0 to 5.
+/// The level of a scenario, by its code: 0 to 4, from the fewest features to the most; 5 for unknown codes.
 uint32_t LevelOfScenario(uint32_t code);
 
 }  // namespace mmd

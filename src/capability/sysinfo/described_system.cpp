@@ -10,7 +10,8 @@ constexpr uint32_t Bits(uint32_t word, uint32_t first, uint32_t count = 1) {
     return word >> first & ((1u << count) - 1);
 }
 
-/// A name may be cut short: the first kind that begins like it is meant.
+/// Converts the name of a memory type to its bit in `GpuFacts::memoryKind`. An abbreviated name means the
+/// first type that begins with it. Empty for unknown names.
 std::optional<uint32_t> MemoryKindOf(const SystemDescription& system) {
     const std::string_view text(system.memoryKind.data(), system.memoryKind.size());
     const std::string_view name = text.substr(0, text.find('\0'));
@@ -26,6 +27,7 @@ struct DescribedSwitch {
     uint32_t bit;
     bool UserChoices::*choice;
 };
+/// The bits of `SystemDescription::choices`.
 constexpr DescribedSwitch kSwitches[] = {
     {0, &UserChoices::pulldown},
     {1, &UserChoices::denoise},
@@ -46,6 +48,7 @@ constexpr DescribedSwitch kSwitches[] = {
     {28, &UserChoices::shakeDetection},
     {31, &UserChoices::cameraShakeLevel},
 };
+/// The bits of `SystemDescription::furtherChoices`.
 constexpr DescribedSwitch kFurtherSwitches[] = {
     {0, &UserChoices::falseContour},   {5, &UserChoices::superResolution}, {6, &UserChoices::holisticAdapt},
     {7, &UserChoices::direct3D11},     {8, &UserChoices::colorStretch},    {9, &UserChoices::comprArtifRemov},
@@ -55,7 +58,7 @@ constexpr DescribedSwitch kFurtherSwitches[] = {
 }  // namespace
 
 GpuFacts FactsOf(const SystemDescription& system) {
-    constexpr uint32_t kUsualLevel = 4;
+    constexpr uint32_t kUsualLevel = 4;  // beyond those of power schemes, so that none limits the features
     const EngineClocks clocks{system.engineClock, system.memoryClock};
     GpuFacts facts;
     facts.family = system.family;
@@ -75,7 +78,7 @@ GpuFacts FactsOf(const SystemDescription& system) {
     facts.sidePortSize = system.sidePortSize;
     facts.linkClock = system.linkClock;
     facts.linkWidth = system.linkWidth;
-    // A computer is judged by the clocks that it is said to have.
+    // The description has only one set of clocks, which stands for all.
     facts.currentClocks = clocks;
     facts.highestClocks = LevelClocks{.engine = clocks.engine,
                                       .memory = clocks.memory,
@@ -85,7 +88,7 @@ GpuFacts FactsOf(const SystemDescription& system) {
                                                 .units = system.computeUnits,
                                                 .memory = clocks.memory / kClockUnitsPerMHz};
     facts.playbackClocks = facts.highestClocks;
-    // Systems newer than these aren't taken for old ones.
+    // All generations from 7 on count the same.
     facts.systemGeneration = std::min(Bits(system.platform, 4, 4), 7u);
     facts.servicePack = Bits(system.platform, 8, 4);
     facts.processorCores = system.processorCores;
@@ -95,7 +98,7 @@ GpuFacts FactsOf(const SystemDescription& system) {
     facts.allowsQualityOnBattery = Bits(system.furtherChoices, 4) != 0;
     facts.isComposed = Bits(system.platform, 2) != 0;
     facts.playbackLevel = kUsualLevel;
-    // The desktop is on one display: beside more than two no feature runs at all.
+    // The desktop counts as a single display. With more than two, no feature would run.
     facts.displays[0] = {.width = system.desktopWidth, .height = system.desktopHeight};
     facts.desktopArea = facts.areaAt60Hz = system.desktopWidth * system.desktopHeight;
     facts.spansDisplays = Bits(system.platform, 0) != 0;

@@ -6,7 +6,9 @@
 
 namespace mmd {
 
-/// What a described computer amounts to for the capability model.
+// A program can describe a computer to learn which video features would run there. These convert the
+// description for a capability engine.
+
 GpuFacts FactsOf(const SystemDescription& system);
 UserChoices ChoicesOf(const SystemDescription& system);
 

@@ -19,6 +19,7 @@ void Replace(const TweakParameters& tweaks, std::string_view name, float& value)
     value = tweaks.GetFloat(name, value);
 }
 
+/// A member that a tweak replaces, and the tweak's name in the developers' tool.
 template <typename Owner, typename T>
 struct TunedValue {
     std::string_view name;
@@ -121,7 +122,8 @@ void ReplaceAll(const TweakParameters& tweaks, const TunedValue<Owner, T> (&valu
     for (const auto& [name, value] : values) Replace(tweaks, name, owner.*value);
 }
 
-/// What the driver tells may be replaced. Only the highest clocks can also be made up.
+/// Replaces what the driver reports. If it hasn't reported a fact, the tweak is ignored, except for the
+/// highest clocks.
 void TuneDriverFacts(GpuFacts& facts, const TweakParameters& tweaks) {
     if (facts.memoryKind) Replace(tweaks, "CM_Tweak_MemoryKind", *facts.memoryKind);
     if (facts.currentClocks) ReplaceAll(tweaks, kCurrentClocks, *facts.currentClocks);

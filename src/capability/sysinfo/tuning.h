@@ -6,7 +6,8 @@ class TweakParameters;
 struct GpuFacts;
 struct UserChoices;
 
-/// Puts the values of the developers' tool in place of what the computer and the user say.
+/// Replaces facts about the computer and the user's choices by the values that developers have set in their
+/// tool ("tweaks").
 void Tune(GpuFacts& facts, const TweakParameters& tweaks);
 void Tune(UserChoices& choices, const TweakParameters& tweaks);
 

@@ -4,22 +4,22 @@
 
 namespace mmd {
 
-/// What the user chose for video in the control panel, or a program for one question. Until he does, the
-/// settings hold.
+/// The video features that the user has turned on in the control panel. Before the user has chosen anything,
+/// they come from the settings. `FeatureStrengths` says how strongly they work.
 struct UserChoices {
-    /// Which features still run on battery.
+    /// The features that run on battery.
     enum class BatteryMode : uint32_t { None = 0, StabilizationOnly = 1, All = 2 };
 
-    /// Features that may adapt themselves to the pictures.
+    /// Features that can adapt to the picture's content.
     enum Adapting : uint32_t { kMosquitoNoise = 1, kDenoise = 2, kDeblocking = 4 };
 
-    uint32_t deinterlaceMethod = 0;  ///< a `DeintMode`
-    bool isDeinterlaceAutomatic = true;
-    bool pulldown = true;
-    uint32_t dynamicRange = 0;
-    uint32_t demoMode = 0;  ///< 1: half of the screen, 3: all of it
+    uint32_t deinterlaceMethod = 0;      ///< a `DeintMode`
+    bool isDeinterlaceAutomatic = true;  ///< the library chooses the method
+    bool pulldown = true;                ///< removes pulldown
+    uint32_t dynamicRange = 0;           ///< of RGB: 1 is 16 to 235, 2 is full range, 0 is no choice
+    uint32_t demoMode = 0;  ///< 1 and 3 only improve half of the picture, or all of it; 0: no demonstration
     BatteryMode batteryMode = BatteryMode::None;
-    uint32_t holisticOptions = 0;  ///< those of `Adapting` that do
+    uint32_t holisticOptions = 0;  ///< the features that adapt, a mask of `Adapting`
 
     bool denoise = false;
     bool detail = false;
@@ -32,9 +32,9 @@ struct UserChoices {
     bool trueWhite = false;
     bool mosquitoNoise = false;
     bool deblocking = false;
-    bool cameraShake = false;
-    bool cameraShakeLevel = false;  ///< the switch of newer GPUs
-    bool shakeDetection = false;
+    bool cameraShake = false;       ///< stabilisation on older GPUs
+    bool cameraShakeLevel = false;  ///< stabilisation on newer GPUs
+    bool shakeDetection = false;    ///< only stabilises videos that are found to be shaky
     bool falseContour = false;
     bool colorStretch = false;
     bool superResolution = false;
@@ -42,15 +42,15 @@ struct UserChoices {
     bool comprArtifRemov = false;
     bool frameRateConv = false;
 
-    bool overridesModel = false;   ///< all features run, whatever the GPU can do
-    bool internetVideo = false;    ///< also pictures from the internet get video quality
-    bool direct3D11 = false;       ///< and those of Direct3D 11
-    bool isDefaultPreset = true;   ///< for features that treat a user's own choices in another way
-    bool hasUsualColors = false;   ///< the user has chosen none: those of applications hold
-    bool mirrorsOverlays = false;  ///< on the plane below the desktop
+    bool overridesModel = false;   ///< features run even if the GPU may be too slow for them
+    bool internetVideo = false;    ///< features also run for videos from the internet
+    bool direct3D11 = false;       ///< features also run for Direct3D 11 applications
+    bool isDefaultPreset = true;   ///< the user hasn't changed the panel's preset
+    bool hasUsualColors = false;   ///< the user has chosen no colours, so those of the application count
+    bool mirrorsOverlays = false;  ///< overlays are also shown on the underlay plane
 
-    float lrtcCoefficient = 0;
-    float brightness = 0;
+    float lrtcCoefficient = 0;  ///< of LCD overdrive: how much of a new picture shows at once, in percent
+    float brightness = 0;       ///< this and the next three are as in `ColorControls`
     float contrast = 1;
     float hue = 0;
     float saturation = 1;

@@ -5,7 +5,7 @@ namespace {
 
 using enum VqFeature;
 
-/// The number of the dearest method.
+/// The number (`DeintMode`) of the best method in a mask of deinterlacing modes.
 uint32_t MethodOf(uint32_t modes) {
     constexpr uint32_t kMethods[] = {64, 8, 4, 2, 1};
     uint32_t number = 5;
@@ -16,10 +16,11 @@ uint32_t MethodOf(uint32_t modes) {
     return 0;
 }
 
+/// A choice that is on if the feature has one of these modes.
 struct WhatIfSwitch {
     VqFeature feature;
     bool UserChoices::*choice;
-    uint32_t modes;  ///< that count
+    uint32_t modes;
 };
 constexpr uint32_t kAny = 0xFFFFFFFF;
 constexpr WhatIfSwitch kWhatIfSwitches[] = {
@@ -48,11 +49,11 @@ constexpr WhatIfSwitch kWhatIfSwitches[] = {
 }  // namespace
 
 UserChoices WhatIfChoices(const UserChoices& user, const FeatureModes& modes, bool overridesModel) {
-    const auto stated = [&](VqFeature feature) { return modes.IsSet(feature) ? modes[feature] : 0; };
-    constexpr uint32_t kDemonstrations[] = {0, 2, 1};
-    const uint32_t demo = stated(DemoMode);
+    const auto modeOf = [&](VqFeature feature) { return modes.IsSet(feature) ? modes[feature] : 0; };
+    constexpr uint32_t kDemonstrations[] = {0, 2, 1};  // by `DemoModes`
+    const uint32_t demo = modeOf(DemoMode);
     UserChoices choices = user;
-    choices.deinterlaceMethod = MethodOf(stated(Deinterlace));
+    choices.deinterlaceMethod = MethodOf(modeOf(Deinterlace));
     choices.isDeinterlaceAutomatic = false;
     choices.dynamicRange = (modes[ColorRange] & 1) != 0 ? 2 : 0;
     choices.demoMode = demo <= 2 ? kDemonstrations[demo] : 0;
@@ -60,7 +61,7 @@ UserChoices WhatIfChoices(const UserChoices& user, const FeatureModes& modes, bo
     choices.internetVideo = false;
     choices.direct3D11 = true;
     for (const WhatIfSwitch& row : kWhatIfSwitches)
-        choices.*row.choice = (stated(row.feature) & row.modes) != 0;
+        choices.*row.choice = (modeOf(row.feature) & row.modes) != 0;
     return choices;
 }
 

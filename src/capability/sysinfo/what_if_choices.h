@@ -5,8 +5,7 @@
 
 namespace mmd {
 
-/// The choices of a user who wants all that `modes` state, and else what the user at hand wants. With them a
-/// program learns what would run.
+/// Returns `user`'s choices with all features turned on that `modes` has, to find out what would run then.
 UserChoices WhatIfChoices(const UserChoices& user, const FeatureModes& modes, bool overridesModel);
 
 }  // namespace mmd
