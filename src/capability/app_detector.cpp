@@ -19,6 +19,7 @@ namespace {
 
 constexpr std::string_view kBrowser = "iexplore.exe";
 
+/// Compares file names, ignoring the case of ASCII letters.
 bool IsSameName(std::string_view a, std::string_view b) {
     const auto lower = [](char letter) {
         return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter - 'A' + 'a') : letter;
@@ -114,6 +115,8 @@ std::vector<std::byte> AppDetector::FetchProfile(bool& hasFailed) {
     return profile;
 }
 
+/// Identifies the application and gets its profile from the driver. Nothing is returned after a failure, an
+/// empty profile if there is none that is switched on.
 std::optional<VideoProfile> AppDetector::LoadProfile(std::span<const ProcessProfile> processes) {
     const std::scoped_lock lock(lock_);
     isFetched_ = isApplied_ = false;

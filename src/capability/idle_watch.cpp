@@ -18,6 +18,7 @@ platform::ms IdleWatch::Choose(uint32_t usual) const {
     return platform::ms{wanted == 0 ? usual : wanted};
 }
 
+/// Called for each picture. Starts the timer, and returns true if the device was idle.
 bool IdleWatch::Note() {
     const std::scoped_lock lock(lock_);
     lastPicture_ = platform::Ticks();

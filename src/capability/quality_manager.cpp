@@ -72,6 +72,7 @@ std::unique_ptr<CapabilityEngine> QualityManager::MakeEngine(ActivityList& strea
     return std::make_unique<UseCaseEngine>(environment);
 }
 
+/// Creates the capability engine for the adapter's GPU.
 Status QualityManager::Initialize(AdapterCore& adapter) {
     const std::scoped_lock lock(lock_);
     adapter_ = &adapter;
@@ -150,6 +151,7 @@ void QualityManager::TellProvider(uint32_t device, uint32_t processor) {
     if (ProviderAnswers::IsWanted()) provider_.Tell(GetRunningModes(), device, processor);
 }
 
+/// The modes of detail enhancement. Super resolution enhances details after scaling.
 uint32_t QualityManager::QueryDetail() const {
     using enum VqFeature;
     const uint32_t modes =

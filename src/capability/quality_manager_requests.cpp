@@ -378,6 +378,7 @@ void QualityManager::TakeUserChoices(GpuDevice& device) {
     });
 }
 
+/// Has the engine decide anew about everything that depends on the displays.
 void QualityManager::OnDisplays(GpuDevice& device) {
     HandleEvent(device, Event::Displays, [this, &device] {
         return WithEnabledEngine([&](CapabilityEngine& engine) {

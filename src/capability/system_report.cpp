@@ -69,6 +69,7 @@ DecisionInputs InputsOf(const SystemDescription& system, SurfaceFormat format) {
 
 }  // namespace
 
+/// Finds out which features would run on the described computer, with a temporary capability engine.
 SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, GpuDevice& device) {
     QualityManager& manager = QualityOf(device);
     FeatureModes supported, available, running;

@@ -8,6 +8,7 @@
 
 namespace mmd {
 
+/// Decides as if the user had turned all features on, returns the modes, and restores the user's choices.
 std::optional<FeatureModes> TryStreams(GpuDevice& device, const DecisionInputs& inputs, bool overridesModel) {
     QualityManager& manager = QualityOf(device);
     std::optional<FeatureModes> modes;
@@ -25,6 +26,7 @@ std::optional<FeatureModes> TryStreams(GpuDevice& device, const DecisionInputs& 
     return modes;
 }
 
+/// Decides about another computer, with a temporary engine.
 void TryComputer(QualityManager& manager, const GpuFacts& gpu, const UserChoices& choices,
                  const std::function<void(CapabilityEngine&, ActivityList&)>& trial) {
     // The control panel isn't told what the temporary engine decides.

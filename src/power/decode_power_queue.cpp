@@ -154,6 +154,7 @@ Status DecodePowerQueue::SendEngineLevelRequest(GpuDevice& device, const EngineL
     return !isSent || answer.result == answer.kDone ? Status::Ok : Status::Failed;
 }
 
+/// Reads the clocks that the GPU can keep up, from the host's table or from the driver.
 std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDevice& device) {
     if (!RequestsClocksOfEngines(device)) return SustainableClocks{};
     if (device.UsesClockTable()) {
@@ -175,6 +176,7 @@ std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDev
     return clocks;
 }
 
+/// Starts, reads or stops the driver's measurement of how busy the GPU is.
 Status DecodePowerQueue::QueryEngineState(GpuDevice& device, ActivityQuery query, EngineActivity* activity) {
     // In the order of `ActivityQuery`.
     constexpr std::array kKinds{ClockMessage::kStartActivity, ClockMessage::kStopActivity,

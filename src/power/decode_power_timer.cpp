@@ -33,6 +33,7 @@ private:
     const DecodePowerLevel level_;
 };
 
+/// Changes the level now if `delay` is 0, else later. A new delayed level replaces the pending one.
 Status DecodePowerTimer::SetLevel(GpuDevice& device, DecodePowerLevel level, std::chrono::seconds delay) {
     std::unique_lock lock(lock_);
     if (delay.count() == 0) {
@@ -79,6 +80,7 @@ void DecodePowerTimer::ClearPending() {
     pending_.reset();
 }
 
+/// Finishes all that concerns the device, which is about to be destroyed.
 void DecodePowerTimer::Drain(GpuDevice& device) {
     const std::scoped_lock notFiring(firing_);
     if (ThreadPool* const pool = PoolOf(device)) pool->Flush(WorkerKind::Power, &device);

@@ -10,6 +10,7 @@ FrameRateTracker::FrameRateTracker() {
     intervals_.fill(1.0f / 60);  // until something is known
 }
 
+/// Adds the time since the last picture to the average, unless playback has just begun or resumed.
 void FrameRateTracker::CountFrame() {
     const std::scoped_lock lock(lock_);
     const int64_t now = platform::Ticks();

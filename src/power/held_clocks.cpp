@@ -24,6 +24,7 @@ HeldClocks::Holder& HeldClocks::Find(GpuDevice& device, EngineKind engine) {
     return found != holders_.end() ? *found : holders_.emplace_back(&device, engine);
 }
 
+/// Requests clocks if the device doesn't hold them already.
 Status HeldClocks::Hold(GpuDevice& device, EngineKind engine, const ClockRequest& clocks) {
     Holder& holder = Find(device, engine);
     holder.paused = {};
@@ -33,6 +34,7 @@ Status HeldClocks::Hold(GpuDevice& device, EngineKind engine, const ClockRequest
     return status;
 }
 
+/// Replaces the clocks that an engine holds, or those that `Resume` will request.
 Status HeldClocks::Change(GpuDevice& device, EngineKind engine, const ClockRequest& clocks) {
     Holder& holder = Find(device, engine);
     if (holder.held != ClockRequest{}) return Hold(device, engine, clocks);
@@ -40,6 +42,7 @@ Status HeldClocks::Change(GpuDevice& device, EngineKind engine, const ClockReque
     return Status::Ok;
 }
 
+/// Requests the highest clocks that any video processor of the device needs.
 Status HeldClocks::HoldToShow(GpuDevice& device, uint32_t processor, const ClockRequest& needed) {
     // A processor that has shown nothing for two seconds counts as paused.
     constexpr int64_t kLongestPause = 2 * platform::kTicksPerSecond;
@@ -69,6 +72,7 @@ ClockRequest HeldClocks::Highest(EngineKind engine, const GpuDevice* except) con
     return highest;
 }
 
+/// Releases the device's clocks and remembers them for `Resume`.
 Status HeldClocks::Pause(GpuDevice& device) {
     std::erase_if(shows_, [&](const Show& show) { return show.device == &device; });
     Status result = Status::Ok;

@@ -138,6 +138,7 @@ Status VideoLoadTracker::Open(GpuDevice& device, EngineKind engine, uint32_t dem
     return Status::Ok;
 }
 
+/// Removes a stream, adapts the clocks of its group, and closes the engine's context.
 void VideoLoadTracker::Close(GpuDevice& device, EngineKind engine, const EngineStream& stream) {
     const std::scoped_lock lock(lock_);
     const auto found = std::ranges::find_if(streams_, [&](const Stream& other) {

@@ -55,6 +55,7 @@ bool ActivityList::SetOutput(uint32_t handle, const PictureDescription& output) 
     return stream != nullptr;
 }
 
+/// Notes that a picture was decoded, and marks the stream as active. Returns true if it wasn't.
 bool ActivityList::Touch(uint32_t handle) {
     const std::scoped_lock lock(lock_);
     Stream* const stream = Find(handle);
@@ -67,6 +68,7 @@ bool ActivityList::Touch(uint32_t handle) {
     return !std::exchange(stream->isActive, true);
 }
 
+/// Removes the device's streams. The other devices may now need other clocks.
 void ActivityList::Forget(GpuDevice& device) {
     {
         const std::scoped_lock lock(lock_);

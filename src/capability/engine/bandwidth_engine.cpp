@@ -140,6 +140,7 @@ ClockRequest BandwidthEngine::RaiseForDecoding(ClockRequest clocks) const {
     return clocks;
 }
 
+/// Requests 300 MHz for the JPEG engine.
 Status BandwidthEngine::RequestInitialClocks(GpuDevice& device) {
     constexpr uint32_t kClock = 30000;
     return UsesNewerEngines()
@@ -305,6 +306,7 @@ Status BandwidthEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDes
     return status;
 }
 
+/// Replaces what is shown, for a trial.
 bool BandwidthEngine::SetDecisionInputs(const DecisionInputs& inputs) {
     if (inputs.main.width == 0 || inputs.main.height == 0) return false;
     shown_ = {.inputs = inputs};

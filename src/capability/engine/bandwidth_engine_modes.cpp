@@ -55,12 +55,14 @@ constexpr uint32_t kTenBitOutput = 1;
 
 }  // namespace
 
+/// Converts the user's choices to modes.
 FeatureModes BandwidthEngine::ReadUserModes(const UserChoices& choices) const {
     FeatureModes modes = ModesOf(choices);
     modes.Set(CameraShake, choices.cameraShakeLevel ? uint32_t{ShakeModes::kNewer} : 0);
     return modes;
 }
 
+/// The GPU supports the modes of all feature levels up to its highest one.
 Status BandwidthEngine::UpdateSupportedModes(GpuDevice*) {
     DebugPrint("Enter UpdateSupportedModes\n");
     supported_ = FeaturesUpToLevel(model_.GetNativeMaxLevel());

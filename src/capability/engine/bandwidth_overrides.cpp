@@ -47,6 +47,8 @@ bool TakePreset(const Settings& settings, FeatureModes& modes) {
 
 }  // namespace
 
+/// Replaces supported modes by those in the settings. Returns whether a feature in the control panel has
+/// changed.
 bool ApplyLevelOverrides(const Settings& settings, FeatureModes& modes) {
     if (TakePreset(settings, modes)) return true;
     modes[YuvPcomShaders] = OverrideOf(settings, Setting::ForceXvYCC).value_or(modes[YuvPcomShaders]);

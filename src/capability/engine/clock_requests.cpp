@@ -23,6 +23,7 @@ void ClockRequests::AddContext(uint32_t handle) {
     if (handle != 0) contexts_.push_back(handle);
 }
 
+/// Forgets the power state of a context. False if it isn't known.
 bool ClockRequests::RemoveContext(uint32_t handle) {
     if (handle == 0) return true;
     ForgetHistory();

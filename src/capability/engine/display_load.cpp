@@ -47,6 +47,8 @@ uint32_t LineRateOf(uint32_t width, uint32_t height, uint32_t refreshRate) {
 
 }  // namespace
 
+/// Describes the displays to the bandwidth model, as if they were one: with the height of the highest and the
+/// pixels of all.
 void FillDisplayInputs(BandwidthInputs& inputs, const AdapterInfo& info, const GpuDevice& device) {
     constexpr uint32_t kComponents = 4;  // of a pixel
     inputs.dstHeight = inputs.dstFps = inputs.horizontalFrequencyHz = 0;

@@ -41,6 +41,7 @@ public:
           isPlain_(gpu.CountDisplays() == 1 && !gpu.HasScaledDesktop()),
           pixels_(gpu.HasScaledDesktop() ? gpu.desktopArea : gpu.CountDisplays() * gpu.GetLargestDisplay()) {}
 
+    /// `gateWord` 0 is for computers without desktop composition. The other fields limit the displays' size.
     bool IsAllowed(const CapabilityRecord& record) const {
         if (isComposed_ && record.mode.gateWord == 0) return false;
         const uint32_t width = isPlain_ ? record.features.maxResWidth : record.mode.maxWidth;
@@ -390,6 +391,7 @@ ModeSelector::Choice ModeSelector::ChooseCurrentModes(const FeatureModes& wanted
     return choice;
 }
 
+/// Finds the use case with this number, and returns its modes.
 FeatureModes ModeSelector::DescribeMode(uint32_t pipelineId) const {
     FeatureModes modes;
     for (const Records& table : tables_) {
@@ -402,6 +404,7 @@ FeatureModes ModeSelector::DescribeMode(uint32_t pipelineId) const {
     return modes;
 }
 
+/// Collects the modes of stabilisation from all candidates.
 FeatureModes ModeSelector::GetSummary() const {
     FeatureModes modes;
     for (const Records& table : tables_) {

@@ -24,6 +24,8 @@ bool IsCandidateRecord(const CapabilityRecord& record) {
 
 }  // namespace
 
+/// Reads the use cases of the GPU's class from the capability model, or from the table file if there is no
+/// model.
 void ModeSelector::Load(const GpuFacts& gpu, const UserChoices& choices) {
     // Members only change at the end, so that the old use cases stay if memory runs out.
     decltype(model_) model;

@@ -64,6 +64,7 @@ bool RecordMatch::IsForSystem(uint32_t mask) const {
     return gpu_.systemGeneration < std::size(kSystems) && (mask & kSystems[gpu_.systemGeneration]) != 0;
 }
 
+/// Checks the requirements for GPU, board, memory size, operating system and processor.
 bool RecordMatch::IsForHardware(const CapabilityRecord& record) const {
     const ModePart& mode = record.mode;
     if (mode.deviceId != (namesDevice_ ? gpu_.deviceId : kCapabilityAny) ||
@@ -95,6 +96,7 @@ bool RecordMatch::HasMemoryWidth(const CapabilityRecord& record) const {
     return IsAtLeast(gpu_.memoryWidth, record.mode.minMemoryWidth);
 }
 
+/// Checks the requirements for clocks and the memory's type.
 bool RecordMatch::HasClocks(const CapabilityRecord& record) const {
     constexpr uint32_t kStereoDisplay = 1 << 4;
     const ModePart& mode = record.mode;
@@ -119,6 +121,7 @@ bool RecordMatch::HasClocks(const CapabilityRecord& record) const {
            IsClockAtLeast(memoryClock, mode.memoryClockMHz) && IsForMemoryType(mode);
 }
 
+/// Checks the engine clock and the memory's bandwidth.
 bool RecordMatch::HasBandwidth(const CapabilityRecord& record) const {
     const ModePart& mode = record.mode;
     const EngineClocks current = gpu_.currentClocks.value_or(EngineClocks{});

@@ -32,6 +32,7 @@ uint32_t BestOf(uint32_t modes, std::initializer_list<uint32_t> bestFirst) {
 
 }  // namespace
 
+/// Replaces `modes` by those of the use case, except for features about which it says nothing.
 void TakeModes(const CapabilityRecord& record, FeatureModes& modes) {
     const FeaturePart& features = record.features;
     for (const VqFeatureRule& rule : kVqFeatureRules) {
@@ -50,6 +51,7 @@ void TakeModes(const CapabilityRecord& record, FeatureModes& modes) {
     TakeSwitches(record, modes);
 }
 
+/// Adds the modes of the use case to `modes`. Its decode classes only count if it runs with decode streams.
 void AddModes(const CapabilityRecord& record, FeatureModes& modes) {
     constexpr uint32_t kBesideDecoding = 2;  // the use case runs with decode streams
     const FeaturePart& features = record.features;
@@ -68,6 +70,7 @@ void AddModes(const CapabilityRecord& record, FeatureModes& modes) {
     TakeSwitches(record, modes);
 }
 
+/// Copies the features that are set in `from`, and the limits that aren't 0.
 void CopySetModes(const FeatureModes& from, FeatureModes& modes) {
     for (const VqFeatureRule& rule : kVqFeatureRules) {
         if (from.IsSet(rule.feature)) modes.Set(rule.feature, from[rule.feature]);
@@ -86,6 +89,7 @@ void CopySetModes(const FeatureModes& from, FeatureModes& modes) {
     modes.decodeTypeHigh = from.decodeTypeHigh;
 }
 
+/// Whether the use case runs all wanted features, and those with several modes in a wanted one.
 bool IsCompatible(const FeatureModes& wanted, const CapabilityRecord& record) {
     const FeaturePart& features = record.features;
     const bool isInterlaced = (features.decode & decode_class::kInterlaced) != 0;

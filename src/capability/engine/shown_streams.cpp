@@ -36,6 +36,7 @@ bool IsVideoQualityForbidden(const AdapterCore& adapter) {
     return static_cast<int32_t>(adapter.GetSettings().GetValue(Setting::Cm_DisableVQOnDX11)) > 0;
 }
 
+/// `needsPermission`: features only run if the user or a setting allows them for Direct3D 11.
 bool AllowsVideoQuality(const AdapterCore& adapter, bool needsPermission) {
     const Settings& settings = adapter.GetSettings();
     if (IsVideoQualityForbidden(adapter)) return false;

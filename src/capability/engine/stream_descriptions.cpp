@@ -13,6 +13,7 @@ PictureDescription PictureOf(const Dx11StreamDescriptor::Stream& stream) {
 
 }  // namespace
 
+/// The distance between two coordinates, which may be any float.
 uint32_t WholePixels(float from, float to) {
     constexpr float kMost = 65536;
     const float length = to - from;
@@ -52,6 +53,7 @@ DecisionInputs InputsOf(const Dx11StreamDescriptor& streams) {
     return inputs;
 }
 
+/// Adds how the streams are composed to the inputs of the capability engine.
 void AddLoad(DecisionInputs& inputs, const ComposingReport& info) {
     inputs.isInterlaced = info.isInterlaced;
     if (!info.isInterlaced) inputs.deinterlaceMode = 0;

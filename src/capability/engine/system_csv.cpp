@@ -8,6 +8,7 @@
 
 namespace mmd {
 
+/// Appends the inputs of a decision to a file in the temporary folder, for developers.
 bool WriteSystemCsv(uint32_t family, uint32_t revision, uint32_t pciRevision, const BandwidthInputs& inputs) {
     constexpr uint32_t kHzPerMHz = 1'000'000;
     // Each line has the number of a value, from 2 on, and the value.

@@ -127,6 +127,7 @@ void AddDecoding(ReportText& report, const FeatureModes& modes, VqFeature stream
     report.Close();
 }
 
+/// Adds a group with the modes of all features.
 void AddModes(ReportText& report, const char* name, const FeatureModes& modes, uint32_t underlayState) {
     report.Open(name);
     AddDecoding(report, modes, Decode1stStream, 0);
@@ -152,6 +153,7 @@ constexpr std::pair<const char*, FeatureModes SystemState::*> kModes[] = {
     {"currentRecord", &SystemState::useCase},
 };
 
+/// Adds the decode streams.
 void AddStreams(ReportText& report, const SystemState& state) {
     constexpr size_t kMostStreams = 4;
     const size_t count = std::min(state.streams.size(), kMostStreams);
@@ -219,6 +221,7 @@ EngineClocks ReadClocks(GpuDevice& device, const GpuFacts& gpu) {
     return {clocks.engine.value_or(0), clocks.memory.value_or(0)};
 }
 
+/// Adds what is known of the GPU, its memory and its clocks.
 void AddGpu(ReportText& report, GpuDevice& device, const GpuFacts& gpu, const SystemState& state) {
     const EngineClocks now = ReadClocks(device, gpu);
     const LevelClocks playback = gpu.playbackClocks.value_or(LevelClocks{});
@@ -247,6 +250,7 @@ void AddGpu(ReportText& report, GpuDevice& device, const GpuFacts& gpu, const Sy
                 {"sidePortSize", gpu.sidePortSize}});
 }
 
+/// Adds what decides about modes at present: power, displays and the shown video.
 void AddSituation(ReportText& report, GpuDevice& device, const GpuFacts& gpu, const SystemState& state) {
     const AdapterCore& adapter = device.Adapter();
     const FeatureModes& current = state.current;
@@ -352,6 +356,7 @@ SystemStateExporter::SystemStateExporter(std::unique_ptr<RealTimeMonitorClient> 
 
 SystemStateExporter::~SystemStateExporter() = default;
 
+/// Writes a report and sends it, unless it is the same as the last one.
 void SystemStateExporter::Send(GpuDevice& device, const SystemState& state, std::string_view event) {
     constexpr uint32_t kVersion = 14;
     const GpuFacts gpu = GpuFacts::Read(device.Adapter(), &device);
@@ -381,6 +386,7 @@ void SystemStateExporter::Send(GpuDevice& device, const SystemState& state, std:
         TracePoint(TraceCategory::CapabilityEngine);
 }
 
+/// Names what differs between two descriptions of the shown streams.
 std::string ListChanges(const DecisionInputs& before, const DecisionInputs& now) {
     std::string changes = "shown";
     const auto list = [&](const char* name, auto... values) {

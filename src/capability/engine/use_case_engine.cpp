@@ -33,6 +33,7 @@ UseCaseEngine::UseCaseEngine(const Environment& environment)
 
 const Settings& UseCaseEngine::GetSettings() const { return adapter_.GetSettings(); }
 
+/// Reads the GPU's use cases anew.
 void UseCaseEngine::ReloadModel() {
     const GpuFacts gpu = adapter_.Quality().GetFacts(nullptr);
     selector_.Load(gpu, adapter_.Quality().GetUserChoices());
@@ -160,6 +161,7 @@ Status UseCaseEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescr
     return Status::Ok;
 }
 
+/// Replaces what is shown, for a trial.
 bool UseCaseEngine::SetDecisionInputs(const DecisionInputs& inputs) {
     if (inputs.main.width == 0 || inputs.main.height == 0) return false;
     shown_.inputs = inputs;

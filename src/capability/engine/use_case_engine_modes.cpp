@@ -101,6 +101,7 @@ bool UseCaseEngine::IsVideoQualityAllowed() const {
     return !shown_.isBypassed && AllowsVideoQuality(adapter_, needsPermission_);
 }
 
+/// Converts the user's choices to modes. The mode of stabilisation depends on the kind that the GPU has.
 FeatureModes UseCaseEngine::ReadUserModes(const UserChoices& choices) const {
     FeatureModes modes = ModesOf(choices);
     switch (StabilizationOf(class_)) {
@@ -140,6 +141,7 @@ void UseCaseEngine::FinishOffered(FeatureModes& modes, const FeatureModes& user,
     ApplyPlatformRules(modes, gpu, hasDevice);
 }
 
+/// Finds the modes that the GPU's use cases have. `device` may be null.
 Status UseCaseEngine::UpdateSupportedModes(GpuDevice* device) {
     const GpuFacts gpu = adapter_.Quality().GetFacts(device);
     const FeatureModes user = ReadUserModes(adapter_.Quality().GetUserChoices());
@@ -163,6 +165,7 @@ ModeSelector::Situation UseCaseEngine::SituationOf(GpuDevice& device, const GpuF
             .frameRate = CadenceRateOf(device)};
 }
 
+/// Finds the modes of use cases that fit the present power and displays, and tells the control panel.
 Status UseCaseEngine::UpdateAvailableModes(GpuDevice& device) {
     if (isModelDue_) ApplyModel(device);
     const GpuFacts gpu = adapter_.Quality().GetFacts(&device);

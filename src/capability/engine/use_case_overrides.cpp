@@ -62,6 +62,7 @@ constexpr VqFeature kAsWanted[] = {ColorVibrance,    Denoise,      DetailEnhance
 
 }  // namespace
 
+/// Replaces supported modes by those in the settings.
 void ApplySupportOverrides(const Settings& settings, FeatureModes& modes) {
     modes[YuvPcomShaders] = OverrideOf(settings, Setting::ForceXvYCC).value_or(modes[YuvPcomShaders]);
     for (const VqFeatureRule& rule : kVqFeatureRules) {
@@ -75,6 +76,7 @@ void ApplySupportOverrides(const Settings& settings, FeatureModes& modes) {
     for (const auto& [feature, level] : kHighestLevels) modes[feature] |= level;
 }
 
+/// Replaces running modes by those in the settings, or by the wanted ones if the settings support them.
 void ApplyModeOverrides(const Settings& settings, const FeatureModes& wanted, FeatureModes& modes) {
     FeatureModes forced;  // what the settings alone support
     ApplySupportOverrides(settings, forced);

@@ -88,6 +88,7 @@ void DetailedChoices::Take(const VideoProfile& profile) {
     for (const ProfileValue& value : profile) Take(value);
 }
 
+/// Replaces the choice for which a value of the application's profile stands.
 void DetailedChoices::Take(const ProfileValue& value) {
     for (const auto& [name, row] : kProfileRows) {
         if (value.name != name) continue;
@@ -205,6 +206,7 @@ FeatureStrengths DetailedChoices::MakeStrengths() const {
     return strengths;
 }
 
+/// Converts the rows, and the choices without a row in `block_`, to what the library asks the panel for.
 ListedPanel::Answers DetailedChoices::MakeAnswers(const BatteryRows& battery, bool scalesWithDetail) const {
     constexpr uint32_t kLastMethod = 5;
     const uint32_t method = rows_.Choice(DeintMethod).value_or(0);

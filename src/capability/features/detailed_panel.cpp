@@ -38,6 +38,7 @@ Status DetailedPanel::Build(AdapterCore& adapter) {
     return ListedPanel::Build(adapter);
 }
 
+/// Stores the user's choices for features without a row, which the host sends with an event.
 void DetailedPanel::TakeSettings(std::span<const std::byte> bytes) {
     HostVideoSettings block;
     if (!ReadRecord(bytes, block) || block.size != sizeof(block)) return;
@@ -46,6 +47,7 @@ void DetailedPanel::TakeSettings(std::span<const std::byte> bytes) {
     Renew();
 }
 
+/// Shows in the panel whether the video is found to be shaky.
 void DetailedPanel::SetMotionDetectStatus(GpuDevice& device, bool isMoving) {
     const std::scoped_lock lock(work_);
     rows_.StateOf(CS2MVStatus).enabled = isMoving;

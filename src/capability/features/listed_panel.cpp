@@ -125,6 +125,7 @@ Status ListedPanel::LoadProfile(GpuDevice& device) {
     return Status::Ok;
 }
 
+/// Loads the application's own choices, and has the capability engine decide by them.
 void ListedPanel::FollowApplication(GpuDevice& device) {
     {
         const std::scoped_lock lock(work_);
@@ -174,6 +175,7 @@ Status ListedPanel::PublishFeatures(GpuDevice& device) {
 /// The simple panel gets new capabilities even while the application has a profile.
 Status ListedPanel::ReportCapabilities(GpuDevice& device) { return Publish(device, !IsDetailed()); }
 
+/// Publishes whether the device's videos may be shown on an underlay plane.
 void ListedPanel::AnnounceUnderlayState(GpuDevice& device) {
     enum State : uint32_t { kForUnderlay = 1, kNotForUnderlay = 2 };
     ObjectRegistry* const registry = ObjectRegistry::Get();

@@ -69,6 +69,7 @@ bool IsDesktopCompositor() {
 SimplePanel::SimplePanel(const Settings& settings)
     : ListedPanel(settings, CQSupport, BatteryAllVQ), isCompositor_(IsDesktopCompositor()) {}
 
+/// Offers a control if any of its features is supported and available.
 void SimplePanel::Offer() {
     const QualityManager& manager = Adapter().Quality();
     // Calls `isGranted` twice, with functions that return the supported and the available modes of a feature.
@@ -226,6 +227,7 @@ ListedPanel::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const
     return answers;
 }
 
+/// Answers a panel that has asked whether video is shown.
 void SimplePanel::AcknowledgeVideoProbe(GpuDevice& device) {
     enum VideoProbeLevel : uint32_t { kAsked = 1, kAnswered = 2 };
     const std::scoped_lock lock(work_);

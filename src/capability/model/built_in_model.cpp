@@ -344,6 +344,8 @@ private:
 
 }  // namespace
 
+/// Makes the capability model's data for a class. Class 58 has separate use cases for 30 and 60 pictures per
+/// second.
 std::optional<ModelTables> MakeBuiltInModel(uint32_t capabilityClass) {
     const auto row = std::ranges::find(kBuiltInClasses, capabilityClass, &BuiltInClass::capabilityClass);
     if (row == std::end(kBuiltInClasses)) return {};

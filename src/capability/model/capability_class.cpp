@@ -73,6 +73,7 @@ constexpr ClassRow kClasses[] = {
 
 }  // namespace
 
+/// The number of the group of GPUs with the same rules for video quality. 0 if there is none.
 uint32_t CapabilityClassOf(uint32_t family, uint32_t revision, uint32_t deviceId) {
     const auto row = std::ranges::find_if(kClasses, [=](const ClassRow& each) {
         return each.family == family && revision >= each.firstRevision && revision <= each.lastRevision;
@@ -90,6 +91,7 @@ bool UsesCapabilityModel(uint32_t family, uint32_t revision, uint32_t deviceId, 
     return (family >= 120 && isModelled) || wantsModel;
 }
 
+/// The kind of video stabilisation that the GPUs of a class have.
 Stabilization StabilizationOf(uint32_t capabilityClass) {
     const auto isIn = [=](uint32_t first, uint32_t last) {
         return capabilityClass >= first && capabilityClass <= last;

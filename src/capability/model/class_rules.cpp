@@ -145,6 +145,7 @@ void ClassRules::AdjustSupported58(FeaturePart& features) const {
     if ((overrides & kForceGamma) && features.staticGamma == 0) features.staticGamma = 1;
 }
 
+/// Changes the modes that the class supports at all.
 void ClassRules::AdjustSupported(CapabilityRecord& record) const {
     FeaturePart& features = record.features;
     LimitFrameRate(record);
@@ -247,6 +248,8 @@ void ClassRules::ApplyCommonRules(CapabilityRecord& record, const UseCasePlanner
     record.mode.usable = 0;
 }
 
+/// Changes a use case that `pipeline` has planned: first by the rules for all classes, then by those of
+/// single ones.
 void ClassRules::AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& pipeline) const {
     FeaturePart& features = record.features;
     const uint32_t kind = record.mode.recordKind;

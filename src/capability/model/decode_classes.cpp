@@ -25,6 +25,7 @@ constexpr CodecClasses kCodecClasses[] = {
 
 }  // namespace
 
+/// The classes of a stream, by codec and size, for both interlaced and progressive pictures.
 uint32_t DecodeClassesOf(CodecFlag codec, uint32_t width, uint32_t height) {
     const uint64_t pixels = uint64_t{width} * height;
     if (pixels == 0 || pixels > kLargestUhdPicture) return 0;

@@ -118,6 +118,7 @@ void GpuSpeed::ReadDisplays(const GpuFacts& gpu) {
     if (gpu.HasScaledDesktop()) displayBandwidth_ = gpu.desktopArea * bytesPerPixel * rate;
 }
 
+/// Sets the memory bandwidth that decoding takes in a type of use case.
 void GpuSpeed::SetDecodeLoad(uint32_t useCaseType, uint32_t fixedRate) {
     decodeBandwidth_ = 0;
     if (useCaseType >= 1 && useCaseType <= std::size(kDecodeBandwidths)) {

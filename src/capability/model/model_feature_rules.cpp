@@ -70,6 +70,7 @@ bool IsFeatureEnabled(uint32_t id, const FeaturePart& ceiling) {
     return rule && HoldsForAll(NeededWords(*rule), ceiling, [](uint32_t modes) { return modes != 0; });
 }
 
+/// Whether a capability class, whose supported modes are in `ceiling`, can run the feature in this mode.
 bool IsValueAllowed(uint32_t id, uint32_t value, const FeaturePart& ceiling) {
     const FeatureRule* rule = FindRule(id);
     if (!rule) return false;
@@ -82,6 +83,7 @@ bool IsValueAllowed(uint32_t id, uint32_t value, const FeaturePart& ceiling) {
                        [bits](uint32_t modes) { return (modes & bits) == bits; });
 }
 
+/// Whether the scenario, a fixed set of features, has the feature in this mode.
 bool IsValueWanted(uint32_t id, uint32_t value, const FeaturePart& scenario) {
     const FeatureRule* rule = FindRule(id);
     if (!rule) return false;
@@ -100,6 +102,7 @@ void WriteFeature(uint32_t id, uint32_t value, FeaturePart& features) {
     }
 }
 
+/// Sorts features and their values by priority, and numbers the features anew.
 void SortByPriority(ModelUseCase& useCase) {
     for (ModelFeature& feature : useCase.features)
         std::ranges::stable_sort(feature.values, {}, &ModelValue::priority);

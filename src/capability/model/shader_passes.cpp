@@ -108,6 +108,7 @@ constexpr ShaderWork kWork[] = {
      {{{960, 544, 2, 1}, {1920, 1088, 1, 1}, {256, 1, 4, 2}, {56, 1, 4, 1}, {2560, 1440, 4, 1}}}},
 };
 
+/// What was measured of the shader on this class, or the usual values.
 const ShaderMetrics& MetricsOf(const ShaderKind& kind, uint32_t capabilityClass) {
     const auto known = std::ranges::find_if(kMetrics, [&](const ShaderMetrics& each) {
         return each.kind == kind.kind && Has(each.classes, capabilityClass);
@@ -161,6 +162,7 @@ std::vector<const ShaderKind*> ShadersOf(uint32_t feature, uint32_t capabilityCl
     return kinds;
 }
 
+/// Estimates the cost of running a shader or kernel for a picture with so many pixels.
 ModelPass MakePass(const ShaderKind& kind, uint32_t capabilityClass, double pixels, bool isBest) {
     ModelPass pass = MakePassOf(MetricsOf(kind, capabilityClass));
     pass.isKernel = kind.isKernel;
@@ -180,6 +182,7 @@ ModelPass MakePass(const ShaderKind& kind, uint32_t capabilityClass, double pixe
     return pass;
 }
 
+/// Estimates the cost of copying the finished picture to the largest display.
 ModelPass MakeOutputPass() {
     constexpr double kBytesPerPixel = 4, kReadAndWritten = 2;
     ModelPass pass = MakePassOf(*std::ranges::find(kMetrics, kOutputKind, &ShaderMetrics::kind));

@@ -135,6 +135,7 @@ bool UseCaseModel::UsesPowerFloor(const GpuFacts& gpu) const {
     return settings_->IsOn(Setting::Cm_ApplyCorvalePowerFloor) && RulesFor(gpu).HasPowerFloor();
 }
 
+/// Estimates the GPU's speed, then plans all use cases for it.
 bool UseCaseModel::Evaluate(const GpuFacts& gpu, bool hasAllFeatures) {
     const ClassRules rules = RulesFor(gpu);
     modes_.clear();

@@ -153,6 +153,7 @@ bool UseCasePlanner::FitMemory(const GpuSpeed& hardware, const GpuFacts& gpu) {
     return true;
 }
 
+/// Runs the least important feature that has a cheaper mode in that mode.
 bool UseCasePlanner::StepDown(const GpuSpeed& hardware) {
     if (!record_) return false;
     for (size_t i = choices_.size(); i-- > 0;) {
@@ -223,6 +224,7 @@ CapabilityRecord UseCasePlanner::MakeRecord(const GpuSpeed& hardware, double tim
     return record;
 }
 
+/// Turns these features off if a more important one doesn't run in its best mode.
 void UseCasePlanner::DropLesserFeatures(FeaturePart& features) const {
     std::vector<Choice> choices = choices_;
     for (const uint32_t id : {kCmScaling, kCmNoiseAndBlocks, kCmArtifacts, kCmNoiseAndContour, kCmDeblock,

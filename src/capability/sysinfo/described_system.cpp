@@ -57,6 +57,7 @@ constexpr DescribedSwitch kFurtherSwitches[] = {
 
 }  // namespace
 
+/// Converts the description of a computer to the facts that a capability engine decides by.
 GpuFacts FactsOf(const SystemDescription& system) {
     constexpr uint32_t kUsualLevel = 4;  // beyond those of power schemes, so that none limits the features
     const EngineClocks clocks{system.engineClock, system.memoryClock};
@@ -105,6 +106,7 @@ GpuFacts FactsOf(const SystemDescription& system) {
     return facts;
 }
 
+/// Converts the user's choices in the description of a computer.
 UserChoices ChoicesOf(const SystemDescription& system) {
     constexpr uint32_t kLastMethod = 6;
     const uint32_t method = Bits(system.choices, 6, 8);

@@ -136,6 +136,7 @@ void TuneDriverFacts(GpuFacts& facts, const TweakParameters& tweaks) {
 
 }  // namespace
 
+/// Replaces facts about the computer for which the developers' tool has a value.
 void Tune(GpuFacts& facts, const TweakParameters& tweaks) {
     ReplaceAll(tweaks, kFacts, facts);
     ReplaceAll(tweaks, kFactSwitches, facts);
@@ -156,6 +157,7 @@ void Tune(GpuFacts& facts, const TweakParameters& tweaks) {
     }
 }
 
+/// Replaces the user's choices for which the developers' tool has a value.
 void Tune(UserChoices& choices, const TweakParameters& tweaks) {
     ReplaceAll(tweaks, kChoices, choices);
     ReplaceAll(tweaks, kChoiceSwitches, choices);

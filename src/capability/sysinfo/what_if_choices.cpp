@@ -48,6 +48,7 @@ constexpr WhatIfSwitch kWhatIfSwitches[] = {
 
 }  // namespace
 
+/// The choices of a user who has turned on all features that `modes` has.
 UserChoices WhatIfChoices(const UserChoices& user, const FeatureModes& modes, bool overridesModel) {
     const auto modeOf = [&](VqFeature feature) { return modes.IsSet(feature) ? modes[feature] : 0; };
     constexpr uint32_t kDemonstrations[] = {0, 2, 1};  // by `DemoModes`
