@@ -13,7 +13,7 @@ namespace {
 
 /// A use case of a capability class.
 struct UseCaseRow {
-    uint32_t type;  ///< the kind of streams, see use_case_planner.cpp
+    uint32_t type;  ///< its streams, as in `RecordKind`
     uint32_t special =
         0;  ///< a feature that only runs in use cases of its own (`ModelFeature::id`); 0: none of these
 };
@@ -105,6 +105,7 @@ constexpr ScenarioRow kScenarios[] = {
     {1, 1, 6, 2, 3, 1, 1, 0, 1, 8, 1}, {1, 1, 0, 2, 3, 1, 1, 2, 1, 8, 1},
 };
 
+/// Converts the rows to scenarios, whose codes count from 1.
 std::vector<ModelScenario> MakeScenarios() {
     std::vector<ModelScenario> scenarios;
     for (const ScenarioRow& row : kScenarios) {
@@ -156,7 +157,6 @@ constexpr std::array<TypeRow, 13> kTypes{Interlaced(kHd),
                                          Beside(kHd, kHd),
                                          kSd,
                                          kUhd};
-constexpr uint32_t kStereoType = 11;
 
 /// A mode in which a feature can run.
 struct ValueRow {
@@ -200,8 +200,7 @@ constexpr FeatureRow kFeatures[] = {
     {kCmFrameRate, 1, kAllClasses, {{{2, 8, 10}, {1, 8, 10}}}, 2},
 };
 
-/// The memory for surfaces, in bytes, on capability classes that have it for each use case and not for each
-/// feature.
+/// The memory for surfaces, in bytes, on classes that have it for each use case instead of each feature.
 struct SurfaceRow {
     uint32_t type;  ///< of use cases
     uint64_t classes;
@@ -245,8 +244,7 @@ constexpr SurfaceRow kSurfaces[] = {
     {13, NumberSet({58}), 16384000, 16384000, kNone},
 };
 
-/// Makes a use case of a capability class from the tables above. `ceiling` has all modes that the class
-/// supports.
+/// Makes a use case of a class from the tables above. `ceiling` has all modes that the class supports.
 class UseCaseMaker {
 public:
     UseCaseMaker(uint32_t capabilityClass, const UseCaseRow& row, const FeaturePart& ceiling)
@@ -280,9 +278,9 @@ private:
             case kCmPulldown:
                 return type_.isInterlaced;
             case kCmStereo:
-                return row_.type == kStereoType;
+                return row_.type == RecordKind::Stereo;
             case kCmScaling:
-                return row_.type != kStereoType;
+                return row_.type != RecordKind::Stereo;
             case kCmNoiseAndBlocks:
                 return !Has(kSmallClass, class_) || type_.pixels == kSdPixels;
             default:
@@ -344,8 +342,7 @@ private:
 
 }  // namespace
 
-/// Makes the capability model's data for a class. Class 58 has separate use cases for 30 and 60 pictures per
-/// second.
+/// Makes the model's data for a class. Class 58 has separate use cases for 30 and 60 pictures per second.
 std::optional<ModelTables> MakeBuiltInModel(uint32_t capabilityClass) {
     const auto row = std::ranges::find(kBuiltInClasses, capabilityClass, &BuiltInClass::capabilityClass);
     if (row == std::end(kBuiltInClasses)) return {};
@@ -357,8 +354,9 @@ std::optional<ModelTables> MakeBuiltInModel(uint32_t capabilityClass) {
     for (const UseCaseRow& useCase : row->useCases) {
         if (NeedsMissingFeature(useCase.special, ceiling)) continue;
         const UseCaseMaker maker(capabilityClass, useCase, ceiling);
-        if (hasRates && (useCase.type == 13 || useCase.type == 2)) data.useCases.push_back(maker.Make(60));
-        data.useCases.push_back(maker.Make(hasRates && useCase.type == 13 ? 30 : 0));
+        const bool isUhd = useCase.type == RecordKind::Uhd;
+        if (hasRates && (isUhd || useCase.type == RecordKind::Hd)) data.useCases.push_back(maker.Make(60));
+        data.useCases.push_back(maker.Make(hasRates && isUhd ? 30 : 0));
     }
     return data;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "capability/engine/vq_feature.h"
 #include "capability/model/decode_classes.h"
 #include "capability/model/gpu_facts.h"
 #include "capability/model/use_case_planner.h"
@@ -16,6 +17,9 @@ using Feature = FeaturePart;
 
 // Device ids with rules of their own.
 constexpr uint32_t kGoldDevice = 39140, kWeakFloorDevice = 4874;
+
+// Masks of deinterlacing methods: the simpler ones, up to `MA2`, or all up to `CAF7Y`.
+constexpr uint32_t kSimpleMethods = 7, kMostMethods = 15;
 
 /// Turns all features off, except for the simplest deinterlacing.
 void TurnOff(FeaturePart& features) {
@@ -72,19 +76,19 @@ bool ClassRules::HasNewerShaders() const {
     return gpu_.platformYear >= 2015 && Signed(settings_, Setting::EnableBigSWVQ) >= 1;
 }
 
-/// Only class 58 has limits, if a setting says so: the larger the displays and the weaker the GPU, the lower
-/// they are.
+/// If a setting says so, class 58 has limits, which are lower for large displays and weak GPUs.
 uint32_t ClassRules::GetMaxLevel(uint32_t useCaseType) const {
     constexpr uint32_t kMaxLevel = 4;
     if (class_ != 58 || !settings_.IsOn(Setting::CmApplyFixedFeatureSetRules)) return kMaxLevel;
-    const bool isUhd = useCaseType == 13 || useCaseType == 14;
+    const bool isUhd = RecordKind::IsUhd(useCaseType);
     if (std::ranges::any_of(gpu_.displays, [](const GpuFacts::Display& display) {
             return display.width > 2560 || display.height >= 1601;
         })) {
         return isUhd ? 0 : 1;
     }
     if (IsLateRevision() || gpu_.deviceId == kGoldDevice) return 1;
-    if (gpu_.memoryWidth <= 64) return useCaseType == 4 || useCaseType == 12 ? 2 : 1;
+    if (gpu_.memoryWidth <= 64)
+        return useCaseType == RecordKind::Sd || useCaseType == RecordKind::ComposedSd ? 2 : 1;
     if (isUhd) return 1;
     const bool isStrong = gpu_.memoryFigure >= 3500 && gpu_.memoryWidth >= 128 && gpu_.computeUnits >= 8 &&
                           gpu_.desktopArea < 2304001;
@@ -93,7 +97,7 @@ uint32_t ClassRules::GetMaxLevel(uint32_t useCaseType) const {
 
 /// Whether denoising, details and contrast run in a single large program, which suits small GPUs of class 58.
 bool ClassRules::IsConsolidated(const FeaturePart& features) const {
-    return class_ == 58 && GetMaxLevel(4) < 3 && HasNewerShaders() && gpu_.revision >= 16 &&
+    return class_ == 58 && GetMaxLevel(RecordKind::Sd) < 3 && HasNewerShaders() && gpu_.revision >= 16 &&
            gpu_.revision <= 32 && settings_.IsOn(Setting::CmMode_SilverConsolidate) &&
            features.deinterlace == 0;
 }
@@ -125,7 +129,7 @@ void ClassRules::AdjustSupported54(FeaturePart& features) const {
             &Feature::frameRateConv},
            0);
     features.decodeSecond &= ~decode_class::kHdInterlaced;
-    features.deinterlace = 15;
+    features.deinterlace = kMostMethods;
 }
 
 /// Class 58: small GPUs lack stabilisation and its demonstration. Others have them if the settings list web
@@ -150,12 +154,14 @@ void ClassRules::AdjustSupported(CapabilityRecord& record) const {
     FeaturePart& features = record.features;
     LimitFrameRate(record);
     const bool hasNewerContrast = (class_ == 56 || class_ == 59) && HasNewerShaders();
-    if (hasNewerContrast && (features.dynamicContrast & 1)) features.dynamicContrast |= 2;
-    if (class_ == 59 && HasNewerShaders() && (features.scaling & 32)) features.scaling |= 64;
+    if (hasNewerContrast && (features.dynamicContrast & ContrastModes::kPlain))
+        features.dynamicContrast |= ContrastModes::kByCurve;
+    if (class_ == 59 && HasNewerShaders() && (features.scaling & ScalingModes::kAdaptive))
+        features.scaling |= ScalingModes::kDirectional;
     if (IsConsolidated(features) && features.denoise && features.detailEnhance && features.dynamicContrast) {
-        features.denoise |= 4;
-        features.detailEnhance |= 16;
-        features.dynamicContrast |= 4;
+        features.denoise |= DenoiseModes::kLarge;
+        features.detailEnhance |= DetailModes::kLarge;
+        features.dynamicContrast |= ContrastModes::kLarge;
     }
     ApplyDecodeDeviceRule(record);
     if (class_ == 54) AdjustSupported54(features);
@@ -172,43 +178,44 @@ void ClassRules::ApplyPowerFloor(CapabilityRecord& record) const {
     record.mode.engineClockMHz = record.mode.memoryClockMHz = kCapabilityAny;
     record.mode.thirdClockMHz = record.mode.fourthClockMHz = kCapabilityAny;
     const uint32_t kind = record.mode.recordKind, shake = features.cameraShake;
-    const bool isKnown = kind >= 1 && kind <= 12;
+    const bool isKnown = kind >= RecordKind::HdInterlaced && kind <= RecordKind::ComposedSd;
     if (!isKnown && shake == 0) return;
     TurnOff(features);
-    const bool isSd = kind == 3 || kind == 4 || kind == 12;
+    const bool isSdInterlaced = kind == RecordKind::SdInterlaced;
+    const bool isSd = isSdInterlaced || kind == RecordKind::Sd || kind == RecordKind::ComposedSd;
     if (shake != 0) {
         if (!isSd) return;
         features.cameraShake = shake;
         RestoreBasics(features);
-        if (kind == 3) {
-            features.deinterlace = 15;
+        if (isSdInterlaced) {
+            features.deinterlace = kMostMethods;
             features.pulldown = 1;
         }
         return;
     }
     switch (kind) {
-        case 4:
-        case 12:
-        case 2:
-        case 8:
-        case 9:
-        case 10:
+        case RecordKind::Sd:
+        case RecordKind::ComposedSd:
+        case RecordKind::Hd:
+        case RecordKind::TwoComposedHd:
+        case RecordKind::ComposedHdAndSd:
+        case RecordKind::ComposedHd:
             features.demoMode = 3;
             features.scaling = 1;
             if (gpu_.desktopArea <= kLargeDesktop) RestoreBasics(features);
             break;
-        case 5:  // two interlaced streams are too much
-        case 11:
+        case RecordKind::TwoComposedHdInterlaced:  // these are too slow on such GPUs
+        case RecordKind::Stereo:
             record.mode.usable = 0;
-            if (kind == 5) features.decodeSecond = 0;
+            if (kind == RecordKind::TwoComposedHdInterlaced) features.decodeSecond = 0;
             break;
-        default:
+        default:  // other interlaced streams
             if (gpu_.desktopArea > kMediumDesktop) {
                 record.mode.usable = 0;
                 break;
             }
-            if (kind == 3) RestoreBasics(features);
-            features.deinterlace = kind == 3 ? 15 : 7;
+            if (isSdInterlaced) RestoreBasics(features);
+            features.deinterlace = isSdInterlaced ? kMostMethods : kSimpleMethods;
             features.pulldown = 1;
             features.demoMode = 3;
     }
@@ -248,14 +255,13 @@ void ClassRules::ApplyCommonRules(CapabilityRecord& record, const UseCasePlanner
     record.mode.usable = 0;
 }
 
-/// Changes a use case that `pipeline` has planned: first by the rules for all classes, then by those of
-/// single ones.
+/// Changes a use case that `pipeline` has planned, by the rules for all classes and those for single ones.
 void ClassRules::AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& pipeline) const {
     FeaturePart& features = record.features;
     const uint32_t kind = record.mode.recordKind;
-    const bool isUhd = kind == 13 || kind == 14;
+    const bool isUhd = RecordKind::IsUhd(kind);
     if (class_ == 56 && isUhd) {
-        if (features.denoise & 2) features.denoise = 1;
+        if (features.denoise & DenoiseModes::kAlongMotion) features.denoise = DenoiseModes::kPlain;
         features.holisticAdapt = 0;
     }
     ApplyDecodeDeviceRule(record);
@@ -270,30 +276,35 @@ void ClassRules::AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& p
     if (class_ == 58) {
         if ((settings_.GetValue(Setting::CmCustomizedSetting) & 1) && !features.staticGamma)
             features.staticGamma = 1;
-        const bool isFast = kind == 2 && features.maxFps >= 30;
-        if (kind == 11 || isUhd || isFast || features.frameRateConv != 0)
+        const bool isFast = kind == RecordKind::Hd && features.maxFps >= 30;
+        if (kind == RecordKind::Stereo || isUhd || isFast || features.frameRateConv != 0)
             record.mode.memoryClockMHz = settings_.GetValue(Setting::Cm_ForceMclkForHighBWStreams);
     }
-    if (class_ == 59 && HasNewerShaders() && (features.scaling & 32)) features.scaling = 64;
-    if ((class_ == 56 || class_ == 59) && HasNewerShaders() && (features.dynamicContrast & 1))
-        features.dynamicContrast = 2;
+    if (class_ == 59 && HasNewerShaders() && (features.scaling & ScalingModes::kAdaptive))
+        features.scaling = ScalingModes::kDirectional;
+    if ((class_ == 56 || class_ == 59) && HasNewerShaders() &&
+        (features.dynamicContrast & ContrastModes::kPlain))
+        features.dynamicContrast = ContrastModes::kByCurve;
     if (IsConsolidated(features)) {
-        if (features.denoise) features.denoise = 4;
-        if (features.detailEnhance) features.detailEnhance = 16;
-        if (features.dynamicContrast) features.dynamicContrast = 4;
+        if (features.denoise) features.denoise = DenoiseModes::kLarge;
+        if (features.detailEnhance) features.detailEnhance = DetailModes::kLarge;
+        if (features.dynamicContrast) features.dynamicContrast = ContrastModes::kLarge;
     }
 }
 
+/// Class 58: no highest frame rate for use cases that aren't calculated, and more features on battery.
 void ClassRules::Finish(CapabilityRecord& record) const {
     if (class_ != 58) return;
     const uint32_t kind = record.mode.recordKind;
-    if (kind == 100) {
+    if (kind == RecordKind::OnBattery) {
         record.features.scaling = record.features.pulldown = 1;
         record.features.deinterlace = 4;
     }
-    if (kind == 0 || (kind >= 100 && kind <= 102)) record.features.maxFps = 0;
+    if (kind == RecordKind::Basic || (kind >= RecordKind::OnBattery && kind <= RecordKind::SecondDecode))
+        record.features.maxFps = 0;
 }
 
+/// Whether the GPU is fast enough for the fixed use cases with the most features. Settings limit the desktop.
 bool ClassRules::HasGoldRecords() const {
     const uint64_t width = OverrideOf(settings_, Setting::CmForceGoldFeatureMaxDeskWidth).value_or(1920);
     const uint64_t height = OverrideOf(settings_, Setting::CmForceGoldFeatureMaxDeskHeight).value_or(1200);

@@ -21,7 +21,7 @@ struct MemoryKind {
 };
 constexpr MemoryKind kMemoryKinds[] = {{2, 0.8, 2}, {32, 0.8, 4}, {64, 0.8, 2}, {128, 0.65, 2}};
 
-/// The bytes per second that decoding moves, for each type of use case from 1 on.
+/// The bytes per second that decoding moves, for each type of use case from 1 on (`RecordKind`).
 constexpr double kHdStream = 629145600, kSdStream = 93206752, kTwoHdStreams = 1258291200,
                  kHdAndSdStream = 722352384;
 constexpr double kDecodeBandwidths[] = {kHdStream,      kHdStream,      kSdStream,     kSdStream,
@@ -123,7 +123,7 @@ void GpuSpeed::SetDecodeLoad(uint32_t useCaseType, uint32_t fixedRate) {
     decodeBandwidth_ = 0;
     if (useCaseType >= 1 && useCaseType <= std::size(kDecodeBandwidths)) {
         decodeBandwidth_ = kDecodeBandwidths[useCaseType - 1];
-    } else if (knowsUhd_ && (useCaseType == 13 || useCaseType == 14)) {
+    } else if (knowsUhd_ && RecordKind::IsUhd(useCaseType)) {
         decodeBandwidth_ = fixedRate == 60 ? 2 * kUhdBandwidth : kUhdBandwidth;
     }
 }
@@ -143,8 +143,7 @@ double GpuSpeed::TransferTime(const ModelPass& pass) const {
     return dividesByEfficiency_ ? time / pass.memoryEfficiency : time * pass.memoryEfficiency;
 }
 
-/// Memory transfers, arithmetic and texture reads overlap, so the slowest of them decides how long a pass
-/// takes.
+/// Memory transfers, arithmetic and texture reads overlap, so the slowest decides how long a pass takes.
 FeatureCost GpuSpeed::CostOf(const ModelPass& pass) const {
     // Of a compute unit: pixels or work items at once, texture reads per cycle, and registers for each of
     // these. Each shader also takes `kSetupCycles` to start.
@@ -177,6 +176,7 @@ FeatureCost GpuSpeed::CostOf(const ModelPass& pass) const {
     return cost;
 }
 
+/// The cost of running a feature in a mode: that of all its shaders and kernels.
 FeatureCost GpuSpeed::CostOf(const ModelValue& value) const {
     FeatureCost cost{.surfaceBytes = value.surfaceBytes};
     for (const ModelPass& pass : value.passes) cost += CostOf(pass);

@@ -53,8 +53,7 @@ bool Refuse(const std::source_location& place = std::source_location::current())
     return false;
 }
 
-/// Calls `each` for the child elements with this name until it returns false. Returns whether it was true for
-/// all.
+/// Calls `each` for the child elements with this name until one returns false. Returns whether none did.
 template <typename Each>
 bool ForEach(const XMLElement& parent, const char* name, Each each) {
     for (auto* child = parent.FirstChildElement(name); child; child = child->NextSiblingElement(name)) {
@@ -232,8 +231,7 @@ private:
 
     const FeaturePart& Ceiling() const { return data_.ceilings.front().features; }
 
-    /// Reads a use case, but skips it if it exists for a feature that the class lacks. False if it is
-    /// damaged.
+    /// Reads a use case, or skips it if it exists for a feature that the class lacks. False if it is damaged.
     bool ReadUseCase(const XMLElement& pipeline) {
         const bool isAccepted = ForEach(pipeline, "CMFeature", [this](const XMLElement& feature) {
             const auto id = Number<uint32_t>(feature, "idValue");
@@ -252,7 +250,7 @@ private:
                             });
         if (!isRead) return false;
         SortByPriority(useCase);
-        const bool hasTwoRates = data_.capabilityClass == kTwoRatesClass && (type == 13 || type == 14);
+        const bool hasTwoRates = data_.capabilityClass == kTwoRatesClass && RecordKind::IsUhd(useCase.type);
         if (hasTwoRates) {
             useCase.fixedRate = 60;
             data_.useCases.push_back(useCase);

@@ -11,6 +11,33 @@ namespace mmd {
 // which stands for certain streams on the screen. A use case has features (such as denoising), a feature has
 // values (the modes in which it can run), and a value has passes: the shaders and kernels that it takes.
 
+/// What `ModePart::recordKind` says of a use case: the streams that it is for or, for use cases that aren't
+/// calculated, why it was added. Kernels compose the frames of "composed" streams; shaders draw the others.
+struct RecordKind {
+    enum : uint32_t {
+        Basic = 0,  ///< what every GPU can do
+        HdInterlaced = 1,
+        Hd,
+        SdInterlaced,
+        Sd,
+        TwoComposedHdInterlaced,
+        ComposedHdAndSdInterlaced,
+        ComposedHdInterlaced,
+        TwoComposedHd,
+        ComposedHdAndSd,
+        ComposedHd,
+        Stereo,
+        ComposedSd,
+        Uhd,
+        ComposedUhd,
+        OnBattery = 100,
+        StabilizationOnBattery = 101,
+        SecondDecode = 102,  ///< two decoded streams that shaders draw
+    };
+
+    static constexpr bool IsUhd(uint32_t kind) { return kind == Uhd || kind == ComposedUhd; }
+};
+
 /// An amount of pixels or bytes, some of which depend on the size of the displays.
 struct ModelExtent {
     /// How a size is given: as it is, or per pixel of the largest or of all displays.
@@ -59,14 +86,13 @@ struct ModelFeature {
 
 /// A use case: the streams that are shown, and the features that can run for them.
 struct ModelUseCase {
-    uint32_t type = 0;                     ///< the kind of streams, from 1 on; listed in use_case_planner.cpp
+    uint32_t type = 0;                     ///< its streams, as in `RecordKind`
     uint32_t fixedRate = 0;                ///< frames per second; 0: the usual rate of the type
     double decodeBytes = 0;                ///< memory for decoding
     std::vector<ModelFeature> features{};  ///< the most important first
 };
 
-/// A fixed set of features, which run together or not at all. Some classes choose among these instead of
-/// single features.
+/// A fixed set of features. Some classes choose among these sets instead of single features.
 struct ModelScenario {
     uint32_t code = 0;  ///< higher ones run more
     FeaturePart wanted{};

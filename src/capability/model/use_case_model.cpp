@@ -14,15 +14,6 @@
 namespace mmd {
 namespace {
 
-/// The `recordKind` of use cases that are added to the calculated ones. Those have the type of their streams
-/// there.
-enum RecordKind : uint32_t {
-    kFullRecord = 0,
-    kDefaultRecord = 100,
-    kShakeRecord = 101,
-    kSecondDecodeRecord = 102
-};
-
 /// Makes a use case with what every GPU can do: decode and compose, with the simplest deinterlacing. `width`
 /// and `height` are the largest desktop.
 CapabilityRecord MakeBasicRecord(uint32_t width, uint32_t height, double lowestMemoryClock) {
@@ -47,7 +38,7 @@ CapabilityRecord MakeBasicRecord(uint32_t width, uint32_t height, double lowestM
     record.mode.maxHeight = height;
     record.mode.powerState = kCapabilityAny;
     record.mode.usable = 0;
-    record.mode.recordKind = kFullRecord;
+    record.mode.recordKind = RecordKind::Basic;
     return record;
 }
 
@@ -56,7 +47,7 @@ CapabilityRecord MakeDefaultRecord(double lowestMemoryClock) {
     CapabilityRecord record = MakeBasicRecord(1920, 1200, lowestMemoryClock);
     record.mode.powerState = 0;
     record.mode.usable = 2;
-    record.mode.recordKind = kDefaultRecord;
+    record.mode.recordKind = RecordKind::OnBattery;
     return record;
 }
 
@@ -77,7 +68,7 @@ CapabilityRecord MakeShakeRecord(const CapabilityRecord& source) {
                                          .cameraShake = all.cameraShake}};
     record.mode.powerState = 2;
     record.mode.usable = 2;
-    record.mode.recordKind = kShakeRecord;
+    record.mode.recordKind = RecordKind::StabilizationOnBattery;
     return record;
 }
 
@@ -85,12 +76,12 @@ CapabilityRecord MakeShakeRecord(const CapabilityRecord& source) {
 CapabilityRecord MakeSecondDecodeRecord(CapabilityRecord record) {
     record.mode.displayFlags = 7;
     record.mode.usable = 0;
-    record.mode.recordKind = kSecondDecodeRecord;
+    record.mode.recordKind = RecordKind::SecondDecode;
     return record;
 }
 
-/// Makes a fixed use case with many features, for fast GPUs. Settings limit its desktop and clocks. `kind` is
-/// the type of its streams.
+/// Makes a fixed use case with many features for fast GPUs, with limits from the settings. `kind` is its
+/// type.
 CapabilityRecord MakeGoldRecord(const Settings& settings, uint32_t kind) {
     const auto valueOr = [&](Setting id, uint32_t fallback) {
         return OverrideOf(settings, id).value_or(fallback);
@@ -162,6 +153,7 @@ bool UseCaseModel::Evaluate(const GpuFacts& gpu, bool hasAllFeatures) {
     return wasAnyJudged;
 }
 
+/// Turns one feature down in each use case, because the GPU was slowed down.
 void UseCaseModel::StepDown(const GpuFacts& gpu) {
     if (modes_.empty()) return;
     for (UseCasePlanner& pipeline : pipelines_) pipeline.StepDown(*hardware_);
@@ -180,14 +172,14 @@ uint32_t UseCaseModel::LevelFor(const GpuFacts& gpu, bool hasAllFeatures, const 
 /// Updates the supported modes: those of the class that some feature set within the GPU's highest level has,
 /// changed by the class's special rules.
 void UseCaseModel::NarrowSupported(const ClassRules& rules) {
-    // The level of progressive SD videos counts, which is the highest. The first feature set is always
-    // allowed.
-    constexpr uint32_t kFilm = 4, kAlwaysThere = 1;
+    // The level of progressive SD videos is the highest. The first feature set is always allowed.
+    constexpr uint32_t kAlwaysThere = 1;
     supported_ = data_.ceilings.front();
     if (!data_.scenarios.empty()) {
         FeaturePart reachable;
         for (const ModelScenario& scenario : data_.scenarios) {
-            if (scenario.code != kAlwaysThere && LevelOfScenario(scenario.code) > rules.GetMaxLevel(kFilm))
+            if (scenario.code != kAlwaysThere &&
+                LevelOfScenario(scenario.code) > rules.GetMaxLevel(RecordKind::Sd))
                 continue;
             for (const auto word : kFeatureWords) reachable.*word |= scenario.wanted.*word;
         }
@@ -223,7 +215,8 @@ void UseCaseModel::AddOwnRecords(const ClassRules& rules, std::span<const Capabi
         if (hasSecond) modes_.push_back(MakeSecondDecodeRecord(record));
     }
     if (!rules.HasGoldRecords()) return;
-    for (const uint32_t kind : {10, 2}) modes_.push_back(MakeGoldRecord(*settings_, kind));
+    for (const uint32_t kind : {RecordKind::ComposedHd, RecordKind::Hd})
+        modes_.push_back(MakeGoldRecord(*settings_, kind));
 }
 
 }  // namespace mmd

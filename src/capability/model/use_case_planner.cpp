@@ -18,7 +18,7 @@ struct UseCaseType {
     uint32_t displayFlags;  ///< 7, 6: drawn by shaders; 8: composed by kernels; 31: any, also in stereo
 };
 using namespace decode_class;
-/// The types from 1 on.
+/// In the order of `RecordKind`, from 1 on.
 constexpr UseCaseType kUseCaseTypes[] = {
     {60, kHdInterlaced, 0, 7},
     {0, kHdProgressive, 0, 7},
@@ -115,8 +115,8 @@ bool UseCasePlanner::Evaluate(GpuSpeed& hardware, const Conditions& conditions, 
     return true;
 }
 
-/// Chooses a mode for each feature, the most important feature first: the best one that leaves enough time to
-/// run the features after it in their cheapest modes. False if not even the cheapest modes of all fit into
+/// Chooses a mode for each feature, the most important feature first: the best one that leaves enough time
+/// for the cheapest modes of the features after it. False if not even the cheapest modes of all fit into
 /// `time`.
 bool UseCasePlanner::Select(const GpuSpeed& hardware, double time, FeaturePart& features) {
     constexpr double kNever = std::numeric_limits<double>::infinity();
