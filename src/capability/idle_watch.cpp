@@ -34,8 +34,7 @@ bool IdleWatch::IsIdle() const {
     return isIdle_;
 }
 
-/// Checks again later while pictures come, else releases the device's clocks. The timer then rests until the
-/// next picture.
+/// Checks again later while pictures come, else releases the device's clocks and rests until the next one.
 void IdleWatch::OnTimer() {
     {
         const std::scoped_lock lock(lock_);

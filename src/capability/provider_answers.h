@@ -10,9 +10,9 @@ namespace mmd {
 
 class FeatureModes;
 
-/// Lets an external program, the capability provider, change which modes an adapter's features run in. A
-/// provider is either a callback, which is asked for each feature, or has a table, in which it can write
-/// modes after each blit.
+/// Lets an external program, the capability provider, change in which modes an adapter's features run. A
+/// provider is either a callback, which is asked for each feature, or writes modes into a table after each
+/// blit.
 class ProviderAnswers {
 public:
     /// Whether a provider is registered.
@@ -22,8 +22,7 @@ public:
     /// feature. `mayRun`: the modes are those that may run, not those that do. `isOverridden`: a trial runs
     /// other modes than the engine chose.
     uint32_t Ask(uint32_t providerId, uint32_t value, bool mayRun, bool isOverridden) const;
-    /// Shows a provider with a table which modes run now, on the device and the video processor with these
-    /// numbers.
+    /// Shows a provider with a table which modes run now, on this device and video processor.
     void Tell(const FeatureModes& running, uint32_t device, uint32_t processor);
 
 private:

@@ -14,8 +14,7 @@ struct ProviderFeature {
     uint32_t modes = 0;                  ///< that providers know
 };
 constexpr uint32_t kAllModes = 0xFFFFFFFF;
-/// The number of `Decode1stStream`. Its modes are classes of streams, of which providers may choose fewer
-/// than they know.
+/// The number of `Decode1stStream`, of whose modes (classes of streams) providers may not choose all.
 constexpr uint32_t kDecodeId = 27;
 constexpr uint32_t kAnsweredDecodeClasses = 0x01FFFFFF;
 

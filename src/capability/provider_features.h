@@ -7,8 +7,7 @@
 
 namespace mmd {
 
-// A capability provider is an external program that has a say in which features run. It numbers them from 1
-// to 31.
+// A capability provider is an external program that may change which features run. It has numbers for them.
 
 inline constexpr uint32_t kProviderFeatureCount = 31;
 /// The provider's number for `FeatureModes::pipelineWord`, which isn't a feature.

@@ -20,8 +20,8 @@ namespace {
 
 using Bytes = std::span<std::byte>;
 
-// An external program asks a question with a `CapabilityRequest`. That points to a `CapabilityDetails`, which
-// has the question's arguments and the address of a buffer for the answer. All memory is the program's, and
+// An external program asks a question with a `CapabilityRequest`, which points to a `CapabilityDetails` with
+// its arguments and the address of a buffer for the answer. All of that memory is the program's, and
 // unaligned.
 
 /// What the request returns.
@@ -144,10 +144,10 @@ float ValueOf(const ControlPanel::Row& row, const FeatureStrengths& strengths) {
 
 /// Whether a switch is on. Of the two switches for features on battery, only one can be.
 bool IsOn(const ControlPanel::Row& row, const UserChoices& choices) {
-    constexpr uint32_t kAllOnBattery = 14, kSteadyOnBattery = 15;
+    constexpr uint32_t kAllOnBattery = 14, kStabilizationOnBattery = 15;  // their row numbers
     using enum UserChoices::BatteryMode;
     if (row.number == kAllOnBattery) return choices.batteryMode == All;
-    if (row.number == kSteadyOnBattery) return choices.batteryMode == StabilizationOnly;
+    if (row.number == kStabilizationOnBattery) return choices.batteryMode == StabilizationOnly;
     return row.state.enabled != 0;
 }
 

@@ -58,6 +58,7 @@ QualityManager::ScopedModes::~ScopedModes() { blitModes = outer_; }
 QualityManager::QualityManager() = default;
 QualityManager::~QualityManager() = default;
 
+/// Whether the GPU is new enough for a `BandwidthEngine`, or a setting wants it for all.
 bool QualityManager::UsesBandwidthEngine(const AdapterCore& adapter) {
     const uint32_t family = adapter.Info().GetFamilyId();
     const uint32_t revision = adapter.Info().GetRevisionId();
@@ -205,7 +206,7 @@ std::optional<bool> QualityManager::IsUnderlayPossible(GpuDevice& device) {
 Status QualityManager::OnAvailableModesChanged(GpuDevice& device) {
     Publish();  // the report queries the modes
     const Status status = adapter_->Panel().ReportCapabilities(device);
-    // If the driver refuses the report, it is repeated once with the next picture, then after the next
+    // If the driver refuses the report, it is repeated once with the next picture, then with the next
     // decision.
     const bool isRefused = status != Status::Ok;
     if (isRefused && !isPanelRefused_) MarkFailed(Event::Clocks);

@@ -70,7 +70,7 @@ public:
     /// The current modes of detail enhancement. With super resolution, details are enhanced after scaling,
     /// unless a provider decides otherwise.
     uint32_t QueryDetail() const;
-    /// Whether denoising, contrast or detail enhancement runs in its `kLarge` mode, whose programs do all
+    /// Whether denoising, contrast or details run in their `kLarge` mode, in which one program does all
     /// three.
     bool UsesLargePrograms() const;
     /// Whether the GPU runs the newer versions of programs that exist in two.
@@ -100,8 +100,8 @@ public:
     void FinishRequests(GpuDevice& device);
     void OnRegistryNotification(RegistryNotice& notice) override;
 
-    /// Called when a device gets a decoder, and when it loses it. `aboveSd`: for more than standard
-    /// definition.
+    /// Called when a device gets a decoder (`aboveSd`: for more than standard definition), and when it loses
+    /// it.
     Status OpenDevice(GpuDevice& device, bool aboveSd);
     void CloseDevice(GpuDevice& device);
     /// Sends queued power requests of the device, which is about to decode.

@@ -1,5 +1,4 @@
-// How requests of decoders, blits and events reach the capability engine: directly, or through a worker
-// thread.
+// How requests of decoders, blits and events reach the capability engine, directly or on a worker thread.
 
 #include <memory>
 #include <new>
@@ -62,8 +61,7 @@ Status QualityManager::Execute(GpuDevice& device, Waiting waiting, const Request
     return Status::OutOfMemory;
 }
 
-/// Runs the request that an event makes, without waiting for it. If memory runs out, the next picture repeats
-/// the event.
+/// Runs an event's request without waiting for it. If memory runs out, the next picture repeats the event.
 template <typename Request>
 void QualityManager::HandleEvent(GpuDevice& device, Event event, const Request& request) {
     const auto handle = [this, event, request]() -> Status {
@@ -77,8 +75,7 @@ void QualityManager::HandleEvent(GpuDevice& device, Event event, const Request& 
     if (Execute(device, Waiting::Shared, handle) == Status::OutOfMemory) MarkFailed(event);
 }
 
-/// Handles the events again for which memory ran out. Heat comes last, because it turns features off that the
-/// others may turn on.
+/// Repeats events for which memory ran out. Heat is last, as it turns features off that others may turn on.
 void QualityManager::RepeatFailedEvents(GpuDevice& device) {
     const uint32_t failed = failedEvents_.exchange(0);
     const auto hasFailed = [failed](Event event) {
@@ -110,6 +107,7 @@ void QualityManager::OnDeviceDestroyed(GpuDevice& device) {
     WithEngine([&](CapabilityEngine& engine) { engine.EndClocks(device); });
 }
 
+/// Runs the device's queued requests on this thread.
 void QualityManager::FinishRequests(GpuDevice& device) {
     if (kind_ != RequestMode::Threaded) return;
     adapter_->Pool()->Flush(kWorker, &device);
@@ -180,6 +178,7 @@ void QualityManager::ForceDecodeStreamDescriptor(GpuDevice& device, const Decode
     WithEnabledEngine([&](CapabilityEngine& engine) { return engine.ForceStreamInfoDX9(device, streams); });
 }
 
+/// Removes a decode stream, and has the engine decide anew for the others.
 void QualityManager::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) {
     Execute(device, Waiting::Yes, [this, &device, handle] {
         return WithEnabledEngine([&](CapabilityEngine& engine) {
@@ -231,6 +230,7 @@ void QualityManager::TouchDecodeStream(GpuDevice& device, uint32_t handle) {
     });
 }
 
+/// Releases the device's clocks while it is idle.
 Status QualityManager::PauseClocks(GpuDevice& device, const IdleWatch& watch) {
     return WithEngine([&](CapabilityEngine& engine) {
         // Playback may have resumed while this call waited for the engine.
@@ -334,6 +334,7 @@ void QualityManager::PostStreamState(GpuDevice& device, CapabilityEngine& engine
     if (!device.Get<IdleWatch>().IsIdle()) engine.AdaptClocks(device);
 }
 
+/// Called when the power state, or the number of active streams, has changed.
 void QualityManager::OnPower(GpuDevice& device) {
     HandleEvent(device, Event::Power, [this, &device] {
         return WithEnabledEngine([&](CapabilityEngine& engine) {

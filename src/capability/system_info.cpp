@@ -9,6 +9,7 @@
 
 namespace mmd {
 
+/// The GPU's identifiers. Developers may replace them ("tweaks") to try out the rules for another GPU.
 SystemInfo::Chip SystemInfo::GetChip() const {
     const TweakParameters& tweaks = adapter_.Tweaks();
     const AdapterInfo& info = adapter_.Info();
@@ -17,6 +18,7 @@ SystemInfo::Chip SystemInfo::GetChip() const {
             tweaks.GetUInt("CM_Tweak_DeviceId", info.GetDeviceIdLow())};
 }
 
+/// The class comes from a tweak, a setting or the GPU's identifiers, in this order.
 uint32_t SystemInfo::GetCapabilityClass() const {
     auto number = OverrideOf(adapter_.GetSettings(), Setting::CapabilityClass);
     if (!number) {

@@ -94,8 +94,8 @@ SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, Gpu
     };
     TryComputer(manager, FactsOf(system), ChoicesOf(system), decide);
 
-    // The capability provider, an external program that may change modes, isn't called while the engine is
-    // locked.
+    // The capability provider, an external program, may change the modes. It isn't called from within the
+    // engine.
     const uint32_t decodeId = ProviderIdOf(Decode1stStream);
     return {.decodeClasses = {manager.AskProvider(decodeId, supported[Decode1stStream], true),
                               manager.AskProvider(decodeId, supported[Decode2ndStream], true)},

@@ -60,8 +60,7 @@ constexpr LevelCost kProgressiveCosts[kMaxFeatureLevel + 1] = {
     {6, 2, 9, 5, 0, 4, 1.05, 1},
 };
 
-/// The upper limit for all sums. No GPU does as much in a second, and a few of them can be added without an
-/// overflow.
+/// The upper limit for all sums. No GPU does as much in a second, and adding a few can't overflow.
 constexpr uint64_t kMost = uint64_t{1} << 60;
 
 /// Converts to an integer, at most `kMost`.
@@ -83,8 +82,7 @@ struct Needs {
     uint64_t processingCycles;
 };
 
-/// Calculates what the desktop and a video need. `cost` is that of the feature level, and `decodeFactor` that
-/// of the GPU family.
+/// Calculates what desktop and video need, by the cost of the feature level and the family's `decodeFactor`.
 Needs NeedsOf(const BandwidthInputs& in, const LevelCost& cost, double decodeFactor) {
     const double fps = in.srcFps;
     const double source = static_cast<double>(in.srcWidth) * in.srcHeight;
@@ -93,8 +91,8 @@ Needs NeedsOf(const BandwidthInputs& in, const LevelCost& cost, double decodeFac
     const double compositions = kDesktopFactor + kDesktopSurfaces * kDesktopFactor;
     const bool isDeepDesktop = in.monitorPixelDepth == 16;
 
-    // The display reads a line of 4-byte pixels in each horizontal period. With 16 bits per component, pixels
-    // have 8 bytes.
+    // The display reads a line in each horizontal period. Its pixels have 4 bytes, or 8 with 16-bit
+    // components.
     Needs needs;
     needs.display = ToInteger(4.0 * in.dstWidth * in.horizontalFrequencyHz) * (isDeepDesktop ? 2 : 1);
     // Decoded pictures are 4:2:0, with 1.5 bytes per pixel.
@@ -102,8 +100,7 @@ Needs NeedsOf(const BandwidthInputs& in, const LevelCost& cost, double decodeFac
                                     fps * source * (in.dstPixelDepth > 8 ? 2 : 1)));
 
     needs.desktop = ToInteger((1 + compositions) * display * 4 * in.dstFps) * (isDeepDesktop ? 2 : 1);
-    // With a virtual resolution, the desktop is composed in one size, then scaled to the display's actual
-    // one.
+    // With a virtual resolution, the desktop is composed in one size, then scaled to the display's.
     if (in.virtualResolutionEnabled)
         needs.desktop += ToInteger((compositions * display * 4 + actualDisplay * 4) * in.dstFps);
     needs.desktopCycles = ToInteger(display * in.dstFps * kDesktopClockFactor / in.gpuEngines);
@@ -195,8 +192,7 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
         ToInteger(static_cast<double>(needs.processing) / kGpuUtilization) + needs.decode;
     PrintCount("Mem BW Needed", videoMemory);
 
-    // The totals of the first video include desktop and display. Those of an additional one include the
-    // videos before.
+    // The first video's totals include desktop and display, those of an additional one the videos before.
     const uint64_t memory =
         videoMemory + (in.multipleStream ? std::min(totals.memBandwidth, kMost)
                                          : family_.memReserve + needs.desktop + needs.display);

@@ -27,9 +27,8 @@ void ComputerState::TakeProtection(bool isProtected) {
     isProtected_ = isProtected;
 }
 
-/// On newer GPUs, the power scheme's playback level decides if it is known. Otherwise, and on older GPUs, the
-/// host's power event does: its `saving` field if that is valid, else `quality`, and full power without
-/// either.
+/// On newer GPUs, the power scheme's playback level decides if it is known. Otherwise, the host's power event
+/// does: by `saving` if that is valid, else by `quality`. Without either, there is full power.
 bool ComputerState::HasFullPower() const {
     // Capability classes number groups of GPUs, mostly from old to new.
     constexpr uint32_t kFirstClassWithPlaybackLevel = 58;

@@ -9,8 +9,8 @@ namespace mmd {
 class GpuDevice;
 enum class EngineKind : uint32_t;
 
-/// The front end of a device: Direct3D 9, or Direct3D 11 (`Dxx`). For some engines, they request other
-/// clocks.
+/// The front end of a device: Direct3D 9 or Direct3D 11 (`Dxx`). They request different clocks for some
+/// engines.
 enum class ClockRules : uint8_t { Dx9, Dxx };
 
 /// Requests the clocks that an engine needs from the kernel-mode driver, once the engine's context exists.

@@ -198,6 +198,7 @@ Status DecodePowerQueue::QueryEngineState(GpuDevice& device, ActivityQuery query
     return answer.result == EngineClockAnswer::kDone ? Status::Ok : Status::Failed;
 }
 
+/// Whether the driver has queues through which a host can submit work, and no setting forbids them.
 bool DecodePowerQueue::IsQueueModeSupported(GpuDevice& device) {
     // The first and the last value of the answer are flags; the others aren't read.
     const auto answer = QueryPowerCapability(device, PowerCapability::QueueMode);

@@ -40,8 +40,7 @@ class DecodePowerQueue final : public ActivitySource {
 public:
     /// The first device finds out which kind of requests the driver takes.
     void AttachDevice(GpuDevice& device);
-    /// Runs the device's posted changes and cancels its pending level. The device may be destroyed
-    /// afterwards.
+    /// Runs the device's posted changes and cancels its pending level, before the device is destroyed.
     void Drain(GpuDevice& device);
 
     /// Requests a power level for the decode engine: a higher one at once, a lower one after `delay`, so that

@@ -95,8 +95,7 @@ void DecodePowerTimer::Drain(GpuDevice& device) {
 void DecodePowerTimer::OnTimer() {
     const std::scoped_lock firing(firing_);
     std::unique_lock lock(lock_);
-    // While this call waited for the lock, a level with a later time may have replaced the one that it is
-    // for.
+    // While this call waited for the lock, a level with a later time may have replaced its own.
     if (!pending_ || platform::Ticks() < pending_->due) return;
     const Pending due = *std::exchange(pending_, {});
     NoteRequest(due.level);

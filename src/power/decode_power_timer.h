@@ -27,8 +27,7 @@ enum class DecodePowerLevel : uint32_t {
 /// after a delay. The last level that was requested is the one that counts.
 class DecodePowerTimer {
 public:
-    /// Drivers that accept clock requests don't know power levels. Then nothing is sent, and the level stays
-    /// `None`.
+    /// Drivers that accept clock requests don't know levels: nothing is sent, and the level stays `None`.
     explicit DecodePowerTimer(bool driverTakesClocks) : sendsLevels_(!driverTakesClocks) {}
     DecodePowerTimer(const DecodePowerTimer&) = delete;
     DecodePowerTimer& operator=(const DecodePowerTimer&) = delete;
@@ -46,8 +45,7 @@ public:
     Status PostLevelAsync(GpuDevice& device, DecodePowerLevel level);
     /// Cancels the level that waits for its delay.
     void ClearPending();
-    /// Runs the device's posted changes and cancels its pending level. The device may be destroyed
-    /// afterwards.
+    /// Runs the device's posted changes and cancels its pending level, before the device is destroyed.
     void Drain(GpuDevice& device);
 
 private:

@@ -88,6 +88,7 @@ private:
     const Event event_;
 };
 
+/// Writes the types of events that the library wants from the host.
 void EventDispatcher::GetSupportedEvents(GpuDevice* device, uint32_t* types) {
     if (!types) return;
     // The list's first element is its length.
@@ -207,9 +208,8 @@ void EventDispatcher::TryTo(uint32_t type, Reaction reaction) {
     }
 }
 
-/// Repeats the reaction to events for which memory ran out or which the driver refused. Their contents are in
-/// the adapter already, as storing them takes no memory. If the driver refuses again, it is asked with the
-/// next event.
+/// Repeats the reaction to events for which memory ran out or which the driver refused. Their contents are
+/// stored already, as that takes no memory. A driver that refuses again is asked with the next event.
 void EventDispatcher::RetryFailed(GpuDevice& device) {
     const uint32_t failed = failed_.exchange(0);
     for (const uint32_t type :

@@ -13,9 +13,8 @@ class AdapterCore;
 
 /// Receives events about the computer: power, displays, protected videos, heat, and the user's choices in the
 /// control panel. They come from the host (`Post`) or from the `PowerServices` (`OnRegistryNotification`).
-/// Each event is handled in two steps: its contents are stored in the adapter, then the `QualityManager`
-/// decides anew which video features run. That happens at once, or later on the thread pool if the manager
-/// wants it.
+/// First, an event's contents are stored in the adapter. Then the `QualityManager` decides anew which video
+/// features run: at once, or later on the thread pool.
 class EventDispatcher : public TrackedObject {
 public:
     // Entries that the host calls.

@@ -23,9 +23,8 @@ void FrameRateTracker::CountFrame() {
 }
 
 /// Whether the video has played for so long that the interval between pictures shows its rate. The first
-/// pictures of a video come faster or slower, and so do those after a pause or a seek. A pause shows as a
-/// change between long and short intervals, a seek as many pictures that are decoded at once to reach the new
-/// position.
+/// pictures come faster or slower, also after a pause or a seek. A pause shows as a change between long and
+/// short intervals, a seek as many pictures that are decoded at once to reach the new position.
 bool FrameRateTracker::IsSteady(float interval) {
     constexpr float kLongest = 0.15f, kShortest = 1.0f / 130;
     constexpr uint32_t kMostAtOnce = 6, kFirstMeasured = 20;

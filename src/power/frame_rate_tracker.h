@@ -11,8 +11,7 @@
 
 namespace mmd {
 
-/// Measures how many pictures a device decodes per second. The capability engine needs the rate to choose
-/// video features and clocks.
+/// Measures how many pictures a device decodes per second, by which the capability engine chooses features.
 class FrameRateTracker : public ForAnyThread {
 public:
     /// Slow is up to 45 pictures per second. The two states in between wait for more pictures to confirm a

@@ -88,6 +88,7 @@ Status HeldClocks::Pause(GpuDevice& device) {
     return result;
 }
 
+/// Requests the clocks again that `Pause` released. Those that the driver refuses stay remembered.
 void HeldClocks::Resume(GpuDevice& device) {
     for (Holder& holder : holders_) {
         if (holder.device != &device || holder.paused == ClockRequest{}) continue;

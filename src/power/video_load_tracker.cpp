@@ -19,8 +19,7 @@ namespace {
 
 using Level = VideoLoadTracker::Level;
 
-/// The group of engines whose clocks rise and fall together with this one's. Empty for engines whose clocks
-/// aren't requested here.
+/// The group of engines whose clocks rise and fall together. Empty for engines that aren't managed here.
 std::optional<size_t> GroupOf(EngineKind engine) {
     switch (engine) {
         case EngineKind::FastFirstEncode:
@@ -56,8 +55,7 @@ uint32_t DriverCodeOf(EngineKind engine) {
 }
 
 /// Chooses six levels, from low to high, from however many a driver offers, from high to low: its three
-/// lowest and its three highest. If it offers fewer, the one in the middle takes the places of those that are
-/// missing.
+/// lowest and its three highest. If it offers fewer, the one in the middle fills the gaps.
 std::array<Level, 6> ChooseLevels(std::span<const Level> offered) {
     std::array<Level, 6> levels{};
     const size_t count = offered.size();
@@ -174,6 +172,7 @@ Status VideoLoadTracker::SetDemand(GpuDevice& device, const EngineStream& stream
     return group && found->policy.isManaged ? ApplyHighestLevel(device, *group) : Status::Ok;
 }
 
+/// Requests the clocks of both groups again, as they depend on the power state.
 void VideoLoadTracker::Refresh(GpuDevice& device) {
     const std::scoped_lock lock(lock_);
     for (const size_t group : {1, 0}) {
@@ -222,8 +221,7 @@ Status VideoLoadTracker::LoadLevels(GpuDevice& device) {
     return Status::Ok;
 }
 
-/// Requests the clocks of the group's most demanding stream. If the driver refuses, requests them once more
-/// without lower limits.
+/// Requests the clocks of the group's most demanding stream; if the driver refuses, without lower limits.
 Status VideoLoadTracker::ApplyHighestLevel(GpuDevice& device, size_t group) {
     const bool hasFullPower = device.Adapter().Computer().HasFullPower();
     const Stream* most = nullptr;
@@ -265,6 +263,7 @@ Status VideoLoadTracker::RequestLevel(GpuDevice& device, const Stream& stream, c
         handles_[group] = answer.handle;
         return Status::Ok;
     }
+    // Drivers expect a 2 in a reserved field for two of the engines.
     const bool isDisplayEncoder =
         stream.engine == EngineKind::OldDisplayEncode || stream.engine == EngineKind::Encode11;
     const EngineClockRequest<EncoderClocks> message{.engine = DriverCodeOf(stream.engine),

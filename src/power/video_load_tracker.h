@@ -19,10 +19,9 @@ struct LoadPolicy {
     bool perEngine = false;  ///< clocks are requested for single engines, not for groups of them
 };
 
-/// Requests clocks for the encode engines of an adapter from the kernel-mode driver. Each stream that is
-/// encoded has a demand, from 0 to 4, which stands for one of the driver's clock levels. Engines form two
-/// groups, whose clocks rise and fall together: each group gets the clocks of its most demanding stream. Any
-/// thread may call it.
+/// Requests clocks for the encode engines of an adapter from the kernel-mode driver. Each encoded stream has
+/// a demand from 0 to 4, which stands for one of the driver's clock levels. The engines form two groups, and
+/// each group gets the clocks of its most demanding stream. Any thread may call it.
 class VideoLoadTracker {
 public:
     static constexpr size_t kMaxStreams = 100;

@@ -180,6 +180,7 @@ void BandwidthEngine::RefreshSystemInfo(GpuDevice& device) {
     Replace(inputs_.gpuEngines, GetSettings().GetValue(Setting::RIR_gpuEngines));
 }
 
+/// Decides anew with the new clocks and power state.
 void BandwidthEngine::OnPower(GpuDevice& device) {
     RefreshSystemInfo(device);
     UpdateAvailableModes(device);
@@ -215,6 +216,7 @@ void BandwidthEngine::SetUnderlayState(GpuDevice& device, uint32_t state) {
     SendStateReport(device, "the underlay changes", ReportSubject::Anything);
 }
 
+/// Sends the engine's state to a developers' tool, if the settings ask for that.
 void BandwidthEngine::SendStateReport(GpuDevice& device, std::string_view event, ReportSubject subject) {
     if (!exporter_ || !exporter_->Wants(subject)) return;
     exporter_->Send(
@@ -249,8 +251,8 @@ void BandwidthEngine::FillDeviceState(GpuDevice& device, Shown& shown) const {
     shown.isProtected = adapter_.Computer().IsProtected();
 }
 
-/// Chooses the current modes anew if `shown` differs from what was shown before. `operation` is for the debug
-/// output.
+/// Chooses the current modes anew if `shown` differs from what was shown before. `operation` is for
+/// debugging.
 Status BandwidthEngine::UpdateShown(GpuDevice& device, const Shown& shown, const char* operation) {
     ++descriptions_;
     if (isDecided_ && shown == shown_) return Status::Ok;
@@ -265,6 +267,7 @@ Status BandwidthEngine::UpdateShown(GpuDevice& device, const Shown& shown, const
     return Status::Ok;
 }
 
+/// Describes a Direct3D 9 blit. Chooses modes if it differs from the last one, and requests their clocks.
 Status BandwidthEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
     Shown shown{.inputs = InputsOf(streams), .isBypassed = streams.isBypassed};
     FillDeviceState(device, shown);
@@ -275,6 +278,7 @@ Status BandwidthEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescript
     return status;
 }
 
+/// Describes a Direct3D 9 frame that is composed of several streams: those in `info` or of the last blit.
 Status BandwidthEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
     if (source_ == Source::Direct3D11) return Status::Failed;
     Shown shown = shown_;
@@ -288,6 +292,7 @@ Status BandwidthEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingRepo
     return status;
 }
 
+/// Describes a Direct3D 11 blit. Chooses modes if it differs from the last one, and requests their clocks.
 Status BandwidthEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
     const Dx11StreamDescriptor::Stream& main = streams.Main();
     Shown shown{.inputs = InputsOf(streams),
@@ -299,8 +304,7 @@ Status BandwidthEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDes
     processor_ = streams.processor;
     const Status status = UpdateShown(device, shown, "SetStreamInfoDX11");
     RequestClocks(device);
-    // The application's method of deinterlacing replaces the engine's choice, unless the user prefers a
-    // simpler one.
+    // The application's method of deinterlacing replaces the engine's, unless the user wants a simpler one.
     current_[VqFeature::Deinterlace] =
         main.isInterlaced ? DeinterlacingFor(main.deinterlaceMode, adapter_.Quality().GetUserChoices()) : 0;
     return status;

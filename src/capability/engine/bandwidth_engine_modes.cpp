@@ -1,5 +1,4 @@
-// How the `BandwidthEngine` finds the modes and clocks for the shown streams, the displays and the user's
-// choices.
+// How the `BandwidthEngine` finds modes and clocks for the streams, the displays and the user's choices.
 
 #include <algorithm>
 #include <numeric>
@@ -76,17 +75,15 @@ Status BandwidthEngine::UpdateSupportedModes(GpuDevice*) {
     return Status::Ok;
 }
 
-/// Whether the power scheme wants less than full video quality, and the user hasn't overruled that in the
-/// control panel.
+/// Whether the power scheme limits video quality, and the user hasn't overruled that in the control panel.
 bool BandwidthEngine::IsLimitedByPowerScheme() const {
     constexpr uint32_t kVideoQuality = 3;
     return adapter_.Computer().PlaybackLevel() < kVideoQuality &&
            adapter_.Quality().GetUserChoices().batteryMode != UserChoices::BatteryMode::All;
 }
 
-/// Finds the modes that could run for a small progressive video with the present clocks and displays. The
-/// control panel offers these. Frames that kernels compose of several layers cost more, and have modes of
-/// their own.
+/// Finds the modes that could run for a small progressive video with the present clocks and displays, for the
+/// control panel. Frames that kernels compose cost more, and have modes of their own.
 Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
     DebugPrint("Enter UpdateAvailableModes\n");
     if (inputs_.gpuClockHz == 0) RefreshSystemInfo(device);
@@ -193,8 +190,7 @@ BestLevel BandwidthEngine::FindCurrentLevel(GpuDevice& device, bool wantsStabili
     FillSource(device);
     const float otherStreams = AreaOfOtherStreams(), otherVideos = AreaOfOtherVideos(otherStreams);
     if (otherStreams > 0 || otherVideos > 0) AddOtherVideos(otherStreams, otherVideos, totals);
-    // Graphics layers don't end stabilisation. It zooms the video, which would jump whenever subtitles come
-    // or go.
+    // Graphics layers don't end stabilisation: it zooms the video, which would jump with each subtitle.
     const bool isOnlyVideo = otherVideos <= 0 && (otherStreams <= 0 || AreOtherStreamsGraphics());
     if (isOnlyVideo && wantsStabilization && !shown_.isProtected) {
         const BestLevel stabilized = model_.FindBestSvLevel(inputs_, totals);

@@ -47,8 +47,7 @@ bool TakePreset(const Settings& settings, FeatureModes& modes) {
 
 }  // namespace
 
-/// Replaces supported modes by those in the settings. Returns whether a feature in the control panel has
-/// changed.
+/// Replaces supported modes by those in the settings. Returns whether the control panel shows a difference.
 bool ApplyLevelOverrides(const Settings& settings, FeatureModes& modes) {
     if (TakePreset(settings, modes)) return true;
     modes[YuvPcomShaders] = OverrideOf(settings, Setting::ForceXvYCC).value_or(modes[YuvPcomShaders]);

@@ -55,8 +55,8 @@ Status ClockRequests::Request(GpuDevice& device, uint32_t processor,
         Force(clocks.memory, settings.GetValue(Setting::Cm_ForceClockMemory));
     }
     if (!adapter_.GetSystemInfo().HasCapabilityModel()) return Status::Failed;
-    // Holding a clock makes `Send` request the power floor, and releasing it ends the floor with the last
-    // video.
+    // Holding a clock makes `Send` request the power floor. Its release, after the last video, ends the
+    // floor.
     if (hasPowerFloor_) {
         const uint32_t lowest = settings.GetValue(Setting::Cm_SclkFloor);
         return held_.Hold(device, EngineKind::Graphics, {.engine = lowest * kClockUnitsPerMHz});

@@ -6,8 +6,7 @@
 
 namespace mmd {
 
-/// The methods of deinterlacing, in rising order of cost. The control panel and applications use the same
-/// numbers.
+/// The methods of deinterlacing, in rising order of cost, as control panel and applications number them.
 enum class DeintMode : uint8_t {
     None,
     Bob,         ///< interpolates the lines of one field

@@ -56,9 +56,8 @@ private:
     uint64_t pixels_;  ///< of the desktop or of all displays
 };
 
-/// The decode classes (a codec with a size, as a bit) of the streams, as use cases have them. HD streams come
-/// first, because use cases have the larger stream as their first one. `isInterlaced` and `isSdShown`
-/// describe the shown video.
+/// The decode classes (a codec with a size, as a bit) of the streams. HD streams come first, because use
+/// cases have the larger stream first. `isInterlaced` and `isSdShown` describe the shown video.
 std::vector<uint32_t> ClassesOf(const std::vector<ActivityList::Stream>& streams, bool isInterlaced,
                                 bool isSdShown) {
     std::vector<uint32_t> classes;
@@ -73,8 +72,7 @@ std::vector<uint32_t> ClassesOf(const std::vector<ActivityList::Stream>& streams
         }
     }
     for (uint32_t& each : classes) {
-        // Some codecs have no interlaced class. If the shown video is interlaced, their streams count as
-        // H.264.
+        // Some codecs have no interlaced class. If the shown video is interlaced, they count as H.264.
         const bool hasInterlaced = (each & (decode_class::kInterlaced | decode_class::kUhd)) != 0;
         if (isInterlaced && each != 0 && !hasInterlaced)
             each = decode_class::kH264[(each & decode_class::kHighDefinition) != 0 ? 2 : 0];
@@ -118,8 +116,7 @@ private:
         return classes_.size() < 2 || (classes_[1] & features.decodeSecond);
     }
 
-    /// Whether the use case is for a video of the shown size that the GPU hasn't decoded. `decode` has its
-    /// classes.
+    /// Whether a use case with these decode classes is for the shown video, which the GPU hasn't decoded.
     bool ShowsPicture(uint32_t decode) const {
         using namespace decode_class;
         if (pixels_ == 0) return true;
@@ -130,7 +127,7 @@ private:
         return pixels_ <= kLargestUhdPicture && !shown_->isInterlaced && (decode & kUhd);
     }
 
-    /// Whether the use case is for the way in which the frame is made: by shaders or kernels, in stereo or
+    /// Whether the use case is for frames that are made like this one: by shaders or kernels, in stereo or
     /// not.
     bool IsForDisplay(const CapabilityRecord& record) const {
         const uint32_t flags = record.mode.displayFlags, kind = shown_->internetVideoMode;

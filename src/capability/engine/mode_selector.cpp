@@ -13,8 +13,7 @@
 namespace mmd {
 namespace {
 
-// `usable` is 1 to 3 for candidates, which are chosen before plain use cases (0). A candidate with 2 isn't
-// enough on its own.
+// `usable` is 0 for plain use cases, and 1 to 3 for candidates, which come first. A single 2 isn't enough.
 bool IsChosenAlone(const CapabilityRecord& record) {
     return record.mode.usable == 1 || record.mode.usable == 3;
 }
@@ -24,8 +23,7 @@ bool IsCandidateRecord(const CapabilityRecord& record) {
 
 }  // namespace
 
-/// Reads the use cases of the GPU's class from the capability model, or from the table file if there is no
-/// model.
+/// Reads the use cases of the GPU's class from the capability model or, if there is none, the table file.
 void ModeSelector::Load(const GpuFacts& gpu, const UserChoices& choices) {
     // Members only change at the end, so that the old use cases stay if memory runs out.
     decltype(model_) model;

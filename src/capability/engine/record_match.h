@@ -19,8 +19,7 @@ public:
     bool IsForHardware(const CapabilityRecord& record) const;
     /// Whether the memory bus is wide enough.
     bool HasMemoryWidth(const CapabilityRecord& record) const;
-    /// Whether the GPU's clocks are high enough, with a tolerance of 2.5 %, and the memory has the right
-    /// type.
+    /// Whether the GPU's clocks are high enough, within 2.5 %, and the memory has the right type.
     bool HasClocks(const CapabilityRecord& record) const;
     /// Like `HasClocks`, but any memory will do that has the same bandwidth.
     bool HasBandwidth(const CapabilityRecord& record) const;

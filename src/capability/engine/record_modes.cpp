@@ -15,7 +15,7 @@ bool IsWanted(const FeatureModes& wanted, VqFeature feature) {
     return wanted.IsSet(feature) && wanted[feature] != 0;
 }
 
-/// Copies for which situations the use case is.
+/// Copies whether the use case runs with desktop composition, without decode streams, and with them.
 void TakeSwitches(const CapabilityRecord& record, FeatureModes& modes) {
     modes.dwmSupport = record.mode.gateWord == kCapabilityAny || record.mode.gateWord == 1;
     modes.decodeTypeLow = (record.features.decodeType & 1) != 0;

@@ -17,8 +17,7 @@ bool IsStereo(const ActivityList& streams, GpuDevice& device);
 void DescribeDevice(DecisionInputs& inputs, const ActivityList& streams, GpuDevice& device);
 /// Whether a setting turns video-quality features off for all applications.
 bool IsVideoQualityForbidden(const AdapterCore& adapter);
-/// Whether video-quality features may run. `needsPermission`: only if the user or a setting allows them for
-/// Direct3D 11.
+/// Whether features may run. `needsPermission`: only if the user or a setting allows them for Direct3D 11.
 bool AllowsVideoQuality(const AdapterCore& adapter, bool needsPermission);
 
 }  // namespace mmd

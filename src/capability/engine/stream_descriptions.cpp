@@ -27,6 +27,7 @@ float DecisionInputs::Coverage() const {
     return std::min(substreamArea * 100 / mainArea, kMost);
 }
 
+/// Converts the description of a Direct3D 9 blit for a capability engine.
 DecisionInputs InputsOf(const StreamDescriptor& streams) {
     return {.main = streams.main,
             .isDecoded = streams.isDecoded,
@@ -37,6 +38,7 @@ DecisionInputs InputsOf(const StreamDescriptor& streams) {
             .internetVideoMode = streams.isInternetVideo ? static_cast<uint32_t>(streams.outputKind) : 0};
 }
 
+/// Converts the description of a Direct3D 11 blit for a capability engine.
 DecisionInputs InputsOf(const Dx11StreamDescriptor& streams) {
     const Dx11StreamDescriptor::Stream& main = streams.Main();
     DecisionInputs inputs{

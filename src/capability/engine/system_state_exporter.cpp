@@ -53,8 +53,8 @@ constexpr ReportedCodec kCodecs[] = {
     {"Unknown", CodecSet(Av1)},
 };
 
-/// The name for each combination of a codec's classes. Their bits are SD interlaced (SDi), SD progressive
-/// (SDp), HDi, HDp and UHD.
+/// The name for each combination of a codec's classes, whose bits are SDi, SDp, HDi, HDp (i: interlaced) and
+/// UHD.
 constexpr const char* kSupportNames[] = {
     "None",      "SDi",         "SDp",         "SDi/p",         "HDi",       "HDi + SDi",
     "HDi + SDp", "HDi + SDi/p", "HDp",         "HDp + SDi",     "HDp + SDp", "HDp + SDi/p",

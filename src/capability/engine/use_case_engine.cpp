@@ -40,8 +40,8 @@ void UseCaseEngine::ReloadModel() {
     clocks_.SetPowerFloor(selector_.UsesPowerFloor(gpu));
 }
 
-/// Finds the use cases that fit the device's clocks and displays. Features that were turned off because of
-/// heat come back.
+/// Finds the use cases that fit the device's clocks and displays. Features come back that were off due to
+/// heat.
 void UseCaseEngine::ApplyModel(GpuDevice& device) {
     isModelDue_ = true;  // in case memory runs out below
     adapter_.Info().RefreshDisplays(device);
@@ -65,6 +65,7 @@ Status UseCaseEngine::CloseDevice(GpuDevice& device) {
     return DecidePowerLevel(device, false);
 }
 
+/// Adds a decode stream, and requests the power level and the JPEG clocks that it needs.
 Status UseCaseEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle) {
     if (!streams_.Add(device, info, handle)) return Status::Failed;
     isDirty_ = true;
@@ -85,8 +86,7 @@ Status UseCaseEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handle)
     return DecidePowerLevel(device, false);
 }
 
-/// Stores what is shown. Returns true if the engine has to decide anew. `pixels` is the area of the main
-/// stream.
+/// Stores what is shown. Returns true if that needs a new decision. `pixels` is the main stream's area.
 bool UseCaseEngine::UpdateShown(const Shown& shown, float pixels) {
     ++descriptions_;
     // Small videos cost so little that another frame rate is no reason to decide anew.
@@ -119,6 +119,7 @@ UseCaseEngine::Shown UseCaseEngine::ShownBy(const StreamDescriptor& streams) con
             .isProcessed = !streams.isBypassed || shown_.isBypassed};
 }
 
+/// Describes a Direct3D 9 blit. Decides anew if it differs from the last one, else only requests its clocks.
 Status UseCaseEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
     Shown shown = ShownBy(streams);
     processor_ = streams.processor;
@@ -134,6 +135,7 @@ Status UseCaseEngine::ForceStreamInfoDX9(GpuDevice& device, const StreamDescript
     return SetStreamInfoDX9(device, streams);
 }
 
+/// Describes a Direct3D 9 frame that is composed of several streams: those in `info` or of the last blit.
 Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
     if (shown_.source == Source::Direct3D11) return Status::Ok;
     // Another size of the smaller streams is no reason to decide anew, so it is stored before the comparison.
@@ -149,6 +151,7 @@ Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport
     return Status::Ok;
 }
 
+/// Describes a Direct3D 11 blit. Decides anew if it differs from the last one, else only requests its clocks.
 Status UseCaseEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
     Shown shown{.inputs = InputsOf(streams), .source = Source::Direct3D11, .isBypassed = streams.isBypassed};
     DescribeDevice(shown.inputs, streams_, device);
@@ -170,6 +173,7 @@ bool UseCaseEngine::SetDecisionInputs(const DecisionInputs& inputs) {
     return true;
 }
 
+/// Decides anew with the new power state. Clocks may fall at once.
 void UseCaseEngine::OnPower(GpuDevice& device) {
     DecidePowerLevel(device, false);
     clocks_.ForgetHistory();
@@ -186,8 +190,7 @@ Status UseCaseEngine::OnPowerPolicy(GpuDevice& device) {
     return Status::Ok;
 }
 
-/// Turns a feature off in each use case if the GPU now runs slower than the clocks that its videos have
-/// requested.
+/// Turns a feature off in each use case if the GPU now runs slower than its videos have requested.
 void UseCaseEngine::OnHeat(GpuDevice& device, uint32_t engineClock) {
     constexpr uint32_t kUnaffectedClass = 53;
     if (class_ == kUnaffectedClass || clocks_.HasPowerFloor() ||

@@ -15,9 +15,8 @@ class Settings;
 enum class DecodePowerLevel : uint32_t;
 
 /// The capability engine for older GPUs. These have a list of use cases (`CapabilityRecord`): each says which
-/// features run for which streams, and which clocks that needs. The engine chooses the use case that fits the
-/// shown streams, the displays and the user's choices best, and requests its clocks and a power level for the
-/// decode engine.
+/// features run for which streams, and which clocks that needs. The engine chooses the best one for streams,
+/// displays and the user's choices, and requests its clocks and a power level for the decode engine.
 class UseCaseEngine final : public ModeKeepingEngine {
 public:
     explicit UseCaseEngine(const Environment& environment);

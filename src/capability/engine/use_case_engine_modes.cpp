@@ -247,8 +247,7 @@ EngineClocks UseCaseEngine::FindLeastClocks(GpuDevice& device, const GpuFacts& g
             limited(totals.memClockRequestHz, highest.memory)};
 }
 
-/// Raises the clocks for the main stream in proportion to the area of all videos that are decoded, up to the
-/// highest clocks of the GPU.
+/// Raises the main stream's clocks in proportion to the area of all decoded videos, up to the GPU's highest.
 EngineClocks UseCaseEngine::AddOtherVideos(EngineClocks clocks, const GpuFacts& gpu) const {
     uint64_t largest = 0, all = 0;
     for (const ActivityList::Stream& stream : streams_.Streams()) {
@@ -298,8 +297,7 @@ FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
         wanted.Set(DetailEnhance, 1);
         modes[DetailEnhance] = std::min(modes[DetailEnhance], 1u);
     }
-    // The older kind of stabilisation is only in use cases for progressive streams, but works after
-    // deinterlacing.
+    // The older stabilisation is only in use cases for progressive streams, but works after deinterlacing.
     if (StabilizationOf(class_) == Stabilization::Older && shown_.inputs.isInterlaced) {
         DecisionInputs progressive = shown_.inputs;
         progressive.isInterlaced = false;

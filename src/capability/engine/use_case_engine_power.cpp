@@ -26,9 +26,8 @@ uint64_t AreaOf(const PictureDescription& picture) { return uint64_t{picture.wid
 
 }  // namespace
 
-/// Finds the lowest power level with which the decode engine keeps up with all streams. Levels below `High`,
-/// that of normal playback, only save power on battery, with at most one active stream. `isForced`: at least
-/// `High`.
+/// Finds the lowest power level with which the decode engine keeps up. Levels below `High`, that of normal
+/// playback, are only for computers on battery with at most one active stream, and not if `isForced`.
 DecodePowerLevel UseCaseEngine::FindPowerLevel(GpuDevice& device, bool isForced) const {
     using enum DecodePowerLevel;
     const DecisionInputs& shown = shown_.inputs;

@@ -8,8 +8,7 @@ class Settings;
 
 /// Replaces the modes that a use case supports by those in the settings.
 void ApplySupportOverrides(const Settings& settings, FeatureModes& modes);
-/// Replaces modes that run by those in the settings. Most features run as wanted if the settings support
-/// that.
+/// Replaces running modes by those in the settings, or by the wanted ones if the settings support them.
 void ApplyModeOverrides(const Settings& settings, const FeatureModes& wanted, FeatureModes& modes);
 
 }  // namespace mmd

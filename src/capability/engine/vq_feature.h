@@ -5,9 +5,8 @@
 
 namespace mmd {
 
-/// The video-quality features about which the capability engine decides. The value of a feature is a bit mask
-/// of its modes: 0 is off, and 1 is on if the feature has a single mode. The structs below name the modes of
-/// the others.
+/// The video-quality features about which the capability engine decides. A feature's value is a bit mask of
+/// its modes: 0 is off, and 1 is on if there is a single mode. The structs below name the other modes.
 enum class VqFeature : uint8_t {
     Decode1stStream,  ///< the classes of streams that the GPU decodes, from `decode_classes.h`
     Decode2ndStream,  ///< likewise, for a stream that is decoded besides the first

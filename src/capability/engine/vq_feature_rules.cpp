@@ -17,8 +17,7 @@ std::optional<uint32_t> MethodOf(const UserChoices& choices) {
 
 }  // namespace
 
-// Feature, field in use cases, settings for the supported and the running modes, the user's switch and its
-// modes.
+// Feature, field in use cases, settings for supported and running modes, the user's switch and its modes.
 constexpr std::array<VqFeatureRule, kVqFeatureCount> kVqFeatureRules{{
     {VqFeature::Decode1stStream, &FeaturePart::decode, Setting::CmSupp_Decode1stStream,
      Setting::CmMode_Decode1stStream},

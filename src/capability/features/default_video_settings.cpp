@@ -4,6 +4,7 @@
 
 namespace mmd {
 
+/// Fills a record of the user's choices from the settings.
 HostVideoSettings ReadDefaultVideoSettings(const Settings& settings) {
     using enum Setting;
     using enum HostVideoSettings::Enabled;

@@ -68,8 +68,7 @@ void DetailedPanel::Support() {
     const bool adapts = has(VqFeature::HolisticAdapt);
     const uint32_t denoise = modes(VqFeature::Denoise);
     const uint32_t detail = modes(VqFeature::DetailEnhance);
-    // There are two sets of rows for denoising. Those of super resolution ("SR") are for GPUs that compensate
-    // motion.
+    // GPUs that compensate motion have their own rows for denoising, those of super resolution ("SR").
     const bool scales = (denoise & DenoiseModes::kAlongMotion) != 0,
                isPlain = !scales && (denoise & DenoiseModes::kPlain) != 0;
 
@@ -192,8 +191,7 @@ ListedPanel::Answers DetailedPanel::MakeAnswers(const VideoProfile& profile) con
     return choices.MakeAnswers(battery_, scalesWithDetail_);
 }
 
-/// Also sends a mask of the available features that have no row. On newer GPUs, they have to be supported as
-/// well.
+/// Also sends a mask of the available features without a row. Newer GPUs also have to support them.
 Status DetailedPanel::ReportCapabilities(GpuDevice& device) {
     using Report = VqCapabilities;
     struct Bit {

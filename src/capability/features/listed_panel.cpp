@@ -16,8 +16,7 @@
 namespace mmd {
 namespace {
 
-/// Makes a message for the driver with a header and a list. `count` is the header's field for the number of
-/// items.
+/// Makes a message for the driver with a header and a list, whose length is in the header's field `count`.
 template <typename Item>
 std::vector<std::byte> BlockOf(std::span<const Item> items, uint32_t VqListHeader::*count) {
     std::vector<std::byte> block(VqEscapes::kHeader + items.size_bytes());
@@ -53,6 +52,7 @@ std::vector<ControlPanel::Row> ListedPanel::GetRows() const {
     return rows;
 }
 
+/// Makes the answers for the rest of the library anew, after a change of the rows or the profile.
 void ListedPanel::Renew() {
     Answers answers = MakeAnswers(profile_);
     Tune(answers.choices, adapter_->Tweaks());
@@ -91,8 +91,8 @@ bool ListedPanel::ReadFeatureStates(GpuDevice& device) {
     return true;
 }
 
-/// Loads the application's profile if profiles are switched on (the row `CQSupport`). If that fails, the last
-/// one stays.
+/// Loads the application's profile if profiles are on (the row `CQSupport`). After a failure, the last one
+/// stays.
 Status ListedPanel::ReloadProfile(GpuDevice& device) {
     const std::scoped_lock lock(work_);
     Status status = Status::Ok;
@@ -165,6 +165,7 @@ Status ListedPanel::Publish(GpuDevice& device, bool isForced) {
     return isSent ? Status::Ok : Status::Failed;
 }
 
+/// Sends the rows that the panel offers to the driver.
 Status ListedPanel::PublishFeatures(GpuDevice& device) {
     Status status = Status::Failed;
     // Locks the engine before `work_`, in the same order as when the engine calls `ReportCapabilities`.

@@ -43,8 +43,7 @@ protected:
 
     /// Marks the rows in `rows_` whose features the GPU supports, and those that are available at present.
     virtual void Offer() = 0;
-    /// Converts the state of the rows. Values of `profile`, the user's choices for this application, replace
-    /// it.
+    /// Converts the state of the rows. The user's choices for this application, in `profile`, replace it.
     virtual Answers MakeAnswers(const VideoProfile& profile) const = 0;
     /// Called when the state of the rows was read from the driver.
     virtual void OnStatesRead(GpuDevice&) {}

@@ -5,8 +5,7 @@
 namespace mmd {
 namespace {
 
-// A profile holds the user's choices for a single application, as named values. The tables say what each name
-// stands for.
+// A profile holds the user's choices for one application, as named values. The tables explain the names.
 
 using Answers = ListedPanel::Answers;
 

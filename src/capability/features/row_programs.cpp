@@ -19,6 +19,7 @@ bool HasShader(GpuVariant gpu, Shader shader) {
 
 }  // namespace
 
+/// Whether the GPU has the shader or kernel that the row's feature needs.
 bool HasProgramOf(VqRow row, GpuVariant gpu) {
     switch (row) {
         case VqRow::ChromaCorrector:

@@ -5,8 +5,7 @@
 
 namespace mmd {
 
-/// Whether a GPU has the shader or kernel that the feature of a control panel's row needs. True for rows that
-/// need none.
+/// Whether a GPU has the shader or kernel that a row's feature needs. True for rows that need none.
 bool HasProgramOf(VqRow row, GpuVariant gpu);
 
 }  // namespace mmd

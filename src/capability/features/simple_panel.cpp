@@ -236,8 +236,8 @@ void SimplePanel::AcknowledgeVideoProbe(GpuDevice& device) {
     SendState(device, VideoProbe);
 }
 
-/// Has the driver adjust the displays' colours as the preset wants. Only the process that composes the
-/// desktop does that.
+/// Has the driver adjust the displays' colours by the preset. Only the process that composes the desktop does
+/// so.
 void SimplePanel::PushColorAdjustments(GpuDevice& device) const {
     const std::optional<DisplayColors> displays = ReadDisplayColors(device);
     if (!displays) return;

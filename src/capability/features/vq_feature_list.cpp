@@ -14,8 +14,7 @@ constexpr uint32_t kChangeable = 3;  ///< attributes with which the panel lets t
 constexpr uint32_t kStretchByColor = 9;
 constexpr uint32_t kStretchAll = 10;
 
-/// The attributes of a row. A setting decides whether the user can adjust each range of hue, or only all
-/// together.
+/// The attributes of a row. A setting decides whether the user adjusts each range of hue, or all together.
 uint32_t AttributesOf(const VqRowRule& rule, const Settings& settings) {
     if (settings.IsOn(Setting::ColorUseAdvancedControls)) return rule.attributes;
     if (rule.group == kStretchByColor) return rule.attributes & ~kChangeable;

@@ -27,8 +27,7 @@ public:
         Set(first, last, kAvailable, isAvailable);
     }
     void MakeAvailable(VqRow row, bool isAvailable) { MakeAvailable(row, row, isAvailable); }
-    /// Sets or clears one of the rows' first four attributes, by its index. They say how the panel shows a
-    /// row.
+    /// Sets or clears one of the rows' first four attributes. They say how the panel shows a row.
     void SetAttribute(VqRow first, VqRow last, uint32_t attribute, bool isSet);
     /// Sets the choices of a row, as a mask, and the default one.
     void SetChoices(VqRow row, uint32_t choices, uint32_t usual);

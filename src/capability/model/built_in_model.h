@@ -7,8 +7,7 @@
 
 namespace mmd {
 
-/// Makes the data of the capability model for a class from the library's own tables. Empty for classes
-/// without any.
+/// Makes the capability model's data for a class from the library's own tables. Empty if they have none.
 std::optional<ModelTables> MakeBuiltInModel(uint32_t capabilityClass);
 
 }  // namespace mmd

@@ -23,8 +23,7 @@ RecordRange FindRecords(std::span<const CapTableEntry> index, uint32_t capabilit
 
 }  // namespace
 
-/// A file has a header, an index with an entry for each class, and the records. Index and records are
-/// scrambled together.
+/// A file has a header, an index with an entry for each class, and records. The last two are scrambled.
 std::vector<CapabilityRecord> ParseCapTable(std::span<const std::byte> file, uint32_t capabilityClass,
                                             uint32_t subvendorId) {
     CapTableHeader header;
@@ -56,6 +55,7 @@ std::vector<CapabilityRecord> ParseCapTable(std::span<const std::byte> file, uin
     return records;
 }
 
+/// Reads the use cases for a class from the table file.
 std::vector<CapabilityRecord> ReadCapTable(uint32_t capabilityClass, uint32_t subvendorId) {
     constexpr uint64_t kLargestFile = 64 << 20;
     auto file = platform::File::Open(platform::PathOf(platform::Place::System) + "oxqumd6a.cap",

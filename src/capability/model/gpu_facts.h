@@ -26,8 +26,7 @@ struct GpuFacts {
         bool operator==(const Display&) const = default;
     };
 
-    /// Without a device (null), the facts are missing that only the kernel-mode driver knows: clocks and
-    /// displays.
+    /// Without a device (null), clocks and displays are missing, which only the kernel-mode driver knows.
     static GpuFacts Read(const AdapterCore& adapter, GpuDevice* device);
     /// Copies the clocks from `earlier` that the driver hasn't reported this time.
     void KeepClocksOf(const GpuFacts& earlier);

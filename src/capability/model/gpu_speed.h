@@ -23,8 +23,7 @@ struct FeatureCost {
     FeatureCost& operator-=(const FeatureCost& other);
 };
 
-/// Estimates how long a GPU takes to run shaders and kernels, while displays and decoder use part of its
-/// memory bandwidth.
+/// Estimates how fast a GPU runs shaders and kernels while displays and decoder use its memory, too.
 class GpuSpeed {
 public:
     /// Empty if the clocks or the type of memory aren't known. `hasPowerFloor`: the GPU runs at least with

@@ -26,8 +26,7 @@ void WriteFeature(uint32_t id, uint32_t value, FeaturePart& features);
 /// Sorts features and values by their priorities, and numbers the features' priorities from 1 on.
 void SortByPriority(ModelUseCase& useCase);
 
-/// Whether a use case with this feature is useless, because it exists for the feature and the class lacks
-/// that.
+/// Whether a use case with this feature is useless: it only exists for a feature that the class lacks.
 bool NeedsMissingFeature(uint32_t id, const FeaturePart& ceiling);
 
 }  // namespace mmd

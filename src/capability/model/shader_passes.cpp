@@ -7,8 +7,7 @@
 namespace mmd {
 namespace {
 
-/// What was measured of a shader or kernel. Those that aren't listed count as `kUsualShader` or
-/// `kUsualKernel`.
+/// What was measured of a shader or kernel. Others count as `kUsualShader` or `kUsualKernel`.
 struct ShaderMetrics {
     uint32_t kind;     ///< see `ShaderKind`
     uint64_t classes;  ///< on GPUs of these capability classes
@@ -40,8 +39,7 @@ constexpr ShaderMetrics kMetrics[] = {
 constexpr ShaderMetrics kUsualShader{0, 0, 80, 8, 30};
 constexpr ShaderMetrics kUsualKernel{0, 0, 200, 16, 32};
 
-/// The parts of the GPU's arithmetic speed and memory bandwidth that a shader reaches. 1 for those that
-/// aren't listed.
+/// The parts of the GPU's speed and memory bandwidth that a shader reaches. 1 for those that aren't listed.
 struct ShaderEfficiency {
     uint32_t kind;
     uint32_t capabilityClass;
@@ -61,8 +59,7 @@ struct Plane {
     double bytesPerPixel;
     uint32_t count;
 };
-/// How much a shader or kernel reads, writes and computes. Those that aren't listed count as `AddUsualWork`
-/// says.
+/// How much a shader or kernel reads, writes and computes. For others, `AddUsualWork` estimates it.
 struct ShaderWork {
     uint32_t kind;               ///< see `ShaderKind`
     double picture;              ///< for a stream with so many pixels; 0: for all streams

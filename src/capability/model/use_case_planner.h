@@ -28,8 +28,7 @@ public:
     explicit UseCasePlanner(const ModelUseCase& useCase)
         : useCase_(&useCase), choices_(useCase.features.size()) {}
 
-    /// Plans the use case anew. `level` is the highest that scenarios may have. False if the GPU has too
-    /// little memory.
+    /// Plans the use case anew, with scenarios up to `level`. False if the GPU has too little memory.
     bool Evaluate(GpuSpeed& hardware, const Conditions& conditions, uint32_t level);
     /// Runs the least important feature in a cheaper mode. False if all run in their cheapest one.
     bool StepDown(const GpuSpeed& hardware);
@@ -37,8 +36,7 @@ public:
     /// The planned use case with its features and clocks. Null if the GPU is too slow for it.
     const CapabilityRecord* Record() const { return record_ ? &*record_ : nullptr; }
     uint32_t Type() const { return useCase_->type; }
-    /// Turns some less important features off in `features` if a more important one doesn't run in its best
-    /// mode.
+    /// Turns some less important features off if a more important one doesn't run in its best mode.
     void DropLesserFeatures(FeaturePart& features) const;
 
 private:

@@ -122,8 +122,7 @@ void ReplaceAll(const TweakParameters& tweaks, const TunedValue<Owner, T> (&valu
     for (const auto& [name, value] : values) Replace(tweaks, name, owner.*value);
 }
 
-/// Replaces what the driver reports. If it hasn't reported a fact, the tweak is ignored, except for the
-/// highest clocks.
+/// Replaces what the driver reports. Tweaks for missing facts are ignored, except for the highest clocks.
 void TuneDriverFacts(GpuFacts& facts, const TweakParameters& tweaks) {
     if (facts.memoryKind) Replace(tweaks, "CM_Tweak_MemoryKind", *facts.memoryKind);
     if (facts.currentClocks) ReplaceAll(tweaks, kCurrentClocks, *facts.currentClocks);

@@ -6,8 +6,7 @@ class TweakParameters;
 struct GpuFacts;
 struct UserChoices;
 
-/// Replaces facts about the computer and the user's choices by the values that developers have set in their
-/// tool ("tweaks").
+/// Replace facts and the user's choices by values that developers have set in their tool ("tweaks").
 void Tune(GpuFacts& facts, const TweakParameters& tweaks);
 void Tune(UserChoices& choices, const TweakParameters& tweaks);
 
