@@ -18,9 +18,10 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kBlockGroup = 8;  // eighths of lines, and lines
-constexpr uint32_t kReducers = 64;
+constexpr uint32_t kBlockGroup = 8;  // threads of a group, across and down; each does 8 pixels of a line
+constexpr uint32_t kReducers = 64;   // threads that average the blocks
 
+/// The thread groups that cover a plane. Each writes one number into `BlockPlanes::blocks`.
 std::array<uint32_t, 2> BlockGroups(const HwSurface& luma) {
     return {static_cast<uint32_t>(DivideUp(DivideUp(luma.width, 8), kBlockGroup)),
             static_cast<uint32_t>(DivideUp(luma.height, kBlockGroup))};
@@ -73,16 +74,16 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const 
         to->height != from->height)
         return Status::Failed;
     if (!motion) {
-        Restart();  // the next picture's motion leads to this one
+        Restart();  // the next picture's vectors lead to this one, which isn't kept
         return Traced(TraceCategory::VideoProcessing, BlitSurface(target, source));
     }
     if (isRepeated && count_ > 0) {
-        // The one before that is compared with again.
+        // Undoes the swap of the last call, so that the picture is averaged with its forerunner again.
         std::ranges::reverse(pictures_);
         --count_;
     }
     Status status = Traced(TraceCategory::VideoProcessing, MakeSurfaces(*from));
-    const uint32_t count = std::exchange(count_, 0);
+    const uint32_t count = std::exchange(count_, 0);  // a failure below leaves no history
     if (status == Status::Ok)
         status = Traced(TraceCategory::VideoProcessing, Run(*to, *from, weights, *motion, count > 0));
     const HwSurface *const toChroma = FindPlane(target, 1), *const fromChroma = FindPlane(source, 1);
@@ -95,6 +96,8 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const 
     return status;
 }
 
+/// Makes the surfaces for pictures of this size. Where the size or the protection changes, the history is
+/// lost.
 Status BlockDenoiser::MakeSurfaces(const HwSurface& luma) {
     constexpr uint32_t kSums = 16, kWordsPerBlock = 4;
     constexpr SurfaceFormat kNumbers = SurfaceFormat::XRGB8888;
@@ -113,6 +116,8 @@ Status BlockDenoiser::MakeSurfaces(const HwSurface& luma) {
                           PictureRequest(isProtected));
 }
 
+/// Denoises luma into the target, and keeps a copy for the next picture. Without a last picture (`hasLast`)
+/// the source is averaged with itself, which changes nothing.
 Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
                           const BlockMotion& motion, bool hasLast) {
     constexpr float kLeast = 0.001f;
@@ -133,12 +138,13 @@ Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, cons
     return status == Status::Ok ? AverageBlocks(device_, planes, CountBlocks(source)) : status;
 }
 
-/// The program for blocks knows luma alone, and noise has colours, too.
+/// Denoises chroma against the same position of the last picture, by the usual filter: the program for blocks
+/// only takes luma.
 Status BlockDenoiser::RunChroma(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
                                 bool hasLast) {
     const auto& [last, present] = pictures_;
     const HwSurface& kept = *FindPlane(*present, 1);
-    // As far as differences of luma count.
+    // Larger differences than this, in 8-bit steps, aren't noise. The program for luma has the same limit.
     const float threshold = 1.5f + 3.4f * std::max(weights[0], 1.0f);
     return DrawDenoised(device_, {kept, source, hasLast ? *FindPlane(*last, 1) : source, &target}, threshold);
 }

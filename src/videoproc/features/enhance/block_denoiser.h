@@ -8,59 +8,62 @@
 
 namespace mmd {
 
-/// How parts of a picture moved, as a search over its blocks found it.
+/// The result of a motion search: how the blocks of a picture moved since the last picture.
 struct BlockMotion {
-    const HwSurface& vectors;
+    const HwSurface& vectors;  ///< a `programs::BlockVector` for each block of 16 by 16 pixels
     uint32_t blocksAcross;
-    const HwSurface& last;  ///< luma of the picture that they lead to
+    const HwSurface& last;  ///< luma of the picture that the vectors lead to
 };
 
-/// What both programs work on. The first one writes the target, what each block changed, and sums; it reads
-/// the means that the second one made of the last picture's.
+/// Planes of the two GPU programs that denoise luma. `DenoiseBlocks` writes `target`, `blocks` and `sums`,
+/// and reads the `means` that `AverageBlocks` has made of the last picture's `blocks`.
 struct BlockPlanes {
     const HwSurface& source;
-    const HwSurface& lastTarget;
-    const HwSurface& lastSource;
-    const HwSurface& vectors;
+    const HwSurface& lastTarget;  ///< the last picture, denoised
+    const HwSurface& lastSource;  ///< the last picture as it came
+    const HwSurface& vectors;     ///< as in `BlockMotion`
     const HwSurface& target;
-    const HwSurface& blocks;
+    const HwSurface& blocks;  ///< how much each area of 64 by 8 pixels has changed by denoising
     const HwSurface& means;
     const HwSurface& sums;
 };
-/// The numbers are {the picture, its denoised forerunner, the forerunner itself, an offset}.
+/// Averages each block of `planes.source` with the last picture where its vector leads. `weights` are a
+/// `BlockWeights` and an offset.
 Status DenoiseBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t vectorsAcross,
                      const std::array<float, 4>& weights);
-/// The mean of what so many blocks changed. The place for it has to hold zeros.
+/// Writes the mean of the first `blockCount` entries of `planes.blocks` into `planes.means`, which must hold
+/// zeros.
 Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t blockCount);
 
-/// How much the picture counts, its denoised forerunner, and the forerunner itself.
+/// Weights of the new picture, of the last one denoised, and of the last one as it came.
 using BlockWeights = std::array<float, 3>;
-/// For a level from 0 to 1.
+/// Returns the weights for a denoising level from 0 to 1.
 BlockWeights FindBlockWeights(float level);
 
-/// Denoises against the last picture and what became of it, luma along its motion. One object for a stream.
+/// Denoises the pictures of one stream by averaging each with the last one: luma along its motion, chroma at
+/// the same position.
 class BlockDenoiser {
 public:
     explicit BlockDenoiser(GpuDevice& device) : device_(device) {}
 
-    /// Without motion the picture is only copied. `isRepeated`: it is the last one again, with the same
-    /// motion.
+    /// Writes the denoised `source` into `target`. Only copies it if `motion` is null. `isRepeated`: `source`
+    /// is the last picture again, with the same motion.
     Status Denoise(VideoSurface& target, VideoSurface& source, const BlockWeights& weights,
                    const BlockMotion* motion, bool isRepeated = false);
+    /// Begins a new stream: the next picture isn't averaged with the last one.
     void Restart() { count_ = 0; }
 
 private:
     Status MakeSurfaces(const HwSurface& luma);
     Status Run(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
                const BlockMotion& motion, bool hasLast);
-    /// Against the same place of the last picture.
     Status RunChroma(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
                      bool hasLast);
 
     GpuDevice& device_;
-    std::array<OwnedSurface, 2> pictures_;  ///< as they were shown, the newest first
-    uint32_t count_ = 0;                    ///< of pictures that the newest one holds
-    OwnedSurface blocks_;                   ///< how much each one changed
+    std::array<OwnedSurface, 2> pictures_;  ///< the last two pictures, denoised; the newest first
+    uint32_t count_ = 0;                    ///< pictures averaged so far; 0: `pictures_` are of no use
+    OwnedSurface blocks_;                   ///< as in `BlockPlanes`, like the next two
     OwnedSurface means_, sums_;
 };
 

@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-/// Colours that run over the edges of things go back.
+/// Moves chroma that bleeds over the edges of luma back to its side of the edge.
 class ChromaCorrectorStage : public EnhancementStage {
 public:
     explicit ChromaCorrectorStage(GpuDevice& device) : device_(device) {}
@@ -17,7 +17,7 @@ public:
 
 private:
     GpuDevice& device_;
-    uint32_t level_ = 0;
+    uint32_t level_ = 0;  ///< 0 to 10
 };
 
 }  // namespace mmd

@@ -13,6 +13,7 @@
 namespace mmd {
 namespace {
 
+/// Reads how the user wants colours, unless a developer's tool says otherwise.
 ChromaChange ReadChange(const FeatureSettings& settings) {
     const float vivid = LevelOf(settings.Strengths().colorVibrance);
     const float skin = LevelOf(settings.Strengths().fleshtone);
@@ -35,6 +36,7 @@ ChromaChange ReadChange(const FeatureSettings& settings) {
                      .hues = {tuned("SkinHueAbove", 4), tuned("SkinHueBelow", 6)}}};
 }
 
+/// Copies the table into a surface row by row, as the surface's rows may be longer.
 Status WriteTable(VideoSurface& surface, std::span<const std::byte, kChromaTableBytes> bytes) {
     constexpr size_t kRow = size_t{kChromaTableSide} * 2;
     SurfaceLock lock(surface);
@@ -50,6 +52,7 @@ Status WriteTable(VideoSurface& surface, std::span<const std::byte, kChromaTable
 Status RemapChroma(GpuDevice& device, Shader program, const ChromaPlanes& planes, const SurfaceRect& area,
                    const std::array<float, 5>& blueWhites) {
     const auto& [low, high, distance, blue, red] = blueWhites;
+    // The order of the constants and images is that of the programs.
     const auto constants = FloatConstants({{low, high, distance, blue}, {red}});
     const auto pass = passes::RemapChroma(program);
     PassWork work{.targets = {&planes.target}, .to = area, .from = area, .constants = constants};
@@ -81,7 +84,7 @@ bool ChromaRemapper::Prepare(const EnhancementRequest& request) {
     if (!usesTable && !stretchesBlue) return false;
     const auto hasProgram = [&](Shader program) { return settings.HasShaders({program}); };
     Shader program = usesTable ? Shader::RemapChroma : Shader::TouchWhites;
-    // Newer GPUs only know the table.
+    // Newer GPUs lack the program that does both, and only remap then.
     if (usesTable && stretchesBlue && hasProgram(Shader::RemapChromaAndWhites))
         program = Shader::RemapChromaAndWhites;
     if (!hasProgram(program)) return false;
@@ -99,6 +102,8 @@ void ChromaRemapper::Use(const ChromaRemapSettings& settings) {
     if (isNew) StartTable();
 }
 
+/// Computes the table for the present settings on a new thread, or here if no thread can start. A table that
+/// is still being computed is given up.
 void ChromaRemapper::StartTable() {
     if (next_) next_->isStopped = true;
     next_ = std::make_shared<Table>();
@@ -110,13 +115,14 @@ void ChromaRemapper::StartTable() {
     if (!worker_) work();
 }
 
+/// Copies a new table to the GPU once it is ready. Before the first one, the GPU's table keeps all colours.
 Status ChromaRemapper::LoadTable() {
     if (!table_) {
         const Status status =
             CreateSurface(device_, table_, kChromaTableSide, kChromaTableSide, SurfaceFormat::XX88,
                           {.heapType = HeapType::Upload, .cpuUse = CpuUse::Writes});
         if (status != Status::Ok) return status;
-        const auto same = std::make_unique<Table>();
+        const auto same = std::make_unique<Table>();  // too large for the stack
         FillChromaTable({}, same->bytes, same->isStopped);
         const Status written = WriteTable(*table_, same->bytes);
         if (written != Status::Ok) {

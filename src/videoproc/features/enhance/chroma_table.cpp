@@ -8,12 +8,13 @@
 namespace mmd {
 namespace {
 
-/// Blue and red parts of a colour, from -1 to 1.
+/// U and V of a colour, from -1 to 1 with grey at 0.
 struct Chroma {
     float u = 0;
     float v = 0;
 };
 
+/// Computes how much more saturated colours get.
 class Vividness {
 public:
     explicit Vividness(const ChromaChange::Vividness& change)
@@ -26,6 +27,7 @@ public:
         outer_ = std::max(outer * outer, inner_ * 1.001f);
     }
 
+    /// Returns the factor for U and V. It is highest at the saturation `inner`, and 1 from `outer` on.
     float GainOf(const Chroma& color) const {
         const auto [u, v] = color;
         const float distance = u * u + v * v;
@@ -44,6 +46,7 @@ private:
     float inner_, outer_ = 0;  // squares of distances from grey
 };
 
+/// Moves hues towards that of skin.
 class HuePull {
 public:
     explicit HuePull(const ChromaChange::Pull& change)
@@ -54,7 +57,7 @@ public:
           strength_(change.strength > 0.5f ? 1.4f + 0.8f * (change.strength - 0.5f)
                                            : 2.8f * change.strength) {}
 
-    /// Nothing for colours that are too far from it.
+    /// Returns the new colour; empty if the hue or the saturation is too far from skin to change.
     std::optional<Chroma> Move(const Chroma& color) const {
         const float red = color.v * kRedScale;
         const float hue = std::atan2(red, color.u);
@@ -71,7 +74,7 @@ public:
     }
 
 private:
-    static constexpr float kRedScale = 0.7692308f;  // hues lie evenly then
+    static constexpr float kRedScale = 0.7692308f;  // of V, so that hues are spread evenly
 
     const ChromaChange::Pull change_;
     const float centre_, width_, strength_;

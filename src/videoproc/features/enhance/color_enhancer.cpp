@@ -18,15 +18,19 @@
 namespace mmd {
 namespace {
 
+/// A weight that rises from 0 at the first value to 1 at the second, and falls from the third to the fourth.
 using Ramp = std::array<float, 4>;
 
 constexpr float Radians(float degrees) { return degrees * std::numbers::pi_v<float> / 180; }
+/// Makes a ramp over hues, from degrees.
 constexpr Ramp Window(float a, float b, float c, float d) {
     return {Radians(a), Radians(b), Radians(c), Radians(d)};
 }
-/// Red, yellow, green, cyan, blue, magenta.
+/// The hue in the middle of a sector: red, yellow, green, cyan, blue or magenta. It is the angle of {U, V},
+/// where red lies at 103.45 degrees.
 constexpr float CentreOf(size_t sector) { return Radians(static_cast<float>(sector) * 60 + 103.45f); }
 
+/// Which colours a sector changes: by luma, by the distance from its central hue, and by saturation.
 struct SectorShape {
     Ramp firstRamp, hueWindow, secondRamp;
 };
@@ -39,7 +43,8 @@ constexpr SectorShape kSectorShapes[] = {
     {{0, 0.1f, 0.95f, 1}, Window(-45, -180.0f / 7, 30, 60), {0.025f, 0.15f, 0.75f, 1.3f}},
 };
 
-/// Whites, by luma and then by saturation.
+/// What `stretchesWhite` changes: bright colours of hardly any saturation, whatever their hue. They gain 10
+/// in U and lose 5 in V.
 constexpr float kHalfTurn = std::numbers::pi_v<float>;
 constexpr programs::ColorSector kWhiteSector{.firstRamp = {0.5f, 0.94f, 1, 1},
                                              .hueWindow = {-kHalfTurn, -kHalfTurn, kHalfTurn, kHalfTurn},
@@ -107,6 +112,7 @@ bool ColorEnhancer::Prepare(const EnhancementRequest& request) {
     return wanted_.IsOn();
 }
 
+/// Makes the tables' surfaces. The CPU writes `sectors_`, which isn't protected for that.
 Status ColorEnhancer::MakeSurfaces(bool isProtected) {
     constexpr uint32_t kBins = programs::kColorBins, kSectorNumbers = sizeof(ColorSectors) / sizeof(float);
     Status status = EnsureSurfaces(device_,
@@ -119,9 +125,10 @@ Status ColorEnhancer::MakeSurfaces(bool isProtected) {
     return status;
 }
 
+/// Lets the GPU make the tables for these sectors, unless it has them already.
 Status ColorEnhancer::UpdateTables(const ColorSectors& sectors) {
     if (last_ && AreEqual(*last_, sectors)) return Status::Ok;
-    last_.reset();  // until all of them are new
+    last_.reset();  // a failure below leaves no valid tables
     const SequenceWatch watch;
     const ArrivalWatch arrivals(device_);
     Status status = WriteBytes(*sectors_, std::as_bytes(std::span(&sectors, 1)));
@@ -129,7 +136,7 @@ Status ColorEnhancer::UpdateTables(const ColorSectors& sectors) {
         status = MakeSectorTables(*colors_->MainPlane(), *weights_->MainPlane(), *sectors_->MainPlane());
     device_.MainWriter()->SubmitAndTime();
     status = watch.Judge(status);
-    // Makes them again for the next picture if the host has dropped the commands, as all others need them.
+    // If the host has dropped the commands, the next picture makes the tables again.
     if (status == Status::Ok && arrivals.HasAllArrived()) last_ = sectors;
     return status;
 }
@@ -148,7 +155,7 @@ Status ColorEnhancer::Process(VideoSurface& target, VideoSurface& source, const 
     hasLearnt_ = knowsSkin && status == Status::Ok;
     if (status == Status::Ok && settings.sectors) status = UpdateTables(*settings.sectors);
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
-    // The program copies luma where there is chroma, which leaves out the last of an odd number of lines.
+    // The program copies two lines of luma for each of chroma, and so leaves out the last of an odd number.
     if (status == Status::Ok && (luma.width % 2 != 0 || luma.height % 2 != 0))
         status = ScalePlane(newLuma, luma, area, area);
     if (status != Status::Ok) return status;

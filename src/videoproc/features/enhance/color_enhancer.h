@@ -12,29 +12,32 @@
 
 namespace mmd {
 
+/// How colours change in each of six sectors of hue: reds, yellows, greens, cyans, blues and magentas.
 using ColorSectors = std::array<programs::ColorSector, programs::kColorSectors>;
 
-/// Reds, yellows, greens, cyans, blues and magentas, all stronger by this factor.
+/// Returns sectors that multiply the saturation of all colours by `gain`.
 ColorSectors MakeUniformSectors(float gain);
 
 struct SectorAdjustment {
-    float degrees = 0;
-    float gain = 1;
+    float degrees = 0;  ///< by which the hue turns
+    float gain = 1;     ///< of the saturation
 };
-/// Each of them turned and strengthened by itself.
+/// Returns sectors that change colours by one adjustment each.
 ColorSectors MakeOwnSectors(const std::array<SectorAdjustment, programs::kColorSectors>& adjustments);
 
 struct ColorEnhancerSettings {
-    std::optional<ColorSectors> sectors{};
-    /// 0 to 1: how well the film's skin is spared from that, and how far it gets back to its natural hue.
+    std::optional<ColorSectors> sectors{};  ///< empty: hues and saturation stay
+    /// 0 to 1: how much the video's skin tones are spared from `sectors`, and move to a natural hue instead.
     float skin = 0;
-    bool learnsOnCpu = false;
+    bool learnsOnCpu = false;     ///< else the GPU learns skin tones
     bool stretchesWhite = false;  ///< bright greys get a little blue
 
     bool IsOn() const { return sectors || skin > 0 || stretchesWhite; }
 };
 
-/// Changes colours by their hue.
+/// Changes colours by their hue: strengthens and turns them, moves skin tones to a natural hue, and makes
+/// whites bluer. GPU tables hold what becomes of each pair of U and V; the one for skin is made for each
+/// picture, as `ColorStatistics` learns the skin of the video.
 class ColorEnhancer final : public EnhancementStage {
 public:
     explicit ColorEnhancer(GpuDevice& device) : device_(device), statistics_(device) {}
@@ -43,7 +46,7 @@ public:
     Status Run(const EnhancementStep& step) override {
         return Process(step.to, step.from, step.area, wanted_, isRepeated_);
     }
-    /// Skin tones are learnt anew.
+    /// Forgets the skin tones that were learnt.
     void Restart() override {
         statistics_.Restart();
         hasLearnt_ = false;
@@ -52,7 +55,8 @@ public:
         if (playback.isDiscontinuous) Restart();
     }
 
-    /// Both surfaces are NV12. The area is the same in both. `isRepeated`: the source is the last one again.
+    /// Writes the area of `source` with new colours into `target`. Both are NV12. `isRepeated`: `source` is
+    /// the last picture again.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                    const ColorEnhancerSettings& settings, bool isRepeated = false);
 
@@ -64,9 +68,9 @@ private:
     ColorStatistics statistics_;
     ColorEnhancerSettings wanted_;
     bool isRepeated_ = false;
-    OwnedSurface colors_, skin_, weights_, sectors_;
-    std::optional<ColorSectors> last_;  ///< what the tables were made for
-    bool hasLearnt_ = false;            ///< from the last picture
+    OwnedSurface colors_, skin_, weights_, sectors_;  ///< as in `ColorTables`
+    std::optional<ColorSectors> last_;                ///< that the tables were made for; empty without tables
+    bool hasLearnt_ = false;                          ///< `statistics_` knows the last picture
 };
 
 }  // namespace mmd

@@ -9,11 +9,12 @@
 namespace mmd {
 namespace {
 
+/// Begins a pass on the device that the plane lies on.
 ComputePass ColorPass(const HwSurface& plane, Shader shader) {
     return {plane.owner->Surface().Device(), shader, pass_tag::kColors};
 }
 
-/// All words that the part touches: its first column is counted, and changed, with its word.
+/// The part in words of four bytes. Words at its edges belong to it as a whole.
 records::ColumnsAndRows RangeOf(const PlanePart& part) {
     return {part.left / 4, WordsOf(part.right) - 1, part.top, part.bottom - 1};
 }

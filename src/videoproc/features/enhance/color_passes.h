@@ -8,17 +8,20 @@
 #include "services/status.h"
 #include "videoproc/passes/plane_part.h"
 
-// The compute shaders that change colours. Tables have a row for each V and in it an entry for each U.
+// Runs the compute shaders that change colours. Their tables have a row for each 8-bit V, and in it an entry
+// for each 8-bit U.
 
 namespace mmd {
 
-/// Adds up hues, saturations and lumas in a part of the chroma plane.
+/// Adds a part of the chroma plane, with its luma, to three histograms in `counts`: of hue, saturation and
+/// luma.
 Status CountColors(const HwSurface& counts, const HwSurface& luma, const HwSurface& chroma,
                    const PlanePart& part);
-/// Makes two histograms of 16-bit numbers, which are `scale` times too small, and clears the counts.
+/// Divides the counts of hue and saturation by `scale`, so that 16 bits hold them, and writes these into
+/// `histograms`. The first two numbers hold the mean luma instead.
 Status PackColorCounts(const HwSurface& histograms, const HwSurface& counts, uint32_t scale);
 
-/// Where the GPU keeps what it has learned about skin, as in `ColorModel`.
+/// What the GPU has learnt about skin. Each buffer holds the member of `programs::ColorModel` with its name.
 struct SkinMemory {
     const HwSurface& hues;
     const HwSurface& smoothHues;
@@ -27,32 +30,36 @@ struct SkinMemory {
     const HwSurface& saturationPeak;
     const HwSurface& lumaScale;
 };
+/// Adapts `memory` to the histograms of a picture, which `PackColorCounts` has divided by `scale`.
 Status LearnSkin(const HwSurface& histograms, const SkinMemory& memory, uint32_t scale);
-/// How much each colour counts as skin, and how its hue turns then. `strength` from 0 to 1.
+/// Writes into `table` how much each colour counts as skin, and how far its hue turns then. `strength` goes
+/// from 0 to 1; the other surfaces are those of `LearnSkin`.
 Status FindSkinColors(const HwSurface& table, const HwSurface& histograms, const HwSurface& huePeak,
                       const HwSurface& saturationPeak, const HwSurface& lumaScale, uint32_t scale,
                       float strength);
 
+/// Writes the tables `colors` and `weights` for the `programs::ColorSector`s in `sectors`.
 Status MakeSectorTables(const HwSurface& colors, const HwSurface& weights, const HwSurface& sectors);
 
 struct ColorTables {
-    const HwSurface& colors;
-    const HwSurface& skin;
-    const HwSurface& weights;
-    const HwSurface& sectors;
+    const HwSurface& colors;   ///< the new U and V
+    const HwSurface& skin;     ///< as `FindSkinColors` writes it
+    const HwSurface& weights;  ///< the two sectors that change the colour most, and the share of the second
+    const HwSurface& sectors;  ///< six `programs::ColorSector`s
 };
 struct ColorChange {
-    bool knowsSkin = false;  ///< by the table
-    bool usesTables = false;
-    bool stretchesWhite = false;
-    programs::ColorSector white{};  ///< what it does to whites, by luma and saturation
+    bool knowsSkin = false;         ///< spares skin, and turns its hue
+    bool usesTables = false;        ///< changes colours by their sectors
+    bool stretchesWhite = false;    ///< adds `white.shift` to whites
+    programs::ColorSector white{};  ///< which colours are whites, by luma and saturation
 };
-/// Luma is copied. The part is one of the chroma plane.
+/// Changes the chroma of a picture, and copies its luma. `target` and `source` are {luma, chroma}; `part`
+/// lies in the chroma plane.
 Status ChangeColors(const std::array<const HwSurface*, 2>& target,
                     const std::array<const HwSurface*, 2>& source, const ColorTables& tables,
                     const PlanePart& part, const ColorChange& change);
 
-/// Chroma becomes that of neighbours with a like luma, more so the higher the level from 0 to 10.
+/// Corrects chroma that bleeds over the edges of luma, more so the higher the level from 0 to 10.
 Status CorrectChroma(const HwSurface& target, const HwSurface& luma, const HwSurface& source,
                      const PlanePart& part, uint32_t level);
 

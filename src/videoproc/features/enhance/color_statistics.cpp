@@ -16,7 +16,7 @@ namespace {
 
 constexpr uint32_t kColorBins = programs::kColorBins;
 
-/// The GPU writes there, too, so that hosts don't let old contents go.
+/// Writes numbers over old ones. Hosts refuse to discard the contents of memory that the GPU writes, too.
 template <typename T>
 Status WriteNumbers(VideoSurface& surface, const T& numbers) {
     return WriteBytes(surface, std::as_bytes(std::span(&numbers, 1)), VideoSurface::kWriteOnly);
@@ -24,6 +24,7 @@ Status WriteNumbers(VideoSurface& surface, const T& numbers) {
 
 }  // namespace
 
+/// Makes all buffers anew, filled with zeros, but for the luma scale, which begins with 1.
 Status ColorStatistics::MakeMemories(bool isProtected) {
     constexpr std::array<uint32_t, kMemories> kNumbers{
         3 * kColorBins, kColorBins, kColorBins, kColorBins, 4, 4, 1};
@@ -40,12 +41,13 @@ Status ColorStatistics::MakeMemories(bool isProtected) {
     return status == Status::Ok ? WriteNumbers(*memories_[LumaScale], model_.lumaScale) : status;
 }
 
+/// Begins a new model if the pictures have another size, or after `Restart`.
 Status ColorStatistics::StartFor(const VideoSurface& source) {
     if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
-    width_ = height_ = 0;  // until everything is there
+    width_ = height_ = 0;  // a failure below makes the next picture begin anew
     model_ = {};
     Status status = Status::Ok;
-    // Players that go back begin anew with each picture, which needn't take new memory.
+    // Players that play backwards restart with each picture, so the memory is cleared rather than made anew.
     const auto isKept = [&](const OwnedSurface& memory) {
         return memory && memory->IsProtected() == source.IsProtected();
     };
@@ -76,6 +78,8 @@ Status ColorStatistics::FindAgain(const HwSurface& table, float strength) const 
                           Plane(LumaScale), scale_, strength);
 }
 
+/// Counts the picture's colours on the GPU, and adapts the model to them. The CPU can't wait for these
+/// counts, so it learns from those of the picture before.
 Status ColorStatistics::Learn(VideoSurface& source, const SurfaceRect& area, bool usesCpu) {
     constexpr uint64_t kMostCount = 65535;
     const HwSurface& chroma = *FindPlane(source, 1);
@@ -96,11 +100,12 @@ Status ColorStatistics::Learn(VideoSurface& source, const SurfaceRect& area, boo
                      scale_);
 }
 
+/// Adapts `model_` to the histograms that the GPU has finished, and gives the result to the GPU.
 Status ColorStatistics::LearnOnCpu() {
     std::array<uint16_t, 2 * kColorBins> packed;
     Status status = ReadCounts(*histograms_[present_], std::as_writable_bytes(std::span(packed)));
-    if (status != Status::Ok) return Status::Ok;  // what was learned before goes on
-    float mean;
+    if (status != Status::Ok) return Status::Ok;  // the model stays as it is
+    float mean;                                   // luma, in place of the first two hues
     std::memcpy(&mean, packed.data(), sizeof(mean));
     programs::ColorHistogram hues{}, saturations;
     for (size_t i = 0; i < kColorBins; ++i) {

@@ -10,20 +10,24 @@
 
 namespace mmd {
 
-/// Learns what skin looks like in a film, and finds those colours.
+/// Learns what skin looks like in a video, and finds its colours. Each picture's histograms of hue and
+/// saturation adapt a model, `programs::ColorModel`: on the GPU, or on the CPU, where it is one picture
+/// behind.
 class ColorStatistics {
 public:
     explicit ColorStatistics(GpuDevice& device) : device_(device) {}
 
-    /// Writes into the table how much each colour looks like skin, times `strength`, and how far it is from a
-    /// natural hue. The CPU can do the learning, too; it knows the picture before.
+    /// Learns from the area of `source`. Then writes into `table` how much each colour looks like skin, times
+    /// `strength`, and how far its hue is from a natural one.
     Status FindSkin(const HwSurface& table, VideoSurface& source, const SurfaceRect& area, float strength,
                     bool usesCpu = false);
-    /// The same for the last picture again. There is nothing more to learn from it.
+    /// Writes the same table without learning, for a picture that is repeated.
     Status FindAgain(const HwSurface& table, float strength) const;
+    /// Forgets what was learnt.
     void Restart() { width_ = height_ = 0; }
 
 private:
+    /// The counts of `CountColors`, and the members of `SkinMemory`.
     enum Memory : size_t {
         Counts,
         Hues,
@@ -43,12 +47,12 @@ private:
 
     GpuDevice& device_;
     std::array<OwnedSurface, kMemories> memories_;
-    std::array<OwnedSurface, 2> histograms_;  ///< of this picture and the one before
-    size_t present_ = 0;
-    size_t known_ = 0;            ///< which of them was learned from last
-    uint32_t scale_ = 1;          ///< by which histograms are smaller than what was counted
-    programs::ColorModel model_;  ///< of the CPU
-    uint32_t width_ = 0;
+    std::array<OwnedSurface, 2> histograms_;  ///< of the last two pictures, by turns
+    size_t present_ = 0;                      ///< index of the histograms that are written next
+    size_t known_ = 0;                        ///< index of those that were learnt from last
+    uint32_t scale_ = 1;                      ///< by which counts are divided in `histograms_`
+    programs::ColorModel model_;              ///< if the CPU learns
+    uint32_t width_ = 0;                      ///< of the pictures; 0 before the first one
     uint32_t height_ = 0;
 };
 

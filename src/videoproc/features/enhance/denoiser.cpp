@@ -14,9 +14,10 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kAllReplaced = 4;  // fields until three of them are denoised
+constexpr uint32_t kAllReplaced = 4;  // fields in a row, until the last three are denoised
 
-/// How much a new value counts, by its difference to the old one in parts of 255.
+/// The weight of a pixel's new value against its old one: `offset` plus `slope` for each 255 8-bit steps that
+/// both pictures differ by around the pixel, from `least` to 1.
 struct Weights {
     float slope = 0;
     float offset = 1;
@@ -24,14 +25,15 @@ struct Weights {
 };
 constexpr Weights kCopy{};  // keeps nothing of the old value
 
-/// Differences of 1.5 steps count least, those from `threshold` steps on count whole.
+/// Weights for a threshold in 8-bit steps: 0.1 at differences of 1.5, which are taken for noise, up to 1 at
+/// the threshold.
 Weights WeightsFor(float threshold) {
     constexpr float kNoise = 1.5f, kLeast = 0.1f;
     const float slope = (1 - kLeast) / (threshold - kNoise);
     return {slope * 255, kLeast - slope * kNoise, kLeast};
 }
 
-/// `middle` belongs to the usual level of 0.64.
+/// Returns a threshold in 8-bit steps: 2 for level 0, `middle` for the usual level of 0.64, 32 for level 1.
 float ThresholdOf(float level, float middle) {
     constexpr float kLowest = 2, kHighest = 32, kUsual = 0.64f;
     const float part = std::clamp(level, 0.0f, 1.0f);
@@ -41,6 +43,7 @@ float ThresholdOf(float level, float middle) {
 
 constexpr float kMiddle = 10;
 
+/// Denoises a plane by a kernel, for GPUs that don't draw.
 Status RunFilterKernel(GpuDevice& device, const DenoisePlanes& planes, const Weights& weights) {
     constexpr uint32_t kGroup = 8;
     const HwSurface& current = planes.current;
@@ -52,7 +55,8 @@ Status RunFilterKernel(GpuDevice& device, const DenoisePlanes& planes, const Wei
     image(current);
     image(planes.history);
     if (planes.target) image(*planes.target);
-    // Each item does an element at least. Should one do four, those behind the last element write nothing.
+    // The rectangle counts bytes. An item for each element of four is enough, also if the kernel's items do
+    // more: those past the end write nothing.
     const uint32_t bytes = current.GetWidthInFormat(HwFormat::R8);
     launch.Set(std::array{0, 0, static_cast<int32_t>(bytes), static_cast<int32_t>(current.height)});
     launch.Set(weights.slope, weights.offset, weights.least);
@@ -61,6 +65,7 @@ Status RunFilterKernel(GpuDevice& device, const DenoisePlanes& planes, const Wei
     return launch.Run(current.GetWidthInFormat(HwFormat::R8G8B8A8), current.height, kGroup);
 }
 
+/// Denoises a plane by a drawn pass.
 Status DrawFilter(GpuDevice& device, const DenoisePlanes& planes, const Weights& weights) {
     const HwSurface& current = planes.current;
     const auto all = [](float value) { return std::array{value, value, value, value}; };
@@ -76,7 +81,7 @@ Status DrawFilter(GpuDevice& device, const DenoisePlanes& planes, const Weights&
     return RunPass(device, planes.target ? passes::kDenoiseWithHistory : passes::kDenoise, work);
 }
 
-/// Pictures with chroma in pairs.
+/// The fields or frames of `DenoisePlanes`. All are NV12.
 struct FilterPictures {
     SurfaceView& history;
     SurfaceView& current;
@@ -84,6 +89,7 @@ struct FilterPictures {
     SurfaceView* target = nullptr;
 };
 
+/// Denoises luma and chroma.
 Status RunFilter(GpuDevice& device, const FilterPictures& pictures, const Weights& weights) {
     const auto run = UsesKernels(device) ? RunFilterKernel : DrawFilter;
     for (size_t i = 0; i < 2; ++i) {
@@ -94,7 +100,7 @@ Status RunFilter(GpuDevice& device, const FilterPictures& pictures, const Weight
                                    pictures.target ? pictures.target->GetPlaneResource(i) : nullptr;
         if (!history || !current || !last || (pictures.target && !target)) return Status::Failed;
         Status status = run(device, {*history, *current, *last, target}, weights);
-        // A field may have a line of chroma less than a picture of its size.
+        // A field may have a line of chroma less than the surface that holds it.
         if (status == Status::Ok) status = ExtendPicture(*history, current->width, current->height);
         if (status != Status::Ok) return status;
     }
@@ -103,8 +109,8 @@ Status RunFilter(GpuDevice& device, const FilterPictures& pictures, const Weight
 
 SurfaceView& FrameOf(const OwnedSurface& surface) { return *surface->GetPlane(PlaneRole::Frame); }
 
-/// Whether the same pixels of both surfaces can be filtered from one into the other. The filter writes all of
-/// them, so what lies beside a part would be lost.
+/// Whether the filter can write straight into the target. It writes the whole surface, so the frame has to
+/// fill that, unscaled and in the same format.
 bool FitsTarget(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& frame,
                 const SurfaceRect& from) {
     return target.GetFormat() == frame.GetFormat() && target.GetWidth() == frame.GetWidth() &&
@@ -145,6 +151,7 @@ void Denoiser::Restart() {
     noise_.Restart();
 }
 
+/// The strength of the filter. While no noise has been measured yet, the chosen level holds.
 float Denoiser::LevelFor(const DenoiseSettings& settings) const {
     return settings.measures ? noise_.Level().value_or(settings.level) : settings.level;
 }
@@ -156,10 +163,10 @@ Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& setti
         if (settings.isOn) ReplaceFields(window);
         return Status::Ok;
     }
-    if (!settings.measures) noise_.Restart();  // when it is wanted again, the film will have gone on
+    if (!settings.measures) noise_.Restart();  // by the time it's on again, other pictures are shown
     SurfaceView *const next = window.At(1), *const last = window.At(-1);
     const bool isExpected = next_ == KnownField(*window.At(0));
-    // Who shows one picture of each frame leaves out every second field.
+    // Applications that show one output frame for two fields skip every second field.
     const bool leavesOut = !isExpected && last && next_ == KnownField(*last);
     next_ = next ? std::optional(KnownField(*next)) : std::nullopt;
     if (window.isFirst || !(isExpected || leavesOut) || !settings.isOn || !next) {
@@ -172,11 +179,13 @@ Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& setti
     return status;
 }
 
+/// Denoises a field against the last but one, which has the same lines, and keeps it in `fields_`.
 Status Denoiser::AddField(SurfaceView& field, const DenoiseSettings& settings) {
-    const uint32_t count = std::exchange(fieldCount_, 0);  // a field that is missing would move all others
+    // Without this field the kept ones would be one off, so a failure below makes them invalid.
+    const uint32_t count = std::exchange(fieldCount_, 0);
     const HwSurface* const luma = field.GetPlaneResource(0);
     if (!luma || !IsNv12Layout(field.Surface().GetFormat())) return Status::Ok;
-    // Every second field has the same lines.
+    // Noise is the difference of two fields with the same lines, so only one of both kinds is measured.
     if (settings.measures && field.Role() != PlaneRole::BottomField) noise_.Measure(*luma);
     const bool isProtected = field.Surface().IsProtected();
     bool areKept = count != 0;
@@ -194,7 +203,7 @@ Status Denoiser::AddField(SurfaceView& field, const DenoiseSettings& settings) {
         fieldCount_ = 1;
         return Status::Ok;
     }
-    // The field before the last one has the same lines, but the second field has none before it.
+    // The second field has no earlier one with the same lines, and is copied.
     const Weights weights =
         count == 1
             ? kCopy
@@ -206,12 +215,15 @@ Status Denoiser::AddField(SurfaceView& field, const DenoiseSettings& settings) {
     return Status::Ok;
 }
 
+/// Replaces the present field and its neighbours by denoised ones, if there are three.
 void Denoiser::ReplaceFields(FieldWindow& window) const {
     if (fieldCount_ != kAllReplaced) return;
     for (int i = 0; i < 3; ++i) window.At(i - 1) = &FrameOf(fields_[static_cast<size_t>(i)]);
 }
 
-bool Denoiser::HasHistory(VideoSurface& frame, const DenoiseSettings& settings, bool isRepeated) {
+/// Measures the frame's noise, and returns whether the frame before is there to be averaged with. If not,
+/// keeps this one for the next.
+bool Denoiser::PrepareHistory(VideoSurface& frame, const DenoiseSettings& settings, bool isRepeated) {
     if (!settings.measures && !isRepeated) noise_.Restart();
     fieldCount_ = 0;
     SurfaceView* const picture = frame.GetPlane(PlaneRole::Frame);
@@ -229,7 +241,7 @@ bool Denoiser::HasHistory(VideoSurface& frame, const DenoiseSettings& settings, 
         }
     }
     if (isRepeated && frameCount_ > 0) {
-        // The one before that is compared with again.
+        // Undoes the last call, so that the frame is averaged with its forerunner again.
         std::ranges::reverse(frames_);
         --frameCount_;
     }
@@ -239,6 +251,7 @@ bool Denoiser::HasHistory(VideoSurface& frame, const DenoiseSettings& settings, 
     return false;
 }
 
+/// Denoises a frame against the one before, into `frames_` and, unless it is null, into `target`.
 Status Denoiser::FilterFrame(VideoSurface& frame, const DenoiseSettings& settings, SurfaceView* target) {
     const Weights weights = WeightsFor(ThresholdOf(LevelFor(settings), kMiddle));
     const Status status = RunFilter(
@@ -253,7 +266,7 @@ Status Denoiser::FilterFrame(VideoSurface& frame, const DenoiseSettings& setting
 
 VideoSurface* Denoiser::DenoiseFrame(VideoSurface& frame, const DenoiseSettings& settings, bool isRepeated) {
     const PerfScope section(device_, perf_section::kDenoise);
-    if (!HasHistory(frame, settings, isRepeated)) return nullptr;
+    if (!PrepareHistory(frame, settings, isRepeated)) return nullptr;
     return FilterFrame(frame, settings) == Status::Ok ? frames_[0].get() : nullptr;
 }
 
@@ -265,7 +278,7 @@ Status Denoiser::DenoiseFrame(VideoSurface& target, const SurfaceRect& to, Video
         return denoised ? BlitSurface(target, *denoised, to, from) : Status::NotSupported;
     }
     const PerfScope section(device_, perf_section::kDenoise);
-    return HasHistory(frame, settings) ? FilterFrame(frame, settings, result) : Status::NotSupported;
+    return PrepareHistory(frame, settings) ? FilterFrame(frame, settings, result) : Status::NotSupported;
 }
 
 }  // namespace mmd

@@ -13,65 +13,63 @@ class FeatureSettings;
 
 struct DenoiseSettings {
     bool isOn = false;
-    bool measures = false;  ///< the noise of the stream decides, not the level
-    float level = 0;        ///< 0 to 1
+    bool measures = false;  ///< the noise of the stream decides how strong the filter is, instead of `level`
+    float level = 0;        ///< strength, 0 to 1
 };
 DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const GpuDevice& device);
 
-/// From how many steps of 255 on new values count whole, for a level as above in a field or frame of so many
-/// pixels.
+/// Returns the filter's threshold for a field or frame with this many pixels. Where a pixel's surroundings
+/// have changed by that many 8-bit steps, the picture has moved there, and the pixel isn't denoised.
 float FindDenoiseThreshold(float level, uint64_t pixels);
 
-/// One plane of the pictures that the filter reads and writes. Without a target only the history changes.
+/// One plane of the pictures that the filter reads and writes.
 struct DenoisePlanes {
-    const HwSurface& history;
+    const HwSurface& history;  ///< gets the denoised plane, for the next picture
     const HwSurface& current;
-    const HwSurface& last;
-    const HwSurface* target = nullptr;
+    const HwSurface& last;              ///< the history of the picture before
+    const HwSurface* target = nullptr;  ///< gets the denoised plane, too; may be null
 };
-/// Draws the filter. New values count whole from `threshold` steps of 255 on.
+/// Denoises a plane by a drawn pass. `threshold` is as `FindDenoiseThreshold` returns it.
 Status DrawDenoised(GpuDevice& device, const DenoisePlanes& planes, float threshold);
 
-/// Averages what stands still over time: each picture of a stream with those before. One object for a stream.
+/// Denoises the pictures of one stream: averages each with those before, where the picture is static. It
+/// takes either fields, before these are deinterlaced, or frames.
 class Denoiser {
 public:
     explicit Denoiser(GpuDevice& device) : device_(device), noise_(device) {}
 
-    /// Before fields become frames: takes the field that comes next. Once it has followed the stream for some
-    /// fields, those around the present one are replaced by denoised ones.
+    /// Denoises the field after the present one of `window`. Once four fields in a row have come, replaces
+    /// the present field and its two neighbours in `window` by denoised ones.
     Status DenoiseFields(FieldWindow& window, const DenoiseSettings& settings);
-    /// The denoised frame, which the next but one changes; null as long as there is nothing to compare with.
-    /// `isRepeated`: it is the same frame as the last time, for another target.
+    /// Returns the denoised frame, which stays until the next call but one; null if it is off, or for the
+    /// first frame, which has none to be averaged with. `isRepeated`: the last frame again, for another
+    /// target.
     VideoSurface* DenoiseFrame(VideoSurface& frame, const DenoiseSettings& settings, bool isRepeated = false);
-    /// The same into a part of a target. `NotSupported` if there is nothing to compare with.
+    /// Denoises the frame into a part of `target`. `NotSupported` where the above returns null.
     Status DenoiseFrame(VideoSurface& target, const SurfaceRect& to, VideoSurface& frame,
                         const SurfaceRect& from, const DenoiseSettings& settings);
 
-    /// How noisy the stream was found, 0 to 1.
+    /// The measured noise of the stream, 0 to 1; 0 if it isn't measured.
     float NoiseLevel() const { return noise_.Level().value_or(0); }
-    /// What follows is another stream.
+    /// Begins another stream.
     void Restart();
 
 private:
-    /// Takes a field that follows those that are kept.
     Status AddField(SurfaceView& field, const DenoiseSettings& settings);
-    /// Puts the denoised fields in the place of those that they were made of, once there are enough.
     void ReplaceFields(FieldWindow& window) const;
-    /// Whether the frame before is there to compare with. If not, this one is kept for the next.
-    bool HasHistory(VideoSurface& frame, const DenoiseSettings& settings, bool isRepeated = false);
-    /// Filters it against the one before, also into a target if there is one.
+    bool PrepareHistory(VideoSurface& frame, const DenoiseSettings& settings, bool isRepeated = false);
     Status FilterFrame(VideoSurface& frame, const DenoiseSettings& settings, SurfaceView* target = nullptr);
     float LevelFor(const DenoiseSettings& settings) const;
 
     GpuDevice& device_;
     NoiseEstimator noise_;
 
-    std::array<OwnedSurface, 3> fields_;  ///< denoised; the oldest first
-    std::optional<KnownField> next_;      ///< the field that is to come now
-    uint32_t fieldCount_ = 0;             ///< 0: those that are kept are of no use
+    std::array<OwnedSurface, 3> fields_;  ///< the last denoised fields, the oldest first
+    std::optional<KnownField> next_;      ///< the field that the next call should show
+    uint32_t fieldCount_ = 0;             ///< fields in a row so far, up to 4; 0: `fields_` are of no use
 
-    std::array<OwnedSurface, 2> frames_;  ///< denoised; the newest first
-    uint32_t frameCount_ = 0;             ///< of those that are of use
+    std::array<OwnedSurface, 2> frames_;  ///< the last denoised frames, the newest first
+    uint32_t frameCount_ = 0;             ///< how many of them are valid
 };
 
 }  // namespace mmd

@@ -17,14 +17,15 @@
 namespace mmd {
 namespace {
 
+/// The width in words of four pixels, which kernels work on.
 uint32_t WordsOf(const HwSurface& luma) { return luma.GetWidthInFormat(HwFormat::R8G8B8A8); }
 
-/// Luma may go on below its maps.
+/// The rows to work on. Luma may have more than the maps, if its last ones aren't shown.
 TextureSize RowsOf(const HwSurface& luma, const DetailMaps& maps) {
     return {.height = std::min(luma.height, maps.differences.height)};
 }
 
-/// All kernels take luma and its maps first.
+/// Sets the first four arguments, which are the same for all detail kernels.
 void SetPictures(KernelLaunch& launch, const HwSurface& luma, const DetailMaps& maps,
                  compute::ChannelType lumaType) {
     launch.Image(luma, compute::ChannelOrder::RGBA, lumaType, RowsOf(luma, maps))
@@ -33,6 +34,7 @@ void SetPictures(KernelLaunch& launch, const HwSurface& luma, const DetailMaps& 
         .Image(maps.least, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8);
 }
 
+/// Sets the last arguments, the size in words and rows, and runs the kernel.
 Status LaunchDetail(KernelLaunch& launch, const HwSurface& luma, const DetailMaps& maps, uint32_t group,
                     const std::source_location& place = std::source_location::current()) {
     const uint32_t words = WordsOf(luma), rows = RowsOf(luma, maps).height;
@@ -40,7 +42,7 @@ Status LaunchDetail(KernelLaunch& launch, const HwSurface& luma, const DetailMap
         .Run(words, rows, group, 3, place);
 }
 
-/// How many whole pixels a rectangle has.
+/// The area of a rectangle, of whole pixels.
 double AreaOf(const SurfaceRect& rect) {
     const auto whole = [](float size) { return std::trunc(double{std::max(0.0f, size)}); };
     return whole(rect.right - rect.left) * whole(rect.bottom - rect.top);
@@ -52,6 +54,7 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
                               const SurfaceRect& from) {
     using enum VqFeature;
     constexpr float kLowest = 0.1f, kHalved = 0.09f;
+    // Levels of 0.1 and 1 have the low and the high values; others lie on the line through both.
     const float part = (level - 1) / (1 - kLowest);
     const auto between = [&](float low, float high) { return high + part * (high - low); };
     const float lowGain = settings.Tuned("DetailGainLow", 3.0f) * (level < kHalved ? 0.5f : 1);
@@ -60,13 +63,13 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
                                                 settings.Tuned("ZeroCrossingHigh", 25.0f / 255)),
                         .edgeStrength = between(settings.Tuned("EdgeStrengthLow", 40.0f / 255),
                                                 settings.Tuned("EdgeStrengthHigh", 1.0f / 3)),
-                        // The lowest levels have half of the highest. With less above them a slider would
-                        // sharpen less at 20 than at 10.
+                        // The lowest levels have half of the highest value. With less above them, 20 on the
+                        // slider would sharpen less than 10.
                         .overshoot = std::max(between(settings.Tuned("OvershootLow", 0.1f), highOvershoot),
                                               highOvershoot / 2),
                         .gain = between(lowGain, settings.Tuned("DetailGainHigh", 6.0f))};
 
-    // What other features take away comes back here.
+    // Features that remove noise and artefacts also blur, so detail gets more gain with them.
     if (settings.IsOn(Denoise, DenoiseModes::kPlain | DenoiseModes::kAlongMotion))
         limits.gain *= settings.Tuned("GainWithDenoise", 1.1f);
     if (settings.IsOn(MosquitoNR, ArtefactModes::kByContent))
@@ -77,6 +80,7 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
     if (settings.Modes(DynamicContrast) != 0)
         limits.overshoot *= settings.Tuned("OvershootWithContrast", 0.75f);
 
+    // Enlarged pictures get less, as their details are larger.
     constexpr float kLargestRatio = 6;
     const float width = std::max(from.right - from.left, 1.0f),
                 height = std::max(from.bottom - from.top, 1.0f);
@@ -85,6 +89,8 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
     limits.gain *= std::max(1 - 0.6f * enlarged, 0.0f);
     limits.overshoot *= std::max(1 - 0.55f * enlarged, 0.0f);
 
+    // Pictures of standard definition get less still, and fewer edges where they are shown larger than full
+    // HD.
     constexpr double kStandard = 768 * 576, kHigh = 1920 * 1088, kHighest = 4096 * 4096;
     const double source = AreaOf(from), target = AreaOf(to);
     if (source >= 1 && source <= kStandard) {
@@ -151,7 +157,7 @@ bool DetailEnhancer::Prepare(const EnhancementRequest& request) {
          .isSmall = settings.Tuned("DetailOfSmallPictures", false),
          .sigma = settings.Tuned("DetailSigma", DetailSettings{}.sigma),
          .showsLimits = settings.Tuned("ShowDetailLimits", false)});
-    // Only developers can want that.
+    // Only a developer's tool can choose kernels that aren't among the modes.
     if (!settings_.looksFurther && (modes & DetailModes::kByKernels) == 0)
         TracePoint(TraceCategory::VideoProcessing);
     return true;
@@ -165,6 +171,7 @@ void DetailEnhancer::Use(const DetailSettings& settings) {
 Status DetailEnhancer::Run(const EnhancementStep& step) {
     const PerfScope section(device_, perf_section::kDetail);
     const HwSurface &target = *FindPlane(step.to, 0), *source = FindPlane(step.from, 0);
+    // The kernels read neighbours, and whole words. Pixels that aren't shown mustn't bleed in.
     std::optional<SurfaceRect> part = step.part;
     const uint32_t rows = RowsToRead(*source, part);
     Status status = FillWords(device_, filled_, source, part);
@@ -190,6 +197,7 @@ Status DetailEnhancer::Run(const EnhancementStep& step) {
     return status;
 }
 
+/// Writes the limits into the lower left corner, a line each.
 void DetailEnhancer::ShowLimits(VideoSurface& picture) const {
     const auto& [zeroCrossing, edgeStrength, overshoot, gain] = settings_.limits;
     const std::pair<const char*, float> lines[] = {{"ZeroCrossing: ", zeroCrossing},

@@ -6,42 +6,44 @@
 
 namespace mmd {
 
-/// What is a detail: numbers from 0 to 1 for the whole range of brightness.
+/// How the detail filter sharpens. Luma goes from 0 to 1.
 struct DetailLimits {
-    float zeroCrossing = 0;  ///< smaller differences stay as they are
-    float edgeStrength = 0;  ///< larger ones count less
-    float overshoot = 0;     ///< how far a pixel may leave the range of its surroundings
-    float gain = 0;
+    float zeroCrossing = 0;  ///< smaller changes may be noise, and are weakened
+    float edgeStrength = 0;  ///< where luma varies more than this around a pixel, changes are weakened
+    float overshoot = 0;  ///< how far a pixel may leave the range of its neighbours, as a part of that range
+    float gain = 0;       ///< by which a pixel's difference to the mean around it grows
 };
 struct DetailSettings {
     DetailLimits limits{};
-    bool looksFurther = false;  ///< at 11 by 11 pixels, not 3 by 3
-    bool isSmall = false;       ///< the program for small pictures does that
-    float sigma = 0.35f;        ///< of that filter
-    bool showsLimits = false;   ///< as a text in the picture
+    bool looksFurther = false;  ///< the filter covers 11 by 11 pixels instead of 3 by 3
+    bool isSmall = false;       ///< of the kernels for 11 by 11 pixels, uses the one for small pictures
+    float sigma = 0.35f;        ///< of the filter for 11 by 11 pixels
+    bool showsLimits = false;   ///< writes the limits into the picture, for developers
 };
-/// `level` is 0 to 1; the picture is scaled from one rectangle to the other.
+/// Returns the limits for a picture that is scaled from `from` to `to`. `level` is 0 to 1.
 DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, const SurfaceRect& to,
                               const SurfaceRect& from);
 
-/// A Laplacian of Gaussian, row by row. The weights add up to 0, and their absolute values to 1.
+/// The weights of a Laplacian of Gaussian, row by row. They add up to 0, and their absolute values to 1.
 inline constexpr size_t kLaplacianFilterSide = 11;
 using LaplacianFilter = std::array<float, kLaplacianFilterSide * kLaplacianFilterSide>;
 LaplacianFilter BuildLaplacianFilter(float sigma);
 
-/// One plane each of what is measured: how pixels differ from their surroundings, and the range of those.
+/// What is measured around each pixel of luma, a byte for each.
 struct DetailMaps {
-    const HwSurface& differences;
-    const HwSurface& most;
-    const HwSurface& least;
+    const HwSurface& differences;  ///< mean of 3 by 3 pixels less the pixel, signed
+    const HwSurface& most;         ///< the brightest of the 3 by 3 pixels
+    const HwSurface& least;        ///< the darkest of them
 };
-/// By a filter it looks further around each pixel.
+/// Measures `luma`. With a `filter`, `differences` are what that gives. `isSmall` is as in `DetailSettings`.
 Status FindDetail(GpuDevice& device, const HwSurface& luma, const DetailMaps& maps,
                   const LaplacianFilter* filter = nullptr, bool isSmall = false);
+/// Writes the sharpened `luma` into `target`.
 Status AddDetail(GpuDevice& device, const HwSurface& target, const HwSurface& luma, const DetailMaps& maps,
                  const DetailLimits& limits);
 
-/// Makes fine structures of luma stand out.
+/// Sharpens fine structures of luma by kernels: the first measures each pixel's surroundings, the second
+/// sharpens by that. `DrawnDetailEnhancer` does it on GPUs without these kernels.
 class DetailEnhancer final : public EnhancementStage {
 public:
     explicit DetailEnhancer(GpuDevice& device) : device_(device), filter_(BuildLaplacianFilter(sigma_)) {}
@@ -56,10 +58,10 @@ private:
 
     GpuDevice& device_;
     DetailSettings settings_;
-    float sigma_ = DetailSettings{}.sigma;
+    float sigma_ = DetailSettings{}.sigma;  ///< that `filter_` was made for
     LaplacianFilter filter_;
-    std::array<OwnedSurface, 3> maps_;
-    OwnedSurface filled_;
+    std::array<OwnedSurface, 3> maps_;  ///< as in `DetailMaps`
+    OwnedSurface filled_;               ///< the copy of luma that `FillWords` makes
 };
 
 }  // namespace mmd

@@ -5,12 +5,14 @@
 
 namespace mmd {
 
-/// Parts of a step for 16 by 16 pixels, spread evenly from -0.5 to 0.5 without an order that the eye finds.
-/// They hide where smooth areas change.
+/// Dither for 16 by 16 pixels: fractions of an 8-bit step, spread evenly from -0.5 to 0.5 in no visible
+/// pattern. Added before values are rounded, they hide banding in smooth areas.
 using DitherTable = std::array<float, 256>;
 
+/// Computes the table. After eight given values, each is 563 thousandths above the one before, wrapped
+/// around.
 constexpr DitherTable MakeDitherTable() {
-    constexpr uint32_t kSteps = 1000, kStride = 563;  // goes through all steps before it repeats one
+    constexpr uint32_t kSteps = 1000, kStride = 563;  // coprime, so no value comes twice
     DitherTable table{-0.499f, 0.064f, -0.307f, 0.309f, 0.085f, -0.02f, -0.15f, 0.396f};
     uint32_t step = 0;
     for (auto value = table.begin() + 8; value != table.end(); ++value) {

@@ -18,11 +18,12 @@
 namespace mmd {
 namespace {
 
+/// The size of a texel in texture coordinates, by which shaders find neighbours.
 std::array<float, 4> TexelOf(const HwSurface& plane) {
     return {1 / static_cast<float>(plane.width), 1 / static_cast<float>(plane.height)};
 }
 
-/// From all of the first plane to all of another, or to as much as it fills.
+/// Draws all of the first image, either scaled to all of the target or unscaled.
 enum class Fit : uint8_t { Scaled, Unscaled };
 Status DrawAll(GpuDevice& device, const ShaderPass& pass, const HwSurface& target,
                const PassList<const HwSurface*>& images, std::span<const ConstantRegister> constants,
@@ -35,7 +36,8 @@ Status DrawAll(GpuDevice& device, const ShaderPass& pass, const HwSurface& targe
                     .constants = constants});
 }
 
-/// How much differences of 0 to 31 steps count: from all to nothing.
+/// How much differences of 0 to 31 8-bit steps count: from 1 down to 0, more slowly the larger `width` is.
+/// All 0 for widths up to `leastWidth`.
 std::array<float, 32> DifferenceCurve(float leastWidth, float width) {
     std::array<float, 32> curve{};
     if (leastWidth >= width) return curve;
@@ -48,6 +50,7 @@ std::array<float, 32> DifferenceCurve(float leastWidth, float width) {
 }  // namespace
 
 ArtefactWeights FindArtefactWeights(const ArtefactSettings& settings) {
+    // Each half of the slider has a line of its own for every weight; they meet in the middle.
     const bool isStrong = settings.ringing > 0.5f;
     const float part = isStrong ? 2 * (settings.ringing - 0.5f) : 2 * settings.ringing;
     ArtefactWeights weights{.blockLimit = 0.2f * settings.blocks,
@@ -89,7 +92,7 @@ Status JoinSmallLuma(GpuDevice& device, const HwSurface& target, const SmallLuma
     for (const ConstantRegister& constant : FloatConstants(
              {TexelOf(planes.source), {ringingPart, ringingOffset, 1}, {blockPart, blockOffset, unused}}))
         constants.push_back(constant);
-    for (const float part : curve) {
+    for (const float part : curve) {  // the shader has a constant for each difference
         const auto index = static_cast<uint32_t>(constants.size());
         constants.push_back({index, {std::bit_cast<uint32_t>(part)}});
     }
@@ -126,9 +129,10 @@ Status DrawDetail(GpuDevice& device, const HwSurface& target, const HwSurface& s
 
 namespace {
 
+/// Lets a developer's tool replace single weights.
 ArtefactWeights TuneWeights(const FeatureSettings& settings, const ArtefactWeights& usual) {
     const auto tuned = [&](const char* name, float value) { return settings.Tuned(name, value); };
-    // A part that is off stays off.
+    // What the user has switched off stays off.
     const auto part = [&](const char* name, float value) { return value != 0 ? tuned(name, value) : 0; };
     return {.width = tuned("ArtefactWidth", usual.width),
             .edge = tuned("ArtefactEdge", usual.edge),
@@ -170,7 +174,7 @@ void DrawnDetailEnhancer::Use(std::optional<float> detail, const ArtefactSetting
 }
 
 Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
-    constexpr float kStrongest = 4;
+    constexpr float kStrongest = 4;  // for `DrawDetail`
     const PerfScope section(device_, perf_section::kDrawnDetail);
     const HwSurface &target = *FindPlane(step.to, 0), &source = *FindPlane(step.from, 0);
     const bool cleans = artefacts_.removesRinging || artefacts_.removesBlocks;
@@ -185,6 +189,7 @@ Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
         luma = clean_->MainPlane();
     }
     const PerfScope inner(device_, perf_section::kDrawnEdges);
+    // The shader reads neighbours, and whole words. Pixels that aren't shown mustn't bleed in.
     std::optional<SurfaceRect> part = step.part;
     const uint32_t rows = RowsToRead(*luma, part);
     Status status = FillWords(device_, filled_, luma, part);
@@ -198,6 +203,7 @@ Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
     return status;
 }
 
+/// Draws luma without the artefacts that the settings name.
 Status DrawnDetailEnhancer::Clean(const HwSurface& target, const HwSurface& source) {
     const uint32_t halfWidth = source.width / 2, halfHeight = source.height / 2;
     const uint32_t across = std::max(source.width / 8, 1u), down = std::max(source.height / 8, 1u);

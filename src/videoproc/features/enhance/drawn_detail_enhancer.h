@@ -6,87 +6,93 @@
 
 namespace mmd {
 
-/// What is cleaned before details are made to stand out.
+/// Which compression artefacts are removed: ringing, which is mosquito noise around edges, and blocking, the
+/// steps between coded blocks.
 struct ArtefactSettings {
     bool removesRinging = false;
     bool removesBlocks = false;
-    float ringing = 0;  ///< how much of it, 0 to 1
-    float blocks = 0;
+    float ringing = 0;  ///< strength, 0 to 1
+    float blocks = 0;   ///< strength, 0 to 1
 };
 
-/// The numbers that the programs work with.
+/// The same as numbers for the shaders. Luma goes from 0 to 1.
 struct ArtefactWeights {
-    float width = 0;      ///< differences that count
-    float edge = 0;       ///< steps that ring
-    float ringing = 0;    ///< steps that are ringing
-    float sharpness = 0;  ///< what the small picture keeps
-    float smoothing = 0.67f;
-    float blockLimit = 0;   ///< the largest step between blocks that goes
-    float ringingPart = 1;  ///< 0 without that work
-    float blockPart = 1;
+    float width = 0;          ///< how slowly larger differences to the smoothed picture count less
+    float edge = 0;           ///< a range of luma that is an edge, around which there may be ringing
+    float ringing = 0;        ///< differences up to this are ringing if they lie around an edge
+    float sharpness = 0;      ///< lowers `smoothing`
+    float smoothing = 0.67f;  ///< of the half-size picture
+    float blockLimit = 0;     ///< the largest step between blocks that is removed
+    float ringingPart = 1;    ///< 0 leaves ringing alone
+    float blockPart = 1;      ///< 0 leaves blocking alone
     float ringingOffset = 0;
     float blockOffset = 0;
 };
 ArtefactWeights FindArtefactWeights(const ArtefactSettings& settings);
 
-// The steps that clean luma, each from a whole plane to another.
+// The passes that remove artefacts. Each draws a whole plane.
 
-/// Half the size. Steps below `ringing` beside those above `edge` are smoothed.
+/// Downscales luma 2:1. Around edges, where its range is above `edge`, differences up to `ringing` are
+/// smoothed.
 Status HalveLuma(GpuDevice& device, const HwSurface& target, const HwSurface& source, float edge,
                  float ringing);
+/// Smooths what `HalveLuma` has drawn, more the higher `smoothing` is, and less the higher `sharpness` is.
 Status SmoothHalfLuma(GpuDevice& device, const HwSurface& target, const HwSurface& source, float sharpness,
                       float smoothing);
-/// A number for each coded block: how much it stands out from its neighbours.
+/// Draws a number for each coded block of 8 by 8 pixels: how much larger the steps to its neighbours are than
+/// those inside.
 Status FindBlockSteps(GpuDevice& device, const HwSurface& target, const HwSurface& source);
+/// Limits these numbers, so that real edges between blocks aren't removed.
 Status LimitBlockSteps(GpuDevice& device, const HwSurface& target, const HwSurface& steps, float limit);
 struct SmallLuma {
     const HwSurface& source;
-    const HwSurface& half;
-    const HwSurface& blockLimits;
+    const HwSurface& half;         ///< from `SmoothHalfLuma`
+    const HwSurface& blockLimits;  ///< from `LimitBlockSteps`
 };
-/// Differences up to `leastWidth` and from `width` on hardly count; then come the part of the half-size
-/// picture with its offset, a number without use, and the same for blocks.
+/// What `JoinSmallLuma` tells its shader. The members are those of `ArtefactWeights`, but for two.
 struct SmallLumaWeights {
-    float leastWidth;
+    float leastWidth;  ///< with a `width` up to this, no difference to the smoothed picture counts
     float width;
     float ringingPart;
     float ringingOffset;
-    float unused;
+    float unused;  ///< has no known effect
     float blockPart;
     float blockOffset;
 };
+/// Draws luma without artefacts: moves it towards the half-size picture around edges, and removes the steps
+/// between blocks up to their limits.
 Status JoinSmallLuma(GpuDevice& device, const HwSurface& target, const SmallLuma& planes,
                      const SmallLumaWeights& weights);
 
-/// Draws details stronger, by `strength` from 0 to 4, with one of two programs of the same effect.
+/// Draws luma sharpened, by `strength` from 0 to 4. There are two shaders with the same effect.
 Status DrawDetail(GpuDevice& device, const HwSurface& target, const HwSurface& source,
                   const SurfaceRect& area, float strength, bool isOldProgram = true);
 
-/// Detail enhancement by drawing. Before it, it may take away what compression left.
+/// Sharpens luma by shaders, on GPUs that don't have the kernels of `DetailEnhancer`. Before that, it can
+/// remove compression artefacts, which would be sharpened, too.
 class DrawnDetailEnhancer final : public EnhancementStage {
 public:
     explicit DrawnDetailEnhancer(GpuDevice& device) : device_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override;
-    /// `detail` is 0 to 1; empty for none.
+    /// `detail` is how much `Run` sharpens, 0 to 1; empty for not at all.
     void Use(std::optional<float> detail, const ArtefactSettings& artefacts);
     Status Run(const EnhancementStep& step) override;
     EnhancedPlanes Writes() const override { return EnhancedPlanes::Luma; }
 
 private:
-    /// Luma without artefacts.
     Status Clean(const HwSurface& target, const HwSurface& source);
 
     GpuDevice& device_;
-    std::optional<float> detail_;
+    std::optional<float> detail_;  ///< as `Use` takes it
     ArtefactSettings artefacts_;
     ArtefactWeights weights_;
-    OwnedSurface clean_;
-    OwnedSurface filled_;  ///< with whole words
-    OwnedSurface half_;    ///< luma of half the size
-    OwnedSurface smoothHalf_;
-    OwnedSurface blockSteps_;  ///< a number for each coded block
-    OwnedSurface blockLimits_;
+    OwnedSurface clean_;        ///< luma without artefacts
+    OwnedSurface filled_;       ///< the copy of luma that `FillWords` makes
+    OwnedSurface half_;         ///< from `HalveLuma`
+    OwnedSurface smoothHalf_;   ///< from `SmoothHalfLuma`
+    OwnedSurface blockSteps_;   ///< from `FindBlockSteps`
+    OwnedSurface blockLimits_;  ///< from `LimitBlockSteps`
 };
 
 }  // namespace mmd

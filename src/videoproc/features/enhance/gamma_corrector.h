@@ -7,8 +7,8 @@ namespace mmd {
 
 class CscMatrix;
 
-/// Raises red, green and blue of an NV12 picture to a power. Both surfaces may be the same. `toRgb` also
-/// tells how colours are adjusted.
+/// Raises red, green and blue of an NV12 picture to the power `gamma`. `toRgb` converts the picture to RGB,
+/// and may adjust its colours on the way. `target` and `source` may be the same surface.
 Status CorrectGamma(VideoSurface& target, VideoSurface& source, const CscMatrix& toRgb, float gamma);
 
 /// Whether the device has the kernel for it.

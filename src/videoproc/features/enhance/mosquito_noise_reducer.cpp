@@ -13,7 +13,8 @@
 namespace mmd {
 namespace {
 
-/// How much steps of this size count as ringing.
+/// How much differences of 0 to 255 8-bit steps count as ringing: a logistic curve that is 0.5 at 10 steps.
+/// Values are rounded to four decimals.
 RingingTable RingingCurve() {
     RingingTable curve;
     for (size_t i = 0; i < curve.size(); ++i)
@@ -23,7 +24,7 @@ RingingTable RingingCurve() {
 
 int32_t Signed(uint32_t value) { return static_cast<int32_t>(value); }
 
-/// An item does four pixels.
+/// Work items for a row of luma. Each does four pixels.
 uint64_t ItemsAcross(const HwSurface& luma) { return luma.GetWidthInFormat(HwFormat::R8G8B8A8); }
 
 }  // namespace
@@ -99,6 +100,7 @@ void MosquitoNoiseReducer::Use(uint32_t ringing, uint32_t contours) {
     contours_ = contours;
 }
 
+/// Makes the surfaces for a picture with this luma.
 Status MosquitoNoiseReducer::EnsureMaps(const HwSurface& luma) {
     const auto width = static_cast<uint32_t>(DivideUp(luma.width, 4));
     const auto height = static_cast<uint32_t>(DivideUp(luma.height, 4));

@@ -6,13 +6,15 @@
 
 namespace mmd {
 
-/// Where compression made edges ring, a picture of a quarter of the size takes the place of luma.
+/// Removes two compression artefacts of luma by kernels: ringing around edges, which is mosquito noise, and
+/// false contours, which are banding in smooth areas. Where these are found, luma moves towards a smoothed
+/// picture of a quarter of the size, which has a pixel for each block of 4 by 4 pixels.
 class MosquitoNoiseReducer final : public EnhancementStage {
 public:
     explicit MosquitoNoiseReducer(GpuDevice& device) : device_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override;
-    /// Both strengths are 0 to 100: how much ringing goes, and how even dull areas become.
+    /// Sets how much of both artefacts `Run` removes, 0 to 100.
     void Use(uint32_t ringing, uint32_t contours);
     Status Run(const EnhancementStep& step) override;
     EnhancedPlanes Writes() const override { return EnhancedPlanes::Luma; }
@@ -23,33 +25,39 @@ private:
     GpuDevice& device_;
     uint32_t ringing_ = 0;
     uint32_t contours_ = 0;
-    // A number for each four by four pixels.
+    /// The maps of `RingingMaps`, then those of `RingingWeights`.
     OwnedSurface ranges_, steps_, blurredRanges_, weights_, limits_;
-    OwnedSurface quarter_, smoothQuarter_;
+    OwnedSurface quarter_, smoothQuarter_;  ///< luma of a quarter of the size
 };
 
-/// How much steps of each size count, or parts of a step for 16 by 16 pixels.
+/// Either how much ringing of 0 to 255 8-bit steps counts, or a `DitherTable`.
 using RingingTable = std::array<float, 256>;
 
-// Its four steps. Maps have rows of `pitch` numbers; sizes count blocks.
+// The four passes. Their maps have a float for each block, and rows of `pitch` floats; `width` and `height`
+// count blocks.
 
 struct RingingMaps {
-    const HwSurface& ranges;
-    const HwSurface& steps;
+    const HwSurface& ranges;  ///< between the darkest and the brightest pixel of the block
+    const HwSurface& steps;   ///< mean difference of neighbours in blocks that ring, else 0
     uint32_t pitch = 0;
 };
+/// Writes `maps`, and the mean and the range of each block, a byte each, into `quarter`. `contours` is the
+/// strength against banding, 0 to 100.
 Status DetectRinging(GpuDevice& device, const HwSurface& luma, const RingingMaps& maps,
                      const HwSurface& quarter, uint32_t contours);
 
 struct RingingWeights {
-    const HwSurface& ranges;
-    const HwSurface& weights;
-    const HwSurface& limits;
+    const HwSurface& ranges;   ///< the step of a false contour in the block; 0 if there is none
+    const HwSurface& weights;  ///< how far luma moves towards the smoothed picture against ringing, 0 to 1
+    const HwSurface& limits;   ///< the largest difference that is ringing
 };
+/// Makes the weights of each block from the maps around it. `strength` is that against ringing, 0 to 100.
 Status BlurRingingMaps(GpuDevice& device, const RingingMaps& maps, const RingingWeights& result,
                        const RingingTable& curve, uint32_t width, uint32_t height, uint32_t strength);
+/// Smooths the quarter-size picture, but not over edges. `ranges` are those of `RingingWeights`.
 Status SmoothQuarter(GpuDevice& device, const HwSurface& quarter, const HwSurface& result,
                      const HwSurface& ranges, uint32_t width, uint32_t height, uint32_t pitch);
+/// Writes luma without artefacts into `target`. `strength` is that against banding, 0 to 1.
 Status RemoveRinging(GpuDevice& device, const HwSurface& target, const HwSurface& luma,
                      const HwSurface& quarter, const RingingWeights& weights, const RingingTable& dither,
                      uint32_t pitch, float strength);

@@ -15,8 +15,8 @@ namespace {
 
 constexpr PassImage kPixels = IntegerImage(HwFormat::R8);
 
-/// The strength that suits a mean difference in steps of 255. Programs see by themselves where there is no
-/// noise.
+/// Returns the denoising strength for a mean difference in 8-bit steps. It is never 0, as the filter itself
+/// finds out where there is no noise.
 float StrengthFor(float measured) {
     constexpr float kLeast = 0.7f, kMost = 2.8f, kWeakest = 0.32f;
     return std::clamp((measured - kLeast) / (kMost - kLeast), kWeakest, 1.0f);
@@ -87,13 +87,15 @@ Status NoiseEstimator::Measure(const HwSurface& luma) {
     status = Compare(current, last);
     if (status != Status::Ok) return status;
     if (const auto measured = levels_.Next()) {
-        constexpr float kPace = 2.0f / 11;
+        constexpr float kPace =
+            2.0f / 11;  // an average over some ten pictures, so that the strength hardly flickers
         const float level = level_.value_or(0);
         level_ = level + kPace * (StrengthFor(measured->front()) - level);
     }
     return Status::Ok;
 }
 
+/// Runs the three passes of the measurement.
 Status NoiseEstimator::Compare(const HwSurface& current, const HwSurface& last) {
     const HwSurface* const level = levels_.Target(current.IsProtected());
     if (!level) return Status::Failed;

@@ -8,42 +8,44 @@
 
 namespace mmd {
 
-// The steps of the measurement.
+// The passes of the measurement.
 
-/// A byte for each pixel: how far both pictures differ.
+/// Writes the absolute difference of both pictures, a byte for each pixel.
 Status CompareLuma(GpuDevice& device, const HwSurface& current, const HwSurface& last,
                    const HwSurface& differences);
-/// Eight bytes for each line.
+/// Writes two 32-bit values for each line into `lines`: how many small differences it has, and their sum.
 Status SumNoise(GpuDevice& device, const HwSurface& current, const HwSurface& last,
                 const HwSurface& differences, const HwSurface& lines);
-/// A number: how large differences are where nothing moves.
+/// Writes a float into `level`: the mean difference, in 8-bit steps, of the quietest lines, where nothing
+/// moves.
 Status FindNoiseLevel(GpuDevice& device, const HwSurface& lines, const HwSurface& level, uint32_t lineCount);
 
-/// Finds out how noisy a stream is: the GPU compares each picture with the one before.
+/// Measures how noisy a stream is: the GPU compares each picture with the one before, and the CPU reads the
+/// result with the next picture, so that it needn't wait.
 class NoiseEstimator {
 public:
     explicit NoiseEstimator(GpuDevice& device) : device_(device), levels_(device) {}
 
-    /// Measures a picture by its luma.
+    /// Measures the next picture by its luma.
     Status Measure(const HwSurface& luma);
-    /// How strongly to denoise, 0 to 1, as the pictures so far suggest; empty until there were some.
+    /// Returns how strongly to denoise, 0 to 1; empty until the third picture.
     std::optional<float> Level() const { return level_; }
-    /// The mean difference of the last two pictures comes first, for programs that go on from there. Null
-    /// until there were two.
+    /// Returns memory for GPU programs that begins with the noise of the last two pictures, as
+    /// `FindNoiseLevel` writes it. Null until there were two.
     const HwSurface* GetLevelBuffer() const { return levels_.Last(); }
-    /// What follows is another stream.
+    /// Begins another stream.
     void Restart();
 
 private:
     Status Compare(const HwSurface& current, const HwSurface& last);
 
     GpuDevice& device_;
-    std::array<OwnedSurface, 2> pictures_;
-    OwnedSurface differences_;
-    OwnedSurface rows_;
-    Readback<std::array<float, 2>> levels_;
-    uint32_t count_ = 0;
-    std::optional<float> level_;
+    std::array<OwnedSurface, 2> pictures_;   ///< luma of the last two pictures, by turns
+    OwnedSurface differences_;               ///< from `CompareLuma`
+    OwnedSurface rows_;                      ///< from `SumNoise`
+    Readback<std::array<float, 2>> levels_;  ///< from `FindNoiseLevel`; only the first number is used
+    uint32_t count_ = 0;                     ///< pictures so far
+    std::optional<float> level_;             ///< as `Level` returns it
 };
 
 }  // namespace mmd

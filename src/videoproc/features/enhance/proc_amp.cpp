@@ -18,15 +18,15 @@ namespace {
 bool IsDeep(const HwSurface& plane) { return plane.owner->Surface().GetFormat() == SurfaceFormat::P010; }
 bool IsUyvy(const HwSurface& plane) { return plane.owner->Surface().GetFormat() == SurfaceFormat::UYVY; }
 
-/// What the drawn programs make of each component: a factor, something to add, and another factor for the
-/// partner of chroma.
+/// The constants for shaders. They compute Y * contrast + luma, U * cosine + V * sine + u and
+/// V * cosine - U * sine + v, which turns chroma by the hue and keeps black and grey where they are.
 struct Factors {
     explicit Factors(const ColorControls& colors, const HwSurface& plane) : contrast(colors.contrast) {
         const float angle = colors.hue * std::numbers::pi_v<float> / 180;
         const float strength = colors.contrast * colors.saturation;
         sine = std::sin(angle) * strength;
         cosine = std::cos(angle) * strength;
-        // Eight bits are the upper ones of sixteen.
+        // Shaders see values from 0 to 1, and P010 has its 8-bit steps in the upper byte of 16 bits.
         const float step = IsDeep(plane) ? 256.0f / 65535 : 1.0f / 255;
         luma = (colors.brightness + 16 - 16 * colors.contrast) * step;
         u = 128 * (1 - sine - cosine) * step;
@@ -39,10 +39,10 @@ struct Factors {
 
 int32_t Whole(float value) { return static_cast<int32_t>(value); }
 
-/// Chroma may begin or end between two elements.
+/// Elements between two edges, of which chroma may have some in the middle of an element.
 int32_t CountElements(float first, float last) { return Whole(last) - Whole(first); }
 
-/// Whether unscaled bytes can be drawn four at a time: then whole words change.
+/// Whether the rectangles begin and end with whole words, so that shaders can draw four bytes at once.
 bool HasWholeWords(const HwSurface& plane, const SurfaceRect& to, const SurfaceRect& from) {
     constexpr float kWord = 4;
     const auto isEdge = [&](float x) {
@@ -51,11 +51,11 @@ bool HasWholeWords(const HwSurface& plane, const SurfaceRect& to, const SurfaceR
     return to.HasSizeOf(from) && !IsDeep(plane) && isEdge(to.left) && isEdge(to.right) && isEdge(from.left);
 }
 
-/// The kernels for it only know bytes. Those that compose videos convert their colours to RGB and back, in
-/// any depth.
+/// Adjusts ten-bit video by the kernels that compose layers: they convert it to adjusted RGB and back. The
+/// kernels for ProcAmp only take eight bits.
 Status AdjustDeepByKernels(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
                            const SurfaceRect& from, const ColorControls& colors) {
-    // In matrices, contrast comes last.
+    // Matrices add the brightness before they apply the contrast.
     constexpr float kLeastContrast = 1e-4f;
     ColorControls adjusting = colors;
     adjusting.contrast = std::max(colors.contrast, kLeastContrast);
@@ -66,7 +66,7 @@ Status AdjustDeepByKernels(VideoSurface& target, VideoSurface& source, const Sur
     step.inputs = {
         {.surface = &source, .isVideo = true, .matrix = CscMatrix(InverseOf(step.colors.toYuv), adjusting)}};
     step.regions.assign(1, {{Whole(to.left), Whole(to.top), Whole(to.right), Whole(to.bottom)}, {from}});
-    // Chroma stays where it is among its pixels.
+    // Chroma keeps its siting. The compositor would resample it for a target with another than the middle.
     const ChromaSiting siting = target.GetChromaSiting();
     target.SetChromaSiting(ChromaSiting::Middle);
     const Status status = parts->compositor->Draw({&step, 1});
@@ -74,7 +74,8 @@ Status AdjustDeepByKernels(VideoSurface& target, VideoSurface& source, const Sur
     return status;
 }
 
-/// Such kernels change both planes, of which one is wanted.
+/// Adjusts one plane of a ten-bit picture. The compositor's kernels write both planes, so this adjusts a copy
+/// and takes one plane of it.
 Status AdjustDeepPlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                        const SurfaceRect& from, const ColorControls& colors) {
     VideoSurface& picture = source.owner->Surface();
@@ -90,8 +91,9 @@ Status AdjustDeepPlane(const HwSurface& target, const HwSurface& source, const S
     return status == Status::Ok ? ScalePlane(target, *FindPlane(*both, plane), to, from) : status;
 }
 
-/// All three kernels learn what they adjust, and then where the picture lies. They read parts of the largest
-/// number and write whole ones, of eight bits each.
+/// Runs one of the three ProcAmp kernels. Their arguments begin with the controls, `adjusted`, in the order
+/// of `programs/kernels/adjustments.h`; then come the rectangles. They read values from 0 to 1, and write 0
+/// to 255.
 Status AdjustByKernel(KernelName kernel, compute::ChannelOrder order, const HwSurface& target,
                       const HwSurface& source, const SurfaceRect& to, const SurfaceRect& from,
                       const ColorControls& colors, std::initializer_list<float> adjusted) {
@@ -174,7 +176,8 @@ Status AdjustPackedPixels(const HwSurface& target, const HwSurface& source, cons
 
 namespace {
 
-/// Programs that draw don't filter packed pixels. The smaller one of both pictures is adjusted.
+/// Adjusts and scales packed video in two passes, as the shader that adjusts it can't scale. The one that
+/// adjusts works on the smaller picture.
 Status AdjustAndScale(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, const ColorControls& colors) {
     const auto areaOf = [](const SurfaceRect& rect) {

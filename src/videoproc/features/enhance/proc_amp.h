@@ -6,12 +6,15 @@
 
 namespace mmd {
 
-/// Copies a picture in YUV with its colours adjusted, unscaled. Both surfaces have the same format: two
-/// planes, or packed pixels.
+// Applies a player's ProcAmp controls to YUV: brightness, contrast, hue and saturation.
+
+/// Copies or scales a picture, with its colours adjusted. Both surfaces have the same format, with two planes
+/// or packed pixels.
 Status AdjustColors(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const ColorControls& colors);
 
-// The parts of it, for one plane. Rectangles count its elements.
+// The same for a single plane. Rectangles count its elements.
+
 Status AdjustLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const ColorControls& colors);
 Status AdjustChroma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,

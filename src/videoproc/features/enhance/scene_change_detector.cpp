@@ -20,7 +20,7 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kZonesAcross = 3;
+constexpr uint32_t kZonesAcross = 3;  // and down
 
 }  // namespace
 
@@ -46,8 +46,8 @@ Status CountZoneLevels(GpuDevice& device, const HwSurface& counts, const HwSurfa
         .Run({(zoneWidth + kColumns - 1) / kColumns, kRows}, {kColumns, kLines}, kZonesAcross * kZonesAcross);
 }
 
-Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bool isBright) {
-    return ComputePass(device, isBright ? Shader::CompareBrightZones : Shader::CompareZones,
+Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bool isHdr) {
+    return ComputePass(device, isHdr ? Shader::CompareBrightZones : Shader::CompareZones,
                        pass_tag::kSceneChange)
         .Constants({{0, {}}})
         .Reads(history.counts)
@@ -80,6 +80,7 @@ Status CompareFilmZones(GpuDevice& device, const BrightnessHistory& history, uin
         .Run({levels * across * across, down, 1}, {levels, 1, 1});
 }
 
+/// Makes the GPU's memory. The two kinds of programs keep summaries of different sizes.
 Status SceneChangeDetector::MakeMemory(bool isProtected) {
     constexpr uint32_t kCounts = kZones * kLevels;
     const uint32_t summary = usesKernels_ ? 16 : 3;
@@ -94,14 +95,15 @@ Status SceneChangeDetector::MakeMemory(bool isProtected) {
                           PictureRequest(isProtected));
 }
 
+/// Counts the luma of each zone into `counts_`.
 Status SceneChangeDetector::Count(const HwSurface& luma, uint32_t width, uint32_t height) {
     if (usesKernels_) return CountFilmZones(device_, *counts_->MainPlane(), luma, kZonesAcross);
-    const Status status = ClearOnGpu(*counts_);  // the GPU adds to what is there
+    const Status status = ClearOnGpu(*counts_);  // the shader adds to what is there
     return status == Status::Ok ? CountZoneLevels(device_, *counts_->MainPlane(), luma, width, height)
                                 : status;
 }
 
-Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& area, bool isBright) {
+Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& area, bool isHdr) {
     const PerfScope section(device_, perf_section::kSceneChange);
     const HwSurface* const luma = FindPlane(picture, 0);
     if (!luma) return Status::Failed;
@@ -125,7 +127,7 @@ Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& ar
                                     .lastSummary = *summaries_[1 - current_]->MainPlane(),
                                     .result = *result_->MainPlane()};
     status = usesKernels_ ? CompareFilmZones(device_, history, kLevels, kZonesAcross, kZonesAcross)
-                          : CompareZoneLevels(device_, history, isBright);
+                          : CompareZoneLevels(device_, history, isHdr);
     if (status == Status::Ok) ++pictures_;
     return status;
 }

@@ -9,22 +9,28 @@
 
 namespace mmd {
 
+/// What the GPU compares of two pictures. Zones are nine parts of a picture, three across and three down.
 struct BrightnessHistory {
-    const HwSurface &counts, &before;  ///< the first become the second
-    const HwSurface &summary, &lastSummary;
-    const HwSurface& result;  ///< begins with a number from 0 to 1
+    /// Luma histograms of the zones: of the new picture, and of the last one, which the new ones replace.
+    const HwSurface &counts, &before;
+    const HwSurface &summary, &lastSummary;  ///< of both pictures, for the programs alone
+    const HwSurface& result;                 ///< begins with a float: how much both pictures differ, 0 to 1
 };
-/// Counts the levels of a picture of this size in nine zones.
+/// Adds the luma of a picture of this size to the histograms in `counts`.
 Status CountZoneLevels(GpuDevice& device, const HwSurface& counts, const HwSurface& luma, uint32_t width,
                        uint32_t height);
-Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bool isBright = false);
-/// The same by kernels, which know zones of any number across and down.
+/// Writes `history.result`. `isHdr`: the picture is HDR.
+Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bool isHdr = false);
+
+// The same by kernels, for any number of zones across and down.
+
 Status CountFilmZones(GpuDevice& device, const HwSurface& counts, const HwSurface& luma, uint32_t zones);
 Status CompareFilmZones(GpuDevice& device, const BrightnessHistory& history, uint32_t levels, uint32_t down,
                         uint32_t across);
 
-/// Measures how much the brightness of a picture differs from the one before, zone by zone. All stays with
-/// the GPU until somebody asks.
+/// Measures how much each picture's brightness differs from that of the one before, to find scene changes.
+/// The GPU compares histograms of nine zones; the result stays in its memory, where other programs read it,
+/// until `GetValue` fetches it.
 class SceneChangeDetector {
 public:
     static constexpr uint32_t kZones = 9, kLevels = 256;
@@ -32,17 +38,19 @@ public:
     explicit SceneChangeDetector(GpuDevice& device, bool usesKernels = false)
         : device_(device), usesKernels_(usesKernels) {}
 
-    /// Takes the next picture, of which only the area counts. Those without room for zones never change.
-    Status Measure(VideoSurface& picture, const SurfaceRect& area, bool isBright = false);
-    /// From 0 for equal pictures to 1; 0 until there are two of the same size. Waits for the GPU. Developers
-    /// may have the number written into the picture.
+    /// Compares the area of the next picture with that of the last one. The result is 0 for areas that are
+    /// too small to be divided into zones.
+    Status Measure(VideoSurface& picture, const SurfaceRect& area, bool isHdr = false);
+    /// Returns the last result in `value`: from 0 for equal histograms to 1; 0 until there are two pictures
+    /// of the same size. Waits for the GPU. A developer's setting writes the number into `picture`, unless
+    /// that is null.
     Status GetValue(float& value, VideoSurface* picture = nullptr);
 
-    // For programs that go on from there; null before the first picture.
+    // Memory for other GPU programs; null before the first picture.
 
-    /// How many pixels of each zone have each level.
+    /// The histograms of the zones, `kLevels` 32-bit counts each.
     const HwSurface* Histograms() const { return PlaneOf(counts_); }
-    /// The measure comes first.
+    /// The result, as in `BrightnessHistory`.
     const HwSurface* Result() const { return PlaneOf(result_); }
 
 private:
@@ -54,14 +62,12 @@ private:
     Status Count(const HwSurface& luma, uint32_t width, uint32_t height);
 
     GpuDevice& device_;
-    const bool usesKernels_;  ///< which take the picture as a whole
-    OwnedSurface counts_;     ///< of the present picture
-    OwnedSurface kept_;       ///< what the next one is compared with
-    OwnedSurface result_;
-    std::array<OwnedSurface, 2> summaries_;
-    size_t current_ = 0;
-    std::array<uint32_t, 2> size_{};
-    uint32_t pictures_ = 0;  ///< of that size
+    const bool usesKernels_;                 ///< instead of shaders; they ignore the area
+    OwnedSurface counts_, kept_, result_;    ///< `counts`, `before` and `result` of `BrightnessHistory`
+    std::array<OwnedSurface, 2> summaries_;  ///< of the last two pictures, by turns
+    size_t current_ = 0;                     ///< index of the newer summary
+    std::array<uint32_t, 2> size_{};         ///< of the last area
+    uint32_t pictures_ = 0;                  ///< measured in a row with that size
 };
 
 }  // namespace mmd

@@ -19,14 +19,16 @@ namespace {
 
 constexpr uint32_t kStrongest = 10;
 
-/// By level; those of small pictures that were much enlarged follow after the others.
+/// The strengths of the three bands, a row for each level from 0 to 10. For small pictures that were much
+/// enlarged, the row of level 10 is that of level 0, and others follow.
 constexpr std::array<std::array<float, 3>, 2 * kStrongest + 1> kBandStrengths{{
     {0, 0, 0}, {1, 1, 0},       {1.5f, 1, 0},    {2, 1, 0}, {2.2f, 1.2f, 0}, {2.5f, 1.5f, 0}, {2.7f, 1.7f, 0},
     {3, 2, 0}, {3.3f, 2.3f, 0}, {3.6f, 2.6f, 0}, {4, 3, 0}, {2, 2, 2},       {2, 3, 3},       {2, 4, 4},
     {2, 5, 5}, {2, 6, 6},       {2, 7, 7},       {2, 8, 8}, {4, 9, 9},       {6, 10, 10},     {8, 12, 12},
 }};
 
-/// What the programs are told of the picture, and three numbers of their own.
+/// The constants of all band programs, from number `first` on: the size of luma, and three floats whose
+/// meaning depends on the program.
 ConstantList BandConstants(uint32_t first, const HwSurface& luma, float a, float b, float c) {
     const auto groups = static_cast<uint32_t>(DivideUp(luma.width, 4));
     const auto word = [](float value) { return std::bit_cast<uint32_t>(value); };
@@ -34,7 +36,7 @@ ConstantList BandConstants(uint32_t first, const HwSurface& luma, float a, float
             {first + 1, {word(a), word(b), word(c)}}};
 }
 
-/// A copy between parts of planes, given as parts of eight of their width.
+/// Copies half of a plane. Both halves begin at the given eighths of the width.
 Status CopyPart(VideoSurface& to, VideoSurface& from, size_t plane, uint32_t toEighth, uint32_t fromEighth) {
     const HwSurface &target = *FindPlane(to, plane), &source = *FindPlane(from, plane);
     const auto part = [&](uint32_t eighth) {
@@ -98,6 +100,7 @@ Status SuperResolution::Enhance(VideoSurface& picture, const SuperResolutionSett
                                                          : Compare(picture, settings);
 }
 
+/// Writes luma with all bands added into `sums_`.
 Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSettings& settings) {
     const auto groups = static_cast<uint32_t>(DivideUp(luma.width, 4));
     const uint32_t pixels = 4 * groups * luma.height;
@@ -111,7 +114,8 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
     if (status != Status::Ok) return status;
 
     constexpr std::array<uint16_t, 2> kThreads{256, 1};
-    // A group also reads pixels around those that it writes, but not beyond the ends of rows.
+    // The groups for a row, of which each writes `written` words of four pixels. Its other threads read the
+    // pixels around these; at the ends of a row there are none.
     const auto across = [&](uint32_t written) {
         const uint32_t read = kThreads[0] - written;
         return groups > kThreads[0] ? static_cast<uint32_t>(DivideUp(groups - read, written)) : 1;
@@ -158,6 +162,7 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
     return status;
 }
 
+/// Writes `sums_` into luma, limited to the range of the settings.
 Status SuperResolution::Apply(const HwSurface& luma, const SuperResolutionSettings& settings) const {
     constexpr uint16_t kThreads = 256;
     const auto groups = static_cast<uint32_t>(DivideUp(DivideUp(luma.width, 4) * luma.height, kThreads));
@@ -168,7 +173,8 @@ Status SuperResolution::Apply(const HwSurface& luma, const SuperResolutionSettin
         .Run({groups, 1}, {kThreads, 1});
 }
 
-/// The sums make the enhanced picture wherever they are applied.
+/// Shows the original and the sharpened picture as `settings.comparison` says. `Apply` turns whichever
+/// surface it gets into the sharpened picture, so the original is moved before or after that.
 Status SuperResolution::Compare(VideoSurface& picture, const SuperResolutionSettings& settings) {
     constexpr uint32_t kLeft = 0, kMiddle = 2, kRight = 4;
     Status status = EnsureSurface(device_, copy_, picture, picture.GetFormat());

@@ -11,34 +11,38 @@ namespace mmd {
 
 class FeatureSettings;
 
-/// What is added of differences to nearer or farther surroundings.
+/// How much of one frequency band of luma is added to the picture. A band is the difference of each pixel to
+/// the mean around it.
 struct DetailBand {
-    float strength = 0;
+    float strength = 0;  ///< multiplied by `factor`
     float factor = 0.25f;
-    float threshold = 0;  ///< larger differences are edges, which stay
+    float threshold = 0;  ///< 8-bit steps; larger differences are edges, to which nothing is added
 };
 
-/// Shows the picture beside what it was.
+/// Shows developers the sharpened picture beside the original: which part of the picture, and where the
+/// sharpened one is.
 enum class DetailComparison : uint8_t { None, RightHalf, LeftHalfTwice, RightHalfTwice, MiddleTwice };
 
 struct SuperResolutionSettings {
-    uint32_t bandCount = 3;
-    std::array<DetailBand, 3> bands{};
-    float low = 16;  ///< the range of luma
+    uint32_t bandCount = 3;             ///< 0 leaves the picture as it is
+    std::array<DetailBand, 3> bands{};  ///< of 3 by 3, 7 by 7 and 15 by 15 pixels
+    float low = 16;                     ///< the range to which luma is limited
     float high = 235;
     DetailComparison comparison{};
 };
-/// `level` is 0 to 10. Small pictures that were much enlarged get more.
+/// Returns the bands for a strength of 0 to 10. Pictures up to 720 pixels wide get more if they were enlarged
+/// to more than twice their size.
 std::array<DetailBand, 3> FindDetailBands(uint32_t level, uint32_t width, float enlargement);
 SuperResolutionSettings ReadSuperResolution(const FeatureSettings& settings, uint32_t width,
                                             float enlargement, RgbRange range);
 
-/// Adds details to luma after a picture was enlarged.
+/// Sharpens luma after a picture was enlarged, by adding three bands of detail to it.
 class SuperResolution {
 public:
     explicit SuperResolution(GpuDevice& device) : device_(device) {}
 
     static bool IsWanted(const FeatureSettings& settings);
+    /// Sharpens the picture in place.
     Status Enhance(VideoSurface& picture, const SuperResolutionSettings& settings);
 
 private:
@@ -47,10 +51,11 @@ private:
     Status Compare(VideoSurface& picture, const SuperResolutionSettings& settings);
 
     GpuDevice& device_;
-    OwnedSurface sums_;  ///< a number for each pixel
-    /// What a band leaves for the next one: words and two times bytes.
+    OwnedSurface sums_;  ///< the sharpened luma, a float for each pixel
+    /// What the programs of the first two bands leave for the next one: for each pixel a 32-bit value, and
+    /// two times a byte.
     std::array<std::array<OwnedSurface, 3>, 2> bands_;
-    OwnedSurface copy_;
+    OwnedSurface copy_;  ///< of the picture, to compare with
 };
 
 }  // namespace mmd

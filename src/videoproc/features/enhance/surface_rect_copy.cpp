@@ -10,6 +10,7 @@
 namespace mmd {
 namespace {
 
+/// Copies a plane in words of four bytes.
 Status CopyWords(GpuDevice& device, const HwSurface& target, const HwSurface& source) {
     constexpr uint32_t kWord = 4, kGroup = 8;
     const uint32_t width = source.GetWidthInFormat(HwFormat::R8);

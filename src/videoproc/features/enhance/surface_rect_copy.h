@@ -5,11 +5,11 @@
 
 namespace mmd {
 
-/// Copies luma and chroma by a kernel. `NotSupported` for pictures of different sizes, and for rows that
-/// aren't whole words.
+/// Copies luma and chroma by a kernel. `NotSupported` if the GPU lacks it, the pictures differ in size, or
+/// their rows aren't whole words of four bytes.
 Status CopyPlanesByKernel(VideoSurface& target, VideoSurface& source);
 
-/// That way if it can be done, or else by a blit.
+/// Copies a picture by that kernel, or by a blit where it isn't supported.
 Status CopyPicture(VideoSurface& target, VideoSurface& source);
 
 }  // namespace mmd

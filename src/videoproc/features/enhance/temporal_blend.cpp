@@ -25,6 +25,7 @@ Status TemporalBlend::Blend(VideoSurface& picture, float weight) {
         return status;
     }
     const auto constants = FloatConstants({{weight}});
+    // Each pass writes the blended plane both into the picture and into the history.
     for (size_t i = 0; const HwSurface* const plane = FindPlane(picture, i); ++i) {
         const HwSurface& history = *FindPlane(*history_, i);
         PassWork work{.targets = {plane, &history},

@@ -9,22 +9,22 @@ namespace mmd {
 
 class FeatureSettings;
 
-/// How much of a new picture shows, 0 to 1; empty while the feature is off.
+/// Returns the weight of a new picture against the last ones, 0 to 1; empty while the feature is off.
 std::optional<float> ReadTemporalBlend(const FeatureSettings& settings);
 
-/// Lets the last pictures of an output shine through the next one, for displays that are slow.
+/// Blends each picture of an output with the last ones, for displays that respond slowly: LCD overdrive.
 class TemporalBlend {
 public:
     explicit TemporalBlend(GpuDevice& device) : device_(device) {}
 
-    /// Blends the picture where it lies. The first one only is remembered.
+    /// Blends the picture in place. The first one stays as it is.
     Status Blend(VideoSurface& picture, float weight);
-    /// Forgets the last picture, when too much time has passed since.
+    /// Forgets the last pictures, so that they don't show through after a pause.
     void Restart() { isValid_ = false; }
 
 private:
     GpuDevice& device_;
-    OwnedSurface history_;
+    OwnedSurface history_;  ///< the last picture, blended
     bool isValid_ = false;
 };
 

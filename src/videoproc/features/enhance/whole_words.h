@@ -8,18 +8,19 @@
 
 namespace mmd {
 
-/// Lets the last column and line of a picture that fills so much of a plane go on to the plane's ends, for
-/// programs that look around each pixel.
+// Programs that sharpen or denoise read whole words of four pixels, and neighbours of each pixel. These
+// functions put copies of the picture's edge where they would read pixels that aren't part of it.
+
+/// Repeats the last column and line of a picture of this size up to the ends of its plane.
 Status ExtendPicture(const HwSurface& plane, uint32_t width, uint32_t height);
 
-/// For programs that read whole words of luma: where a row ends within one, `luma` becomes a copy whose last
-/// column goes on to the end of its word. `filled` holds it. If only a part of the picture is shown, it
-/// becomes a copy in which that part goes on to all sides.
+/// Replaces `luma` by a copy in `filled` if its rows end within a word, or if only `part` of the picture is
+/// shown. The copy repeats the edges of what is shown up to its own ends.
 Status FillWords(GpuDevice& device, OwnedSurface& filled, const HwSurface*& luma,
                  const std::optional<SurfaceRect>& part = {});
 
-/// How many rows of luma to read. Where the part leaves out only the last ones, as of films that end within a
-/// macroblock, that is enough: `part` is empty then, and nothing has to be copied for it.
+/// Returns how many rows of luma to read. If `part` leaves out only the last rows, as of videos whose height
+/// isn't a multiple of a macroblock's, it becomes empty: programs can then read fewer rows, without a copy.
 uint32_t RowsToRead(const HwSurface& luma, std::optional<SurfaceRect>& part);
 
 }  // namespace mmd
