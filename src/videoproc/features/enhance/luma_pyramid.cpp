@@ -16,24 +16,24 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kTopBlock = 256;
+constexpr uint32_t kTopBlock = 256;  // luma for a pixel of the top level, across and down
 
 SurfaceRect BlocksFrom(float left, float top, float width, float height) {
     return {left, top, left + width, top + height};
 }
 
-/// The program that measures takes four lumas of a line at once, and four lines. What lies beside the area,
-/// or behind the rows of a picture, mustn't count, so up to three lumas at an edge don't either.
+/// Crops an area to blocks of 4 by 4 pixels, which the shaders measure as a whole: pixels outside of the area
+/// mustn't count, so up to three at each edge are left out.
 SurfaceRect WholeBlocksOf(const SurfaceRect& area) {
     const float left = std::ceil(area.left / 4) * 4;
     return {left, area.top, std::max(std::floor(area.right / 4) * 4, left),
             area.top + std::floor((area.bottom - area.top) / 4) * 4};
 }
 
-/// From one line to the next, as the programs that measure blocks want it.
+/// The distance of two lines in texture coordinates, which the shaders that measure blocks need.
 std::array<float, 4> LineStep(const HwSurface& source) { return {0, 1 / static_cast<float>(source.height)}; }
 
-/// Hands over all elements of a part.
+/// Calls `take` for each element in the first columns and rows of a surface. Waits for the GPU.
 template <typename Element, typename Take>
 Status ReadElements(VideoSurface& surface, uint32_t width, uint32_t height, Take take) {
     const CountsLock lock(surface);
@@ -55,12 +55,13 @@ Status ReadTop(VideoSurface& top, Take take) {
     return ReadElements<Element>(top, top.GetWidth(), top.GetHeight(), take);
 }
 
-/// From one number of a picture to the next but one, as the programs that count lumas want it.
+/// The distance of two elements in texture coordinates, which the shaders that count luma need.
 constexpr std::array<float, 4> TwoNumbers(uint32_t width, uint32_t height) {
     return {2 / static_cast<float>(width), 2 / static_cast<float>(height)};
 }
 
-/// What one luma adds to the counts of a block, of which a component holds four, and what sixteen add.
+/// Constants for `CountBlockLumas`. Four counts share a 32-bit component, a byte each. The first 16 constants
+/// have the value that adds 1 to each of 16 counts, the others the value that adds 16.
 constexpr auto kLumaCounts = [] {
     std::array<ConstantRegister, 1 + 32> constants{};
     for (uint32_t i = 0; i < 32; ++i) {
@@ -71,7 +72,7 @@ constexpr auto kLumaCounts = [] {
     return constants;
 }();
 
-/// Elements of counts in those of a plane.
+/// Converts a number of block histograms, 16 bytes each, to elements of the plane.
 float ElementsOf(const HwSurface& plane, uint32_t counts) {
     const auto elements = static_cast<float>(plane.GetWidthInFormat(HwFormat::R32G32B32A32));
     return static_cast<float>(counts * plane.width) / elements;
@@ -83,7 +84,7 @@ Status CountBlockLumas(GpuDevice& device, const PassList<const HwSurface*>& coun
                        const SurfaceRect& area) {
     const auto across = static_cast<uint32_t>(DivideUp(static_cast<uint32_t>(area.right - area.left), 16)),
                down = static_cast<uint32_t>(DivideUp(static_cast<uint32_t>(area.bottom - area.top), 8));
-    // The picture ends with the area, and so does what is counted.
+    // The image ends with the area, so that the shader counts nothing beyond it.
     const TextureSize end{static_cast<uint32_t>(area.right), static_cast<uint32_t>(area.bottom)};
     auto constants = kLumaCounts;
     constants[0].value = std::bit_cast<std::array<uint32_t, 4>>(TwoNumbers(end.width, end.height));
@@ -117,32 +118,36 @@ LumaPyramid::Size LumaPyramid::Size::DividedBy(uint32_t across, uint32_t down) c
     return {static_cast<uint32_t>(DivideUp(width, across)), static_cast<uint32_t>(DivideUp(height, down))};
 }
 
-void LumaPyramid::StartFor(const SurfaceRect& rect, Way way, bool isProtected) {
+/// Prepares for an area. If that, the measurement or the protection differs from the last picture's, there is
+/// no last picture to read.
+void LumaPyramid::StartFor(const SurfaceRect& rect, Measurement measurement, bool isProtected) {
     const Size area{static_cast<uint32_t>(rect.right - rect.left),
                     static_cast<uint32_t>(rect.bottom - rect.top)};
-    if (area == area_ && way == way_ && isProtected == isProtected_) return;
-    if (way != way_ || isProtected != isProtected_)
+    if (area == area_ && measurement == measurement_ && isProtected == isProtected_) return;
+    if (measurement != measurement_ || isProtected != isProtected_)
         for (auto& tops : tops_)
             for (OwnedSurface& top : tops) top.reset();
-    way_ = way;
+    measurement_ = measurement;
     isProtected_ = isProtected;
     area_ = area;
     ready_.reset();
     hasLast_ = false;
 }
 
+/// Makes one of `levels_`, filled with `value`, unless it fits the area already.
 Status LumaPyramid::Keep(OwnedSurface& surface, const Size& size, SurfaceFormat format, uint32_t value) {
     const auto level = static_cast<size_t>(&surface - levels_.data());
     if (ready_[level]) return Status::Ok;
-    const HeapType heapType = way_ == Way::Counts ? HeapType::Dynamic : HeapType::GpuOnly;
+    const HeapType heapType = measurement_ == Measurement::Histogram ? HeapType::Dynamic : HeapType::GpuOnly;
     Status status = EnsureScratch(device_, surface, size.width, size.height, format,
                                   PictureRequest(isProtected_, heapType));
-    // What lies around the area mustn't count.
+    // Passes read whole blocks, which may be larger than what the level below has drawn.
     if (status == Status::Ok) status = FillSurface(*surface, value);
     ready_[level] = status == Status::Ok;
     return status;
 }
 
+/// Makes the first `count` surfaces of the top level for the next picture, unless they fit.
 Status LumaPyramid::KeepTops(size_t count, SurfaceFormat format) {
     const Size size = area_.DividedBy(kTopBlock, kTopBlock);
     Status status = Status::Ok;
@@ -161,9 +166,11 @@ Status LumaPyramid::Count(const HwSurface& luma, const SurfaceRect& area,
     constexpr size_t kTops = 8;
     using Counts = std::array<uint32_t, 4>;
     last.reset();
-    StartFor(area, Way::Counts, luma.IsProtected());
+    StartFor(area, Measurement::Histogram, luma.IsProtected());
     const Size blocks = area_.DividedBy(16, 8), groups = area_.DividedBy(64, 64);
     const Size tops = area_.DividedBy(kTopBlock, kTopBlock);
+
+    // The levels have a histogram for 16 by 8, 64 by 64 and 256 by 256 pixels.
     Status status = KeepTops(kTops, kCounts);
     for (size_t i = 0; i < 2 && status == Status::Ok; ++i)
         status = Keep(levels_[i], {16 * tops.width, 32 * tops.height}, kCounts);
@@ -188,7 +195,8 @@ Status LumaPyramid::Count(const HwSurface& luma, const SurfaceRect& area,
     if (status != Status::Ok) return status;
 
     present_ = 1 - present_;
-    // Who gets no numbers, as the GPU is late or hangs, goes on with those from before.
+    // Reads the picture before. If the GPU is late or hangs, `last` stays empty, and callers keep what they
+    // know.
     if (std::exchange(hasLast_, true)) {
         CoarseHistogram histogram{};
         uint64_t total = 0;
@@ -206,15 +214,16 @@ Status LumaPyramid::Count(const HwSurface& luma, const SurfaceRect& area,
     return Status::Ok;
 }
 
-/// Two pictures that are drawn together on each level.
+/// Two values that are drawn together on each level: darkest and brightest luma, or sum and sum of squares.
 struct LumaPyramid::Pair {
-    const ShaderPass& first;  ///< from the lumas
-    const ShaderPass& next;   ///< from the pair below
+    const ShaderPass& first;  ///< draws the lowest level from luma
+    const ShaderPass& next;   ///< draws a level from the one below
     SurfaceFormat format;
-    size_t levels, tops;  ///< where they lie in `levels_` and `tops_`
-    uint32_t outside;     ///< what the first one holds where nothing is drawn
+    size_t levels, tops;  ///< indices of the first surface in `levels_` and `tops_`
+    uint32_t outside;     ///< fills the first surface where nothing is drawn, so that it doesn't count
 };
 
+/// Draws all levels of a pair. Each has a pixel for 4 by 4 of the level below.
 Status LumaPyramid::Draw(const Pair& pair, const HwSurface& luma, const SurfaceRect& area) {
     constexpr uint32_t kTopLevel = 3;
     PassList<const HwSurface*> sources{&luma};
@@ -248,7 +257,7 @@ Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& picture,
                             std::optional<LumaStatistics>& last) {
     last.reset();
     const SurfaceRect area = WholeBlocksOf(picture);
-    StartFor(area, Way::Measures, luma.IsProtected());
+    StartFor(area, Measurement::Statistics, luma.IsProtected());
     if (area_.width == 0 || area_.height == 0) return Status::Ok;
     Status status = KeepTops(2, SurfaceFormat::X8);
     if (status == Status::Ok) status = KeepTops(4, SurfaceFormat::XRGB8888);

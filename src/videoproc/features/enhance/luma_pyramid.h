@@ -12,59 +12,66 @@
 
 namespace mmd {
 
-/// Counts for 32 ranges of luma.
+/// Pixels in 32 ranges of luma, each 8 values wide.
 using CoarseHistogram = std::array<float, 32>;
 
-/// Measures lumas by drawing ever smaller pictures, down to one with a pixel for each 256 by 256. The CPU
-/// reads that with the next picture, so that it needn't wait.
+/// Measures the luma of pictures on GPUs that only draw. Each pass draws a smaller picture, whose pixels sum
+/// up those of the last one, down to the top level with a pixel for each 256 by 256 of luma. The CPU reads
+/// and sums the top level with the next picture, so that it needn't wait.
 class LumaPyramid {
 public:
     explicit LumaPyramid(GpuDevice& device) : device_(device) {}
 
-    /// `last` is what the picture before was like; empty for the first one of this size.
+    /// Counts the area's luma. `last` becomes the histogram of the picture before; empty if that had another
+    /// size, or the GPU is late.
     Status Count(const HwSurface& luma, const SurfaceRect& area, std::optional<CoarseHistogram>& last);
+    /// Measures black, white, mean and deviation instead. `last` is as above.
     Status Measure(const HwSurface& luma, const SurfaceRect& picture, std::optional<LumaStatistics>& last);
-    /// The picture before doesn't count.
+    /// Makes the next call return no measurement of the picture before.
     void Restart() { hasLast_ = false; }
 
 private:
-    /// Pixels of the area, and of the pictures that are drawn.
+    /// The size of an area or of a level, in pixels.
     struct Size {
         uint32_t width = 0;
         uint32_t height = 0;
         bool operator==(const Size&) const = default;
+        /// Rounds up.
         Size DividedBy(uint32_t across, uint32_t down) const;
     };
 
-    enum class Way : uint8_t { Counts, Measures };
-    void StartFor(const SurfaceRect& area, Way way, bool isProtected);
+    enum class Measurement : uint8_t { Histogram, Statistics };
+    void StartFor(const SurfaceRect& area, Measurement measurement, bool isProtected);
     Status Keep(OwnedSurface& surface, const Size& size, SurfaceFormat format, uint32_t value = 0);
     Status KeepTops(size_t count, SurfaceFormat format);
     struct Pair;
     Status Draw(const Pair& pair, const HwSurface& luma, const SurfaceRect& area);
 
     GpuDevice& device_;
-    Size area_;
-    Way way_{};
-    bool isProtected_ = false;
-    std::array<OwnedSurface, 12> levels_;
-    std::bitset<12> ready_;                            ///< those that fit the area
-    std::array<std::array<OwnedSurface, 8>, 2> tops_;  ///< of this picture and the one before
-    size_t present_ = 0;
-    bool hasLast_ = false;
+    Size area_;                                        ///< of the last picture
+    Measurement measurement_{};                        ///< by which it was measured
+    bool isProtected_ = false;                         ///< the picture, and so all surfaces
+    std::array<OwnedSurface, 12> levels_;              ///< below the top; each level has several surfaces
+    std::bitset<12> ready_;                            ///< which `levels_` fit the area
+    std::array<std::array<OwnedSurface, 8>, 2> tops_;  ///< the top levels of the last two pictures, by turns
+    size_t present_ = 0;                               ///< index of the top level that is drawn next
+    bool hasLast_ = false;                             ///< the other top level has a picture of this size
 };
 
-// How lumas are counted. A block has its counts in elements of 16 bytes, of which each surface has one.
+// The passes that count luma. A block's histogram of 32 counts is spread over several surfaces, each of which
+// has an element of 16 bytes for it.
 
-/// In two surfaces, for blocks of 16 by 8 lumas.
+/// Counts blocks of 16 by 8 pixels into two surfaces, a byte for each count.
 Status CountBlockLumas(GpuDevice& device, const PassList<const HwSurface*>& counts, const HwSurface& luma,
                        const SurfaceRect& area);
-/// In eight surfaces, from so many blocks of those two or, then, of other eight.
+/// Adds up the histograms of 4 by 8 or, for the last pass, 4 by 4 blocks, into eight surfaces with 32 bits
+/// for each count. `counts` have `width` by `height` blocks: two surfaces of `CountBlockLumas`, or eight of
+/// this function.
 Status SumBlockCounts(GpuDevice& device, const ShaderPass& pass, const PassList<const HwSurface*>& sums,
                       const PassList<const HwSurface*>& counts, uint32_t width, uint32_t height);
 
-/// Adds up the numbers that each of four surfaces holds in this many columns and rows: see
-/// `LumaStatistics::blockSums`. What can't be read stays as it was.
+/// Adds up the floats in this many columns and rows of each surface, for `LumaStatistics::blockSums`. A sum
+/// stays as it was if its surface can't be read or holds impossible numbers.
 Status ReadBlockSums(const std::array<VideoSurface*, 4>& surfaces, uint32_t width, uint32_t height,
                      std::array<float, 4>& sums);
 

@@ -62,8 +62,10 @@ private:
     Status Count(const HwSurface& luma, uint32_t width, uint32_t height);
 
     GpuDevice& device_;
-    const bool usesKernels_;                 ///< instead of shaders; they ignore the area
-    OwnedSurface counts_, kept_, result_;    ///< `counts`, `before` and `result` of `BrightnessHistory`
+    const bool usesKernels_;  ///< instead of shaders; they ignore the area
+    OwnedSurface counts_;     ///< as in `BrightnessHistory`
+    OwnedSurface kept_;       ///< `BrightnessHistory::before`
+    OwnedSurface result_;
     std::array<OwnedSurface, 2> summaries_;  ///< of the last two pictures, by turns
     size_t current_ = 0;                     ///< index of the newer summary
     std::array<uint32_t, 2> size_{};         ///< of the last area

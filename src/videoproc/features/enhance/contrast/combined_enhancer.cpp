@@ -21,7 +21,7 @@ constexpr uint32_t kCleans = programs::records::kCleansDelayed,
                    kSharpens = programs::records::kSharpensDelayed,
                    kAdjusts = programs::records::kAdjustsDelayed;
 
-constexpr uint32_t kSmallPicture = 768 * 576;
+constexpr uint32_t kSmallPicture = 768 * 576;  // pixels of standard definition
 
 Status CopyBothPlanes(VideoSurface& to, VideoSurface& from) {
     Status status = Status::Ok;
@@ -43,7 +43,7 @@ CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& fea
                               modes & kAdjusts ? Shader::EnhanceDelayedByTable : Shader::EnhanceDelayed}))
         return {};
 
-    // Detail grows with the picture, so that a large one needs less of it.
+    // Scaling enlarges details, so enlarged pictures are sharpened less.
     constexpr float kBend = 1.0f / 11;
     const float width = from.right - from.left, height = from.bottom - from.top;
     const float scale =
@@ -80,14 +80,15 @@ CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& fea
     return settings;
 }
 
+/// Makes the surfaces for pictures like `source`. Where these are new, the stream begins anew.
 Status CombinedEnhancer::MakeSurfaces(const VideoSurface& source, bool hasContrast) {
-    constexpr uint32_t kCounts = 1024;  // of which 256 are lumas
+    constexpr uint32_t kCounts = 1024;  // values that the shaders take; the first 256 are the histogram
     for (OwnedSurface& delayed : delayed_) {
         if (!IsReusable(delayed, source, source.GetFormat())) isPrimed_ = false;
         const Status status = EnsureSurface(device_, delayed, source, source.GetFormat());
         if (status != Status::Ok) return status;
     }
-    // Once contrast is off, what was counted is of no use.
+    // Histograms from before contrast was switched off are out of date.
     const bool isCounted = isPrimed_ && hasContrast;
     if (!isCounted) table_.Restart();
     for (OwnedSurface& counts : counts_) {
@@ -108,9 +109,10 @@ Status CombinedEnhancer::Process(VideoSurface& target, VideoSurface& source, con
     if (status != Status::Ok) return status;
     isRepeated = isRepeated && !hasJumped_;
     if (!isPrimed_ || (isRepeated && pictures_ == 0)) return Prime(target, source);
-    if (isRepeated) --pictures_;
+    if (isRepeated) --pictures_;  // `delayed_` are used as in the last call
     if (hasJumped_) {
-        // Contrast follows the picture before, which may be of another scene. So this one takes its place.
+        // Puts this picture in the place of the last one. Contrast needs its histogram first, which a run
+        // into the same target provides; that output is overwritten below.
         if (settings.hasContrast) {
             status = ChangeLuma(target, source, area, settings, false);
             ++pictures_;
@@ -133,6 +135,7 @@ Status CombinedEnhancer::Process(VideoSurface& target, VideoSurface& source, con
     return status;
 }
 
+/// Begins a stream: keeps the first picture, and shows it unchanged.
 Status CombinedEnhancer::Prime(VideoSurface& target, VideoSurface& source) {
     pictures_ = 0;
     Status status = CopyBothPlanes(*delayed_[0], source);
@@ -143,6 +146,8 @@ Status CombinedEnhancer::Prime(VideoSurface& target, VideoSurface& source) {
     return Status::Ok;
 }
 
+/// Runs the program: keeps the new luma denoised, and shows the last one. For contrast it also counts the new
+/// luma, while the table comes from the counts of the last picture.
 Status CombinedEnhancer::ChangeLuma(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                                     const CombinedEnhancerSettings& settings, bool isRepeated) {
     VideoSurface &last = *delayed_[pictures_ % 2], &next = *delayed_[1 - pictures_ % 2];
@@ -152,7 +157,8 @@ Status CombinedEnhancer::ChangeLuma(VideoSurface& target, VideoSurface& source, 
     if (settings.hasContrast) {
         VideoSurface &counts = *counts_[pictures_ % 2], &lastCounts = *counts_[1 - pictures_ % 2];
         const uint32_t pixels = part.Width() / luma.bytesPerElement * part.Height();
-        // What was counted in a repeated picture would count twice.
+        // A repeated picture keeps its table, and its new counts begin at zero, or its luma would count
+        // twice.
         const bool keepsTable = isRepeated && !table_.IsNew();
         const Status status =
             keepsTable ? ClearOnGpu(counts) : table_.Update(lastCounts, pixels, settings.table);
@@ -162,7 +168,7 @@ Status CombinedEnhancer::ChangeLuma(VideoSurface& target, VideoSurface& source, 
         planes.counts = counts.MainPlane();
     }
     DelayedNumbers numbers = settings.others;
-    // How much faster a pixel follows the next picture as that differs more.
+    // The weight of a new pixel rises from 0.1, at a difference of 1.5 steps, to 1 at the threshold.
     numbers.noiseSlope =
         0.9f / (FindDenoiseThreshold(settings.noiseLevel, source.GetWidth() * source.GetHeight()) - 1.5f);
     numbers.detail = 1.25f * settings.detailLevel;
@@ -172,6 +178,7 @@ Status CombinedEnhancer::ChangeLuma(VideoSurface& target, VideoSurface& source, 
     return EnhanceDelayed(planes, part, numbers);
 }
 
+/// Shows the last picture's chroma, with the saturation that suits the new contrast, and keeps the new one's.
 Status CombinedEnhancer::ChangeChroma(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                                       const CombinedEnhancerSettings& settings) {
     VideoSurface &last = *delayed_[pictures_ % 2], &next = *delayed_[1 - pictures_ % 2];

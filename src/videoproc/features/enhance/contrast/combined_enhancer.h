@@ -13,36 +13,40 @@ namespace mmd {
 
 struct CombinedEnhancerSettings {
     bool hasContrast = false;
-    float noiseLevel = 0;  ///< 0 to 1, as the next; 0 for none
-    float detailLevel = 0;
-    std::array<float, 2> detailRange{40, 50};  ///< edges fade out between them: steps of luma
-    DelayedNumbers others{};                   ///< that only the shader knows
+    float noiseLevel = 0;   ///< strength of the denoiser, 0 to 1
+    float detailLevel = 0;  ///< strength of the sharpener, 0 to 1
+    /// Where neighbours differ by less 8-bit steps than the first, detail is sharpened fully; from the second
+    /// on, these are edges, which aren't sharpened.
+    std::array<float, 2> detailRange{40, 50};
+    DelayedNumbers others{};  ///< only the members whose meaning isn't known
     ContrastTableSettings table{};
-    bool keepsChroma = false;
-    bool showsCurve = false;
+    bool keepsChroma = false;  ///< saturation doesn't follow the contrast
+    bool showsCurve = false;   ///< draws the contrast curve, for developers
 
     bool IsOn() const { return hasContrast || noiseLevel > 0 || detailLevel > 0; }
 };
-/// For a picture that is shown in this size. `modes` are those `programs::records::DelayedMode`s that are
-/// wanted.
+/// Reads the settings for pictures that are scaled from `from` to `to`. `modes` are the
+/// `programs::records::DelayedMode`s that may run.
 CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& features, uint32_t modes,
                                                       const SurfaceRect& from, const SurfaceRect& to,
                                                       bool usesKernels);
 
-/// Cleans, sharpens and adjusts the contrast of pictures in one program of newer GPUs. It compares each one
-/// with the next, so all are shown one picture late.
+/// Denoises, sharpens and adjusts the contrast of pictures with one program of newer GPUs. Its output is
+/// delayed by one picture: for each new picture, the program denoises that against the last one, and shows
+/// the last one, sharpened and with its contrast adjusted.
 class CombinedEnhancer {
 public:
     explicit CombinedEnhancer(GpuDevice& device) : device_(device), table_(device) {}
 
-    /// Both surfaces have the same format, of two planes. `isRepeated`: the source is the last one again, and
-    /// so is the picture that comes out.
+    /// Takes the next picture, `source`, and writes the last one into `target`. Both surfaces have the same
+    /// format, with two planes. `isRepeated`: `source` is the last picture again, and `target` gets the same
+    /// picture again.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                    const CombinedEnhancerSettings& settings, bool isRepeated = false);
-    /// The next picture doesn't follow the last one, and is shown at once, with contrast by its own
+    /// Tells that the player has sought: the next picture is shown without delay, with contrast by its own
     /// histogram.
     void Jump() { hasJumped_ = true; }
-    /// Nothing that is known holds for the next picture.
+    /// Begins another stream. The first picture is copied.
     void Invalidate() { isPrimed_ = false; }
 
 private:
@@ -55,12 +59,13 @@ private:
 
     GpuDevice& device_;
     ContrastTable table_;
-    std::array<OwnedSurface, 2> delayed_;  ///< take turns, as the next
-    std::array<OwnedSurface, 2> counts_;
-    SurfaceRect area_{};
-    uint32_t pictures_ = 0;  ///< since the first one
-    bool isPrimed_ = false;
-    bool hasJumped_ = false;
+    std::array<OwnedSurface, 2>
+        delayed_;  ///< the last two pictures, denoised; the last one at `pictures_` % 2
+    std::array<OwnedSurface, 2> counts_;  ///< their luma histograms
+    SurfaceRect area_{};                  ///< of the last call
+    uint32_t pictures_ = 0;               ///< since the stream began
+    bool isPrimed_ = false;               ///< `delayed_` has the last picture
+    bool hasJumped_ = false;              ///< `Jump` was called since the last picture
 };
 
 }  // namespace mmd

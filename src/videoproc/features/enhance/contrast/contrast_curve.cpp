@@ -7,15 +7,16 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kAtOnce = 1024;  // weight of a new scene
-constexpr uint32_t kUsualBlack = 64, kUsualWhite = 940;
-constexpr int32_t kHighestCode = 1023;
+constexpr uint32_t kAtOnce = 1024;                       // the whole weight, for `SmoothedLuma::MoveTowards`
+constexpr uint32_t kUsualBlack = 64, kUsualWhite = 940;  // of ten-bit studio range
+constexpr int32_t kHighestLuma = 1023;
 
+/// Clamps a value between two others, of which either may be the larger.
 int32_t ClampBetween(int32_t value, int32_t a, int32_t b) {
     return std::clamp(value, std::min(a, b), std::max(a, b));
 }
 
-/// A cubic curve in steps of 1/1024.
+/// One coordinate of a cubic Bezier curve with four control points. Its parameter `t` goes from 0 to 1024.
 class Bezier {
 public:
     constexpr explicit Bezier(const std::array<int32_t, 4>& p)
@@ -33,32 +34,34 @@ private:
     int32_t start_, first_, second_, third_;
 };
 
-/// Writes a curve from left to right, with straight lines between the points.
+/// Writes a tone curve from left to right, with straight lines between its points.
 class CurvePen {
 public:
     explicit CurvePen(ToneCurve& curve) : curve_(curve) {}
 
+    /// Draws a line from the last point to {x, y}. Ignores points to the left of the last one.
     void DrawTo(int32_t x, int32_t y) {
         if (x < last_) return;
-        curve_[x] = static_cast<uint32_t>(std::clamp(y, 0, kHighestCode));
+        curve_[x] = static_cast<uint32_t>(std::clamp(y, 0, kHighestLuma));
         const int32_t width = x - last_;
         const auto from = static_cast<int32_t>(curve_[last_]);
         if (width > 0) {
             const int32_t slope = (static_cast<int32_t>(curve_[x]) - from) * 1024 / width;
             for (int32_t i = 1; i < width; ++i)
                 curve_[last_ + i] =
-                    static_cast<uint32_t>(std::clamp(from + ((i * slope + 512) >> 10), 0, kHighestCode));
+                    static_cast<uint32_t>(std::clamp(from + ((i * slope + 512) >> 10), 0, kHighestLuma));
         }
         last_ = x;
     }
 
 private:
     ToneCurve& curve_;
-    int32_t last_ = 0;
+    int32_t last_ = 0;  // x of the last point
 };
 
-/// A share of the picture against the usual one moves the level away from that of the next darker or brighter
-/// blocks.
+/// Moves the luma of dark or bright blocks by how much of the picture they cover, against the usual
+/// percentage. `next` is the luma of the blocks beyond them: with fewer blocks than usual, the result moves
+/// away from it, and with more towards it.
 float MoveLevel(float level, float next, float usualPercent, float percent) {
     if (usualPercent <= 0) return level;
     const float factor = usualPercent > percent ? 0.5f : 2.0f;
@@ -67,8 +70,10 @@ float MoveLevel(float level, float next, float usualPercent, float percent) {
 
 }  // namespace
 
+/// Compares a picture with the last two. It begins a scene if it differs from both, so that the picture after
+/// a flash doesn't.
 ContrastCurve::Scene ContrastCurve::SceneDetector::Judge(uint32_t mean, uint32_t spread) {
-    constexpr int32_t kNew = 1001;
+    constexpr int32_t kNew = 1001;  // weighted difference of mean and deviation
     const Picture now{mean * 32, spread * 32};
     const auto isFarFrom = [&](const Picture& old) {
         const auto distance = [](uint32_t a, uint32_t b) {
@@ -89,6 +94,8 @@ ContrastCurve::Scene ContrastCurve::SceneDetector::Judge(uint32_t mean, uint32_t
     return scene;
 }
 
+/// Prepares `smooth_` for the next picture, and returns by how much of 1024 it changes at once: by all for a
+/// new scene, else by `slowly`.
 uint32_t ContrastCurve::FollowScene(uint32_t mean, uint32_t spread, uint32_t slowly) {
     const Scene scene = scenes_.Judge(mean, spread);
     if (scene == Scene::New) beforeScene_ = smooth_;
@@ -110,6 +117,8 @@ void ContrastCurve::ComputeStatisticsCurve(const LumaStatistics& luma) {
     slope_ = tuning.makesCurve ? BuildAnchorCurve(reference) : 2048;
 }
 
+/// Returns black and white for `adaptsToBlocks`: moved by how much of the picture is dark and bright, but not
+/// beyond the smoothed black and white or the limits of the tuning.
 ContrastCurve::Ends ContrastCurve::FollowBlocks(const LumaStatistics& luma, uint32_t weight) {
     const float percent = 100 / static_cast<float>(std::max(luma.pixels, 1u));
     const auto& sums = luma.blockSums;
@@ -119,9 +128,9 @@ ContrastCurve::Ends ContrastCurve::FollowBlocks(const LumaStatistics& luma, uint
     const float bright =
         MoveLevel(levels[2], levels[3], tuning.brightPercent, (0.75f * sums[2] + 0.25f * sums[3]) * percent);
     const auto target = [](float level) { return static_cast<int32_t>(4 * std::clamp(level, 0.0f, 255.0f)); };
-    const auto limit = [](int32_t code, uint32_t smoothed, uint32_t end) {
+    const auto limit = [](int32_t luma10, uint32_t smoothed, uint32_t end) {
         return static_cast<uint32_t>(
-            ClampBetween(code, static_cast<int32_t>(smoothed), static_cast<int32_t>(end)));
+            ClampBetween(luma10, static_cast<int32_t>(smoothed), static_cast<int32_t>(end)));
     };
     smooth_.blockBlack.MoveTowards(
         tuning.followsBlack ? limit(target(dark), smooth_.black.Value(), tuning.blackCeiling) : kUsualBlack,
@@ -132,6 +141,7 @@ ContrastCurve::Ends ContrastCurve::FollowBlocks(const LumaStatistics& luma, uint
     return {smooth_.blockBlack.Value(), smooth_.blockWhite.Value()};
 }
 
+/// Returns what black becomes, and `lowerPercent` for this picture: both depend on the smoothed mean.
 std::array<uint32_t, 2> ContrastCurve::LiftBlack() const {
     if (!tuning.followsBlack) return {tuning.output.low, tuning.lowerPercent};
     const auto& means = tuning.liftMeans;
@@ -150,6 +160,10 @@ std::array<uint32_t, 2> ContrastCurve::LiftBlack() const {
             static_cast<uint32_t>(std::max(static_cast<int32_t>(tuning.lowerPercent) + moved, 0))};
 }
 
+/// Draws the curve from statistics: level up to black, a Bezier curve from black to white, and level from
+/// there. With `adaptsToBlocks`, lines to the ends replace the level parts. `reference` bends the curve: its
+/// black and white are the same as the smoothed ones, or from `FollowBlocks`. Returns the slope of the
+/// middle, times 2048.
 uint32_t ContrastCurve::BuildAnchorCurve(const Ends& reference) {
     const auto [low, lowerPercent] = LiftBlack();
     const auto bottom = static_cast<int32_t>(low), top = static_cast<int32_t>(tuning.output.high);
@@ -177,21 +191,23 @@ uint32_t ContrastCurve::BuildAnchorCurve(const Ends& reference) {
 
     CurvePen pen(curve_);
     for (int32_t x = 0; x <= 1024; x += 32) {
-        const int32_t place = std::min(x, kHighestCode);
+        const int32_t place = std::min(x, kHighestLuma);
         if (x < black) {
             pen.DrawTo(x, tuning.adaptsToBlocks ? bottom * x / black : bottom);
         } else if (x < white) {
             const int32_t t = (x - black) * 1024 / (white - black);
-            pen.DrawTo(std::clamp(across.At(t), 0, kHighestCode), std::min(up.At(t), top));
+            pen.DrawTo(std::clamp(across.At(t), 0, kHighestLuma), std::min(up.At(t), top));
         } else {
-            const bool rises = tuning.adaptsToBlocks && white < kHighestCode;
+            const bool rises = tuning.adaptsToBlocks && white < kHighestLuma;
             pen.DrawTo(place,
-                       rises ? top + (place - white) * (kHighestCode - top) / (kHighestCode - white) : top);
+                       rises ? top + (place - white) * (kHighestLuma - top) / (kHighestLuma - white) : top);
         }
     }
     return SlopeBetween(curve_, static_cast<uint32_t>(first), static_cast<uint32_t>(second));
 }
 
+/// Returns the mean slope between two lumas, times 2048 and limited to 0.8 to 1.2. That is the gain of
+/// chroma.
 uint32_t ContrastCurve::SlopeBetween(const ToneCurve& curve, uint32_t from, uint32_t to) {
     constexpr int32_t kLeast = 1638, kMost = 2457;  // 0.8 and 1.2
     if (from >= to || to >= curve.size()) return 2048;
@@ -207,12 +223,13 @@ void ContrastCurve::ComputeHistogramCurve(std::span<const float> histogram, uint
     ClipHistogram(histogram, equalisation, pixels, clipped);
     const HistogramMeasures measures = MeasureHistogram(clipped, pixels);
 
+    // Black and white are the first and the last bin with more than a hundredth of the pixels.
     const auto isPopulated = [&](float count) { return count > static_cast<float>(pixels / 100); };
     const auto first = std::ranges::find_if(clipped, isPopulated);
     const auto last = std::find_if(clipped.rbegin(), clipped.rend() - 1, isPopulated);
     const uint32_t low = first == clipped.end() ? 0 : static_cast<uint32_t>(first - clipped.begin()) * step;
     const uint32_t high =
-        last == clipped.rend() - 1 ? kHighestCode : static_cast<uint32_t>(clipped.rend() - 1 - last) * step;
+        last == clipped.rend() - 1 ? kHighestLuma : static_cast<uint32_t>(clipped.rend() - 1 - last) * step;
 
     const uint32_t weight = FollowScene(measures.mean, measures.spread, kSlowly);
     smooth_.black.MoveTowards(low, tuning.smoothingFrames, weight);

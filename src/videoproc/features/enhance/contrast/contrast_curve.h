@@ -8,81 +8,92 @@
 
 namespace mmd {
 
-/// What a picture's luma is like. All codes have ten bits.
+/// The luma of a picture, as ten-bit values.
 struct LumaStatistics {
-    uint32_t black = 0;
-    uint32_t white = 0;
+    uint32_t black = 0;  ///< the darkest pixel
+    uint32_t white = 0;  ///< the brightest pixel
     uint32_t mean = 0;
-    uint32_t spread = 0;
-    uint32_t pixels = 0;
-    /// How much of the picture is darkest, dark, bright and brightest: for `ContrastTuning::adaptsToBlocks`.
+    uint32_t spread = 0;  ///< the standard deviation
+    uint32_t pixels = 0;  ///< that were measured
+    /// How many pixels are in the darkest, dark, bright and brightest blocks, for
+    /// `ContrastTuning::adaptsToBlocks`.
     std::array<float, 4> blockSums{};
 };
 
+/// How `ContrastCurve` makes tone curves. Luma has ten bits unless a comment says otherwise.
 struct ContrastTuning {
     explicit constexpr ContrastTuning(uint32_t bins) : equalisation(bins) {}
 
-    uint32_t smoothingFrames = 128;
-    bool smoothsNodes = true;  ///< the points of curves from a histogram, too
+    uint32_t smoothingFrames = 128;  ///< over which a curve follows the pictures of a scene
+    bool smoothsNodes = true;        ///< also smooths the points of curves from a histogram
     CurveRange output{};
     uint32_t fixedChromaGain = 0;  ///< 2048 is 1; 0: chroma follows the slope of the curve
 
     EqualisationTuning equalisation;  ///< for curves from a histogram
-    bool makesPlainCurve = false;
+    bool makesPlainCurve = false;     ///< also makes `PlainCurve`, for developers
 
     // For curves from statistics.
 
-    bool makesCurve = true;
-    bool followsWhite = true;
-    bool followsBlack = true;
-    uint32_t blackLimit = 96;  ///< the blackest that counts as black
-    uint32_t whiteLimit = 812;
-    uint32_t lowerPercent = 55;  ///< where the curve bends
+    bool makesCurve = true;      ///< else the curve stays as it is
+    bool followsWhite = true;    ///< takes white from the picture, else 940
+    bool followsBlack = true;    ///< takes black from the picture, else 64
+    uint32_t blackLimit = 96;    ///< the highest luma that becomes black
+    uint32_t whiteLimit = 812;   ///< the lowest luma that becomes white
+    uint32_t lowerPercent = 55;  ///< how far from its ends the curve bends
     uint32_t upperPercent = 75;
-    std::array<int32_t, 4> liftMeans{0, 250, 550, 780};  ///< dark pictures get brighter blacks
+    /// What black becomes, by the mean of the picture: `liftLevels` belong to these means. Dark pictures get
+    /// brighter blacks.
+    std::array<int32_t, 4> liftMeans{0, 250, 550, 780};
     std::array<int32_t, 4> liftLevels{64, 44, 14, 6};
-    bool adaptsToBlocks = false;
-    bool bendsEnds = false;
-    uint32_t whiteFloor = 720;
-    uint32_t blackCeiling = 400;
-    float darkPercent = 0;  ///< how much of a picture is usually dark, and bright
-    float brightPercent = 0;
-    std::array<float, 4> blockLevels{16, 32, 220, 235};  ///< eight bits, as `blockSums`
+    bool adaptsToBlocks =
+        false;  ///< also moves black and white by how much of the picture is dark and bright
+    // The others are for `adaptsToBlocks`.
+    bool bendsEnds = false;       ///< softens the curve near black and white
+    uint32_t whiteFloor = 720;    ///< how far white may move down
+    uint32_t blackCeiling = 400;  ///< how far black may move up
+    float darkPercent = 0;        ///< how much of a picture is usually dark; 0 if that doesn't matter
+    float brightPercent = 0;      ///< how much of a picture is usually bright; 0 if that doesn't matter
+    std::array<float, 4> blockLevels{16, 32, 220, 235};  ///< 8-bit luma of the blocks that `blockSums` count
 
     bool operator==(const ContrastTuning&) const = default;
 };
 
-/// Makes tone curves out of measurements. They change slowly, but for a new scene at once.
+/// Makes the tone curve that adjusts the contrast of a video, out of measurements of each picture. There are
+/// two kinds: curves from statistics stretch the range between black and white, and those from a histogram
+/// are equalised. Curves change slowly within a scene, and at once when a new one begins.
 class ContrastCurve {
 public:
     explicit ContrastCurve(uint32_t bins) : tuning(bins) {}
 
-    /// Stretches what lies between black and white.
+    /// Makes the curve for the next picture from its statistics.
     void ComputeStatisticsCurve(const LumaStatistics& luma);
-    /// Gives frequent tones more room.
+    /// Makes the curve for the next picture from its histogram, which has `tuning.equalisation.bins` bins.
     void ComputeHistogramCurve(std::span<const float> histogram, uint32_t pixels);
 
     const ToneCurve& Curve() const { return curve_; }
+    /// The curve without smoothing and limits, to compare with.
     const ToneCurve& PlainCurve() const { return plainCurve_; }
+    /// The histogram that the curve was made from.
     std::span<const float> ClippedHistogram() const {
         return std::span(clipped_).first(tuning.equalisation.bins);
     }
-    /// What chroma is to be multiplied by, times 2048.
+    /// The factor for chroma that suits the curve, times 2048.
     uint32_t ChromaGain() const { return tuning.fixedChromaGain != 0 ? tuning.fixedChromaGain : slope_; }
-    /// The next picture is a new scene.
+    /// Makes the next picture begin a new scene.
     void Restart() { scenes_ = {}; }
 
     ContrastTuning tuning;
 
 private:
-    /// What changes slowly as long as a scene lasts.
+    /// Values that are smoothed over the pictures of a scene.
     struct SceneState {
-        SmoothedCode black, white, mean, blockBlack, blockWhite;
-        std::array<SmoothedCode, kMostBins> nodes{};
+        SmoothedLuma black, white, mean, blockBlack, blockWhite;
+        std::array<SmoothedLuma, kMostBins> nodes{};
     };
 
-    /// `Back`: a single picture was different, like a flash, and the scene before it goes on.
+    /// `Back`: the last picture was a flash, and the scene before it continues.
     enum class Scene : uint8_t { Same, New, Back };
+    /// Finds scene changes by the mean and the standard deviation of luma.
     class SceneDetector {
     public:
         Scene Judge(uint32_t mean, uint32_t spread);
@@ -92,29 +103,28 @@ private:
             uint32_t mean = 0;
             uint32_t spread = 0;
         };
-        Picture last_, before_;
+        Picture last_, before_;  ///< the last picture, and the one before it
         bool hasPictures_ = false;
-        bool wasNew_ = false;  ///< the last one began a scene
+        bool wasNew_ = false;  ///< the last picture began a scene
     };
 
+    /// The lumas that become black and white.
     struct Ends {
         uint32_t black = 0;
         uint32_t white = 0;
     };
 
-    /// Gives the weight of the picture, which is `slowly` within a scene.
     uint32_t FollowScene(uint32_t mean, uint32_t spread, uint32_t slowly);
     Ends FollowBlocks(const LumaStatistics& luma, uint32_t weight);
-    /// The output of black, and where the curve's lower half bends, for the mean of the scene.
     std::array<uint32_t, 2> LiftBlack() const;
     uint32_t BuildAnchorCurve(const Ends& reference);
     static uint32_t SlopeBetween(const ToneCurve& curve, uint32_t from, uint32_t to);
 
     ToneCurve curve_ = MakeStraight(), plainCurve_ = MakeStraight();
     std::array<float, kMostBins> clipped_{};
-    SceneState smooth_, beforeScene_;
+    SceneState smooth_, beforeScene_;  ///< of this scene, and as they were when it began
     SceneDetector scenes_;
-    uint32_t slope_ = 2048;
+    uint32_t slope_ = 2048;  ///< of the curve's middle, times 2048
 
     static constexpr ToneCurve MakeStraight() {
         ToneCurve curve{};

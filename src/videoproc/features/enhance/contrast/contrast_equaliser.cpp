@@ -10,9 +10,9 @@ namespace {
 
 constexpr uint32_t kFirstMoved = 20, kMovedEnd = 236,
                    kMovedLumas = kMovedEnd - kFirstMoved;  // the lumas that may move
-constexpr float kClipFraction = 0.00625f;
+constexpr float kClipFraction = 0.00625f;                  // of all pixels, that may have the same luma
 
-/// What one picture alone asks for.
+/// Finds how far each luma should move to spread the histogram of one picture evenly.
 class Displacements {
 public:
     Displacements(const LumaHistogram& counts, uint32_t pixels, const EqualiserSettings& settings)
@@ -33,6 +33,7 @@ public:
     float ChromaGain() const { return MeasureSpreadGain(moved_, counts_, cap_); }
 
 private:
+    /// Spreads the clipped histogram evenly. The pixels that were clipped count for all lumas.
     void Equalise() {
         LumaHistogram clipped;
         uint32_t excess = 0;
@@ -52,7 +53,7 @@ private:
         }
     }
 
-    /// Pictures with few lumas hardly change.
+    /// Scales all moves so that none exceeds the limit, which is lower for pictures with few different lumas.
     void Limit(float strength) {
         constexpr float kStrength = 0.15f;
         const float most = std::clamp(strength * kStrength, 0.0f, 1.0f) * (kMovedLumas - 1) * 0.5f;
@@ -65,7 +66,8 @@ private:
             for (float& move : moved_) move *= range_ / farthest;
     }
 
-    /// Keeps the most frequent lumas about where they are, as long as no others get lost at the ends.
+    /// Shifts all moves so that the most frequent lumas, around `pivot_`, stay about where they are. The
+    /// shift is limited by the unused lumas at both ends, so that used ones don't get lost there.
     void Centre() {
         float weight = 0, move = 0, place = 0;
         for (uint32_t i = 0; i < counts_.size(); ++i) {
@@ -94,7 +96,8 @@ private:
                 top - static_cast<float>(i - pivot_) * shift / static_cast<float>(kMovedEnd - 1 - pivot_);
     }
 
-    /// The bins from an end on that hardly any pixel has, at most as many as `wanted`.
+    /// Counts the lumas from `end` on, in the direction of `step`, that hardly any pixel has; at most
+    /// `wanted`.
     uint32_t FreeBins(uint32_t end, int32_t step, float wanted) const {
         const auto most = std::max(static_cast<int32_t>(std::ceil(wanted)), 1);
         int32_t free = 1;
@@ -103,7 +106,7 @@ private:
         return static_cast<uint32_t>(free);
     }
 
-    /// Dark bins that few pixels have together.
+    /// Counts the darkest lumas that together have few pixels; at most `wanted`.
     float CountDarkBins(float wanted) const {
         const auto limit = static_cast<uint32_t>(static_cast<float>(pixels_) * 0.05f * 0.0625f);
         const auto end = static_cast<int32_t>(std::ceil(wanted));
@@ -116,21 +119,24 @@ private:
         return static_cast<float>(found);
     }
 
+    /// The distance of a luma above the pivot, from 0 to 1.
     float FromPivot(uint32_t luma) const {
         return static_cast<float>(luma - pivot_) / static_cast<float>(kMovedEnd - 1 - pivot_);
     }
 
     const LumaHistogram& counts_;
-    const uint32_t pixels_, cap_, few_;
+    const uint32_t pixels_, cap_,
+        few_;  // a luma with up to `few_` pixels is unused; more than `cap_` are clipped
     LumaTable moved_{};
-    float range_ = 0;
-    uint32_t pivot_ = kFirstMoved + 1;
+    float range_ = 0;                   // the farthest that a luma may move
+    uint32_t pivot_ = kFirstMoved + 1;  // the mean of the most frequent lumas
 };
 
 }  // namespace
 
 float MeasureSpreadGain(std::span<const float> moved, std::span<const uint32_t> counts, uint32_t limit) {
     const size_t last = counts.size() - 1;
+    // The last luma always counts as frequent, as it does for the shader.
     const auto countAt = [&](size_t i) { return counts[i] + (i == last ? limit + 1 : 0); };
     double sum = 0, weight = 1;
     for (size_t begin = 0; begin < last;) {
@@ -159,6 +165,7 @@ void ContrastEqualiser::MoveTable(const LumaHistogram& counts, uint32_t pixels,
     uint64_t difference = 0;
     for (size_t i = 0; i < counts.size(); ++i)
         difference += static_cast<uint64_t>(std::abs(int64_t{counts[i]} - histogram_[i]));
+    // How much the histogram has changed, in parts of 256, is also how far the table moves.
     const auto rate = static_cast<int64_t>(std::min<uint64_t>(256, difference * 256 / pixels));
     const float part = static_cast<float>(rate) / 256;
     for (size_t i = 0; i < counts.size(); ++i) {

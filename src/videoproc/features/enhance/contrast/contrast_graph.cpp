@@ -16,7 +16,7 @@ struct GraphColor {
 constexpr GraphColor kGrey{0x80, 0x80, 0x80}, kBright{0xC0, 0x80, 0x80}, kWhite{0xFF, 0x80, 0x80},
     kDark{0x40, 0x80, 0x80};
 
-/// A small picture that the CPU draws.
+/// A small NV12 picture that the CPU draws. Without memory for it nothing is drawn.
 class Canvas {
 public:
     Canvas(GpuDevice& device, uint32_t width, uint32_t height) {
@@ -40,6 +40,7 @@ public:
             }
     }
 
+    /// Copies the picture to the target, at this position.
     Status ShowOn(VideoSurface& target, float left, float top) {
         if (!lock_) return Status::Failed;
         const Status status = lock_->Result() != Status::Ok ? lock_->Result() : lock_->Unlock();
@@ -55,9 +56,11 @@ private:
 
 constexpr uint32_t kCurveSize = 256;
 
+/// By which curves are drawn smaller than their 256 by 256 pixels, on small pictures.
 uint32_t CurveDivisor(const VideoSurface& target) { return target.GetHeight() < 720 ? 2 : 1; }
 
-/// Fills the points of both curves, and some of the straight line.
+/// Calls `fill(left, top, right, bottom, color)` for each point of the curves, and of a dashed diagonal,
+/// which is the curve that changes nothing.
 template <typename Fill>
 void PlotCurves(const ToneCurve& curve, const ToneCurve* plainCurve, uint32_t divisor, const Fill& fill) {
     constexpr uint32_t kPoint = 3;
@@ -72,6 +75,7 @@ void PlotCurves(const ToneCurve& curve, const ToneCurve* plainCurve, uint32_t di
     }
 }
 
+/// Draws the curves on a striped background.
 Status DrawCurves(VideoSurface& target, const ContrastGraph& graph) {
     const uint32_t divisor = CurveDivisor(target);
     Canvas canvas(target.Device(), kCurveSize / divisor, kCurveSize / divisor);
@@ -81,6 +85,7 @@ Status DrawCurves(VideoSurface& target, const ContrastGraph& graph) {
     return canvas.ShowOn(target, 0, 0);
 }
 
+/// Draws both histograms, scaled to the highest bin of the first.
 Status DrawHistograms(VideoSurface& target, const ContrastGraph& graph) {
     constexpr uint32_t kWidth = 256, kHeight = 200, kHalf = kHeight / 2;
     Canvas canvas(target.Device(), kWidth, kHeight);

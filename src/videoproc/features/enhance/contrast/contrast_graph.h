@@ -8,18 +8,18 @@
 
 namespace mmd {
 
-/// What developers see of a contrast feature at work.
+/// What developers may see of a contrast feature at work.
 struct ContrastGraph {
-    const ToneCurve* curve = nullptr;
-    const ToneCurve* plainCurve = nullptr;      ///< to compare with
-    std::span<const float> histogram{};         ///< in the other corner
-    std::span<const float> clippedHistogram{};  ///< above it
+    const ToneCurve* curve = nullptr;           ///< null: isn't drawn
+    const ToneCurve* plainCurve = nullptr;      ///< drawn darker, to compare with; may be null
+    std::span<const float> histogram{};         ///< empty: neither histogram is drawn
+    std::span<const float> clippedHistogram{};  ///< drawn above the other one
 };
 
-/// Draws into the upper left corner of an NV12 picture, and the histograms into the lower right one.
+/// Draws curves into the upper left corner of an NV12 picture, and histograms into the lower right one.
 Status DrawContrastGraph(VideoSurface& target, const ContrastGraph& graph);
 
-/// Draws only the points of a curve, so that the picture stays visible around them.
+/// Draws a curve without a background, so that the picture stays visible.
 void DrawContrastCurve(VideoSurface& target, const ToneCurve& curve);
 
 }  // namespace mmd

@@ -12,20 +12,22 @@ namespace {
 constexpr std::array<uint16_t, 2> kContrastThreads{32, 8};
 constexpr PassImage kFourPixels = IntegerImage(HwFormat::R8G8B8A8);
 
+/// Begins a pass on the device that the plane lies on.
 ComputePass ContrastPass(const HwSurface& plane, Shader shader) {
     return {plane.owner->Surface().Device(), shader, pass_tag::kContrast};
 }
 
+/// Whether samples have 16 bits instead of 8.
 bool HasWords(const HwSurface& plane) {
     return plane.format == HwFormat::R16 || plane.format == HwFormat::R16G16;
 }
-/// Four columns, of bytes or words.
+/// The format that reads four samples as one element.
 HwFormat FourOf(const HwSurface& plane) {
     return HasWords(plane) ? HwFormat::R16G16B16A16 : HwFormat::R8G8B8A8;
 }
 
-/// Each thread does all rows of its four columns that belong to it. The first thread stands where the picture
-/// begins, wherever the part does.
+/// Thread groups for programs in which each thread does four columns, and every 128th row of them: 16 groups
+/// of 8 rows. Threads start at the picture's left edge, wherever the part begins.
 std::array<uint32_t, 2> LumaGroups(const PlanePart& part, uint32_t bytesPerThread = 4) {
     return {CountGroups({part.right, 1}, kContrastThreads, {bytesPerThread, 1})[0], 16};
 }
@@ -33,7 +35,7 @@ std::array<uint32_t, 2> LumaGroups(const PlanePart& part, uint32_t bytesPerThrea
 }  // namespace
 
 Status CountLumas(const HwSurface& counts, const HwSurface& luma, const PlanePart& part) {
-    // The shader counts to the end of what it knows as the picture.
+    // The shader counts up to the end of its image, which therefore ends with the part.
     return ContrastPass(luma, Shader::CountLumas)
         .Constants(records::CountLumas{
             .size = {WordsOf(part.right), part.bottom}, .left = part.left / 4, .top = part.top})
@@ -110,16 +112,18 @@ Status EnhanceDelayed(const DelayedPlanes& planes, const PlanePart& part, const 
     const auto& [e, f, g] = numbers.numbersEToG;
     ComputePass pass =
         ContrastPass(planes.source, planes.table ? Shader::EnhanceDelayedByTable : Shader::EnhanceDelayed);
-    pass.Constants(records::EnhanceDelayed{
-                       .left = part.left / bytes,
-                       .top = part.top,
-                       .right = WordsOf(part.right, bytes),
-                       .bottom = part.bottom,
-                       .noise = {numbers.noiseSlope * 255, 0.1f - 1.5f * numbers.noiseSlope, 0.1f},
-                       .detail = {numbers.detail, low / 255, high / 255, numbers.numberA},
-                       .unknown = {e, f, g},
-                       .modes = numbers.modes,
-                       .unknownModes = numbers.modesBToD})
+    pass
+        .Constants(records::EnhanceDelayed{
+            .left = part.left / bytes,
+            .top = part.top,
+            .right = WordsOf(part.right, bytes),
+            .bottom = part.bottom,
+            // Weight of a new pixel: slope, offset and minimum. Differences of 1.5 steps count as noise.
+            .noise = {numbers.noiseSlope * 255, 0.1f - 1.5f * numbers.noiseSlope, 0.1f},
+            .detail = {numbers.detail, low / 255, high / 255, numbers.numberA},
+            .unknown = {e, f, g},
+            .modes = numbers.modes,
+            .unknownModes = numbers.modesBToD})
         .Image(planes.source, four)
         .Image(planes.last, four)
         .Target(planes.target, ChannelOrder::Rgba, FourOf(planes.target))

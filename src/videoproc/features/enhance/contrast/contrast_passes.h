@@ -8,60 +8,67 @@
 #include "services/status.h"
 #include "videoproc/passes/plane_part.h"
 
-// The compute shaders that change contrast. Counts and tables have a number for each luma.
+// Runs the compute shaders that adjust contrast. Each picture is counted into a histogram, from which a table
+// with a new luma for each luma is made. Histograms and tables have 256 values of 32 bits; those of tables
+// are floats.
 
 namespace mmd {
 
-/// Adds the lumas of a part to what has been counted.
+/// Adds the luma of a part to the histogram in `counts`.
 Status CountLumas(const HwSurface& counts, const HwSurface& luma, const PlanePart& part);
-/// Takes each luma from the table. The counts that it was made from have served and are cleared.
+/// Replaces each luma by the table's. Clears `spentCounts`, a histogram that isn't needed any more.
 Status MapLumas(const HwSurface& target, const HwSurface& source, const HwSurface& table,
                 const HwSurface& spentCounts, const PlanePart& part);
 
 struct LumaTableNumbers {
-    uint32_t pixels = 0;
+    uint32_t pixels = 0;  ///< that the histogram has
+    // As in `EqualiserSettings`.
     float strength = 1;
     float displacementScale = 0.5f;
     bool fadesHighlights = true;
 };
-/// How many numbers the shader keeps from picture to picture. They begin as zeros.
+/// The 32-bit values that `MakeLumaTable` keeps in `history` from picture to picture. They begin as zeros.
 inline constexpr uint32_t kLumaTableHistory = 2052;
-/// Evens a histogram out.
+/// Makes the table that spreads a histogram evenly, and the factor for chroma that suits it.
 Status MakeLumaTable(const HwSurface& counts, const HwSurface& table, const HwSurface& chromaGain,
                      const HwSurface& history, const LumaTableNumbers& numbers);
 
-/// Multiplies chroma. A gain of 0 stands for the one that a shader has stored.
+/// Multiplies chroma by `gain`; if that is 0, by `storedGain`, which `MakeLumaTable` has written.
 Status ScaleChroma(const HwSurface& target, const HwSurface& source, const PlanePart& part, float gain,
                    const HwSurface& storedGain);
-/// The same, but less where luma is dark or bright. The limits are as the shader wants them.
+/// The same, but less where luma is dark or bright, by `DynamicContrastSettings::lumaLimits`.
 Status ScaleChromaByLuma(const HwSurface& target, const HwSurface& luma, const HwSurface& source,
                          const PlanePart& part, float gain, const HwSurface& storedGain,
                          const std::array<float, 8>& limits);
 
+/// Luma planes for `EnhanceDelayed`.
 struct DelayedPlanes {
-    const HwSurface& target;
-    const HwSurface& source;
-    const HwSurface& last;  ///< the source of the picture before, cleaned
-    const HwSurface& next;  ///< becomes that
-    // For contrast; else null.
-    const HwSurface* table = nullptr;
-    const HwSurface* spentCounts = nullptr;
-    const HwSurface* counts = nullptr;
+    const HwSurface& target;  ///< gets the last picture, enhanced
+    const HwSurface& source;  ///< the new picture
+    const HwSurface& last;    ///< the last picture, denoised
+    const HwSurface& next;    ///< gets the new picture, denoised: the next `last`
+    // All null if contrast isn't adjusted.
+    const HwSurface* table = nullptr;        ///< luma table for the last picture
+    const HwSurface* spentCounts = nullptr;  ///< the histogram that the table was made from; is cleared
+    const HwSurface* counts = nullptr;       ///< gets the histogram of the new picture
 };
 struct DelayedNumbers {
-    float noiseSlope = 0;  ///< how much faster a pixel follows as it differs more
-    float detail = 0;
-    std::array<float, 2> detailRange{};  ///< in eight bits
+    float noiseSlope =
+        0;             ///< by which the weight of a new pixel grows for each 8-bit step that it differs by
+    float detail = 0;  ///< strength of the sharpener
+    std::array<float, 2> detailRange{};  ///< as in `CombinedEnhancerSettings`
     uint32_t modes = 0;                  ///< `programs::records::DelayedMode`s
-    // Nobody knows what these mean to the shader.
+    // What these mean to the shader isn't known.
     float numberA = 1;
     std::array<float, 3> numbersEToG{};
     std::array<uint32_t, 3> modesBToD{2, 1, 0};
 };
-/// Shows the last picture, sharpened and with the lumas of the table.
+/// Denoises the new picture, and writes the last one into the target, sharpened and with the lumas of the
+/// table.
 Status EnhanceDelayed(const DelayedPlanes& planes, const PlanePart& part, const DelayedNumbers& numbers);
 
-/// Copies a plane by elements, as far as both planes go.
+/// Copies a plane without scaling, as far as both planes go. `shader` is one of the `Copy...` shaders; by
+/// default, the one that suits the plane's format.
 Status CopyPlaneElements(const HwSurface& target, const HwSurface& source);
 Status CopyPlaneElements(const HwSurface& target, const HwSurface& source, programs::Shader shader);
 

@@ -17,13 +17,15 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
     const bool adjustsGamma = choice.adjustsGamma && choice.steadies == isForSteadyFilms_;
     const float gamma = adjustsGamma ? GetOutputGamma(device_) : 1;
     const bool isFull = request.blit.CurrentRange() == RgbRange::Full;
+
     if (features.Tuned("contrastByShaders", features.HasNewPrograms())) {
         if (adjustsContrast) settings_ = ReadDynamicContrastSettings(features, UsesKernels(device_));
         if (CanCorrectGamma(device_)) gamma_ = gamma;
         const std::optional<PictureColors>& told = request.blit.hdr.source;
         const ColorAdjustment adjustment{.usesUserColors = true};
         if (gamma_ != 1) {
-            // What becomes of black mustn't depend on the range that displays get.
+            // The matrix leads to full-range RGB, whatever range the display gets: the power keeps only 0
+            // and 1.
             const CscMatrix usual(*request.blit.Current().surface, adjustment, {},
                                   request.blit.CurrentMatrix());
             const ColorConversion found = ToFullRgb(usual.Conversion());
@@ -44,7 +46,7 @@ Status ContrastStage::Run(const EnhancementStep& step) {
     if (drawnSettings_.adjustsContrast || drawnSettings_.gamma != 1)
         return drawn_.Process(step.to, step.from, step.area, drawnSettings_, isRepeated_, step.part);
     if (!settings_.isOn) {
-        if (!isRepeated_) contrast_.Restart();  // it knows nothing of this picture
+        if (!isRepeated_) contrast_.Restart();  // it doesn't count this picture, and needs the last one
         return CorrectGamma(step.to, step.from, toRgb_, gamma_);
     }
     const Status status = contrast_.Process(step.to, step.from, step.area, settings_, isRepeated_, step.part);

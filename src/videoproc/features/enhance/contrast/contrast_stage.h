@@ -7,7 +7,8 @@
 
 namespace mmd {
 
-/// Contrast and gamma, by what the GPU has for them.
+/// Adjusts the contrast and the gamma of pictures: with compute shaders (`DynamicContrast`) and a kernel for
+/// gamma where the GPU has them, else by drawing (`HistogramContrast`).
 class ContrastStage : public EnhancementStage {
 public:
     explicit ContrastStage(GpuDevice& device) : ContrastStage(device, false) {}
@@ -30,18 +31,20 @@ protected:
 
 private:
     GpuDevice& device_;
-    const bool isForSteadyFilms_;  ///< and only for their gamma
+    const bool isForSteadyFilms_;  ///< this is a `SteadyGammaStage`
     DynamicContrast contrast_;
     HistogramContrast drawn_;
-    DynamicContrastSettings settings_;
-    HistogramContrastSettings drawnSettings_;
-    float gamma_ = 1;
-    CscMatrix toRgb_;
+    // What `Prepare` has chosen for the next picture.
+    DynamicContrastSettings settings_;         ///< off if the stage draws
+    HistogramContrastSettings drawnSettings_;  ///< off if the stage computes
+    float gamma_ = 1;                          ///< for the kernel; 1 for none
+    CscMatrix toRgb_;                          ///< for the kernel
     bool isRepeated_ = false;
 };
 
-/// Steady films are made of their last pictures, too, some of which may have been shown in composed frames,
-/// which have their own gamma. So they get it last.
+/// Adjusts only the gamma, and only of videos that are stabilised; the usual stage leaves theirs alone.
+/// Stabilised pictures are partly made of earlier ones, which may have been shown in composed frames and so
+/// without this gamma. It therefore has to come after stabilisation.
 class SteadyGammaStage : public ContrastStage {
 public:
     explicit SteadyGammaStage(GpuDevice& device) : ContrastStage(device, true) {}

@@ -34,6 +34,7 @@ ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features,
     return settings;
 }
 
+/// Makes the memory for the table and for what the GPU keeps, once.
 Status ContrastTable::MakeSurfaces(bool isProtected) {
     constexpr uint32_t kLumas = 1024, kGains = 4, kCurveState = 16;
     if (curveState_) return Status::Ok;
@@ -63,6 +64,7 @@ Status ContrastTable::Update(VideoSurface& counts, uint32_t pixels, const Contra
     return status;
 }
 
+/// Lets the shader make the table. It keeps its state in `history_`, which is cleared for a new stream.
 Status ContrastTable::RunShader(const VideoSurface& counts, uint32_t pixels,
                                 const EqualiserSettings& settings) {
     chromaGain_ = 0;
@@ -75,6 +77,7 @@ Status ContrastTable::RunShader(const VideoSurface& counts, uint32_t pixels,
                           .fadesHighlights = settings.fadesHighlights});
 }
 
+/// Lets the kernel make the table. Chroma stays as it is.
 Status ContrastTable::RunKernel(const VideoSurface& counts, uint32_t pixels,
                                 const ContrastTableSettings& settings) {
     chromaGain_ = 1;
@@ -89,10 +92,11 @@ Status ContrastTable::RunKernel(const VideoSurface& counts, uint32_t pixels,
         .Run({256, 1, 1}, {256, 1, 1});
 }
 
+/// Makes the table on the CPU, which waits for the histogram. Empty histograms give a straight table.
 Status ContrastTable::RunOnCpu(VideoSurface& counts, uint32_t pixels, const ContrastTableSettings& settings) {
     LumaHistogram histogram{};
     const Status status = ReadCounts(counts, std::as_writable_bytes(std::span(histogram)));
-    // Where the GPU is late or hangs, the last table is better than no picture.
+    // If the GPU is late or hangs, the last table stays, which is better than no picture.
     if (status != Status::Ok && !isNew_) return Status::Ok;
     if (isNew_) {
         equaliser_ = {};
@@ -112,6 +116,7 @@ Status ContrastTable::RunOnCpu(VideoSurface& counts, uint32_t pixels, const Cont
     return WriteBytes(*lumas_, std::as_bytes(std::span(table)));
 }
 
+/// Makes the next tone curve and turns it into a table. `gain` becomes the factor for chroma.
 LumaTable ContrastTable::MakeCurveTable(const LumaHistogram& counts, uint32_t pixels,
                                         const ContrastTableSettings& settings, float& gain) {
     EqualisationTuning& tuning = curve_.tuning.equalisation;
@@ -124,6 +129,7 @@ LumaTable ContrastTable::MakeCurveTable(const LumaHistogram& counts, uint32_t pi
     const ToneCurve& curve = curve_.Curve();
     LumaTable table, moved;
     for (size_t i = 0; i < table.size(); ++i) {
+        // The weighted mean of the four ten-bit values around an 8-bit luma, as 8 bits.
         const uint32_t sum = curve[4 * i] + 3 * curve[4 * i + 1] + 3 * curve[4 * i + 2] + curve[4 * i + 3];
         table[i] = static_cast<float>(sum) / 32;
         moved[i] = std::abs(table[i] - static_cast<float>(i));

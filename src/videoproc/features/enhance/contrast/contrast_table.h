@@ -14,40 +14,45 @@ namespace mmd {
 class FeatureSettings;
 
 struct ContrastTableSettings {
-    /// Who makes the table: a program of the GPU, or the CPU by the same two ways.
+    /// What makes the table. An equaliser moves each luma towards an even histogram; a curve mixes the
+    /// equalised tone curve with a straight line. Both run on the GPU where it has their program, else on the
+    /// CPU.
     enum class Maker : uint8_t { EqualiserShader, CurveKernel, CpuEqualiser, CpuCurve };
 
     Maker maker = Maker::EqualiserShader;
     EqualiserSettings equaliser{};
-    float chromaGainScale = 1;
-    float mix = 0.35f;  ///< of the curve, as the next
+    float chromaGainScale = 1;  ///< how much chroma follows the contrast, if the CPU makes the table
+    // As in `EqualisationTuning`, for curves.
+    float mix = 0.35f;
     uint32_t firstBin = 16;
     uint32_t endBin = 240;
 
     bool operator==(const ContrastTableSettings&) const = default;
 };
 
-/// `onlyCurve`: the equaliser isn't wanted.
+/// `onlyCurve`: a curve makes the table, whatever the settings say.
 ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features, bool usesKernels,
                                                 bool onlyCurve = false);
 
-/// The luma that each luma becomes, where shaders find it, and what chroma is to be multiplied by.
+/// Makes a table with a new luma for each luma from the histogram of a picture, and a factor for chroma that
+/// suits it. Both lie where shaders read them.
 class ContrastTable {
 public:
     explicit ContrastTable(GpuDevice& device) : device_(device) {}
 
-    /// Makes the table from the counts of a picture: 256 numbers that the GPU has written.
+    /// Makes the table from `counts`, a histogram of 256 values that the GPU has written. `pixels` were
+    /// counted.
     Status Update(VideoSurface& counts, uint32_t pixels, const ContrastTableSettings& settings);
-    /// The next picture has nothing to do with the last ones. Its table is straight.
+    /// Makes the next table ignore the last pictures.
     void Restart() { isNew_ = true; }
-    /// Nothing was made for the last picture.
+    /// Whether there is no table since the last restart.
     bool IsNew() const { return isNew_; }
 
     const HwSurface& Lumas() const { return *lumas_->MainPlane(); }
-    /// 0 when only the GPU knows it, from `StoredGain`.
+    /// The factor for chroma; 0 if the GPU has computed it, and only `StoredGain` has it.
     float ChromaGain() const { return chromaGain_; }
     const HwSurface& StoredGain() const { return *storedGain_->MainPlane(); }
-    /// To look at. Only the curve of the CPU is known here.
+    /// The tone curve, for developers to see. Straight unless the CPU makes a curve.
     const ToneCurve& Curve() const { return curve_.Curve(); }
 
 private:
@@ -60,11 +65,11 @@ private:
 
     GpuDevice& device_;
     OwnedSurface lumas_, storedGain_;
-    OwnedSurface history_;  ///< of the GPU's programs
-    OwnedSurface curveState_;
+    OwnedSurface history_;     ///< what GPU programs keep from picture to picture
+    OwnedSurface curveState_;  ///< what the kernel keeps besides
     ContrastEqualiser equaliser_;
     ContrastCurve curve_{kMostBins};
-    /// What one maker keeps tells another one nothing.
+    /// Of the last table. Another maker or equaliser can't use what was kept for it, and restarts.
     std::optional<std::pair<ContrastTableSettings::Maker, EqualiserSettings>> lastSettings_;
     float chromaGain_ = 1;
     bool isNew_ = true;

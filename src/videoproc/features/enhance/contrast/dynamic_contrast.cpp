@@ -14,7 +14,7 @@
 namespace mmd {
 namespace {
 
-/// Programs count four columns at once.
+/// Widens a rectangle to multiples of four columns, which shaders count at once.
 SurfaceRect OnFours(const SurfaceRect& rect) {
     return {std::floor(rect.left / 4) * 4, rect.top, std::ceil(rect.right / 4) * 4, rect.bottom};
 }
@@ -40,8 +40,9 @@ DynamicContrastSettings ReadDynamicContrastSettings(const FeatureSettings& featu
     return settings;
 }
 
+/// Makes new histograms and a new table if the size has changed, or after `Restart`.
 Status DynamicContrast::StartFor(const VideoSurface& source) {
-    constexpr uint32_t kCounts = 1024;  // of which 256 are lumas
+    constexpr uint32_t kCounts = 1024;  // values that the shaders take; the first 256 are the histogram
     if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
     width_ = height_ = 0;  // until everything is there
     for (OwnedSurface& counts : counts_) {
@@ -67,20 +68,23 @@ Status DynamicContrast::Process(VideoSurface& target, VideoSurface& source, cons
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
     const PlanePart part = FindPlanePart(luma, newLuma, area);
     VideoSurface &counts = *counts_[present_], &lastCounts = *counts_[1 - present_];
-    // A picture that is shown again has been counted, and keeps its table unless somebody tunes it.
+    // A repeated picture has been counted already, and keeps its table unless a developer changes the
+    // settings.
     const bool keepsTable = isRepeated && tableSettings_ == settings.table;
 
     if (!keepsTable) {
         const PlanePart counted = shown ? FindPlanePart(luma, newLuma, OnFours(*shown)) : part;
         status = CountLumas(*counts.MainPlane(), luma, counted);
         pixels_[present_] = counted.Width() * counted.Height();
-        // After a jump the last picture may be of another scene, and this one may be shown for long.
+        // After a seek the last histogram may be of another scene. This picture may be paused, and stay with
+        // its table, so the table is made from its own histogram.
         const bool isElsewhere = std::exchange(hasJumped_, false) && !table_.IsNew();
         const uint32_t known = isElsewhere ? present_ : 1 - present_;
         if (status == Status::Ok) status = table_.Update(*counts_[known], pixels_[known], settings.table);
         if (status == Status::Ok) tableSettings_ = settings.table;
     }
-    // The next picture needs the last counts if the table is kept; the present ones are empty then.
+    // The shader clears a histogram for the next picture. If the table was kept, nothing was counted, and the
+    // last histogram is still needed: then it clears the other one, which is empty.
     const VideoSurface& spentCounts = keepsTable ? counts : lastCounts;
     if (status == Status::Ok)
         status = MapLumas(newLuma, luma, table_.Lumas(), *spentCounts.MainPlane(), part);
@@ -91,6 +95,7 @@ Status DynamicContrast::Process(VideoSurface& target, VideoSurface& source, cons
     return Status::Ok;
 }
 
+/// Changes the saturation as the contrast does.
 Status DynamicContrast::ChangeChroma(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                                      const DynamicContrastSettings& settings) const {
     const HwSurface& chroma = *FindPlane(source, 1);

@@ -14,29 +14,30 @@ namespace mmd {
 struct DynamicContrastSettings {
     bool isOn = false;
     ContrastTableSettings table{};
-    std::optional<float> chromaGain{};  ///< in place of the one that suits the table
-    /// Colours of dark and bright pixels stay as they are.
-    bool followsLuma = false;
-    /// As the shader wants them: the fourth and fifth are a dark and a bright luma, the next two tell how far
-    /// the gain fades there. Nobody knows the others.
+    std::optional<float> chromaGain{};  ///< the factor for chroma; empty: the one that suits the table
+    bool followsLuma = false;           ///< dark and bright pixels keep their chroma, by `lumaLimits`
+    /// For the shader. Chroma gets its whole factor between the fourth and the fifth luma; below and above
+    /// these, it fades out within as many steps as the sixth and the seventh. What the others mean isn't
+    /// known.
     std::array<float, 8> lumaLimits{5.5f, 1.05f, 2, 64, 226, 35, 45, 300};
-    bool showsCurve = false;
+    bool showsCurve = false;  ///< draws the contrast curve, for developers
 };
 DynamicContrastSettings ReadDynamicContrastSettings(const FeatureSettings& features, bool usesKernels);
 
-/// Spreads the lumas of pictures over the whole range, by the histogram of the picture before.
+/// Adjusts the contrast of pictures with compute shaders: counts the luma of each, and changes it by a table
+/// from the histogram of the picture before, so that nothing has to wait for the counts.
 class DynamicContrast {
 public:
     explicit DynamicContrast(GpuDevice& device) : device_(device), table_(device) {}
 
-    /// Both surfaces are NV12. The area is the same in both. `isRepeated`: the source is the last one again.
-    /// Only the lumas of `shown` count, if there is such a part.
+    /// Writes the area of `source` into `target`. Both are NV12. `isRepeated`: `source` is the last picture
+    /// again. `shown`: the part of the picture that is counted; empty for the whole area.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                    const DynamicContrastSettings& settings, bool isRepeated = false,
                    const std::optional<SurfaceRect>& shown = {});
-    /// A new stream begins.
+    /// Begins a new stream.
     void Restart() { width_ = height_ = 0; }
-    /// The next picture doesn't follow the last one, and gets its contrast by its own histogram.
+    /// Tells that the player has sought: the next picture gets its contrast by its own histogram.
     void Jump() { hasJumped_ = true; }
 
 private:
@@ -46,12 +47,12 @@ private:
 
     GpuDevice& device_;
     ContrastTable table_;
-    std::optional<ContrastTableSettings> tableSettings_;  ///< of the last picture
-    std::array<OwnedSurface, 2> counts_;                  ///< of this picture and the one before
-    std::array<uint32_t, 2> pixels_{};                    ///< that were counted
-    uint32_t present_ = 0;
-    bool hasJumped_ = false;
-    uint32_t width_ = 0;
+    std::optional<ContrastTableSettings> tableSettings_;  ///< that the table was made with
+    std::array<OwnedSurface, 2> counts_;                  ///< histograms of the last two pictures, by turns
+    std::array<uint32_t, 2> pixels_{};                    ///< how many pixels each of them has
+    uint32_t present_ = 0;                                ///< index of the histogram for the next picture
+    bool hasJumped_ = false;                              ///< `Jump` was called since the last picture
+    uint32_t width_ = 0;  ///< of the stream's pictures; 0 before the first one
     uint32_t height_ = 0;
 };
 

@@ -10,20 +10,24 @@ namespace {
 
 constexpr float kHighestTone = 1023;
 
-/// How far a point of the curve moves when the histogram would move it by so many percent.
+/// How far a node of the curve moves if the histogram would move it by 0 to 99 percent of the range. Moves of
+/// up to 3 percent grow, and none exceeds 10.
 std::array<float, 100> MakeDeviationTable() {
     std::array<float, 100> table{};
     BuildBezierTable(table, 0.2f, {0, 0, 0.2f}, {0, 0.1f, 0.1f});
     return table;
 }
 
-/// Compilers make vectors of this, but not of `std::clamp`, nor of a cast to an unsigned number.
+/// Clamps a value. Compilers vectorise this, but neither `std::clamp` nor a cast to an unsigned number.
 float Limit(float value, float least, float most) { return std::min(std::max(value, least), most); }
 
-uint32_t ToCode(float value) {
+/// Rounds a luma down to a ten-bit value.
+uint32_t ToTenBits(float value) {
     return static_cast<uint32_t>(static_cast<int32_t>(Limit(value, 0, kHighestTone)));
 }
 
+/// Makes one curve: `FindNodes` places a node for each bin, `Draw` connects them. `isPlain`: without
+/// smoothing, mixing and limits.
 class Builder {
 public:
     Builder(std::span<const float> histogram, const EqualisationTuning& tuning, const CurveRange& range,
@@ -35,6 +39,7 @@ public:
           cap_(static_cast<float>(pixels) / 100 * tuning.clipPercent),
           isPlain_(isPlain) {}
 
+    /// Gives each bin its new luma: in proportion to the pixels below it, within the bins that are equalised.
     void FindNodes(const CurveSmoothing& smoothing) {
         static const std::array deviations = MakeDeviationTable();
         const auto bins = static_cast<float>(tuning_.bins);
@@ -52,10 +57,11 @@ public:
             }
             if (!tuning_.blendsLinear && previous > place) place = previous + 2 / height_;  // never falls
             previous = place;
-            nodes_[i] = Smooth(ToCode(std::clamp(place, 0.0f, 1.0f) * height_ + low_), i, smoothing);
+            nodes_[i] = Smooth(ToTenBits(std::clamp(place, 0.0f, 1.0f) * height_ + low_), i, smoothing);
         }
     }
 
+    /// Writes the curve through the nodes, and mixes it with the straight line if the tuning says so.
     void Draw(ToneCurve& curve) const {
         Lines lines;
         DrawLines(lines);
@@ -69,29 +75,32 @@ public:
             Blend(lines, {first, end}, inside);
             Blend(lines, {end, kSize}, outside);
         }
-        std::ranges::transform(lines, curve.begin(), ToCode);
+        std::ranges::transform(lines, curve.begin(), ToTenBits);
     }
 
 private:
     using Lines = std::array<float, std::tuple_size_v<ToneCurve>>;
     static constexpr int32_t kSize = std::tuple_size_v<Lines>;
 
+    /// What a bin adds to the curve.
     float Capped(uint32_t bin) const { return std::min(histogram_[bin], cap_); }
 
+    /// Returns how far a node moves, by the deviation table, if the histogram would move it by `moved`.
     float Shape(float moved, const std::array<float, 100>& deviations) const {
         if (isPlain_) return tuning_.strength * moved;
         const size_t percent = std::min<size_t>(static_cast<size_t>(std::abs(moved) * 100), 99);
         return std::copysign(tuning_.strength * deviations[percent], moved);
     }
 
+    /// Lets a node follow the new one slowly, and returns where it is.
     static uint32_t Smooth(uint32_t node, uint32_t index, const CurveSmoothing& smoothing) {
         if (smoothing.nodes.empty()) return node;
-        SmoothedCode& smoothed = smoothing.nodes[index];
+        SmoothedLuma& smoothed = smoothing.nodes[index];
         smoothed.MoveTowards(node, smoothing.frames, smoothing.weight);
         return smoothed.Value();
     }
 
-    /// Where the node lies on the curve.
+    /// The luma at which the node lies on the curve.
     int32_t PlaceOf(uint32_t node) const {
         const uint32_t step = 1024 / tuning_.bins;
         uint32_t place = (node + 1) * step - node * step / tuning_.bins - 1;
@@ -100,7 +109,7 @@ private:
         return static_cast<int32_t>(place);
     }
 
-    /// From node to node, and level before the first and behind the last one.
+    /// Draws lines from node to node, level ones before the first and after the last.
     void DrawLines(Lines& lines) const {
         int32_t x = 0;
         for (uint32_t right = 0; x < kSize; ++right) {
@@ -114,7 +123,8 @@ private:
         }
     }
 
-    /// Leaves a share of the lines in a part of them; the rest comes from the straight one.
+    /// Mixes a part of the curve with the straight line, which is the curve that changes nothing. `share`
+    /// stays of the curve, limited to `maxDeviation`.
     void Blend(Lines& lines, const std::array<int32_t, 2>& part, float share) const {
         const float most =
             isPlain_ ? std::numeric_limits<float>::infinity() : tuning_.maxDeviation * kHighestTone;
@@ -130,9 +140,11 @@ private:
     const EqualisationTuning& tuning_;
     const float low_, height_, cap_;
     const bool isPlain_;
-    std::array<uint32_t, kMostBins> nodes_{};
+    std::array<uint32_t, kMostBins> nodes_{};  // the new luma of each bin
 };
 
+/// Darkens the lowest eighth of a curve that has brightened it, the more the darker, so that black stays
+/// black.
 void RollOffDark(ToneCurve& curve, uint32_t low) {
     constexpr size_t kRolled = 128, kKnee = 64;
     const auto knee = static_cast<float>(curve[kKnee]);
@@ -141,22 +153,23 @@ void RollOffDark(ToneCurve& curve, uint32_t low) {
     BuildBezierTable(gains, 1, {0, kRolled / knee - 0.5f, 1}, {0, 0.5f, 1});
     for (size_t i = 0; i < kRolled; ++i) {
         const auto start = static_cast<float>(low);
-        curve[i] = ToCode((static_cast<float>(curve[i]) - start) * gains[i] + start);
+        curve[i] = ToTenBits((static_cast<float>(curve[i]) - start) * gains[i] + start);
     }
 }
 
 }  // namespace
 
-void SmoothedCode::MoveTowards(uint32_t code, uint32_t frames, uint32_t weight) {
+void SmoothedLuma::MoveTowards(uint32_t luma, uint32_t frames, uint32_t weight) {
     frames = std::max(frames, 1u);
-    const uint64_t slow = ((frames - 1ull) * sum_ + (frames + 1) / 2 + code * 1024ull) / frames;
-    sum_ = static_cast<uint32_t>(((1024 - weight) * slow + 512 + weight * code * 1024ull) >> 10);
+    const uint64_t slow = ((frames - 1ull) * sum_ + (frames + 1) / 2 + luma * 1024ull) / frames;
+    sum_ = static_cast<uint32_t>(((1024 - weight) * slow + 512 + weight * luma * 1024ull) >> 10);
 }
 
 void ClipHistogram(std::span<const float> histogram, const EqualisationTuning& tuning, uint32_t pixels,
                    std::span<float> clipped) {
     const uint32_t bins = tuning.bins;
     if (!tuning.clips) {
+        // Averages each bin with those above it.
         const uint32_t box = bins / 8;
         for (uint32_t i = 0; i < bins; ++i) {
             const std::span<const float> part = histogram.subspan(i, std::min(box, bins - i));
@@ -210,7 +223,7 @@ void BuildBezierTable(std::span<float> table, float end, const std::array<float,
                       const std::array<float, 3>& y) {
     const auto size = static_cast<float>(table.size());
     const auto between = [](float a, float b, float t) { return a + (b - a) * t; };
-    size_t last = 0;
+    size_t last = 0;  // the last entry written; those between two points of the curve are interpolated
     for (size_t i = 0; i <= table.size(); ++i) {
         const float t = (static_cast<float>(i) * end / size - x[0]) / (x[2] - x[0]);
         const float across = between(between(x[0], x[1], t), between(x[1], x[2], t), t);

@@ -20,7 +20,7 @@ namespace {
 
 constexpr uint32_t kDitherSize = 16;
 
-/// Random numbers that are the same on all machines.
+/// Random numbers by the xorshift method. They are the same on all machines.
 class XorShift {
 public:
     uint32_t Next() {
@@ -34,11 +34,12 @@ private:
     std::array<uint32_t, 4> state_{123456789, 362436069, 521288629, 88675123};
 };
 
+/// Reads how the curve is made. All but the smoothing is as usual, unless a developer's tool overrides it.
 ContrastTuning ReadTuning(const FeatureSettings& features, bool usesHistogram) {
     ContrastTuning tuning(32);
     if (usesHistogram) tuning.smoothingFrames = 1;
     if (!features.Tuned("contrastTuneOverride", false)) return tuning;
-    // None lies before the first one, whatever a tool says.
+    // A tool may set any number, also a negative one.
     const auto bin = [&](const char* name, uint32_t usual) {
         const auto tuned = static_cast<int32_t>(features.Tuned(name, usual));
         return static_cast<uint32_t>(std::clamp(tuned, 0, 32));
@@ -73,16 +74,18 @@ ContrastTuning ReadTuning(const FeatureSettings& features, bool usesHistogram) {
     return tuning;
 }
 
-/// Only what lies between black and white.
+/// Raises luma of studio range to a power. Values outside of the range stay.
 float RaiseStudioLuma(float luma, float exponent) {
     constexpr float kBlack = 16, kRange = 219;
     const float place = (luma * 255 - kBlack) / kRange;
     return place <= 0 || place >= 1 ? luma : (std::pow(place, exponent) * kRange + kBlack) / 255;
 }
 
-/// Up to half a step. Each picture begins one number later than the one before.
+/// The noise for dither, up to half an 8-bit step. All video processors of a device share it.
 class DitherNoise {
 public:
+    /// Returns `count` values for a picture. The next picture's begin one value later, and repeat after 128
+    /// pictures.
     std::span<const float> For(uint32_t picture, size_t count) {
         constexpr size_t kRepeat = 128;
         for (values_.reserve(kRepeat + count); values_.size() < kRepeat + count;)
@@ -95,7 +98,7 @@ private:
     std::vector<float> values_;
 };
 
-/// What the device's last video processor left.
+/// The curve that the device's last video processor has left, for pictures of this size.
 struct ContrastRecord {
     std::optional<ContrastCurve> curve;
     std::array<uint32_t, 2> size{};
@@ -109,7 +112,7 @@ HistogramContrast::HistogramContrast(GpuDevice& device) : device_(device), pyram
     if (!curve) return;
     curve_ = *curve;
     size_ = size;
-    hasJumped_ = true;  // or another film begins
+    hasJumped_ = true;  // after a seek, or in another video, the curve must change at once
 }
 
 HistogramContrast::~HistogramContrast() {
@@ -152,11 +155,11 @@ Status HistogramContrast::Process(VideoSurface& target, VideoSurface& source, co
     const PerfScope sections[]{{device_, perf_section::kHistogramContrastStage},
                                {device_, perf_section::kHistogramContrast},
                                {device_, perf_section::kHistogramCurve}};
-    // A picture that is shown again keeps its curve, unless somebody tunes it, and its noise.
+    // A repeated picture keeps its curve, unless a developer changes the tuning, and its dither.
     const bool keepsCurve = isRepeated && hasFollowed_ && curve_.tuning == settings.tuning;
     if (isRepeated) --pictures_;
     Status status = Status::Ok;
-    if (!settings.adjustsContrast && !isRepeated) ForgetCurve();  // it learns nothing of this picture
+    if (!settings.adjustsContrast && !isRepeated) ForgetCurve();  // this picture isn't measured
     if (settings.adjustsContrast && !keepsCurve)
         status = UpdateCurve(*source.MainPlane(), shown.value_or(area), settings);
     if (settings.adjustsContrast || !isRepeated)
@@ -177,6 +180,7 @@ Status HistogramContrast::Process(VideoSurface& target, VideoSurface& source, co
     return Status::Ok;
 }
 
+/// Measures a picture, and makes the curve from the measurement of the one before.
 Status HistogramContrast::UpdateCurve(const HwSurface& luma, const SurfaceRect& area,
                                       const HistogramContrastSettings& settings) {
     const auto pixels = static_cast<uint32_t>((area.right - area.left) * (area.bottom - area.top));
@@ -186,24 +190,26 @@ Status HistogramContrast::UpdateCurve(const HwSurface& luma, const SurfaceRect& 
         return settings.usesHistogram ? pyramid_.Count(luma, area, counts)
                                       : pyramid_.Measure(luma, area, measures);
     };
-    // After a jump the last picture may be of another scene. So this one takes its place.
+    // After a seek the last picture may be of another scene. This one is measured twice, so that the second
+    // call returns its own measurement.
     const bool isElsewhere = std::exchange(hasJumped_, false) && size_[0] != 0;
     Status status = isElsewhere ? measure() : Status::Ok;
     if (status == Status::Ok) status = measure();
     const std::array size{luma.width, luma.height};
-    // Whoever tunes the curve wants to see it at once, and a new stream knows nothing of the last one. While
-    // the area grows or shrinks, nothing is measured, and the curve stays.
+    // Another tuning takes effect at once, and pictures of another size are another stream. If only the area
+    // changes, as while the user zooms, the curve stays.
     if (curve_.tuning != settings.tuning || size != size_) {
         curve_ = ContrastCurve(settings.tuning.equalisation.bins);
         curve_.tuning = settings.tuning;
     }
     size_ = size;
-    // Nothing is known yet of a first picture, which isn't black for that.
+    // The first picture has no measurement before it, and keeps its contrast.
     if (counts) curve_.ComputeHistogramCurve(histogram_ = *counts, pixels);
     if (measures) curve_.ComputeStatisticsCurve(*measures);
     return status;
 }
 
+/// Writes the new luma for each 8-bit luma: first the contrast, then the gamma.
 Status HistogramContrast::WriteTable(const HistogramContrastSettings& settings) {
     constexpr uint32_t kLumas = 256;
     if (!table_) {
@@ -226,15 +232,16 @@ Status HistogramContrast::WriteTable(const HistogramContrastSettings& settings) 
     return WriteBytes(*table_, std::as_bytes(std::span(lumas)));
 }
 
-/// Another noise for each picture. Without any, the program still reads the surface.
+/// Fills the dither surface with other noise for each picture, or with zeros, as the shader reads it in any
+/// case.
 Status HistogramContrast::WriteDither(bool isOn) {
-    if (dither_ && !isOn && !isNoisy_) return Status::Ok;
+    if (dither_ && !isOn && !isNoisy_) return Status::Ok;  // still zeros
     if (!dither_) {
         const Status status =
             CreateSurface(device_, dither_, kDitherSize, kDitherSize, SurfaceFormat::X32B32G32R32F,
                           {.heapType = HeapType::Upload, .cpuUse = CpuUse::Writes});
         if (status != Status::Ok) return status;
-        isNoisy_ = true;  // by whatever was there
+        isNoisy_ = true;  // new memory may hold anything
     }
     SurfaceLock lock(*dither_, VideoSurface::kDiscard);
     if (lock.Result() != Status::Ok) return lock.Result();
@@ -249,6 +256,8 @@ Status HistogramContrast::WriteDither(bool isOn) {
     return lock.Unlock();
 }
 
+/// Draws the picture with the curve. To keep hues, shaders convert each pixel to RGB, change that and convert
+/// it back; else the curve changes luma, and chroma gets a gain that suits it.
 Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                                const HistogramContrastSettings& settings) const {
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
@@ -259,7 +268,7 @@ Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const
         const CscMatrix matrix(settings.hasFullRange ? ColorConversion::FullBt709ToRgb
                                                      : ColorConversion::Bt709ToStudioRgb);
         const auto& rows = matrix.Rows();
-        // Rounding differs by place and picture.
+        // The shader makes dither from the size of luma in words and the number of the picture; 0 means none.
         std::array<float, 4> dither{};
         if (settings.hasDither && pictures_ != 0)
             dither = {static_cast<float>(luma.GetWidthInFormat(HwFormat::R8G8B8A8)),
@@ -294,6 +303,7 @@ Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const
 
 Status DrawWithChromaGain(const HwSurface& target, const HwSurface& source, const SurfaceRect& area,
                           float gain) {
+    // A line through a factor of 0.8 for a gain of 1638.
     constexpr float kStep = 2.0f / 4095, kLeast = 1638, kLeastFactor = 0.8f, kGrey = 128.0f / 255;
     const float factor = (gain - kLeast) * kStep + kLeastFactor;
     const auto constants = FloatConstants({{factor, factor, factor, factor}, {kGrey, kGrey, kGrey, kGrey}});

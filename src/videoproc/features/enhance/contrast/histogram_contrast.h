@@ -16,46 +16,44 @@ class FeatureSettings;
 
 struct HistogramContrastSettings {
     bool adjustsContrast = false;
-    float gamma = 1;  ///< an exponent
-    /// What the curve follows: the histogram, or else black, white and mean.
-    bool usesHistogram = true;
-    /// The curve changes red, green and blue, else luma alone.
-    bool keepsHue = false;
-    bool hasFullRange = false;  ///< the picture's YUV begins with 0 and ends with 255
-    bool hasDither = true;
-    ContrastTuning tuning{32};
-    bool showsCurve = false;
-    bool showsHistogram = false;  ///< that the curve was made for
+    float gamma = 1;              ///< the power that luma or RGB is raised to
+    bool usesHistogram = true;    ///< makes the curve from the histogram, else from black, white and mean
+    bool keepsHue = false;        ///< the curve changes red, green and blue, else luma alone
+    bool hasFullRange = false;    ///< the picture's YUV has full range
+    bool hasDither = true;        ///< hides the steps of the curve
+    ContrastTuning tuning{32};    ///< for histograms of 32 bins, which the shaders count
+    bool showsCurve = false;      ///< draws the contrast curve, for developers
+    bool showsHistogram = false;  ///< draws the histogram, for developers
 };
-/// `gamma` is that of the display, if the picture needs it here.
+/// Reads the settings. `gamma` is the power for the display, or 1 if that is applied elsewhere.
 HistogramContrastSettings ReadHistogramContrastSettings(const FeatureSettings& features, bool adjustsContrast,
                                                         float gamma = 1);
 
-/// Draws chroma stronger or weaker: a gain of 2048 keeps it, twice as much doubles it.
+/// Draws chroma multiplied by `gain` / 2048.
 Status DrawWithChromaGain(const HwSurface& target, const HwSurface& source, const SurfaceRect& area,
                           float gain);
 
-/// Contrast and gamma for GPUs that draw. It follows the picture before.
+/// Adjusts contrast and gamma by drawing, on GPUs without the compute shaders of `DynamicContrast`.
+/// `LumaPyramid` measures each picture, and the CPU makes the curve for the next one.
 class HistogramContrast {
 public:
     explicit HistogramContrast(GpuDevice& device);
-    /// Players may make another video processor wherever the user seeks. It goes on with the last one's
-    /// curve.
+    /// Leaves the curve to the device's next video processor, as some players make a new one for each seek.
     ~HistogramContrast();
     HistogramContrast(const HistogramContrast&) = delete;
     HistogramContrast& operator=(const HistogramContrast&) = delete;
 
-    /// Both surfaces are NV12. The area is the same in both. `isRepeated`: the source is the last one again.
-    /// Only the lumas of `shown` count, if there is such a part.
+    /// Writes the area of `source` into `target`. Both are NV12. `isRepeated`: `source` is the last picture
+    /// again. `shown`: the part of the picture that is measured; empty for the whole area.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                    const HistogramContrastSettings& settings, bool isRepeated = false,
                    const std::optional<SurfaceRect>& shown = {});
-    /// A new stream begins.
+    /// Begins a new stream.
     void Restart() {
         ForgetCurve();
         pictures_ = 0;
     }
-    /// The next picture doesn't follow the last one, and gets its contrast by itself.
+    /// Tells that the player has sought: the next picture gets its contrast by its own measurement.
     void Jump() { hasJumped_ = true; }
 
 private:
@@ -73,13 +71,13 @@ private:
     GpuDevice& device_;
     LumaPyramid pyramid_;
     ContrastCurve curve_{32};
-    CoarseHistogram histogram_{};
-    std::array<uint32_t, 2> size_{};  ///< of the pictures that the curve was made for
-    OwnedSurface table_, dither_;
-    uint32_t pictures_ = 0;     ///< of the stream
-    bool isNoisy_ = false;      ///< what `dither_` holds
-    bool hasFollowed_ = false;  ///< the last picture
-    bool hasJumped_ = false;
+    CoarseHistogram histogram_{};     ///< that the curve was made from
+    std::array<uint32_t, 2> size_{};  ///< of the pictures that the curve was made for; 0 without a curve
+    OwnedSurface table_, dither_;     ///< the curve for 8-bit luma, and the noise against its steps
+    uint32_t pictures_ = 0;           ///< of the stream so far
+    bool isNoisy_ = false;            ///< `dither_` holds noise, else zeros
+    bool hasFollowed_ = false;        ///< the curve knows the last picture
+    bool hasJumped_ = false;          ///< `Jump` was called since the last picture
 };
 
 }  // namespace mmd
