@@ -8,22 +8,25 @@
 namespace mmd {
 namespace {
 
+/// Limits for the counts of `FieldDifference`.
 struct Thresholds {
-    float ratio;
-    int32_t low;
-    int32_t veryLow;
-    int32_t repeatA;
-    int32_t repeatB;
-    int32_t almostRepeatB;
+    float ratio;  ///< between the combs with one neighbour and with the other, if one of them is the partner
+    int32_t low;  ///< combs that a partner may have
+    int32_t veryLow;  ///< combs that prove a partner without other evidence
+    // Fields with fewer combs and differences than these repeat the picture of both neighbours.
+    int32_t repeatCombs;
+    int32_t repeatDifferences;
+    int32_t almostRepeatDifferences;  ///< enough if the combs are below `repeatCombs`
 };
 constexpr Thresholds kSmallFields{1.5f, 4000, 1500, 200, 20, 2000};
 constexpr Thresholds kLargeFields{3.5f, 24000, 9000, 1200, 120, 12000};
 
+/// Converts a count, limited so that sums don't overflow.
 int32_t Limited(uint32_t count) {
     return static_cast<int32_t>(std::min<uint32_t>(count, std::numeric_limits<int32_t>::max() / 2));
 }
 
-/// A single repeated field among the last ones.
+/// Whether fields were repeated among the last 15, but never two in a row.
 bool HasIsolatedRepeat(const CadenceHistory& history) {
     const std::string_view last(history.data() + history.size() - 15, 15);
     return last.find('o') != last.npos && last.find("oo") == last.npos;
@@ -31,55 +34,62 @@ bool HasIsolatedRepeat(const CadenceHistory& history) {
 
 }  // namespace
 
-/// What the counts say.
+/// What the counts of a field mean.
 struct CadenceClassifier::Evidence {
-    int32_t now, before, low;
-    bool isStable, isLow, isVeryLow;
-    bool repeats;   ///< the field hardly differs from its neighbours
-    bool stands;    ///< one of both counts is much larger
-    bool isolated;  ///< fields have repeated one at a time
-    bool bChanged;
+    int32_t withNext, withPrevious, low;  ///< combs with each neighbour, and the smaller number
+    bool isStable, isLow, isVeryLow;  ///< `low` hardly changes between fields, and is below the thresholds
+    bool repeats;                     ///< the field hardly differs from its neighbours
+    bool isOneSided;                  ///< it has many more combs with one neighbour than with the other
+    bool hasIsolatedRepeat;           ///< fields have repeated one at a time
+    bool neighboursAgree;             ///< the neighbours hardly differ, against those of the last field
 };
 
+/// Compares the counts of a field with the thresholds and with those of the last fields.
 CadenceClassifier::Evidence CadenceClassifier::Weigh(const FieldDifference& difference) const {
     constexpr int32_t kSteady = 100'000, kCleanWaves = 100;
     const Thresholds& t = isLarge_ ? kLargeFields : kSmallFields;
-    const int32_t a = Limited(difference.diffA), b = Limited(difference.diffB);
-    const int32_t high = std::max(a, lastA_), low = std::min(a, lastA_);
+    const int32_t a = Limited(difference.combsWithNext), b = Limited(difference.neighbourDifferences);
+    const int32_t high = std::max(a, lastCombs_), low = std::min(a, lastCombs_);
     const auto [least, most] = std::ranges::minmax(lows_);
     const bool isStable = low < least + kSteady && low >= most - kSteady;
     const bool isLow = isStable && low < t.low && most < t.low;
-    return {.now = a,
-            .before = lastA_,
+    return {.withNext = a,
+            .withPrevious = lastCombs_,
             .low = low,
             .isStable = isStable,
             .isLow = isLow,
             .isVeryLow = isStable && low < t.veryLow && most < t.veryLow,
-            .repeats = isLow && Limited(difference.waveCount) < kCleanWaves &&
-                       (b < t.repeatB || (b < t.almostRepeatB && a < t.repeatA)),
-            .stands = isStable && static_cast<float>(high) >= static_cast<float>(low) * t.ratio,
-            .isolated = HasIsolatedRepeat(history_),
-            .bChanged = !(static_cast<float>(b) * kSteady > static_cast<float>(std::abs(b - lastB_)))};
+            .repeats = isLow && Limited(difference.combsWithBoth) < kCleanWaves &&
+                       (b < t.repeatDifferences || (b < t.almostRepeatDifferences && a < t.repeatCombs)),
+            .isOneSided = isStable && static_cast<float>(high) >= static_cast<float>(low) * t.ratio,
+            .hasIsolatedRepeat = HasIsolatedRepeat(history_),
+            .neighboursAgree =
+                !(static_cast<float>(b) * kSteady > static_cast<float>(std::abs(b - lastDifferences_)))};
 }
 
+/// Returns the symbol of a field that isn't repeated. The partner is the neighbour with fewer combs; if both
+/// have as many, the cycle decides.
 char CadenceClassifier::FindSymbol(const Evidence& e) const {
     constexpr float kEqual = 1.02f;
-    if (!e.stands && !e.isolated) return 'x';
-    const int32_t high = std::max(e.now, e.before);
+    if (!e.isOneSided && !e.hasIsolatedRepeat) return 'x';
+    const int32_t high = std::max(e.withNext, e.withPrevious);
     if (static_cast<float>(e.low) * kEqual >= static_cast<float>(high)) return expected_;
-    const bool isClear = e.isVeryLow || (e.isLow && e.isolated);
-    if (e.now >= e.before) return isClear ? 'p' : 'x';
-    return isClear && !e.bChanged ? 'n' : 'x';
+    const bool isClear = e.isVeryLow || (e.isLow && e.hasIsolatedRepeat);
+    if (e.withNext >= e.withPrevious) return isClear ? 'p' : 'x';
+    return isClear && !e.neighboursAgree ? 'n' : 'x';
 }
 
-FilmPartner CadenceClassifier::Repeat(const Evidence& evidence, char& symbol) {
+/// Finds the symbol and the partner of a field that hardly differs from its neighbours. After a 'p' it can
+/// only be an 'n'.
+FilmPartner CadenceClassifier::FollowRepeat(const Evidence& evidence, char& symbol) {
     symbol = history_.back() == 'p' ? 'n' : 'o';
     expected_ = 'p';
     if (!AcceptsRepeatSymbol(history_, symbol)) return FilmPartner::None;
-    return evidence.now >= evidence.before ? FilmPartner::Previous : FilmPartner::Next;
+    return evidence.withNext >= evidence.withPrevious ? FilmPartner::Previous : FilmPartner::Next;
 }
 
-FilmPartner CadenceClassifier::GoOn(char symbol) {
+/// Returns the partner for a symbol, if that continues a known cycle and was expected.
+FilmPartner CadenceClassifier::FollowSymbol(char symbol) {
     const bool wasExpected = symbol == expected_;
     if (AcceptsPreviousSymbol(history_, symbol)) {
         expected_ = 'n';
@@ -95,14 +105,14 @@ FilmPartner CadenceClassifier::UpdateCadence(const FieldDifference& difference) 
     char symbol = 'x';
     FilmPartner partner;
     if (evidence.repeats) {
-        partner = Repeat(evidence, symbol);
+        partner = FollowRepeat(evidence, symbol);
     } else {
         symbol = FindSymbol(evidence);
-        partner = GoOn(symbol);
+        partner = FollowSymbol(symbol);
     }
     match_ = MatchCadence(history_);
-    lastA_ = evidence.now;
-    lastB_ = Limited(difference.diffB);
+    lastCombs_ = evidence.withNext;
+    lastDifferences_ = Limited(difference.neighbourDifferences);
     std::ranges::rotate(history_, history_.begin() + 1);
     history_.back() = symbol;
     if (symbol != 'o') {

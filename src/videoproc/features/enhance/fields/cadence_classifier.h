@@ -7,25 +7,28 @@
 
 namespace mmd {
 
-/// How a field differs from its neighbours: counts of places where both together would show combs.
+/// How a field differs from the fields before and after it. All are counts of places of four pixels. Combs
+/// are what weaving two fields of different pictures would show.
 struct FieldDifference {
-    uint32_t waveCount = 0;  ///< with either neighbour
-    uint32_t diffB = 0;      ///< places where the neighbours differ from each other
-    uint32_t diffA = 0;      ///< with the next field
+    uint32_t combsWithBoth = 0;         ///< with each of the neighbours, where these differ, too
+    uint32_t neighbourDifferences = 0;  ///< where the neighbours differ from each other
+    uint32_t combsWithNext = 0;         ///< with the next field, but not with the one before
 };
 
-/// The field that makes a whole picture with the present one.
+/// The field that was made of the same film picture as the present one, and can be woven with it.
 enum class FilmPartner : uint8_t { None, Next, Previous };
 
-/// Recognises film by what is counted in its fields, one after the other.
+/// Recognises film in interlaced video: finds out for each field whether its film picture also made the field
+/// before or the one after, and whether that follows the cycle of a known pulldown.
 class CadenceClassifier {
 public:
     CadenceClassifier() { history_.fill('x'); }
 
-    /// Larger pictures have larger counts.
+    /// Chooses the thresholds, as larger pictures have larger counts.
     void SetLarge(bool isLarge) { isLarge_ = isLarge; }
+    /// Takes the next field, and returns its partner.
     FilmPartner UpdateCadence(const FieldDifference& difference);
-    /// The cycle that the fields before the last one follow.
+    /// The pulldown of all fields before the last one.
     const CadenceMatch& Match() const { return match_; }
 
 private:
@@ -33,15 +36,15 @@ private:
 
     Evidence Weigh(const FieldDifference& difference) const;
     char FindSymbol(const Evidence& evidence) const;
-    FilmPartner GoOn(char symbol);
-    FilmPartner Repeat(const Evidence& evidence, char& symbol);
+    FilmPartner FollowSymbol(char symbol);
+    FilmPartner FollowRepeat(const Evidence& evidence, char& symbol);
 
-    CadenceHistory history_;
+    CadenceHistory history_;  ///< of symbols, as `cadence_patterns.h` explains them
     CadenceMatch match_{};
-    std::array<int32_t, 5> lows_{};  ///< the smaller one of two counts in a row, where fields didn't repeat
-    int32_t lastA_ = 0;
-    int32_t lastB_ = 0;
-    char expected_ = 'x';
+    std::array<int32_t, 5> lows_{};  ///< `Evidence::low` of the last fields that weren't repeated
+    int32_t lastCombs_ = 0;          ///< `combsWithNext` of the last field: its combs with the present one
+    int32_t lastDifferences_ = 0;    ///< `neighbourDifferences` of the last field
+    char expected_ = 'x';            ///< the symbol that the next field should have
     bool isLarge_ = false;
 };
 

@@ -15,6 +15,7 @@
 namespace mmd {
 namespace {
 
+/// Null without a field.
 const HwSurface* LumaOf(const SurfaceView* field) { return field ? field->GetPlaneResource(0) : nullptr; }
 
 }  // namespace
@@ -49,21 +50,21 @@ void CadenceDetector::Detect(const FieldWindow& window) {
     if (window.isRepeated) return;
     const PerfScope section(device_, perf_section::kCadence);
     const HwSurface* const present = LumaOf(window.At(0));
-    // Nobody hears what the GPU counts in protected fields.
+    // The CPU can't read what the GPU counts in protected fields.
     if (!present || present->IsProtected() || !LumaOf(window.At(1)) || !LumaOf(window.At(2)) ||
         !window.At(-1)) {
         Restart();
         return;
     }
-    // The last call's newest field comes next now, or else fields were left out in between. Frames that stand
-    // for fields change their role.
+    // The newest field of the last call has to come next now; else fields were skipped. `FrameCadence` passes
+    // frames instead of fields, whose role changes with each call: of these, only the surface is compared.
     const auto known = std::ranges::find_if(
         window.fields, [&](const SurfaceView* field) { return field && newest_ == KnownField(*field); });
     const bool goesOn = known != window.fields.end()
                             ? *known == window.At(1)
                             : !newest_ || newest_->surface == KnownField(*window.At(1)).surface;
     const std::array size{present->width, present->height};
-    // Fields of two sizes can't be compared, so the film's place in the cycle is lost with the first one.
+    // Without a gapless comparison the position in the cycle is lost.
     if (!goesOn || window.isFirst || size_ != size) Restart();
     newest_ = KnownField(*window.At(2));
     size_ = size;
@@ -72,9 +73,11 @@ void CadenceDetector::Detect(const FieldWindow& window) {
     if (const auto difference = Measure(window))
         partner_ = classifier_.UpdateCadence(*difference);
     else
-        Restart();  // its place in the cycle is lost
+        Restart();  // the position in the cycle is lost
 }
 
+/// Compares the next field with its neighbours on the GPU, and returns the counts of the present one, which
+/// the last call has compared. Zeros for the first field; empty after a failure.
 std::optional<FieldDifference> CadenceDetector::Measure(const FieldWindow& window) {
     const HwSurface* const target = counts_.Target(false);
     if (!target || MeasureFields(device_, *LumaOf(window.At(0)), *LumaOf(window.At(1)), *LumaOf(window.At(2)),
@@ -92,7 +95,7 @@ Status CadenceDetector::WeaveFields(VideoSurface& frame, const FieldWindow& wind
     SurfaceView* const target = frame.GetPlane(PlaneRole::Frame);
     if (partner_ == FilmPartner::None || !present || !partner || !target) return Status::NotSupported;
     if (UsesKernels(device_)) {
-        // Between two equal neighbours nothing moves, so all their lines stay.
+        // With the partner on both sides, the deinterlacer finds no motion and takes all of its lines.
         FieldWindow still{.isOdd = window.isOdd};
         still.At(0) = present;
         still.At(-1) = still.At(1) = partner;

@@ -11,21 +11,24 @@
 
 namespace mmd {
 
-/// Adds to three counts in `counts` how the middle one of three fields differs from its neighbours. The other
-/// two have the odd lines if `areOdd`.
+/// Adds the three counts of `FieldDifference` for the field `current` to the values in `counts`. `areOdd`:
+/// its neighbours have the odd lines.
 Status MeasureFields(GpuDevice& device, const HwSurface& previous, const HwSurface& current,
                      const HwSurface& next, const HwSurface& counts, bool areOdd);
 
-/// Finds film among the fields of a stream, and puts its pictures together again. One object for a stream.
+/// Finds film among the fields of one stream, and weaves its pictures from them, which removes the pulldown.
+/// The GPU compares fields, the CPU reads the result with the next field, and `CadenceClassifier` recognises
+/// the film.
 class CadenceDetector {
 public:
     explicit CadenceDetector(GpuDevice& device)
         : device_(device), counts_(device, kRecordBytes), joiner_(device) {}
 
-    /// Some GPUs list the kernel, but have no program with it.
+    /// Whether the GPU can compare fields. Some GPUs list the kernel, but lack its program.
     static bool IsAvailable(GpuDevice& device);
-    /// Looks at the fields after the present one; the present one was looked at the time before.
+    /// Finds the partner of the present field, which the last call has compared, and compares the next one.
     void Detect(const FieldWindow& window);
+    /// The partner of the present field.
     FilmPartner Partner() const { return partner_; }
     const CadenceMatch& Match() const { return classifier_.Match(); }
     /// Weaves the present field and its partner into a frame. `NotSupported` if it has none.
@@ -36,17 +39,16 @@ private:
     using Counts = std::array<uint32_t, 3>;
     static constexpr uint32_t kRecordBytes = 32;
 
-    /// Counts in the fields after the present one, and reads what was counted in it. Empty after a failure.
     std::optional<FieldDifference> Measure(const FieldWindow& window);
 
     GpuDevice& device_;
     Readback<Counts> counts_;
-    DeintStage joiner_;  ///< for GPUs that have no program to weave
+    DeintStage joiner_;  ///< weaves on GPUs that have no program for it
     CadenceClassifier classifier_;
     FilmPartner partner_{};
-    std::array<uint32_t, 2> size_{};
-    std::optional<KnownField> newest_;  ///< the last field that was looked at
-    bool hasCounts_ = false;            ///< of the fields before
+    std::array<uint32_t, 2> size_{};    ///< of the fields
+    std::optional<KnownField> newest_;  ///< the last field of the last call
+    bool hasCounts_ = false;            ///< the last call has compared fields
 };
 
 }  // namespace mmd

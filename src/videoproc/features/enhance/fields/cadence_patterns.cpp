@@ -5,13 +5,13 @@
 namespace mmd {
 namespace {
 
-/// The first one that matches counts.
+/// All known cycles, with their type and how many fields must match. The first that matches is taken.
 constexpr CadenceCycle kCycles[] = {
     {5, "pnpnopnpnpno", 24},    {7, "pnoooopnoo", 20}, {kCadence32, "pnopn", 15}, {kCadence22, "pn", 16},
     {8, "pnoooooopnooooo", 15}, {3, "pnpnpnpnoo", 20}, {4, "pnpnopnopn", 20},     {6, "pnooo", 20},
 };
 
-/// Whether the last fields are those of the cycle from `start` on.
+/// Whether the last `count` fields follow the cycle, with its symbol `start` first.
 bool EndsWith(const CadenceHistory& history, std::string_view cycle, size_t start, size_t count) {
     const char* const first = history.data() + history.size() - count;
     for (size_t i = 0; i < count; ++i)
@@ -19,7 +19,7 @@ bool EndsWith(const CadenceHistory& history, std::string_view cycle, size_t star
     return true;
 }
 
-/// Whether the field comes next in the cycle.
+/// Whether the last `count` fields follow the cycle, and `field` is its next symbol.
 bool Continues(const CadenceHistory& history, std::string_view cycle, size_t count, char field) {
     for (size_t start = 0; start < cycle.size(); ++start)
         if (cycle[(start + count) % cycle.size()] == field && EndsWith(history, cycle, start, count))
@@ -27,7 +27,7 @@ bool Continues(const CadenceHistory& history, std::string_view cycle, size_t cou
     return false;
 }
 
-constexpr size_t kShort = 10, kLong = 15;
+constexpr size_t kShort = 10, kLong = 15;  // how many of the last fields are compared
 
 bool ContinuesAny(const CadenceHistory& history, char field) {
     return std::ranges::any_of(
@@ -41,7 +41,7 @@ CadenceMatch MatchCadence(const CadenceHistory& history) {
         for (size_t start = 0; start < fields.size(); ++start) {
             if (!EndsWith(history, fields, start, matched)) continue;
             uint32_t run = matched;
-            // The cycle also goes on backwards.
+            // Counts earlier fields that follow the cycle, too.
             while (run < kLongestRun) {
                 const size_t before =
                     (start + fields.size() * kLongestRun - (run + 1 - matched)) % fields.size();
@@ -63,7 +63,7 @@ bool AcceptsNextSymbol(const CadenceHistory& history, char field) {
 
 bool AcceptsRepeatSymbol(const CadenceHistory& history, char field) {
     if (field != 'o') return AcceptsNextSymbol(history, field);
-    // Film may begin to repeat fields.
+    // 2:2 pulldown may change to a cycle with repeated fields.
     for (const size_t start : {0u, 1u})
         if (EndsWith(history, "pn", start, kShort)) return true;
     return std::ranges::any_of(kCycles, [&](const CadenceCycle& cycle) {

@@ -4,37 +4,43 @@
 #include <cstdint>
 #include <string_view>
 
+// Pulldown makes interlaced video of film: each film picture becomes two or three fields, or more. A symbol
+// tells for each field which neighbour shows the same film picture, and each kind of pulldown repeats a cycle
+// of symbols.
+
 namespace mmd {
 
-/// What the last fields were, the newest one last: 'p' belongs to the field before, 'n' to the next one, 'o'
-/// hardly differs from either, 'x' tells nothing.
+/// The symbols of the last fields, the newest last: 'p' for the field before, 'n' for the next one, 'o' for
+/// both, 'x' if it isn't known.
 using CadenceHistory = std::array<char, 127>;
 
-/// An order in which fields of film follow each other again and again.
+/// The cycle of one kind of pulldown.
 struct CadenceCycle {
     uint32_t type;
     std::string_view fields;
-    uint32_t matched;  ///< so many of the last fields have to follow it
+    uint32_t matched;  ///< how many of the last fields must follow the cycle before it counts
 };
-inline constexpr uint32_t kCadence22 = 1,
-                          kCadence32 = 2;  ///< the types of film at 30 and 24 pictures a second
+/// The types of 2:2 and 3:2 pulldown, for film of 30 and 24 pictures a second.
+inline constexpr uint32_t kCadence22 = 1, kCadence32 = 2;
 
 /// The cycle that the last fields follow.
 struct CadenceMatch {
-    uint32_t type = 0;       ///< 0: none
-    uint32_t phase = 0;      ///< where in the cycle the oldest of them stands, from 1 on
-    uint32_t runLength = 0;  ///< fields for which it has held, up to 100
+    uint32_t type = 0;       ///< as in `CadenceCycle`; 0: none
+    uint32_t phase = 0;      ///< position in the cycle, from 1 on, of the oldest field that was matched
+    uint32_t runLength = 0;  ///< how many fields have followed it, up to `kLongestRun`
 
     bool operator==(const CadenceMatch&) const = default;
 };
 inline constexpr uint32_t kLongestRun = 100;
+/// Finds the cycle that the newest fields follow.
 CadenceMatch MatchCadence(const CadenceHistory& history);
 
-// Whether the field would go on with a known cycle.
+// Whether a known cycle would continue with the symbol `field`. Each function takes one symbol, and refuses
+// others.
 
 bool AcceptsPreviousSymbol(const CadenceHistory& history, char field);
 bool AcceptsNextSymbol(const CadenceHistory& history, char field);
-/// The same for a field that hardly differs from its neighbours.
+/// For a field that hardly differs from its neighbours: 'o' or 'n'.
 bool AcceptsRepeatSymbol(const CadenceHistory& history, char field);
 
 }  // namespace mmd

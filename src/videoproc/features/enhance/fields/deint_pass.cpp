@@ -14,12 +14,12 @@
 namespace mmd {
 namespace {
 
-/// The forms of a program.
+/// The forms in which a `DeintProgram` exists.
 struct DeintRow {
     KernelName kernel;
-    const ShaderPass& toFields;
-    const ShaderPass& toFrame;
-    compute::ChannelOrder order;  ///< that newer GPUs take the kernel's planes in
+    const ShaderPass& toFields;   ///< writes both fields of a frame
+    const ShaderPass& toFrame;    ///< writes a whole frame
+    compute::ChannelOrder order;  ///< of the kernel's planes on newer GPUs
 };
 
 constexpr DeintRow kDeintRows[] = {
@@ -36,7 +36,7 @@ constexpr DeintRow kDeintRows[] = {
 
 const DeintRow& DeintRowOf(DeintProgram program) { return kDeintRows[static_cast<size_t>(program)]; }
 
-/// All planes that the program needs are there.
+/// Whether all planes that the program needs are there.
 bool IsComplete(DeintProgram program, const DeintPlanes& planes) {
     const bool hasTarget =
         program == DeintProgram::UpdateMotion || planes.frame || (planes.missing && planes.own);
@@ -45,7 +45,8 @@ bool IsComplete(DeintProgram program, const DeintPlanes& planes) {
            (!UsesMaps(program) || (planes.next && hasMaps));
 }
 
-/// Four bytes make an element, whatever they hold, but newer GPUs take one, or two of chroma.
+/// The channels in which a kernel gets its planes. Older GPUs take any four bytes as one element; newer ones
+/// take a byte of luma, or U and V.
 compute::ChannelOrder ChooseOrder(const GpuDevice& device, DeintProgram program, const HwSurface& plane) {
     const compute::ChannelOrder order = DeintRowOf(program).order;
     if (VariantOf(device) < GpuVariant::Gpu143a) return compute::ChannelOrder::RGBA;
@@ -53,31 +54,35 @@ compute::ChannelOrder ChooseOrder(const GpuDevice& device, DeintProgram program,
     return plane.owner->GetPlaneResource(0) == &plane ? order : compute::ChannelOrder::RG;
 }
 
-/// What a pass is told besides its planes.
+/// What the constants of the shaders are made from.
 struct DeintFactors {
-    float width;  ///< of a line, in words
-    float lines;
-    float isOdd;
+    float width;  ///< of a line, in words of four bytes
+    float lines;  ///< of the field
+    float isOdd;  ///< 1 for the field with the odd lines, else 0
 
-    /// To the line on the other side of a missing one.
+    /// The distance, in texture coordinates, from the field's line on one side of a missing line to that on
+    /// the other.
     float Other() const { return (1 - 2 * isOdd) / lines; }
 };
 
 constexpr std::array<float, 4> SameFour(float value) { return {value, value, value, value}; }
 
-/// Where a program for both fields of a frame finds what it compares: beside, above and below.
+/// The distances, in texture coordinates, at which shaders that write both fields find the pixels to compare:
+/// beside, above, below, and two lines away.
 std::array<float, 4> StepsOf(DeintProgram program, const DeintFactors& f) {
     if (program < DeintProgram::MotionChroma) return {0, f.Other(), 0, 0};
     const float far = program == DeintProgram::MotionChroma ? 2 / f.lines : 2 * f.Other();
     return {-1 / f.width, f.Other(), -f.Other(), far};
 }
 
-/// How much motion counts, by level: where it starts and ends. Programs for whole frames get their steps
-/// here.
+/// The shader constants that tell which differences of luma are motion: their limits, in the order that each
+/// shader takes. Shaders that write a whole frame get the distance to the other line and the parity here,
+/// too.
 ConstantList MotionConstants(DeintProgram program, const DeintFactors& f, bool intoFrame) {
     using enum DeintProgram;
     constexpr float kLevel = 1.0f / 255, kUnit = kLevel / 64;
-    constexpr float kLow = 0.0392157f, kHigh = 0.156863f, kSmallUnit = 0.0000612745f;  // of 10, 40 and 1 / 64
+    constexpr float kLow = 0.0392157f, kHigh = 0.156863f,
+                    kSmallUnit = 0.0000612745f;  // 10, 40 and 1 / 64 of kLevel
     if (program == Bob || (program == Previous && !intoFrame)) return {};
     if (program == Previous) return FloatConstants({{f.Other(), f.isOdd, 0, 0}});
     const auto half = SameFour(0.5f), low = SameFour(kLow), high = SameFour(kHigh),
@@ -100,6 +105,7 @@ ConstantList MotionConstants(DeintProgram program, const DeintFactors& f, bool i
     return constants;
 }
 
+/// Draws the program. The targets and images of each shader are in its own order.
 Status DrawDeint(GpuDevice& device, DeintProgram program, const DeintPlanes& planes, const FieldArea& area,
                  bool isOdd) {
     using enum DeintProgram;
@@ -109,6 +115,7 @@ Status DrawDeint(GpuDevice& device, DeintProgram program, const DeintPlanes& pla
     PassWork work{.to = {x, y, x + right - left, y + bottom - top}, .from = area.from};
     if (intoFrame) work.to = {x, 2 * y, x + right - left, 2 * (y + bottom - top)};
 
+    // What the shader reads.
     const HwSurface& present = *planes.present;
     if (program == Bob) {
         work.images = {&present};
@@ -126,9 +133,10 @@ Status DrawDeint(GpuDevice& device, DeintProgram program, const DeintPlanes& pla
         work.images = {planes.maps[0], planes.maps[1], &present, planes.previous, planes.next};
     }
 
+    // What the shader writes.
     if (program == UpdateMotion) {
         work.targets = {planes.newMap};
-        // The map may have other elements.
+        // An element of the map may have more bytes than one of the field.
         const float ratio =
             static_cast<float>(planes.newMap->bytesPerElement) / static_cast<float>(present.bytesPerElement);
         work.to.left /= ratio;
@@ -141,7 +149,7 @@ Status DrawDeint(GpuDevice& device, DeintProgram program, const DeintPlanes& pla
         if (UsesMaps(program)) work.targets = {planes.missing, planes.own, planes.newMap};
     }
 
-    // Programs count all lines in parts of those that they work on, also where a map has more.
+    // Texture coordinates are relative to the lines that are worked on, so all images have to end with these.
     const auto lines = static_cast<uint32_t>(bottom);
     for (size_t i = 0; i < work.images.size(); ++i)
         work.sizes.push_back({0, intoFrame && UsesMaps(program) && i == 0 ? 2 * lines : lines});
@@ -183,6 +191,7 @@ Status RunDeintKernel(GpuDevice& device, DeintProgram program, const DeintPlanes
     }
     if (program != UpdateMotion) image(*planes.missing);
 
+    // Kernels count bytes across. An item does as many as an element has, and four where it follows edges.
     const auto bytes = [&](float elements) {
         return static_cast<int32_t>(elements) * static_cast<int32_t>(planes.present->bytesPerElement);
     };
@@ -193,11 +202,12 @@ Status RunDeintKernel(GpuDevice& device, DeintProgram program, const DeintPlanes
                           : order == compute::ChannelOrder::RG                     ? 2
                                                                                    : 1;
     const auto items = static_cast<uint32_t>(DivideUp(static_cast<uint32_t>(width), step));
-    // The simpler programs count what they take at a time.
+    // The rectangle: programs without motion maps count items across, the others bytes.
     launch.Set(std::array{bytes(area.from.left), static_cast<int32_t>(area.from.top),
                           UsesMaps(program) ? width : static_cast<int32_t>(items), 2 * lines});
     const auto left = static_cast<float>(bytes(area.to.x));
-    // Where a surface holds a single field, its lines follow each other.
+    // A surface that holds a single field has its lines one after the other, a frame those of both fields by
+    // turns.
     const bool isInterleaved = planes.present->role != PlaneRole::Frame;
     if (program == Previous) launch.Set(left, area.to.y);
     launch.Set(uint32_t{isOdd}, uint32_t{isInterleaved}, isInterleaved ? 2u : 1u);

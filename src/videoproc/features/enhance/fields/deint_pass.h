@@ -9,49 +9,56 @@
 
 namespace mmd {
 
-/// What makes the lines that a plane of a field lacks.
+// Runs the GPU programs that deinterlace one plane of a field: they copy its lines into a frame, and make the
+// lines between, which the field lacks.
+
+/// Where the missing lines come from.
 enum class DeintProgram : uint8_t {
-    Bob,           ///< from the lines around them
-    Previous,      ///< from the field before, where it fits
-    Motion,        ///< from both neighbouring fields, where nothing moves
-    MotionChroma,  ///< the same for pairs of chroma
-    Edges,         ///< as Motion, but along edges
-    UpdateMotion,  ///< none: only follows what moves
+    Bob,           ///< from the field's own lines around them
+    Previous,      ///< from the field before, where that fits the lines around them
+    Motion,        ///< from the fields before and after, where nothing moves, else as Bob
+    MotionChroma,  ///< as Motion, for a plane with U and V
+    Edges,         ///< as Motion, but where something moves, along edges
+    UpdateMotion,  ///< makes no lines, and only updates the motion map
 };
+/// Whether the program reads motion maps. These have a byte for each byte of the field: how much the pixel
+/// has changed lately.
 constexpr bool UsesMaps(DeintProgram program) { return program >= DeintProgram::Motion; }
 
-/// One plane of all fields and maps that a program works on. Null where it needs none.
+/// One plane of the fields, and its motion maps. Null where the program needs none.
 struct DeintPlanes {
     const HwSurface* present = nullptr;
     const HwSurface* previous = nullptr;
     const HwSurface* next = nullptr;
-    // A byte for each one of a field's line: how much it moves.
-    std::array<const HwSurface*, 2> maps{};  ///< of the field before the last one, and of the last one
-    const HwSurface* newMap = nullptr;
-    // The frame: both its fields, or itself where they can't be reached. Its map then has the lines of a
-    // frame, and is `newMap` alone.
-    const HwSurface* missing = nullptr;
-    const HwSurface* own = nullptr;
+    std::array<const HwSurface*, 2> maps{};  ///< of the last field but one, and of the last field
+    const HwSurface* newMap = nullptr;       ///< gets the map of the present field
+    // The target: the two fields of a frame, or the frame as a whole if its fields can't be bound. `newMap`
+    // then has the lines of a frame, and replaces `maps`, too.
+    const HwSurface* missing = nullptr;  ///< gets the lines that the present field lacks
+    const HwSurface* own = nullptr;      ///< gets the lines of the present field
     const HwSurface* frame = nullptr;
 };
 
-/// Elements of a plane and lines of a field.
+/// The part of a field to deinterlace, and where its frame begins in the target. Both count elements across
+/// and lines of a field.
 struct FieldArea {
     SurfaceRect from{};
     SurfacePoint to{};
 };
 
-/// Where a frame that is drawn from one field begins, in lines of the field: its lines then stay in their
-/// places, and those that it lacks lie halfway between them.
+/// The line of a field, from 0 on, where a frame begins that is scaled from this field alone. The field's own
+/// lines then stay as they are, and each missing one is the mean of two.
 constexpr float FrameStart(bool isOdd) { return isOdd ? -0.25f : 0.25f; }
 
+/// `intoFrame`: the program has to write `DeintPlanes::frame`.
 bool HasDeintProgram(GpuDevice& device, DeintProgram program, bool intoFrame);
-/// By a kernel or by drawing, as the GPU does these things.
+/// Runs the program as a kernel or as a shader, whichever the GPU uses. `isOdd`: the present field has the
+/// odd lines.
 Status RunDeintProgram(GpuDevice& device, DeintProgram program, const DeintPlanes& planes,
                        const FieldArea& area, bool isOdd);
 Status DrawDeintProgram(GpuDevice& device, DeintProgram program, const DeintPlanes& planes,
                         const FieldArea& area, bool isOdd);
-/// By a kernel, which needs both fields of the frame.
+/// Runs the kernel. `Failed` if the target is a whole frame.
 Status RunDeintKernel(GpuDevice& device, DeintProgram program, const DeintPlanes& planes,
                       const FieldArea& area, bool isOdd);
 

@@ -13,12 +13,14 @@ namespace {
 
 using enum DeintProgram;
 
+/// The programs of a mode, and the sections under which their time is measured.
 struct DeintModeRow {
     DeintProgram luma;
-    DeintProgram chroma;  ///< of pictures whose chroma lies in pairs
-    uint32_t kernelSection;
+    DeintProgram chroma;     ///< for a plane with U and V; planes with only one of them use Bob
+    uint32_t kernelSection;  ///< on GPUs that use kernels
     uint32_t drawnSection;
 };
+/// By `DeintMode`. `None`, the first row, is never run.
 constexpr DeintModeRow kDeintModes[] = {
     {Bob, Bob, perf_section::kBob, perf_section::kDrawnBob},
     {Bob, Bob, perf_section::kBob, perf_section::kDrawnBob},
@@ -26,24 +28,27 @@ constexpr DeintModeRow kDeintModes[] = {
     {Motion, MotionChroma, perf_section::kMA2, perf_section::kDrawnMA2},
     {Edges, MotionChroma, perf_section::kCAF7Y, perf_section::kDrawnCAF7Y}};
 
+/// Measures the time of a mode.
 PerfScope MarkMode(GpuDevice& device, DeintMode mode) {
     const DeintModeRow& row = kDeintModes[static_cast<size_t>(mode)];
     return {device, UsesKernels(device) ? row.kernelSection : row.drawnSection};
 }
 
+/// Whether a mode supports the format. Packed video has no modes that adapt to motion.
 bool DeintKnows(DeintMode mode, SurfaceFormat format) {
     using enum SurfaceFormat;
     if (IsNv12Layout(format) || format == YV12) return true;
     return mode <= DeintMode::MA1 && (format == YUY2 || format == UYVY);
 }
 
+/// Null without a view.
 const HwSurface* PlaneOf(const SurfaceView* view, size_t plane) {
     return view ? view->GetPlaneResource(plane) : nullptr;
 }
 
-/// Where something moved. The host lays the map out as it likes.
+/// Makes a motion map, unless it has this size. The host chooses its memory layout.
 Status KeepMap(GpuDevice& device, OwnedSurface& map, uint32_t width, uint32_t height, bool isProtected) {
-    constexpr uint32_t kHostFlag = 0x4;
+    constexpr uint32_t kHostFlag = 0x4;  // has a meaning for the host alone
     SurfaceRequest request = PictureRequest(isProtected);
     request.flags |= SurfaceRequest::kSwizzle | kHostFlag;
     return EnsureSurface(device, map, width, height, SurfaceFormat::XRGB8888, request);
@@ -54,7 +59,7 @@ Status KeepMap(GpuDevice& device, OwnedSurface& map, uint32_t width, uint32_t he
 DeintMode DeintStage::Choose(DeintMode wanted, const FieldWindow& window) const {
     const SurfaceView* const present = window.At(0);
     if (!present) return DeintMode::None;
-    // Kernels find the lines of a field in its frame.
+    // Kernels read a field's lines from its frame, which they need as one plane.
     const bool byKernel = UsesKernels(device_), hasFrame = FindPlane(present->Surface(), 0) != nullptr;
     const auto serves = [&](DeintMode mode) {
         const DeintModeRow& row = kDeintModes[static_cast<size_t>(mode)];
@@ -75,7 +80,7 @@ Status DeintStage::Deinterlace(DeintMode mode, VideoSurface& frame, const FieldW
     if (mode == DeintMode::None) return Status::Failed;
     const PerfScope section = MarkMode(device_, mode);
     if (mode < DeintMode::CAF7Y) return RunPlanes(mode, false, &frame, window, area);
-    const PerfScope inner = MarkMode(device_, DeintMode::MA2);  // what it has in common with that
+    const PerfScope inner = MarkMode(device_, DeintMode::MA2);  // it uses the same program for chroma
     return RunPlanes(mode, false, &frame, window, area);
 }
 
@@ -89,6 +94,7 @@ void DeintStage::Restart() {
     fiveFields_.Restart();
 }
 
+/// Runs the mode's program for each plane. `updatesOnly`: only updates the motion maps; `frame` is null then.
 Status DeintStage::RunPlanes(DeintMode mode, bool updatesOnly, VideoSurface* frame, const FieldWindow& window,
                              const std::optional<FieldArea>& area) {
     const SurfaceView* const present = window.At(0);
@@ -126,11 +132,14 @@ Status DeintStage::RunPlanes(DeintMode mode, bool updatesOnly, VideoSurface* fra
     return Status::Ok;
 }
 
+/// Makes the motion maps of a plane, and sets them in `planes`. For a new field, the oldest map becomes the
+/// new one. `hasFields`: the target's fields are written separately; else there is a single map with the
+/// lines of a frame.
 Status DeintStage::PrepareMaps(Maps& maps, const HwSurface& plane, bool hasFields, bool isRepeated,
                                DeintPlanes& planes) {
     const uint32_t words = plane.GetWidthInFormat(HwFormat::R8G8B8A8);
     auto& surfaces = maps.surfaces;
-    // Players that go back begin anew with each picture, which needn't take new memory.
+    // Players that play backwards restart with each picture, so the maps are cleared rather than made anew.
     for (const OwnedSurface& surface : surfaces)
         if (const Status status = maps.areOld && surface ? ClearOnGpu(*surface) : Status::Ok;
             status != Status::Ok)

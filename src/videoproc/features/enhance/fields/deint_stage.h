@@ -11,30 +11,33 @@
 
 namespace mmd {
 
-/// Makes frames of fields. It keeps what moved in the last fields.
+/// Deinterlaces the fields of a stream. The modes that adapt to motion keep maps of what moved in the last
+/// fields.
 class DeintStage {
 public:
     explicit DeintStage(GpuDevice& device) : device_(device), fiveFields_(device) {}
 
-    /// The best mode up to `wanted` that the GPU has, and that knows the format and has its fields.
+    /// Returns the best mode up to `wanted` for which the GPU has programs, the format is supported, and the
+    /// neighbouring fields are there; `None` if there is no mode.
     DeintMode Choose(DeintMode wanted, const FieldWindow& window) const;
-    /// Makes a frame of the present field, all of it or the part that `area` names.
+    /// Makes a frame of the present field, or of its part `area`. `mode` is one that `Choose` has returned.
     Status Deinterlace(DeintMode mode, VideoSurface& frame, const FieldWindow& window,
                        const std::optional<FieldArea>& area = {});
-    /// Goes on to follow what moves while frames come about in another way.
+    /// Only updates the motion maps. Call this for fields that aren't deinterlaced, so that the maps have no
+    /// gap.
     Status UpdateMotion(DeintMode mode, const FieldWindow& window);
-    /// What moved before is no longer of interest.
+    /// Begins another stream: clears the motion maps.
     void Restart();
 
 private:
+    /// The motion maps of the last three fields.
     struct Maps {
         std::array<OwnedSurface, 3> surfaces;  ///< the newest first
-        bool areOld = false;                   ///< what they hold is no longer of interest
+        bool areOld = false;                   ///< they have to be cleared
     };
 
     Status RunPlanes(DeintMode mode, bool updatesOnly, VideoSurface* frame, const FieldWindow& window,
                      const std::optional<FieldArea>& area);
-    /// Turns the ring for new fields: the oldest map will be the new one.
     Status PrepareMaps(Maps& maps, const HwSurface& plane, bool hasFields, bool isRepeated,
                        DeintPlanes& planes);
 

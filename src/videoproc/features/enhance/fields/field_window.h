@@ -10,8 +10,8 @@ namespace mmd {
 
 struct BlitParams;
 
-/// Tells whether a field is the one that was there before, also after its surface has ended or got another
-/// picture.
+/// Identifies a field, to recognise it later: its surface, which stays referenced, and the version of that,
+/// which changes with each new picture.
 struct KnownField {
     KnownField() = default;
     explicit KnownField(const SurfaceView& field)
@@ -23,26 +23,26 @@ struct KnownField {
     PlaneRole role{};
 };
 
-/// Five fields that follow each other in time, around the present one. Those that nobody has are null, but
-/// later ones with the same lines stand for those before the present one.
+/// Five consecutive fields, with the present one in the middle. Fields that the application hasn't passed are
+/// null; if these lie before the present one, later fields with the same lines replace them.
 struct FieldWindow {
-    std::array<SurfaceView*, 5> fields{};
-    bool isOdd = false;       ///< the present field has the odd lines
-    bool isRepeated = false;  ///< the same fields as the last time, for another target
-    /// Nobody has the field before the present one, or pictures were left out before it. What was shown last
-    /// may lie in the same surface all the same.
+    std::array<SurfaceView*, 5> fields{};  ///< in the order of time
+    bool isOdd = false;                    ///< the present field has the odd lines
+    bool isRepeated = false;               ///< the same fields as the last time, for another target
+    /// The field before the present one is missing, or pictures were skipped before it: the window doesn't
+    /// continue the last one.
     bool isFirst = false;
 
-    /// `distance` counts fields from the present one on, which is 0.
+    /// The field that comes `distance` fields after the present one.
     SurfaceView* At(int distance) const { return fields[static_cast<size_t>(distance + 2)]; }
     SurfaceView*& At(int distance) { return fields[static_cast<size_t>(distance + 2)]; }
-    /// The same around the field before the present one.
+    /// The window around the field before the present one.
     FieldWindow Before() const {
         return {.fields = {nullptr, fields[0], fields[1], fields[2], fields[3]}, .isOdd = !isOdd};
     }
 };
 
-/// The fields around the one that a blit shows.
+/// Returns the fields around the one that a blit shows.
 FieldWindow FindFields(const BlitParams& params);
 
 }  // namespace mmd

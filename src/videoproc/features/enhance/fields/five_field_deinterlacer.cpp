@@ -18,7 +18,7 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kWarmUp = 5;  // frames without a full history
+constexpr uint32_t kWarmUp = 5;  // frames of a stream until the history counts
 
 constexpr std::array<uint16_t, 2> kFieldThreads{8, 8};
 constexpr PassImage kLumaField = IntegerImage(HwFormat::R32, true);
@@ -86,10 +86,13 @@ Status JoinChroma(GpuDevice& device, const ChromaJoin& planes, uint32_t motionPi
         .RunOver({planes.field.GetWidthInFormat(HwFormat::R8), size.height}, kFieldThreads);
 }
 
+/// The fields and the target of one frame.
 struct FiveFieldDeinterlacer::Field {
     const FieldWindow& window;
     VideoSurface& frame;
 
+    /// A plane of the field that comes `distance` fields after the present one. Where the outer fields are
+    /// missing, the ones next to the present field replace them.
     const HwSurface& Plane(int distance, size_t plane) const {
         const SurfaceView* view = window.At(distance);
         if (!view) view = window.At(distance / 2);
@@ -113,6 +116,7 @@ void FiveFieldDeinterlacer::Restart() {
     frames_ = 0;
 }
 
+/// Makes the surfaces for fields of this size, and clears the history if the stream is new.
 Status FiveFieldDeinterlacer::Prepare(const HwSurface& luma, uint32_t pitch) {
     const std::array size{luma.width, luma.height, pitch};
     if (size != size_) Restart();
@@ -143,6 +147,7 @@ Status FiveFieldDeinterlacer::Deinterlace(VideoSurface& frame, const FieldWindow
     const HwSurface& luma = field.Plane(0, 0);
     Status status = Prepare(luma, field.Target(0).GetPitchInFormat(HwFormat::R32));
     if (window.isRepeated && frames_ > 0) {
+        // Undoes the last call, so that the frame comes out the same.
         --frames_;
         std::ranges::reverse(history_[window.isOdd ? 1 : 0]);
     }
@@ -152,12 +157,13 @@ Status FiveFieldDeinterlacer::Deinterlace(VideoSurface& frame, const FieldWindow
     return status;
 }
 
+/// Makes the luma of the frame.
 Status FiveFieldDeinterlacer::MakeLuma(const Field& field) {
-    constexpr uint32_t kNoHistory = 8;
+    constexpr uint32_t kNoHistory = 8;  // a bit of the mode
     const HwSurface &luma = field.Plane(0, 0), &target = field.Target(0);
     const bool hasHistory = frames_ >= kWarmUp, isLarge = NeedsLargeProgram(luma), isOdd = field.window.isOdd;
     Status status = Status::Ok;
-    // Until now the program that joins the fields may have left something there.
+    // `JoinLuma` may have written there while the history didn't count.
     if (frames_ == kWarmUp) status = ClearOnGpu(*statistics_);
     if (hasHistory && status == Status::Ok)
         status = CountFieldChanges(device_, luma, field.Plane(2, 0), MemoryOf(statistics_), isOdd);
@@ -178,6 +184,7 @@ Status FiveFieldDeinterlacer::MakeLuma(const Field& field) {
     return status;
 }
 
+/// Makes the chroma of the frame.
 Status FiveFieldDeinterlacer::MakeChroma(const Field& field) const {
     return JoinChroma(
         device_,

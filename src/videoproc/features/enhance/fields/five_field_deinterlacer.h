@@ -9,44 +9,49 @@
 
 namespace mmd {
 
-// The steps of the work. Programs for larger pictures are others.
+// The passes of the work. Luma has other programs for larger pictures, up to full HD.
 
+/// Whether the frame of this luma field needs the programs for larger pictures.
 bool NeedsLargeProgram(const HwSurface& field);
-/// The field's lines into a frame, and into a copy of it; their means between them.
+/// Makes a frame of the field alone, in `frame` and in `copy`: missing lines are the mean of the two around
+/// them.
 Status SpreadField(GpuDevice& device, const HwSurface& field, const HwSurface& frame, const HwSurface& copy,
                    bool isOdd, bool isLarge);
-/// Adds to 32 counts how much two fields differ.
+/// Adds the pixels of two fields to 32 counts, by how much they differ.
 Status CountFieldChanges(GpuDevice& device, const HwSurface& field, const HwSurface& later,
                          const HwSurface& counts, bool isOdd);
 struct LumaJoin {
     std::array<const HwSurface*, 5> fields;  ///< the present one, the two before, the two after
-    const HwSurface& copy;
-    const HwSurface& motion;  ///< a byte for four pixels
-    const HwSurface& frame;
-    const HwSurface& lastHistory;
-    const HwSurface& history;
-    const HwSurface& counts;
+    const HwSurface& copy;                   ///< from `SpreadField`
+    const HwSurface& motion;                 ///< gets a byte for four pixels: whether these move
+    const HwSurface& frame;                  ///< gets the missing lines
+    const HwSurface& lastHistory;            ///< what moved in the last field with the same lines
+    const HwSurface& history;                ///< gets the same for the present field
+    const HwSurface& counts;                 ///< from `CountFieldChanges`
 };
-/// The mode's lowest bit: the field is odd; the fourth: there is no history yet.
+/// Makes the missing lines of luma: from the neighbouring fields where nothing moves, else from
+/// `planes.copy`. `mode` has the bits 1 for a field with the odd lines, and 8 while there is no history.
 Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool isLarge);
 struct ChromaJoin {
     const HwSurface& field;
     const HwSurface& previous;
     const HwSurface& next;
-    const HwSurface& motion;
+    const HwSurface& motion;  ///< from `JoinLuma`
     const HwSurface& frame;
 };
+/// Makes a frame of chroma, by the motion of luma. `motionPitch` is that of `planes.motion` in bytes.
 Status JoinChroma(GpuDevice& device, const ChromaJoin& planes, uint32_t motionPitch, bool isOdd);
 
-/// Makes frames of fields with two neighbours on each side, and remembers what moved. For pictures with
-/// chroma in pairs.
+/// Deinterlaces NV12 video by two fields before and two after the present one, and by what moved in earlier
+/// fields.
 class FiveFieldDeinterlacer {
 public:
     explicit FiveFieldDeinterlacer(GpuDevice& device) : device_(device) {}
 
-    /// The fields next to the present one have to be there.
+    /// Whether the GPU has the programs, and the window has the fields next to the present one.
     bool Knows(const FieldWindow& window) const;
     Status Deinterlace(VideoSurface& frame, const FieldWindow& window);
+    /// Begins another stream.
     void Restart();
 
 private:
@@ -57,14 +62,14 @@ private:
     Status MakeChroma(const Field& field) const;
 
     GpuDevice& device_;
-    OwnedSurface spread_;  ///< the frame as the present field alone would make it
-    OwnedSurface motion_;  ///< a byte for four pixels
-    OwnedSurface statistics_;
-    std::array<std::array<OwnedSurface, 2>, 2>
-        history_;                     ///< for each parity: what moved last, and what moves
-    std::array<uint32_t, 3> size_{};  ///< of the fields, and the frame's pitch
-    uint32_t frames_ = 0;
-    bool isOld_ = false;  ///< what the history holds is no longer of interest
+    OwnedSurface spread_;      ///< `LumaJoin::copy`
+    OwnedSurface motion_;      ///< `LumaJoin::motion`
+    OwnedSurface statistics_;  ///< `LumaJoin::counts`
+    /// `LumaJoin::lastHistory` and `history`, first for fields with the even lines, then for the others.
+    std::array<std::array<OwnedSurface, 2>, 2> history_;
+    std::array<uint32_t, 3> size_{};  ///< width and height of the fields, and pitch of the frame
+    uint32_t frames_ = 0;             ///< of the stream so far
+    bool isOld_ = false;              ///< the history has to be cleared
 };
 
 }  // namespace mmd

@@ -24,24 +24,27 @@ void FrameCadence::Restart() {
 }
 
 std::optional<FilmCadence> FrameCadence::Detect(VideoSurface& frame, int64_t duration, const Wanted& wanted) {
-    constexpr int64_t kShortest = 166'001, kLongest = 166'999;
+    constexpr int64_t kShortest = 166'001, kLongest = 166'999;  // about a sixtieth of a second
     constexpr uint32_t kRegular = 5;
     const bool isRegular = duration >= kShortest && duration <= kLongest;
     const uint32_t before = std::exchange(regularCount_, isRegular ? regularCount_ + 1 : 0);
     if (!isFound_ && (!isRegular || before < kRegular)) return {};
     if (!Keep(frame)) return {};
 
+    // The detector compares the lines of fields, so it gets the top and the bottom fields of the frames by
+    // turns.
     FieldWindow window;
     for (size_t age = 0; age < frames_.Count(); ++age)
         window.fields[kFrames - 1 - age] =
             frames_.At(age)->GetPlane(age % 2 == 0 ? PlaneRole::TopField : PlaneRole::BottomField);
     detector_.Detect(window);
-    const auto film = FilmCadenceOf(detector_.Match(), 1);  // which ends with the frame before
+    const auto film = FilmCadenceOf(detector_.Match(), 1);  // the match ends with the frame before
     if (!film || !(film->kind == FilmCadence::Kind::Film24 ? wanted.finds24 : wanted.finds30)) return {};
     isFound_ = isFound_ || detector_.Match().runLength == kLongestRun;
     return isFound_ ? film : std::nullopt;
 }
 
+/// Copies the frame, as applications may reuse its surface before the next ones are compared with it.
 bool FrameCadence::Keep(VideoSurface& frame) {
     const bool isKept = frames_.Advance(frame.Device(), frame.GetWidth(), frame.GetHeight(),
                                         frame.GetFormat(), frame.IsProtected()) == Status::Ok &&

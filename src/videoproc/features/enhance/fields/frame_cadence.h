@@ -9,20 +9,23 @@
 
 namespace mmd {
 
-/// Film in a stream, as a converter of frame rates wants to know it.
+/// Film that was found in a video, for frame rate converters, which can then interpolate between film
+/// pictures.
 struct FilmCadence {
-    enum class Kind : uint8_t { Film24 = 1, Film30 = 2 };
+    enum class Kind : uint8_t { Film24 = 1, Film30 = 2 };  ///< film pictures a second
 
     Kind kind{};
-    uint32_t phase = 0;  ///< from 1 on
+    uint32_t phase = 0;  ///< the picture's position in the pulldown cycle, from 1 on
 
     bool operator==(const FilmCadence&) const = default;
 };
 
-/// What a match means for the picture that lies so many fields after its last one.
+/// Returns the film that a match means; empty for other kinds of pulldown. `distance`: how many fields the
+/// picture lies after the last one that was matched.
 std::optional<FilmCadence> FilmCadenceOf(const CadenceMatch& match, int distance);
 
-/// Finds film among whole frames, which repeat at 60 a second. One object for a stream.
+/// Finds film in progressive video of 60 frames a second, where film pictures are repeated as in 3:2 or 2:2
+/// pulldown. One object for a stream.
 class FrameCadence {
 public:
     explicit FrameCadence(GpuDevice& device) : detector_(device) {}
@@ -31,8 +34,8 @@ public:
         bool finds24 = false;
         bool finds30 = false;
     };
-    /// Looks at a frame that is shown for `duration`, in units of 100 ns. The answer is empty as long as no
-    /// film of the wanted kinds was found.
+    /// Takes the next frame, which is shown for `duration`, in units of 100 ns. Returns the film; empty until
+    /// one of the wanted kinds was found for long enough.
     std::optional<FilmCadence> Detect(VideoSurface& frame, int64_t duration, const Wanted& wanted);
     void Restart();
 
@@ -44,7 +47,7 @@ private:
     CadenceDetector detector_;
     SurfaceRing frames_{kFrames};
     uint32_t regularCount_ = 0;  ///< frames in a row that lasted a sixtieth of a second
-    bool isFound_ = false;
+    bool isFound_ = false;       ///< film was found for long enough
 };
 
 }  // namespace mmd

@@ -18,13 +18,14 @@
 namespace mmd {
 namespace {
 
-/// Developers may try out other ways where edges would be followed.
+/// Lets a developer's tool replace the mode that follows edges.
 DeintMode TuneMode(DeintMode mode, const FeatureSettings& settings) {
     if (mode != DeintMode::CAF7Y) return mode;
     if (settings.Tuned("FiveFieldsForEdges", 0u) != 0) return DeintMode::FiveFields;
     return settings.Tuned("LinesForEdges", 0u) != 0 ? DeintMode::Bob : mode;
 }
 
+/// Whether the programs for whole frames support the format.
 bool KnowsPlanesOf(SurfaceFormat format) { return IsNv12Layout(format) || format == SurfaceFormat::P010; }
 
 }  // namespace
@@ -32,8 +33,8 @@ bool KnowsPlanesOf(SurfaceFormat format) { return IsNv12Layout(format) || format
 DeintMode FindDeinterlacing(const FeatureSettings& settings) {
     const UserChoices& user = settings.Choices();
     if (!user.isDeinterlaceAutomatic && user.deinterlaceMethod == 0) return DeintMode::None;
-    // Some GPUs may run no method for what is shown. Fields one by one cost nothing, and both at once would
-    // show combs to who has asked for them.
+    // Some GPUs may run no mode for this video. Bob costs next to nothing, and the fields as they are would
+    // show combs.
     const uint32_t modes = settings.Tuned("DeinterlaceMethod", settings.Modes(VqFeature::Deinterlace));
     return std::max(DeintMode::Bob, DearestDeintMode(modes));
 }
@@ -50,14 +51,14 @@ FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& devi
     const PicturePlace shown = params.ShownPlace();
     const DeintMode deinterlacing =
         TuneMode(std::min(FindDeinterlacing(settings), params.deinterlacer), settings);
-    // Fields are cleaned before they become frames.
+    // Interlaced video is denoised field by field, so the program for frames needn't do that.
     const bool joinsFields = params.ShowsField() && deinterlacing != DeintMode::None;
     const uint32_t modes = kSharpensDelayed | kAdjustsDelayed | (joinsFields ? 0u : kCleansDelayed);
     const bool adjusts = settings.Tuned("ContrastOfFrames", settings.UsesLargePrograms() &&
                                                                 KnowsPlanesOf(sample.surface->GetFormat())) &&
                          !QualityOf(device).IsOverridden();
     const bool knowsFilm = CadenceDetector::IsAvailable(device);
-    // Applications that count frames themselves know what they show.
+    // Applications that ask for a rate ratio know their video's cadence.
     const bool isUnknown = knowsFilm && params.rates.ratio == RateRatio::None;
     const bool finds24 = isUnknown && settings.Tuned("FindFilm24", false);
     const bool finds30 = isUnknown && settings.Tuned("FindFilm30", false);
@@ -74,11 +75,13 @@ FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& devi
                                 : CombinedEnhancerSettings{}};
 }
 
+/// Restarts what belongs to the last pictures if the player has sought or skipped some.
 void FrameMaker::Follow(const BlitParams& params) {
     const PlaybackStep& playback = params.playback;
     if (playback.isImmediate) enhancer_.Jump();
     const BlitSample& sample = params.Current();
-    hasGap_ = playback.time > 3 * (sample.end - sample.start);  // then they aren't neighbours either
+    hasGap_ =
+        playback.time > 3 * (sample.end - sample.start);  // no seek, but the last fields aren't neighbours
     if (!playback.isDiscontinuous) return;
     deinterlacer_.Restart();
     detector_.Restart();
@@ -92,8 +95,9 @@ Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, con
     const BlitSample& sample = params.Current();
     const bool hasFields = params.ShowsField() && settings.deinterlacing != DeintMode::None,
                findsFilm = settings.finds24 || settings.finds30;
-    // Packed frames stay as they are. On some targets the same film has planes, and goes on there. Targets of
-    // earlier blits have been through all this, and may be shown while the film goes on.
+    // Progressive packed frames stay as they are, and so do targets of earlier blits, which have been
+    // processed already. What is known of the stream is kept, as the same video may go on in another format,
+    // for another target.
     const bool isPlain = (!findsFilm && !KnowsPlanesOf(picture->GetFormat())) || ComesFromBlit(*picture);
     if (!hasFields && isPlain) {
         pulldown_.reset();
@@ -110,14 +114,14 @@ Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, con
         if (!isRepeated && findsFilm)
             pulldown_ = frameCadence_.Detect(*picture, sample.end - sample.start,
                                              {settings.finds24, settings.finds30});
-        // The program for contrast does that, too.
+        // `enhancer_` denoises, too.
         const DenoiseSettings denoise = settings.enhancer.IsOn() ? DenoiseSettings{} : settings.denoise;
         VideoSurface* const denoised = denoiser_.DenoiseFrame(*picture, denoise, isRepeated);
         if (denoised) picture = denoised;
     }
     if (status == Status::Ok) {
         status = AdjustContrast(picture, settings, isRepeated);
-        // The frame can be shown as it is.
+        // Without the enhancement, the frame can still be shown.
         if (status != Status::Ok) {
             TracePoint(TraceCategory::VideoProcessing);
             enhancer_.Invalidate();
@@ -127,12 +131,13 @@ Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, con
     if (status != Status::Ok) return status;
     if (pulldown_ && !(pulldown_->kind == FilmCadence::Kind::Film24 ? settings.finds24 : settings.finds30))
         pulldown_.reset();
-    // Only pictures of its own may carry a text.
+    // The application's surfaces must not get a text.
     if (!settings.showsNoise || picture == sample.surface) return Status::Ok;
     const auto text = "HA noise = " + std::to_string(static_cast<int>(denoiser_.NoiseLevel() * 100));
     return DrawDebugText(*picture, text, {.x = 6, .y = 20});
 }
 
+/// Runs the combined enhancer on the frame. Its history ends with the first frame that it doesn't support.
 Status FrameMaker::AdjustContrast(VideoSurface*& picture, const FrameSettings& settings, bool isRepeated) {
     if (!settings.enhancer.IsOn() || !FindPlane(*picture, 1) || !KnowsPlanesOf(picture->GetFormat()) ||
         ComesFromBlit(*picture)) {
@@ -146,6 +151,8 @@ Status FrameMaker::AdjustContrast(VideoSurface*& picture, const FrameSettings& s
     return status;
 }
 
+/// Deinterlaces the picture by the best mode for its format and neighbours: fields of the application's own
+/// surfaces where possible, else the single field of the copy.
 Status FrameMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params, const FrameSettings& settings,
                              bool isRepeated) {
     VideoSurface& original = *params.Current().surface;
@@ -157,7 +164,7 @@ Status FrameMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params, c
                          ? DeintMode::None
                          : deinterlacer_.Choose(settings.deinterlacing, window);
     if (mode == DeintMode::None) {
-        // A copy has no neighbours.
+        // Without a mode for the original, `picture` gets Bob, which needs no neighbours: a copy has none.
         window = {.isOdd = params.showsOddField};
         window.At(0) = picture->GetPlane(window.isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
         mode = deinterlacer_.Choose(DeintMode::Bob, window);
@@ -170,37 +177,40 @@ Status FrameMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params, c
     return status;
 }
 
+/// Makes the surface for the deinterlaced frame.
 Status FrameMaker::EnsureFrame(VideoSurface& like) {
     const SurfaceFormat format = IsNv12Layout(like.GetFormat()) ? SurfaceFormat::NV12 : like.GetFormat();
     return EnsureSurface(device_, frame_, like, format);
 }
 
+/// Writes the present field's frame into `frame_`: woven if the video carries film, else deinterlaced.
 Status FrameMaker::JoinFields(FieldWindow& window, DeintMode mode, const FrameSettings& settings) {
-    // Simpler methods run where fields are missing, or planes that could be compared.
+    // Film can only be found if the modes with motion maps could run: others were chosen because fields are
+    // missing, or the format can't be compared.
     const bool followsFilm = settings.removesPulldown && mode >= DeintMode::MA2;
     if (followsFilm) {
         detector_.Detect(window);
         isFilm_ = isFilm_ || detector_.Match().runLength == kLongestRun;
-        if (isFilm_) pulldown_ = FilmCadenceOf(detector_.Match(), -1);  // which ends with the next field
+        if (isFilm_) pulldown_ = FilmCadenceOf(detector_.Match(), -1);  // the match ends with the next field
     } else {
         detector_.Restart();
     }
     if (isNew_ && mode >= DeintMode::MA2) {
         isNew_ = false;
-        // After a seek, what moved just before tells which parts stand still.
+        // After a seek there are no motion maps yet. The fields before the present one give a first one.
         const Status status = window.At(-2) ? deinterlacer_.UpdateMotion(mode, window.Before()) : Status::Ok;
         if (status != Status::Ok) return status;
     }
-    // Where that fails, the fields stay as they are.
+    // If this fails, the fields stay noisy.
     denoiser_.DenoiseFields(window, settings.denoise);
     if (followsFilm && isFilm_ && detector_.WeaveFields(*frame_, window) == Status::Ok)
         return deinterlacer_.UpdateMotion(mode, window);
     return deinterlacer_.Deinterlace(mode, *frame_, window);
 }
 
-/// Fields have the same number of lines, so the last of an odd number belongs to neither. Where the part that
-/// is shown begins or ends within the picture, lines that are drawn between two of the field may have one
-/// from beside it.
+/// Replaces lines at the edges of the frame by their neighbours. The last of an odd number of lines belongs
+/// to no field, and isn't written. And if only the part `part` is shown, interpolated lines at its edges have
+/// mixed with pixels outside.
 Status FrameMaker::AddEdges(const SurfaceRect& part, DeintMode mode, bool isOdd) {
     Status status = Status::Ok;
     for (size_t i = 0; i < SurfaceView::kSecondChroma && status == Status::Ok; ++i) {
@@ -214,6 +224,7 @@ Status FrameMaker::AddEdges(const SurfaceRect& part, DeintMode mode, bool isOdd)
         if (plane->height % 2 != 0) repeat(lines - 1, lines - 2);
         const SurfaceRect shown = Clipped(Around(plane->ScaleRectToSurface(part)), {0, 0, width, lines});
         if (shown.bottom < shown.top + 3) continue;
+        // Only Bob interpolates all missing lines. MA1 uses it for chroma.
         const auto isDrawn = [&](float line) {
             return (mode == DeintMode::Bob || (mode == DeintMode::MA1 && i != 0)) &&
                    (static_cast<uint32_t>(line) % 2 != 0) != isOdd;
@@ -224,12 +235,12 @@ Status FrameMaker::AddEdges(const SurfaceRect& part, DeintMode mode, bool isOdd)
     return status;
 }
 
-/// For formats that no deinterlacer knows: the lines of the field, drawn out.
+/// Makes a frame by scaling one field to twice its height, for formats that no deinterlacing mode supports.
 Status FrameMaker::Spread(VideoSurface*& picture, bool isOdd) {
     SurfaceView* const field = picture->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
     if (!field || !field->GetPlaneResource(0)) return Status::Ok;
     Status status = EnsureFrame(*picture);
-    // Kernels know by themselves where the lines of a field lie in its frame.
+    // Kernels take the position of the field's lines in the frame into account, shaders don't.
     const float start = UsesKernels(device_) ? 0 : FrameStart(isOdd);
     for (size_t i = 0; i < SurfaceView::kSecondChroma && status == Status::Ok; ++i) {
         const HwSurface *const lines = field->GetPlaneResource(i), *const plane = FindPlane(*frame_, i);

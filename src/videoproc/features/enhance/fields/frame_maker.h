@@ -11,27 +11,27 @@
 
 namespace mmd {
 
-/// The best way to make frames of fields that may run. None if the user wants them to stay together.
+/// Returns the best deinterlacing mode that may run; `None` if the user has switched deinterlacing off.
 DeintMode FindDeinterlacing(const FeatureSettings& settings);
 
-/// What is to be done with fields, and with frames before all else.
+/// What `FrameMaker` does with a picture.
 struct FrameSettings {
     DeintMode deinterlacing = DeintMode::Bob;
-    bool removesPulldown = false;  ///< from fields that hold film
-    // Film among whole frames.
-    bool finds24 = false;
-    bool finds30 = false;
-    bool showsNoise = false;  ///< as a text in the picture, where developers see such texts
+    bool removesPulldown = false;  ///< weaves film pictures from interlaced video
+    bool finds24 = false;          ///< looks for film of 24 pictures a second, for frame rate converters
+    bool finds30 = false;          ///< looks for film of 30 pictures a second
+    bool showsNoise = false;       ///< writes the measured noise into the picture, where debug text is on
     DenoiseSettings denoise{};
-    /// One program that adjusts contrast and does what else there is to do with whole frames.
-    CombinedEnhancerSettings enhancer{};
+    CombinedEnhancerSettings
+        enhancer{};  ///< for GPUs with a single program that denoises, sharpens and adjusts contrast
 };
-/// Whether film may turn up among whole frames at any time.
+/// Whether `ReadFrameSettings` may return settings that look for film.
 bool LooksForFilm(const FeatureSettings& settings, GpuDevice& device);
+/// Reads the settings for the present picture of a blit.
 FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& device, const BlitParams& params);
 
-/// The first step with a picture of a stream: makes a frame of its fields, or puts together the film that
-/// they carry, and takes noise away.
+/// Makes the progressive frame of each picture of a stream, before any other feature sees it: deinterlaces
+/// it, or weaves the film that its fields carry, and denoises it.
 class FrameMaker {
 public:
     explicit FrameMaker(GpuDevice& device)
@@ -42,10 +42,10 @@ public:
           denoiser_(device),
           enhancer_(device) {}
 
-    /// `picture` is that of the blit's present sample, or a copy in another layout. If something is done with
-    /// it, the frame that comes out takes its place until the next call.
+    /// Replaces `picture` by its frame, which stays until the next call; leaves it if there is nothing to do.
+    /// It is the picture of the blit's present sample, or a copy in another format.
     Status Process(VideoSurface*& picture, const BlitParams& params, const FrameSettings& settings);
-    /// What was found out about the present picture.
+    /// The film that the present picture belongs to; empty if it is none, or wasn't looked for.
     const std::optional<FilmCadence>& Pulldown() const { return pulldown_; }
 
 private:
@@ -64,12 +64,12 @@ private:
     FrameCadence frameCadence_;
     Denoiser denoiser_;
     CombinedEnhancer enhancer_;
-    OwnedSurface frame_;
-    OwnedSurface adjusted_;
+    OwnedSurface frame_;     ///< deinterlaced
+    OwnedSurface adjusted_;  ///< from `enhancer_`
     std::optional<FilmCadence> pulldown_;
-    bool hasGap_ = false;  ///< pictures were left out before this one
-    bool isFilm_ = false;  ///< the fields were film for long enough
-    bool isNew_ = true;    ///< nothing is known yet of what moves
+    bool hasGap_ = false;  ///< pictures were skipped before this one
+    bool isFilm_ = false;  ///< the fields have followed a pulldown for long enough, so film is woven
+    bool isNew_ = true;    ///< the deinterlacer has no motion maps yet
 };
 
 }  // namespace mmd
