@@ -18,13 +18,12 @@
 namespace mmd {
 namespace {
 
-/// How a shader runs, and by elements of how many bytes it takes its memory. One that knows a plane as a
-/// single element is told the same as with those of four bytes.
+/// How a shader is run.
 struct AdaptationRow {
     Shader shader;
-    uint32_t tag;
-    std::array<uint16_t, 2> threads;
-    std::array<uint8_t, 5> elements;
+    uint32_t tag;                     ///< the kind of pass, for tools
+    std::array<uint16_t, 2> threads;  ///< of a group, across and down
+    std::array<uint8_t, 5> elements;  ///< the bytes of an element in each of its buffers
     PassImage image = ComputePass::kWords;
 };
 constexpr PassImage kWordsInFours = IntegerImage(HwFormat::R32G32B32A32);
@@ -61,7 +60,8 @@ struct Memory {
     bool isWritten = false;
 };
 
-/// Memory in the shader's order, then an image if it has one.
+/// Runs a shader by its row. `record` has its constants, `memory` its buffers in the shader's order; `image`
+/// is null for shaders without one.
 template <typename Record>
 Status RunOn(Shader shader, const Record& record, std::initializer_list<Memory> memory,
              const std::array<uint32_t, 2>& groups, const HwSurface* image = nullptr,
@@ -77,20 +77,21 @@ Status RunOn(Shader shader, const Record& record, std::initializer_list<Memory> 
     return pass.Run(groups, row.threads, 1, place);
 }
 
-/// Enough groups for an area, if each thread does so much of it.
+/// The groups that cover an area, of which each thread does `perThread`.
 std::array<uint32_t, 2> GroupsFor(Shader shader, uint32_t width, uint32_t height,
                                   const std::array<uint32_t, 2>& perThread = {1, 1}) {
     return CountGroups({width, height}, RowOf(shader).threads, perThread);
 }
-/// Groups of 64 by 4 threads that have so many words of a row as their result; the others only help.
+/// Groups of 64 by 4 threads that overlap: each writes `words` words of four pixels in a row, and reads those
+/// around them.
 std::array<uint32_t, 2> OverlappingGroups(uint32_t width, uint32_t height, uint32_t words) {
     return {static_cast<uint32_t>(DivideUp(DivideUp(width, 4), words)),
             static_cast<uint32_t>(DivideUp(height, 4))};
 }
 
-constexpr uint32_t kBlock = 8;
+constexpr uint32_t kBlock = 8;  // pixels of a coded block, across and down
 
-/// For 256 samples, four of which come together in each step.
+/// The factors of a radix-4 Fourier transform of 256 samples.
 std::vector<std::complex<float>> SpectrumFactors() {
     std::vector<std::complex<float>> factors;
     for (const int length : {4, 16, 64, 256})
@@ -106,6 +107,7 @@ std::vector<std::complex<float>> SpectrumFactors() {
 
 Status CopyRim(const HwSurface& target, const HwSurface& source, const PlanePart& part) {
     const PlanePart inner = WholeFours(part);
+    // Left, right, above and below the inner part.
     const PlanePart bands[] = {{part.left, part.top, inner.left, part.bottom},
                                {inner.right, part.top, part.right, part.bottom},
                                {part.left, part.top, part.right, inner.top},

@@ -30,8 +30,9 @@ bool Debander::Prepare(const EnhancementRequest& request) {
                                 Shader::SmoothFlatBlocks, Shader::CountLumas});
 }
 
+/// Makes the surfaces anew if the pictures have another size, or after `Restart`.
 Status Debander::StartFor(const VideoSurface& source) {
-    constexpr uint32_t kNoise = 256, kCounts = 1024;  // of which 256 are lumas
+    constexpr uint32_t kNoise = 256, kCounts = 1024;  // values that the shaders take
     if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
     width_ = height_ = 0;  // until everything is there
     const uint32_t blocks = FlatMapPitch(source.GetWidth()) * ((source.GetHeight() + 3) / 4);
@@ -58,6 +59,7 @@ Status Debander::StartFor(const VideoSurface& source) {
     return lock.Unlock();
 }
 
+/// Counts the picture's luma, and sets the strength: less than the wanted one for drawings.
 Status Debander::FindStrength(const HwSurface& luma, const SurfaceRect& area) {
     VideoSurface &counts = *counts_[present_], &lastCounts = *counts_[1 - present_];
     Status status = ClearOnGpu(counts);

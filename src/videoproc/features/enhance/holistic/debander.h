@@ -10,8 +10,8 @@
 
 namespace mmd {
 
-/// Smooths the steps that few bits leave in skies and shadows. Drawings, which have few lumas anyway, are
-/// left alone.
+/// Removes banding, the steps that few bits leave in skies and shadows, from luma. Leaves drawings alone,
+/// whose few lumas aren't banding: it finds them by their histogram.
 class Debander final : public EnhancementStage {
 public:
     explicit Debander(GpuDevice& device) : device_(device) {}
@@ -24,13 +24,14 @@ public:
     void Restart() override { width_ = height_ = 0; }
 
     struct Settings {
-        uint32_t strength = 0;  ///< to 100
-        bool usesCpu = false;   ///< to look for drawings; it knows the picture before
-        uint32_t mode = 0;      ///< nobody knows what others change
+        uint32_t strength = 0;  ///< 0 to 100
+        bool usesCpu = false;   ///< the CPU looks for drawings, by the histogram of the picture before
+        uint32_t mode = 0;      ///< for `DrawSmoothAreas`
 
         bool operator==(const Settings&) const = default;
     };
-    /// `isRepeated`: the source is the last one again.
+    /// Writes the area of `source` without banding into `target`. `isRepeated`: `source` is the last picture
+    /// again.
     Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area, const Settings& settings,
                bool isRepeated = false);
 
@@ -39,13 +40,13 @@ private:
     Status FindStrength(const HwSurface& luma, const SurfaceRect& area);
 
     GpuDevice& device_;
-    OwnedSurface map_, smoothMap_, noise_, strength_, history_;
-    std::array<OwnedSurface, 2> counts_;  ///< of this picture and the one before
-    size_t present_ = 0;
-    Settings wanted_, settings_;  ///< the last ones are those of the last picture
+    OwnedSurface map_, smoothMap_, noise_, strength_, history_;  ///< for the passes in `adaptation_passes.h`
+    std::array<OwnedSurface, 2> counts_;  ///< luma histograms of the last two pictures, by turns
+    size_t present_ = 0;                  ///< index of the histogram for the next picture
+    Settings wanted_, settings_;          ///< for the next picture, and those of the last one
     bool isRepeated_ = false;
-    uint32_t drawings_ = 0;  ///< the history that the CPU keeps
-    uint32_t width_ = 0;
+    uint32_t drawings_ = 0;  ///< which of the last pictures were drawings, if the CPU looks for them
+    uint32_t width_ = 0;     ///< of the pictures; 0 before the first one
     uint32_t height_ = 0;
 };
 

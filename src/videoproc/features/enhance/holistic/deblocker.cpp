@@ -16,7 +16,8 @@
 namespace mmd {
 namespace {
 
-/// Begins where a block of the picture does: the coder made them from its first pixel on, whatever is shown.
+/// Extends a part to begin with a whole block. Encoders divide pictures into blocks from the first pixel on,
+/// whatever is shown.
 PlanePart FromWholeBlocks(const PlanePart& part) {
     constexpr uint32_t kSide = 8;
     return {part.left / kSide * kSide, part.top / kSide * kSide, part.right, part.bottom};
@@ -46,8 +47,10 @@ BlockMaps Deblocker::Maps() const {
     return {{plane(0), plane(1)}, {plane(2), plane(3)}, {plane(4), plane(5)}};
 }
 
+/// Sets the strength by the steps that were counted in an area, averaged with those of the last pictures.
+/// Empty counts, and too few steps, leave none.
 void Deblocker::Measure(const Size& area, std::optional<uint32_t> count) {
-    constexpr float kLeast = 0.25f, kFirst = 0.3f, kMost = 2;
+    constexpr float kLeast = 0.25f, kFirst = 0.3f, kMost = 2;  // steps for each block and line
     strength_.reset();
     const auto [width, height] = area;
     if (!count || width < 8 || height == 0) return;
@@ -58,9 +61,9 @@ void Deblocker::Measure(const Size& area, std::optional<uint32_t> count) {
             (std::clamp(*measure_, kFirst, kMost) - kFirst) * 99 / (kMost - kFirst) + 1.5f);
 }
 
+/// Counts the steps of a picture on the GPU, and measures with those of the picture before.
 Status Deblocker::Count(const HwSurface& luma, const PlanePart& part) {
-    // The program counts in words from the picture's first pixel on, so the part's own size would leave some
-    // of it out.
+    // The shader counts from the picture's first pixel on, in words of four.
     const uint32_t right = 4 * WordsOf(part.right);
     counts_.Resize(BlockCounters(4 * WordsOf(luma.width)) * sizeof(uint32_t));
     const HwSurface* const counts = counts_.Target(luma.IsProtected());
@@ -69,7 +72,7 @@ Status Deblocker::Count(const HwSurface& luma, const PlanePart& part) {
     if (status != Status::Ok) return status;
     uint32_t count = 0;
     const bool isKnown = counts_.Next(std::as_writable_bytes(std::span(&count, 1))) == Status::Ok;
-    // It is that of the last picture, of which more or less may have been shown.
+    // The count belongs to the last picture, of which another area may have been counted.
     Measure(std::exchange(area_, {right, part.bottom}), isKnown ? std::optional(count) : std::nullopt);
     return Status::Ok;
 }
@@ -95,7 +98,7 @@ Status Deblocker::Analyze(VideoSurface& source, const SurfaceRect& area, std::op
         if (const Status status = Count(luma, part); status != Status::Ok) return status;
     }
     const Size blocks{part.Width() / 8, part.Height() / 8};
-    // Programs know strengths from 1 on, and nothing would change below.
+    // Strengths below 1 would change nothing.
     if (!strength_ || *strength_ == 0 || blocks[0] * blocks[1] == 0) {
         strength_.reset();
         return Status::Ok;
@@ -105,12 +108,13 @@ Status Deblocker::Analyze(VideoSurface& source, const SurfaceRect& area, std::op
     return FindBlockEdges(luma, Maps(), part, *strength_);
 }
 
+/// Makes the maps for this many blocks, unless there are.
 Status Deblocker::MakeMaps(const Size& blocks, bool isProtected) {
     if (blocks == blocks_) return Status::Ok;
     blocks_ = {};  // until everything is there
     Status status = Status::Ok;
-    constexpr size_t kSteps = 2;        // programs only write those that they find
-    constexpr uint32_t kAcross = 4096;  // a row of all blocks would be too long for large films
+    constexpr size_t kSteps = 2;  // of these maps, shaders only write the entries where they find a step
+    constexpr uint32_t kAcross = 4096;  // a single row would exceed the largest surface for large pictures
     const auto rows = static_cast<uint32_t>(DivideUp(blocks[0] * blocks[1], kAcross));
     for (size_t i = 0; i < maps_.size() && status == Status::Ok; ++i) {
         status = EnsureScratch(device_, maps_[i], kAcross, rows, SurfaceFormat::XRGB8888,

@@ -13,8 +13,8 @@
 
 namespace mmd {
 
-/// Finds the blocks that strong compression leaves, and smooths their edges. Tools see it and the next two
-/// stages as one section.
+/// Removes blocking, the steps that strong compression leaves between coded blocks. The strength is the
+/// user's, or follows how much blocking is measured in the last pictures.
 class Deblocker final : public EnhancementStage {
 public:
     explicit Deblocker(GpuDevice& device) : device_(device), counts_(device, 0) {}
@@ -26,14 +26,15 @@ public:
     Status Run(const EnhancementStep& step) override { return Run(step.to, step.from, step.area, mode_); }
     EnhancedPlanes Writes() const override;
 
-    /// Before `Run`. Without a strength from 0 to 1 the picture tells how much it needs.
-    /// `isRepeated`: the source is the last one again.
+    /// Finds the edges of blocks in the picture that `Run` gets next. `strength` is 0 to 1; empty: it is
+    /// measured. `isRepeated`: `source` is the last picture again.
     Status Analyze(VideoSurface& source, const SurfaceRect& area, std::optional<float> strength,
                    bool isRepeated = false);
+    /// Copies the area, and smooths the edges that `Analyze` has found. `mode` is that of `SmoothBlockEdges`.
     Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area, uint32_t mode = 0) const;
     void Restart() override;
 
-    /// 1 to 100; empty for pictures without blocks.
+    /// The strength for the last picture, 1 to 100; empty if nothing has to be smoothed.
     std::optional<uint32_t> Strength() const { return strength_; }
 
 private:
@@ -45,17 +46,17 @@ private:
     BlockMaps Maps() const;
 
     GpuDevice& device_;
-    std::optional<float> wanted_;  ///< the user's strength; the pictures tell theirs without one
+    std::optional<float> wanted_;  ///< the user's strength; empty: it is measured
     uint32_t mode_ = 0;
     bool isRepeated_ = false;
-    ReadbackMemory counts_;
-    std::array<OwnedSurface, 6> maps_;  ///< as in `BlockMaps`
-    Size blocks_{};                     ///< across and down, for which these are
-    std::optional<uint32_t> strength_;
-    bool isMeasured_ = false;       ///< or else the user's
-    std::optional<float> measure_;  ///< of the last pictures
-    Size size_{};                   ///< of the pictures
-    Size area_{};                   ///< that was counted last
+    ReadbackMemory counts_;             ///< from `CountBlockEdges`
+    std::array<OwnedSurface, 6> maps_;  ///< in the order of `BlockMaps`
+    Size blocks_{};                     ///< for which the maps are, across and down
+    std::optional<uint32_t> strength_;  ///< as `Strength` returns it
+    bool isMeasured_ = false;           ///< the strength was measured
+    std::optional<float> measure_;      ///< steps at the edges of blocks, as a mean over the last pictures
+    Size size_{};                       ///< of the pictures
+    Size area_{};                       ///< that was counted last
 };
 
 }  // namespace mmd

@@ -15,6 +15,7 @@
 namespace mmd {
 namespace {
 
+/// Interpolates between the parameters of two strengths.
 EdgeNoiseParams MixParams(const EdgeNoiseParams& from, const EdgeNoiseParams& to, float part) {
     const auto mix = [part](int32_t a, int32_t b) {
         return static_cast<int32_t>(static_cast<float>(b - a) * part + static_cast<float>(a) + 0.5f);
@@ -33,6 +34,8 @@ EdgeNoiseParams MixParams(const EdgeNoiseParams& from, const EdgeNoiseParams& to
 
 EdgeNoiseParams InterpolateStrengthParams(float strength, uint32_t width, uint32_t height) {
     if (!(strength > 0 && strength <= 1)) return {};
+    // There are parameters for the strengths 0, 0.5 and 1. Those for the curves grow with the picture's
+    // shorter side.
     const float r = std::clamp(static_cast<float>(std::min(width, height)), 480.0f, 1080.0f) / 600;
     const float soft = 0.3f * r + 0.6f, hard = 0.4f * r + 0.4f;
     const std::array<float, 8> weakCurves{0.8f, 0, 1, 0.35f * r + 3, soft, std::min(0.25f * r + 0.3f, soft),
@@ -53,9 +56,11 @@ EdgeNoiseParams InterpolateStrengthParams(float strength, uint32_t width, uint32
 RangeWeights BuildRangeWeights(float spread, const EdgeNoiseParams& params) {
     constexpr size_t kSteps = 32;
     RangeWeights weights{};
+    // The weights fall off exponentially, to 0 for the last difference.
     const auto fall = [spread](size_t step) { return std::exp(-static_cast<float>(step) / 255 / spread); };
     const float last = fall(kSteps - 1);
     for (size_t i = 0; i < kSteps && spread > 0.01f; ++i) weights[i] = (fall(i) - last) / (1 - last);
+    // Each curve begins with a 1. From 32 on lie those of the first pass, from 48 on those of the second.
     for (const size_t first : {32u, 35u, 38u, 41u, 48u, 51u, 54u, 57u}) weights[first] = 1;
     for (size_t i = 0; i < 3; ++i) std::copy_n(&params.curves[2 * i], 2, &weights[36 + 3 * i]);
     std::copy_n(&params.curves[6], 2, &weights[58]);
@@ -72,12 +77,13 @@ Status WriteRangeWeights(GpuDevice& device, OwnedSurface& surface, const EdgeNoi
     return WriteBytes(*surface, std::as_bytes(std::span(weights)));
 }
 
-/// Nothing is known of the noise, so half of it is assumed.
+/// Begins the noise statistics with medium values, as nothing has been measured yet.
 Status EdgeNoiseFilter::StartStatistics() {
     constexpr std::array<float, 10> kStart{0.5f, 0, 0, 0, 0, 0, 0.5f, 0.5f, 0.5f, 0.5f};
     return WriteBytes(*statistics_, std::as_bytes(std::span(kStart)), VideoSurface::kWriteOnly);
 }
 
+/// Makes the maps anew if the pictures have another size, or after `Restart`.
 Status EdgeNoiseFilter::StartFor(const VideoSurface& source) {
     constexpr uint32_t kStatistics = 10;
     const EdgeMapSize size = EdgeMapsFor(source.GetWidth(), source.GetHeight());

@@ -10,35 +10,38 @@
 
 namespace mmd {
 
-/// How the filter for noise around edges works at one strength.
+/// How the filter for mosquito noise works at one strength.
 struct EdgeNoiseParams {
-    std::array<int32_t, 3> edgeThresholds{20, 45, 4};
-    int32_t spread = 0;  ///< of what counts as alike, in hundredths of the range
-    int32_t gain = 0;    ///< in percent, beyond 1
-    int32_t passes = 0;  ///< above 0: two
-    std::array<float, 8> curves{};
+    std::array<int32_t, 3> edgeThresholds{20, 45, 4};  ///< for `FindEdges`, in 8-bit steps
+    int32_t spread = 0;  ///< how different pixels may be that are averaged, in hundredths of the range
+    int32_t gain = 0;    ///< of the filter, in percent above 1
+    int32_t passes = 0;  ///< 0 for one pass, else two
+    std::array<float, 8> curves{};  ///< for the shader alone
 
     bool operator==(const EdgeNoiseParams&) const = default;
 };
-/// For strengths from 0 to 1; outside of them nothing is filtered.
+/// Returns the parameters for a strength from 0 to 1 and pictures of this size. Nothing is filtered for other
+/// strengths.
 EdgeNoiseParams InterpolateStrengthParams(float strength, uint32_t width, uint32_t height);
 
+/// What `AverageNoise` reads: the weights of pixels that differ by 0 to 31 8-bit steps, then the curves of
+/// both passes.
 using RangeWeights = std::array<float, 64>;
-/// How much a pixel counts for one from which it differs by 0 to 31. Behind them lie the curves.
 RangeWeights BuildRangeWeights(float spread, const EdgeNoiseParams& params);
-/// Puts them where the shader reads them.
+/// Writes the weights into the surface, which is made if it is null.
 Status WriteRangeWeights(GpuDevice& device, OwnedSurface& surface, const EdgeNoiseParams& params);
 
-/// Finds the noise that compression leaves around edges, and averages it away. Works on luma.
+/// Finds the mosquito noise around the edges of luma, and averages it away. `EdgeNoiseRemover` decides where
+/// it runs.
 class EdgeNoiseFilter {
 public:
     explicit EdgeNoiseFilter(GpuDevice& device) : device_(device) {}
 
-    /// Before `Apply`. Nobody knows what modes other than 0 change.
+    /// Finds the noisy pixels of `source`, for the next `Apply`. `mode` is that of `AverageNoise`.
     Status Estimate(VideoSurface& source, float strength, uint32_t mode = 0);
-    /// The source is the same one, or one of the same size.
+    /// Writes the area of `source` into `target`, with the noisy pixels smoothed.
     Status Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area);
-    /// What follows is another stream.
+    /// Begins another stream.
     void Restart() { size_ = {}; }
 
 private:
@@ -46,10 +49,11 @@ private:
     Status StartStatistics();
 
     GpuDevice& device_;
-    EdgeNoiseParams params_, written_;
+    EdgeNoiseParams params_, written_;  ///< for the next `Apply`, and those that `weights_` were made for
+    /// The maps of the passes in `adaptation_passes.h`, and the result of the first of two filter passes.
     OwnedSurface edges_, halfEdges_, spread_, texture_, noisy_, statistics_, weights_, between_;
     uint32_t mode_ = 0;
-    EdgeMapSize size_{};
+    EdgeMapSize size_{};  ///< of the maps; empty before the first picture
 };
 
 }  // namespace mmd

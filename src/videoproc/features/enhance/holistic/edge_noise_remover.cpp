@@ -16,7 +16,7 @@
 namespace mmd {
 namespace {
 
-constexpr float kTiny = 1.1920929e-7f;
+constexpr float kTiny = 1.1920929e-7f;  // avoids divisions by 0
 
 bool IsFullHd(const VideoSurface& source) {
     const uint32_t pixels = source.GetWidth() * source.GetHeight();
@@ -25,7 +25,7 @@ bool IsFullHd(const VideoSurface& source) {
 
 using Spectrum = LowDetailDetector::Spectrum;
 
-/// The mean of so many neighbours on each side; the spectrum has no ends.
+/// Averages each value with `radius` neighbours on each side. The last value's neighbour is the first one.
 Spectrum BoxFilter(const Spectrum& values, size_t radius) {
     Spectrum result{};
     for (size_t i = 0; i < values.size(); ++i) {
@@ -46,7 +46,11 @@ float LowDetailDetector::HighFrequencyRatio(const Spectrum& spectrum, size_t cut
     return high / std::max(total - high - spectrum[0], kTiny);
 }
 
+/// Measures how steeply the spectrum falls off, which is where an upscaled picture's own detail ends. The
+/// result is below 1 if there is one steep fall in the middle frequencies, and the spectrum is flat at higher
+/// ones.
 float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
+    // The slope of the smoothed spectrum on a logarithmic scale. Its second half mirrors the first.
     constexpr size_t kHalf = 128;
     Spectrum levels;
     for (size_t i = 0; i < kHalf; ++i)
@@ -56,6 +60,7 @@ float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
     for (size_t i = 0; i < 255; ++i) slope[i] = smooth[i + 1] - smooth[i];
     slope[255] = slope[254];
 
+    // The steepest fall, and the middle of the range in which it is at least half as steep.
     size_t steepest = 0;
     float least = 0;
     for (size_t i = 0; i < kHalf; ++i)
@@ -69,12 +74,15 @@ float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
     while (high < kHalf && -slope[high] > depth / 2) ++high;
     const float centre = static_cast<float>(low + high) / 256;
 
+    // The fall in relation to the slopes around two higher frequencies.
     const float size = (std::max(static_cast<float>(width), 720.0f) - 720) / 1200 * 1.6f + 1;
     const float p = std::min(slope[102], slope[103]), q = std::min(slope[89], slope[90]);
     const float far = depth / (std::abs(p) * size + kTiny), near = depth / (std::abs(q) * size + kTiny);
     const float both = std::min(near, 1.5f * far);
     float dip = (p >= 0 ? std::max(0.7f, 0.07f * far) : 0.05f * far) +
                 (q >= 0 ? std::max(0.7f, 0.3f * both) : 0.2f * both);
+
+    // A fall in other frequencies counts little, and the result hardly changes between similar pictures.
     if (centre < 0.27f || centre > 0.53f) dip = std::min(dip, 0.3f);
     if (const float change = dip / (lastDip_ + kTiny); change >= 0.03f && change <= 30)
         dip = 0.6f * lastDip_ + 0.4f * dip;
@@ -82,6 +90,8 @@ float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
     return 1 / (dip + kTiny);
 }
 
+/// Judges by the last 15 pictures. A video counts as upscaled only near the beginning of a scene, and for as
+/// long as its values stay below somewhat higher limits.
 void LowDetailDetector::AddSpectrum(const Spectrum& spectrum, uint32_t width, bool isFullHd) {
     const float ratio = HighFrequencyRatio(spectrum, isFullHd ? 48 : 64);
     ratios_[pictures_ % kHistory] = ratio;
@@ -93,7 +103,7 @@ void LowDetailDetector::AddSpectrum(const Spectrum& spectrum, uint32_t width, bo
     };
     const float meanRatio = mean(ratios_), meanDip = mean(dips_);
     if (std::abs(ratio - meanRatio) > 0.75f * meanRatio) start_ = pictures_;
-    // Only a new scene may turn out to have little detail.
+    // Only the first pictures of a scene can make it count as upscaled.
     if (!hasLowDetail_ && pictures_ - start_ > kHistory) return;
     hasLowDetail_ = meanRatio > 0 && meanRatio < (hasLowDetail_ ? 0.2025f : 0.15f) && meanDip > 0 &&
                     meanDip < (hasLowDetail_ ? 1.45f : 1);
@@ -127,6 +137,7 @@ bool EdgeNoiseRemover::Prepare(const EnhancementRequest& request) {
                                 Shader::FindNoisyPixels, Shader::AverageNoise});
 }
 
+/// Makes the spectrum of a picture on the GPU, and passes that of the picture before to the detector.
 Status EdgeNoiseRemover::FollowSpectrum(VideoSurface& source, const SurfaceRect& area) {
     constexpr uint32_t kNumbers = 2 * 128 * 256;
     Status status = EnsureSurfaces(
@@ -140,7 +151,8 @@ Status EdgeNoiseRemover::FollowSpectrum(VideoSurface& source, const SurfaceRect&
     const HwSurface &luma = *source.MainPlane(), &samples = *samples_->MainPlane(),
                     &spectra = *spectra_->MainPlane();
     const PlanePart part = FindPlanePart(luma, area);
-    // Nothing tells the program where the part begins, so its own size would end before it does.
+    // The shader takes samples from the picture's first pixel on, so it gets the end of the part instead of
+    // its size.
     status = TakeSpectrumSamples(samples, luma, part.right, part.bottom);
     if (status == Status::Ok) status = FindSpectra(spectra, samples, *factors_->MainPlane());
     if (status == Status::Ok) status = FindMeanPower(*power, spectra);
@@ -161,7 +173,7 @@ void EdgeNoiseRemover::Restart() {
 
 Status EdgeNoiseRemover::Estimate(VideoSurface& source, const SurfaceRect& area,
                                   const EdgeNoiseSettings& settings, bool isRepeated) {
-    constexpr uint32_t kSmallest = 256;
+    constexpr uint32_t kSmallest = 256;  // the shader takes as many samples of a line
     if (isRepeated && settings == settings_) return Status::Ok;
     const PerfScope sections[]{{device_, perf_section::kAdaptation},
                                {device_, perf_section::kRemoveEdgeNoise}};
@@ -179,7 +191,7 @@ Status EdgeNoiseRemover::Estimate(VideoSurface& source, const SurfaceRect& area,
     if (!worksSmall_) return filter_.Estimate(source, HasLowDetail() ? 1 : settings.strength, settings.mode);
     status = EnsureSurface(device_, small_, settings.smallWidth, settings.smallHeight, source.GetFormat(),
                            source.IsProtected());
-    // By the plain filter, as such films were scaled up: better ones spread the noise.
+    // By the bilinear filter, as better ones would spread the noise.
     if (status == Status::Ok)
         status = ScalePlanes(*small_->GetPlane(PlaneRole::Frame), *source.GetPlane(PlaneRole::Frame),
                              WholeRect(*small_), WholeRect(source));
@@ -197,7 +209,7 @@ Status EdgeNoiseRemover::Apply(VideoSurface& target, VideoSurface& source, const
     return marked == Status::Ok ? FillPlane(luma, {132, 132, 156, 156}, 0x20) : marked;
 }
 
-/// The noise is as large as the picture was. What the filter changes there is scaled up and added.
+/// Filters the smaller picture, and adds the upscaled change to the large one.
 Status EdgeNoiseRemover::ApplyToSmall(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
     const uint32_t width = small_->GetWidth(), height = small_->GetHeight();
     const SurfaceFormat format = source.GetFormat();

@@ -13,47 +13,51 @@
 
 namespace mmd {
 
-/// Tells by the spectrum of their lines whether pictures were scaled up from small ones.
+/// Finds out by the spectrum of its pictures whether a video was upscaled from a smaller one: then it has
+/// hardly any high frequencies.
 class LowDetailDetector {
 public:
+    /// The power at 256 frequencies, as `FindMeanPower` writes it.
     using Spectrum = std::array<float, 256>;
 
     void AddSpectrum(const Spectrum& spectrum, uint32_t width, bool isFullHd);
+    /// Whether the last pictures were upscaled.
     bool HasLowDetail() const { return hasLowDetail_; }
 
-    /// How much of the picture lies above a frequency.
+    /// The power above the frequency `cutoff` in relation to that below.
     static float HighFrequencyRatio(const Spectrum& spectrum, size_t cutoff);
 
 private:
-    /// Small when the spectrum falls off steeply in its middle.
     float SpectrumDip(const Spectrum& spectrum, uint32_t width);
 
     static constexpr size_t kHistory = 15;
 
-    std::array<float, kHistory> ratios_{}, dips_{};
-    uint32_t pictures_ = 0;
-    uint32_t start_ = 0;  ///< of the scene
-    float lastDip_ = 0;
+    std::array<float, kHistory> ratios_{}, dips_{};  ///< of the last pictures, from the two functions above
+    uint32_t pictures_ = 0;                          ///< so far
+    uint32_t start_ = 0;                             ///< number of the picture that began the scene
+    float lastDip_ = 0;                              ///< `SpectrumDip` is smoothed by it
     bool hasLowDetail_ = false;
 };
 
 struct EdgeNoiseSettings {
     bool removesNoise = false;
-    bool findsLowDetail = false;  ///< pictures that were scaled up get more of it
-    float strength = 0;
-    uint32_t mode = 0;  ///< of the filter
-    // Pictures in full HD that were scaled up are cleaned in this size. What changes there then goes to the
-    // large picture, dark pixels less than bright ones.
+    bool findsLowDetail =
+        false;           ///< looks for upscaled pictures, which are filtered in any case, at full strength
+    float strength = 0;  ///< 0 to 1
+    uint32_t mode = 0;   ///< of `AverageNoise`
+    // Upscaled pictures in full HD are filtered in this size.
     uint32_t smallWidth = 720;
     uint32_t smallHeight = 480;
-    float gamma = 2.2f;
-    std::optional<bool> hasLowDetail{};  ///< in place of what is found
-    bool showsLowDetail = false;         ///< by a mark in the picture
+    float gamma = 2.2f;  ///< by which dark pixels of such pictures change less than bright ones
+    std::optional<bool> hasLowDetail{};  ///< replaces what the detector finds
+    bool showsLowDetail = false;         ///< marks upscaled pictures by a square, for developers
 
     bool operator==(const EdgeNoiseSettings&) const = default;
 };
 
-/// Removes the noise around edges, also from pictures that were scaled up after their compression.
+/// Removes mosquito noise from luma. If a picture in full HD was upscaled after its compression, its noise is
+/// upscaled, too, and too large for the filter. Such pictures are filtered in a smaller size, and the change
+/// is upscaled and added to them.
 class EdgeNoiseRemover final : public EnhancementStage {
 public:
     explicit EdgeNoiseRemover(GpuDevice& device) : device_(device), spectrum_(device), filter_(device) {}
@@ -63,16 +67,16 @@ public:
         return Estimate(picture, area, wanted_, isRepeated_);
     }
     Status Run(const EnhancementStep& step) override { return Apply(step.to, step.from, step.area); }
-    EnhancedPlanes Writes() const override {
-        return filters_ ? EnhancedPlanes::Luma : EnhancedPlanes::None;
-    }
+    EnhancedPlanes Writes() const override { return filters_ ? EnhancedPlanes::Luma : EnhancedPlanes::None; }
     void Restart() override;
 
-    /// `isRepeated`: the source is the last one again.
+    /// Finds the noise in the picture that `Apply` gets next. `isRepeated`: `source` is the last picture
+    /// again.
     Status Estimate(VideoSurface& source, const SurfaceRect& area, const EdgeNoiseSettings& settings,
                     bool isRepeated = false);
     Status Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area);
 
+    /// Whether the picture counts as upscaled.
     bool HasLowDetail() const { return settings_.hasLowDetail.value_or(detector_.HasLowDetail()); }
 
 private:
@@ -81,17 +85,18 @@ private:
     Status ApplyToSmall(VideoSurface& target, VideoSurface& source, const SurfaceRect& area);
 
     GpuDevice& device_;
-    Readback<LowDetailDetector::Spectrum> spectrum_;
+    Readback<LowDetailDetector::Spectrum> spectrum_;  ///< from `FindMeanPower`
     LowDetailDetector detector_;
-    EdgeNoiseSettings wanted_, settings_;  ///< the last ones are those of the last picture
+    EdgeNoiseSettings wanted_, settings_;  ///< for the next picture, and those of the last one
     bool isRepeated_ = false;
     EdgeNoiseFilter filter_;
-    OwnedSurface samples_, spectra_, factors_;
-    OwnedSurface small_, smallResult_, change_, largeChange_;  ///< of pictures that were scaled up
-    uint32_t width_ = 0;
+    OwnedSurface samples_, spectra_, factors_;  ///< for the passes that make the spectrum
+    /// The smaller picture, the same filtered, the difference of both, and that upscaled.
+    OwnedSurface small_, smallResult_, change_, largeChange_;
+    uint32_t width_ = 0;  ///< of the pictures
     uint32_t height_ = 0;
-    bool filters_ = false;
-    bool worksSmall_ = false;
+    bool filters_ = false;     ///< the last picture is filtered
+    bool worksSmall_ = false;  ///< it is filtered in a smaller size
 };
 
 }  // namespace mmd
