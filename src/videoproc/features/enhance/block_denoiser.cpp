@@ -55,6 +55,7 @@ Status DenoiseBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t vect
         .Run(BlockGroups(planes.source), {kBlockGroup, kBlockGroup});
 }
 
+/// Averages how much `DenoiseBlocks` has changed each block.
 Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t blockCount) {
     return ComputePass(device, Shader::AverageBlocks, pass_tag::kDenoiseBlocks)
         .Constants(records::AverageBlocks{.blocks = blockCount})

@@ -10,6 +10,9 @@
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_blit.h"
 
+// Each picture is drawn with the table that the GPU has. When the user's settings change, a thread computes
+// another one, which replaces it with the next picture.
+
 namespace mmd {
 namespace {
 

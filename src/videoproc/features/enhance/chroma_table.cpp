@@ -30,6 +30,8 @@ public:
     /// Returns the factor for U and V. It is highest at the saturation `inner`, and 1 from `outer` on.
     float GainOf(const Chroma& color) const {
         const auto [u, v] = color;
+        // The squared saturation, and the same with the gains of the hue. `damping` mixes them: 0 gives a
+        // factor of 1.
         const float distance = u * u + v * v;
         float wanted = (u >= 0 ? blue_ : yellow_) * u * u + (v >= 0 ? red_ : green_) * v * v;
         if (u < 0 && v >= 0) wanted += (red_ + yellow_ - 2) * u * v;

@@ -15,6 +15,9 @@
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/passes/plane_part.h"
 
+// The user's settings become sectors of hue, from which the GPU makes tables of the new U and V. These change
+// only with the settings; the table of skin tones is made for each picture.
+
 namespace mmd {
 namespace {
 
@@ -56,6 +59,7 @@ bool AreEqual(const ColorSectors& a, const ColorSectors& b) { return std::memcmp
 
 }  // namespace
 
+/// Sectors for the same gain everywhere. Their windows meet, so that no hue is left out.
 ColorSectors MakeUniformSectors(float gain) {
     ColorSectors sectors;
     for (size_t i = 0; i < sectors.size(); ++i)
@@ -69,6 +73,7 @@ ColorSectors MakeUniformSectors(float gain) {
     return sectors;
 }
 
+/// Sectors with an own gain and turn of the hue for each.
 ColorSectors MakeOwnSectors(const std::array<SectorAdjustment, programs::kColorSectors>& adjustments) {
     ColorSectors sectors;
     for (size_t i = 0; i < sectors.size(); ++i)

@@ -6,6 +6,9 @@
 #include "videoproc/passes/compute_pass.h"
 #include "videoproc/passes/plane_part.h"
 
+// Each function runs one compute shader. Its record in `programs/shaders/color_records.h` tells what the
+// constants mean; buffers are bound in the shader's order.
+
 namespace mmd {
 namespace {
 
@@ -32,6 +35,7 @@ Status CountColors(const HwSurface& counts, const HwSurface& luma, const HwSurfa
         .RunOver({part.right, part.bottom}, {32, 8}, {4, 1});
 }
 
+/// Divides the histograms by `scale`, so that 16 bits hold each count.
 Status PackColorCounts(const HwSurface& histograms, const HwSurface& counts, uint32_t scale) {
     return ColorPass(counts, Shader::PackColorCounts)
         .Constants(records::PackColorCounts{.scale = scale})
@@ -40,6 +44,7 @@ Status PackColorCounts(const HwSurface& histograms, const HwSurface& counts, uin
         .Run({3, 1}, {256, 1});
 }
 
+/// Adapts the model of skin tones to new histograms.
 Status LearnSkin(const HwSurface& histograms, const SkinMemory& memory, uint32_t scale) {
     return ColorPass(histograms, Shader::LearnSkin)
         .Constants(records::LearnSkin{.scale = scale})
@@ -66,6 +71,7 @@ Status FindSkinColors(const HwSurface& table, const HwSurface& histograms, const
         .Run({4, 32}, {32, 8});
 }
 
+/// Makes the tables of new colours from the sectors of hue.
 Status MakeSectorTables(const HwSurface& colors, const HwSurface& weights, const HwSurface& sectors) {
     return ColorPass(colors, Shader::MakeSectorTables)
         .Constants({{0, {}}})

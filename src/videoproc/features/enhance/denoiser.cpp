@@ -156,6 +156,7 @@ float Denoiser::LevelFor(const DenoiseSettings& settings) const {
     return settings.measures ? noise_.Level().value_or(settings.level) : settings.level;
 }
 
+/// Follows the fields of the stream, and replaces those in the window by denoised ones.
 Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& settings) {
     const PerfScope section(device_, perf_section::kDenoise);
     frameCount_ = 0;
@@ -264,6 +265,7 @@ Status Denoiser::FilterFrame(VideoSurface& frame, const DenoiseSettings& setting
     return status;
 }
 
+/// Returns the denoised frame; null if there is no frame before it.
 VideoSurface* Denoiser::DenoiseFrame(VideoSurface& frame, const DenoiseSettings& settings, bool isRepeated) {
     const PerfScope section(device_, perf_section::kDenoise);
     if (!PrepareHistory(frame, settings, isRepeated)) return nullptr;

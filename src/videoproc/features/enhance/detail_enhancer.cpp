@@ -14,6 +14,10 @@
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/debug_text.h"
 
+// Two kernels sharpen luma: the first one measures the surroundings of each pixel, the second one raises the
+// pixel's difference to them, within limits that depend on the strength and on how much the picture is
+// enlarged.
+
 namespace mmd {
 namespace {
 
@@ -103,6 +107,7 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
             settings.Tuned("Overshoot", limits.overshoot), settings.Tuned("DetailGain", limits.gain)};
 }
 
+/// Samples a Laplacian of Gaussian. The mean is subtracted, so that even areas give 0.
 LaplacianFilter BuildLaplacianFilter(float sigma) {
     constexpr int kReach = kLaplacianFilterSide / 2;
     const double square = double{sigma} * sigma;

@@ -15,6 +15,9 @@
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/debug_text.h"
 
+// Artefacts are removed first, if the settings say so: luma is downscaled, smoothed there, and mixed with the
+// large picture around edges and between blocks. Then another pass sharpens it.
+
 namespace mmd {
 namespace {
 
@@ -49,6 +52,7 @@ std::array<float, 32> DifferenceCurve(float leastWidth, float width) {
 
 }  // namespace
 
+/// Turns the strengths against ringing and blocking into the shaders' constants.
 ArtefactWeights FindArtefactWeights(const ArtefactSettings& settings) {
     // Each half of the slider has a line of its own for every weight; they meet in the middle.
     const bool isStrong = settings.ringing > 0.5f;

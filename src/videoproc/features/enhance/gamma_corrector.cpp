@@ -11,6 +11,8 @@
 namespace mmd {
 bool CanCorrectGamma(GpuDevice& device) { return KernelsOf(device).Find(KernelName::Gamma); }
 
+/// Runs the kernel, which converts to RGB and back. An item does four pixels of two lines, which share a line
+/// of chroma.
 Status CorrectGamma(VideoSurface& target, VideoSurface& source, const CscMatrix& toRgb, float gamma) {
     using enum compute::ChannelOrder;
     using enum compute::ChannelType;

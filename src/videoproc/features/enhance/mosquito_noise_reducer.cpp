@@ -10,6 +10,9 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/plane_blit.h"
 
+// Four kernels do the work: they measure blocks of 4 by 4 pixels, turn that into weights, smooth the
+// quarter-size picture, and mix luma with it.
+
 namespace mmd {
 namespace {
 

@@ -52,6 +52,7 @@ Status SumNoise(GpuDevice& device, const HwSurface& current, const HwSurface& la
         .Run({1, current.height}, kNoiseThreads);
 }
 
+/// Averages the differences of the quietest lines.
 Status FindNoiseLevel(GpuDevice& device, const HwSurface& lines, const HwSurface& level, uint32_t lineCount) {
     return ComputePass(device, Shader::FindNoiseLevel, pass_tag::kNoiseLevel)
         .Constants(records::FindNoiseLevel{.lines = lineCount})
@@ -67,6 +68,7 @@ void NoiseEstimator::Restart() {
     level_.reset();
 }
 
+/// Compares luma with the last picture's, and follows the result of the comparison before.
 Status NoiseEstimator::Measure(const HwSurface& luma) {
     const PerfScope section(device_, perf_section::kNoiseLevel);
     const bool isProtected = luma.IsProtected();

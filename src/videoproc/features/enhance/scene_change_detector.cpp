@@ -46,6 +46,7 @@ Status CountZoneLevels(GpuDevice& device, const HwSurface& counts, const HwSurfa
         .Run({(zoneWidth + kColumns - 1) / kColumns, kRows}, {kColumns, kLines}, kZonesAcross * kZonesAcross);
 }
 
+/// Compares the histograms with the last ones, which they replace.
 Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bool isHdr) {
     return ComputePass(device, isHdr ? Shader::CompareBrightZones : Shader::CompareZones,
                        pass_tag::kSceneChange)
@@ -59,6 +60,7 @@ Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bo
         .Run({kZonesAcross * kZonesAcross, 3}, {SceneChangeDetector::kLevels, 1});
 }
 
+/// Counts the luma of `zones` by `zones` parts of the plane.
 Status CountFilmZones(GpuDevice& device, const HwSurface& histograms, const HwSurface& luma, uint32_t zones) {
     constexpr uint32_t kColumns = 32;
     const uint32_t width = luma.GetWidthInFormat(HwFormat::R8) / 4 / zones, height = luma.height / zones;
@@ -103,6 +105,7 @@ Status SceneChangeDetector::Count(const HwSurface& luma, uint32_t width, uint32_
                                 : status;
 }
 
+/// Counts the zones of the picture, and compares them with those of the last one.
 Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& area, bool isHdr) {
     const PerfScope section(device_, perf_section::kSceneChange);
     const HwSurface* const luma = FindPlane(picture, 0);

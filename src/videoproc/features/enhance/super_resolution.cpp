@@ -14,6 +14,8 @@
 #include "videoproc/passes/compute_pass.h"
 #include "videoproc/passes/plane_blit.h"
 
+// Each band's program adds its part of the detail to a sum for each pixel, which finally replaces luma.
+
 namespace mmd {
 namespace {
 
@@ -49,6 +51,7 @@ Status CopyPart(VideoSurface& to, VideoSurface& from, size_t plane, uint32_t toE
 
 }  // namespace
 
+/// Takes the strengths from the table. Small pictures that were much enlarged also get a higher threshold.
 std::array<DetailBand, 3> FindDetailBands(uint32_t level, uint32_t width, float enlargement) {
     constexpr uint32_t kSmallWidth = 720;
     const bool isBoosted = width <= kSmallWidth && enlargement > 2;

@@ -14,6 +14,9 @@
 #include "videoproc/passes/plane_part.h"
 #include "videoproc/scaling/debug_text.h"
 
+// Pictures go through two surfaces by turns: the last one, denoised, is shown, while the new one is denoised
+// into the other.
+
 namespace mmd {
 namespace {
 

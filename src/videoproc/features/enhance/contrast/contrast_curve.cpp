@@ -103,6 +103,7 @@ uint32_t ContrastCurve::FollowScene(uint32_t mean, uint32_t spread, uint32_t slo
     return scene == Scene::New ? kAtOnce : slowly;
 }
 
+/// Smooths black, white and mean over the scene, and draws the curve through them.
 void ContrastCurve::ComputeStatisticsCurve(const LumaStatistics& luma) {
     constexpr uint32_t kSlowly = 32;
     const uint32_t weight = FollowScene(luma.mean, luma.spread, kSlowly);
@@ -215,6 +216,7 @@ uint32_t ContrastCurve::SlopeBetween(const ToneCurve& curve, uint32_t from, uint
     return static_cast<uint32_t>(std::clamp(rise * 2048 / static_cast<int32_t>(to - from), kLeast, kMost));
 }
 
+/// Equalises the histogram, and smooths the curve over the scene.
 void ContrastCurve::ComputeHistogramCurve(std::span<const float> histogram, uint32_t pixels) {
     constexpr uint32_t kSlowly = 8;
     const EqualisationTuning& equalisation = tuning.equalisation;

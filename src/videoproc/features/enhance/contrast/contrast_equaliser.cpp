@@ -134,6 +134,8 @@ private:
 
 }  // namespace
 
+/// Returns the factor for chroma: 1 plus how unevenly `moved` moves neighbouring lumas, weighted by their
+/// pixels.
 float MeasureSpreadGain(std::span<const float> moved, std::span<const uint32_t> counts, uint32_t limit) {
     const size_t last = counts.size() - 1;
     // The last luma always counts as frequent, as it does for the shader.

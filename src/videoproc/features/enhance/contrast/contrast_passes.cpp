@@ -6,6 +6,9 @@
 #include "videoproc/passes/compute_pass.h"
 #include "videoproc/passes/plane_part.h"
 
+// Each function runs one compute shader. Its record in `programs/shaders/contrast_records.h` tells what the
+// constants mean; buffers are bound in the shader's order.
+
 namespace mmd {
 namespace {
 
@@ -34,6 +37,7 @@ std::array<uint32_t, 2> LumaGroups(const PlanePart& part, uint32_t bytesPerThrea
 
 }  // namespace
 
+/// Adds the luma of a part to the histogram.
 Status CountLumas(const HwSurface& counts, const HwSurface& luma, const PlanePart& part) {
     // The shader counts up to the end of its image, which therefore ends with the part.
     return ContrastPass(luma, Shader::CountLumas)
@@ -105,6 +109,7 @@ Status ScaleChromaByLuma(const HwSurface& target, const HwSurface& luma, const H
         .RunOver({part.right, part.bottom}, kContrastThreads, {4, 1});
 }
 
+/// Denoises the new picture into `next`, and writes the last one, sharpened, into the target.
 Status EnhanceDelayed(const DelayedPlanes& planes, const PlanePart& part, const DelayedNumbers& numbers) {
     const PassImage four{FourOf(planes.source)};
     const uint32_t bytes = HasWords(planes.source) ? 8 : 4;
@@ -138,6 +143,7 @@ Status CopyPlaneElements(const HwSurface& target, const HwSurface& source) {
     return CopyPlaneElements(target, source, hasPairs ? Shader::CopyPairs : Shader::CopySingles);
 }
 
+/// Copies a plane by the given shader, without scaling.
 Status CopyPlaneElements(const HwSurface& target, const HwSurface& source, Shader shader) {
     const HwFormat written = shader == Shader::CopyElements ? target.format : FourOf(target);
     const uint32_t rows = shader == Shader::CopyLuma ? 2 : 1;  // of each thread

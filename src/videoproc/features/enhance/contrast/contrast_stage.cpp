@@ -6,6 +6,8 @@
 
 namespace mmd {
 
+/// Chooses between the compute shaders and drawing, and reads the settings for either. False: neither
+/// contrast nor gamma needs a change.
 bool ContrastStage::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;
     const EnhancementChoice& choice = request.choice;

@@ -191,6 +191,7 @@ void ClipHistogram(std::span<const float> histogram, const EqualisationTuning& t
     for (uint32_t i = begin; i < end; ++i) clipped[i] += excess / static_cast<float>(end - begin);
 }
 
+/// Measures the mean and the standard deviation of luma.
 HistogramMeasures MeasureHistogram(std::span<const float> histogram, uint32_t pixels) {
     if (pixels == 0) return {};
     const auto step = static_cast<float>(1024 / histogram.size()), all = static_cast<float>(pixels);

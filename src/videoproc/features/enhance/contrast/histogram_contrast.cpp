@@ -48,6 +48,8 @@ ContrastTuning ReadTuning(const FeatureSettings& features, bool usesHistogram) {
         return std::clamp(features.Tuned(name, usual), 0.0f, 1.0f);
     };
     EqualisationTuning& equalisation = tuning.equalisation;
+    // Mode 0 takes the equalised curve alone, the other one mixes it with a straight line. Most defaults
+    // depend on that.
     const bool blends = features.Tuned("contrastMode", 1u) != 0;
     equalisation.blendsLinear = blends;
     equalisation.nodePlace = static_cast<EqualisationTuning::NodePlace>(
@@ -106,6 +108,7 @@ struct ContrastRecord {
 
 }  // namespace
 
+/// Continues with the curve of the device's last video processor, if there is one.
 HistogramContrast::HistogramContrast(GpuDevice& device) : device_(device), pyramid_(device) {
     const auto record = device.Get<ContrastRecord>();
     const auto& [curve, size] = *record;
@@ -220,6 +223,7 @@ Status HistogramContrast::WriteTable(const HistogramContrastSettings& settings) 
     std::array<float, kLumas> lumas;
     const ToneCurve& curve = curve_.Curve();
     for (size_t i = 0; i < lumas.size(); ++i) {
+        // The mean of the four ten-bit values of an 8-bit luma, from 0 to 1.
         const auto sum =
             static_cast<float>(curve[4 * i] + curve[4 * i + 1] + curve[4 * i + 2] + curve[4 * i + 3]);
         lumas[i] = settings.adjustsContrast ? std::min(((sum + 2) * 0.25f + 2) / 1020, 1.0f)

@@ -12,6 +12,9 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/scaling/surface_blit.h"
 
+// With each call the GPU compares one more field with its neighbours, and the CPU classifies the one before,
+// whose counts are ready.
+
 namespace mmd {
 namespace {
 
@@ -89,6 +92,7 @@ std::optional<FieldDifference> CadenceDetector::Measure(const FieldWindow& windo
     return FieldDifference{(*counts)[0], (*counts)[1], (*counts)[2]};
 }
 
+/// Weaves the present field with its partner: each has every second line of the same film picture.
 Status CadenceDetector::WeaveFields(VideoSurface& frame, const FieldWindow& window) {
     SurfaceView* const present = window.At(0);
     SurfaceView* const partner = window.At(partner_ == FilmPartner::Next ? 1 : -1);

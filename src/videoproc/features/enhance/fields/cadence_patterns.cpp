@@ -36,6 +36,7 @@ bool ContinuesAny(const CadenceHistory& history, char field) {
 
 }  // namespace
 
+/// Finds the first cycle that the newest fields follow, and how long they have done so.
 CadenceMatch MatchCadence(const CadenceHistory& history) {
     for (const auto& [type, fields, matched] : kCycles)
         for (size_t start = 0; start < fields.size(); ++start) {

@@ -11,6 +11,9 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 
+// All programs exist as kernels and as shaders, with different arguments. The same planes and rectangles are
+// translated for either.
+
 namespace mmd {
 namespace {
 

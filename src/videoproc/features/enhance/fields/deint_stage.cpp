@@ -56,6 +56,7 @@ Status KeepMap(GpuDevice& device, OwnedSurface& map, uint32_t width, uint32_t he
 
 }  // namespace
 
+/// Goes from the wanted mode down to the first that can run.
 DeintMode DeintStage::Choose(DeintMode wanted, const FieldWindow& window) const {
     const SurfaceView* const present = window.At(0);
     if (!present) return DeintMode::None;

@@ -19,6 +19,7 @@ SurfaceView* FindField(const BlitParams& params, int number) {
 
 }  // namespace
 
+/// Collects the two fields before and after the one that is shown.
 FieldWindow FindFields(const BlitParams& params) {
     FieldWindow window{.isOdd = params.showsOddField};
     const bool showsSecond = params.Current().format.StartsEven() == params.showsOddField;

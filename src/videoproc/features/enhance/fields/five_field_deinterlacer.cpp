@@ -55,6 +55,7 @@ Status CountFieldChanges(GpuDevice& device, const HwSurface& field, const HwSurf
         .RunOver({size.width, size.height}, {16, 16}, {1, 2});
 }
 
+/// Makes the missing lines of luma, and updates the motion history.
 Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool isLarge) {
     const programs::PictureSize size = SizeInWords(*planes.fields[0]);
     ComputePass pass(device, isLarge ? Shader::JoinLargeFieldLuma : Shader::JoinFieldLuma,
@@ -71,6 +72,7 @@ Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool i
         .RunOver({size.width, size.height}, kFieldThreads);
 }
 
+/// Makes a frame of chroma: missing lines follow the motion of luma.
 Status JoinChroma(GpuDevice& device, const ChromaJoin& planes, uint32_t motionPitch, bool isOdd) {
     const programs::PictureSize size = SizeInWords(planes.field);
     return ComputePass(device, Shader::JoinFieldChroma, pass_tag::kFiveFields)
@@ -140,6 +142,7 @@ Status FiveFieldDeinterlacer::Prepare(const HwSurface& luma, uint32_t pitch) {
     return status;
 }
 
+/// Makes the frame of the present field.
 Status FiveFieldDeinterlacer::Deinterlace(VideoSurface& frame, const FieldWindow& window) {
     const PerfScope section(device_, perf_section::kFiveFields);
     if (!Knows(window) || !FindPlane(frame, 0) || !FindPlane(frame, 1)) return Status::Failed;

@@ -7,6 +7,7 @@
 
 namespace mmd {
 
+/// Converts a match for frame rate converters, which only know 3:2 and 2:2 pulldown.
 std::optional<FilmCadence> FilmCadenceOf(const CadenceMatch& match, int distance) {
     if (match.type != kCadence22 && match.type != kCadence32) return {};
     const bool is24 = match.type == kCadence32;
@@ -23,6 +24,7 @@ void FrameCadence::Restart() {
     isFound_ = false;
 }
 
+/// Looks for film once five frames in a row were shown for a sixtieth of a second.
 std::optional<FilmCadence> FrameCadence::Detect(VideoSurface& frame, int64_t duration, const Wanted& wanted) {
     constexpr int64_t kShortest = 166'001, kLongest = 166'999;  // about a sixtieth of a second
     constexpr uint32_t kRegular = 5;

@@ -30,6 +30,7 @@ bool KnowsPlanesOf(SurfaceFormat format) { return IsNv12Layout(format) || format
 
 }  // namespace
 
+/// Returns the best mode that may run, at least Bob unless the user has switched deinterlacing off.
 DeintMode FindDeinterlacing(const FeatureSettings& settings) {
     const UserChoices& user = settings.Choices();
     if (!user.isDeinterlaceAutomatic && user.deinterlaceMethod == 0) return DeintMode::None;
@@ -91,6 +92,8 @@ void FrameMaker::Follow(const BlitParams& params) {
     isNew_ = true;
 }
 
+/// Deinterlaces interlaced pictures, and denoises progressive ones. Then runs the combined enhancer, if the
+/// GPU has it.
 Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, const FrameSettings& settings) {
     const BlitSample& sample = params.Current();
     const bool hasFields = params.ShowsField() && settings.deinterlacing != DeintMode::None,

@@ -15,6 +15,9 @@
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/passes/plane_part.h"
 
+// Each function runs one compute shader. `kRows` tells how, and its record in
+// `programs/shaders/adaptation_records.h` what the constants mean.
+
 namespace mmd {
 namespace {
 
@@ -105,6 +108,7 @@ std::vector<std::complex<float>> SpectrumFactors() {
 
 }  // namespace
 
+/// Copies the pixels around the whole words of a part, which other shaders leave out.
 Status CopyRim(const HwSurface& target, const HwSurface& source, const PlanePart& part) {
     const PlanePart inner = WholeFours(part);
     // Left, right, above and below the inner part.
@@ -122,6 +126,7 @@ Status CopyRim(const HwSurface& target, const HwSurface& source, const PlanePart
     return status;
 }
 
+/// Copies a plane into linear memory.
 Status CopyRows(const HwSurface& target, const HwSurface& source) {
     constexpr uint32_t kElement = 16;
     const PlanePart part = WholePlanePart(source, target);
@@ -159,6 +164,7 @@ Status FindBlockEdges(const HwSurface& luma, const BlockMaps& maps, const PlaneP
                  groups);
 }
 
+/// Copies luma and chroma of a part.
 Status CopyPicturePart(const PicturePlanes& target, const PicturePlanes& source, const PlanePart& part) {
     return RunOn(Shader::CopyBothPlanes,
                  records::CopyBothPlanes{.width = 4 * WordsOf(part.right) - part.left,
@@ -184,6 +190,7 @@ Status SmoothBlockEdges(const PicturePlanes& picture, const HwSurface& artefacts
                  GroupsFor(Shader::SmoothLeftEdges, part.Width() / kBlock, part.Height() / kBlock));
 }
 
+/// Measures the mean and the range of 4 by 4 pixels.
 Status FindFlatBlocks(const HwSurface& map, const HwSurface& luma, const HwSurface& strength) {
     const auto [left, top, width, height] = WholePlanePart(luma);
     return RunOn(
@@ -192,6 +199,7 @@ Status FindFlatBlocks(const HwSurface& map, const HwSurface& luma, const HwSurfa
         {{&map, true}, {&strength}}, {(width + 223) / 224, (height + 223) / 224 * 4}, &luma);
 }
 
+/// Smooths the means of blocks with banding.
 Status SmoothFlatBlocks(const HwSurface& smoothMap, const HwSurface& map, const FlatMapSize& size) {
     const auto& [across, down, pitch] = size;
     return RunOn(Shader::SmoothFlatBlocks,
@@ -217,6 +225,7 @@ Status DrawSmoothAreas(const HwSurface& target, const HwSurface& luma, const HwS
                  GroupsFor(Shader::DrawSmoothAreas, whole.right, whole.bottom, {4, 4}), &luma);
 }
 
+/// Measures the mean and the range of 4 by 4 samples of U and V.
 Status FindFlatChroma(const HwSurface& map, const HwSurface& chroma) {
     const auto [left, top, width, height] = WholePlanePart(chroma);
     return RunOn(
@@ -263,6 +272,7 @@ Status FindEdges(const HwSurface& edges, const HwSurface& halfEdges, const HwSur
                  OverlappingGroups(size.width, size.height, 62));
 }
 
+/// Widens strong edges to where compression leaves noise around them.
 Status SpreadEdges(const HwSurface& spread, const HwSurface& halfEdges, const EdgeMapSize& size) {
     const uint32_t columns = size.HalfWidth() / 4, rows = (size.height + 1) / 2;
     return RunOn(

@@ -14,6 +14,9 @@
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 #include "videoproc/passes/plane_part.h"
 
+// Shaders find flat blocks of luma, smooth their means, and move the pixels towards these. A histogram finds
+// drawings, which are left alone.
+
 namespace mmd {
 bool Debander::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;

@@ -13,6 +13,8 @@
 #include "videoproc/passes/plane_part.h"
 #include "videoproc/scaling/debug_text.h"
 
+// `Analyze` measures the edges of all blocks before any stage changes the picture; `Run` then smooths them.
+
 namespace mmd {
 namespace {
 

@@ -12,6 +12,9 @@
 #include "videoproc/passes/plane_part.h"
 #include "videoproc/scaling/debug_text.h"
 
+// `Estimate` finds edges, widens them to where noise may be, and excludes texture; `Apply` averages the
+// pixels that remain.
+
 namespace mmd {
 namespace {
 
@@ -32,6 +35,7 @@ EdgeNoiseParams MixParams(const EdgeNoiseParams& from, const EdgeNoiseParams& to
 
 }  // namespace
 
+/// Interpolates the filter's parameters between those of three strengths.
 EdgeNoiseParams InterpolateStrengthParams(float strength, uint32_t width, uint32_t height) {
     if (!(strength > 0 && strength <= 1)) return {};
     // There are parameters for the strengths 0, 0.5 and 1. Those for the curves grow with the picture's
@@ -53,6 +57,7 @@ EdgeNoiseParams InterpolateStrengthParams(float strength, uint32_t width, uint32
                            : MixParams(middle, high, 2 * (strength - 0.5f));
 }
 
+/// Makes the filter's table: weights by difference, then the curves of both passes.
 RangeWeights BuildRangeWeights(float spread, const EdgeNoiseParams& params) {
     constexpr size_t kSteps = 32;
     RangeWeights weights{};
@@ -105,6 +110,7 @@ Status EdgeNoiseFilter::StartFor(const VideoSurface& source) {
     return status;
 }
 
+/// Marks the noisy pixels of luma in `noisy_`.
 Status EdgeNoiseFilter::Estimate(VideoSurface& source, float strength, uint32_t mode) {
     const PerfScope section(device_, perf_section::kFilterEdgeNoise);
     mode_ = mode;
@@ -122,6 +128,7 @@ Status EdgeNoiseFilter::Estimate(VideoSurface& source, float strength, uint32_t 
                            params_.edgeThresholds[0]);
 }
 
+/// Averages the marked pixels in one or two passes.
 Status EdgeNoiseFilter::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
     const PerfScope section(device_, perf_section::kFilterEdgeNoise);
     Status status =

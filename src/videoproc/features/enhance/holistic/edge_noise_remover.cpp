@@ -13,6 +13,9 @@
 #include "videoproc/passes/plane_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
+// The GPU makes the spectrum of some lines of each picture. By that, `LowDetailDetector` recognises upscaled
+// video, which needs a stronger filter, and in full HD one in a smaller size.
+
 namespace mmd {
 namespace {
 
@@ -38,6 +41,8 @@ Spectrum BoxFilter(const Spectrum& values, size_t radius) {
 
 }  // namespace
 
+/// Divides the power above `cutoff` by that below. The first frequency is the mean brightness, and doesn't
+/// count.
 float LowDetailDetector::HighFrequencyRatio(const Spectrum& spectrum, size_t cutoff) {
     constexpr size_t kHalf = 127;
     const auto begin = spectrum.begin();
