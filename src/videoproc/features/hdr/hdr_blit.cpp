@@ -20,26 +20,27 @@ namespace {
 using programs::TransferFunction;
 using enum SurfaceFormat;
 
-/// Whether pictures of bright displays may go without metadata, or count as such even without a description.
+/// What the setting `HDRDisableCheckMetaData` allows: tone mapping only with metadata, also without it, or
+/// for all ten-bit videos as if they were PQ.
 enum class MetadataCheck : uint32_t { On = 0, Off = 1, AssumesPq = 2 };
 
 MetadataCheck CheckOf(const GpuDevice& device) {
     return static_cast<MetadataCheck>(SettingsOf(device).GetValue(Setting::HDRDisableCheckMetaData));
 }
 
-constexpr float kPlainFactor = 125;  ///< brings 80 nits to 1
+constexpr float kSdrFactor = 125;  ///< 10,000 nits over 80: linear light then has SDR white at 1
 
-constexpr PictureColors kPlain{PictureColors::Matrix::Bt709};
-constexpr PictureColors kWidePq{PictureColors::Matrix::Bt2020, true, TransferFunction::Pq};
+constexpr PictureColors kSdr{PictureColors::Matrix::Bt709};
+constexpr PictureColors kHdr10{PictureColors::Matrix::Bt2020, true, TransferFunction::Pq};
 
-/// What pictures of a format usually are.
+/// The colours of pictures without a description, by their format.
 PictureColors UsualColors(SurfaceFormat format) {
-    PictureColors colors = format == P010 ? kWidePq : kPlain;
+    PictureColors colors = format == P010 ? kHdr10 : kSdr;
     if (format == R16G16B16A16F) colors.curve = TransferFunction::Linear;
     return colors;
 }
 
-/// Programs begin at whole pixels. A part of a zoomed video stays in its place if it ends at one, too.
+/// Rounds a source rectangle to whole pixels, at which the kernels begin and end. It has at least one pixel.
 SurfaceRect ToWholePixels(const SurfaceRect& part) {
     if (IsEmpty(part)) return part;
     const auto begin = [](float first, float last) {
@@ -50,9 +51,11 @@ SurfaceRect ToWholePixels(const SurfaceRect& part) {
             std::max(std::round(part.bottom), top + 1)};
 }
 
+/// Whether the gamut is that of BT.2020.
 bool IsWide(const PictureColors& colors) { return colors.matrix == PictureColors::Matrix::Bt2020; }
 
-/// `isMappedLast`: a step of its own has fitted the picture to the display.
+/// Writes into the picture how it was converted, for developers. `isMappedLast`: a second step has mapped it
+/// to the display.
 void ShowMetadata(VideoSurface& target, const HdrConversion& conversion, bool isMappedLast) {
     const std::string_view work = !isMappedLast           ? "Bypass"
                                   : conversion.keepsTones ? "clolor mapping only"
@@ -84,14 +87,15 @@ bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
     const bool toPlanes = IsTwoPlane420(wanted);
     const std::optional<PictureColors>& colors = descriptions.source;
     const bool areTold = colors && descriptions.target, isOther = descriptions.NeedsHdrConversion();
-    // Of RGB with ten bits nobody knows by itself that it is bright; half floats are.
+    // Ten-bit RGB may be SDR or HDR, so both descriptions have to tell. Half floats are always linear light.
     if (had == RGB2101010) return toPlanes && areTold;
     if (had == R16G16B16A16F) return toPlanes;
     if (had == NV12) return isOther;
     if (had != P010) return false;
     if (toPlanes || wanted == RGB2101010 || wanted == R16G16B16A16F) return areTold;
     if (!IsRgbOfEightBits(wanted)) return false;
-    // What the film is counts, not what the target is told to be.
+    // For 8-bit targets, it's enough that the video is HDR or has a wide gamut, whatever the target's
+    // description says.
     return isOther || CheckOf(device_) == MetadataCheck::AssumesPq ||
            (areTold && (colors->curve != TransferFunction::Sdr || IsWide(*colors)));
 }
@@ -116,7 +120,7 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
                                                             source.GetFormat(), descriptions.source),
                              .display = ChooseDisplayMetadata(settings, addressOf(descriptions.display),
                                                               target.GetFormat(), descriptions.target)};
-    if (!toPlanes && check == MetadataCheck::AssumesPq) conversion.sourceColors = kWidePq;
+    if (!toPlanes && check == MetadataCheck::AssumesPq) conversion.sourceColors = kHdr10;
 
     const bool isComplete = descriptions.stream && descriptions.display;
     const bool mayMap = isComplete || !(toPlanes || check == MetadataCheck::On);
@@ -129,13 +133,14 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
             conversion.sourceColors.ToColorimetry().gamut != conversion.targetColors.ToColorimetry().gamut;
         conversion.keepsTones = !isHdr;
     }
-    // The more a picture shrinks across, the more of it the first step keeps in memory that is small.
+    // The first of the two steps keeps source pixels in shared memory, which is too small for pictures that
+    // shrink more than this.
     constexpr float kMostRatio = 60;
-    // The steps know light itself and what plain displays expect, but no other codes.
+    // The two steps can't write PQ, only SDR and linear light.
     const bool hasCodes = conversion.targetColors.curve == TransferFunction::Pq;
     const bool isAtOnce = toPlanes || hasCodes || settings.GetValue(Setting::HDREnableCombinedFilter) != 0 ||
                           !HasHdrSteps(device_) || from.right - from.left > kMostRatio * (to.right - to.left);
-    const Status status = isAtOnce ? RunAtOnce(conversion, mode == ToneMode::Display ? 1 : kPlainFactor)
+    const Status status = isAtOnce ? RunAtOnce(conversion, mode == ToneMode::Display ? 1 : kSdrFactor)
                                    : RunInSteps(conversion, mode);
     constexpr uint32_t kShowsMetadata = 3;
     const uint32_t visualizer = OverrideOf(settings, Setting::EnableVisualizer).value_or(0);
@@ -147,9 +152,9 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
 Status HdrBlit::Recode(VideoSurface& target, VideoSurface& source, const PictureColors& had,
                        const PictureColors& wanted, float scale) {
     const SurfaceRect to = WholeRect(target);
-    constexpr float kPlainWhite = 80, kPeak = 10'000;
-    const bool isPlain = wanted.curve == TransferFunction::Sdr;
-    const HdrMetadata all{PrimariesOf(wanted.ToColorimetry().gamut), {0, isPlain ? kPlainWhite : kPeak}};
+    constexpr float kSdrWhite = 80, kPeak = 10'000;
+    const bool isSdr = wanted.curve == TransferFunction::Sdr;
+    const HdrMetadata all{PrimariesOf(wanted.ToColorimetry().gamut), {0, isSdr ? kSdrWhite : kPeak}};
     return filter_.Run({.target = &target,
                         .source = &source,
                         .to = to,
@@ -159,12 +164,14 @@ Status HdrBlit::Recode(VideoSurface& target, VideoSurface& source, const Picture
                         .stream = all,
                         .display = all,
                         .fitsColors = true,
-                        .keepsTones = isPlain,
+                        .keepsTones = isSdr,
                         .isDesktop = true});
 }
 
+/// Converts the picture with one kernel. RGB that shrinks much is first brought to a size between.
 Status HdrBlit::RunAtOnce(const HdrConversion& conversion, float factor) {
-    // The more RGB shrinks across, the more of it the kernels keep in memory that is small.
+    // Kernels for RGB keep source pixels in shared memory, which is too small for pictures that shrink more
+    // than this.
     constexpr float kMostRatio = 40;
     VideoSurface &target = *conversion.target, &source = *conversion.source;
     const SurfaceRect &to = conversion.to, &from = conversion.from;
@@ -183,6 +190,8 @@ Status HdrBlit::RunAtOnce(const HdrConversion& conversion, float factor) {
     return status == Status::Ok ? BlitSurface(target, *smaller_, to, first.to) : status;
 }
 
+/// Converts the picture to linear light first, and then to the display. Only a developer's setting chooses
+/// this.
 Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
     const bool mapsTones = mode == ToneMode::Stream || mode == ToneMode::Picture;
     const VideoSurface* curve = nullptr;
@@ -191,7 +200,7 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
         if (status != Status::Ok) return status;
     }
     if (!conversion.fitsColors && conversion.target->GetFormat() == R16G16B16A16F)
-        return converter_.Run(conversion, kPlainFactor, mapsTones, curve);
+        return converter_.Run(conversion, kSdrFactor, mapsTones, curve);
 
     Status status =
         EnsureSurface(device_, linear_, conversion.target->GetWidth(), conversion.target->GetHeight(),
@@ -205,6 +214,7 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
     second.source = linear_.get();
     second.from = conversion.to;
     if (!conversion.fitsColors) {
+        // The second step then only encodes the picture: it gets equal ranges and gamuts on both sides.
         constexpr float kWhite = 80;
         second.sourceColors = second.targetColors;
         second.stream =

@@ -26,9 +26,10 @@ using programs::LightControl;
 using programs::TransferFunction;
 using enum SurfaceFormat;
 
-constexpr float kMostRatio = 10;  ///< of the kernels with four taps
+constexpr float kMostRatio =
+    10;  ///< source pixels for one of the target, up to which kernels with four taps are used
 
-/// With all pixels that show.
+/// The corners of the smallest rectangle of whole pixels around the source rectangle.
 std::array<int32_t, 4> SourceCorners(const SurfaceRect& rect) {
     return WholeCorners({rect.left, rect.top, std::ceil(rect.right), std::ceil(rect.bottom)});
 }
@@ -37,6 +38,7 @@ uint32_t RoundUpTo(uint32_t unit, float value) { return AlignUp(static_cast<uint
 
 bool IsHdr(TransferFunction curve) { return curve != TransferFunction::Sdr; }
 
+/// The range from which tones are mapped.
 LuminanceRange SourceRange(const HdrConversion& conversion) {
     const TransferFunction curve = conversion.sourceColors.curve;
     const bool isVideo = IsTwoPlane420(conversion.source->GetFormat());
@@ -44,7 +46,7 @@ LuminanceRange SourceRange(const HdrConversion& conversion) {
     const LuminanceRange& told = conversion.stream.range;
     constexpr float kSmallest = 0.01f;
     const float most = told.most >= kSmallest ? told.most : IsHdr(curve) ? 4000.0f : 80.0f;
-    // Videos may be brighter than they tell. The display shows what it can.
+    // Videos may be brighter than their metadata says, so nothing is cut that the display can show.
     return {told.least, std::max(most, conversion.display.range.most)};
 }
 
@@ -54,7 +56,8 @@ void SetTable(KernelLaunch& launch, const VideoSurface& table) {
     launch.Image(*table.MainPlane(), compute::ChannelOrder::R, compute::ChannelType::Float);
 }
 
-/// From four lines of chroma to one between them, for 32 places.
+/// Weights for four lines of chroma, from which the kernels interpolate one at 32 positions between the
+/// middle two.
 std::array<float, 128> ChromaWeights() {
     constexpr size_t kPlaces = 32;
     std::array<float, 4 * kPlaces> weights;
@@ -66,6 +69,7 @@ std::array<float, 128> ChromaWeights() {
     return weights;
 }
 
+/// Writes a curve into a surface that kernels read, and makes that first if it is null.
 Status WriteCurve(GpuDevice& device, OwnedSurface& surface, const CurveTable& curve) {
     Status status = Status::Ok;
     if (!surface)
@@ -76,20 +80,21 @@ Status WriteCurve(GpuDevice& device, OwnedSurface& surface, const CurveTable& cu
 
 }  // namespace
 
-/// The kernels take many arguments, each of which means the same in all of them.
+/// One run of a kernel. There are six, which take many arguments in different orders. An argument's name
+/// means the same in all of them, so `kArguments` tells by name how each is set.
 struct HdrCombinedFilter::Launch {
     const HdrCombinedFilter& filter;
     const HdrConversion& conversion;
-    VideoSurface& picture;  ///< the source, in a depth that kernels read
-    const float factor;
-    std::array<float, 2> ratio{};
-    KernelName kernel{};
-    const MatrixRows decode, encode;
+    VideoSurface& picture;            ///< the source, in a depth that kernels read
+    const float factor;               ///< as `HdrCombinedFilter::Run` takes it
+    std::array<float, 2> ratio{};     ///< source pixels for one of the target, across and down
+    KernelName kernel{};              ///< `None` if there is none for these formats
+    const MatrixRows decode, encode;  ///< from the source to RGB, and from RGB to the target
     const DisplayMatrices matrices;
-    uint32_t linesPerItem = 1;
-    float sourceLines = 0;  ///< that a group reads
-    uint32_t sharedBytes = 0;
-    std::array<uint64_t, 3> size{1, 1}, group{8, 8};
+    uint32_t linesPerItem = 1;                        ///< of the target, that a work item writes
+    float sourceLines = 0;                            ///< that a group reads
+    uint32_t sharedBytes = 0;                         ///< of memory that a group shares
+    std::array<uint64_t, 3> size{1, 1}, group{8, 8};  ///< work items of the whole run, and of a group
 
     Launch(const HdrCombinedFilter& owner, const HdrConversion& wanted, VideoSurface& source,
            float lightFactor);
@@ -144,7 +149,7 @@ const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Lau
     {"pCscMatrixBuf", [](auto& a, auto& launch) { launch.Data(FlatRows(a.decode)); }},
     {"pCscOutMatrixBuf", [](auto& a, auto& launch) { launch.Data(FlatRows(a.encode)); }},
     {"pCSCOutMatrix", [](auto& a, auto& launch) { launch.Data(FlatRows(a.encode)); }},
-    // RGB is wide YUV while it is scaled.
+    // Kernels for RGB sources convert to full-range BT.2020 YUV to scale the picture, and back.
     {"pCSCMatrix",
      [](auto&, auto& launch) { launch.Data(FlatRows(CscMatrix(ColorConversion::FullBt2020ToRgb).Rows())); }},
     {"pCSCOut1Matrix",
@@ -173,13 +178,13 @@ const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Lau
 
     {"gamma", [](auto& a, auto& launch) { launch.Set(a.Gamma()); }},
     {"normFactor", [](auto& a, auto& launch) { launch.Set(a.factor); }},
-    {"lumaOffset", [](auto&, auto& launch) { launch.Set(0.0f); }},  // the matrix has black
+    {"lumaOffset", [](auto&, auto& launch) { launch.Set(0.0f); }},  // the matrix subtracts black
     {"displayMaxLuminance", [](auto& a, auto& launch) { launch.Set(a.conversion.display.range.most); }},
     {"displayMinLuminance", [](auto& a, auto& launch) { launch.Set(a.conversion.display.range.least); }},
     {"nonLinearType", [](auto& a, auto& launch) { launch.Set(NumberOf(a.conversion.sourceColors.curve)); }},
     {"outputGammaType", [](auto& a, auto& launch) { launch.Set(NumberOf(a.conversion.targetColors.curve)); }},
     {"chromaCositing", [](auto& a, auto& launch) { launch.Set(a.ChromaOffset()); }},
-    {"dstFormat", [](auto&, auto& launch) { launch.Set(0); }},  // a control bit tells
+    {"dstFormat", [](auto&, auto& launch) { launch.Set(0); }},  // unused: `LightControl` has a bit for it
     {"kernelControlFlags", [](auto& a, auto& launch) { launch.Set(a.Control()); }},
 }};
 
@@ -200,6 +205,7 @@ HdrCombinedFilter::Launch::Launch(const HdrCombinedFilter& owner, const HdrConve
     ChooseSizes();
 }
 
+/// Chooses the kernel by the formats, and by how much the picture shrinks.
 KernelName HdrCombinedFilter::Launch::ChooseKernel() const {
     const SurfaceFormat had = conversion.source->GetFormat(), wanted = conversion.target->GetFormat();
     const bool isLinear = std::max(ratio[0], ratio[1]) > kMostRatio;
@@ -207,17 +213,18 @@ KernelName HdrCombinedFilter::Launch::ChooseKernel() const {
     if (had == P010 || had == NV12) {
         if (toPlanes) return isLinear ? KernelName::HdrToYuvLinear : KernelName::HdrToYuvByTables;
         const bool isRgb = IsWindowRgb(wanted) || wanted == R16G16B16A16F;
-        // Nobody has RGB of that curve.
+        // There is no HLG in RGB.
         if (!isRgb || conversion.targetColors.curve == TransferFunction::Hlg) return KernelName::None;
         return isLinear ? KernelName::HdrToRgbLinear : KernelName::HdrToRgbByTables;
     }
     if (!toPlanes || !(IsWindowRgb(had) || had == R16G16B16A16F)) return KernelName::None;
-    // The kernel for half floats knows light itself only.
+    // The kernel for half floats only takes linear light.
     return had == R16G16B16A16F && conversion.sourceColors.curve == TransferFunction::Linear
                ? KernelName::HdrLightToYuvByTables
                : KernelName::HdrTenBitsToYuvByTables;
 }
 
+/// Computes the work items, and the shared memory in which a group keeps source pixels.
 void HdrCombinedFilter::Launch::ChooseSizes() {
     const float width = conversion.to.right - conversion.to.left,
                 height = conversion.to.bottom - conversion.to.top;
@@ -233,24 +240,27 @@ void HdrCombinedFilter::Launch::ChooseSizes() {
                               : static_cast<uint32_t>(std::ceil(sourceLines)) * 32;
 }
 
+/// The gamma for SDR: that of the display for HDR sources, else the usual one of videos.
 float HdrCombinedFilter::Launch::Gamma() const {
     constexpr float kPictures = 2.4f;
     return IsHdr(conversion.sourceColors.curve) ? GetOutputGamma(filter.device_) : kPictures;
 }
 
+/// How far right of its first luma pixel a chroma sample lies, in the picture that has subsampled chroma.
 float HdrCombinedFilter::Launch::ChromaOffset() const {
     const bool hasChroma = IsTwoPlane420(conversion.source->GetFormat());
     const VideoSurface& sited = hasChroma ? *conversion.source : *conversion.target;
     return sited.GetChromaSiting().right;
 }
 
-/// Whether the kernel learns by a control bit that the source ends at 16 and 235. On the way to RGB only
-/// descriptions that say so have it, else the matrix knows the range.
+/// Whether a control bit tells the kernel that the source has studio range, and not the matrix. For RGB
+/// targets, that is so only if the description says "studio".
 bool HdrCombinedFilter::Launch::TellsStudioRange() const {
     const PictureColors& had = conversion.sourceColors;
     return !IsFullRange(had) && (had.isStudio || IsTwoPlane420(conversion.target->GetFormat()));
 }
 
+/// Returns the `LightControl` bits.
 uint32_t HdrCombinedFilter::Launch::Control() const {
     const PictureColors &had = conversion.sourceColors, &wanted = conversion.targetColors;
     const SurfaceFormat format = conversion.target->GetFormat();
@@ -275,6 +285,7 @@ uint32_t HdrCombinedFilter::Launch::Control() const {
     return control;
 }
 
+/// Sets the kernel's arguments in its own order, and runs it.
 Status HdrCombinedFilter::Launch::Run(GpuDevice& device) const {
     KernelLaunch launch(device, kernel);
     for (std::string_view name = launch.Next(); !name.empty();) {
@@ -282,7 +293,7 @@ Status HdrCombinedFilter::Launch::Run(GpuDevice& device) const {
         if (argument == kArguments.end()) return Status::Failed;
         argument->set(*this, launch);
         const std::string_view next = launch.Next();
-        if (next == name) return Status::Failed;  // it wasn't taken
+        if (next == name) return Status::Failed;  // the kernel has refused the argument
         name = next;
     }
     return launch.Run(size, group);
@@ -307,6 +318,7 @@ bool HdrCombinedFilter::IsAvailable(GpuDevice& device) {
     return KernelsOf(device).Find(KernelName::HdrToRgbByTables);
 }
 
+/// Brings all tables up to date, and runs the kernel for these formats.
 Status HdrCombinedFilter::Run(const HdrConversion& conversion, float factor) {
     const auto isEmpty = [](const SurfaceRect& rect) {
         return !(rect.right > rect.left && rect.bottom > rect.top);
@@ -332,6 +344,7 @@ Status HdrCombinedFilter::Run(const HdrConversion& conversion, float factor) {
     return launch.Run(device_);
 }
 
+/// Writes the tables of all transfer functions, once.
 Status HdrCombinedFilter::UpdateCurves() {
     for (size_t i = 0; i < curves_.size(); ++i) {
         if (curves_[i]) continue;
@@ -343,7 +356,8 @@ Status HdrCombinedFilter::UpdateCurves() {
     return Status::Ok;
 }
 
-/// Films of other brightness need another curve on the same display.
+/// Writes the table that maps tones from the range of the source to that of the display, unless it is for
+/// these.
 Status HdrCombinedFilter::UpdateTones(const LuminanceRange& source, const LuminanceRange& target) {
     const std::array wanted{source, target};
     if (toneRanges_ == wanted) return Status::Ok;
@@ -353,6 +367,7 @@ Status HdrCombinedFilter::UpdateTones(const LuminanceRange& source, const Lumina
     return status;
 }
 
+/// Makes the filter weights for a ratio of source pixels to those of the target. 0: for the nearest pixel.
 void HdrCombinedFilter::UpdateWeights(float ratio) {
     constexpr uint32_t kTaps = 4, kPhases = 128;
     if (ratio == ratio_ && !weights_.empty()) return;

@@ -15,14 +15,13 @@
 
 namespace mmd {
 
-/// How kernels see the colours of a picture of light.
+/// The channel order in which HDR kernels get an RGB surface.
 compute::ChannelOrder OrderOfRgb(SurfaceFormat format);
 
-/// Kernels that change light read sixteen bits of a sample, whatever a surface holds. Films of eight bits go
-/// by way of `deep`.
+/// Replaces an NV12 picture by a P010 copy in `deep`, as HDR kernels read 16-bit samples. Leaves others.
 Status Deepen(VideoSurface*& picture, OwnedSurface& deep, const VideoSurface& target);
 
-/// A picture on its way to a display with another range or other colours.
+/// How to convert a picture for a display with another brightness or gamut.
 struct HdrConversion {
     VideoSurface* target = nullptr;
     VideoSurface* source = nullptr;
@@ -31,23 +30,22 @@ struct HdrConversion {
     PictureColors sourceColors{};
     PictureColors targetColors{};
     ColorControls controls{};
-    HdrMetadata stream{};
-    HdrMetadata display{};
-    bool fitsColors = false;  ///< to those that the display has
-    bool keepsTones = true;   ///< 80 nits are white then
-    bool isDesktop = false;   ///< then tones stay, too, and the usual curve isn't that of videos
+    HdrMetadata stream{};     ///< what the picture was mastered for
+    HdrMetadata display{};    ///< what the display can show
+    bool fitsColors = false;  ///< maps the gamut to the display's
+    bool keepsTones = true;   ///< doesn't map tones; white is 80 nits then
+    bool isDesktop = false;   ///< graphics: SDR has the sRGB curve instead of a video's, and tones stay
 };
 
-/// Scales a picture, brings its light to the range of a display and its colours to the display's, and encodes
-/// it for the target, all by one kernel. Its tables stay for the next picture.
+/// Converts pictures with one kernel, which scales them, maps tones and gamut to the display, and encodes
+/// them for the target. The curves are tables that the kernel reads; they are kept for the next picture.
 class HdrCombinedFilter {
 public:
     explicit HdrCombinedFilter(GpuDevice& device) : device_(device) {}
     static bool IsAvailable(GpuDevice& device);
 
-    /// To RGB of eight bits, ten bits or half floats from NV12 and P010, or to such planes from these and
-    /// from RGB of ten bits or half floats. `NotSupported` for anything else. With a `factor`
-    /// of 1, 10,000 nits are 1.
+    /// Converts between NV12, P010 and RGB of eight bits, ten bits or half floats. `NotSupported` for other
+    /// formats, and from RGB to RGB. `factor` multiplies linear light, which has 10,000 nits at 1.
     Status Run(const HdrConversion& conversion, float factor = 1);
 
 private:
@@ -55,16 +53,16 @@ private:
 
     Status UpdateCurves();
     Status UpdateTones(const LuminanceRange& source, const LuminanceRange& target);
-    /// 0 copies pixels.
     void UpdateWeights(float ratio);
 
     GpuDevice& device_;
-    std::array<OwnedSurface, 8> curves_;  ///< by `TransferCurve`
-    OwnedSurface tones_;
-    std::optional<std::array<LuminanceRange, 2>> toneRanges_;  ///< that `tones_` was made for
-    float ratio_ = 0;
-    std::vector<float> weights_;  ///< for that ratio
-    OwnedSurface deep_;
+    std::array<OwnedSurface, 8> curves_;  ///< tables of all `TransferCurve`s
+    OwnedSurface tones_;                  ///< the table that maps tones
+    std::optional<std::array<LuminanceRange, 2>>
+        toneRanges_;              ///< of source and display, that `tones_` was made for
+    float ratio_ = 0;             ///< that `weights_` were made for
+    std::vector<float> weights_;  ///< of the scaling filter, four for each phase
+    OwnedSurface deep_;           ///< the copy that `Deepen` makes
 };
 
 }  // namespace mmd

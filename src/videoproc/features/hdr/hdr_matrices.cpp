@@ -9,6 +9,8 @@
 namespace mmd {
 namespace {
 
+/// The conversion to full-range RGB. Only for BT.2020, `isStudio` is the range of YUV; for others, that of
+/// RGB, which is ignored.
 ColorConversion ToFullRgb(PictureColors colors) {
     if (colors.matrix != PictureColors::Matrix::Bt2020) colors.isStudio = false;
     return colors.ToRgb();
@@ -33,6 +35,7 @@ MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColors& col
         CscMatrix(source.Device(), ToFullRgb(colors), {.application = &controls, .ignoresUser = true})
             .For(source)
             .Rows();
+    // 8-bit samples lie in the upper half of 16 bits: 255 is read as 65280 of 65535.
     constexpr float kUpperBits = 65535.0f / 65280;
     if (source.GetFormat() != SurfaceFormat::P010)
         for (auto& row : rows)
@@ -43,6 +46,7 @@ MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColors& col
 MatrixRows MakeFullDecodingRows(const VideoSurface& source, const PictureColors& colors,
                                 const ColorControls& controls) {
     if (IsFullRange(colors)) return MakeDecodingRows(source, colors, controls);
+    // The brightness is added to luma that was stretched from studio to full range.
     ColorControls widened = controls;
     widened.brightness *= 255.0f / 219;
     return CscMatrix(source.Device(), FromFullYuv(ToFullRgb(colors)),

@@ -8,32 +8,36 @@
 
 namespace mmd {
 
-/// As GPU programs take them.
+// The matrices that HDR kernels take.
+
+/// A row each for red, green and blue: three factors and an offset.
 using MatrixRows = std::array<std::array<float, 4>, 3>;
 
 inline std::span<const float> FlatRows(const MatrixRows& rows) { return {rows[0].data(), 12}; }
 
+/// Whether YUV with these colours has full range.
 bool IsFullRange(const PictureColors& yuv);
 
-/// From the values of a surface's planes to red, green and blue from 0 to 1. Kernels read sixteen bits of
-/// each, of which eight come first.
+/// Returns the matrix from the YUV of a surface to RGB from 0 to 1. Kernels read 16-bit samples, whose upper
+/// bits hold eight or ten.
 MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColors& colors,
                             const ColorControls& controls);
 
-// The same for kernels that are told of codes from 16 to 235: these become full YUV before the matrix, and
-// come of it behind that.
+// The same for kernels that get the range as a control bit: they convert studio range to full range before
+// the matrix, and back after it.
 MatrixRows MakeFullDecodingRows(const VideoSurface& source, const PictureColors& colors,
                                 const ColorControls& controls);
-/// From red, green and blue to the planes of a surface.
+/// Returns the matrix from RGB to the YUV of a surface.
 MatrixRows MakeFullEncodingRows(const VideoSurface& target, const PictureColors& colors);
 
-/// Light of BT.709 to that of BT.2020, for kernels that take a column after the other.
+/// Returns the matrix from linear BT.709 to linear BT.2020, transposed, as its kernel takes columns.
 MatrixRows Bt709ToBt2020Columns();
 
-/// CIE XYZ to the light of a display, and from there to the gamut in which the target names colours.
+/// Maps the gamut in two steps: from CIE XYZ to the display's primaries, where colours are clipped to what it
+/// can show, and from there to the gamut of the target.
 struct DisplayMatrices {
-    /// Programs bring pictures to XYZ by themselves. Where they take them for some of another gamut, the
-    /// matrix makes up for it.
+    /// Kernels convert pictures to XYZ as if they had the gamut `expected`. If `source` is another one,
+    /// `fromXyz` corrects that.
     DisplayMatrices(const GpuDevice& device, Gamut source, const ColorPrimaries& display, Gamut target,
                     Gamut expected = Gamut::Bt2020);
 

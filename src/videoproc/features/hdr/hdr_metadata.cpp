@@ -12,41 +12,44 @@ namespace {
 
 using enum SurfaceFormat;
 
-constexpr ColorPrimaries::Place kDaylight{0.3127f, 0.329f};
+constexpr ColorPrimaries::Place kDaylight{0.3127f, 0.329f};  // D65
 constexpr ColorPrimaries kBt709{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, kDaylight};
 constexpr ColorPrimaries kBt2020{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, kDaylight};
 
-/// By the number that the setting has.
+/// Typical displays, by the value of the setting `DisplayColorimetryType`. Ranges are in nits.
 constexpr std::array<HdrMetadata, 6> kDisplays{{
     {kBt709, {0, 80}},
     {kBt709, {0, 500}},
     {kBt2020, {0, 500}},
     {kBt2020, {0, 10000}},
-    {{{0.68f, 0.32f}, {0.265f, 0.69f}, {0.15f, 0.06f}, kDaylight}, {0, 500}},  // cinemas
+    {{{0.68f, 0.32f}, {0.265f, 0.69f}, {0.15f, 0.06f}, kDaylight}, {0, 500}},  // P3, as in cinemas
     {{{0.64f, 0.33f}, {0.21f, 0.71f}, {0.15f, 0.06f}, kDaylight}, {0, 500}},   // photographs
 }};
 
-/// Hosts that don't know hand over zeros, or anything. Settings may hold anything, too.
+/// Replaces impossible luminances by the usual ones. Hosts that don't know them pass zeros or random values,
+/// and settings may have any.
 LuminanceRange PossibleRange(const LuminanceRange& told, const LuminanceRange& usual) {
-    constexpr float kPeak = 10'000;                      // nothing brighter has a code
+    constexpr float kPeak = 10'000;                      // the brightest value of PQ
     constexpr float kDimmest = 10, kLeastContrast = 50;  // of a projector in daylight
     const float most = told.most >= kDimmest ? std::min(told.most, kPeak) : usual.most;
     const bool isBlack = told.least >= 0 && told.least * kLeastContrast <= most;
     return {isBlack ? told.least : usual.least, most};
 }
 
-/// Whether white is somewhere between that of evenings and of a blue sky. Other screens don't exist.
+/// Whether the primaries are possible, with a white point near D65. Real displays have no other.
 bool HasDaylight(const ColorPrimaries& primaries) {
     constexpr float kNear = 0.06f;
     const auto& [x, y] = primaries.white;
     return RgbToXyz(primaries) && std::abs(x - kDaylight[0]) < kNear && std::abs(y - kDaylight[1]) < kNear;
 }
 
+/// Whether pictures are HDR: by their transfer function, or by their format if that isn't known.
 bool IsHdr(SurfaceFormat format, const std::optional<PictureColors>& colors) {
     if (colors) return colors->curve != programs::TransferFunction::Sdr;
     return format == P010 || format == R16G16B16A16F || format == RGB2101010;
 }
 
+/// The metadata for a display that isn't described.
 HdrMetadata UsualDisplay(SurfaceFormat target, const std::optional<PictureColors>& colors) {
     if (colors)
         return {PrimariesOf(colors->ToColorimetry().gamut), kDisplays[IsHdr(target, colors) ? 1 : 0].range};
@@ -54,24 +57,28 @@ HdrMetadata UsualDisplay(SurfaceFormat target, const std::optional<PictureColors
     return kDisplays[target == P010 || target == RGB2101010 ? 2 : 0];
 }
 
+/// Returns the setting's value; empty if it is -1, which means that it isn't set.
 std::optional<float> Find(const Settings& settings, Setting setting) {
     const auto value = static_cast<int32_t>(settings.GetValue(setting));
     if (value == -1) return {};
     return static_cast<float>(value);
 }
 
+/// Replaces a value if the setting is set. The setting has it multiplied by `unit`.
 void Replace(const Settings& settings, Setting setting, float unit, float& value) {
     if (const auto wanted = Find(settings, setting)) value = *wanted / unit;
 }
 
 }  // namespace
 
+/// False if source or target aren't described.
 bool HdrDescriptions::NeedsHdrConversion() const {
     using programs::TransferFunction;
     constexpr float kTolerance = 0.5f;
     if (!source || !target) return false;
     if (!source->ToColorimetry().IsLike(target->ToColorimetry())) return true;
-    // Displays that don't have all colours of plain videos show them as they are.
+    // Only BT.2020 is mapped to smaller gamuts. Displays that lack some colours of BT.709 show such videos
+    // unchanged.
     const bool isWide = source->matrix == PictureColors::Matrix::Bt2020;
     if (isWide && display && !HasColorsOf(Gamut::Bt2020, display->primaries)) return true;
     if (source->curve == TransferFunction::Sdr || !stream || !display) return false;
@@ -90,6 +97,8 @@ HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* gi
     return metadata;
 }
 
+/// Takes the given metadata, unless a setting names one of the typical displays, and then the settings for
+/// single values.
 HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat target,
                                   const std::optional<PictureColors>& colors) {
     const auto type = static_cast<int32_t>(settings.GetValue(Setting::DisplayColorimetryType));
@@ -99,13 +108,15 @@ HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* g
     HdrMetadata metadata = type < 0 && given ? *given : usual;
     metadata.range = PossibleRange(metadata.range, usual.range);
     if (!HasDaylight(metadata.primaries)) metadata.primaries = usual.primaries;
-    // Screens show white as their own one. Fitted to that, only the brightest greys would get a colour.
+    // Displays show RGB white as their own white point. Mapping to the measured one would only tint the
+    // brightest greys.
     metadata.primaries.white = usual.primaries.white;
 
     Replace(settings, Setting::DisplayMaxLuminance, 1, metadata.range.most);
     Replace(settings, Setting::DisplayMinLuminance, 10000, metadata.range.least);
     const bool isHlg = colors && colors->curve == programs::TransferFunction::Hlg;
-    if (isHlg) metadata.range.most = std::min(metadata.range.most, kHlgRange.most);  // more has no code
+    if (isHlg)
+        metadata.range.most = std::min(metadata.range.most, kHlgRange.most);  // HLG has no brighter values
     metadata.range = PossibleRange(metadata.range, usual.range);
     constexpr float kUnit = 10000;
     auto& [red, green, blue, white] = metadata.primaries;

@@ -11,32 +11,34 @@ namespace mmd {
 
 class Settings;
 
-/// What a picture was made for, or what a display can show.
+/// The primaries and the luminance of a display: the one that a video was mastered on, or the one that shows
+/// it.
 struct HdrMetadata {
     ColorPrimaries primaries{};
     LuminanceRange range{};
 };
 
-/// What applications and hosts tell about light and colours.
+/// What applications and hosts tell about colours. Empty members aren't known.
 struct HdrDescriptions {
     std::optional<PictureColors> source{};
     std::optional<PictureColors> target{};
-    std::optional<HdrMetadata> stream{};
-    std::optional<HdrMetadata> display{};
+    std::optional<HdrMetadata> stream{};   ///< what the video was mastered for
+    std::optional<HdrMetadata> display{};  ///< what the display can show
 
-    /// Whether a video needs other codes to look right: those of the target mean other light, or the display
-    /// shows less of it than the video was made for, or fewer colours.
+    /// Whether the video has to be converted to look right: if the target has another transfer function or
+    /// gamut, or the display is darker or has fewer colours than the video was mastered for.
     bool NeedsHdrConversion() const;
 };
 
-/// Of all videos in HLG, whatever anybody tells.
+/// The luminance of all videos in HLG, whatever their metadata says.
 inline constexpr LuminanceRange kHlgRange{0.05f, 1000};
 
-/// The application's metadata, or what is usual for such colours, or for the source's format if nobody tells
-/// them; settings come before all.
+/// Returns the metadata for converting a video: from settings, else from `given`, which may be null. Missing
+/// and impossible values become those that are usual for the colours, or for the format `source` if these are
+/// empty.
 HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat source,
                                  const std::optional<PictureColors>& colors = {});
-/// The same for the display.
+/// The same for the display that shows `target`.
 HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat target,
                                   const std::optional<PictureColors>& colors = {});
 

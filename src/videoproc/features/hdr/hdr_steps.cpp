@@ -22,6 +22,7 @@
 namespace mmd {
 namespace {
 
+/// Makes memory with four 32-bit values in each of `height` rows, unless there is.
 Status EnsureNumbers(GpuDevice& device, OwnedSurface& memory, uint32_t height,
                      const SurfaceRequest& request) {
     constexpr uint32_t kWidth = 4;
@@ -61,6 +62,7 @@ Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, 
                                .window = FilterWindow::Growing});
         ratio_ = ratio[0];
     }
+    // The PQ values between which the kernel maps tones. The last four aren't used.
     std::array<float, 8> codes{};
     const LuminanceRange &stream = conversion.stream.range, &display = conversion.display.range;
     if (mapsTones)
@@ -92,6 +94,7 @@ Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, 
     return status;
 }
 
+/// Lets the GPU count the picture's luma, find its range and make the curve for that.
 Status HdrDynamicToneMapper::BuildAdaptiveCurve(VideoSurface& source, const HdrMetadata& display,
                                                 const VideoSurface*& curve) {
     constexpr uint32_t kEntries = 1024;
@@ -121,6 +124,7 @@ Status HdrDynamicToneMapper::BuildAdaptiveCurve(VideoSurface& source, const HdrM
     return status;
 }
 
+/// Draws the histogram and the curve into the picture, for developers.
 Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
     std::array<float, 2> marks{0, 255};
     {
@@ -151,23 +155,23 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
 
 Status HdrDynamicToneMapper::RunToneMapping(const HdrConversion& light) {
     constexpr uint32_t kGroup = 8;
-    constexpr float kSmallest = 0.01f, kUsualPeak = 4000, kMostBlack = 0.05f, kPlainWhite = 80;
+    constexpr float kSmallest = 0.01f, kUsualPeak = 4000, kMostBlack = 0.05f, kSdrWhite = 80;
     const HwSurface *const target = FindPlane(*light.target, 0), *const source = FindPlane(*light.source, 0);
     if (!target || !source) return Status::Failed;
     const LuminanceRange &stream = light.stream.range, &display = light.display.range;
-    const float brightest = light.keepsTones           ? kPlainWhite
+    const float brightest = light.keepsTones           ? kSdrWhite
                             : stream.most >= kSmallest ? stream.most
                                                        : kUsualPeak;
     const bool keepsTones = light.keepsTones || display.most + 0.5f >= brightest;
     const DisplayMatrices matrices(device_, light.sourceColors.ToColorimetry().gamut, light.display.primaries,
                                    light.targetColors.ToColorimetry().gamut);
-    const bool isPlain = light.targetColors.curve == programs::TransferFunction::Sdr;
+    const bool isSdr = light.targetColors.curve == programs::TransferFunction::Sdr;
     return KernelLaunch(device_, KernelName::MapTones)
         .Image(*source, compute::ChannelOrder::RGBA)
         .Set(WholeCorners(light.from), WholeCorners(light.to))
         .Image(*target, OrderOfRgb(light.target->GetFormat()))
         .Data(FlatRows(matrices.fromXyz))
-        .Set(display.most, std::min(display.least, kMostBlack), 1.0f, isPlain ? 1 : 2, int32_t{keepsTones},
+        .Set(display.most, std::min(display.least, kMostBlack), 1.0f, isSdr ? 1 : 2, int32_t{keepsTones},
              1.0f, 1.0f, 1.0f, brightest)
         .Data(FlatRows(matrices.toTarget))
         .Run(static_cast<uint64_t>(light.to.right - light.to.left),

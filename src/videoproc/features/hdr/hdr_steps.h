@@ -7,48 +7,53 @@
 #include "videoproc/features/enhance/scene_change_detector.h"
 #include "videoproc/features/hdr/hdr_metadata.h"
 
-// What the combined filter does at once, in two steps: for developers who want to see what lies between.
+// Does the work of `HdrCombinedFilter` in two steps, with linear light between them. Only a developer's
+// setting chooses this.
 
 namespace mmd {
 
 struct HdrConversion;
 
-/// Newer GPUs only have the filter.
+/// Whether the GPU has the kernels for it. Newer ones don't.
 bool HasHdrSteps(GpuDevice& device);
 
-/// Makes light of a picture with two planes.
+/// The first step: scales an NV12 or P010 picture, and converts it to linear light.
 class HdrToRgbF16Converter {
 public:
     explicit HdrToRgbF16Converter(GpuDevice& device) : device_(device) {}
 
-    /// A `factor` of 1 leaves 10,000 nits at 1, 125 brings 80 there. `mapsTones`: from the range of the film
-    /// to that of the display, by `curve` if there is one.
+    /// Converts the picture. `factor` multiplies light that has 10,000 nits at 1. `mapsTones`: maps tones
+    /// from the range of the stream to that of the display. `curve`: maps them by this instead, unless it is
+    /// null.
     Status Run(const HdrConversion& conversion, float factor = 1, bool mapsTones = false,
                const VideoSurface* curve = nullptr);
 
 private:
     GpuDevice& device_;
-    float ratio_ = 0;
-    std::vector<float> weights_;  ///< for that ratio
-    OwnedSurface deep_;
+    float ratio_ = 0;             ///< that `weights_` were made for
+    std::vector<float> weights_;  ///< of the scaling filter
+    OwnedSurface deep_;           ///< the copy that `Deepen` makes
 };
 
-/// Brings light to a display, and finds the curve that suits a picture.
+/// The second step: maps linear light to the display. For the first step, it can make a tone curve by the
+/// histogram of each picture.
 class HdrDynamicToneMapper {
 public:
     explicit HdrDynamicToneMapper(GpuDevice& device) : device_(device), detector_(device) {}
 
-    /// The curve stays until the next one is made.
+    /// Makes the tone curve for a picture. `curve` gets it, and is valid until the next call.
     Status BuildAdaptiveCurve(VideoSurface& source, const HdrMetadata& display, const VideoSurface*& curve);
-    /// From half floats that a converter made; the scaling is rough.
+    /// Maps the picture of `HdrToRgbF16Converter` to the display, and encodes it for the target. Scales by
+    /// the nearest pixel.
     Status RunToneMapping(const HdrConversion& light);
 
 private:
     Status ShowCurve(VideoSurface& picture);
 
     GpuDevice& device_;
-    SceneChangeDetector detector_;
-    OwnedSurface statistics_;
+    SceneChangeDetector detector_;  ///< counts the histograms
+    OwnedSurface
+        statistics_;  ///< begins with the darkest and the brightest luma, without the outermost hundredths
     OwnedSurface curve_;
 };
 

@@ -7,17 +7,20 @@
 namespace mmd {
 namespace {
 
+// The constants of the three standards, as they name them.
 constexpr double kPqM1 = 0.1593017578125, kPqM2 = 78.84375, kPqC1 = 0.8359375, kPqC2 = 18.8515625,
                  kPqC3 = 18.6875;
 constexpr double kHlgA = 0.17883277, kHlgB = 1 - 4 * kHlgA;
-// As exact as ten bits need them.
+// Alpha and beta of BT.709, exact enough for ten bits.
 constexpr double kGammaAlpha = 1.09929682680944, kGammaBeta = 0.018053968510807;
 
+/// Converts light, with 10,000 nits at 1, to PQ.
 double PqOf(double light) {
     const double power = std::pow(std::max(light, 0.0), kPqM1);
     return std::pow((kPqC1 + kPqC2 * power) / (1 + kPqC3 * power), kPqM2);
 }
 
+/// The value of a curve at `x`, from 0 to 1.
 double Evaluate(TransferCurve curve, double x) {
     const double hlgC = 0.5 - kHlgA * std::log(4 * kHlgA);
     switch (curve) {
@@ -43,6 +46,7 @@ double Evaluate(TransferCurve curve, double x) {
     return x;
 }
 
+/// Samples a function from 0 to 1.
 template <typename Function>
 CurveTable Fill(const Function& function) {
     CurveTable table;
@@ -62,13 +66,13 @@ CurveTable MakeCurve(TransferCurve curve) {
 
 float PqOfNits(float nits) { return static_cast<float>(PqOf(nits / 10000.0)); }
 
+/// The tone curve of BT.2390: a Hermite spline above the knee, and lifted black.
 CurveTable MakeToneCurve(const LuminanceRange& source, const LuminanceRange& target) {
     constexpr double kSmallest = 1e-10;
     const double darkest = PqOfNits(source.least);
     const double range = std::max(PqOfNits(source.most) - darkest, kSmallest);
     const double most = (PqOfNits(target.most) - darkest) / range;
-    // With more than that, some of the dark would come out in reverse.
-    constexpr double kMostLift = 0.25;
+    constexpr double kMostLift = 0.25;  // with more, the curve would fall in the dark
     const double least = std::clamp((PqOfNits(target.least) - darkest) / range, -kMostLift, kMostLift);
     const double knee = 1.5 * most - 0.5, rest = std::max(1 - knee, kSmallest);
     return Fill([&](double x) {

@@ -5,27 +5,27 @@
 
 namespace mmd {
 
-/// The curves between light and the values of pictures. Light counts 1 for the most that a curve knows.
+/// Transfer functions, between the values of a picture and linear light. 1 is the brightest light of each.
 enum class TransferCurve : uint8_t {
-    PqToLight,  ///< 1 is 10,000 nits
-    LightToPq,  ///< read at the tenth root of the light, so that the dark has room
-    GammaToLight,
+    PqToLight,     ///< SMPTE ST 2084: 1 is 10,000 nits
+    LightToPq,     ///< takes the tenth root of the light, which gives dark values more of the table
+    GammaToLight,  ///< of SDR videos, BT.709
     LightToGamma,
-    HlgToLight,
+    HlgToLight,  ///< hybrid log-gamma, ARIB STD-B67
     LightToHlg,
-    DesktopToLight,  ///< of what computers draw, where videos have `GammaToLight`
+    DesktopToLight,  ///< of graphics, sRGB
     LightToDesktop,
 };
 
-/// As GPU programs read them: evenly from 0 to 1.
+/// A curve as GPU programs read it: its values at even steps from 0 to 1.
 using CurveTable = std::array<float, 1024>;
 
 CurveTable MakeCurve(TransferCurve curve);
 
-/// The value of PQ for so many nits.
+/// Converts nits to a PQ value from 0 to 1.
 float PqOfNits(float nits);
 
-/// What a display or a picture can show, in nits.
+/// The luminance of black and white on a display, in nits.
 struct LuminanceRange {
     float least = 0;
     float most = 0;
@@ -33,8 +33,8 @@ struct LuminanceRange {
     bool operator==(const LuminanceRange&) const = default;
 };
 
-/// From the PQ values of pictures made for one range to those for another one: equal up to a knee, then ever
-/// flatter.
+/// Makes the curve that maps tones from one range to another. It takes and gives PQ values: they stay up to a
+/// knee, and are compressed above it, so that the source's white becomes the target's.
 CurveTable MakeToneCurve(const LuminanceRange& source, const LuminanceRange& target);
 
 }  // namespace mmd
