@@ -11,6 +11,7 @@
 namespace mmd {
 namespace {
 
+/// Runs a pass with a thread for each block of the grid.
 Status RunOnGrid(ComputePass& pass, const BlockGrid& grid) {
     constexpr std::array<uint16_t, 2> kThreads{16, 4};
     return pass.Tells({grid.told[0] * kThreads[0], grid.told[1] * kThreads[1]})
@@ -19,6 +20,7 @@ Status RunOnGrid(ComputePass& pass, const BlockGrid& grid) {
 
 }  // namespace
 
+/// Counts blocks of 32 by 32 pixels, with as many values for each as any search may need.
 Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface& luma) {
     constexpr uint32_t kBlock = 32, kWordsPerBlock = 1544;
     const auto blocks = [](uint32_t size) { return size < 2 * kBlock ? 1 : size / kBlock - 1; };
@@ -27,6 +29,7 @@ Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface
                               CountsRequest(luma.IsProtected(), HeapType::Upload));
 }
 
+/// Runs the shader for the level's block size. Its constants are numbered as in `programs/block_search.h`.
 Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t mode) {
     const bool areLarge = level.mode == 0;
@@ -77,6 +80,7 @@ Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const Hw
                      grid);
 }
 
+/// Filters the vectors into `scratch`, and copies them back.
 Status SmoothVectors(VideoSurface& vectors, OwnedSurface& scratch, uint32_t across, uint32_t down) {
     GpuDevice& device = vectors.Device();
     const PerfScope section(device, perf_section::kPostWarp);

@@ -9,41 +9,46 @@
 
 namespace mmd {
 
-/// Where the search looks, and what goes in and out.
+// Runs the compute shaders that search the blocks of a picture in the picture before. Their records are in
+// `programs/block_search.h`.
+
 struct SearchPlanes {
-    const HwSurface& vectors;
-    const HwSurface& now;
-    const HwSurface& before;
-    const HwSurface& predictors;
+    const HwSurface& vectors;     ///< gets a `BlockVector` for each block
+    const HwSurface& now;         ///< luma of the picture whose blocks are searched
+    const HwSurface& before;      ///< luma of the picture before
+    const HwSurface& predictors;  ///< a `BlockPredictor` for each block, where its search begins
 };
-/// How many words the memory for vectors has to hold: a search for large blocks also needs one for each
-/// pixel.
+/// The 32-bit values that `SearchPlanes::vectors` has to hold. The search for large blocks also needs one for
+/// each pixel.
 constexpr size_t CountVectorWords(const programs::SearchLevel& level) {
     const size_t vectors = size_t{level.blocks} * (sizeof(programs::BlockVector) / sizeof(uint32_t));
     return level.mode == 0 ? vectors + size_t{level.width} * level.height : vectors;
 }
-/// Memory for all that a search can find in such a picture, whatever its blocks. For those who bring their
-/// own search.
+/// Makes memory for the vectors of any search in a picture with this luma.
 Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface& luma);
-/// `mode` reaches only the program.
+/// Searches all blocks of a level. `mode` is passed to the shader as it is.
 Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t mode);
 
-/// Single vectors that fit none of their neighbours go. There are 32 bytes for each block, row by row.
+/// Replaces each vector by the median of it and its neighbours. `vectors` has a `BlockVector` for each block,
+/// row by row.
 Status SmoothVectors(VideoSurface& vectors, OwnedSurface& scratch, uint32_t across, uint32_t down);
 
-// Where blocks lie, and where a smaller picture says that they come from. Parameters hold the level.
+// The predictors, made on the GPU. `parameters` hold the `SearchLevel`.
 
 struct BlockGrid {
-    std::array<uint32_t, 2> blocks;
-    std::array<uint32_t, 2> told;  ///< of the picture where the search begins, also for larger ones
+    std::array<uint32_t, 2> blocks;  ///< of the level, across and down
+    std::array<uint32_t, 2> told;    ///< blocks of the coarsest level, which the shader gets for all of them
 };
+/// Makes the predictors for the coarsest level: each block begins at its own position.
 Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
                        const BlockGrid& grid);
+/// The vectors that were found in the next smaller picture, and its `SearchLevel`.
 struct SmallerSearch {
     const HwSurface& vectors;
     const HwSurface& parameters;
 };
+/// Makes the predictors for a level from the vectors of the next smaller one.
 Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
                         const SmallerSearch& from, const BlockGrid& grid);
 

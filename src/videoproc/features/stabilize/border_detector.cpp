@@ -13,14 +13,19 @@
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/passes/compute_pass.h"
 
+// The GPU measures mean and variance of each row and column of a small picture, and marks where dark ones
+// end. The CPU reads that with the next picture, and only believes bars that stay.
+
 namespace mmd {
 namespace {
 
-/// How many lines behind a marked one the film begins; -1 for other lines.
+/// Returns how many lines after this one the picture begins, by its mark: that has a bit for each distance.
+/// -1 without a mark.
 int32_t LinesBehind(uint8_t mark) { return mark == 0 ? -1 : std::min(std::countr_zero(mark), 3); }
 
 }  // namespace
 
+/// Goes from both ends to the middle, up to the first marked line.
 BarEdges FindBarEdges(std::span<const uint8_t> marks) {
     const auto last = static_cast<int32_t>(marks.size()) - 1, half = static_cast<int32_t>(marks.size() / 2);
     BarEdges edges{0, last};
@@ -42,6 +47,7 @@ BarEdges FindBarEdges(std::span<const uint8_t> marks) {
     return edges.areFound ? edges : BarEdges{0, last};
 }
 
+/// Compares a picture with the last two. Dark pictures without contrast always count as changed.
 void ChangeMeter::Add(uint32_t mean, uint32_t variance, const FeatureSettings& settings) {
     const Picture now{static_cast<int32_t>(mean),
                       static_cast<int32_t>(std::sqrt(static_cast<float>(variance)))};
@@ -64,6 +70,8 @@ void ChangeMeter::Add(uint32_t mean, uint32_t variance, const FeatureSettings& s
     hasStarted_ = true;
 }
 
+/// Smooths the edges over the last pictures, and makes the bars of both sides equal. `hasBars` becomes false
+/// if they would leave less than 70 % of the picture.
 void BarKeeper::Steady(ActiveArea& area, bool& hasBars, std::array<int32_t, 2> size,
                        const FeatureSettings& settings) {
     constexpr float kLeastFilm = 0.7f;
@@ -96,9 +104,11 @@ void BarKeeper::Steady(ActiveArea& area, bool& hasBars, std::array<int32_t, 2> s
         hasBars = false;
 }
 
+/// Bright pictures raise or lower the confidence in bars; dark ones tell nothing. Bars begin at a higher
+/// confidence than they end.
 void BarKeeper::Add(ActiveArea& area, bool& hasBars, uint32_t brightness, std::array<int32_t, 2> size,
                     const FeatureSettings& settings) {
-    constexpr std::array kShapes{1.3333334f, 1.7777778f, 1.85f, 2.3333333f};
+    constexpr std::array kShapes{1.3333334f, 1.7777778f, 1.85f, 2.3333333f};  // 4:3, 16:9, cinema and 21:9
     const ActiveArea whole{0, size[0] - 1, 0, size[1] - 1};
     const bool isBright = brightness > settings.Tuned("BarBrightness", 60u);
     if (isBright && hasBars) Steady(area, hasBars, size, settings);
@@ -155,6 +165,7 @@ Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lin
         .Run({count / 16, 1}, {64, 1});
 }
 
+/// Runs all passes for a picture.
 Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& settings) {
     const bool isProtected = luma.IsProtected();
     HwSurface *const rows = rows_.Target(isProtected), *const rowMarks = rowMarks_.Target(isProtected),
@@ -178,7 +189,7 @@ Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& set
     return status == Status::Ok ? MarkLines(device_, *columnMarks, columns, width, limits) : status;
 }
 
-/// A camera doesn't film its own bars: those of a film lie on both sides.
+/// Whether the bars of opposite sides are equal. Others are dark parts of the picture.
 bool BorderDetector::AreBarsEven(const FeatureSettings& settings) const {
     const float percent = settings.Tuned("BarEvenness", 6.0f);
     const auto isEven = [&](int32_t first, int32_t last, int32_t size) {
@@ -209,13 +220,13 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
     Status status = Measure(luma, settings);
     if (status != Status::Ok) return status;
 
-    // The GPU may still be at work on this picture; what it found in the one before will do.
+    // Reads the measurement of the picture before, as the GPU may still work on this one.
     PooledVector<uint8_t> rowMarks(static_cast<size_t>(height)), columnMarks(static_cast<size_t>(width));
     PooledVector<uint32_t> rows(4 * static_cast<size_t>(height));
     const bool hasRows = rowMarks_.Next(std::as_writable_bytes(std::span(rowMarks))) == Status::Ok;
     const bool hasColumns = columnMarks_.Next(std::as_writable_bytes(std::span(columnMarks))) == Status::Ok;
     const bool hasSums = rows_.Next(std::as_writable_bytes(std::span(rows))) == Status::Ok;
-    if (!hasRows || !hasColumns || !hasSums) return Status::Ok;  // what is believed still holds
+    if (!hasRows || !hasColumns || !hasSums) return Status::Ok;  // the last result stays
 
     const BarEdges down = FindBarEdges(rowMarks), across = FindBarEdges(columnMarks);
     active_ = {across.first, across.last, down.first, down.last};

@@ -13,7 +13,7 @@ namespace mmd {
 
 class FeatureSettings;
 
-/// The first and last column and row of a film that doesn't fill its picture.
+/// The part of a picture inside black bars: its first and last column and row.
 struct ActiveArea {
     int32_t left = 0;
     int32_t right = 0;
@@ -23,30 +23,35 @@ struct ActiveArea {
     bool operator==(const ActiveArea&) const = default;
 };
 
-/// Where black bars end, as the GPU's marks on lines tell. Empty without a bar that ends there.
+/// The first and the last line, row or column, between the bars of one direction.
 struct BarEdges {
     int32_t first = 0;
     int32_t last = 0;
-    bool areFound = false;
+    bool areFound = false;  ///< false: there is no bar, and these are the ends of the picture
 };
+/// Finds the edges by the marks of `MarkLines`, a byte for each line.
 BarEdges FindBarEdges(std::span<const uint8_t> marks);
 
-// Programs take 8 rows together, or 16 columns, or 16 marks. What is left over stays as it is: more threads
-// would write into the next list.
+// The passes that measure lines. Shaders take 8 rows, 16 columns or 16 marks together. Lines beyond a
+// multiple of that aren't measured, as further threads would write into the next list.
 
-/// Means and variances of a picture's rows, sums of squares and of values, each in a list.
+/// Measures the rows of a picture, into four lists with a value for each: means, variances, sums of squares
+/// and sums.
 Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& luma);
-/// Means and variances of so many columns. Those behind the picture are like its last one.
+/// Writes the means and the variances of `count` columns. Columns past the picture are like its last one.
 Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface& luma, uint32_t count);
-/// Marks lines that belong to the film, and those before it. The limits are means and variances.
+/// Marks where dark lines end. `limits` are those of `programs::records::FindDarkLines`: means and variances
+/// in turn.
 Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lines, uint32_t count,
                  const std::array<uint32_t, 4>& limits);
 
-/// How much two pictures have in common, by their lumas' mean and deviation: 0 to 1023.
+/// Measures how much a picture has changed, by the mean and the standard deviation of its luma, to find scene
+/// changes.
 class ChangeMeter {
 public:
     static constexpr uint32_t kMost = 1023;
 
+    /// The difference to the last two pictures, whichever is nearer: 0 to `kMost`.
     uint32_t Level() const { return level_; }
     void Add(uint32_t mean, uint32_t variance, const FeatureSettings& settings);
     void Restart() { *this = {}; }
@@ -57,15 +62,17 @@ private:
         int32_t deviation = 0;
     };
 
-    std::array<Picture, 2> before_{};
-    bool hasStarted_ = false;
+    std::array<Picture, 2> before_{};  ///< the last two, the newest first
+    bool hasStarted_ = false;          ///< there was a picture
     uint32_t level_ = kMost;
 };
 
-/// Bars that are there for long, lie on both sides and leave a usual film between them.
+/// Decides whether a video has black bars: these have to stay for long, lie on both sides, and leave a usual
+/// aspect ratio between them. Dark scenes look like bars, but don't last.
 class BarKeeper {
 public:
-    /// Makes of what was found in a picture what is believed.
+    /// Takes the area that was found in the next picture, and replaces it and `hasBars` by what holds for the
+    /// video. `brightness` is the mean luma, `size` that of the picture.
     void Add(ActiveArea& area, bool& hasBars, uint32_t brightness, std::array<int32_t, 2> size,
              const FeatureSettings& settings);
     void Restart() { *this = {}; }
@@ -78,16 +85,18 @@ private:
     void Steady(ActiveArea& area, bool& hasBars, std::array<int32_t, 2> size,
                 const FeatureSettings& settings);
 
-    std::array<std::array<int32_t, kMostMeans>, 4> found_{};
-    std::array<std::array<float, kMostFrames>, 4> means_{};
-    uint32_t frames_ = 0;
-    uint32_t windowFrames_ = 0;
-    float confidence_ = 0;
-    ActiveArea active_;  ///< that is believed
+    std::array<std::array<int32_t, kMostMeans>, 4>
+        found_{};  ///< the edges of the last pictures, in the order of `kEdges`
+    std::array<std::array<float, kMostFrames>, 4> means_{};  ///< the last means of these
+    uint32_t frames_ = 0;                                    ///< pictures in `found_` so far
+    uint32_t windowFrames_ = 0;                              ///< means in `means_` so far
+    float confidence_ = 0;                                   ///< that there are bars, 0 to 1
+    ActiveArea active_;                                      ///< the result for the last picture
     bool hasBars_ = false;
 };
 
-/// Finds black bars around a film, and cuts, in a small picture of it.
+/// Finds the black bars of a video, and how much its pictures change, both in a small version of each
+/// picture.
 class BorderDetector {
 public:
     static constexpr uint32_t kMostWidth = 256, kMostHeight = 128;
@@ -98,12 +107,15 @@ public:
           rowMarks_(device, kMostHeight, HeapType::Upload),
           columnMarks_(device, kMostWidth, HeapType::Upload) {}
 
-    /// `keepsBars`: only bars count that stay.
+    /// Measures the next picture, and judges by the last one. `keepsBars`: only bars count that last.
     Status Detect(const HwSurface& luma, const FeatureSettings& settings, bool keepsBars);
 
+    /// Whether there are bars on both sides.
     bool HasBars() const { return hasBars_; }
+    /// Whether there is a bar on any side.
     bool HasAnyBar() const { return hasAnyBar_; }
     const ActiveArea& GetActiveArea() const { return active_; }
+    /// As `ChangeMeter::Level` returns it.
     uint32_t Change() const { return change_.Level(); }
 
 private:
@@ -111,12 +123,12 @@ private:
     bool AreBarsEven(const FeatureSettings& settings) const;
 
     GpuDevice& device_;
-    ReadbackMemory rows_, rowMarks_, columnMarks_;
-    OwnedSurface columns_;
-    int32_t width_ = 0, height_ = 0;
+    ReadbackMemory rows_, rowMarks_, columnMarks_;  ///< from `MeasureRows` and `MarkLines`
+    OwnedSurface columns_;                          ///< from `MeasureColumns`
+    int32_t width_ = 0, height_ = 0;                ///< of the small picture
     ActiveArea active_;
     bool hasBars_ = false, hasAnyBar_ = false;
-    uint32_t brightness_ = 0;
+    uint32_t brightness_ = 0;  ///< mean luma
     ChangeMeter change_;
     BarKeeper keeper_;
 };

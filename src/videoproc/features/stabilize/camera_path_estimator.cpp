@@ -3,12 +3,16 @@
 #include <algorithm>
 #include <cmath>
 
+// Each frame's blocks become one or more models of motion, whose sums over time are the camera's path. A
+// polynomial through the path's last frames is the smooth path, and the difference of both is how far a frame
+// has to be moved.
+
 namespace mmd {
 namespace {
 
-constexpr size_t kScale = 0, kAngle = 1, kAcross = 2, kDown = 3, kChannels = 4;
+constexpr size_t kScale = 0, kAngle = 1, kAcross = 2, kDown = 3, kChannels = 4;  // of `CameraMotion`
 
-/// A smooth way through weighted samples.
+/// Fits a polynomial of degree 0 to 2 to weighted samples, by least squares.
 class PathFit {
 public:
     struct Sample {
@@ -16,8 +20,9 @@ public:
         double value;
         double weight;
     };
-    using Factors = std::array<double, 3>;  ///< of a polynomial
+    using Factors = std::array<double, 3>;  ///< constant, linear and quadratic
 
+    /// Adds a sample; with a `sign` of -1, removes it.
     void Add(const Sample& sample, double sign = 1) {
         const auto& [t, value, weight] = sample;
         if (weight == 0) return;
@@ -32,8 +37,9 @@ public:
     }
     double Weight() const { return times_[0]; }
 
-    /// A line follows a camera that pans, and a curve one that changes its speed. Through a hand's sway they
-    /// would swing farther than the hand, so each counts only as far as it leaves little open.
+    /// Returns the fit, mixed of the mean, a line and a parabola. A line follows a camera that pans, a
+    /// parabola one that changes its speed. Fitted to a swaying hand, both would swing farther than the hand,
+    /// so they only count as far as they fit well.
     Factors Solve(uint32_t degree) const {
         const auto& [s0, s1, s2, s3, s4] = times_;
         const auto& [v0, v1, v2] = values_;
@@ -51,29 +57,30 @@ public:
     }
 
 private:
+    /// Mixes two fits.
     static Factors Follow(const Factors& simple, const Factors& finer, double share) {
         Factors mixed;
         for (size_t i = 0; i < mixed.size(); ++i) mixed[i] = std::lerp(simple[i], finer[i], share);
         return mixed;
     }
-    /// Of the finer one of two best fits.
+    /// The share of the finer fit: 1 if it leaves no error, 0 if it is no better than the simple one.
     double ShareOf(const Factors& simple, const Factors& finer) const {
         constexpr double kDoubt = 8;
         const double all = RestOf(simple), rest = std::max(RestOf(finer), 0.0);
         return all > rest ? std::pow(1 - rest / all, kDoubt) : 0;
     }
-    /// The squares that a best fit leaves.
+    /// The squared error of a best fit.
     double RestOf(const Factors& fit) const {
         return squares_ - fit[0] * values_[0] - fit[1] * values_[1] - fit[2] * values_[2];
     }
 
-    std::array<double, 5> times_{};
-    std::array<double, 3> values_{};
-    double squares_ = 0;
+    std::array<double, 5> times_{};   // weighted sums of the powers of time
+    std::array<double, 3> values_{};  // the same, multiplied by the value
+    double squares_ = 0;              // weighted sum of the squared values
     int32_t count_ = 0;
 };
 
-/// What a slow follower of a series didn't expect, squared and summed up.
+/// The squared differences of a series to its moving average, summed up.
 float Surprise(std::span<const float> series, float speed) {
     float expected = series[0], sum = 0;
     for (const float value : series.subspan(1)) {
@@ -82,6 +89,7 @@ float Surprise(std::span<const float> series, float speed) {
     }
     return sum;
 }
+/// The squared changes of a series, summed up, each with what is left of those before.
 float FastChanges(std::span<const float> series, float leak) {
     float change = 0, sum = 0;
     for (size_t i = 1; i < series.size(); ++i) {
@@ -91,17 +99,20 @@ float FastChanges(std::span<const float> series, float leak) {
     return sum;
 }
 
+/// A correction that scales, turns and moves a frame.
 FrameCorrection Turn(float scale, float angle, float x, float y) {
     const float across = scale * std::cos(angle), down = scale * std::sin(angle);
     return {.xx = across, .xy = -down, .x = x, .yx = down, .yy = across, .y = y};
 }
 
+/// Converts a share from 0 to 1 to a number up to `most`.
 uint32_t Bits(float share, uint32_t most) {
     return static_cast<uint32_t>(std::clamp(share, 0.0f, 1.0f) * static_cast<float>(most));
 }
 
 }  // namespace
 
+/// Forgets all but the newest frame, which begins new paths.
 void CameraPathEstimator::Restart() {
     for (Path& path : paths_) path.resize(std::min<size_t>(path.size(), 1));
     frames_.resize(std::min<size_t>(frames_.size(), 1));
@@ -109,6 +120,7 @@ void CameraPathEstimator::Restart() {
         for (PathFrame& frame : path) frame.isPresent = false;
 }
 
+/// Adds an empty newest frame to the first `paths` paths. Others aren't followed any more.
 void CameraPathEstimator::Advance(size_t paths) {
     const auto addNewest = [](auto& frames) {
         frames.reserve(kMostFrames + 1);
@@ -124,6 +136,7 @@ void CameraPathEstimator::Advance(size_t paths) {
     if (frames_.size() > kMostFrames) frames_.pop_back();
 }
 
+/// Turns the block vectors into models of motion, and the models into corrections.
 void CameraPathEstimator::Estimate(const SearchedFrame& frame, const PathSettings& settings,
                                    StabilizationFrameRecord& record) {
     settings_ = settings;
@@ -136,7 +149,7 @@ void CameraPathEstimator::Estimate(const SearchedFrame& frame, const PathSetting
     options.margins = {record.leftBorder * scale + static_cast<float>(frame.level.step[0]) / 2,
                        record.topBorder * scale + static_cast<float>(frame.level.step[1]) / 2};
     PooledVector<BlockMatch> blocks = MatchBlocks(frame.vectors, frame.level, options);
-    if (settings_.models.outlierRounds == 0)
+    if (settings_.models.outlierRounds == 0)  // fewer rounds for more blocks, to limit the time
         settings_.models.outlierRounds =
             std::max(62500 / std::max(static_cast<uint32_t>(blocks.size()), 1u), 1u);
 
@@ -154,8 +167,9 @@ void CameraPathEstimator::Estimate(const SearchedFrame& frame, const PathSetting
     record.delay = settings_.delay;
 }
 
-/// Two scenes may be as bright and as rich in contrast as each other, but then hardly any block goes the way
-/// of the others. Nor in dark noise: such films jump less without a path than along one of chance.
+/// Whether the frame shows the same scene as the one before: its brightness has hardly changed, and at least
+/// one in 20 blocks moves with the others. In dark noise hardly any does, and a path of chance would shake
+/// more than none.
 bool CameraPathEstimator::GoesOn(const SearchedFrame& frame) const {
     constexpr size_t kFew = 20;  // one of so many
     const auto agreeing = std::ranges::count(frame.vectors, 0, &programs::BlockVector::isDoubtful);
@@ -163,6 +177,7 @@ bool CameraPathEstimator::GoesOn(const SearchedFrame& frame) const {
            kFew * static_cast<size_t>(agreeing) >= frame.vectors.size();
 }
 
+/// Merges models with nearly the same motion into one of them.
 void CameraPathEstimator::Merge(MotionModels& models) const {
     if (settings_.mergeDistance <= 0) return;
     for (size_t i = 0; i < settings_.models.count; ++i)
@@ -182,8 +197,10 @@ void CameraPathEstimator::Merge(MotionModels& models) const {
         }
 }
 
-// Parts that go their own ways.
+// For `Kind::SeparateParts`.
 
+/// Adds the mean motion of all models to the only path, and counts the strong models. Exactly one means that
+/// the whole picture moves together, so that it can be stabilised.
 void CameraPathEstimator::AddSinglePath(const MotionModels& models,
                                         const std::array<bool, kMostModels>& isValid) {
     PathFrame& newest = paths_[0].front();
@@ -205,6 +222,7 @@ void CameraPathEstimator::AddSinglePath(const MotionModels& models,
     frames_.front().strongModels = strong;
 }
 
+/// Adds the motion of each model to its own path.
 void CameraPathEstimator::AddPaths(const MotionModels& models, const std::array<bool, kMostModels>& isValid) {
     for (size_t i = 0; i < settings_.models.count; ++i) {
         paths_[i].front() = {isValid[i] ? models[i].motion : CameraMotion{}, models[i].weight, isValid[i]};
@@ -213,6 +231,7 @@ void CameraPathEstimator::AddPaths(const MotionModels& models, const std::array<
     }
 }
 
+/// Marks the newest frame as still if nothing moves farther than the limit.
 void CameraPathEstimator::MarkStillFrame(size_t paths) {
     if (settings_.stillLimit <= 0) return;
     for (size_t i = 0; i < paths; ++i) {
@@ -226,6 +245,7 @@ void CameraPathEstimator::MarkStillFrame(size_t paths) {
     for (size_t i = 0; i < paths; ++i) paths_[i].front().motion = {};
 }
 
+/// Returns the frames around `frame` between which the path has no gap.
 CameraPathEstimator::Window CameraPathEstimator::FindWindow(const Path& path, size_t frame) const {
     if (path.size() <= frame) return {path.size() - 1, path.size()};
     Window window{frame, frame + 1};
@@ -235,12 +255,16 @@ CameraPathEstimator::Window CameraPathEstimator::FindWindow(const Path& path, si
     return window;
 }
 
+/// The motion of a channel from frame `to` to the newer frame `from`.
 float CameraPathEstimator::Sum(const Path& path, size_t channel, size_t from, size_t to) const {
     float sum = 0;
     for (size_t i = from; i < to; ++i) sum += path[i].motion[channel];
     return sum;
 }
 
+/// Computes the smooth position of frame `output` for one channel, against the newest frame of the window.
+/// Positions are weighted by how near in time they are; those that the fit misses by most are removed, and
+/// the others fitted again.
 CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size_t channel,
                                                           const Window& window, size_t output) const {
     PooledVector<PathFit::Sample> samples;
@@ -265,7 +289,7 @@ CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size
     const double all = fit.Weight();
     for (uint32_t round = 0; round < std::max(settings_.fitRounds, 1u); ++round) {
         const std::array factors = fit.Solve(settings_.degree);
-        // No farther than the camera itself has been: a pan ends where it stops.
+        // No farther than the camera itself has been, or the smooth path would overshoot at the end of a pan.
         result.smooth = static_cast<float>(std::clamp(factors[0], least, most));
         PathFit::Sample* worst = nullptr;
         double distance = 0;
@@ -285,25 +309,26 @@ CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size
     return result;
 }
 
-/// Frames aren't moved farther than the camera has gone around them, and what the zoom leaves.
+/// Limits how far a frame is moved from its real position, `raw`: to where the camera was in the frames
+/// around it, whose pixels can fill the gap, plus what the zoom hides.
 float CameraPathEstimator::Limit(float wanted, float raw, const Path& path, size_t channel,
                                  const Window& window, size_t output) const {
     if (!settings_.limitsCorrection) return wanted;
     const float limit = settings_.limits[channel];
     if (channel < kAcross) return std::clamp(wanted, raw - limit, raw + limit);
     float least = 0, most = 0, sum = 0;
-    const auto note = [&] {
+    const auto extend = [&] {
         least = std::min(least, sum);
         most = std::max(most, sum);
     };
     for (size_t i = std::min(output, window.end); i-- > window.start;) {
         sum -= path[i].motion[channel];
-        note();
+        extend();
     }
     sum = 0;
     for (size_t i = output; i < std::min<size_t>(window.end, StabilizationFrameRecord::kFrames - 1); ++i) {
         sum += path[i].motion[channel];
-        note();
+        extend();
     }
     const float high = std::min(most + settings_.limitMargin, limit);
     const float low = std::max(least - settings_.limitMargin, -limit);
@@ -311,6 +336,8 @@ float CameraPathEstimator::Limit(float wanted, float raw, const Path& path, size
     return std::clamp(wanted, raw + low - slack, raw + high + slack);
 }
 
+/// Lets the strength of stabilisation rise or fall by a step. It may leave its range of 0 to 1 a little,
+/// which delays the next change.
 void CameraPathEstimator::AdaptStrength(float& strength, bool isPresent, bool rises) const {
     if (!settings_.adaptsStrength)
         strength = 1;
@@ -322,7 +349,8 @@ void CameraPathEstimator::AdaptStrength(float& strength, bool isPresent, bool ri
         strength = std::max(strength - settings_.strengthDown, -settings_.overshoot);
 }
 
-/// How much of the steadying is gone, 0 to 1: it fades out while the picture has borders.
+/// Returns how far stabilisation has faded out, 0 to 1. That happens while the picture has black bars, and is
+/// undone after them.
 float CameraPathEstimator::Fade(bool hasBorders) {
     const uint32_t most = std::max(settings_.fadeFrames, 1u);
     uint32_t& fade = frames_[0].fade;
@@ -333,6 +361,7 @@ float CameraPathEstimator::Fade(bool hasBorders) {
     return static_cast<float>(fade) / static_cast<float>(most);
 }
 
+/// The path with most blocks in frame `output`.
 size_t CameraPathEstimator::FindHeaviestPath(size_t paths, size_t output) const {
     size_t found = 0;
     float heaviest = 0;
@@ -345,7 +374,7 @@ size_t CameraPathEstimator::FindHeaviestPath(size_t paths, size_t output) const 
     return found;
 }
 
-/// The path `main`, moved no farther than all paths that count agree on.
+/// Smooths the path `main`, but moves the frame no farther than all paths with enough blocks agree on.
 CameraPathEstimator::Smoothed CameraPathEstimator::SmoothTogether(size_t paths, size_t main, size_t channel,
                                                                   size_t output) {
     float least = INFINITY, greatest = -INFINITY;
@@ -366,23 +395,24 @@ CameraPathEstimator::Smoothed CameraPathEstimator::SmoothTogether(size_t paths, 
     return found;
 }
 
-/// Brings frames from their places on the path to the wanted one. `notes` has what else is known of them.
+/// Writes the corrections that move frames from their positions on the path to the wanted one. `details` has
+/// their other members.
 void CameraPathEstimator::Correct(StabilizationFrameRecord& record, const Path& path, const Window& window,
-                                  const std::array<float, 4>& wanted, const FrameCorrection& notes) const {
+                                  const std::array<float, 4>& wanted, const FrameCorrection& details) const {
     for (size_t k = 0; k < record.corrections.size(); ++k) {
         const auto away = [&](size_t c) { return Sum(path, c, window.start, k) - wanted[c]; };
         FrameCorrection& correction = record.corrections[k];
         correction = window.Has(k)
                          ? Turn((away(kScale) + 1) * settings_.zoom, away(kAngle), away(kAcross), away(kDown))
                          : Turn(settings_.zoom, 0, 0, 0);
-        correction.isUsable = notes.isUsable;
+        correction.isUsable = details.isUsable;
         if (!settings_.writesCodes) continue;
-        correction.code = notes.code;
-        correction.flags = notes.flags;
+        correction.code = details.code;
+        correction.flags = details.flags;
     }
 }
 
-/// What tools show of the parts.
+/// Packs the numbers that `DrawPathMeter` shows for separate parts.
 uint32_t CameraPathEstimator::DescribeParts(const MotionModels& models, float strength, float fade,
                                             float pathWeight) const {
     const float all = std::max(totalWeight_, 1e-6f), one = models[0].weight, two = models[1].weight;
@@ -394,6 +424,7 @@ uint32_t CameraPathEstimator::DescribeParts(const MotionModels& models, float st
            uint32_t{coversLittle} << 19;
 }
 
+/// Smooths the paths of separate parts, and writes the corrections.
 void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& models,
                                       StabilizationFrameRecord& record) {
     const size_t paths = settings_.hasSinglePath ? 1 : settings_.models.count;
@@ -416,7 +447,7 @@ void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& 
     const size_t main = FindHeaviestPath(paths, output);
     const Path& path = paths_[main];
     const Window window = FindWindow(path, settings_.delay);
-    // One strength serves all channels.
+    // All channels share one strength. It rises while the picture moves as a whole.
     if (!settings_.adaptsStrength || !isStill || !path[output].isPresent)
         AdaptStrength(strengths_[0], path[output].isPresent, frames_[output].strongModels == 1);
     const float strength = std::clamp(strengths_[0], 0.0f, 1.0f);
@@ -435,8 +466,10 @@ void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& 
     record.topBorder = record.leftBorder = 0;
 }
 
-// One motion that all parts share.
+// For `Kind::SharedMotion`.
 
+/// Adds the newest frame to both paths: to the first one the motion that all strong models share, to the
+/// second one their mean.
 void CameraPathEstimator::AddSharedPath(const MotionModels& models, bool isPresent) {
     PooledVector<const MotionModel*> strong;
     float weight = 0;
@@ -456,7 +489,7 @@ void CameraPathEstimator::AddSharedPath(const MotionModels& models, bool isPrese
             most = std::max(most, model->motion[c]);
             mean.motion[c] += model->motion[c] * model->weight / weight;
         }
-        // What goes the same way goes at least as far as the slowest one.
+        // If all models move in the same direction, they share the motion of the slowest one; else none.
         const bool isRight = least > 0, isLeft = most < 0;
         state.agrees[c] = strong.empty() || isRight || isLeft;
         shared.motion[c] = strong.empty() ? 0 : isRight ? least : isLeft ? most : 0;
@@ -464,6 +497,7 @@ void CameraPathEstimator::AddSharedPath(const MotionModels& models, bool isPrese
     if (settings_.takesMean) shared.motion = mean.motion;
 }
 
+/// The window around `frame`, which always includes frame `output`.
 CameraPathEstimator::Window CameraPathEstimator::FindSharedWindow(const Path& path, size_t frame,
                                                                   size_t output) const {
     Window window = FindWindow(path, frame);
@@ -473,6 +507,7 @@ CameraPathEstimator::Window CameraPathEstimator::FindSharedWindow(const Path& pa
     return window;
 }
 
+/// Smooths the shared path, and writes the corrections.
 void CameraPathEstimator::SmoothShared(const SearchedFrame& frame, MotionModels& models,
                                        StabilizationFrameRecord& record) {
     Advance(2);
@@ -499,6 +534,7 @@ void CameraPathEstimator::SmoothShared(const SearchedFrame& frame, MotionModels&
             {.isUsable = !frame.restarts, .code = code, .flags = FindFlags(shared, output, frame.restarts)});
 }
 
+/// Packs the flags that `DrawPathMeter` shows for a shared motion.
 uint32_t CameraPathEstimator::FindFlags(const Path& path, size_t output, bool restarts) const {
     const bool isPresent = path[output].isPresent, hasStrong = frames_[output].strongModels != 0;
     uint32_t flags = uint32_t{!isPresent || restarts} | uint32_t{!hasStrong} << 1 |
@@ -508,7 +544,8 @@ uint32_t CameraPathEstimator::FindFlags(const Path& path, size_t output, bool re
     return flags;
 }
 
-/// Every ten frames: a shaking camera surprises much more than it drifts.
+/// Judges every ten frames whether the camera shakes, by how far the frames deviate from the smooth path. The
+/// deviations of a shaking camera differ from their moving average much more than from frame to frame.
 void CameraPathEstimator::DetectShake(const std::array<float, 2>& deviations,
                                       StabilizationFrameRecord& record) {
     constexpr size_t kFrames = 10;

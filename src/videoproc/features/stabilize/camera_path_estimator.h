@@ -13,53 +13,57 @@
 
 namespace mmd {
 
-/// What the search has found in the newest frame.
+/// What the motion search has found in the newest frame.
 struct SearchedFrame {
     std::span<const programs::BlockVector> vectors;
-    const programs::SearchLevel& level;
-    float width = 0;  ///< of the whole picture
-    bool restarts = false;
-    bool hasBorder = false;  ///< a clear one
-    bool hasAnyBorder = false;
-    uint32_t change = 0;  ///< against the frame before, from 0 to 1023
+    const programs::SearchLevel& level;  ///< in which the vectors were found
+    float width = 0;                     ///< of the whole picture, in pixels
+    bool restarts = false;               ///< the frame begins another video
+    bool hasBorder = false;              ///< there are black bars on both sides
+    bool hasAnyBorder = false;           ///< there is a black bar on any side
+    uint32_t change = 0;                 ///< as `ChangeMeter::Level` returns it
 };
 
-/// Follows the path of a camera, makes it smooth, and tells how far the frames are away from it. Nothing here
-/// needs the GPU.
+/// Finds the path of a video's camera from the motion of its blocks, smooths it, and computes how each frame
+/// has to be moved to follow the smooth path. Works on the CPU alone.
 class CameraPathEstimator {
 public:
-    /// The record tells the delay and the borders, and gets the rest.
+    /// Takes the next frame, and writes the corrections into `record`, whose delay and borders are set
+    /// before.
     void Estimate(const SearchedFrame& frame, const PathSettings& settings, StabilizationFrameRecord& record);
 
 private:
     static constexpr size_t kMostFrames = 256;
 
-    // The newest frame comes first in all of them.
+    // Paths and states have the newest frame first. A channel is one of the four numbers of `CameraMotion`.
+
     struct PathFrame {
-        CameraMotion motion{};
-        float weight = 0;
-        bool isPresent = false;
+        CameraMotion motion{};   ///< since the frame before
+        float weight = 0;        ///< of the blocks that moved like this
+        bool isPresent = false;  ///< false: the frame doesn't continue the path
     };
     using Path = std::vector<PathFrame>;
     struct FrameState {
-        bool isStill = false;
-        uint32_t fade = 0;
-        uint32_t strongModels = 0;
-        std::array<bool, 4> agrees{};
+        bool isStill = false;          ///< the camera doesn't move
+        uint32_t fade = 0;             ///< frames for which stabilisation has faded out
+        uint32_t strongModels = 0;     ///< models with more than a small share of all blocks
+        std::array<bool, 4> agrees{};  ///< by channel: all strong models move in the same direction
     };
+    /// Consecutive frames of a path, by their index.
     struct Window {
         size_t start = 0;  ///< the newest frame
-        size_t end = 0;
+        size_t end = 0;    ///< after the oldest one
 
         bool Has(size_t frame) const { return frame >= start && frame < end; }
     };
+    /// The position of a frame on the smooth path and on the real one.
     struct Smoothed {
         float smooth = 0;
         float raw = 0;
     };
     void Advance(size_t paths);
     void Restart();
-    bool GoesOn(const SearchedFrame& frame) const;  ///< from the frame before: it shows the same scene
+    bool GoesOn(const SearchedFrame& frame) const;
     void Merge(MotionModels& models) const;
     void AddSinglePath(const MotionModels& models, const std::array<bool, kMostModels>& isValid);
     void AddPaths(const MotionModels& models, const std::array<bool, kMostModels>& isValid);
@@ -72,7 +76,7 @@ private:
     size_t FindHeaviestPath(size_t paths, size_t output) const;
     Smoothed SmoothTogether(size_t paths, size_t main, size_t channel, size_t output);
     void Correct(StabilizationFrameRecord& record, const Path& path, const Window& window,
-                 const std::array<float, 4>& wanted, const FrameCorrection& notes) const;
+                 const std::array<float, 4>& wanted, const FrameCorrection& details) const;
     uint32_t DescribeParts(const MotionModels& models, float strength, float fade, float pathWeight) const;
     Window FindWindow(const Path& path, size_t frame) const;
     Window FindSharedWindow(const Path& path, size_t frame, size_t output) const;
@@ -85,14 +89,16 @@ private:
     uint32_t FindFlags(const Path& path, size_t output, bool restarts) const;
 
     PathSettings settings_;
-    PooledVector<BlockMatch> lastBlocks_;
-    float totalWeight_ = 0;
+    PooledVector<BlockMatch> lastBlocks_;  ///< of the last frame
+    float totalWeight_ = 0;                ///< of all blocks of the newest frame
     std::array<Path, kMostModels> paths_;
     std::vector<FrameState> frames_;
-    std::array<std::array<float, 4>, kMostModels> carried_{};  ///< for frames in which the camera is still
-    std::array<float, 4> strengths_{};
-    std::array<PooledVector<float>, 2> deviations_;
-    float shakeRatio_ = 0;
+    /// The last smooth position of each path, by channel. It stays while the camera doesn't move.
+    std::array<std::array<float, 4>, kMostModels> carried_{};
+    std::array<float, 4> strengths_{};  ///< by channel: how far the smooth path is followed
+    std::array<PooledVector<float>, 2>
+        deviations_;        ///< from the smooth path, across and down, of up to ten frames
+    float shakeRatio_ = 0;  ///< as `DetectShake` computed it last
 };
 
 }  // namespace mmd

@@ -5,30 +5,31 @@
 
 namespace mmd {
 
-/// How a frame is moved so that the film stands still: from places in the target to places in the frame,
-/// counted from the middle in widths of the picture.
+/// How a frame is moved to be stabilised: a matrix from positions in the target to those in the frame. Both
+/// count from the middle, in widths of the picture.
 struct FrameCorrection {
     float xx = 1, xy = 0, x = 0;
     float yx = 0, yy = 1, y = 0;
-    bool isUsable = false;
-    uint32_t code = 0;  ///< for the meter, if that is wanted
+    bool isUsable = false;  ///< false if the video has begun anew after this frame
+    uint32_t code = 0;      ///< for `DrawPathMeter`; 0 if that is off, as the next
     uint32_t flags = 0;
 };
 
-/// What the search for a camera's motion tells those who draw.
+/// What the motion search tells `StabilizationOverlay`, which draws the stabilised frames.
 struct StabilizationFrameRecord {
     static constexpr uint32_t kFrames = 7;
 
-    std::array<FrameCorrection, kFrames> corrections{};  ///< of the newest frames that were searched
-    bool isShaking = false;
-    bool isJudged = false;  ///< whether it shakes was decided with this frame; the verdict holds for some
-    float zoom = 1;
-    uint32_t delay = 0;   ///< frames from newest to shown
-    float topBorder = 0;  ///< pixels of the picture
+    std::array<FrameCorrection, kFrames>
+        corrections{};       ///< of the last frames that were searched, the newest first
+    bool isShaking = false;  ///< the camera shakes, as it was judged last
+    bool isJudged = false;   ///< that was judged with this frame
+    float zoom = 1;          ///< the part of a frame that is shown, to hide moved edges
+    uint32_t delay = 0;      ///< frames from the newest searched one to the one that is shown
+    float topBorder = 0;     ///< black bars, in pixels of the picture
     float leftBorder = 0;
-    bool hasBorder = false;
-    uint32_t lag = 0;  ///< frames that came after the newest one that was searched
-    bool isValid = false;
+    bool hasBorder = false;  ///< there are black bars
+    uint32_t lag = 0;        ///< frames that came after the newest searched one
+    bool isValid = false;    ///< false: show frames as they are
 };
 
 }  // namespace mmd

@@ -20,6 +20,7 @@
 namespace mmd {
 namespace {
 
+/// Reads the file with the logos from the system's folder, or else from the driver's. Empty if there is none.
 std::vector<std::byte> ReadLogoFile(const AdapterCore& adapter) {
     constexpr uint64_t kMost = 16 << 20;
     const bool isOther = adapter.GetSettings().GetValue(Setting::CameraShakeDisplayLogoVersion) == 1;
@@ -36,7 +37,8 @@ std::vector<std::byte> ReadLogoFile(const AdapterCore& adapter) {
     return bytes;
 }
 
-/// Each pixel of the targets stands for two pixels of a row, and for their chroma.
+/// Blends the logo over an NV12 picture. The shader writes the even rows, the odd rows and chroma at once: an
+/// element of each target has two pixels of a row, or their chroma.
 Status BlendLogo(VideoSurface& target, const VideoSurface& logo, const SurfaceRect& place, float alpha) {
     const auto plane = [&](PlaneRole role, size_t index) {
         SurfaceView* const view = target.GetPlane(role);
@@ -77,7 +79,7 @@ SurfaceRect PlaceLogo(const Settings& settings, const std::array<uint32_t, 2>& p
     uint32_t edge = std::max(std::min(picture[1], kFullHeight) *
                                  settings.GetValue(Setting::CameraShakeDispEdgeSizeMax) / kFullHeight,
                              settings.GetValue(Setting::CameraShakeDispEdgeSizeMin));
-    edge += edge % 2;
+    edge += edge % 2;  // whole chroma samples
     const uint32_t corner = settings.GetValue(Setting::CameraShakeDispCorner);
     const auto place = [&](size_t axis, bool isFar) {
         const uint32_t room = picture[axis] - std::min(picture[axis], logo[axis] + edge);
@@ -125,7 +127,7 @@ bool LogoOverlay::Load() {
     const std::vector<std::byte> file = ReadLogoFile(device_.Adapter());
     const Status status = file.empty() ? Status::NotSupported : LoadBitmapSurfaces(device_, logos_, file);
     isLoaded_ = status == Status::Ok;
-    isMissing_ = status == Status::NotSupported;  // for other reasons it may go well the next time
+    isMissing_ = status == Status::NotSupported;  // after other failures, the next picture tries again
     if (!isLoaded_) {
         TracePoint(TraceCategory::Motion);
         logos_ = {};
@@ -138,7 +140,7 @@ Status LogoOverlay::Draw(VideoSurface& target, bool isShaking) {
     constexpr std::array<uint32_t, 3> kHeights{360, 480, 720};
     const PerfScope section(device_, perf_section::kLogo);
     const uint32_t height = target.GetHeight();
-    // A film without its sign is better than none.
+    // Without a logo, the video is still shown.
     if (height < kSmallest || target.GetFormat() != SurfaceFormat::NV12 || !Load()) return Status::Ok;
     const Settings& settings = SettingsOf(device_);
     const int64_t now = platform::Ticks() / (platform::kTicksPerSecond / 1000);

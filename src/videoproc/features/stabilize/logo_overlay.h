@@ -11,24 +11,26 @@ namespace mmd {
 
 class Settings;
 
-/// Where a sign of this size goes on a picture.
+/// Returns where a logo of this size goes on a picture: into the corner that the settings choose.
 SurfaceRect PlaceLogo(const Settings& settings, const std::array<uint32_t, 2>& picture,
                       const std::array<uint32_t, 2>& logo);
 
-/// When the sign shows: for some seconds after the film began to shake, and then not for minutes.
+/// Decides when the logo shows: for some seconds once the video begins to shake, and then not before it has
+/// been stable for a while. The settings have the times.
 class LogoClock {
 public:
-    /// How much of the sign is seen now; 0 for none. Times are milliseconds.
+    /// Returns the logo's alpha, 0 to 1. `now` counts milliseconds.
     float Show(const Settings& settings, bool isShaking, uint64_t now);
 
 private:
+    /// `Resting`: the logo was shown, and waits until the video has stopped shaking.
     enum class State : uint8_t { Idle, Resting, Showing };
 
     State state_{};
-    uint64_t start_ = 0;
+    uint64_t start_ = 0;  ///< of the state
 };
 
-/// Tells the viewer with a sign in a corner that his film is steadied.
+/// Draws a logo into a corner, which tells the viewer that the video is stabilised.
 class LogoOverlay {
 public:
     explicit LogoOverlay(GpuDevice& device) : device_(device) {}
@@ -39,9 +41,9 @@ private:
     bool Load();
 
     GpuDevice& device_;
-    std::array<OwnedSurface, 4> logos_;
+    std::array<OwnedSurface, 4> logos_;  ///< for pictures of rising height
     bool isLoaded_ = false;
-    bool isMissing_ = false;
+    bool isMissing_ = false;  ///< there is no file, so it isn't looked for again
     LogoClock clock_;
 };
 

@@ -12,7 +12,7 @@ bool MotionDenoiseStage::Prepare(const EnhancementRequest& request) {
         request.settings.Tuned("NoiseEstimator",
                                request.settings.AdaptsItself(FeatureSettings::Adaptive::Denoise)) &&
         request.settings.HasShaders({Shader::CompareFrames, Shader::SumNoise, Shader::FindNoiseLevel});
-    // The lowest level takes away next to nothing, which isn't worth a search.
+    // At level 0 hardly any noise is removed, which isn't worth a motion search.
     if (request.choice.denoisesOverTime && (level_ > 0 || measures_) &&
         request.settings.HasShaders({Shader::DenoiseBlocks, Shader::AverageBlocks}))
         settings_ = ReadMotionFieldSettings(request.settings);
@@ -21,6 +21,7 @@ bool MotionDenoiseStage::Prepare(const EnhancementRequest& request) {
     return settings_.method != StabilizerSettings::Method::None;
 }
 
+/// The weights for `BlockDenoiser`, by the measured noise or the user's level.
 BlockWeights MotionDenoiseStage::Weights() const {
     const BlockWeights usual = FindBlockWeights(measures_ ? noise_.Level().value_or(level_) : level_);
     if (!features_->Tuned("DenoiseByWeights", false)) return usual;
@@ -28,8 +29,9 @@ BlockWeights MotionDenoiseStage::Weights() const {
             features_->Tuned("DenoiseWeight3", usual[2])};
 }
 
+/// Measures the noise of the picture, and searches the motion of its blocks.
 void MotionDenoiseStage::MeasureMotion(VideoSurface& picture) {
-    // Without a new measurement the last one holds.
+    // If this fails, the last measurement still holds.
     if (measures_ && noise_.Measure(*picture.MainPlane()) != Status::Ok) TracePoint(TraceCategory::Motion);
     if (restarts_) denoiser_.Restart();
     StabilizationFrameRecord record;
@@ -40,7 +42,7 @@ void MotionDenoiseStage::MeasureMotion(VideoSurface& picture) {
 
 Status MotionDenoiseStage::Run(const EnhancementStep& step) {
     if (!isRepeated_) MeasureMotion(step.from);
-    // Without a search the picture stays as it is.
+    // Without motion the picture is only copied.
     const std::optional<BlockMotion> motion = search_.Motion();
     return denoiser_.Denoise(step.to, step.from, Weights(), motion && !restarts_ ? &*motion : nullptr,
                              isRepeated_);

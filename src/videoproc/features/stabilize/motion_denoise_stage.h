@@ -7,7 +7,8 @@
 
 namespace mmd {
 
-/// Takes noise away by what the last picture showed, wherever that has gone.
+/// Denoises pictures by averaging each with the last one, along the motion of its blocks. The search is that
+/// of the stabiliser.
 class MotionDenoiseStage : public EnhancementStage {
 public:
     explicit MotionDenoiseStage(GpuDevice& device) : noise_(device), search_(device), denoiser_(device) {}
@@ -24,17 +25,16 @@ public:
 
 private:
     BlockWeights Weights() const;
-    /// Finds out how the picture's parts moved, and how noisy it is.
     void MeasureMotion(VideoSurface& picture);
 
-    const FeatureSettings* features_ = nullptr;  ///< while a picture is worked on
+    const FeatureSettings* features_ = nullptr;  ///< only valid between `Prepare` and `Run`
     StabilizerSettings settings_;
     NoiseEstimator noise_;
     StabilizationFeature search_;
     BlockDenoiser denoiser_;
-    float level_ = 0;        ///< 0 to 1
-    bool measures_ = false;  ///< the noise of the stream decides, not the level
-    bool restarts_ = true;
+    float level_ = 0;        ///< the user's strength, 0 to 1
+    bool measures_ = false;  ///< the noise of the stream decides instead of `level_`
+    bool restarts_ = true;   ///< the next picture doesn't continue the last one
     bool isRepeated_ = false;
 };
 

@@ -7,12 +7,15 @@
 
 #include "services/trace.h"
 
+// A block's vector is weighted by how clearly it fits better than others. Blocks are grouped by their motion,
+// and each group gets the model that fits it best, without the blocks that it doesn't suit.
+
 namespace mmd {
 namespace {
 
-constexpr float kStrongWeight = 0.05f;
+constexpr float kStrongWeight = 0.05f;  // of blocks that prove a turn or a change of scale
 
-/// Weighted sums over the blocks of a model.
+/// Weighted sums over the blocks of a model, from which it is fitted. Blocks can be removed again.
 class Moments {
 public:
     void Add(const BlockMatch& block, float sign = 1) {
@@ -35,6 +38,7 @@ public:
     void Remove(const BlockMatch& block) { Add(block, -1); }
     float Weight() const { return static_cast<float>(weight_); }
 
+    /// Returns the best transform by least squares. `onlyMoves`: without scale and turn.
     Similarity Fit(bool onlyMoves) const {
         Similarity model;
         if (weight_ <= 0) return model;
@@ -45,7 +49,7 @@ public:
     }
 
 private:
-    /// The turn that is nearest to what would suit both directions alone.
+    /// Fits any linear transform, and sets the scale and the turn that are nearest to it.
     void FitTurn(Similarity& model) const {
         constexpr double kLeast = 0.0001;
         const double yy = weight_ * yy_ - y_ * y_, xx = weight_ * xx_ - x_ * x_, xy = weight_ * xy_ - x_ * y_;
@@ -70,6 +74,7 @@ private:
     int32_t strong_ = 0;
 };
 
+/// The squared distance between where a block was and where the model says.
 float ErrorOf(const BlockMatch& block, const Similarity& model) {
     const float x = block.toX - (model.xx * block.x + model.xy * block.y + model.x);
     const float y = block.toY - (model.yx * block.x + model.yy * block.y + model.y);
@@ -79,7 +84,7 @@ float ErrorOf(const BlockMatch& block, const Similarity& model) {
 /// The blocks of one model.
 class ModelBlocks {
 public:
-    /// Without a model those of all.
+    /// Without a `model`, takes all blocks.
     explicit ModelBlocks(PooledVector<BlockMatch>& all, std::optional<uint32_t> model = {}) {
         for (BlockMatch& block : all) {
             if (!block.isValid || (model && block.model != *model)) continue;
@@ -103,7 +108,7 @@ public:
         sums_.Remove(block);
         std::erase(blocks_, &block);
     }
-    /// Takes blocks away that the model doesn't suit. False when it suits all.
+    /// Removes the blocks that the model doesn't suit. False if there are blocks, and it suits all of them.
     bool RejectOutliers(const Similarity& model, const ModelSettings& settings, float width) {
         BlockMatch* const worst = FindWorst(model);
         if (!worst) return true;
@@ -127,7 +132,8 @@ private:
     Moments sums_;
 };
 
-/// Fits a model again and again, each time without the blocks that it didn't suit.
+/// Fits a model, removes the blocks that it doesn't suit, and repeats that until it suits all or too few are
+/// left. `fit` makes a model of the sums.
 template <typename Fit>
 MotionModel FitRobustly(PooledVector<BlockMatch>& all, uint32_t index, const ModelSettings& settings,
                         float width, Fit fit) {
@@ -146,8 +152,9 @@ MotionModel FitRobustly(PooledVector<BlockMatch>& all, uint32_t index, const Mod
     return model;
 }
 
-// How blocks are shared out among models that move on their own.
+// How blocks are assigned to models.
 
+/// A weight that falls from 1 to 0 with the squared distance.
 float Nearness(float squaredDistance) {
     constexpr float kFarthest = 2;
     return squaredDistance >= kFarthest ? 0 : std::exp(-squaredDistance);
@@ -155,7 +162,8 @@ float Nearness(float squaredDistance) {
 
 using Similarities = std::array<Similarity, kMostModels>;
 
-/// The first model stands still; the others begin with the vectors that are farthest from all before.
+/// Returns the first guess for each model: the first stands still, and each other has the vector that is
+/// farthest from those before it.
 Similarities SeedModels(std::span<const BlockMatch> blocks, uint32_t count, float width) {
     constexpr float kLeastWeight = 0.1f, kLeastDistance = 2, kSpread = 0.1f;
     Similarities models{};
@@ -178,8 +186,8 @@ Similarities SeedModels(std::span<const BlockMatch> blocks, uint32_t count, floa
     return models;
 }
 
-/// How much the blocks of the last picture speak for each model. However many there are, what a block does
-/// itself counts more.
+/// Returns for each model how many blocks near this one belonged to it in the last picture. The sum is
+/// limited, so that the block's own motion counts more.
 std::array<float, kMostModels> FindPriors(const BlockMatch& block, std::span<const BlockMatch> before,
                                           const ModelSettings& settings) {
     constexpr float kMost = 0.5f;
@@ -197,6 +205,7 @@ std::array<float, kMostModels> FindPriors(const BlockMatch& block, std::span<con
     return priors;
 }
 
+/// Assigns each block to a model, and fits the models to their blocks, until no block changes any more.
 Similarities LabelBlocks(PooledVector<BlockMatch>& blocks, std::span<const BlockMatch> before,
                          const ModelSettings& settings, float width) {
     constexpr float kFirstTrust = 0.01f, kLeastWeight = 0.5f;
@@ -222,7 +231,8 @@ Similarities LabelBlocks(PooledVector<BlockMatch>& blocks, std::span<const Block
             hasChanged = hasChanged || label != block.model;
             block.model = label;
         }
-        // Old labels alone prove nothing yet.
+        // In the first round, blocks mostly repeat their neighbours' models from the last picture, which the
+        // next rounds have to confirm.
         if (!hasChanged && !repeatsOldLabels) break;
         for (uint32_t k = 0; k < settings.count; ++k) {
             const Moments sums = ModelBlocks(blocks, k).Sums();
@@ -232,10 +242,11 @@ Similarities LabelBlocks(PooledVector<BlockMatch>& blocks, std::span<const Block
     return models;
 }
 
-// Models as frequent vectors.
+// Models by frequent vectors.
 
 constexpr int32_t kCells = 64, kStillCell = kCells / 2;
 
+/// A cell of the histogram of vectors. Each is half a pixel wide; longer vectors are in the outermost cells.
 struct Cell {
     int32_t x = 0, y = 0;
 
@@ -249,6 +260,7 @@ struct Cell {
     }
 };
 
+/// The weights of all blocks by their vector.
 class VectorHistogram {
 public:
     explicit VectorHistogram(std::span<const BlockMatch> blocks) : weights_(size_t{kCells * kCells}) {
@@ -260,6 +272,7 @@ public:
         }
     }
 
+    /// Returns up to `most` cells that have the highest weight within `radius`, the heaviest first.
     PooledVector<Cell> FindPeaks(uint32_t most, int32_t radius) const {
         PooledVector<Cell> peaks;
         while (peaks.size() < most) {
@@ -291,6 +304,7 @@ private:
     Cell first_{kCells, kCells}, last_{-1, -1};  ///< around all cells that have a weight
 };
 
+/// The index of the peak that is nearest to the cell.
 uint32_t FindNearest(const Cell& cell, std::span<const Cell> peaks) {
     uint32_t nearest = 0;
     int32_t least = INT32_MAX;
@@ -303,7 +317,7 @@ uint32_t FindNearest(const Cell& cell, std::span<const Cell> peaks) {
     return nearest;
 }
 
-/// Very large differences hardly count as more than large ones.
+/// Compresses a cost, in three steps with ever smaller slopes.
 int32_t Flatten(int32_t cost) {
     return std::max(std::min(cost - 512, cost / 16 + 8192),
                     std::min(std::max(cost - 512, cost / 16 + 8192), cost / 64));
@@ -311,6 +325,8 @@ int32_t Flatten(int32_t cost) {
 
 }  // namespace
 
+/// A block's weight is how much better its match is than the next best place, in relation to the range of all
+/// costs.
 PooledVector<BlockMatch> MatchBlocks(std::span<const programs::BlockVector> vectors,
                                      const programs::SearchLevel& level, const MatchOptions& options) {
     const auto width = static_cast<float>(level.width), height = static_cast<float>(level.height);
@@ -348,6 +364,7 @@ MotionModels FindModelsByNeighbours(PooledVector<BlockMatch>& blocks, std::span<
     return models;
 }
 
+/// Assigns blocks to the nearest frequent vector. Models only move; one whose vector is 0 stands still.
 MotionModels FindModelsByVectors(PooledVector<BlockMatch>& blocks, const ModelSettings& settings,
                                  float width) {
     const PooledVector<Cell> peaks = VectorHistogram(blocks).FindPeaks(settings.count, settings.peakRadius);
@@ -360,6 +377,7 @@ MotionModels FindModelsByVectors(PooledVector<BlockMatch>& blocks, const ModelSe
     return models;
 }
 
+/// Fits a model to all blocks, and removes the worst one, until it suits all that are left.
 Similarity FitSingleModel(PooledVector<BlockMatch>& all, float width) {
     constexpr float kErrorLimit = 4, kLeastShare = 0.003125f;
     ModelBlocks blocks(all);

@@ -9,67 +9,76 @@
 
 namespace mmd {
 
-/// A camera's motion: scale - 1, angle, and the way across and down in widths of the picture.
+/// A camera's motion between two pictures: scale less 1, angle in radians, and the movement across and down
+/// in widths of the picture.
 using CameraMotion = std::array<float, 4>;
 
-/// A block of a picture and its place in the one before. The middle is 0; widths count as 1.
+/// A block of a picture, and where it was in the picture before. Positions count from the middle, in widths
+/// of the picture.
 struct BlockMatch {
     float x = 0, y = 0;
-    float toX = 0, toY = 0;
-    std::array<int32_t, 2> vector{};  ///< half pixels
-    float weight = 0;
-    uint32_t model = 0;
-    bool isValid = false;
-    float error = 0;  ///< of its model; squared
+    float toX = 0, toY = 0;           ///< in the picture before
+    std::array<int32_t, 2> vector{};  ///< the same motion in half pixels of the level
+    float weight = 0;                 ///< how clearly this was the best match, 0 to 1
+    uint32_t model = 0;               ///< index of the model that the block belongs to
+    bool isValid = false;             ///< false: the block doesn't count
+    float error = 0;                  ///< squared distance to where its model moves it
 };
 
+/// How the vectors of a search become weighted blocks. A match's cost is the difference of both blocks.
 struct MatchOptions {
-    float leastSpan = 8196;    ///< of differences; flat blocks say little
-    float doubtfulWeight = 0;  ///< at most
+    float leastSpan =
+        8196;  ///< between the least and the highest cost; blocks below it are flat, and get less weight
+    float doubtfulWeight =
+        0;  ///< the highest weight of blocks that don't move with the others, if `capsDoubtful`
     bool capsDoubtful = true;
-    bool flattensCosts = false;      ///< large differences then count less
-    std::array<float, 2> margins{};  ///< pixels of the level that don't count, if `hasMargins`
+    bool flattensCosts = false;  ///< very high costs count as little more than high ones
+    std::array<float, 2>
+        margins{};  ///< pixels of the level at its edges in which blocks don't count, if `hasMargins`
     bool hasMargins = false;
 };
+/// Turns the vectors that were found in a level into weighted blocks.
 PooledVector<BlockMatch> MatchBlocks(std::span<const programs::BlockVector> vectors,
                                      const programs::SearchLevel& level, const MatchOptions& options);
 
-/// Turns, scales and moves.
+/// A transform that scales, turns and moves: a matrix, and the scale and angle that it has.
 struct Similarity {
     float x = 0, y = 0;
     float xx = 1, yx = 0, xy = 0, yy = 1;
     float scale = 1, angle = 0;
 };
 
-/// What some blocks of a picture do together.
+/// The common motion of some blocks of a picture.
 struct MotionModel {
     CameraMotion motion{};
-    float weight = 0;     ///< of the blocks that it suits
-    float allWeight = 0;  ///< with those that went another way
-    bool isUnreliable = false;
+    float weight = 0;           ///< sum over the blocks that it suits
+    float allWeight = 0;        ///< sum over all blocks that were assigned to it
+    bool isUnreliable = false;  ///< too few blocks agree; `motion` is 0 then
 };
 inline constexpr size_t kMostModels = 4;
 using MotionModels = std::array<MotionModel, kMostModels>;
 
 struct ModelSettings {
-    uint32_t count = 2;
-    float errorLimit = 4;          ///< pixels
-    float leastShare = 0.003125f;  ///< of all blocks, as a weight
-    float outlierDistance = 3;     ///< standard deviations
-    uint32_t outlierRounds = 0;
-    float nearness = 0.01f;  ///< up to which blocks of two pictures belong together
-    uint32_t labelRounds = 16;
-    int32_t peakRadius = 2;  ///< half pixels
+    uint32_t count = 2;            ///< of models
+    float errorLimit = 4;          ///< pixels that a model may miss a block by
+    float leastShare = 0.003125f;  ///< the weight that a model needs, as a part of the number of all blocks
+    float outlierDistance = 3;     ///< standard deviations of the error from which on blocks are removed
+    uint32_t outlierRounds = 0;    ///< how often that is done at most
+    float nearness = 0.01f;        ///< squared distance up to which blocks of two pictures belong together
+    uint32_t labelRounds = 16;     ///< how often blocks are assigned to models at most
+    int32_t peakRadius = 2;        ///< half pixels by which the vectors of two models differ at least
 };
 
-/// Blocks keep the company of the picture before. The first model stands still, if there are more than one.
+/// Finds a motion for each group of blocks that move alike, where blocks tend to stay in the group of the
+/// blocks near them in the picture before. The first model stands still, if there is more than one. `width`
+/// is that of the whole picture, in pixels.
 MotionModels FindModelsByNeighbours(PooledVector<BlockMatch>& blocks, std::span<const BlockMatch> before,
                                     const ModelSettings& settings, float width);
-/// Each frequent vector is a model.
+/// Finds a motion for each of the most frequent vectors, from the blocks with similar ones.
 MotionModels FindModelsByVectors(PooledVector<BlockMatch>& blocks, const ModelSettings& settings,
                                  float width);
 
-/// What the whole picture does. Only moves by nothing if its blocks don't agree.
+/// Finds the motion that suits most blocks. It doesn't move the picture if too few of them agree.
 Similarity FitSingleModel(PooledVector<BlockMatch>& blocks, float width);
 
 }  // namespace mmd

@@ -12,7 +12,7 @@ namespace {
 
 uint32_t PitchOf(const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R32); }
 
-/// One of the programs that make pictures between pixels.
+/// Runs one of the shaders that interpolate luma.
 Status MakeBetween(GpuDevice& device, Shader shader, const HwSurface& target, const HwSurface& source,
                    uint32_t width, uint32_t height) {
     return ComputePass(device, shader, pass_tag::kLargeBlocks)

@@ -10,33 +10,38 @@
 namespace mmd {
 
 struct RefinementSettings {
-    /// Whether developers see one of the pictures between pixels in place of the film.
+    /// Which interpolated picture developers see instead of the video: the one half a pixel to the right,
+    /// below, or both.
     enum class View : uint32_t { None, Right, Lower, Diagonal };
 
     bool isOn = false;
+    // The three passes.
     bool makesHalves = true;
     bool makesDiagonal = true;
     bool movesVectors = true;
-    uint32_t margin = 32;  ///< by which half pixels have to be better
+    uint32_t margin = 32;  ///< by how much a half pixel has to match better
     View view{};
 };
 
-/// A picture half a pixel further right, and below that half a pixel lower. The target has twice its height.
+/// Interpolates luma half a pixel to the right and, in the lower half of the target, half a pixel below. The
+/// target has twice the height.
 Status MakeHalfPixels(GpuDevice& device, const HwSurface& target, const HwSurface& luma);
-/// From that the picture half a pixel further right and lower.
+/// Interpolates luma half a pixel to the right and below, from the result of `MakeHalfPixels`.
 Status MakeDiagonalPixels(GpuDevice& device, const HwSurface& target, const HwSurface& halves);
 struct HalfPixelPlanes {
-    const HwSurface& vectors;
-    const HwSurface& now;
-    const HwSurface& before;
-    const HwSurface& halves;
-    const HwSurface& diagonal;
+    const HwSurface& vectors;   ///< a `BlockVector` for each block, which is refined in place
+    const HwSurface& now;       ///< luma of the picture
+    const HwSurface& before;    ///< luma of the picture before
+    const HwSurface& halves;    ///< that from `MakeHalfPixels`
+    const HwSurface& diagonal;  ///< that from `MakeDiagonalPixels`
 };
+/// Moves each vector by half a pixel if that matches better by at least `margin`. `groupSize` is that of the
+/// level.
 Status MoveToHalfPixels(GpuDevice& device, const HalfPixelPlanes& planes,
                         const std::array<uint32_t, 2>& blocks, const std::array<uint32_t, 2>& groupSize,
                         uint32_t margin);
 
-/// Moves what blocks have found in full pictures to half pixels.
+/// Refines the vectors of a full-size search to half pixels.
 class MotionRefinement {
 public:
     explicit MotionRefinement(GpuDevice& device) : device_(device) {}
@@ -44,23 +49,23 @@ public:
     Status Run(const HwSurface& vectors, const HwSurface& now, const HwSurface& before,
                const programs::SearchLevel& level, const RefinementSettings& settings);
 
-    /// Replaces a picture by one that `Run` has made.
+    /// Replaces a picture by one of the interpolated ones, for developers.
     Status ShowIn(const HwSurface& picture, RefinementSettings::View view) const;
 
 private:
     GpuDevice& device_;
-    OwnedSurface halves_;  ///< half a pixel further right, and below that half a pixel lower
-    OwnedSurface diagonal_;
+    OwnedSurface halves_;    ///< from `MakeHalfPixels`
+    OwnedSurface diagonal_;  ///< from `MakeDiagonalPixels`
 };
 
 struct BlockViewSettings {
     bool isOn = false;
-    uint32_t mode = 2;
-    uint32_t doubtful = 25;
-    uint32_t lost = 40;
+    uint32_t mode = 2;       ///< how the shader marks blocks; 0: not at all, 2 and 4: on a grey picture
+    uint32_t doubtful = 25;  ///< cost, in steps of 32, from which on a block counts as doubtful
+    uint32_t lost = 40;      ///< the same for blocks that count as lost
 };
 
-/// Shows developers which blocks of a small picture have found their place.
+/// Shows developers which blocks of a small picture were found in the one before.
 class BlockView {
 public:
     explicit BlockView(GpuDevice& device) : device_(device) {}

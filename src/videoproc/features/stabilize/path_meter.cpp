@@ -11,22 +11,26 @@ namespace {
 
 enum Shade : uint8_t { kBlack = 0, kDark = 0x44, kGrey = 0x88, kWhite = 0xFF };
 
-/// Places count from the right and the lower edge.
+/// A rectangle. Its edges count from the right and the lower edge of the picture.
 struct Bar {
     uint32_t left, top, right, bottom;
     Shade shade;
 };
 
-constexpr uint32_t kWide = 4, kStep = 5, kFloor = 9;
+constexpr uint32_t kWide = 4, kStep = 5,
+                   kFloor = 9;  // a bar's width, the distance of two, and their lower edge
 
+/// Collects the rectangles of a meter.
 class Bars {
 public:
+    /// Adds the background, which begins at `left`.
     void AddPanel(uint32_t left) { bars_.push_back({left, 79, 8, 8, kBlack}); }
     /// A column that is filled from below.
     void AddLevel(uint32_t left, uint32_t height, uint32_t filled, Shade shade = kWhite) {
         bars_.push_back({left, height + kFloor, left - kWide, kFloor, kGrey});
         if (filled != 0) bars_.push_back({left, filled + kFloor, left - kWide, kFloor, shade});
     }
+    /// Adds a small square if the flag is set.
     void AddMark(bool isSet, uint32_t left, uint32_t top) {
         if (isSet) bars_.push_back({left, top, left - kWide, top - kWide, kWhite});
     }
@@ -36,7 +40,8 @@ private:
     std::vector<Bar> bars_;
 };
 
-/// For parts that go their own ways: how far they are followed, and what they weigh.
+/// For separate parts: strength and fading of the stabilisation, and the share of blocks in each model.
+/// `code` is packed by `CameraPathEstimator::DescribeParts`.
 Bars ShowParts(uint32_t code, uint32_t flags, uint32_t models) {
     Bars bars;
     bars.AddPanel(kStep * models + 24);
@@ -54,7 +59,7 @@ Bars ShowParts(uint32_t code, uint32_t flags, uint32_t models) {
     return bars;
 }
 
-/// For a shared motion: how far each of its channels is followed, and what went wrong.
+/// For a shared motion: the strength of each channel, and the flags of `CameraPathEstimator::FindFlags`.
 Bars ShowShared(uint32_t code, uint32_t flags, uint32_t models) {
     constexpr uint32_t kMarks[] = {28, 23, 18, 13, 33};
     Bars bars;
@@ -66,6 +71,7 @@ Bars ShowShared(uint32_t code, uint32_t flags, uint32_t models) {
     return bars;
 }
 
+/// The colour of a shade of grey, for `FillSurfaceRect`.
 uint32_t PackShade(Shade shade, SurfaceFormat format) {
     if (IsRgb(format)) return 0x010101u * shade;
     return (16 + shade * 219u / 255) << 16 | 0x8080;

@@ -8,7 +8,8 @@ namespace mmd {
 
 class FeatureSettings;
 
-/// Draws what the search for the camera's path thinks as bars in a corner, if developers ask for it.
+/// Draws the state of the path estimator as bars into the lower right corner, if a developer's setting asks
+/// for it.
 Status DrawPathMeter(VideoSurface& target, const FrameCorrection& newest, const FeatureSettings& features);
 
 }  // namespace mmd

@@ -11,12 +11,13 @@ namespace {
 
 using Kind = PathSettings::Kind;
 
+/// What the user's strength sets.
 struct Preset {
-    float window;
-    float turnLimit;
-    float margin;
+    float window;     ///< `PathSettings::windows`, in frames
+    float turnLimit;  ///< `PathSettings::limits` for scale and angle
+    float margin;     ///< `PathSettings::limitMargin`
 };
-/// For the strengths from 1 to 3. What lies between two of them is mixed.
+/// Returns the preset for a strength from 1 to 3, interpolated between whole numbers.
 Preset PresetFor(float strength) {
     constexpr Preset kPresets[] = {{16, 0.1f, 0}, {32, 0.2f, 0.05f}, {48, 0.2f, 0.1f}};
     if (!(strength > 1 && strength < 4)) return kPresets[0];
@@ -44,6 +45,7 @@ ModelSettings ReadModels(const FeatureSettings& features, Kind kind) {
     return models;
 }
 
+/// Reads the windows and limits, which follow the user's strength.
 void ReadLimits(const FeatureSettings& features, PathSettings& path) {
     const Preset preset = PresetFor(features.Tuned("ShakeStrength", features.Strengths().shakeStrength));
     const auto usualWindow = static_cast<uint32_t>(std::lround(preset.window));
@@ -62,7 +64,7 @@ void ReadLimits(const FeatureSettings& features, PathSettings& path) {
 }  // namespace
 
 PathSettings ReadPathSettings(const FeatureSettings& features, Kind kind) {
-    constexpr float kWidth = 1920;  // that some values are meant for
+    constexpr float kWidth = 1920;  // developers set distances in pixels of this width
     PathSettings path;
     const auto tune = [&](std::string_view name, auto& value) { value = features.Tuned(name, value); };
     const auto tunePixels = [&](std::string_view name, float& value) {

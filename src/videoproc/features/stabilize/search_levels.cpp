@@ -5,6 +5,9 @@
 
 #include "services/bytes.h"
 
+// The levels are the sizes of one picture in which blocks are searched. For each block of a level, a
+// predictor tells where in the last picture the search begins.
+
 namespace mmd {
 namespace {
 
@@ -13,12 +16,14 @@ using programs::SearchLevel;
 
 constexpr uint32_t kLargeBlock = 32;
 
+/// Divides a level into blocks of this size. `mode` is that of `LevelSettings`.
 void SetBlocks(SearchLevel& level, uint32_t size, uint32_t mode) {
     level.blockSize = level.step = {size, size};
     level.groupSize = {size / 4, size};
     level.mode = mode;
 }
 
+/// Sets which levels are searched. `finest` is the last one unless the settings have another.
 void ChooseLevels(SearchLevels& all, const LevelSettings& settings, size_t finest) {
     const size_t last = all.levels.size() - 1;
     all.coarsest = std::min<size_t>(settings.coarsest, last);
@@ -27,6 +32,7 @@ void ChooseLevels(SearchLevels& all, const LevelSettings& settings, size_t fines
     all.grid = {all.levels[all.coarsest].across, all.levels[all.coarsest].down};
 }
 
+/// The first pixel of a block. In centred levels, blocks begin half a block inside the picture.
 std::array<int32_t, 2> PlaceOf(const SearchLevel& level, uint32_t column, uint32_t row) {
     const auto place = [&](uint32_t index, size_t axis) {
         return static_cast<int32_t>(index * level.step[axis] +
@@ -37,7 +43,7 @@ std::array<int32_t, 2> PlaceOf(const SearchLevel& level, uint32_t column, uint32
 
 int32_t Round(float value) { return static_cast<int32_t>(std::floor(value + 0.5f)); }
 
-/// Finds the vector for a block whose first pixel is there.
+/// Predicts the vectors of a level's blocks, by the source that the input names.
 class Predictor {
 public:
     Predictor(const SearchLevel& level, const PredictorInput& input)
@@ -46,6 +52,7 @@ public:
           width_(static_cast<float>(level.width)),
           height_(static_cast<float>(level.height)) {}
 
+    /// Returns the vector for the block whose first pixel is `place`.
     std::array<int32_t, 2> Find(const std::array<int32_t, 2>& place) const {
         const float x = (static_cast<float>(place[0]) + static_cast<float>(level_.blockSize[0]) / 2),
                     y = (static_cast<float>(place[1]) + static_cast<float>(level_.blockSize[1]) / 2);
@@ -67,9 +74,11 @@ public:
     }
 
 private:
+    /// A block's motion in pixels of this level.
     std::array<int32_t, 2> VectorOf(const BlockMatch& block) const {
         return {Round((block.toX - block.x) * width_), Round((block.toY - block.y) * width_)};
     }
+    /// The vector of the smaller picture's block at the same position.
     std::array<int32_t, 2> FindNearest(float x, float y) const {
         if (!input_.smaller || input_.blocks.empty()) return {};
         const SearchLevel& smaller = *input_.smaller;
@@ -84,6 +93,7 @@ private:
         const size_t index = find(y, height_, 1) * smaller.across + find(x, width_, 0);
         return index < input_.blocks.size() ? VectorOf(input_.blocks[index]) : std::array<int32_t, 2>{};
     }
+    /// The vector that most blocks around have, the nearer ones counting more.
     std::array<int32_t, 2> FindFrequent(float u, float v) const {
         constexpr int32_t kSide = 96, kMiddle = kSide / 2;
         constexpr float kDecay = 150;
@@ -116,8 +126,9 @@ uint32_t BlockSizeOf(uint32_t mode) {
     return kSizes[std::min<size_t>(mode, kSizes.size() - 1)];
 }
 
+/// Builds the levels from the smallest to the full size, then reverses them.
 SearchLevels DoubleLevels(const LevelSettings& settings) {
-    constexpr float kNearlyFull = 2.7f;
+    constexpr float kNearlyFull = 2.7f;  // the full size may be up to so much larger than the level below
     const auto& [fullWidth, fullHeight] = settings.size;
     SearchLevels all;
     uint32_t height = (settings.setting[1] + 1) * kLargeBlock, width = height * fullWidth / fullHeight;
@@ -141,7 +152,7 @@ SearchLevels DoubleLevels(const LevelSettings& settings) {
     std::ranges::reverse(all.levels);
     for (size_t i = 0; i < all.levels.size(); ++i) all.levels[i].index = static_cast<uint32_t>(i);
     ChooseLevels(all, settings, all.levels.size() < 3 ? 0 : all.levels.size() - 3);
-    // The smallest picture has few blocks: they take the place of half ones at its edges, too.
+    // The smallest picture has few blocks, so it also gets ones at its edges.
     SearchLevel& coarsest = all.levels[all.coarsest];
     coarsest.blocks = ++coarsest.across * ++coarsest.down;
     coarsest.isCentred = 0;
@@ -180,7 +191,7 @@ PooledVector<BlockPredictor> PredictBlocks(const SearchLevel& level, const Predi
         for (uint32_t column = 0; column < level.across; ++column) {
             BlockPredictor block{.place = PlaceOf(level, column, row)};
             block.vector = predictor.Find(block.place);
-            // Then the place where it is expected lies in the block's own.
+            // Moves the block instead, by up to half its size, so that it is searched near its own position.
             for (size_t axis = 0; axis < 2 && movesBlocks; ++axis) {
                 const auto half = static_cast<int32_t>(level.blockSize[axis] / 2);
                 block.place[axis] -= std::clamp(block.vector[axis], -half, half - 1);

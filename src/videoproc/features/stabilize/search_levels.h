@@ -11,51 +11,58 @@
 
 namespace mmd {
 
-/// The sizes of the pictures in which blocks are searched, the full one first.
+/// The sizes in which a picture's blocks are searched, from the full size (level 0) down.
 struct SearchLevels {
     static constexpr size_t kMost = 10;
 
     std::vector<programs::SearchLevel> levels;
-    size_t coarsest = 0;  ///< of those that are searched
-    size_t finest = 0;
-    std::array<uint32_t, 2> grid{};  ///< what programs are told: blocks inside the coarsest picture
+    size_t coarsest = 0;  ///< level at which the search begins
+    size_t finest = 0;    ///< level at which it ends
+    std::array<uint32_t, 2>
+        grid{};  ///< blocks of the coarsest level, across and down, without half ones at its edges
 
     const programs::SearchLevel& operator[](size_t level) const { return levels[level]; }
 };
 
 struct LevelSettings {
     std::array<uint32_t, 2> size{};         ///< of the picture
-    std::array<uint32_t, 2> setting{1, 1};  ///< grows with the smallest picture
-    uint32_t mode = 0;                      ///< 0: large blocks; 1: 16 pixels wide; 2 and 3: 8
-    uint32_t smallBlocks = 0;               ///< a bit for each picture from the smallest on
-    uint32_t parameter = 1;
-    uint32_t coarsest = SearchLevels::kMost - 1;  ///< at most
-    int32_t finest = -1;                          ///< -1 leaves it open
+    std::array<uint32_t, 2> setting{1, 1};  ///< how many large blocks the smallest picture has, less 1
+    uint32_t mode = 0;                      ///< width of a block: 0: 32 pixels, 1: 16, 2 and 3: 8
+    uint32_t smallBlocks =
+        0;  ///< levels with blocks of 16 pixels: a bit for each, from the smallest picture on
+    uint32_t parameter = 1;                       ///< for the shader alone
+    uint32_t coarsest = SearchLevels::kMost - 1;  ///< the highest level that may be searched
+    int32_t finest = -1;  ///< the last level of the search; -1: chosen by the number of levels
 
     bool operator==(const LevelSettings&) const = default;
 };
+/// The width of a block, by `LevelSettings::mode`.
 uint32_t BlockSizeOf(uint32_t mode);
 
-/// From a small picture on each is twice as large, for motion that all of it shares.
+/// Makes levels for the motion of the whole picture. The smallest has a fixed height, and each other is twice
+/// as large as the one before, but for the full size.
 SearchLevels DoubleLevels(const LevelSettings& settings);
-/// From the full picture on each is half as large, for what each part does.
+/// Makes levels for the motion of each part. The first has the full size, and each other half the size of the
+/// one before.
 SearchLevels HalveLevels(const LevelSettings& settings);
 
-/// From where the search for blocks starts.
+/// Where the search for a block begins, against the block's own position. With all but `Blocks`, the searched
+/// block also moves the other way, so that it should be found at that position.
 enum class PredictorSource : uint8_t {
-    Nothing,
-    Blocks,      ///< what the nearest block of a smaller picture has found
-    NearBlocks,  ///< the same, and the block itself moves, too
-    Frequent,    ///< what many blocks around have found
-    Model,       ///< what the whole picture does
+    Nothing,     ///< there
+    Blocks,      ///< where the nearest block of the smaller picture was found
+    NearBlocks,  ///< the same
+    Frequent,    ///< where most blocks around it were found
+    Model,       ///< where the motion of the whole picture leads
 };
 struct PredictorInput {
     PredictorSource source{};
-    const programs::SearchLevel* smaller = nullptr;
-    std::span<const BlockMatch> blocks{};
-    Similarity model{};
-    float nearness = 2;  ///< of frequent vectors, in blocks of the level
+    const programs::SearchLevel* smaller = nullptr;  ///< the next smaller level; null for the coarsest one
+    std::span<const BlockMatch> blocks{};            ///< what was found in it
+    Similarity model{};                              ///< for `PredictorSource::Model`
+    float nearness = 2;  ///< for `PredictorSource::Frequent`: the reach around a block
 };
+/// Makes the predictors for all blocks of a level, on the CPU.
 PooledVector<programs::BlockPredictor> PredictBlocks(const programs::SearchLevel& level,
                                                      const PredictorInput& input);
 

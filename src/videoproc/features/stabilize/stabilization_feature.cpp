@@ -13,22 +13,28 @@
 #include "videoproc/features/stabilize/block_search.h"
 #include "videoproc/passes/plane_blit.h"
 
+// The search goes from a small picture to larger ones: what a block has found in one is where its blocks
+// begin in the next. The CPU then finds the camera's path from the vectors of the finest level.
+
 namespace mmd {
 namespace {
 
 using Method = StabilizerSettings::Method;
 using programs::SearchLevel;
 
+/// Scales a whole plane to another.
 Status CopyPlane(const HwSurface& to, const HwSurface& from) {
     return ScalePlane(to, from, WholeRect(to), WholeRect(from));
 }
 
+/// Reads `LevelSettings::setting`.
 std::array<uint32_t, 2> ReadBlockSetting(const FeatureSettings& features) {
     constexpr uint32_t kMost = 15;
     return {std::min(features.Tuned("ShakeBlockWidth", 1u), kMost),
             std::min(features.Tuned("ShakeBlockHeight", 1u), kMost)};
 }
 
+/// Reads how blocks are searched, for the method that `settings` has.
 void ReadSearch(const FeatureSettings& features, StabilizerSettings& settings) {
     LevelSettings& levels = settings.levels;
     const bool findsParts = settings.method == Method::Field;
@@ -99,6 +105,7 @@ StabilizerSettings ReadMotionFieldSettings(const FeatureSettings& features) {
     return settings;
 }
 
+/// Makes the levels and their surfaces, unless they fit these settings.
 Status StabilizationFeature::Prepare(const LevelSettings& settings, const StabilizerSettings& wanted,
                                      bool isProtected) {
     if (built_ == settings && method_ == wanted.method) return Status::Ok;
@@ -141,6 +148,7 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
     return Status::Ok;
 }
 
+/// Downscales the picture for each level.
 Status StabilizationFeature::MakeSmaller(const HwSurface& luma) {
     for (size_t i = 1; i <= levels_.coarsest; ++i) {
         const Status status = CopyPlane(PictureOf(i, luma), PictureOf(i - 1, luma));
@@ -149,12 +157,14 @@ Status StabilizationFeature::MakeSmaller(const HwSurface& luma) {
     return Status::Ok;
 }
 
+/// Reads the vectors of a level, for which it may have to wait.
 Status StabilizationFeature::ReadVectors(VideoSurface& memory, size_t index,
                                          PooledVector<programs::BlockVector>& vectors) const {
     vectors.resize(levels_[index].blocks);
     return ReadCounts(memory, std::as_writable_bytes(std::span(vectors)));
 }
 
+/// Computes where the searches of a level begin, from the vectors of the next smaller one.
 Status StabilizationFeature::PredictByCpu(size_t index, const StabilizerSettings& settings) {
     PredictorInput input;
     PooledVector<BlockMatch> blocks;
@@ -174,6 +184,7 @@ Status StabilizationFeature::PredictByCpu(size_t index, const StabilizerSettings
                       VideoSurface::kWriteOnly);
 }
 
+/// Prepares where the searches of a level begin.
 Status StabilizationFeature::Predict(size_t index, const StabilizerSettings& settings) {
     if (!settings.predictsOnGpu) return PredictByCpu(index, settings);
     const Stage& stage = stages_[index];
@@ -186,17 +197,17 @@ Status StabilizationFeature::Predict(size_t index, const StabilizerSettings& set
                             grid);
 }
 
+/// Searches the blocks of all levels, from the smallest picture to the largest.
 Status StabilizationFeature::Search(const HwSurface& luma, const StabilizerSettings& settings,
                                     bool restarts) {
     const bool isOlder = settings.method == Method::Older;
-    // Each search needs the one before, so all go out together.
     for (size_t i = levels_.coarsest + 1; i-- > levels_.finest;) {
         const PerfScope section(device_,
                                 isOlder ? perf_section::kSearchBlocksByOlder : perf_section::kSearchBlocks);
         Stage& stage = stages_[i];
         Status status = Predict(i, settings);
         if (status != Status::Ok) return status;
-        // Without another picture it is compared with itself: nothing has moved.
+        // The first picture is compared with itself, so that nothing has moved.
         const HwSurface& now = PictureOf(i, luma);
         const HwSurface& before = stage.hasBefore && !restarts ? *stage.before->MainPlane() : now;
         VideoSurface& vectors = VectorsOf(i);
@@ -209,6 +220,7 @@ Status StabilizationFeature::Search(const HwSurface& luma, const StabilizerSetti
     return Status::Ok;
 }
 
+/// Keeps the picture of each level for the next search.
 Status StabilizationFeature::KeepPictures(const HwSurface& luma) {
     for (size_t i = levels_.finest; i <= levels_.coarsest; ++i) {
         Stage& stage = stages_[i];
@@ -220,6 +232,7 @@ Status StabilizationFeature::KeepPictures(const HwSurface& luma) {
     return Status::Ok;
 }
 
+/// Detects black bars, reads the vectors of the finest level, and estimates the camera's path from them.
 Status StabilizationFeature::FindPath(const FeatureSettings& features, const StabilizerSettings& settings,
                                       const HwSurface& luma, StabilizationFrameRecord& record,
                                       bool restarts) {
@@ -247,6 +260,7 @@ Status StabilizationFeature::FindPath(const FeatureSettings& features, const Sta
         if (settings.measuresChange) frame.change = borders_.Change();
     }
     const PerfScope section(device_, perf_section::kCameraPath);
+    // If vectors are read late, the path ends with the frame before, and output is one more frame behind.
     PathSettings path = settings.path;
     record.lag = settings.readsLate ? 1 : 0;
     path.delay = std::min(path.delay, StabilizationFrameRecord::kFrames - 1 - record.lag);
@@ -264,13 +278,15 @@ Status StabilizationFeature::FindPath(const FeatureSettings& features, const Sta
     return Status::Ok;
 }
 
+/// Searches the picture, refines its vectors, and finds the path, as far as the settings say. A failure makes
+/// the next picture restart.
 Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSettings& features,
                                      const StabilizerSettings& settings, StabilizationFrameRecord& record,
                                      bool restarts) {
     const PerfScope section(device_, settings.method == Method::Older ? perf_section::kStabilizeByOlder
                                                                       : perf_section::kStabilizeByNewer);
     const HwSurface* const luma = FindPlane(picture, 0);
-    const uint32_t block = BlockSizeOf(settings.levels.mode);  // one has to fit in
+    const uint32_t block = BlockSizeOf(settings.levels.mode);  // smaller pictures have no room for one
     record.isValid = record.isJudged = false;
     if (settings.method == Method::None || !IsNv12Layout(picture.GetFormat()) || !luma ||
         picture.GetWidth() < block || picture.GetHeight() < block) {
@@ -279,7 +295,7 @@ Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSetting
     }
     LevelSettings levels = settings.levels;
     levels.size = {picture.GetWidth(), picture.GetHeight()};
-    // A path can't go on behind pictures that it doesn't know.
+    // A path can't continue after pictures for which it wasn't followed.
     const bool isPathNew = !std::exchange(foundPath_, settings.findsPath) && settings.findsPath;
     restarts = restarts || !isActive_ || built_ != levels || method_ != settings.method || isPathNew;
     isActive_ = true;
@@ -312,6 +328,8 @@ std::optional<BlockMotion> StabilizationFeature::Motion() const {
                        *stages_[finest].picture->MainPlane()};
 }
 
+/// Searches one level, without predictors from another. Vectors go through memory of its own if the caller's
+/// is too small for the search.
 Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
     const HwSurface *now = FindPlane(comparison.now, 0), *before = FindPlane(comparison.before, 0);
     if (!now || !before) return Status::Failed;

@@ -19,59 +19,63 @@ namespace mmd {
 
 class FeatureSettings;
 
-/// What is known about a film's motion, and how it is found.
+/// How the motion of a video is searched, and its camera's path found.
 struct StabilizerSettings {
     enum class Method : uint8_t {
         None,
-        Older,  ///< the CPU guides the search and waits for each picture
-        Newer,  ///< the GPU searches alone, and the CPU reads what it found in the frame before
-        Field,  ///< how each part of a picture moved
+        Older,  ///< for stabilisation: the CPU predicts each level, and waits for the vectors of the one
+                ///< before
+        Newer,  ///< for stabilisation: the GPU searches all levels alone, and the CPU reads the vectors with
+                ///< the next frame
+        Field,  ///< a motion field: the vector of each block, without a camera's path
     };
 
     Method method = Method::None;
-    LevelSettings levels{};  ///< but for the picture's size
-    bool findsPath = true;   ///< of the camera; developers may want the search alone
+    LevelSettings levels{};  ///< without the picture's size
+    bool findsPath = true;   ///< of the camera; else only searches blocks
     PathSettings path{};
-    bool predictsOnGpu = true;
-    PredictorSource predictor{};  ///< otherwise
+    bool predictsOnGpu = true;  ///< the GPU decides where searches begin, else the CPU, by the next two
+    PredictorSource predictor{};
     float nearness = PredictorInput{}.nearness;
-    bool readsLate = true;
-    bool measuresBorders = true;
-    bool measuresChange = true;
-    bool filtersVectors = false;
-    uint32_t searchMode = 32;
+    bool readsLate = true;        ///< the CPU reads vectors with the next frame, so that it needn't wait
+    bool measuresBorders = true;  ///< looks for black bars
+    bool measuresChange = true;   ///< looks for scene changes
+    bool filtersVectors = false;  ///< runs `SmoothVectors` on each level
+    uint32_t searchMode = 32;     ///< for the shader alone
     RefinementSettings refinement{};
     BlockViewSettings view{};
-    bool reportsShake = false;  ///< to the control panel
+    bool reportsShake = false;  ///< tells the control panel whether the video shakes
 };
-/// How films are to be steadied now.
+/// Reads how videos are stabilised now.
 StabilizerSettings ReadStabilizerSettings(const FeatureSettings& features);
-/// How to find what each part of a picture does.
+/// Reads how a motion field is searched.
 StabilizerSettings ReadMotionFieldSettings(const FeatureSettings& features);
 
-/// Finds out how a camera, or the parts of its pictures, moved. One object for a film.
+/// Searches the motion of each picture's blocks, and finds the path of the camera from it. One object for a
+/// video.
 class StabilizationFeature {
 public:
     explicit StabilizationFeature(GpuDevice& device)
         : device_(device), borders_(device), refinement_(device), view_(device) {}
 
-    /// The record then tells how to steady the film, if it is valid.
+    /// Takes the next picture, and writes into `record` how to stabilise the video; that isn't valid if
+    /// nothing was found. `restarts`: the picture begins another video.
     Status Process(VideoSurface& picture, const FeatureSettings& features, const StabilizerSettings& settings,
                    StabilizationFrameRecord& record, bool restarts);
-    /// Of the newest picture, as finely as it was searched. Empty when it wasn't.
+    /// Returns the motion of the last picture's blocks; empty if it wasn't searched.
     std::optional<BlockMotion> Motion() const;
 
 private:
     using Method = StabilizerSettings::Method;
 
-    /// A size in which the search looks.
+    /// The surfaces of one search level.
     struct Stage {
-        OwnedSurface picture;  ///< afterwards, and always in the full size, the one before
-        OwnedSurface before;
-        bool hasBefore = false;
-        OwnedSurface parameters;
+        OwnedSurface picture;     ///< the picture in this size; `KeepPictures` swaps it with `before`
+        OwnedSurface before;      ///< the picture before
+        bool hasBefore = false;   ///< `before` is valid
+        OwnedSurface parameters;  ///< the `SearchLevel`
         OwnedSurface predictors;
-        std::array<OwnedSurface, 2> vectors;  ///< the second one only where the CPU reads late
+        std::array<OwnedSurface, 2> vectors;  ///< by turns if the CPU reads late, else only the first
     };
 
     Status Prepare(const LevelSettings& settings, const StabilizerSettings& wanted, bool isProtected);
@@ -92,28 +96,29 @@ private:
                        PooledVector<programs::BlockVector>& vectors) const;
 
     GpuDevice& device_;
-    LevelSettings built_;
+    LevelSettings built_;  ///< that `levels_` and `stages_` were made for
     SearchLevels levels_;
-    std::array<Stage, SearchLevels::kMost> stages_;
-    size_t turn_ = 0;
-    bool isActive_ = false;
-    Method method_{};
-    bool foundPath_ = false;             ///< with the last picture
-    std::optional<size_t> borderLevel_;  ///< the largest picture that isn't too large
+    std::array<Stage, SearchLevels::kMost> stages_;  ///< by level
+    size_t turn_ = 0;                                ///< which vectors of the finest level are written next
+    bool isActive_ = false;                          ///< the last picture was searched
+    Method method_{};                                ///< of the last picture
+    bool foundPath_ = false;                         ///< the path was wanted for the last picture
+    std::optional<size_t>
+        borderLevel_;  ///< the finest level that `BorderDetector` takes; empty if there is none
     BorderDetector borders_;
     CameraPathEstimator estimator_;
-    OwnedSurface scratch_;  ///< for vectors
+    OwnedSurface scratch_;  ///< for `SmoothVectors`
     MotionRefinement refinement_;
     BlockView view_;
 };
 
-/// One search between two pictures, without what a film tells. `vectors` gets 32 bytes for each block.
+/// A single search between two pictures.
 struct PictureComparison {
-    VideoSurface& vectors;
+    VideoSurface& vectors;  ///< gets a `BlockVector` for each block
     VideoSurface& now;
     VideoSurface& before;
-    size_t level = 0;  ///< how often the pictures are made smaller
-    bool findsParts = false;
+    size_t level = 0;          ///< how often the pictures are downscaled before
+    bool findsParts = false;   ///< searches small blocks, for a motion field
     bool leavesEdges = false;  ///< large blocks begin half a block inside the picture
 };
 Status ComparePictures(GpuDevice& device, const PictureComparison& comparison);

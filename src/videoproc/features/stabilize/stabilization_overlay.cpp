@@ -15,26 +15,32 @@
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
+// A ring keeps the last frames. The one that is shown is moved and turned by its correction, and gaps at its
+// edges are filled from the frames around it.
+
 namespace mmd {
 namespace {
 
+/// A correction as `PlaneWarp` takes it.
 PlaneTransform RotationOf(const FrameCorrection& correction) {
     return {{correction.xx, correction.xy, 0, correction.x}, {correction.yx, correction.yy, 0, correction.y}};
 }
 
-/// A picture alone has other modes than one that takes what it lacks from others.
+/// What lies around the frames, by `SteadySettings::mode`. `isAlone`: only one frame is drawn, for which the
+/// modes have other meanings.
 PlaneOutside OutsideOf(uint32_t mode, bool isAlone) {
     if (mode == (isAlone ? 2 : 3)) return PlaneOutside::Mirror;
     return mode == (isAlone ? 0 : 4) ? PlaneOutside::Border : PlaneOutside::Edge;
 }
 
-/// Of one plane.
+/// The background colour as a plane's components, from 0 to 1.
 std::array<float, 4> ColorOf(uint32_t background, size_t plane) {
     const auto part = [&](uint32_t shift) { return static_cast<float>(background >> shift & 0xFF) / 255; };
     if (plane == 0) return {part(16), part(16), part(16), 1};
     return {part(8), part(0), 0, 1};
 }
 
+/// Reads the correction that developers try out.
 FrameCorrection ReadTest(const FeatureSettings& features) {
     const float scale = features.Tuned("ShakeTestScale", 1.0f);
     const float angle = features.Tuned("ShakeTestAngle", 0.0f) / 180 * std::numbers::pi_v<float>;
@@ -71,6 +77,7 @@ uint32_t FindEdgeMargin(float height) {
     struct Point {
         float height, margin;
     };
+    // Interpolates between these heights.
     constexpr Point kPoints[] = {{0, 0}, {120, 0}, {240, 8}, {360, 8}, {480, 12}, {720, 16}, {1080, 24}};
     const float wanted = std::clamp(height, 0.0f, std::end(kPoints)[-1].height);
     const auto next = std::ranges::find_if(
@@ -92,6 +99,7 @@ std::array<uint32_t, StabilizationFrameRecord::kFrames> OrderFrames(uint32_t sho
     return order;
 }
 
+/// Adds a frame to the ring.
 Status StabilizationOverlay::Keep(VideoSurface& source) {
     const Status status = ring_.Add(source, source.GetFormat());
     if (status != Status::Ok) return status;
@@ -101,6 +109,8 @@ Status StabilizationOverlay::Keep(VideoSurface& source) {
     return status;
 }
 
+/// Returns the frames to which the corrections of the record belong, the newest first. `lag`: frames that
+/// came after the first of them.
 StabilizationOverlay::Frames StabilizationOverlay::ChooseFrames(const StabilizationFrameRecord& record,
                                                                 size_t lag) {
     for (size_t k = 0; k < kFrames; ++k)
@@ -110,8 +120,8 @@ StabilizationOverlay::Frames StabilizationOverlay::ChooseFrames(const Stabilizat
         if (age + 1 < kKept && isUsable_[age + 1]) ++age;
     };
     for (size_t i = 0; i < lag; ++i) goBack();
-    // Where a film is shorter, its first frame stands for those before. Its contrast is as it was filmed,
-    // since nothing had been counted yet: films that aren't steadied get theirs with their second picture.
+    // At the beginning of a video, its first frame replaces the missing ones. That has its original contrast,
+    // which is adjusted from the second picture on.
     Frames frames;
     for (VideoSurface*& frame : frames) {
         frame = ring_.At(age);
@@ -120,6 +130,7 @@ StabilizationOverlay::Frames StabilizationOverlay::ChooseFrames(const Stabilizat
     return frames;
 }
 
+/// Draws one plane, from a single frame or from all.
 Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const Frames& all,
                                        const StabilizationFrameRecord& record,
                                        const SteadySettings& settings) {
@@ -162,6 +173,7 @@ Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const
                                   : FusePlanes(device_, fusion, settings.byKernel);
 }
 
+/// Draws luma and chroma.
 Status StabilizationOverlay::DrawFrames(VideoSurface& target, const Frames& frames,
                                         const StabilizationFrameRecord& record,
                                         const SteadySettings& settings) {
@@ -171,8 +183,8 @@ Status StabilizationOverlay::DrawFrames(VideoSurface& target, const Frames& fram
     return status;
 }
 
-/// As if the part were a film of its own: it turns and grows around its middle, and what lies beside it, such
-/// as the view of another eye, doesn't move into it.
+/// Draws a part of the picture as if it were a whole one: it is turned and scaled around its own centre, and
+/// nothing from outside, such as the view of the other eye, moves into it.
 Status StabilizationOverlay::DrawPart(VideoSurface& target, const SurfaceRect& part, Frames frames,
                                       StabilizationFrameRecord record, const SteadySettings& settings) {
     const SurfaceRect whole = WholeRect(target);
@@ -186,7 +198,8 @@ Status StabilizationOverlay::DrawPart(VideoSurface& target, const SurfaceRect& p
         return target.FitPicture(width, height);
     };
     if (part.left == 0 && part.top == 0 && HasWholeWords(target, part, part)) {
-        // Nothing need be cut out of usual films: their pictures end a few rows earlier for a moment.
+        // If the part begins with the picture, nothing has to be copied: the surfaces are cropped for the
+        // time of drawing.
         narrow(part.right);
         const Status status = endWith(part) ? DrawFrames(target, frames, record, settings) : Status::Failed;
         endWith(whole);
@@ -211,6 +224,7 @@ Status StabilizationOverlay::DrawPart(VideoSurface& target, const SurfaceRect& p
                : status;
 }
 
+/// Keeps the new frame, and draws the one that is due. If only a part is shown, the rest is copied.
 Status StabilizationOverlay::Draw(VideoSurface& target, VideoSurface& source,
                                   const StabilizationFrameRecord& record, const SteadySettings& settings,
                                   uint32_t taken, const std::optional<SurfaceRect>& part) {
@@ -222,7 +236,7 @@ Status StabilizationOverlay::Draw(VideoSurface& target, VideoSurface& source,
     if (status != Status::Ok) return status;
     const Frames frames = ChooseFrames(record, settings.usesLag ? record.lag : 0);
     if (!part) return DrawFrames(target, frames, record, settings);
-    for (const SurfaceRect& band : BandsAround(*part, WholeRect(source)))  // other stages look at them
+    for (const SurfaceRect& band : BandsAround(*part, WholeRect(source)))  // later stages may measure them
         if (status == Status::Ok && !IsEmpty(band)) status = BlitSurface(target, source, band, band);
     return status == Status::Ok ? DrawPart(target, *part, frames, record, settings) : status;
 }

@@ -14,32 +14,34 @@ namespace mmd {
 
 class FeatureSettings;
 
-/// How the steady picture is drawn.
+/// How the stabilised picture is drawn.
 struct SteadySettings {
-    uint32_t mode = 3;  ///< 3 and 4 take what a frame lacks from others
-    bool usesLag = true;
-    bool byKernel = false;
-    bool isBesideOriginal = false;  ///< in one half of the screen
-    PlaneComparison comparison{};
-    uint32_t background = 0;  ///< as that of a blit
-    /// What developers try out in place of the camera's path.
-    bool isTest = false;
+    /// 3 and 4 fill gaps at the edges from other frames, 0 to 2 and 5 only draw one. See `OutsideOf` for what
+    /// lies around them.
+    uint32_t mode = 3;
+    bool usesLag = true;            ///< takes `StabilizationFrameRecord::lag` into account
+    bool byKernel = false;          ///< prefers kernels to shaders
+    bool isBesideOriginal = false;  ///< only the right half is drawn; the left one shows the original
+    PlaneComparison comparison{};   ///< shows the original in the left half, zoomed alike
+    uint32_t background = 0;        ///< `BlitParams::background`, around frames
+    bool isTest = false;            ///< all frames get the correction `test`, for developers
     FrameCorrection test{};
 };
 SteadySettings ReadSteadySettings(const FeatureSettings& features, uint32_t background);
 
-/// The width of an edge where frames have noise, for pictures of a height.
+/// Returns how many pixels at the edges of frames aren't used, as these are often noisy, for pictures of this
+/// height.
 uint32_t FindEdgeMargin(float height);
-/// The frames of a film by their distance from the one that is shown.
+/// Returns the ages of all frames, the shown one first, then by their distance from it.
 std::array<uint32_t, StabilizationFrameRecord::kFrames> OrderFrames(uint32_t shown);
 
-/// Draws a film as if its camera had been steady. It shows frames a little late.
+/// Draws stabilised frames, as a `StabilizationFrameRecord` tells. Output is late by its delay and lag.
 class StabilizationOverlay {
 public:
     explicit StabilizationOverlay(GpuDevice& device) : device_(device) {}
 
-    /// Both surfaces have the same size and format. `taken`: how often the source is the film's next
-    /// picture; 0 where the film didn't go on. `part`: what is shown, if not all.
+    /// Draws the frame that is due. Both surfaces have the same size and format. `taken`: how often `source`
+    /// is taken as the next picture; 0 if it is repeated. `part`: what is shown of the picture, if not all.
     Status Draw(VideoSurface& target, VideoSurface& source, const StabilizationFrameRecord& record,
                 const SteadySettings& settings, uint32_t taken = 1,
                 const std::optional<SurfaceRect>& part = {});
@@ -47,8 +49,8 @@ public:
 
 private:
     static constexpr uint32_t kFrames = StabilizationFrameRecord::kFrames;
-    /// The newest frame may not have been searched yet.
-    static constexpr size_t kKept = kFrames + 1;
+    static constexpr size_t kKept =
+        kFrames + 1;  // one more, as the newest frame may not have been searched yet
     using Frames = std::array<VideoSurface*, kFrames>;
 
     Status Keep(VideoSurface& source);
@@ -61,11 +63,11 @@ private:
                      const StabilizationFrameRecord& record, const SteadySettings& settings);
 
     GpuDevice& device_;
-    SurfaceRing ring_{kKept};
-    std::array<bool, kKept> isUsable_{};
-    OwnedSurface weights_;
-    std::array<OwnedSurface, kFrames> parts_;  ///< of the frames
-    OwnedSurface steady_;                      ///< such a part
+    SurfaceRing ring_{kKept};                  ///< the last frames
+    std::array<bool, kKept> isUsable_{};       ///< by age: the frame belongs to this video
+    OwnedSurface weights_;                     ///< of the scaling filter
+    std::array<OwnedSurface, kFrames> parts_;  ///< the frames, cropped to what is shown
+    OwnedSurface steady_;                      ///< such a part, stabilised
 };
 
 }  // namespace mmd

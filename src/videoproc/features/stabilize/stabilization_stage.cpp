@@ -14,7 +14,7 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
     features_ = nullptr;
     settings_ = ReadStabilizerSettings(request.settings);
     const bool hasSteadied = std::exchange(steadies_, request.choice.steadies);
-    // The CPU finds the camera's path, and hears nothing of protected pictures.
+    // The CPU finds the camera's path, but can't read the vectors of protected pictures.
     const bool isHidden = request.blit.Current().surface->IsProtected();
     if (settings_.method == StabilizerSettings::Method::None || isHidden ||
         !(steadies_ || settings_.reportsShake)) {
@@ -23,13 +23,13 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
     }
     features_ = &request.settings;
     drawing_ = ReadSteadySettings(request.settings, request.blit.background);
-    // The older way to steady films shows no sign, and some GPUs have no program for it.
+    // The older method shows no logo, and some GPUs have no shader for it.
     showsLogo_ = request.settings.Strengths().showsShakeLogo &&
                  request.settings.HasShaders({Shader::BlendLogo}) &&
                  !request.settings.Tuned("ShakeHidesLogo",
                                          request.settings.IsOn(VqFeature::CameraShake, ShakeModes::kOlder));
     if (steadies_ && !hasSteadied) {
-        // The camera's path may be known from the time when the film was only watched.
+        // While the video was only watched, its path was found, too, and may be kept.
         const bool isForced = SettingsOf(device_).GetValue(Setting::VForceFRC) == 1;
         restarts_ = restarts_ || !request.settings.Tuned("ShakeKeepsPath", isForced);
         overlay_.Restart();
@@ -49,8 +49,9 @@ Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*a
         restarts_ = !record_.isValid && settings_.findsPath;
         ++taken_;
     };
-    // Output lags. What must show at once (`isImmediate_`) goes in until it comes out, as if the camera stood
-    // still. The large programs lag, too: what is repeated may have been the picture before.
+    // Output is late. A picture that has to show at once is taken again until it comes out, as if the camera
+    // stood still. The combined enhancer delays pictures, too: a repeated one may be new here, as the picture
+    // before was shown in its place.
     if (!isRepeated_) cameLate_ = !isImmediate_ && features_->UsesLargePrograms();
     if (!isRepeated_ || (isImmediate_ && cameLate_)) take();
     if (isImmediate_ && record_.isValid)

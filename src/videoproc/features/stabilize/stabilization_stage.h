@@ -7,9 +7,9 @@
 
 namespace mmd {
 
-/// Steadies films of shaking cameras: learns from the picture before other stages change it, and moves the
-/// improved one, also under texts: films mustn't begin to shake when a subtitle comes. As long as the user
-/// doesn't want that, it may still have to tell him that the film shakes.
+/// Stabilises videos of shaking cameras. It searches motion in each picture before other stages change it,
+/// and moves the picture that they have improved. While the user has stabilisation switched off, it may still
+/// have to tell the control panel that a video shakes.
 class StabilizationStage : public EnhancementStage {
 public:
     explicit StabilizationStage(GpuDevice& device)
@@ -19,26 +19,26 @@ public:
     Status Analyze(VideoSurface& picture, const SurfaceRect& area) override;
     Status Run(const EnhancementStep& step) override;
     void Restart() override { restarts_ = true; }
-    /// A film that can't be steadied is shown as it is.
+    /// Videos that can't be stabilised are shown as they are.
     EnhancedPlanes Writes() const override {
         return steadies_ && record_.isValid ? EnhancedPlanes::All : EnhancedPlanes::None;
     }
 
 private:
     GpuDevice& device_;
-    const FeatureSettings* features_ = nullptr;  ///< while a picture is worked on
+    const FeatureSettings* features_ = nullptr;  ///< only valid between `Prepare` and `Run`
     StabilizationFeature stabilizer_;
     StabilizationOverlay overlay_;
     LogoOverlay logo_;
     StabilizerSettings settings_;
     SteadySettings drawing_;
     StabilizationFrameRecord record_;
-    bool steadies_ = false;  ///< or only watches whether the film shakes
-    bool restarts_ = true;
+    bool steadies_ = false;  ///< stabilises; else only watches whether the video shakes
+    bool restarts_ = true;   ///< the next picture begins another video
     bool isRepeated_ = false;
-    bool isImmediate_ = false;
-    bool cameLate_ = false;
-    uint32_t taken_ = 0;  ///< how often the picture was taken for the film's next one
+    bool isImmediate_ = false;  ///< the picture has to be shown without delay
+    bool cameLate_ = false;     ///< an earlier stage has delayed the picture by one
+    uint32_t taken_ = 0;        ///< how often the picture was taken as the video's next one
     bool showsLogo_ = false;
 };
 
