@@ -38,7 +38,7 @@ uint32_t ToPercent(uint32_t tuned) {
 }
 
 MotionLimits FindMotionLimits(uint32_t filmWidth, uint32_t strength) {
-    // Large pictures move further, and hide more.
+    // In larger pictures, the same motion has longer vectors, and hides more pixels.
     const auto width = static_cast<int32_t>(std::clamp(filmWidth, 1280u, 1920u));
     return {.longVector = 200 + (width - 1280) * 56 / 640,
             .hidden = 24 + (8 * width - 10240) / 640 + (50 - static_cast<int32_t>(strength)) * 10 / 100};

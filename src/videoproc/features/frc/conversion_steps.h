@@ -8,11 +8,12 @@
 #include "services/status.h"
 #include "videoproc/passes/kernel_launch.h"
 
-// What the steps of both converters have in common.
+// What the kernels of both frame rate converters have in common.
 
 namespace mmd {
 
-/// Where blocks of the newer of two pictures were in the older one, and the other way.
+/// The motion between two pictures. Forward vectors lead from blocks of the newer picture to the older one,
+/// backward vectors the other way.
 struct VectorPair {
     const HwSurface &forward, &backward;
 };
@@ -20,38 +21,42 @@ inline VectorPair PairOf(const VideoSurface& forward, const VideoSurface& backwa
     return {*forward.MainPlane(), *backward.MainPlane()};
 }
 
-/// Each converter has a kernel of its own for this.
+/// Blurs luma. `kernel` is `OlderBlur` or `NewerBlur`.
 Status BlurFilm(GpuDevice& device, KernelName kernel, const HwSurface& target, const HwSurface& source);
 
-/// Makes a picture out of those before and after it.
+/// How to interpolate a frame between two pictures.
 struct PictureBetween {
     VideoSurface &older, &newer, &output;
-    VectorPair moved;
-    const HwSurface &before, &after;  ///< forward vectors of the pair before, backward ones of the next
+    VectorPair moved;                 ///< between the two pictures
+    const HwSurface &before, &after;  ///< forward vectors of the pair before, backward ones of the next pair
+    /// A mask of static parts, and a value that isn't 0 where motion doesn't explain the pictures.
     const HwSurface &still, &fallback;
-    float share;  ///< of the newer picture
-    uint32_t block;
+    float share;     ///< position between the pictures, from 0 for the older to 1 for the newer one
+    uint32_t block;  ///< pixels to each side of the blocks that have vectors
+    /// `before` is valid; `still` is used; marks show developers how each block was made.
     bool hasHistory, usesStill, drawsMarks;
 };
 
-/// Both kernels take these first: the pictures, where their blocks have gone, as each of them reads vectors,
-/// and what stands still.
+/// Sets the first arguments of both kernels that interpolate: the planes of the pictures, four vector fields
+/// and the mask. The kernels read vectors in different formats.
 void AddPictures(KernelLaunch& launch, const PictureBetween& step, compute::ChannelOrder vectorOrder,
                  compute::ChannelType vectorType);
 
-/// What a tool has set, which may be less than nothing.
+/// Limits a setting to 0 to 100. A tool may have set a negative number.
 uint32_t ToPercent(uint32_t tuned);
 
-/// From where on vectors are long, and much of a picture is hidden.
+/// What the kernels take for complicated motion: the length of a vector from which on it is long, and how
+/// much of a picture may be hidden in the other one.
 struct MotionLimits {
     int32_t longVector;
     int32_t hidden;
 };
-/// `strength` is from 0 to 100.
+/// Returns the limits for the width of a picture. `strength` is 0 to 100.
 MotionLimits FindMotionLimits(uint32_t filmWidth, uint32_t strength);
 
 uint32_t CountVectorsAcross(const HwSurface& field);
-/// How far the elements of a picture reach beyond the blocks that have vectors, across and down.
+/// The size of a picture in relation to the area that its vectors cover, across and down. `block` is as in
+/// `PictureBetween`.
 std::array<float, 2> ScaleOfBlocks(const HwSurface& luma, const HwSurface& field, uint32_t block);
 
 }  // namespace mmd

@@ -8,25 +8,25 @@
 
 namespace mmd {
 
-/// The newest pictures of a film that is shown at another rate, and which frames of the output brought one.
+/// Keeps copies of a video's last pictures for a frame rate converter, and in which output frames they came.
 class FrameHistory {
 public:
-    /// A frame of the output, which keeps a copy of its picture if that is new.
+    /// Adds an output frame. If `isNew`, it brings the next picture, which is copied.
     Status Add(VideoSurface& picture, bool isNew);
     void Reset();
 
     /// The newest picture has the age 0. Null where there is none.
     VideoSurface* At(size_t age) const { return pictures_.At(age); }
     size_t Count() const { return pictures_.Count(); }
-    /// The picture that was the newest so many frames ago, or the oldest one.
+    /// The picture that was the newest `frames` output frames ago, or else the oldest that there is.
     VideoSurface* Before(size_t frames) const;
 
 private:
     static constexpr size_t kPictures = 6, kFrames = 256;
 
     SurfaceRing pictures_{kPictures};
-    std::bitset<kFrames> brought_;  ///< by frame, the newest first
-    size_t frames_ = 0;
+    std::bitset<kFrames> brought_;  ///< by output frame, the newest first: it has brought a picture
+    size_t frames_ = 0;             ///< valid bits in `brought_`
 };
 
 }  // namespace mmd

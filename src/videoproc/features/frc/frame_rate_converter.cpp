@@ -7,10 +7,13 @@
 #include "videoproc/features/frc/older_rate_converter.h"
 #include "videoproc/scaling/surface_blit.h"
 
+// `FrameHistory` keeps the last pictures, and one of two converters interpolates between them. Both need
+// later pictures, too, so output is late by some frames.
+
 namespace mmd {
 
 FrameRateConverter::Method FrameRateConverter::ChooseMethod(const FeatureSettings& settings) {
-    // A film that is steadied shows its pictures again in place of new ones.
+    // Not for stabilised videos, which show earlier pictures instead of new ones.
     if (settings.Tuned("CameraShake", settings.Modes(VqFeature::CameraShake) != 0)) return Method::None;
     if (settings.Tuned("FrcWithModel", settings.IsOn(VqFeature::FrameRateConv, FrameRateModes::kWithModel)) &&
         NewerRateConverter::IsAvailable(settings))
@@ -28,7 +31,7 @@ bool FrameRateConverter::MayConvert(GpuDevice& device, const VideoSurface& pictu
 Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& params,
                                    RateConversion conversion) {
     constexpr uint32_t kMostFrames = 5;
-    // On some targets the same film has planes, and goes on there.
+    // The same video may continue as NV12 on another target, so its history is kept.
     if (picture->GetFormat() != SurfaceFormat::NV12) return Status::Ok;
     const bool isWanted = conversion.IsWanted() || conversion.mayBegin;
     if (!isWanted && !converter_) return Status::Ok;
@@ -43,7 +46,7 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& par
         if (method == Method::Plain) converter_ = std::make_unique<OlderRateConverter>(device_);
     }
     if (!converter_) return Status::Ok;
-    // On another target, or while the film stands still, the same is due.
+    // For another target, or while the player is paused, the same frame is due.
     const bool isNew = params.playback.isImmediate || params.playback.isDiscontinuous;
     if (frame_ && conversion == last_ && params.playback.isRepeated && !isNew) {
         picture = frame_;
@@ -56,8 +59,8 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& par
     if (!conversion.IsWanted() || (conversion.isRepeated && !settings.Tuned("FrcKeepsRepeated", true)))
         converter_->Reset();
 
-    // The filter gets a frame that the player has missed. It can't have had another picture than the last one
-    // and this one.
+    // If the player has missed a single frame, the converter still has to run for it. Its picture can only
+    // have been the last one or this one.
     const uint32_t frames = conversion.ratio == RateRatio::FiveForTwo ? 5 : 2,
                    missed = last.phase % frames + 1;
     Status status = Status::Ok;
@@ -74,11 +77,13 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& par
     return status;
 }
 
+/// Begins another video.
 void FrameRateConverter::Restart() {
     history_.Reset();
     converter_->Reset();
 }
 
+/// Adds an output frame to the history, and replaces `picture` by what is shown for it.
 Status FrameRateConverter::ConvertBy(const FeatureSettings& settings, VideoSurface*& picture,
                                      const RateConversion& conversion) {
     Status status =
@@ -91,7 +96,7 @@ Status FrameRateConverter::ConvertBy(const FeatureSettings& settings, VideoSurfa
     }
     status = EnsureSurface(device_, output_, *picture, SurfaceFormat::NV12);
     if (status != Status::Ok) return status;
-    // Targets may show different parts of it.
+    // The whole picture is converted, as targets may show different parts of it.
     return converter_->Filter({.settings = settings,
                                .history = history_,
                                .output = *output_,

@@ -7,17 +7,19 @@
 
 namespace mmd {
 
-/// Shows a processor's film at the rate that its application asks for, if the GPU may do that now.
+/// Shows a video at a higher frame rate, with interpolated frames, if the application asks for that and the
+/// GPU may do it now.
 class FrameRateConverter {
 public:
     explicit FrameRateConverter(GpuDevice& device) : device_(device) {}
 
-    /// Whether such pictures get frames between them at the moment, if an application wants that.
+    /// Whether frames would be interpolated between such pictures now, if the application asked for it.
     static bool MayConvert(GpuDevice& device, const VideoSurface& picture);
-    /// Replaces the picture by what is due. The new one lasts until the next call.
+    /// Replaces the picture by the frame that is due, which stays until the next call.
     Status Convert(VideoSurface*& picture, const BlitParams& params, RateConversion conversion);
 
 private:
+    /// By `OlderRateConverter` or by `NewerRateConverter`.
     enum class Method : uint8_t { None, Plain, WithModel };
 
     static Method ChooseMethod(const FeatureSettings& settings);
@@ -29,10 +31,10 @@ private:
     Method method_ = Method::None;
     std::unique_ptr<RateConverter> converter_;
     FrameHistory history_;
-    OwnedSurface output_;
-    VideoSurface* frame_ = nullptr;  ///< what came out last, for the next two
-    RateConversion last_;
-    uint32_t countedPhase_ = 0;  ///< where developers have frames counted
+    OwnedSurface output_;            ///< the interpolated frame
+    VideoSurface* frame_ = nullptr;  ///< the last result, which is shown again if `last_` is repeated
+    RateConversion last_;            ///< what was asked for last
+    uint32_t countedPhase_ = 0;      ///< replaces the application's phase, if a developer's setting says so
 };
 
 }  // namespace mmd

@@ -12,12 +12,16 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/plane_blit.h"
 
+// Each level searches blocks of 16 pixels from where the smaller level has found them. The vectors are
+// filtered, and refined for blocks of half the size, which are those of the next level.
+
 namespace mmd {
 namespace {
 
-constexpr uint32_t kBlock = 16, kAcross = 4;  ///< of searches: pixels to each side, and items for each row
+constexpr uint32_t kBlock = 16,
+                   kAcross = 4;  ///< of searches: pixels to each side, and work items for each row
 
-/// Four bytes of luma in an element.
+/// Adds a picture as an image with four pixels in an element.
 void AddLuma(KernelLaunch& launch, const HwSurface& picture) {
     launch.Image(picture, compute::ChannelOrder::R, compute::ChannelType::UnsignedInt32);
 }
@@ -26,6 +30,7 @@ VectorPlanes PlanesOf(const MotionField& field) {
     return {*field.vectors->MainPlane(), *field.differences->MainPlane()};
 }
 
+/// The size of a vector field, in vectors.
 struct FieldSize {
     uint32_t width, height, pitch;
 
@@ -35,7 +40,8 @@ struct FieldSize {
           pitch(vectors.GetPitchInFormat(HwFormat::R32)) {}
 };
 
-/// The blocks of an area, whose sides count pixels.
+/// The blocks that cover an area of the picture; all blocks of the field without one. `margin`: pixels before
+/// the area that still matter.
 struct BlockRange {
     uint32_t left = 0, top = 0, right, bottom;
 
@@ -196,6 +202,7 @@ constinit const MotionEstimator::Kernels MotionEstimator::kPlain{KernelName::Old
                                                                  KernelName::OlderRefineVectors, false},
     MotionEstimator::kWithModel{KernelName::NewerFilterVectors, KernelName::NewerRefineVectors, true};
 
+/// Makes the vector fields of all levels.
 Status MotionEstimator::MakeFields(Fields& fields) {
     const auto blocks = [](uint32_t pixels) { return ((pixels + 7) / 8 + 1) & ~1u; };
     uint32_t width = blocks(width_), height = blocks(height_);
@@ -211,6 +218,7 @@ Status MotionEstimator::MakeFields(Fields& fields) {
     return status;
 }
 
+/// Makes all surfaces for pictures like this one, unless they fit.
 Status MotionEstimator::Prepare(const VideoSurface& picture) {
     constexpr uint32_t kSmallWidth = 720;
     if (kernels_.hasModel && searchedLevels_ == 4) levels_ = picture.GetWidth() < kSmallWidth ? 4 : 5;
@@ -224,7 +232,7 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
     isProtected_ = picture.IsProtected();
 
     constexpr SurfaceFormat kNumbers = SurfaceFormat::XRGB8888;
-    constexpr uint32_t kKnown = 4;  // by newer kernels
+    constexpr uint32_t kKnown = 4;  // values that the kernels take
     Status status = EnsureSurface(device_, unknownChange_, kKnown, 1, kNumbers,
                                   PictureRequest(isProtected_, HeapType::Staging));
     if (status == Status::Ok) status = FillSurface(*unknownChange_, 1);
@@ -235,7 +243,7 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
         for (size_t level = 1; level < levels_ && status == Status::Ok; ++level) {
             width = AlignUp((width + 1) / 2, 4);
             height = (height + 1) / 2;
-            // Nobody looks at their colours.
+            // Only luma is searched.
             status = EnsureSurface(device_, pyramid.smaller[level], width, height, SurfaceFormat::X8,
                                    WorkspaceRequest(isProtected_));
         }
@@ -278,9 +286,11 @@ VideoSurface* MotionEstimator::NewestLevel(size_t level) const {
 void MotionEstimator::SearchAllLevels(bool on) {
     searchedLevels_ = on ? 5 : 4;
     findsHalves_ = on;
-    if (on) levels_ = kMostLevels;  // a small film may have left fewer
+    if (on) levels_ = kMostLevels;  // `Prepare` may have chosen fewer for a small video
 }
 
+/// Returns the scene change to search with. For the first pictures that is always one, as they have no
+/// vectors to predict from.
 const HwSurface& MotionEstimator::Trusted(const HwSurface& sceneChange) const {
     constexpr uint32_t kFew = 5;
     return frames_ > kFew ? sceneChange : *unknownChange_->MainPlane();
@@ -303,7 +313,7 @@ Status MotionEstimator::SearchCoarseLevels(const HwSurface& sceneChange, const S
     pending_.reset();
     if (frames_ >= 2) {
         const HwSurface& trusted = Trusted(sceneChange);
-        // The largest blocks begin where they are.
+        // The smallest pictures have no coarser level: their blocks begin at their own position.
         for (auto& direction : fields_) {
             const Status status = ClearOnGpu(*direction[newest_][levels_].vectors);
             if (status != Status::Ok) return status;
@@ -334,6 +344,8 @@ Status MotionEstimator::SearchFinestLevel() {
     return status;
 }
 
+/// Searches the blocks of a level, filters the vectors, and refines them for the next level. Levels that
+/// aren't searched only refine those of the level before.
 Status MotionEstimator::SearchLevel(Direction direction, size_t level, const HwSurface& sceneChange,
                                     Part part) {
     Fields& fields = fields_[direction][newest_];
@@ -356,6 +368,7 @@ Status MotionEstimator::SearchLevel(Direction direction, size_t level, const HwS
     return Refine(*first, *second, fields[level + 1], fields[level], area, isSearched ? 1 : 2);
 }
 
+/// Runs the search kernel for a level.
 Status MotionEstimator::Search(Direction direction, size_t level, const HwSurface& sceneChange) {
     const HwSurface &first = *pyramids_[newest_ ^ direction].At(level)->MainPlane(),
                     &second = *pyramids_[1 - (newest_ ^ direction)].At(level)->MainPlane();
@@ -386,13 +399,15 @@ Status MotionEstimator::Search(Direction direction, size_t level, const HwSurfac
                               .area = level == 0 && pending_ ? &pending_->area : nullptr});
 }
 
+/// Filters a field, by way of `scratch`.
 Status MotionEstimator::FilterMedian(MotionField& field, MotionField& scratch) {
     const Status status = FilterVectors(device_, kernels_.median, PlanesOf(scratch), PlanesOf(field));
-    // After a failure the other one still holds an earlier picture's vectors.
+    // After a failure, `scratch` holds vectors of an earlier picture.
     if (status == Status::Ok) std::swap(field, scratch);
     return status;
 }
 
+/// Refines the vectors of a level for blocks of half the size.
 Status MotionEstimator::Refine(const VideoSurface& first, const VideoSurface& second, const MotionField& from,
                                MotionField& to, const SurfaceRect* area, uint32_t gain) {
     return RefineVectors(device_, kernels_.refine,
@@ -404,12 +419,13 @@ Status MotionEstimator::Refine(const VideoSurface& first, const VideoSurface& se
                           .area = area});
 }
 
+/// The bytes of a level's histogram, with the sum before it.
 uint32_t MotionEstimator::CountBytes(size_t level) const {
     const uint32_t side = 2 * MostSteps(level) + 1;
     return kSumBytes + AlignUp(side * side * sizeof(uint32_t), kSumBytes);
 }
 
-/// One run clears the memory of all levels.
+/// Clears the histograms of all levels at once.
 Status MotionEstimator::PrepareCounts() {
     uint32_t bytes = 0;
     for (size_t level = 0; level + 1 < levels_; ++level)
@@ -420,6 +436,7 @@ Status MotionEstimator::PrepareCounts() {
     return status == Status::Ok ? ClearCounts(device_, *counts_->MainPlane()) : status;
 }
 
+/// Finds the motion of most blocks, which the search of the next level begins with.
 Status MotionEstimator::FindModel(Direction direction, size_t level, const MotionField& field) {
     const uint32_t most = MostSteps(level), side = 2 * most + 1;
     const HwSurface& memory = *counts_->MainPlane();

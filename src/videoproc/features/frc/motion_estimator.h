@@ -12,128 +12,138 @@
 
 namespace mmd {
 
-/// Pixels to each side of the part that has a vector of its own.
+/// Pixels to each side of the blocks that have a vector each.
 inline constexpr uint32_t kVectorBlock = 8;
 
-/// One vector for each block of a picture: how far it has moved, as two signed numbers of 16 bits. Of the
-/// finest field they count half pixels.
+/// A vector for each block of a picture, as two signed 16-bit values. In the finest field they count half
+/// pixels.
 struct MotionField {
     OwnedSurface vectors;
-    OwnedSurface differences;  ///< that remain where the vectors lead
+    OwnedSurface
+        differences;  ///< a 32-bit value for each: how much the block differs from where its vector leads
 };
 
-// The steps of a search. Pictures are luma.
+// The kernels of a search. Pictures are luma planes; vectors lead from `first` to `second`.
 
-/// Vectors of blocks as they lie in memory, with the differences that remain where they lead.
+/// The planes of a `MotionField`.
 struct VectorPlanes {
     const HwSurface& vectors;
     const HwSurface& differences;
 };
 struct VectorRefinement {
     const HwSurface &first, &second;
-    VectorPlanes from;  ///< of blocks twice as large
-    VectorPlanes to;
-    std::optional<uint32_t> gain{};  ///< by which vectors grow, for the kernel that knows it
-    const SurfaceRect* area = nullptr;
+    VectorPlanes from;                  ///< of blocks twice as large
+    VectorPlanes to;                    ///< gets the refined vectors
+    std::optional<uint32_t> gain{};     ///< multiplies the vectors; empty for kernels without this argument
+    const SurfaceRect* area = nullptr;  ///< limits the work to a part of the picture; null for all of it
 };
 
+/// Downscales a picture 2:1.
 Status HalvePicture(GpuDevice& device, const HwSurface& target, const HwSurface& source);
-/// One search between two pictures that knows nothing else.
+/// Searches the blocks of `first` in `second`, without any prediction.
 Status SearchBlocks(GpuDevice& device, const HwSurface& first, const HwSurface& second,
                     const VectorPlanes& field);
-/// The same with what is known of other levels, of the other direction and of the pictures before.
+/// Searches with predictions: from the coarser level, the other direction, and the pictures before.
 struct InformedSearch {
     const HwSurface &first, &second;
-    VectorPlanes field;
-    const HwSurface &reverse, &coarser, &last, &lastReverse;  ///< vectors
-    bool isAhead;
-    const HwSurface& sceneChange;
-    const SurfaceRect* area = nullptr;
+    VectorPlanes field;  ///< gets the result
+    const HwSurface &reverse, &coarser, &last,
+        &lastReverse;                   ///< vectors; `reverse` are those of the other direction
+    bool isAhead;                       ///< the direction is `MotionEstimator::kAhead`
+    const HwSurface& sceneChange;       ///< as `MotionEstimator::Estimate` takes it
+    const SurfaceRect* area = nullptr;  ///< as in `VectorRefinement`
 };
 Status SearchWithHistory(GpuDevice& device, const InformedSearch& search);
-/// The same with what most blocks do.
+/// Searches with predictions from the coarser level, the picture before, and a motion model.
 struct ModelSearch {
     const HwSurface &first, &second;
-    VectorPlanes field;
-    const HwSurface &model, &last;
-    bool isAhead;
-    const HwSurface& sceneChange;
-    bool findsHalves;
-    bool hasVectors;  ///< the field holds those of the coarser level
+    VectorPlanes field;             ///< holds the prediction, and gets the result
+    const HwSurface &model, &last;  ///< what most blocks do, and the vectors of the picture before
+    bool isAhead;                   ///< the direction is `MotionEstimator::kAhead`
+    const HwSurface& sceneChange;   ///< as `MotionEstimator::Estimate` takes it
+    bool findsHalves;               ///< also searches half pixels
+    bool hasVectors;                ///< `field` holds vectors of the coarser level
 };
 Status SearchWithModel(GpuDevice& device, const ModelSearch& search);
-/// Gives each block the middle one of the vectors around.
+/// Gives each block the median of the vectors around it.
 Status FilterVectors(GpuDevice& device, KernelName kernel, const VectorPlanes& target,
                      const VectorPlanes& source);
+/// Divides blocks in four, each of which takes the best vector of the blocks around it.
 Status RefineVectors(GpuDevice& device, KernelName kernel, const VectorRefinement& refinement);
 
-/// How often each vector is there, up to the most across and down.
+/// A histogram of vectors.
 struct VectorCounts {
-    const HwSurface &histogram, &sum;
-    uint32_t mostAcross, mostDown;
-    uint32_t pitch;
-    uint32_t histogramStart = 0, sumStart = 0;  ///< in bytes
+    const HwSurface &histogram, &sum;           ///< the counts, and how many vectors there are in all
+    uint32_t mostAcross, mostDown;              ///< the longest vectors that are counted
+    uint32_t pitch;                             ///< counts in a row of the histogram
+    uint32_t histogramStart = 0, sumStart = 0;  ///< where both begin in their memory, in bytes
 };
+/// Fills memory with zeros.
 Status ClearCounts(GpuDevice& device, const HwSurface& counts);
 /// Adds to what the histogram and its sum hold.
 Status CountVectors(GpuDevice& device, const HwSurface& vectors, const VectorCounts& counts);
-/// What most blocks do. `zeros` and `completion` are for the kernel's own use.
+/// Writes the vector that most blocks have into `model`. `zeros` and `completion` are memory for the kernel's
+/// own use.
 Status FindMotionModel(GpuDevice& device, const HwSurface& model, const VectorCounts& counts,
                        const HwSurface& zeros, const HwSurface& completion);
-/// Makes the last picture's model one for the smallest level.
+/// Scales the model of the last picture for the smallest of `levels`, or clears it after a scene change.
 Status StartMotionModel(GpuDevice& device, const HwSurface& model, const HwSurface& sceneChange,
                         uint32_t levels);
 
-/// Finds how blocks move between the newest two pictures of a film, from small pictures to large ones. All
-/// stays with the GPU.
+/// Finds how the blocks of a video's last two pictures move, in a pyramid of smaller pictures from the
+/// smallest to the largest. The vectors stay in GPU memory.
 class MotionEstimator {
 public:
-    /// From the newest picture back to the one before, or the other way.
+    /// `kBack`: vectors lead from the newest picture to the one before. `kAhead`: the other way.
     enum Direction : uint8_t { kBack = 0, kAhead = 1 };
 
-    /// The kernels of an estimator. With a model it first finds what most of a picture does.
+    /// The kernels that an estimator uses.
     struct Kernels {
-        KernelName median, refine;
-        bool hasModel;
+        KernelName median, refine;  ///< for `FilterVectors` and `RefineVectors`
+        bool hasModel;              ///< searches by `SearchWithModel`, else by `SearchWithHistory`
     };
     static const Kernels kPlain, kWithModel;
 
     MotionEstimator(GpuDevice& device, const Kernels& kernels, uint32_t levels)
         : device_(device), kernels_(kernels), levels_(levels) {}
 
-    /// Makes the picture the newest one. The caller keeps it until the next but one.
+    /// Makes the picture the newest one. The caller has to keep it until two more have come.
     Status PushFrame(VideoSurface& picture);
     uint32_t CountFrames() const { return frames_; }
-    /// Two new pictures have to come before the next search.
+    /// Begins another video: searches need two new pictures.
     void ForgetFrames() { frames_ = 0; }
 
-    /// Finer searches with half pixels, or faster ones that leave the largest pictures out. Only with a
-    /// model.
+    /// For estimators with a model: searches all levels, also half pixels; or, faster, leaves out the largest
+    /// level.
     void SearchAllLevels(bool on);
-    /// One direction at once. `sceneChange` begins with a number from 0 to 1.
+    /// Searches all levels in one direction. `sceneChange` begins with a float, the result of
+    /// `SceneChangeDetector`.
     Status Estimate(Direction direction, const HwSurface& sceneChange);
 
-    /// The same in two steps, both directions each time. The first may already begin with the finest level.
+    /// Searches both directions in two calls, to spread the work over two frames. `beginsFinest`: the first
+    /// call also begins the largest level.
     Status SearchCoarseLevels(const HwSurface& sceneChange, const SurfaceRect& area, bool beginsFinest);
     Status SearchFinestLevel();
 
-    /// The newest picture at half the size, a quarter and so on; null before the first one.
+    /// The newest picture, downscaled 2:1 `level` times; null before the first one.
     VideoSurface* NewestLevel(size_t level) const;
-    /// Of the last search. Blocks have eight pixels.
+    /// The result of the last search, for blocks of `kVectorBlock`.
     const MotionField& FinestField(Direction direction) const { return fields_[direction][newest_][0]; }
 
 private:
     static constexpr size_t kMostLevels = 5;
     static constexpr uint32_t kSumBytes = 256;
 
-    /// The finest field, then one for each level.
+    /// The result, for blocks of 8 pixels, then a field for each level's blocks of 16.
     using Fields = std::array<MotionField, kMostLevels + 1>;
+    /// A picture in all sizes.
     struct Pyramid {
         Ref<VideoSurface> picture;
-        std::array<OwnedSurface, kMostLevels> smaller;  ///< the first stays empty
+        std::array<OwnedSurface, kMostLevels> smaller;  ///< by level; the first stays empty
 
         VideoSurface* At(size_t level) const { return level == 0 ? picture.Get() : smaller[level].get(); }
     };
+    /// Which part of a level's work to do: the search, or what follows it.
     enum class Part : uint8_t { All, Search, Rest };
 
     Status Prepare(const VideoSurface& picture);
@@ -145,38 +155,37 @@ private:
                   MotionField& to, const SurfaceRect* area, uint32_t gain);
     Status PrepareCounts();
     Status FindModel(Direction direction, size_t level, const MotionField& field);
+    /// Whether blocks are searched on a level; else vectors are only refined there.
     bool IsSearched(size_t level) const { return !kernels_.hasModel || level + searchedLevels_ >= levels_; }
-    /// How far blocks move on a level, each way.
+    /// The longest vectors that are counted on a level, across and down.
     uint32_t MostSteps(size_t level) const { return 8u << (levels_ - 1 - level); }
-    /// Of a level's counts, with their sum before them.
     uint32_t CountBytes(size_t level) const;
-    /// What to believe about scene changes while there are few pictures.
     const HwSurface& Trusted(const HwSurface& sceneChange) const;
 
     GpuDevice& device_;
     const Kernels kernels_;
-    uint32_t levels_;
-    uint32_t searchedLevels_ = kMostLevels;
-    bool findsHalves_ = true;
+    uint32_t levels_;                        ///< of the pyramid
+    uint32_t searchedLevels_ = kMostLevels;  ///< how many of them are searched, from the smallest on
+    bool findsHalves_ = true;                ///< searches half pixels
 
-    uint32_t width_ = 0;
+    uint32_t width_ = 0;  ///< of the pictures
     uint32_t height_ = 0;
-    bool isProtected_ = false;  ///< as the pictures are
-    uint32_t builtLevels_ = 0;
-    uint32_t frames_ = 0;
-    size_t newest_ = 0;
-    std::array<Pyramid, 2> pyramids_;
-    std::array<std::array<Fields, 2>, 2> fields_;  ///< by direction, then in turn for each picture
-    Fields scratch_;
-    OwnedSurface unknownChange_;  ///< says that everything is new, and of how many pictures that is known
+    bool isProtected_ = false;                     ///< the pictures, and so all surfaces
+    uint32_t builtLevels_ = 0;                     ///< `levels_` that the surfaces were made for
+    uint32_t frames_ = 0;                          ///< pictures so far
+    size_t newest_ = 0;                            ///< index of the newest picture's pyramid and fields
+    std::array<Pyramid, 2> pyramids_;              ///< of the last two pictures, by turns
+    std::array<std::array<Fields, 2>, 2> fields_;  ///< by direction, then by turns for each picture
+    Fields scratch_;                               ///< for `FilterMedian`
+    OwnedSurface unknownChange_;  ///< a result of `SceneChangeDetector` that means a scene change
 
-    std::array<OwnedSurface, 2> models_;  ///< by direction
-    OwnedSurface zeros_;
+    std::array<OwnedSurface, 2> models_;  ///< for `ModelSearch`, by direction
+    OwnedSurface zeros_;                  ///< for `FindMotionModel`, as the next
     OwnedSurface completion_;
-    OwnedSurface counts_;      ///< of all levels, one after the other
-    uint32_t countsUsed_ = 0;  ///< bytes, in this search
+    OwnedSurface counts_;      ///< the histograms of all levels, one after the other
+    uint32_t countsUsed_ = 0;  ///< bytes of `counts_` that this search has used
 
-    /// Of a search that began.
+    /// A search between `SearchCoarseLevels` and `SearchFinestLevel`.
     struct Pending {
         const HwSurface* sceneChange;
         SurfaceRect area;

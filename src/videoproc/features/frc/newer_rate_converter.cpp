@@ -7,10 +7,14 @@
 #include "videoproc/features/frc/newer_rate_converter_steps.h"
 #include "videoproc/passes/plane_blit.h"
 
+// A frame that brings a new picture searches its motion back to the one before, the next frame the other
+// direction. The vectors are then corrected by earlier ones, and serve the frames after that.
+
 namespace mmd {
 namespace {
 
-/// How far between two pictures a frame lies, by its phase.
+/// Returns the position of a frame between two pictures, from 0 to 1, by its phase. Uneven frames lie closer
+/// to a third and a half.
 float ShareOf(RateRatio ratio, uint32_t phase, bool isEven) {
     constexpr std::array kUsual{0.0f, 0.3333f, 0.6666f, 0.0f, 0.5f}, kEven{0.0f, 0.4f, 0.8f, 0.2f, 0.6f};
     if (ratio == RateRatio::TwoForOne) return phase == 1 ? 0.0f : 0.5f;
@@ -32,6 +36,7 @@ uint32_t NewerRateConverter::GetHistoryDepth(RateRatio ratio) const {
     return 5;
 }
 
+/// Reads the options.
 void NewerRateConverter::UpdateSettings(const FeatureSettings& settings) {
     Options options{.quality = options_.quality};
     if (settings.Tuned("FrcFast", false))
@@ -51,6 +56,7 @@ void NewerRateConverter::UpdateSettings(const FeatureSettings& settings) {
     options_ = options;
 }
 
+/// Makes the surfaces. Another size begins another video.
 Status NewerRateConverter::EnsureResources(const VideoSurface& input) {
     const uint32_t width = input.GetWidth(), height = input.GetHeight(), level = options_.analysisLevel;
     if (size_ != std::array{width, height, level}) Reset();
@@ -74,15 +80,18 @@ void NewerRateConverter::Reset() {
     RestartVectorHistory();
 }
 
+/// Forgets all vectors, but keeps the blurred pictures.
 void NewerRateConverter::RestartVectorHistory() {
     ForgetVectors();
     isPending_ = false;
 }
 
+/// Does this frame's share of the work: finishes the motion search of the last new picture, interpolates the
+/// frame that is due, and begins the search of a new picture.
 Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& shown) {
     const PerfScope section(device_, perf_section::kFrameRate);
     UpdateSettings(request.settings);
-    // Pictures of a new size must not meet the old ones.
+    // The newest picture may have another size than the one that is shown, and then begins another video.
     const VideoSurface* const newest = request.history.At(0);
     Status status = EnsureResources(newest ? *newest : request.input);
     if (status != Status::Ok) return status;
@@ -95,6 +104,8 @@ Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
 
     const bool isNew = IsNewInputPhase(request.rates.ratio, phase);
     const float share = ShareOf(request.rates.ratio, phase, options_.isEven);
+    // Evenly spaced frames also lie between pictures when a new one comes, whose motion isn't known yet. Then
+    // output is one frame later.
     isLate_ = isLate_ || (isNew && share != 0);
     const size_t delay = isLate_ && isNew ? 1 : 0;
     const float wanted = isLate_ ? lastShare_.value_or(0) : share;
@@ -112,6 +123,8 @@ Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
     }
     if (isBetween && status == Status::Ok) status = Interpolate(request, wanted, delay);
     if (isNew) {
+        // If two new pictures come in a row, there was no frame between to finish the search, and the vectors
+        // begin anew.
         if (status == Status::Ok) status = AnalyseNewFrame(request.history);
         if (hasSearchedAhead) {
             RestartVectorHistory();
@@ -125,12 +138,15 @@ Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
     return status;
 }
 
+/// Adds the newest picture to the estimator, compares it with the last one, and finds the static parts of the
+/// two before.
 Status NewerRateConverter::AnalyseNewFrame(const FrameHistory& history) {
     VideoSurface* const newest = history.At(0);
     if (!newest) return Status::Failed;
     Status status = estimator_.PushFrame(*newest);
     if (status != Status::Ok) return status;
-    static_cast<void>(detector_.Measure(*newest, WholeRect(*newest)));  // without it all scenes count as one
+    static_cast<void>(
+        detector_.Measure(*newest, WholeRect(*newest)));  // if it fails, there is no scene change
     const VideoSurface* const level = estimator_.NewestLevel(options_.analysisLevel);
     if (!level) return Status::Failed;
     status = small_.Advance(device_, level->GetWidth(), level->GetHeight(), SurfaceFormat::X8,
@@ -141,6 +157,7 @@ Status NewerRateConverter::AnalyseNewFrame(const FrameHistory& history) {
     return status == Status::Ok && hasMotion ? FindStillParts() : status;
 }
 
+/// Updates the mask of static parts.
 Status NewerRateConverter::FindStillParts() {
     return newer_rate::FindStillParts(device_, {.before = *small_.At(2)->MainPlane(),
                                                 .now = *small_.At(1)->MainPlane(),
@@ -151,6 +168,8 @@ Status NewerRateConverter::FindStillParts() {
                                                 .block = kVectorBlock});
 }
 
+/// Turns the vectors of a finished search into those for interpolation, corrected by earlier ones if there
+/// are any.
 Status NewerRateConverter::UpdateVectorFields() {
     constexpr uint32_t kShift = 6;
     const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
@@ -169,7 +188,7 @@ Status NewerRateConverter::UpdateVectorFields() {
                                                   .shift = kShift,
                                                   .judgesBlocks = options_.judgesBlocks});
     auto [longVector, hidden] = FindMotionLimits(size_[0], options_.strength);
-    if (size_[0] > 2280) {
+    if (size_[0] > 2280) {  // `FindMotionLimits` only grows up to full HD
         longVector = longVector * 15 / 10;
         hidden = hidden * 15 / 10;
     }
@@ -191,6 +210,8 @@ Status NewerRateConverter::UpdateVectorFields() {
                                                 .judgesBlocks = options_.judgesBlocks});
 }
 
+/// Makes the frame at the position `share` between two pictures. `delay`: how many new pictures have come
+/// since it was due.
 Status NewerRateConverter::Interpolate(const FilterRequest& request, float share, size_t delay) {
     VideoSurface *const older = request.history.At(2 + delay), *const newer = request.history.At(1 + delay);
     if (!older || !newer) return Status::Failed;

@@ -9,7 +9,8 @@ namespace {
 
 using enum compute::ChannelOrder;
 
-/// Vectors, as whole elements. Kernels that change them also take the mask of difficult blocks so.
+/// Adds a vector field as an image with a 32-bit value for each vector. The mask of difficult blocks is added
+/// in the same way.
 void AddVectors(KernelLaunch& launch, const HwSurface& field) {
     launch.Image(field, R, compute::ChannelType::UnsignedInt32);
 }

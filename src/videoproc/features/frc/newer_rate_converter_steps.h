@@ -5,45 +5,50 @@
 #include "gpu/video_surface.h"
 #include "videoproc/features/frc/conversion_steps.h"
 
-// The steps of the newer converter. Each runs one kernel.
+// The kernels of the newer frame rate converter. Each function runs one.
 
 namespace mmd::newer_rate {
 
 struct StillParts {
-    const HwSurface &before, &now;  ///< smaller and blurred
-    VectorPair moved;
-    const HwSurface& history;  ///< for how long each place has stood still
-    const HwSurface& parts;    ///< white where it does
-    float shrunk;              ///< how much smaller the pictures are than the film
-    uint32_t block;            ///< pixels to each side of what has a vector
+    const HwSurface &before, &now;  ///< two pictures, downscaled and blurred
+    VectorPair moved;               ///< the motion between them
+    const HwSurface& history;       ///< for how many pictures each pixel has been static
+    const HwSurface& parts;         ///< gets a mask: white for static pixels
+    float shrunk;                   ///< how much smaller the pictures are than the video
+    uint32_t block;                 ///< pixels to each side of the blocks that have vectors
 };
 Status FindStillParts(GpuDevice& device, const StillParts& step);
 
-/// Makes vectors as they were found into those that pictures are mixed with.
+/// Converts vectors of the motion search to the units of `Interpolate`.
 struct VectorShift {
     VectorPair from, to;
-    const HwSurface &statistics, &fallback, &difficult;
-    uint32_t shift;
-    bool judgesBlocks;
+    const HwSurface &statistics, &fallback, &difficult;  ///< as in `VectorCorrection`
+    uint32_t shift;                                      ///< multiplies vectors by a power of two
+    bool judgesBlocks;                                   ///< writes `difficult`
 };
 Status ShiftVectors(GpuDevice& device, const VectorShift& step);
 
-/// The same where earlier vectors are known. Also decides whether they explain the film.
+/// The same, but also corrects the vectors by earlier ones, and decides whether they explain the pictures at
+/// all.
 struct VectorCorrection {
-    VectorPair from, differences, to;
-    VectorPair last;
-    const HwSurface& lastButOne;  ///< forward vectors
+    VectorPair from, differences,
+        to;           ///< vectors of the search, what remains of a difference where they lead, and the result
+    VectorPair last;  ///< the results for the pair of pictures before
+    const HwSurface& lastButOne;  ///< forward vectors of the pair before that
+    /// `statistics` and `accumulator` are kept by the kernel, `sceneChange` comes from `SceneChangeDetector`.
+    /// `fallback` gets a value that isn't 0 if motion doesn't explain the pictures, and `difficult` a mask of
+    /// blocks for which it doesn't.
     const HwSurface &statistics, &accumulator, &sceneChange, &fallback, &difficult;
     uint32_t shift, timeShare, strength;
-    uint32_t longVector, hidden;  ///< from where on vectors are long, and much is hidden
-    bool judgesBlocks;
+    uint32_t longVector, hidden;  ///< as in `MotionLimits`
+    bool judgesBlocks;            ///< writes `difficult`
 };
 Status CorrectVectors(GpuDevice& device, const VectorCorrection& step);
 
-/// `difficult` tells the blocks to judge apart from others; null: none.
+/// Makes a frame between two pictures. `difficult` is the mask of difficult blocks; null: there is none.
 Status Interpolate(GpuDevice& device, const PictureBetween& step, const HwSurface* difficult);
 
-/// Mixes pictures without regard to motion.
+/// Blends two pictures without motion. `share` is as in `PictureBetween`.
 Status Blend(GpuDevice& device, VideoSurface& older, VideoSurface& newer, VideoSurface& output, float share);
 
 }  // namespace mmd::newer_rate

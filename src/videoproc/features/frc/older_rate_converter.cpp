@@ -13,11 +13,14 @@
 #include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/surface_blit.h"
 
+// The work for a new picture is spread over the frames that are shown until the next one: `RunStep` tells
+// what each phase does.
+
 namespace mmd {
 namespace {
 
-constexpr float kDensity = 2;  ///< blocks for each 16 pixels
-constexpr int32_t kUnpackShift = 7;
+constexpr float kDensity = 2;        ///< blocks for each 16 pixels
+constexpr int32_t kUnpackShift = 7;  ///< from pixels to the units of vectors, 1/128
 
 }  // namespace
 
@@ -39,12 +42,14 @@ void OlderRateConverter::Reset() {
     RestartVectorHistory();
 }
 
+/// Forgets all vectors, but keeps the blurred pictures.
 void OlderRateConverter::RestartVectorHistory() {
     ForgetVectors();
     isFallback_ = false;
     expectedPhase_ = 1;
 }
 
+/// Makes the surfaces. Another size begins another video.
 Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
     const uint32_t width = input.GetWidth(), height = input.GetHeight();
     if (size_ != std::array{width, height}) Reset();
@@ -59,12 +64,13 @@ Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
             WorkspaceRequest(isProtected));
     if (status != Status::Ok) return status;
     if (fallback_ && fallback_->IsProtected() == isProtected) return Status::Ok;
-    // Developers may have it read by the CPU.
+    // The CPU reads this one, if a developer's setting says so.
     fallback_.reset();
     status = CreateSurface(device_, fallback_, 64, 1, SurfaceFormat::X8, CountsRequest(isProtected));
     return status == Status::Ok ? FillSurface(*fallback_, 0) : status;
 }
 
+/// Reads both strengths, from settings or from the application.
 void OlderRateConverter::UpdateStrength(const FilterRequest& request) {
     const FeatureSettings& settings = request.settings;
     const uint32_t usual = SettingsOf(device_).GetValue(Setting::FRCStrengthDefault);
@@ -82,12 +88,14 @@ void OlderRateConverter::UpdateStrength(const FilterRequest& request) {
     shares_ = strength == 100 ? Shares{} : Shares{1 - 0.3333f * share, 1 - 0.5f * share};
 }
 
+/// Compares the phase with the one that should come next. If frames were skipped, searches that they should
+/// have done are missing.
 void OlderRateConverter::CheckPhase(const FilterRequest& request) {
     constexpr uint32_t kShownFrames = 60;
     const uint32_t phase = request.rates.phase;
     if (phase != expectedPhase_) {
         wrongPhase_.easy = kShownFrames;
-        // Both bring a new picture.
+        // Both phases bring a new picture, so the vectors still fit.
         const bool isEasy = (phase == 1 && expectedPhase_ == 4) || (phase == 4 && expectedPhase_ == 1);
         if (!isEasy) {
             RestartVectorHistory();
@@ -116,9 +124,17 @@ Status OlderRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
     return status;
 }
 
+/// Does the work of one phase, and sets what is shown. `step` is the phase of a cadence with five frames for
+/// two pictures; with two frames for one picture, the steps are 4 and 5.
+///
+///     1  takes a new picture; shows a frame between the fourth and the third last one
+///     2  searches the coarse levels; shows a picture as it is
+///     3  finishes the search; shows a frame between the third and the second last picture
+///     4  takes a new picture, and searches the coarse levels; shows a picture as it is
+///     5  finishes the search; shows a frame between the third and the second last picture
 Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step, VideoSurface*& shown) {
     const size_t pictures = request.history.Count();
-    // Where nothing lies between others.
+    // Unless a frame is interpolated, a picture is shown as it is.
     shown = request.history.At(pictures >= 4 ? 2 : pictures >= 2 ? 1 : 0);
     const auto showBetween = [&](size_t older, float share) {
         constexpr size_t kFields = 3;
@@ -157,6 +173,7 @@ Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step, 
     }
 }
 
+/// Adds the newest picture to the estimator, measures the scene change, and finds static parts.
 Status OlderRateConverter::AnalyseNewFrame(const FilterRequest& request) {
     ReadFallback(request.settings);
     VideoSurface& newest = *request.history.At(0);
@@ -171,6 +188,7 @@ Status OlderRateConverter::AnalyseNewFrame(const FilterRequest& request) {
     return status == Status::Ok && blurred_.Count() >= 2 ? FindStillParts() : status;
 }
 
+/// Makes the mask of static parts for the last two pictures.
 Status OlderRateConverter::FindStillParts() {
     const Status status = stillParts_.Advance(device_, merged_->GetWidth(), merged_->GetHeight(),
                                               SurfaceFormat::X8, merged_->IsProtected());
@@ -181,6 +199,7 @@ Status OlderRateConverter::FindStillParts() {
                                                 .parts = *stillParts_.At(0)->MainPlane()});
 }
 
+/// Searches the finest level, and prepares the vectors for interpolation.
 Status OlderRateConverter::FinishSearch() {
     if (estimator_.CountFrames() < 2) return Status::Ok;
     const Status status = estimator_.SearchFinestLevel();
@@ -188,6 +207,7 @@ Status OlderRateConverter::FinishSearch() {
     return UpdateVectors();
 }
 
+/// Turns the vectors of the search into those for interpolation, corrected by earlier ones if there are any.
 Status OlderRateConverter::UpdateVectors() {
     const bool hasHistory = forward_.Count() >= 2;
     const Status status = AdvanceVectors();
@@ -216,6 +236,8 @@ Status OlderRateConverter::UpdateVectors() {
                                                 .strength = static_cast<int32_t>(fallbackStrength_)});
 }
 
+/// Makes the mask of static parts for a frame at the position `share` between the picture with the age
+/// `older` and the next one.
 Status OlderRateConverter::MergeMasks(const FilterRequest& request, size_t older, float share) {
     const VideoSurface *const before = blurred_.At(older), *const after = blurred_.At(older - 1),
                               *const parts = stillParts_.At(older - 1);
@@ -233,6 +255,7 @@ Status OlderRateConverter::MergeMasks(const FilterRequest& request, size_t older
                                   &request.area);
 }
 
+/// Makes the frame at that position.
 Status OlderRateConverter::Interpolate(const FilterRequest& request, size_t older, float share) {
     const Status status = MergeMasks(request, older, share);
     if (status != Status::Ok) return status;
@@ -255,6 +278,7 @@ Status OlderRateConverter::Interpolate(const FilterRequest& request, size_t olde
                                    false, &request.area);
 }
 
+/// Reads whether motion explained the last pictures, if a developer's setting says so.
 void OlderRateConverter::ReadFallback(const FeatureSettings& settings) {
     uint32_t fallback = 0;
     if (settings.Tuned("FrcReadsFallback", false)) {
@@ -267,6 +291,7 @@ void OlderRateConverter::ReadFallback(const FeatureSettings& settings) {
     isFallback_ = fallback != 0;
 }
 
+/// Writes wrong phases and failed motion searches into the frame, for developers.
 void OlderRateConverter::ShowStates(const FilterRequest& request, VideoSurface*& shown) {
     const bool areShown = request.settings.Tuned("FrcLabels", false);
     if (areShown && shown != &request.output && BlitSurface(request.output, *shown) == Status::Ok)
@@ -279,6 +304,7 @@ void OlderRateConverter::ShowStates(const FilterRequest& request, VideoSurface*&
     for (uint32_t* const frames : {&wrongPhase_.easy, &wrongPhase_.hard}) *frames -= *frames != 0;
 }
 
+/// Writes a text into the upper right corner, on its own background.
 Status OlderRateConverter::DrawLabel(VideoSurface& output, std::string_view text, uint32_t line) {
     constexpr uint32_t kWidth = 192, kHeight = 16;
     if (output.GetWidth() < kWidth || output.GetHeight() < kHeight * (line + 1)) return Status::Failed;

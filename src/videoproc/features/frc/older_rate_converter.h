@@ -8,7 +8,8 @@
 
 namespace mmd {
 
-/// The older converter. The weaker the user wants it, the closer its frames come to the newer picture.
+/// Interpolates frames with the older kernels. At lower strengths, the frames lie closer to the newer
+/// picture.
 class OlderRateConverter final : public RateConverter {
 public:
     explicit OlderRateConverter(GpuDevice& device) : RateConverter(device, MotionEstimator::kPlain, false) {}
@@ -19,12 +20,14 @@ public:
     uint32_t GetHistoryDepth(RateRatio ratio) const override;
 
 private:
-    /// Where frames lie between two pictures, by their phase.
+    /// The positions of the first and the third frame of a cadence between two pictures, from 0 for the older
+    /// to 1 for the newer one.
     struct Shares {
         float first = 0.6667f;
         float third = 0.5f;
     };
-    /// Shown to developers for some time after the phases went wrong.
+    /// For how many more frames developers are shown that a phase was wrong. `hard`: the vectors had to begin
+    /// anew, as other frames were skipped than those up to the next new picture.
     struct WrongPhase {
         uint32_t easy = 0;
         uint32_t hard = 0;
@@ -46,17 +49,17 @@ private:
     Status DrawLabel(VideoSurface& output, std::string_view text, uint32_t line);
     void RestartVectorHistory();
 
-    std::array<uint32_t, 2> size_{};
-    uint32_t strength_ = 100;
-    uint32_t fallbackStrength_ = 50;
-    Shares shares_;
-    uint32_t expectedPhase_ = 1;
+    std::array<uint32_t, 2> size_{};  ///< of the video
+    uint32_t strength_ = 100;         ///< the user's, 0 to 100
+    uint32_t fallbackStrength_ = 50;  ///< 0 to 100: how complicated motion may be
+    Shares shares_;                   ///< for `strength_`
+    uint32_t expectedPhase_ = 1;      ///< of the next frame
     WrongPhase wrongPhase_;
-    bool isFallback_ = false;
+    bool isFallback_ = false;  ///< motion didn't explain the pictures; only known if developers want that
 
-    SurfaceRing blurred_{4};
-    SurfaceRing stillParts_{4};
-    OwnedSurface merged_, corrected_, label_;
+    SurfaceRing blurred_{4};     ///< the last pictures, downscaled and blurred
+    SurfaceRing stillParts_{4};  ///< masks of their static parts
+    OwnedSurface merged_, corrected_, label_;  ///< the first is from `MergeMasks`
 };
 
 }  // namespace mmd

@@ -23,10 +23,11 @@ void AddVectors(KernelLaunch& launch, const HwSurface& field) {
     launch.Image(field, RG, compute::ChannelType::SnormInt16);
 }
 
-/// The ranges of kernels that write a part of a picture begin with the second layer.
-constexpr uint32_t kLayer = 1;
+constexpr uint32_t kLayer =
+    1;  // the third offset of the work items, for kernels that write a part of a picture
 
-/// Whole elements of what a kernel writes.
+/// The part of a plane that a kernel writes, in bytes and rows. `scale`: how much smaller the plane is than
+/// the picture.
 struct OutputArea {
     uint32_t left = 0, top = 0, right, bottom;
 

@@ -4,16 +4,16 @@
 
 namespace mmd {
 
-/// How many frames a film gets: five for each two pictures, or two for each.
+/// Output frames for the pictures of a video: five for two, as from 24 to 60 a second, or two for one.
 enum class RateRatio : uint32_t { None = 0, FiveForTwo = 1, TwoForOne = 2 };
 
-/// Which frame of a film at another rate an application wants.
+/// Which frame of a converted video is due.
 struct RateConversion {
     RateRatio ratio{};
-    uint32_t phase = 0;  ///< within the cadence, from 1 on
-    bool isRepeated = false;
-    float strength = 0;     ///< 0 to 1; 0 if nobody told
-    bool mayBegin = false;  ///< film may turn up in the stream at any time
+    uint32_t phase = 0;       ///< number of the frame within the five or two of the ratio, from 1 on
+    bool isRepeated = false;  ///< the application shows the last frame again
+    float strength = 0;       ///< how smooth motion gets, 0 to 1; 0 if the application doesn't tell
+    bool mayBegin = false;    ///< film may be found in the stream at any time, which then needs conversion
 
     bool IsWanted() const { return ratio != RateRatio::None && phase != 0; }
     bool operator==(const RateConversion&) const = default;

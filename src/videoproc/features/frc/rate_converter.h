@@ -13,41 +13,42 @@
 
 namespace mmd {
 
-/// One frame of the output.
+/// What a converter is told for one output frame.
 struct FilterRequest {
     const FeatureSettings& settings;
     const FrameHistory& history;
-    VideoSurface& output;  ///< where pictures between two others are made
-    VideoSurface& input;   ///< what is shown if nothing lies between: a picture as late as the others
-    SurfaceRect area{};
-    RateConversion rates{};
+    VideoSurface& output;    ///< where frames are interpolated
+    VideoSurface& input;     ///< the picture to show if none can be interpolated, with the converter's delay
+    SurfaceRect area{};      ///< of the picture that is converted
+    RateConversion rates{};  ///< which frame is due
 };
 
-/// Shows films at a higher rate than they have. Its frames come later than the pictures.
+/// Interpolates frames between the pictures of a video. Output is late, as that takes the pictures on both
+/// sides.
 class RateConverter {
 public:
     RateConverter(const RateConverter&) = delete;
     RateConverter& operator=(const RateConverter&) = delete;
     virtual ~RateConverter() = default;
 
-    /// Whether a frame of this phase brings a new picture. Those that no cadence has do.
+    /// Whether a frame of this phase brings a new picture. Impossible phases do.
     static bool IsNewInputPhase(RateRatio ratio, uint32_t phase);
 
-    /// Finds what is shown: a picture between two others, or one of them.
+    /// Takes the next output frame, and sets what is shown for it: an interpolated frame or a picture.
     virtual Status Filter(const FilterRequest& request, VideoSurface*& shown) = 0;
-    /// Another film begins.
+    /// Begins another video.
     virtual void Reset() = 0;
-    /// How many frames later than its picture a frame is shown.
+    /// The delay of the output, in frames.
     virtual uint32_t GetHistoryDepth(RateRatio ratio) const = 0;
 
 protected:
     RateConverter(GpuDevice& device, const MotionEstimator::Kernels& kernels, bool comparesByKernels)
         : device_(device), estimator_(device, kernels, 5), detector_(device, comparesByKernels) {}
 
-    /// Makes room for those of a new picture.
+    /// Adds new fields to `forward_` and `backward_`, still without vectors.
     Status AdvanceVectors();
     void ForgetVectors();
-    /// How much the newest picture differs from the one before.
+    /// The result of `SceneChangeDetector` for the newest picture, or 0 if that is off.
     const HwSurface& SceneChange() const {
         const HwSurface* const measured = usesSceneChange_ ? detector_.Result() : nullptr;
         return measured ? *measured : *noChange_->MainPlane();
@@ -56,9 +57,10 @@ protected:
     GpuDevice& device_;
     MotionEstimator estimator_;
     SceneChangeDetector detector_;
-    SurfaceRing forward_{3}, backward_{3};  ///< vectors that lead back, and ahead
+    SurfaceRing forward_{3}, backward_{3};  ///< the vectors between the last pictures, as in `VectorPair`
+    /// What the kernels keep from picture to picture.
     OwnedSurface stillHistory_, statistics_, accumulator_, fallback_;
-    OwnedSurface noChange_;  ///< in place of what `detector_` finds
+    OwnedSurface noChange_;  ///< zeros, which replace the result of `detector_`
     bool usesSceneChange_ = true;
 };
 

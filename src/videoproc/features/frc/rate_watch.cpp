@@ -9,14 +9,17 @@
 #include "platform/clock.h"
 #include "videoproc/features/frc/rate_converter.h"
 
+// Phases count the output frames of a cadence. With five frames for two pictures, the first and the fourth
+// bring a new picture; with two frames for each, the first does.
+
 namespace mmd {
 namespace {
 
-/// Clocks of displays aren't exact.
-constexpr int64_t kTolerance = 20;  ///< parts of a picture's duration
+/// Times may differ by a twentieth of a picture's duration, as displays' clocks aren't exact.
+constexpr int64_t kTolerance = 20;
 
-/// The phase `frames` outputs and `pictures` inputs later. Displays and players aren't exact: a picture that
-/// comes early begins with its first frame, and one that stays, as in a pause, keeps its last one.
+/// Returns the phase after this many output frames and pictures. If a picture comes early, it begins with its
+/// first frame; if it stays for longer, as in a pause, it keeps its last one.
 uint32_t NextPhase(RateRatio ratio, uint32_t phase, int64_t frames, int64_t pictures) {
     for (; frames > 0; --frames) {
         const uint32_t next = phase % (ratio == RateRatio::FiveForTwo ? 5 : 2) + 1;
@@ -28,12 +31,14 @@ uint32_t NextPhase(RateRatio ratio, uint32_t phase, int64_t frames, int64_t pict
 
 }  // namespace
 
+/// Finds out how many pictures playback has moved, by looking for the last list in the new one, and continues
+/// the phase if that fits the frames that have passed.
 PhaseWatch::Step PhaseWatch::Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures,
                                     ptrdiff_t present, bool isKnown) {
     const int64_t frames = rates.ratio == RateRatio::FiveForTwo ? 5 : 2, step = number - number_,
                   told = (frames + rates.phase - told_.phase) % frames;
-    // Where the last list had the present picture and those before it. One may stand there twice, such as a
-    // film's first picture in place of those that it lacks.
+    // Finds the present picture and those before it in the last list. A picture may be listed twice, as when
+    // the first one replaces missing ones.
     const ptrdiff_t first = present_ - present, end = std::ssize(pictures_);
     ptrdiff_t at = first;
     while (at < end && !std::equal(pictures_.begin() + std::max<ptrdiff_t>(at, 0),
@@ -41,12 +46,12 @@ PhaseWatch::Step PhaseWatch::Follow(RateConversion& rates, int64_t number, std::
                                    pictures.begin() + std::max<ptrdiff_t>(-at, 0)))
         ++at;
     const int64_t moved = at < end ? at - first : 1;
-    // Players may miss frames, and count only pictures. Who begins each of these with the first phase seems
-    // to miss more.
+    // Players may miss frames. Those that begin each picture with the first phase seem to miss more than they
+    // do.
     const bool isBegun = moved == 1 && rates.phase == 1 && told > 2;
     const int64_t passed = step < 0 ? step : std::max<int64_t>(step, isBegun ? 1 : told);
-    // Surfaces take turns, so that a picture from elsewhere may look like the next one. Without neighbours,
-    // the next one looks like any other.
+    // Surfaces are reused in turn, so after a seek a picture may look like the next one: its neighbours have
+    // to fit, too. Without neighbours, any picture may be the next one.
     const bool mayGoOn = at < end || pictures.size() == 1,
                goesOn = isKnown && mayGoOn && rates.ratio == told_.ratio && passed >= 0 &&
                         std::abs(passed * (frames / 2) - moved * frames) <= frames;
@@ -59,6 +64,7 @@ PhaseWatch::Step PhaseWatch::Follow(RateConversion& rates, int64_t number, std::
     return !goesOn ? Step::Jumps : moved == 0 && phase_ == last ? Step::Stays : Step::GoesOn;
 }
 
+/// Compares the time between two output frames with the duration of a picture.
 RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
     const int64_t duration = end - start, step = time - std::exchange(last_, time);
     const int64_t moved = start - std::exchange(start_, start);
@@ -69,12 +75,13 @@ RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
         return std::abs(frames * step - pictures * duration) <= frames * duration / kTolerance;
     };
     const RateRatio before = ratio_;
-    // On another target the same is due.
+    // The same time again means another target, for which the same frame is due.
     if (step != 0) {
         const RateRatio found = lasts(1, 2)   ? RateRatio::TwoForOne
                                 : lasts(2, 5) ? RateRatio::FiveForTwo
                                               : RateRatio::None;
-        // Players may miss a frame. Each odd time that they tell makes two odd steps.
+        // Keeps the ratio for a few odd distances, as players may miss a frame. A single wrong time makes two
+        // of them.
         constexpr uint32_t kMostOdd = 4;
         const bool isOdd = ratio_ != RateRatio::None && found != ratio_ && step > 0 &&
                            step <= duration + duration / kTolerance;
@@ -82,15 +89,15 @@ RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
         if (!isOdd || oddSteps_ > kMostOdd) ratio_ = found;
     }
     if (ratio_ == RateRatio::None) return {};
-    // No step that fits, or is only odd, is much longer than a picture.
+    // The output frames since the last one.
     const int64_t frames = ratio_ == RateRatio::FiveForTwo ? 5 : 2, pictures = frames / 2,
                   passed = (frames * step + pictures * duration / 2) / (pictures * duration);
     const auto next = static_cast<uint32_t>((phase_ + passed - 1) % frames + 1);
     if (ratio_ == before && next == NextPhase(ratio_, phase_, passed, (moved + duration / 2) / duration)) {
         phase_ = next;
     } else {
-        // Where the display isn't exactly as fast, a picture gets a frame more or less now and then. One that
-        // comes close to the moment of the next picture is still this one's.
+        // Otherwise the phase follows from the frame's position within its picture. A frame just before the
+        // next picture still belongs to this one.
         const int64_t part =
             std::min((time - start + duration / (2 * kTolerance)) * frames / duration, frames - 1);
         // Three frames fall on one picture, and two on the next.

@@ -10,41 +10,43 @@
 
 namespace mmd {
 
-/// Finds out which frame is due of a film at another rate. Applications tell phases, but some count what they
-/// show and pick pictures by a clock.
+/// Finds out which output frame is due. Applications tell its phase, but some only count the frames that they
+/// show, and choose pictures by a clock: then the phase has to follow the pictures.
 class PhaseWatch {
 public:
     using Picture = std::pair<Ticket, uint32_t>;  ///< its surface, and the version of what that holds
 
-    /// How a film came to a frame: it may begin there, too.
+    /// How playback came to a frame: by a seek or a new video, not at all, or from the frame before.
     enum class Step : uint8_t { Jumps, Stays, GoesOn };
 
-    /// Changes the phase to what is due. `number`: of the frame, if the application tells. `isKnown`: the
-    /// present picture can be told from a new one in the same surface.
+    /// Corrects `rates.phase`. `number`: that of the frame, if the application has one. `pictures`: all that
+    /// the application passed, with the present one at the index `present`. `isKnown`: a new picture in the
+    /// same surface would have another version.
     Step Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures, ptrdiff_t present,
                 bool isKnown = true);
 
 private:
-    std::vector<Picture> pictures_;  ///< of the last frame
+    // All of the last frame.
+    std::vector<Picture> pictures_;
     ptrdiff_t present_ = 0;
     int64_t number_ = 0;
-    RateConversion told_;
-    uint32_t phase_ = 0;
+    RateConversion told_;  ///< as the application told it
+    uint32_t phase_ = 0;   ///< corrected
 };
 
-/// Finds out at which rate an application shows a film that it doesn't tell: many show each picture for
-/// several frames, and tell when each is due.
+/// Finds the ratio and the phase for applications that don't tell them, by the times of pictures and output
+/// frames: many show each picture for several frames.
 class RateWatch {
 public:
-    /// `time` is that of the frame, the others are those of its picture.
+    /// `time` is that of the output frame, `start` and `end` are those of its picture.
     RateConversion FindRates(int64_t time, int64_t start, int64_t end);
 
 private:
-    int64_t last_ = 0;
-    int64_t start_ = 0;
+    int64_t last_ = 0;   ///< time of the last frame
+    int64_t start_ = 0;  ///< start of its picture
     RateRatio ratio_{};
     uint32_t phase_ = 0;
-    uint32_t oddSteps_ = 0;  ///< that didn't fit the cadence, one after another
+    uint32_t oddSteps_ = 0;  ///< frames in a row whose distance didn't fit the ratio
 };
 
 }  // namespace mmd
