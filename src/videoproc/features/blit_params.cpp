@@ -13,7 +13,7 @@ namespace {
 
 using enum HostSampleFormat;
 
-/// Pictures that a deinterlacer needs.
+/// The pictures that a deinterlacer needs, as bits.
 enum Needs : uint32_t { kPrevious = 1, kPresent = 2, kNext = 4 };
 
 /// By `DeintMode`.
@@ -26,7 +26,8 @@ constexpr std::array<uint32_t, 6> kNeeds{
     kPrevious | kPresent | kNext,
 };
 
-/// Whether the picture gets so small that taking its fields apart would be lost on it.
+/// Whether the picture is reduced to the constriction size. That also blurs its fields, so it needn't be
+/// deinterlaced.
 bool IsConstricted(const BlitParams& params, const BlitSample& sample) {
     const auto& [width, height] = params.constriction;
     return width != 0 && height != 0 && sample.surface && width < sample.surface->GetWidth() &&
@@ -35,6 +36,7 @@ bool IsConstricted(const BlitParams& params, const BlitSample& sample) {
            sample.destination.bottom - sample.destination.top > static_cast<float>(height);
 }
 
+/// Whether both have the same format and size.
 bool AreAlike(const VideoSurface& first, const VideoSurface& second) {
     return first.GetFormat() == second.GetFormat() && first.GetWidth() == second.GetWidth() &&
            first.GetHeight() == second.GetHeight();
@@ -44,13 +46,15 @@ bool AreAlike(const BlitSample& first, const BlitSample& second) {
     return first.surface && second.surface && AreAlike(*first.surface, *second.surface);
 }
 
+/// Whether a deinterlacer can use the fields of `sample` next to those of the present picture.
 bool IsNeighbour(const BlitParams& params, const BlitSample& present, const BlitSample& sample) {
     return sample.format.IsInterlaced() && !IsConstricted(params, sample) && AreAlike(present, sample) &&
            sample.surface->GetFormat() != SurfaceFormat::NV12Tiled;
 }
 
-/// The last three pictures follow each other closely, so the newest one may serve as the next one. It is
-/// enough if one of them has fields: films that mix both keep their pace.
+/// Whether the last three pictures are continuous interlaced video. Then the last but one can be shown, and
+/// the newest used as its next neighbour. One interlaced picture among them is enough, so that videos which
+/// mix both kinds don't change their delay.
 bool IsSteady(const BlitParams& params) {
     const auto& pictures = params.pictures;
     if (pictures.size() < 3) return false;
@@ -65,13 +69,15 @@ bool IsSteady(const BlitParams& params) {
            !IsConstricted(params, middle) && !IsConstricted(params, first);
 }
 
-/// Displays tell times that aren't exact. Slides mustn't come early for that.
+/// How much too early a picture may be shown, as displays' clocks aren't exact: a twentieth of its duration.
+/// The limit of 4 ms is for slides, which last for long.
 int64_t ToleranceOf(const BlitSample& sample) {
     constexpr int64_t kMost = platform::kTicksPerSecond / 250;
     return std::min((sample.end - sample.start) / 2 / 10, kMost);
 }
 
-/// The picture that is due by its time. Empty where pictures have none of their own, or a later one.
+/// Returns the picture that is due at the output's time. Empty if the pictures have no rising times, or all
+/// are due later.
 std::optional<size_t> FindDue(const BlitParams& params) {
     const auto& pictures = params.pictures;
     const auto isLater = [](const BlitSample& first, const BlitSample& next) {
@@ -86,13 +92,15 @@ std::optional<size_t> FindDue(const BlitParams& params) {
     return {};
 }
 
-/// Of players that don't tell how many pictures follow the present one.
+/// Returns the picture to show, for applications that don't tell how many pictures follow it.
 size_t FindPresent(const BlitParams& params) {
     const size_t last = params.pictures.size() - 1;
     const bool isLate = params.wantedDeinterlacer >= DeintMode::MA2 && IsSteady(params);
     return FindDue(params).value_or(isLate ? last - 1 : last);
 }
 
+/// Returns the best deinterlacer, up to the wanted one, whose neighbouring pictures are there and near enough
+/// in time.
 DeintMode ChooseDeinterlacer(const BlitParams& params) {
     const auto& pictures = params.pictures;
     const size_t current = params.current, last = pictures.size() - 1;
@@ -105,20 +113,21 @@ DeintMode ChooseDeinterlacer(const BlitParams& params) {
     if (present.format.IsInterlaced() && !IsConstricted(params, present)) there |= kPresent;
     if (current < last && IsNeighbour(params, present, pictures[current + 1]) &&
         pictures[current + 1].start - present.start <= longest)
-        there |= current == 0 ? kNext | kPrevious : kNext;  // which can stand for one that nobody has
+        there |= current == 0 ? kNext | kPrevious : kNext;  // it also replaces a missing first one
     auto mode = static_cast<size_t>(params.wantedDeinterlacer);
     while ((kNeeds[mode] & ~there) != 0) --mode;
     return static_cast<DeintMode>(mode);
 }
 
-/// Applications may name any time, and count from 1601, say. Sums of these don't overflow.
+/// Limits a time so that sums don't overflow. Applications may pass any time, such as one that counts from
+/// 1601.
 void LimitTime(int64_t& time) {
     constexpr int64_t kLatest = int64_t{1} << 59;
     time = std::clamp(time, -kLatest, kLatest);
 }
 
-/// Each field needs a line of chroma. Its lines lie twice as far apart as those of the frame, which GPUs only
-/// know how to count in the samples of NV12.
+/// Whether the surface can be read field by field. Each field needs a line of chroma, and twice the pitch of
+/// the frame, which GPUs only support for NV12 if the picture is wide.
 bool CanHaveFields(const BlitSample& sample) {
     constexpr uint32_t kLeast = 4, kWidest = SurfaceLayoutPolicy::kLargestSide / 2;
     const VideoSurface* const picture = sample.surface;
@@ -127,7 +136,7 @@ bool CanHaveFields(const BlitSample& sample) {
            (picture->GetWidth() <= kWidest || picture->GetFormat() == SurfaceFormat::NV12);
 }
 
-/// Which field is due at this time. The second one stays until another picture comes.
+/// Whether the field with the odd lines is due. The second field stays until the next picture comes.
 bool IsOddFieldDue(const BlitParams& params) {
     const BlitSample& sample = params.Current();
     if (!sample.format.IsInterlaced()) return false;
@@ -140,6 +149,7 @@ bool IsOddFieldDue(const BlitParams& params) {
 
 }  // namespace
 
+/// The lowest byte is the `HostSampleFormat`; bits 12 to 14 are the range, bits 15 to 17 the matrix.
 PictureFormat::PictureFormat(uint32_t formatWord) : fields(static_cast<HostSampleFormat>(formatWord & 0xFF)) {
     const uint32_t rangeCode = formatWord >> 12 & 7, matrixCode = formatWord >> 15 & 7;
     if (rangeCode <= 2) range = static_cast<RgbRange>(rangeCode);
@@ -163,6 +173,7 @@ void DelayWatch::ChooseField(BlitParams& params) {
         params.showsOddField = sample.format.StartsEven();
 }
 
+/// At the first blit of a picture, takes its first field if that isn't long past.
 void FieldWatch::ChooseField(BlitParams& params) {
     const BlitSample& sample = params.Current();
     const int64_t duration = sample.end - sample.start, step = sample.start - start_,

@@ -17,7 +17,7 @@
 
 namespace mmd {
 
-/// What a format word tells about the values of a picture.
+/// How a picture is interlaced and encoded, as applications tell it in a 32-bit value.
 struct PictureFormat {
     HostSampleFormat fields{};
     RgbRange range{};
@@ -25,9 +25,9 @@ struct PictureFormat {
 
     PictureFormat() = default;
     explicit PictureFormat(uint32_t formatWord);
-    /// Pictures of which nobody says anything count as interlaced, too.
+    /// Pictures without a description count as interlaced, too.
     bool IsInterlaced() const { return fields != HostSampleFormat::Progressive && !IsSingleField(); }
-    /// The picture has no other lines than those of one field.
+    /// Whether the picture only has the lines of one field.
     bool IsSingleField() const {
         return fields == HostSampleFormat::EvenField || fields == HostSampleFormat::OddField;
     }
@@ -35,112 +35,118 @@ struct PictureFormat {
     bool StartsEven() const { return fields == HostSampleFormat::EvenFieldFirst; }
 };
 
-/// One input picture of a blit.
+/// One input picture of a blit. Times count 100 ns, as all of a blit do.
 struct BlitSample {
-    int64_t start = 0;
-    int64_t end = 0;
+    int64_t start = 0;  ///< when the picture is due
+    int64_t end = 0;    ///< when the next one is due
     VideoSurface* surface = nullptr;
     SurfaceRect source{};
     SurfaceRect destination{};
     PictureFormat format{};
 };
 
-/// A part of a picture, and where it is shown.
+/// The source rectangle of a picture, and its rectangle in the target.
 struct PicturePlace {
     SurfaceRect source{};
     SurfaceRect destination{};
 };
 
-/// How playback got here from the last picture that features worked on.
+/// How playback came from the last picture that features worked on to this one.
 struct PlaybackStep {
-    int64_t time = 0;         ///< from the start of that one
-    bool isRepeated = false;  ///< it is the same one: on another target, or because the film stands still
+    int64_t time = 0;         ///< between the starts of both pictures
+    bool isRepeated = false;  ///< it is the same picture: for another target, or because the player is paused
     bool isDiscontinuous = false;  ///< a seek: back, or ahead by more than a second
     bool keepsPace = false;        ///< a seek as long as the last one: reverse or fast playback
-    /// Show it without delay: it's a still, or the first picture after a still.
-    bool isImmediate = false;
+    bool isImmediate =
+        false;  ///< the picture is a still, or the first one after a still, and must show without delay
 };
 
 /// Everything that a video processor is told about one picture of its output.
 struct BlitParams {
-    SurfaceRect target{};
-    int64_t time = 0;
-    uint32_t background = 0;                               ///< alpha, Y, U and V from the highest byte down
+    SurfaceRect target{};     ///< the part of the target that is written
+    int64_t time = 0;         ///< of the output, by which the due picture is found
+    uint32_t background = 0;  ///< alpha, Y, U and V from the highest byte down
     ColorControls colors{.contrast = 0, .saturation = 0};  ///< all 0: none were given
-    std::array<uint32_t, 2> constriction{};
-    PictureFormat format{};  ///< of the output
-    /// What else is known about colours and light. It comes before what the format words say.
-    HdrDescriptions hdr{};
-    bool isOpaque = false;  ///< whatever the alpha of RGB says
-    float gamma = 0;        ///< the power that RGB of the picture is raised to; 0 for the display's
+    std::array<uint32_t, 2> constriction{};  ///< size beyond which pictures are reduced; 0 if there is none
+    PictureFormat format{};                  ///< of the output
+    HdrDescriptions hdr{};                   ///< where it says more about colours than the formats, it counts
+    bool isOpaque = false;                   ///< ignores the alpha of RGB pictures
+    float gamma = 0;  ///< the power that RGB of the picture is raised to; 0 for the display's
     RateConversion rates{};
-    std::vector<BlitSample> pictures{};
+    std::vector<BlitSample> pictures{};  ///< of the video, in the order of time
     std::vector<BlitSample> overlays{};
-    DeintMode wantedDeinterlacer{};  ///< which applications choose with the kind of a processor
+    DeintMode wantedDeinterlacer{};  ///< that the application has chosen with the kind of the processor
 
-    // What follows from the above.
+    // `AddSamples` finds these from the above.
 
-    size_t current = 0;        ///< the picture that is shown
-    DeintMode deinterlacer{};  ///< the best up to the wanted one for the pictures that are there
-    bool showsOddField = false;
+    size_t current = 0;        ///< index of the picture that is shown
+    DeintMode deinterlacer{};  ///< the best one up to `wantedDeinterlacer` for which the neighbours are there
+    bool showsOddField = false;  ///< which field of the picture is due
 
-    // Compared with the last blit.
+    // In relation to the last blit.
 
     PlaybackStep playback{};
     /// When the application delivered its last new picture, in ticks; empty if the caller doesn't know.
     /// Delayed output still changes for a while after that, though playback is paused.
     std::optional<int64_t> wentOn{};
-    bool isAhead = false;  ///< the picture isn't due yet, and whoever hands it on knows how the film goes on
+    bool isAhead = false;  ///< the picture isn't due yet, and the caller has set `playback` itself
 
     const BlitSample& Current() const { return pictures[current]; }
-    /// Of the shown picture's YUV.
+    /// The range of the shown picture's YUV.
     RgbRange CurrentRange() const {
         if (!hdr.source) return Current().format.range;
         return hdr.source->HasFullYuv() ? RgbRange::Full : RgbRange::Studio;
     }
-    /// By which it becomes RGB, if anybody tells.
+    /// The matrix of the shown picture's YUV, if it is known.
     TransferMatrix CurrentMatrix() const {
         const TransferMatrix own = pictures.empty() ? TransferMatrix{} : Current().format.matrix;
         return own != TransferMatrix::Unspecified ? own : format.matrix;
     }
-    /// By which features tell how large the picture gets.
+    /// Tells features how much the picture is scaled.
     PicturePlace ShownPlace() const { return {Current().source, Current().destination}; }
-    /// If not, the whole picture is shown, whatever it holds.
+    /// Whether a single field is due, which has to be deinterlaced. Else the picture is shown as a
+    /// progressive one.
     bool ShowsField() const { return deinterlacer != DeintMode::None; }
 };
 
-/// Where only pictures are at hand that are there already, films come one picture late as soon as the next
-/// one may help to join fields. The picture at which that begins is due twice.
+/// Corrects the field where the output of an interlaced video begins to be late. Deinterlacers use the next
+/// picture, so once there is one, the picture before it is shown. At that moment the same picture is due a
+/// second time, and must not go back to its first field.
 class DelayWatch {
 public:
-    /// Whether it is this one. Then its last field stays, as the first one doesn't come back.
+    /// Takes a picture, and returns whether it is this one. `isLate`: a later picture is there already.
     bool StaysOnLastField(Ticket picture, int64_t start, bool isLate);
+    /// Corrects `params.showsOddField`.
     void ChooseField(BlitParams& params);
     bool IsLate() const { return wasLate_; }
 
 private:
+    // All of the last picture.
     Ticket picture_ = Ticket::None;
     int64_t start_ = 0;
     bool wasLate_ = false;
     bool staysOnLast_ = false;
 };
 
-/// Second fields may be shown a little before they are due, as displays tell times that aren't exact. But
-/// where a film goes on, its next picture begins with the first field, however late the player has it: films
-/// of 29.97 pictures a second would lose half of their fields again and again at 60 Hz.
+/// Lets each picture of continuous playback begin with its first field, even if the player shows it so late
+/// that the second one is due. Otherwise interlaced video of 29.97 pictures a second would lose half of its
+/// fields again and again at 60 Hz.
 class FieldWatch {
 public:
+    /// Corrects `params.showsOddField`.
     void ChooseField(BlitParams& params);
 
 private:
-    int64_t start_ = 0;    ///< of the picture
-    int64_t time_ = 0;     ///< when it was shown first
-    int64_t last_ = 0;     ///< when any picture was shown last
-    bool isNext_ = false;  ///< the film goes on with it, and shows all of its fields
+    int64_t start_ = 0;  ///< start of the last picture
+    int64_t time_ = 0;   ///< output time at which it was shown first
+    int64_t last_ = 0;   ///< last output time
+    bool isNext_ =
+        false;  ///< the picture directly followed the one before, and output is fast enough for all fields
 };
 
-/// Sorts the samples, then finds the present picture, its neighbours and its field. `futureSamples`: how many
-/// pictures follow the present one, for players that tell.
+/// Sorts the samples into pictures and overlays of `params`, then finds the due picture, the deinterlacer and
+/// the due field. `futureSamples`: how many pictures follow the due one; empty if the application doesn't
+/// tell.
 void AddSamples(BlitParams& params, const std::vector<BlitSample>& samples,
                 std::optional<uint32_t> futureSamples = {});
 

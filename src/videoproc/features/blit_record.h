@@ -7,25 +7,28 @@
 
 namespace mmd {
 
-/// What a surface remembers of the blits that wrote it. The first two are the marks of `PictureByte`.
+/// What a surface's private data say about the blits that wrote it. The first two members are the flags of
+/// `PictureByte`.
 struct BlitRecord {
     uint8_t isDecoded = 0;
     uint8_t isBypassed = 0;
-    uint32_t blits = 0;     ///< from 1 up to 10; 0 once a new picture was decoded
-    uint32_t range = 0;     ///< of its values
-    uint8_t hadFields = 0;  ///< and a deinterlacer that the application wanted for them
+    uint32_t blits = 0;     ///< how many, up to 10; 0 after the decoder has written a new picture
+    uint32_t range = 0;     ///< `RgbRange` of the values
+    uint8_t hadFields = 0;  ///< the picture was deinterlaced, or could have been
     uint8_t unused[11]{};
 };
 static_assert(sizeof(BlitRecord) == 24);
 
 BlitRecord ReadBlitRecord(VideoSurface& surface);
-/// The picture has been through a video processor, which has improved all that it wanted to.
+/// Whether a video processor has written the picture. Then its features have run already, and mustn't run
+/// again.
 inline bool ComesFromBlit(VideoSurface& surface) { return ReadBlitRecord(surface).blits != 0; }
-/// Nobody has written the picture but the decode engine, which tells of each one. Cameras and applications
-/// that draw use one surface again and again, and tell nobody.
+/// Whether only the decoder has written the picture. Decoders flag each new picture, while cameras and
+/// drawing applications write the same surface again and again without a sign.
 bool IsOfDecoder(VideoSurface& picture);
-/// For a copy of the picture.
+/// Gives a copy of the picture the same record.
 void CopyBlitRecord(VideoSurface& target, VideoSurface& source);
+/// Updates the target's record after a blit.
 void RecordBlit(VideoSurface& target, const BlitParams& params);
 
 }  // namespace mmd

@@ -6,19 +6,22 @@
 namespace mmd {
 namespace {
 
-/// Between the sizes of usual and of large films this isn't worth its time.
+/// Whether chroma is corrected in pictures of this size: up to standard definition, and above full HD.
+/// Between them the gain isn't worth the time.
 bool IsChromaWorthIt(const VideoSurface& picture) {
     constexpr uint32_t kSmall = 768 * 576, kLarge = 1920 * 1088;
     const uint32_t pixels = picture.GetWidth() * picture.GetHeight();
     return pixels <= kSmall || pixels > kLarge;
 }
 
-/// Whether what the target shows gets its gamma here and not from the host, the display or a composed frame.
+/// Whether the picture gets the display's gamma here. RGB gets it with its conversion, composed frames get it
+/// later, and hosts that attach a record to the target apply it themselves.
 bool TakesGamma(VideoSurface& target) {
-    constexpr size_t kHostRecord = 7;
+    constexpr size_t kHostRecord = 7;  // of the surface's private data
     return !IsRgb(target.GetFormat()) && !IsComposed(target) && target.Blobs().Blob(kHostRecord).empty();
 }
 
+/// Chooses how blocking and mosquito noise are removed: by stages of their own, or before sharpening.
 void ChooseCleaning(const FeatureSettings& settings, EnhancementChoice& choice) {
     using enum VqFeature;
     const bool deblocks = settings.IsOn(DeBlock),
@@ -38,6 +41,7 @@ void ChooseCleaning(const FeatureSettings& settings, EnhancementChoice& choice) 
         !choice.removesMosquitoNoiseFirst;
 }
 
+/// Chooses how colours are enhanced: by hue on newer GPUs, else by a table.
 void ChooseColors(const FeatureSettings& settings, EnhancementChoice& choice) {
     using enum VqFeature;
     const bool isVivid = settings.Tuned("ColorVibrance", settings.IsOn(ColorVibrance)) ||
@@ -69,7 +73,7 @@ EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurfa
     choice.adjustsContrast =
         settings.Tuned("DynamicContrast", settings.Modes(VqFeature::DynamicContrast) != 0);
     choice.adjustsGamma = settings.Tuned("StaticGamma", settings.IsOn(StaticGamma) && TakesGamma(target));
-    // The CPU finds the camera's path, and hears nothing of protected pictures.
+    // The CPU finds the camera's path, but can't read the motion vectors of protected pictures.
     choice.steadies =
         settings.Tuned("CameraShake", settings.Modes(CameraShake) != 0) && !picture.IsProtected();
     choice.adaptation.removesFalseContours =
@@ -79,7 +83,7 @@ EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurfa
 
     bool sharpens = settings.Tuned("DetailEnhance", detail != 0);
     if (settings.Tuned("UsesLargePrograms", settings.UsesLargePrograms())) {
-        // They do this work while they make a frame of the fields.
+        // `FrameMaker` does all of this with one large program.
         sharpens = choice.removesBlocksFirst = choice.removesMosquitoNoiseFirst = false;
         choice.denoisesOverTime = choice.enhancesDetailByKernels = choice.adjustsContrast = false;
     }

@@ -5,33 +5,33 @@ namespace mmd {
 class FeatureSettings;
 class VideoSurface;
 
-/// What improves a picture on its way to the target.
+/// Which features improve a picture on its way to the target.
 struct EnhancementChoice {
-    /// Artefacts of compression that are found by what the whole picture looks like.
+    /// Compression artefacts that are removed by the stages in `enhance/holistic`.
     struct Adaptation {
         bool removesBlocks = false;
         bool removesMosquitoNoise = false;
-        bool removesFalseContours = false;
+        bool removesFalseContours = false;  ///< banding
     };
 
-    bool denoisesOverTime = false;  ///< by shaders, after the frame was made
+    bool denoisesOverTime = false;  ///< `MotionDenoiseStage`
     Adaptation adaptation{};
-    bool remapsChroma = false;          ///< colours by a table, on GPUs without `enhancesColor`
-    bool enhancesColor = false;         ///< colours by hue
-    bool reducesMosquitoNoise = false;  ///< by kernels
-    bool correctsChroma = false;
-    bool enhancesDetail = false;
-    bool enhancesDetailByKernels = false;  ///< how, if `enhancesDetail`
-    bool adjustsContrast = false;
+    bool remapsChroma = false;             ///< `ChromaRemapper`
+    bool enhancesColor = false;            ///< `ColorEnhancer`
+    bool reducesMosquitoNoise = false;     ///< `MosquitoNoiseReducer`
+    bool correctsChroma = false;           ///< `ChromaCorrectorStage`
+    bool enhancesDetail = false;           ///< `DetailEnhancer` or `DrawnDetailEnhancer`
+    bool enhancesDetailByKernels = false;  ///< the former
+    bool adjustsContrast = false;          ///< `ContrastStage`
     bool adjustsGamma = false;
-    bool steadies = false;
+    bool steadies = false;  ///< `StabilizationStage`
 
-    // What `enhancesDetail` cleans before, on GPUs without `adaptation`.
+    // Artefacts that `DrawnDetailEnhancer` removes before it sharpens, on GPUs without `adaptation`.
     bool removesBlocksFirst = false;
     bool removesMosquitoNoiseFirst = false;
 };
 
-/// What may run now on a picture that is shown on this target.
+/// Returns what may run now on a picture that is shown on this target.
 EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurface& picture,
                                      VideoSurface& target);
 

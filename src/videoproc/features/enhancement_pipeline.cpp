@@ -13,7 +13,8 @@
 namespace mmd {
 namespace {
 
-/// The part of the picture that is shown, and as much around it as filters of scalers read.
+/// The area to work on: the part of the picture that is shown, and the pixels around it that scaling filters
+/// read.
 SurfaceRect FindArea(const SurfaceRect& source, const VideoSurface& picture) {
     constexpr float kStep = 4, kAround = 4;
     const auto first = [](float edge) {
@@ -26,14 +27,14 @@ SurfaceRect FindArea(const SurfaceRect& source, const VideoSurface& picture) {
             last(source.bottom, picture.GetHeight())};
 }
 
-/// In whole pixels; none if that is the whole picture.
+/// Rounds the shown part up to whole pixels. Empty if that is the whole picture.
 std::optional<SurfaceRect> FindPart(const SurfaceRect& shown, const VideoSurface& picture) {
     const SurfaceRect all = WholeRect(picture);
     const SurfaceRect part = Clipped(Around(shown), all);
     return part == all || IsEmpty(part) ? std::nullopt : std::optional(part);
 }
 
-/// What the stage doesn't write is copied.
+/// Runs a stage, and copies the plane that it doesn't write.
 Status RunStage(EnhancementStage& stage, const EnhancementStep& step) {
     const EnhancedPlanes written = stage.Writes();
     if (written != EnhancedPlanes::All) {
@@ -49,6 +50,7 @@ Status RunStage(EnhancementStage& stage, const EnhancementStep& step) {
 
 }  // namespace
 
+/// Prepares all stages, then lets the active ones analyse the picture and run one after the other.
 Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& source, const BlitParams& blit,
                                 VideoSurface& target) {
     if (stages_.empty() || ComesFromBlit(*blit.Current().surface)) return Status::Ok;
@@ -57,7 +59,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     for (const auto& stage : stages_) stage->Follow(blit.playback);
     const SurfaceFormat format = picture->GetFormat();
     if (format != SurfaceFormat::NV12) {
-        // Packed video may be NV12 on another target: keep its history. Other video never is.
+        // Packed video may come as NV12 for another target, so its history is kept. P010 never does.
         if (!isRepeated && IsTwoPlane420(format))
             for (const auto& stage : stages_) stage->Restart();
         return Status::Ok;
@@ -71,11 +73,12 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
         if (isActive) active.push_back(stage.get());
         if (isActive || isKnown) known.push_back(stage.get());
         if (!isActive && !isRepeated)
-            stage->Restart();  // when it is wanted again, the film will have gone on
+            stage->Restart();  // by the time it's active again, other pictures have been shown
     }
-    known_.clear();  // until all went well
+    known_.clear();  // a failure below leaves no stage that knows the picture
 
-    // Steady films are made of their last pictures, too, of which other parts may have been shown.
+    // Stabilised pictures are partly made of earlier ones, of which other parts were shown: they are improved
+    // as a whole.
     const SurfaceRect all = WholeRect(*picture), area = choice.steadies ? all : FindArea(source, *picture);
     const std::optional<SurfaceRect> part = choice.steadies ? std::nullopt : FindPart(source, *picture),
                                      shown = FindPart(blit.Current().source, *picture);

@@ -14,29 +14,34 @@
 
 namespace mmd {
 
+// The features that improve pictures are stages of a pipeline. For each picture, all stages read their
+// settings (`Prepare`), then those with something to do may measure the original picture (`Analyze`), and
+// then run one after the other (`Run`), each on the result of the one before.
+
 /// What a stage is told before it works on a picture.
 struct EnhancementRequest {
     const FeatureSettings& settings;
     const EnhancementChoice& choice;
     const BlitParams& blit;
-    bool isRepeated = false;  ///< the last blit showed this picture, too, and the stage worked on it
+    bool isRepeated = false;  ///< the last blit showed the same picture, and the stage worked on it
 };
 
-/// One piece of work of a stage. Both surfaces are NV12 and have the same size.
+/// What a stage works on. Both surfaces are NV12 and have the same size.
 struct EnhancementStep {
     VideoSurface& to;
     VideoSurface& from;
-    SurfaceRect area{};  ///< in both; its corners are multiples of 4
-    /// Of the area, if not the whole picture is shown. What lies beside it mustn't leave a trace in it.
+    SurfaceRect area{};  ///< to work on, in both surfaces; its corners are multiples of 4
+    /// The part of the area that is shown; empty if that is the whole picture. Pixels outside must not
+    /// influence those inside.
     std::optional<SurfaceRect> part{};
-    /// What is shown, if not the whole picture, also where all of it is worked on.
+    /// The same, but also set while the video is stabilised, when `area` and `part` cover the whole picture.
     std::optional<SurfaceRect> shown{};
 };
 
-/// `None`: the picture stays as it is.
+/// The planes that a stage writes. `None`: it leaves the picture as it is.
 enum class EnhancedPlanes : uint8_t { All, Luma, Chroma, None };
 
-/// A feature's place in the pipeline.
+/// A feature that improves pictures.
 class EnhancementStage {
 public:
     EnhancementStage() = default;
@@ -44,26 +49,27 @@ public:
     EnhancementStage& operator=(const EnhancementStage&) = delete;
     virtual ~EnhancementStage() = default;
 
-    /// Reads its settings. False: the stage has nothing to do for the next picture.
+    /// Reads the settings for the next picture. Returns false if the stage has nothing to do for it.
     virtual bool Prepare(const EnhancementRequest& request) = 0;
-    /// Sees the picture before any stage has changed it.
+    /// Measures the picture before any stage has changed it.
     virtual Status Analyze(VideoSurface& /*picture*/, const SurfaceRect& /*area*/) { return Status::Ok; }
+    /// Writes the improved area of `step.from` into `step.to`.
     virtual Status Run(const EnhancementStep& step) = 0;
-    /// The next picture has nothing to do with the last ones.
+    /// Forgets the last pictures, as the next one doesn't continue them.
     virtual void Restart() {}
-    /// Before each picture. Stages that know scenes by what is in them needn't mind where the film goes on.
-    virtual void Follow(const PlaybackStep& /*film*/) {}
-    /// The planes that `Run` writes, once the picture was seen; the others are copied.
+    /// Called before each picture, to react to seeks. Stages that detect scene changes themselves needn't.
+    virtual void Follow(const PlaybackStep& /*playback*/) {}
+    /// The planes that `Run` writes; the pipeline copies the others. Valid after `Analyze`.
     virtual EnhancedPlanes Writes() const { return EnhancedPlanes::All; }
 };
 using EnhancementStages = std::vector<std::unique_ptr<EnhancementStage>>;
 
-/// All stages that there are, in the order in which they work.
+/// Makes all stages, in the order in which they run.
 EnhancementStages MakeEnhancementStages(GpuDevice& device);
-/// Whether any of them has something to do for films.
+/// Whether any stage may have something to do for a video.
 bool IsAnyStageWanted(const FeatureSettings& settings);
 
-/// Improves the pictures of a video processor. What runs is decided once for each of them.
+/// Runs the stages on the pictures of a video processor.
 class EnhancementPipeline {
 public:
     explicit EnhancementPipeline(GpuDevice& device)
@@ -71,16 +77,16 @@ public:
     EnhancementPipeline(GpuDevice& device, EnhancementStages stages)
         : device_(device), stages_(std::move(stages)) {}
 
-    /// Replaces the picture by a better one, if any stage has something to do. The new one lasts until the
-    /// next call.
+    /// Replaces the picture by the improved one, which stays until the next call; leaves it if no stage has
+    /// anything to do. `source` is the part that is shown on `target`.
     Status Run(VideoSurface*& picture, const SurfaceRect& source, const BlitParams& blit,
                VideoSurface& target);
 
 private:
     GpuDevice& device_;
     const EnhancementStages stages_;
-    std::vector<EnhancementStage*> known_;  ///< those that have worked on the last picture
-    std::array<OwnedSurface, 2> work_;      ///< take turns
+    std::vector<EnhancementStage*> known_;  ///< the stages that have worked on the last picture
+    std::array<OwnedSurface, 2> work_;      ///< the results of the stages, by turns
 };
 
 }  // namespace mmd

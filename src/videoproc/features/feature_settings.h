@@ -20,12 +20,12 @@ using programs::Shader;
 
 class GpuDevice;
 
-/// A strength that the user chose from 1 to 100, as 0 to 1. 0 stays 0.
+/// Converts a strength that the user has chosen, from 1 to 100, to 0 to 1. 0 stays 0.
 constexpr float LevelOf(float strength) { return strength > 1 ? (strength - 1) / 99 : 0; }
 
-/// What the features of a blit are told before they work on a picture: what may run now, how the user wants
-/// it, and what developers try out. Each feature has a function that makes plain settings of its own from
-/// this; the feature itself never asks. Made once for each picture.
+/// All settings of the features: which modes run now, what the user has chosen, and what developers' tools
+/// override. It is made once for each picture. Each feature has a function that reads its own settings record
+/// from this.
 class FeatureSettings {
 public:
     explicit FeatureSettings(GpuDevice& device);
@@ -34,30 +34,30 @@ public:
     uint32_t Modes(VqFeature feature) const;
     /// Whether one of these modes runs.
     bool IsOn(VqFeature feature, uint32_t modes = 1) const { return (Modes(feature) & modes) != 0; }
-    /// The same for what sharpens. Where small pictures are made larger with care, that comes after scaling.
+    /// The modes of sharpening that run now. `DetailModes::kAfterScaling` is `SuperResolution`.
     uint32_t DetailModes() const;
-    /// Whether the pictures decide how strong this is, in place of the user.
+    /// Whether the strength follows the pictures instead of the user's choice.
     enum class Adaptive : uint32_t { MosquitoNoise = 1, Denoise = 2, Deblocking = 4 };
     bool AdaptsItself(Adaptive part) const;
     const UserChoices& Choices() const { return choices_; }
     const FeatureStrengths& Strengths() const { return strengths_; }
 
     bool HasAnyOf(std::initializer_list<VqFeature> features) const;
-    /// Whether features that exist twice run in their newer form.
+    /// Whether the GPU has the newer programs of features that exist in two forms.
     bool HasNewPrograms() const;
-    /// Whether fields are made into frames by programs that also clean and sharpen them.
+    /// Whether `CombinedEnhancer` runs, whose program denoises, sharpens and adjusts the contrast at once.
     bool UsesLargePrograms() const;
-    /// Whether a film is only steadied once it shakes, so that somebody has to watch it.
+    /// Whether videos are only stabilised once they shake, which has to be watched for.
     bool WatchesForShake() const;
-    /// Whether pictures that could be drawn are computed by kernels.
+    /// Whether kernels are preferred where a feature could also draw.
     bool UsesComputeShaders() const;
 
-    // Values that a tool of the developers may change.
+    // Return the value that a developer's tool has set for a name, or else `fallback`.
     bool Tuned(std::string_view name, bool fallback) const { return tweaks_.GetBool(name, fallback); }
     uint32_t Tuned(std::string_view name, uint32_t fallback) const { return tweaks_.GetUInt(name, fallback); }
     float Tuned(std::string_view name, float fallback) const { return tweaks_.GetFloat(name, fallback); }
 
-    // A feature counts as off on GPUs that lack one of its programs.
+    // Whether the GPU has all of these programs. Features without them are off.
     bool HasKernels(std::initializer_list<KernelName> kernels) const;
     bool HasShaders(std::initializer_list<Shader> shaders) const;
 

@@ -7,8 +7,8 @@
 
 namespace mmd {
 
-/// Notes when an application delivers the pictures of a video, in ticks. Callers that show them with a delay
-/// pass this on to features, so that the times that both wait for a pause don't add up.
+/// Measures when an application delivers the pictures of a video, in ticks. Callers that delay pictures pass
+/// this to features (`BlitParams::wentOn`), so that these don't take the delay for a part of a pause.
 class PlaybackPace {
 public:
     /// Call this with each new picture.
@@ -16,11 +16,13 @@ public:
         const int64_t now = platform::Ticks();
         interval_ = now - std::exchange(wentOn_, now);
     }
+    /// When the last new picture came.
     int64_t WentOn() const { return wentOn_; }
     /// Ticks between the last two pictures.
     int64_t Interval() const { return interval_; }
-    /// Whether the next picture is expected soon: not in menus, which stay after their last picture, nor
-    /// where users step from one picture to the next.
+    /// Whether the next picture should come soon: the last one came within `longestStay`, and its interval
+    /// was shorter than `longestInterval`. That isn't so in menus, which stay after their last picture, nor
+    /// while the user steps from picture to picture.
     bool ComesSoon(int64_t longestInterval, int64_t longestStay) const {
         return interval_ < longestInterval && platform::Ticks() - wentOn_ < longestStay;
     }

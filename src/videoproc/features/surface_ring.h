@@ -9,26 +9,26 @@
 
 namespace mmd {
 
-/// The newest surfaces of a kind. Old ones are used again.
+/// Keeps the last pictures of a video. The surface of the oldest one is reused for the next.
 class SurfaceRing {
 public:
     explicit SurfaceRing(size_t capacity) : surfaces_(capacity) {}
 
-    /// Makes room for a new surface, which still holds something old. One of another size empties the ring
-    /// first, and so does the first one that is protected or no longer is.
+    /// Makes the oldest surface the newest one, whose old content the caller has to replace. If the size, the
+    /// format or the protection has changed, all others are dropped.
     Status Advance(GpuDevice& device, uint32_t width, uint32_t height, SurfaceFormat format,
                    bool isProtected);
-    /// The same with a copy of a picture.
+    /// The same, with a copy of a picture.
     Status Add(VideoSurface& picture, SurfaceFormat format);
-    /// The newest one has the age 0. Null where there is none.
+    /// Returns a surface by its age, which is 0 for the newest; null if there is none.
     VideoSurface* At(size_t age) const;
     size_t Count() const { return count_; }
     void Clear() { count_ = 0; }
 
 private:
     std::vector<OwnedSurface> surfaces_;
-    size_t newest_ = 0;
-    size_t count_ = 0;
+    size_t newest_ = 0;  ///< index of the newest surface
+    size_t count_ = 0;   ///< how many are valid
 };
 
 }  // namespace mmd
