@@ -156,6 +156,7 @@ PictureFormat::PictureFormat(uint32_t formatWord) : fields(static_cast<HostSampl
     if (matrixCode == 1 || matrixCode == 2) matrix = static_cast<TransferMatrix>(matrixCode);
 }
 
+/// Whether output became late while this picture was shown, so that its last field stays.
 bool DelayWatch::StaysOnLastField(Ticket picture, int64_t start, bool isLate) {
     const bool isSame = picture == picture_ && start == start_;
     staysOnLast_ = isSame && (staysOnLast_ || (isLate && !wasLate_));

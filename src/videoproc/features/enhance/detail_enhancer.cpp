@@ -173,6 +173,7 @@ void DetailEnhancer::Use(const DetailSettings& settings) {
     if (std::exchange(sigma_, settings.sigma) != settings.sigma) filter_ = BuildLaplacianFilter(sigma_);
 }
 
+/// Finds the details of luma in several passes, and adds them to it.
 Status DetailEnhancer::Run(const EnhancementStep& step) {
     const PerfScope section(device_, perf_section::kDetail);
     const HwSurface &target = *FindPlane(step.to, 0), *source = FindPlane(step.from, 0);

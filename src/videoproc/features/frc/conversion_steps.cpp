@@ -7,6 +7,7 @@
 
 namespace mmd {
 
+/// Blurs the luma of a picture.
 Status BlurFilm(GpuDevice& device, KernelName kernel, const HwSurface& target, const HwSurface& source) {
     constexpr uint32_t kColumns = 64, kRows = 4;
     const uint32_t words = source.GetWidthInFormat(HwFormat::R32);
@@ -37,6 +38,7 @@ uint32_t ToPercent(uint32_t tuned) {
     return static_cast<uint32_t>(std::clamp(static_cast<int32_t>(tuned), 0, 100));
 }
 
+/// The length from which on a vector is long, and how much a picture may hide of the other one.
 MotionLimits FindMotionLimits(uint32_t filmWidth, uint32_t strength) {
     // In larger pictures, the same motion has longer vectors, and hides more pixels.
     const auto width = static_cast<int32_t>(std::clamp(filmWidth, 1280u, 1920u));
@@ -46,6 +48,7 @@ MotionLimits FindMotionLimits(uint32_t filmWidth, uint32_t strength) {
 
 uint32_t CountVectorsAcross(const HwSurface& field) { return field.GetWidthInFormat(HwFormat::R32); }
 
+/// How much of the area that its vectors cover a picture fills, across and down.
 std::array<float, 2> ScaleOfBlocks(const HwSurface& luma, const HwSurface& field, uint32_t block) {
     const auto scale = [block](uint32_t size, uint32_t blocks) {
         return static_cast<float>(size) / static_cast<float>(blocks * block);

@@ -12,6 +12,7 @@
 
 namespace mmd {
 
+/// The way to interpolate that settings and GPU allow, if any.
 FrameRateConverter::Method FrameRateConverter::ChooseMethod(const FeatureSettings& settings) {
     // Not for stabilised videos, which show earlier pictures instead of new ones.
     if (settings.Tuned("CameraShake", settings.Modes(VqFeature::CameraShake) != 0)) return Method::None;

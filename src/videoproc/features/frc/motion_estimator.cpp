@@ -84,6 +84,7 @@ Status SearchBlocks(GpuDevice& device, const HwSurface& first, const HwSurface& 
         .Run({size.width * kAcross, size.height * kBlock}, {kAcross, kBlock});
 }
 
+/// Searches from the vectors of the coarser level, of the last picture, and of the other direction.
 Status SearchWithHistory(GpuDevice& device, const InformedSearch& search) {
     const FieldSize size(search.field.vectors), coarser(search.coarser);
     const BlockRange range(size, search.area, kBlock, kBlock - 1);
@@ -104,6 +105,7 @@ Status SearchWithHistory(GpuDevice& device, const InformedSearch& search) {
              {range.left * kAcross, range.top * kBlock});
 }
 
+/// Searches from the model of how most blocks move, and from the last picture's vectors.
 Status SearchWithModel(GpuDevice& device, const ModelSearch& search) {
     const FieldSize size(search.field.vectors);
     KernelLaunch launch(device, KernelName::NewerSearch);
@@ -133,6 +135,7 @@ Status FilterVectors(GpuDevice& device, KernelName kernel, const VectorPlanes& t
              {16, 4, 1});
 }
 
+/// Divides each block in four, which take the best vector of the blocks around them.
 Status RefineVectors(GpuDevice& device, KernelName kernel, const VectorRefinement& refinement) {
     constexpr uint32_t kGroup = 8, kLayers = 4;
     const VectorPlanes &from = refinement.from, &to = refinement.to;
@@ -164,6 +167,7 @@ Status ClearCounts(GpuDevice& device, const HwSurface& counts) {
         .Run({AlignUp(count, kGroup), 1, 1}, {kGroup, 1, 1});
 }
 
+/// Makes the histogram of the vectors, from which `FindMotionModel` finds the most common motion.
 Status CountVectors(GpuDevice& device, const HwSurface& vectors, const VectorCounts& counts) {
     const FieldSize size(vectors);
     return KernelLaunch(device, KernelName::CountVectors)
@@ -263,6 +267,7 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
     return status;
 }
 
+/// Takes the next picture, and halves it for each coarser level.
 Status MotionEstimator::PushFrame(VideoSurface& picture) {
     if (!FindPlane(picture, 0)) return Status::Failed;
     const Status status = Prepare(picture);
@@ -296,6 +301,7 @@ const HwSurface& MotionEstimator::Trusted(const HwSurface& sceneChange) const {
     return frames_ > kFew ? sceneChange : *unknownChange_->MainPlane();
 }
 
+/// Searches all levels in one direction, from the coarsest to the finest.
 Status MotionEstimator::Estimate(Direction direction, const HwSurface& sceneChange) {
     const PerfScope section(device_, perf_section::kEstimateMotion);
     if (frames_ < 2) return Status::Ok;
@@ -331,6 +337,7 @@ Status MotionEstimator::SearchCoarseLevels(const HwSurface& sceneChange, const S
     return status;
 }
 
+/// Finishes what `SearchCoarseLevels` has begun.
 Status MotionEstimator::SearchFinestLevel() {
     if (!pending_) return Status::Failed;
     const Pending pending = *pending_;

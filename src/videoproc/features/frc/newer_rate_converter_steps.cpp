@@ -4,6 +4,8 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/plane_blit.h"
 
+// Each function runs one kernel, with its arguments in order. The header explains the steps.
+
 namespace mmd::newer_rate {
 namespace {
 

@@ -108,6 +108,7 @@ void OlderRateConverter::CheckPhase(const FilterRequest& request) {
         expectedPhase_ = phase >= 5 ? 1 : phase + 1;
 }
 
+/// Does the work of this output frame, and sets the picture that is shown for it.
 Status OlderRateConverter::Filter(const FilterRequest& request, VideoSurface*& shown) {
     const VideoSurface* const newest = request.history.At(0);
     if (!newest) {

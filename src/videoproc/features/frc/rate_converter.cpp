@@ -7,6 +7,7 @@ bool RateConverter::IsNewInputPhase(RateRatio ratio, uint32_t phase) {
     return ratio != RateRatio::TwoForOne || phase != 2;
 }
 
+/// Makes room for the vectors of a new picture, in both directions.
 Status RateConverter::AdvanceVectors() {
     const VideoSurface& found = *estimator_.FinestField(MotionEstimator::kBack).vectors;
     Status status = Status::Ok;

@@ -121,6 +121,7 @@ private:
     float ChromaOffset() const;
 };
 
+/// What to set for each argument, by its name in the kernels.
 const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Launch::kArguments{{
     {"srcImageY", [](auto& a, auto& launch) { launch.Codes(a.Source(0), compute::ChannelOrder::R); }},
     {"srcImageUV", [](auto& a, auto& launch) { launch.Image(a.Source(1), compute::ChannelOrder::RG); }},
@@ -304,6 +305,7 @@ compute::ChannelOrder OrderOfRgb(SurfaceFormat format) {
                                                        : compute::ChannelOrder::RGBA;
 }
 
+/// Replaces an 8-bit picture by a copy with 10 bits.
 Status Deepen(VideoSurface*& picture, OwnedSurface& deep, const VideoSurface& target) {
     if (picture->GetFormat() != NV12) return Status::Ok;
     Status status = EnsureScratch(deep, *picture, picture->GetWidth(), picture->GetHeight(), P010,

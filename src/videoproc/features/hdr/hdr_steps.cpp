@@ -153,6 +153,7 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
         .Run({1024, 1}, {256, 1});
 }
 
+/// Maps a linear picture to the brightness and colours of the display, and encodes it for the target.
 Status HdrDynamicToneMapper::RunToneMapping(const HdrConversion& light) {
     constexpr uint32_t kGroup = 8;
     constexpr float kSmallest = 0.01f, kUsualPeak = 4000, kMostBlack = 0.05f, kSdrWhite = 80;

@@ -134,6 +134,7 @@ void BarKeeper::Add(ActiveArea& area, bool& hasBars, uint32_t brightness, std::a
     area = active_;
 }
 
+/// Writes four numbers for each row, among them the mean and variance of its luma.
 Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& luma) {
     const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), height = luma.height;
     return ComputePass(device, Shader::MeasureRows)
@@ -202,6 +203,7 @@ bool BorderDetector::AreBarsEven(const FeatureSettings& settings) const {
            isEven(active_.top, active_.bottom, height_);
 }
 
+/// Finds dark bars at the edges. `keepsBars`: only bars count that last.
 Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& settings, bool keepsBars) {
     const PerfScope section(device_, perf_section::kFindBorders);
     const auto width = static_cast<int32_t>(luma.GetWidthInFormat(HwFormat::R8)),

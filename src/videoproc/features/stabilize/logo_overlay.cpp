@@ -90,6 +90,7 @@ SurfaceRect PlaceLogo(const Settings& settings, const std::array<uint32_t, 2>& p
     return {left, top, left + static_cast<float>(logo[0]), top + static_cast<float>(logo[1])};
 }
 
+/// Returns how opaque the logo is at this time, from 0 to 1. It appears when the camera begins to shake.
 float LogoClock::Show(const Settings& settings, bool isShaking, uint64_t now) {
     const uint32_t on = settings.GetValue(Setting::CameraShakeTimeLogoON),
                    fadeIn = settings.GetValue(Setting::CameraShakeTimeFadeIn),

@@ -79,6 +79,7 @@ uint32_t PackShade(Shade shade, SurfaceFormat format) {
 
 }  // namespace
 
+/// Draws bars for developers, which show what kinds of motion were found.
 Status DrawPathMeter(VideoSurface& target, const FrameCorrection& newest, const FeatureSettings& features) {
     constexpr uint32_t kShownModels = 4, kParts = 1, kShared = 2, kHeight = 79;
     if (!features.Tuned("ShakeMeter", false)) return Status::Ok;

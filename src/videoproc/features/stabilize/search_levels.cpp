@@ -159,6 +159,7 @@ SearchLevels DoubleLevels(const LevelSettings& settings) {
     return all;
 }
 
+/// Plans a search in ever smaller pictures, each half the size of the one before.
 SearchLevels HalveLevels(const LevelSettings& settings) {
     const uint32_t block = BlockSizeOf(settings.mode);
     const auto& [fullWidth, fullHeight] = settings.size;
@@ -182,6 +183,7 @@ SearchLevels HalveLevels(const LevelSettings& settings) {
     return all;
 }
 
+/// Returns where the search begins for each block, by the vectors that are known already.
 PooledVector<BlockPredictor> PredictBlocks(const SearchLevel& level, const PredictorInput& input) {
     const Predictor predictor(level, input);
     const bool movesBlocks = input.source != PredictorSource::Blocks;

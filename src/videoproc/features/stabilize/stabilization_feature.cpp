@@ -86,6 +86,7 @@ StabilizerSettings ReadStabilizerSettings(const FeatureSettings& features) {
     return settings;
 }
 
+/// How to search the motion of blocks for other features, without the camera's path.
 StabilizerSettings ReadMotionFieldSettings(const FeatureSettings& features) {
     StabilizerSettings settings;
     if (!features.HasShaders({Shader::SearchSmallBlocks, Shader::MakeHalfPixels, Shader::MakeDiagonalPixels,

@@ -73,6 +73,7 @@ SteadySettings ReadSteadySettings(const FeatureSettings& features, uint32_t back
     return settings;
 }
 
+/// The width of the picture's edges that aren't trusted, in pixels.
 uint32_t FindEdgeMargin(float height) {
     struct Point {
         float height, margin;
@@ -88,6 +89,7 @@ uint32_t FindEdgeMargin(float height) {
     return margin + margin % 2;
 }
 
+/// Returns all frames of the ring, those nearest to the shown one first.
 std::array<uint32_t, StabilizationFrameRecord::kFrames> OrderFrames(uint32_t shown) {
     constexpr uint32_t kFrames = StabilizationFrameRecord::kFrames;
     std::array<uint32_t, kFrames> order;

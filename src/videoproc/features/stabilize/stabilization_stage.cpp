@@ -39,6 +39,7 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
     return true;
 }
 
+/// Measures the camera's motion, from which `Run` draws a steady picture.
 Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*area*/) {
     taken_ = 0;
     const auto take = [&] {
