@@ -57,8 +57,8 @@ struct PlaybackStep {
     bool isRepeated = false;  ///< it is the same picture: for another target, or because the player is paused
     bool isDiscontinuous = false;  ///< a seek: back, or ahead by more than a second
     bool keepsPace = false;        ///< a seek as long as the last one: reverse or fast playback
-    bool isImmediate =
-        false;  ///< the picture is a still, or the first one after a still, and must show without delay
+    /// The picture is a still, or the first one after a still, and must show without delay.
+    bool isImmediate = false;
 };
 
 /// Everything that a video processor is told about one picture of its output.
@@ -140,8 +140,8 @@ private:
     int64_t start_ = 0;  ///< start of the last picture
     int64_t time_ = 0;   ///< output time at which it was shown first
     int64_t last_ = 0;   ///< last output time
-    bool isNext_ =
-        false;  ///< the picture directly followed the one before, and output is fast enough for all fields
+    /// The picture directly followed the one before, and output is fast enough for all fields.
+    bool isNext_ = false;
 };
 
 /// Sorts the samples into pictures and overlays of `params`, then finds the due picture, the deinterlacer and

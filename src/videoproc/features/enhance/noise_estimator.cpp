@@ -89,8 +89,8 @@ Status NoiseEstimator::Measure(const HwSurface& luma) {
     status = Compare(current, last);
     if (status != Status::Ok) return status;
     if (const auto measured = levels_.Next()) {
-        constexpr float kPace =
-            2.0f / 11;  // an average over some ten pictures, so that the strength hardly flickers
+        // An average over some ten pictures, so that the strength hardly flickers.
+        constexpr float kPace = 2.0f / 11;
         const float level = level_.value_or(0);
         level_ = level + kPace * (StrengthFor(measured->front()) - level);
     }

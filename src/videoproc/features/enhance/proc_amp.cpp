@@ -39,7 +39,7 @@ struct Factors {
 
 int32_t Whole(float value) { return static_cast<int32_t>(value); }
 
-/// Elements between two edges, of which chroma may have some in the middle of an element.
+/// Counts whole elements between two edges. Those of chroma may lie in the middle of an element.
 int32_t CountElements(float first, float last) { return Whole(last) - Whole(first); }
 
 /// Whether the rectangles begin and end with whole words, so that shaders can draw four bytes at once.

@@ -19,8 +19,8 @@ inline constexpr uint32_t kVectorBlock = 8;
 /// pixels.
 struct MotionField {
     OwnedSurface vectors;
-    OwnedSurface
-        differences;  ///< a 32-bit value for each: how much the block differs from where its vector leads
+    /// A 32-bit value for each: how much the block differs from where its vector leads.
+    OwnedSurface differences;
 };
 
 // The kernels of a search. Pictures are luma planes; vectors lead from `first` to `second`.

@@ -145,8 +145,8 @@ Status NewerRateConverter::AnalyseNewFrame(const FrameHistory& history) {
     if (!newest) return Status::Failed;
     Status status = estimator_.PushFrame(*newest);
     if (status != Status::Ok) return status;
-    static_cast<void>(
-        detector_.Measure(*newest, WholeRect(*newest)));  // if it fails, there is no scene change
+    // If this fails, there is no scene change.
+    static_cast<void>(detector_.Measure(*newest, WholeRect(*newest)));
     const VideoSurface* const level = estimator_.NewestLevel(options_.analysisLevel);
     if (!level) return Status::Failed;
     status = small_.Advance(device_, level->GetWidth(), level->GetHeight(), SurfaceFormat::X8,

@@ -25,8 +25,8 @@ void AddVectors(KernelLaunch& launch, const HwSurface& field) {
     launch.Image(field, RG, compute::ChannelType::SnormInt16);
 }
 
-constexpr uint32_t kLayer =
-    1;  // the third offset of the work items, for kernels that write a part of a picture
+// The third offset of the work items, for kernels that write a part of a picture.
+constexpr uint32_t kLayer = 1;
 
 /// The part of a plane that a kernel writes, in bytes and rows. `scale`: how much smaller the plane is than
 /// the picture.

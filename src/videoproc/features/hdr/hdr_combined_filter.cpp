@@ -26,8 +26,8 @@ using programs::LightControl;
 using programs::TransferFunction;
 using enum SurfaceFormat;
 
-constexpr float kMostRatio =
-    10;  ///< source pixels for one of the target, up to which kernels with four taps are used
+/// Source pixels for one of the target, up to which kernels with four taps are used.
+constexpr float kMostRatio = 10;
 
 /// The corners of the smallest rectangle of whole pixels around the source rectangle.
 std::array<int32_t, 4> SourceCorners(const SurfaceRect& rect) {

@@ -58,8 +58,8 @@ private:
     GpuDevice& device_;
     std::array<OwnedSurface, 8> curves_;  ///< tables of all `TransferCurve`s
     OwnedSurface tones_;                  ///< the table that maps tones
-    std::optional<std::array<LuminanceRange, 2>>
-        toneRanges_;              ///< of source and display, that `tones_` was made for
+    /// The ranges of source and display that `tones_` was made for.
+    std::optional<std::array<LuminanceRange, 2>> toneRanges_;
     float ratio_ = 0;             ///< that `weights_` were made for
     std::vector<float> weights_;  ///< of the scaling filter, four for each phase
     OwnedSurface deep_;           ///< the copy that `Deepen` makes

@@ -52,8 +52,8 @@ private:
 
     GpuDevice& device_;
     SceneChangeDetector detector_;  ///< counts the histograms
-    OwnedSurface
-        statistics_;  ///< begins with the darkest and the brightest luma, without the outermost hundredths
+    /// Begins with the darkest and the brightest luma, without the outermost hundredths.
+    OwnedSurface statistics_;
     OwnedSurface curve_;
 };
 

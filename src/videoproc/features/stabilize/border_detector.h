@@ -85,8 +85,8 @@ private:
     void Steady(ActiveArea& area, bool& hasBars, std::array<int32_t, 2> size,
                 const FeatureSettings& settings);
 
-    std::array<std::array<int32_t, kMostMeans>, 4>
-        found_{};  ///< the edges of the last pictures, in the order of `kEdges`
+    /// The edges of the last pictures, in the order of `kEdges`.
+    std::array<std::array<int32_t, kMostMeans>, 4> found_{};
     std::array<std::array<float, kMostFrames>, 4> means_{};  ///< the last means of these
     uint32_t frames_ = 0;                                    ///< pictures in `found_` so far
     uint32_t windowFrames_ = 0;                              ///< means in `means_` so far

@@ -19,8 +19,8 @@ struct FrameCorrection {
 struct StabilizationFrameRecord {
     static constexpr uint32_t kFrames = 7;
 
-    std::array<FrameCorrection, kFrames>
-        corrections{};       ///< of the last frames that were searched, the newest first
+    /// Those of the last frames that were searched, the newest first.
+    std::array<FrameCorrection, kFrames> corrections{};
     bool isShaking = false;  ///< the camera shakes, as it was judged last
     bool isJudged = false;   ///< that was judged with this frame
     float zoom = 1;          ///< the part of a frame that is shown, to hide moved edges

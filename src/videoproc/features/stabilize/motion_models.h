@@ -27,14 +27,14 @@ struct BlockMatch {
 
 /// How the vectors of a search become weighted blocks. A match's cost is the difference of both blocks.
 struct MatchOptions {
-    float leastSpan =
-        8196;  ///< between the least and the highest cost; blocks below it are flat, and get less weight
-    float doubtfulWeight =
-        0;  ///< the highest weight of blocks that don't move with the others, if `capsDoubtful`
+    /// The least span between the costs of a block. Blocks below it are flat, and get less weight.
+    float leastSpan = 8196;
+    /// The highest weight of blocks that don't move with the others, if `capsDoubtful`.
+    float doubtfulWeight = 0;
     bool capsDoubtful = true;
     bool flattensCosts = false;  ///< very high costs count as little more than high ones
-    std::array<float, 2>
-        margins{};  ///< pixels of the level at its edges in which blocks don't count, if `hasMargins`
+    /// Pixels of the level at its edges in which blocks don't count, if `hasMargins`.
+    std::array<float, 2> margins{};
     bool hasMargins = false;
 };
 /// Turns the vectors that were found in a level into weighted blocks.

@@ -18,8 +18,8 @@ struct SearchLevels {
     std::vector<programs::SearchLevel> levels;
     size_t coarsest = 0;  ///< level at which the search begins
     size_t finest = 0;    ///< level at which it ends
-    std::array<uint32_t, 2>
-        grid{};  ///< blocks of the coarsest level, across and down, without half ones at its edges
+    /// Blocks of the coarsest level, across and down, without half ones at its edges.
+    std::array<uint32_t, 2> grid{};
 
     const programs::SearchLevel& operator[](size_t level) const { return levels[level]; }
 };
@@ -28,8 +28,8 @@ struct LevelSettings {
     std::array<uint32_t, 2> size{};         ///< of the picture
     std::array<uint32_t, 2> setting{1, 1};  ///< how many large blocks the smallest picture has, less 1
     uint32_t mode = 0;                      ///< width of a block: 0: 32 pixels, 1: 16, 2 and 3: 8
-    uint32_t smallBlocks =
-        0;  ///< levels with blocks of 16 pixels: a bit for each, from the smallest picture on
+    /// Levels with blocks of 16 pixels: a bit for each, from the smallest picture on.
+    uint32_t smallBlocks = 0;
     uint32_t parameter = 1;                       ///< for the shader alone
     uint32_t coarsest = SearchLevels::kMost - 1;  ///< the highest level that may be searched
     int32_t finest = -1;  ///< the last level of the search; -1: chosen by the number of levels

@@ -103,8 +103,8 @@ private:
     bool isActive_ = false;                          ///< the last picture was searched
     Method method_{};                                ///< of the last picture
     bool foundPath_ = false;                         ///< the path was wanted for the last picture
-    std::optional<size_t>
-        borderLevel_;  ///< the finest level that `BorderDetector` takes; empty if there is none
+    /// The finest level that `BorderDetector` takes; empty if there is none.
+    std::optional<size_t> borderLevel_;
     BorderDetector borders_;
     CameraPathEstimator estimator_;
     OwnedSurface scratch_;  ///< for `SmoothVectors`

@@ -49,8 +49,8 @@ public:
 
 private:
     static constexpr uint32_t kFrames = StabilizationFrameRecord::kFrames;
-    static constexpr size_t kKept =
-        kFrames + 1;  // one more, as the newest frame may not have been searched yet
+    // One more, as the newest frame may not have been searched yet.
+    static constexpr size_t kKept = kFrames + 1;
     using Frames = std::array<VideoSurface*, kFrames>;
 
     Status Keep(VideoSurface& source);

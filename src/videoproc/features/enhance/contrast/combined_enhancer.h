@@ -59,8 +59,8 @@ private:
 
     GpuDevice& device_;
     ContrastTable table_;
-    std::array<OwnedSurface, 2>
-        delayed_;  ///< the last two pictures, denoised; the last one at `pictures_` % 2
+    /// The last two pictures, denoised; the last one at `pictures_` % 2.
+    std::array<OwnedSurface, 2> delayed_;
     std::array<OwnedSurface, 2> counts_;  ///< their luma histograms
     SurfaceRect area_{};                  ///< of the last call
     uint32_t pictures_ = 0;               ///< since the stream began

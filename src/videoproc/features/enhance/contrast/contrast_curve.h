@@ -45,8 +45,8 @@ struct ContrastTuning {
     /// brighter blacks.
     std::array<int32_t, 4> liftMeans{0, 250, 550, 780};
     std::array<int32_t, 4> liftLevels{64, 44, 14, 6};
-    bool adaptsToBlocks =
-        false;  ///< also moves black and white by how much of the picture is dark and bright
+    /// Also moves black and white by how much of the picture is dark and bright.
+    bool adaptsToBlocks = false;
     // The others are for `adaptsToBlocks`.
     bool bendsEnds = false;       ///< softens the curve near black and white
     uint32_t whiteFloor = 720;    ///< how far white may move down

@@ -53,9 +53,9 @@ struct DelayedPlanes {
     const HwSurface* counts = nullptr;       ///< gets the histogram of the new picture
 };
 struct DelayedNumbers {
-    float noiseSlope =
-        0;             ///< by which the weight of a new pixel grows for each 8-bit step that it differs by
-    float detail = 0;  ///< strength of the sharpener
+    /// How much the weight of a new pixel grows for each 8-bit step that it differs by.
+    float noiseSlope = 0;
+    float detail = 0;                    ///< strength of the sharpener
     std::array<float, 2> detailRange{};  ///< as in `CombinedEnhancerSettings`
     uint32_t modes = 0;                  ///< `programs::records::DelayedMode`s
     // What these mean to the shader isn't known.

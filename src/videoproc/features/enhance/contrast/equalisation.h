@@ -41,8 +41,8 @@ struct EqualisationTuning {
     float strength = 1;          ///< of the whole effect
     float mix = 0.35f;           ///< share of the equalised curve, against the straight line
     float maxDeviation = 0.05f;  ///< from the straight line, as a part of the whole range
-    bool blendsLinear =
-        true;  ///< mixes the equalised curve with the straight line, by `mix` and `maxDeviation`
+    /// Mixes the equalised curve with the straight line, by `mix` and `maxDeviation`.
+    bool blendsLinear = true;
     bool rollsOffDark = false;  ///< darkens the darkest lumas; only without `blendsLinear`
 
     bool operator==(const EqualisationTuning&) const = default;

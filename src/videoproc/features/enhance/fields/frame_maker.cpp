@@ -81,8 +81,8 @@ void FrameMaker::Follow(const BlitParams& params) {
     const PlaybackStep& playback = params.playback;
     if (playback.isImmediate) enhancer_.Jump();
     const BlitSample& sample = params.Current();
-    hasGap_ =
-        playback.time > 3 * (sample.end - sample.start);  // no seek, but the last fields aren't neighbours
+    // No seek, but the last fields aren't neighbours.
+    hasGap_ = playback.time > 3 * (sample.end - sample.start);
     if (!playback.isDiscontinuous) return;
     deinterlacer_.Restart();
     detector_.Restart();

@@ -22,8 +22,8 @@ struct FrameSettings {
     bool finds30 = false;          ///< looks for film of 30 pictures a second
     bool showsNoise = false;       ///< writes the measured noise into the picture, where debug text is on
     DenoiseSettings denoise{};
-    CombinedEnhancerSettings
-        enhancer{};  ///< for GPUs with a single program that denoises, sharpens and adjusts contrast
+    /// For GPUs with a single program that denoises, sharpens and adjusts contrast.
+    CombinedEnhancerSettings enhancer{};
 };
 /// Whether `ReadFrameSettings` may return settings that look for film.
 bool LooksForFilm(const FeatureSettings& settings, GpuDevice& device);

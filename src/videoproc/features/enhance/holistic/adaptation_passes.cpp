@@ -332,6 +332,7 @@ Status AverageNoise(const HwSurface& target, const HwSurface& source, const HwSu
                  OverlappingGroups(whole.right, whole.bottom, 62));
 }
 
+/// Writes the constant factors of the Fourier transform to the GPU, once.
 Status EnsureSpectrumFactors(GpuDevice& device, OwnedSurface& factors) {
     if (factors) return Status::Ok;
     const std::vector<std::complex<float>> values = SpectrumFactors();

@@ -33,11 +33,11 @@ Status CountBlockEdges(const HwSurface& count, const HwSurface& luma, uint32_t r
 /// The 32-bit values that `CountBlockEdges` needs in `count`.
 constexpr uint32_t BlockCounters(uint32_t right) { return 2 * right + 1; }
 struct BlockMaps {
-    std::array<const HwSurface*, 2>
-        steps;  ///< how much larger the steps at the edge are than those inside the block
+    /// How much larger the steps at the edge are than those inside the block.
+    std::array<const HwSurface*, 2> steps;
     std::array<const HwSurface*, 2> strengths;  ///< how much to smooth the edge
-    std::array<const HwSurface*, 2>
-        artefacts;  ///< the largest step that is an artefact, not part of the picture
+    /// The largest step that is an artefact, not part of the picture.
+    std::array<const HwSurface*, 2> artefacts;
 };
 /// Writes the maps for the blocks of a part. `strength` is 1 to 100.
 Status FindBlockEdges(const HwSurface& luma, const BlockMaps& maps, const PlanePart& part, uint32_t strength);

@@ -41,8 +41,8 @@ private:
 
 struct EdgeNoiseSettings {
     bool removesNoise = false;
-    bool findsLowDetail =
-        false;           ///< looks for upscaled pictures, which are filtered in any case, at full strength
+    /// Looks for upscaled pictures, which are filtered in any case, at full strength.
+    bool findsLowDetail = false;
     float strength = 0;  ///< 0 to 1
     uint32_t mode = 0;   ///< of `AverageNoise`
     // Upscaled pictures in full HD are filtered in this size.
