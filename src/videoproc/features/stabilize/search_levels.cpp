@@ -56,6 +56,7 @@ public:
     std::array<int32_t, 2> Find(const std::array<int32_t, 2>& place) const {
         const float x = (static_cast<float>(place[0]) + static_cast<float>(level_.blockSize[0]) / 2),
                     y = (static_cast<float>(place[1]) + static_cast<float>(level_.blockSize[1]) / 2);
+        // From the middle, in widths of the picture, as models and found blocks have it.
         const float u = x / width_ - 0.5f, v = (y - height_ / 2) / width_;
         switch (input_.source) {
             case PredictorSource::Nothing:
