@@ -30,7 +30,7 @@
 namespace mmd {
 namespace {
 
-/// Where the diagnostic writers put their files.
+/// Sets the folder for diagnostic files, if the settings name one.
 void ChooseLogFolder(LogFolder& folder, const Settings& settings) {
     if (settings.GetValue(Setting::LoggerTempFolderUsage) == 1) {
         folder.Set(platform::PathOf(platform::Place::Temporary));
@@ -41,6 +41,8 @@ void ChooseLogFolder(LogFolder& folder, const Settings& settings) {
 
 }  // namespace
 
+/// Creates an adapter from the host's records. Returns null if the library doesn't support the GPU. The
+/// library holds itself as long as there are adapters, should the host unload it.
 AdapterCore* AdapterCore::Open(void*, const HostAdapterRecordA* a, const void* const* records) try {
     if (!a || !records || !records[1]) return nullptr;
     auto adapter = std::make_unique<AdapterCore>();
@@ -51,6 +53,7 @@ AdapterCore* AdapterCore::Open(void*, const HostAdapterRecordA* a, const void* c
     return nullptr;
 }
 
+/// Ends the host's use of an adapter. The last call may unload the library, so nothing may follow it.
 MMD_ENDS_WITH_CALL void AdapterCore::Close(AdapterCore* adapter) {
     if (!adapter) return;
     adapter->LetGo();
@@ -78,6 +81,7 @@ void AdapterCore::LetGo() {
     if (--holders_ == 0) delete this;
 }
 
+/// Reads what the host says of the GPU, and then the settings, on which some of it depends.
 Status AdapterCore::Initialize(const HostAdapterRecordA& a, const HostAdapterRecordB& b) {
     if (!process_) return Status::Failed;
     AdapterHwRecord record = BuildHwRecord(a, b, ProcessState::Get()->engineIds);
@@ -93,6 +97,7 @@ Status AdapterCore::Initialize(const HostAdapterRecordA& a, const HostAdapterRec
     return CreateServices(record);
 }
 
+/// Creates the services in the order in which they need each other.
 Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     ProcessState& process = *ProcessState::Get();
     debugLevels_ = process.debugLevels.Apply(*settings_);
@@ -128,6 +133,7 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     return Status::Ok;
 }
 
+/// Creates the thread pool and what tracks the system's power, unless the settings switch them off.
 void AdapterCore::CreateBackgroundServices() try {
     if (!settings_->IsOn(Setting::EnableMMDQueues)) return;
     pool_ = std::make_unique<ThreadPool>();
@@ -135,7 +141,7 @@ void AdapterCore::CreateBackgroundServices() try {
         powerServices_ = std::make_unique<PowerServices>(*settings_);
     }
 } catch (const std::bad_alloc&) {
-    // Without the pool, events are handled on the thread that brings them.
+    // Without the pool, events are handled on the thread that reports them.
     TracePoint(TraceCategory::Arguments);
 }
 
@@ -150,6 +156,7 @@ std::unique_ptr<QualityManager> AdapterCore::CreateQualityManager() {
 VideoLoadTracker& AdapterCore::Loads() const { return powerQueue_->Loads(); }
 ActivitySource& AdapterCore::Activity() const { return *powerQueue_; }
 
+/// Tells the adapter's services about a new device.
 void AdapterCore::OnDeviceCreated(GpuDevice& device) {
     manager_->OnDeviceCreated(device);
     dispatcher_->Register(device);
@@ -157,8 +164,10 @@ void AdapterCore::OnDeviceCreated(GpuDevice& device) {
     manager_->RefreshModel(device);
 }
 
+/// Ends what the services still do for a device.
 void AdapterCore::OnDeviceDestroyed(GpuDevice& device) {
-    // Events lead to requests, these to changes of power, and each change to a last request.
+    // Events lead to requests, requests change the power state, and each change leads to a last request. So
+    // finish them in this order.
     dispatcher_->Unregister(device);
     dispatcher_->HandleQueued(device);
     manager_->OnDeviceDestroyed(device);

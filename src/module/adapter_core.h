@@ -35,12 +35,12 @@ struct HostAdapterRecordA;
 struct HostAdapterRecordB;
 struct HostCapsRequest;
 
-/// One GPU as the host opened it. Devices belong to an adapter and find everything that they share through
-/// it. The host holds an adapter until it closes it, and each device as long as it lives; the last one ends
-/// it.
+/// One GPU, as the host has opened it. The adapter's devices find everything here that they share. It's
+/// counted: the host holds it from `Open` to `Close`, and each device as long as it lives; the last one that
+/// lets go deletes it.
 class AdapterCore {
 public:
-    /// The host's entries. `records` holds record B in its second place.
+    /// Entries that the host calls. `records[1]` is a `HostAdapterRecordB`; the first element isn't read.
     static AdapterCore* Open(void* ignored, const HostAdapterRecordA* a, const void* const* records);
     static void Close(AdapterCore* adapter);
     static uint32_t ForwardGetCaps(AdapterCore* adapter, const HostCapsRequest* request);
@@ -51,9 +51,10 @@ public:
     AdapterCore& operator=(const AdapterCore&) = delete;
     virtual ~AdapterCore();
 
+    /// Reads the host's records and creates the services. On failure, the adapter can't be used.
     Status Initialize(const HostAdapterRecordA& a, const HostAdapterRecordB& b);
 
-    /// Whoever makes an adapter holds it.
+    /// Add and remove a holder. Whoever creates an adapter is the first one.
     AdapterCore* Hold();
     void LetGo();
 
@@ -72,18 +73,19 @@ public:
     TweakParameters& Tweaks() const { return *tweaks_; }
     GpuJobFence& Fences() const { return *fences_; }
     QualityManager& Quality() const { return *manager_; }
-    /// Null when the settings switch background work off.
+    /// The thread pool for background work. Null if the settings switch that off.
     ThreadPool* Pool() const { return pool_.get(); }
 
-    /// Tells the adapter's services about a device, and that it goes.
+    /// Tell the adapter's services that a device was created, or that it's going to be destroyed.
     void OnDeviceCreated(GpuDevice& device);
     void OnDeviceDestroyed(GpuDevice& device);
 
-    /// Engine and memory clock of a level, as the host handed them over. Level 1 is for battery.
+    /// Engine and memory clock of a power level, in the units of the host's table. Levels come in pairs: on
+    /// mains, and on battery.
     std::pair<uint32_t, uint32_t> CachedClocks(size_t level) const { return cachedClocks_[level]; }
 
 protected:
-    // What a test may put its own in place of.
+    // Tests replace what these create.
     virtual std::unique_ptr<ControlPanel> CreatePanel();
     virtual std::unique_ptr<SystemInfo> CreateSystemInfo();
     virtual std::unique_ptr<QualityManager> CreateQualityManager();
@@ -94,11 +96,11 @@ private:
 
     const ProcessUse process_;
     std::atomic<uint32_t> holders_ = 1;
-    const FrontEnd frontEnd_;
+    const FrontEnd frontEnd_;  // Direct3D 9 or 11
     GpuVariant variant_{};
     std::array<std::pair<uint32_t, uint32_t>, 18> cachedClocks_{};
 
-    // Destroyed from the last to the first: each may use what stands above it to the end.
+    // Members are destroyed from the last to the first. Each may use those above it until its end.
     const std::unique_ptr<Settings> settings_;
     std::unique_ptr<AdapterInfo> info_;
     DebugLevels::Use debugLevels_;

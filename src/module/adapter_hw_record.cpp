@@ -13,7 +13,7 @@
 namespace mmd {
 namespace {
 
-/// Types in the host's engine list. The last two decode and encode with the same cores.
+/// The host's numbers for engines that need special treatment. "Cores" both decode and encode.
 enum HostEngine : uint8_t {
     kDecoder = 3,
     kSecondDecoder = 35,
@@ -23,15 +23,16 @@ enum HostEngine : uint8_t {
     kSecondCores = 48
 };
 
-/// What such a type says.
+/// What the library learns from an engine in the host's list.
 struct EngineType {
-    uint8_t type;
-    uint8_t pipe;
-    uint32_t engines;   ///< bits of DisplayPipe::Engine
-    uint32_t encoders;  ///< bits for the pipe
-    std::optional<EngineKind> kind{};
+    uint8_t type;                      ///< the host's number
+    uint8_t pipe;                      ///< the display pipe that the engine belongs to
+    uint32_t engines;                  ///< bits of `DisplayPipe::Engine`
+    uint32_t encoders;                 ///< the pipe's encoders: a bit for each
+    std::optional<EngineKind> kind{};  ///< the kind that the engine serves, if any
 };
 
+/// The engines in the host's list that mean something to the library.
 constexpr EngineType kEngineTypes[] = {
     {kDecoder, 0, DisplayPipe::kDecoder, 0, EngineKind::Decode},
     {kSecondDecoder, 1, DisplayPipe::kDecoder, 0, EngineKind::Decode},
@@ -55,13 +56,15 @@ constexpr EngineType kEngineTypes[] = {
     {kSecondCores, 1, DisplayPipe::kDecoder | DisplayPipe::kEncoder, 0, EngineKind::NewDecode},
 };
 
+/// Counts the bits of all masks.
 uint32_t CountUnits(std::span<const uint32_t> masks) {
     uint32_t count = 0;
     for (uint32_t mask : masks) count += static_cast<uint32_t>(std::popcount(mask));
     return count;
 }
 
-/// The fields whose places, or whose very presence, depend on the family.
+/// Reads the fields that only some GPU families have, or that are elsewhere in the record of some. Numbers in
+/// hexadecimal are offsets in record B.
 void ReadFamilyFields(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     using namespace adapter_b;
     const uint32_t family = record.familyId;
@@ -109,6 +112,7 @@ void ReadFamilyFields(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     }
 }
 
+/// Reads the first record: identifiers and memory.
 void ReadRecordA(const HostAdapterRecordA& a, AdapterHwRecord& record) {
     using namespace adapter_a;
     const auto word = [&a](size_t offset) { return a.At<uint32_t>(offset); };
@@ -136,6 +140,7 @@ void ReadRecordA(const HostAdapterRecordA& a, AdapterHwRecord& record) {
     record.hostFlag1F6 = a.At<uint8_t>(0x1F6) & 1;
 }
 
+/// Reads the second record: clocks, engines, displays and the driver.
 void ReadRecordB(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     using namespace adapter_b;
     const auto bit = [&b](size_t offset, int number) { return (b.At<uint32_t>(offset) >> number & 1) != 0; };
@@ -173,6 +178,8 @@ void ReadRecordB(const HostAdapterRecordB& b, AdapterHwRecord& record) {
 
 std::array<uint8_t, 64> ListedEngines(const HostAdapterRecordB& b) { return adapter_b::kEngines.In(b); }
 
+/// Finds out which engines there are. The kinds that are present follow from the table as it was before; only
+/// then the table learns the engines of this list.
 void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     const auto list = ListedEngines(b);
     const std::scoped_lock lock(lock_);
@@ -202,6 +209,7 @@ void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& re
     }
 }
 
+/// Notes which kind an engine serves, and which pipe it belongs to.
 void EngineIdTable::TakeEngine(uint8_t type, Pipes& pipes, AdapterHwRecord& record) {
     const auto* row = std::ranges::find(kEngineTypes, type, &EngineType::type);
     if (row == std::end(kEngineTypes)) return;
@@ -211,7 +219,7 @@ void EngineIdTable::TakeEngine(uint8_t type, Pipes& pipes, AdapterHwRecord& reco
     if (row->kind) hostEngines_[static_cast<size_t>(*row->kind)] = type;
 
     if (type == kDecoder || type == kSecondDecoder) record.decodeInstance = row->pipe;
-    // The second encoder also takes the place that the first one held for both.
+    // The second encoder also replaces the first one where that served both kinds.
     uint32_t& secondEncoder = hostEngines_[static_cast<size_t>(EngineKind::SecondEncodingDecode)];
     if (type == kSecondEncoder && secondEncoder == kEncoder) {
         secondEncoder = type;

@@ -15,30 +15,31 @@ struct HostAdapterRecordB;
 
 inline constexpr size_t kDisplayPipeCount = 4;
 
-/// A display pipe and the video engines beside it.
+/// A display pipe, and the video engines that belong to it.
 struct DisplayPipe {
     enum Engine : uint32_t { kDecoder = 1, kEncoder = 2, kJpegDecoder = 4 };
 
     uint32_t type = 0;
-    std::array<uint32_t, 3> words{};
-    uint32_t missing = 0;   ///< bits of Engine
-    uint32_t encoders = 0;  ///< a bit for each encoder core
+    std::array<uint32_t, 3> words{};  ///< only for the host and encoder libraries
+    uint32_t missing = 0;             ///< bits of `Engine`: those that the pipe doesn't have
+    uint32_t encoders = 0;            ///< a bit for each encoder core
 };
 
-/// The host's numbers of the engines that serve the kinds which the library knows.
+/// The host's number of the engine that serves each `EngineKind`.
 using HostEngines = std::array<uint32_t, kEngineKindCount>;
 
+/// Three parts of a word of the host's about the displays' format. Nothing is known of their meaning.
 struct DisplayFormatTriple {
     uint32_t first = 0;   ///< 8 bits
     uint32_t second = 0;  ///< 5 bits
     uint32_t third = 0;   ///< 3 bits
 };
 
-/// The host's numbers of the engines that the GPU has, 0 where a place is free.
+/// The host's numbers of the engines that the GPU has. Unused entries are 0.
 std::array<uint8_t, 64> ListedEngines(const HostAdapterRecordB& b);
 
-/// What the library keeps of the host's two records, where `mmd/adapter_fields.h` explains most of it. Fields
-/// with a number in place of a name mean something to the host alone, and nobody asks for them.
+/// What the library has read from the host's two records about a GPU. `mmd/adapter_fields.h` explains most of
+/// it. Fields with a number as their name mean something to the host only, and nothing uses them.
 struct AdapterHwRecord {
     uint32_t deviceIds = 0;     ///< PCI device id in the low half
     uint32_t subsystemIds = 0;  ///< vendor in the low half
@@ -46,86 +47,89 @@ struct AdapterHwRecord {
     uint32_t revisionId = 0;
     uint32_t pciRevision = 0;
     uint64_t memorySize = 0;   ///< bytes
-    uint32_t memoryWidth = 0;  ///< bits
+    uint32_t memoryWidth = 0;  ///< width of the memory bus, in bits
     uint32_t hwWord10 = 0;
-    uint32_t linkClock = 0;  ///< of the processor link; clocks are in units of 10 kHz
+    uint32_t linkClock = 0;  ///< of the link to the processor; all clocks are in units of 10 kHz
     uint32_t linkWidth = 0;
-    uint32_t sharedMemoryClock = 0;
+    uint32_t sharedMemoryClock = 0;  ///< of memory that GPU and processor share
     uint32_t memoryChannels = 0;
-    uint32_t sidePortClock = 0;  ///< of memory beside the shared one
+    uint32_t sidePortClock = 0;  ///< of memory besides the shared one
     uint32_t sidePortSize = 0;
-    uint32_t addressingEngine = 0;
+    uint32_t addressingEngine = 0;  ///< generation for the addressing library; 0 if the host doesn't say
     uint32_t renderBackends = 0;
     uint32_t hwWord19 = 0;
     uint32_t hwWord20 = 0;
     uint32_t processorCores = 0;
-    uint32_t activeUnitCount = 0;
-    bool hasOwnProcessor = false;  ///< GPU and processor are of one maker
-    std::array<std::array<uint32_t, 2>, 2> unitMasks{};
+    uint32_t activeUnitCount = 0;  ///< shader units
+    bool hasOwnProcessor = false;  ///< GPU and processor are from the same manufacturer
+    std::array<std::array<uint32_t, 2>, 2>
+        unitMasks{};  ///< a bit for each shader unit, in two arrays of two engines
+    /// Register values that the host has set up; the GPU needs them again in each stream.
     uint32_t firstRasterState = 0;
     std::array<uint32_t, 4> secondUnitMasks{};
     uint32_t secondRasterState = 0;
     uint32_t clockFrequency = 0;  ///< ticks of the GPU clock in a second
     uint32_t hwWord35 = 0;
-    bool clearsComputeState = false;
+    bool clearsComputeState = false;  ///< compute streams begin with cleared registers
+    /// Values of the GPU's tiling registers, for the addressing library.
     std::array<uint32_t, 32> tileModes{};
     uint32_t tileModeCount = 0;
     std::array<uint32_t, 16> macroTileModes{};
     uint32_t macroTileModeCount = 0;
     uint32_t powerLimit = 0;
     uint32_t memoryFigure = 0;
-    bool hasNoTraceControl = false;
+    bool hasNoTraceControl = false;  ///< one of the trace's registers doesn't exist
     bool hwFlag357 = false;
     uint32_t shaderEngines = 0;
-    uint32_t shaderArrays = 0;
+    uint32_t shaderArrays = 0;  ///< of each shader engine
     bool hasOverlays = false;
-    bool underlaySupported = false;  ///< a setting may switch it on as well
-    uint32_t streamLimit = 0;        ///< how many videos the host shows at once
+    bool underlaySupported = false;  ///< a setting can switch it on, too
+    uint32_t streamLimit = 0;        ///< how many videos the host shows at the same time
     uint32_t streamLimitToo = 0;
     bool hasJpegEngine = false;
-    bool marksJobs = false;
-    uint32_t platformYear = 0;
+    bool marksJobs = false;     ///< Direct3D 11: the host marks the end of each job
+    uint32_t platformYear = 0;  ///< year of the driver's generation, such as 2019
     uint32_t platformRelease = 0;
     DisplayFormatTriple displayFormat{};
     HostEngines hostEngines{};
-    std::array<bool, kEngineKindCount> enginePresent{};
+    std::array<bool, kEngineKindCount> enginePresent{};  ///< whether the GPU has the engine for a kind
     bool hasSyncObjects = false;
-    bool hasSwizzleModes = false;  ///< the newer addressing, from family 141 on
-    bool indexesRegisters = false;
-    bool forbidsEscapes = false;
-    bool keepsMessages = false;
-    bool followsEncoders = false;
-    int32_t decodeInstance = -1;  ///< of the dedicated decode engine; -1 without one
-    bool hasClockTable = false;   ///< from the host
+    bool hasSwizzleModes = false;   ///< the newer addressing, from family 141 on
+    bool indexesRegisters = false;  ///< a certain register needs an index (`PacketWriter`)
+    bool forbidsEscapes = false;    ///< nothing may be sent to the kernel-mode driver
+    bool keepsMessages = false;     ///< decoders' messages stay in the usual heap
+    bool followsEncoders = false;   ///< encoders' jobs have fences of their own
+    int32_t decodeInstance = -1;    ///< 0 or 1: the decode engine that this device uses; -1 without one
+    bool hasClockTable = false;     ///< the host has sent a table of clocks
     uint32_t hwWord111 = 0;
-    bool hasSharedCores = false;  ///< which both decode and encode
-    bool hasVisibleBitstreams = false;
+    bool hasSharedCores = false;        ///< the GPU has engines that both decode and encode
+    bool hasVisibleBitstreams = false;  ///< decoders' input goes into memory that the CPU can access
     uint32_t encodeEngines = 0;
     uint32_t encodeEngineWord = 0;
     bool hwFlag461 = false;
-    bool stagesDecoding = false;
+    bool stagesDecoding = false;  ///< decoders' memory is for the host to move
     bool hasThirdHeap = false;
     bool hasFourthHeap = false;
     uint32_t hostWordBC = 0;
     bool hostFlag1F6 = false;
     bool hostFlag3654 = false;
-    uint32_t pipeCount = 0;  ///< above kDisplayPipeCount: the host's mistake, and no pipe is kept
+    uint32_t pipeCount = 0;  ///< more than `kDisplayPipeCount` is an error of the host's, and no pipe is kept
     std::array<DisplayPipe, kDisplayPipeCount> pipes{};
 
     std::span<const uint32_t> TileModes() const { return {tileModes.data(), tileModeCount}; }
     std::span<const uint32_t> MacroTileModes() const { return {macroTileModes.data(), macroTileModeCount}; }
 };
 
-/// Which of the host's engines serves each kind of engine that the library knows. The whole process shares
-/// the table. Every adapter that opens enters the engines that its host record lists; one of another GPU
-/// begins anew.
+/// Says which of the host's engines serves each kind of engine that the library distinguishes. All adapters
+/// of the process share the table. Each one that is opened adds the engines that its host record lists; if
+/// these are another GPU's, the table starts again.
 class EngineIdTable {
 public:
-    /// Stands for an engine that the host doesn't report.
+    /// The number of an engine that the host doesn't list.
     static constexpr uint32_t kNoEngine = 49;
 
-    /// Fills in what `b` says of the engines. Which kinds are present follows from the table as earlier
-    /// adapters of the GPU left it.
+    /// Fills in what `b` says about engines. Which kinds are present depends on what earlier adapters of the
+    /// same GPU have left in the table.
     void TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& record);
 
 private:
@@ -133,14 +137,16 @@ private:
                                         22, 22,        30, 30, 30, 33, 28, 29, 45,        45, 45, 0};
     using Pipes = std::array<DisplayPipe, kDisplayPipeCount>;
 
-    /// What it means for the pipes, and for all engines, that the host lists one of such a type.
+    /// Applies an engine of the host's list to the table, to the pipes and to the record. `type` is the
+    /// host's number for it.
     void TakeEngine(uint8_t type, Pipes& pipes, AdapterHwRecord& record);
 
     platform::Mutex lock_;
-    std::array<uint8_t, 64> list_{};  ///< the engines of the GPU that the table is for
+    std::array<uint8_t, 64> list_{};  ///< of the GPU that the table is for
     HostEngines hostEngines_ = kUsual;
 };
 
+/// Reads everything from the host's two records.
 AdapterHwRecord BuildHwRecord(const HostAdapterRecordA& a, const HostAdapterRecordB& b,
                               EngineIdTable& engines);
 

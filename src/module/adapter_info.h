@@ -16,7 +16,7 @@ namespace mmd {
 
 class GpuDevice;
 
-/// Which kind of host has opened the adapter.
+/// The kind of host that has opened the adapter.
 enum class FrontEnd : uint8_t { Direct3d9, Direct3d11 };
 
 /// Clocks in units of 10 kHz.
@@ -24,7 +24,7 @@ struct EngineClocks {
     uint32_t engine = 0;
     uint32_t memory = 0;
 };
-/// The highest clocks of a power level, and the lowest of two of them, in units of 10 kHz.
+/// The highest clocks of a power level and, for two of them, the lowest, in units of 10 kHz.
 struct LevelClocks {
     uint32_t engine = 0;
     uint32_t memory = 0;
@@ -40,7 +40,7 @@ struct DisplayTarget {
     uint32_t width = 0;
     uint32_t height = 0;
     uint32_t bitsPerPixel = 0;
-    uint32_t rotation = 0;  ///< degrees
+    uint32_t rotation = 0;  ///< clockwise, in degrees
     bool valid = true;
 };
 inline constexpr size_t kDisplayTargetCount = 6;
@@ -50,15 +50,16 @@ struct DisplaySize {
     uint32_t height = 0;
 };
 
+/// Version texts of the GPU's firmware.
 struct FirmwareInfo {
     std::string version;
     std::string date;
     std::string partNumber;
 };
 
-/// Everything the library asks about an adapter's GPU and platform. Getters without a device answer from the
-/// hardware record, which never changes, or from what the last refresh found. Questions with a device go to
-/// the kernel-mode driver; an empty answer means that it refused. Any thread may ask.
+/// Answers all questions about an adapter's GPU and the computer. Functions without a device answer from the
+/// hardware record, which never changes, or with what the last `Refresh` function found. Those with a device
+/// ask the kernel-mode driver; an empty answer means that it refused. Any thread may ask.
 class AdapterInfo {
 public:
     AdapterInfo(const AdapterHwRecord& record, const HostAdapterRecordA& a, const HostAdapterRecordB& b,
@@ -66,26 +67,26 @@ public:
     AdapterInfo(const AdapterInfo&) = delete;
     AdapterInfo& operator=(const AdapterInfo&) = delete;
 
-    /// What the GPU is and has, in fields.
+    /// What the host has said about the GPU.
     const AdapterHwRecord& Hardware() const { return record_; }
 
     // Identity.
     uint32_t GetFamilyId() const { return record_.familyId; }
     uint32_t GetRevisionId() const { return record_.revisionId; }
     uint32_t GetDeviceIdLow() const { return record_.deviceIds & 0xFFFF; }
-    /// Path of the device's own registry key.
+    /// Path of the device's registry key.
     std::string_view GetRegistryPath() const;
-    /// Folder of the driver's data files, with its last separator.
+    /// Folder with the driver's data files, including the last separator.
     std::string_view GetDriverDirectory() const;
     uint32_t GetProcessId() const { return processId_; }
     const std::string& GetProcessImagePath() const { return processImagePath_; }
 
     // Engines.
     uint32_t GetHostEngine(EngineKind kind) const { return record_.hostEngines[static_cast<size_t>(kind)]; }
-    /// Whether the host has an engine for a kind.
+    /// Whether the GPU has an engine for a kind.
     bool HasEngine(EngineKind kind) const { return record_.enginePresent[static_cast<size_t>(kind)]; }
 
-    // Display pipes. There are at most four; a question about another gets a pipe without anything.
+    // Display pipes, from 0 to 3. Other numbers give a pipe without any engine.
     DisplayPipe GetEngineRecord(size_t pipe) const;
     bool LacksDecoder(size_t pipe) const { return GetEngineRecord(pipe).missing & DisplayPipe::kDecoder; }
     bool LacksJpegDecoder(size_t pipe) const {
@@ -95,8 +96,9 @@ public:
     FrontEnd GetFrontEnd() const { return frontEnd_; }
 
     // The platform.
+    /// Whether the desktop is composed of windows that applications draw separately.
     static bool IsCompositionEnabled();
-    /// 3 to 6; newer systems have higher numbers.
+    /// The system's generation, from 3 to 6: newer systems have higher numbers.
     static uint32_t GetSystemGeneration();
     static uint32_t GetServicePackMajor();
     static bool IsWow64Process();
@@ -104,19 +106,19 @@ public:
     // Use of the adapter.
     uint32_t GetOverlaysInUse(GpuDevice& device) const;
     uint32_t GetActiveDecodeContexts(GpuDevice& device) const;
-    /// Whether the pictures of the device may go to an underlay plane.
+    /// Whether pictures of the device may be shown on an underlay.
     bool IsUnderlaySupported(const GpuDevice& device) const;
-    /// Whether a second GPU can take over from this one.
+    /// Whether another GPU can take over from this one.
     bool HasSwitchableGraphics(GpuDevice& device) const;
     bool IsPowerManaged(GpuDevice& device) const;
 
     // Clocks.
-    /// The clocks of this moment: the host's own table where the device uses it, else the driver's answer.
+    /// The current clocks: from the host's table if the device uses it, or else from the driver.
     std::optional<EngineClocks> GetClocks(GpuDevice& device) const;
     std::optional<uint32_t> GetEngineClock(GpuDevice& device) const;
-    /// Those of the host's table, on battery or on mains.
+    /// The clocks in the host's table, on mains or on battery.
     EngineClocks GetCachedClocks(const GpuDevice& device) const;
-    /// Two older forms of the question. In the second, the driver may leave one clock out.
+    /// Older forms of the same question. In the second one, the driver may leave out a clock.
     std::optional<EngineClocks> QueryClockPair(GpuDevice& device) const;
     struct ReportedClocks {
         std::optional<uint32_t> engine;
@@ -124,54 +126,56 @@ public:
     };
     std::optional<ReportedClocks> QueryReportedClocks(GpuDevice& device) const;
     std::optional<LevelClocks> GetLevelClocks(GpuDevice& device, uint32_t level) const;
-    /// The clocks of the highest level, no higher than the engine and memory run at present.
+    /// The clocks of the highest power level, but not higher than those that engine and memory have now.
     std::optional<LevelClocks> GetClockLimits(GpuDevice& device) const;
 
     // Firmware and memory, as the last successful refresh found them.
     bool QueryMemoryInfo(GpuDevice& device);
     FirmwareInfo GetFirmwareInfo() const;
-    /// 0 for an unknown type.
+    /// A code for the type of memory, such as DDR4; 0 if it's unknown.
     uint32_t GetMemoryTypeCode() const;
 
     // Displays.
-    /// Asks the driver for all displays. False when the last of them can't be told.
+    /// Asks the driver for all displays. Returns false if it doesn't know the last one.
     bool RefreshDisplayTargets(GpuDevice& device);
-    /// The same; a failure is traced.
+    /// The same, but logs a failure.
     void RefreshDisplays(GpuDevice& device);
     bool RefreshDisplayScaling(GpuDevice& device);
     bool RefreshDisplayPowerFlag(GpuDevice& device);
     bool GetDisplayPowerFlag() const;
     std::optional<DisplayTarget> GetDisplayTarget(size_t index) const;
-    /// Where the event dispatcher's records have the target.
+    /// The index of the target in the event dispatcher's list of displays.
     uint32_t GetDisplayTargetIndex(size_t index) const;
-    /// Room for the desktop of any display, as it is turned.
+    /// A size in which the desktop of each display fits, as it is rotated.
     DisplaySize GetMaxTargetSize() const;
     std::optional<DisplaySize> GetDesktopSize(size_t index) const;
 
-    // What the host's last event told of the displays; without one, the sizes are those of the targets.
-    /// The pixels of all displays, as if each were drawn 60 times a second.
+    // These answer with what the host's last event said about the displays. Without one, the sizes are those
+    // of the targets.
+    /// How many pixels all displays show in a second, divided by 60.
     uint32_t GetSixtyHzNormalizedPixelCount(const GpuDevice& device) const;
     uint32_t GetDesktopArea(const GpuDevice& device) const;
-    /// Whether some displays form one desktop.
+    /// Whether several displays form one desktop.
     bool GetDesktopSpanFlag(const GpuDevice& device) const;
     uint32_t GetTargetRefreshRate(const GpuDevice& device, size_t index) const;
 
-    /// Bits per pixel of a Direct3D 9 format or four-character code; 0 for others.
+    /// Bits per pixel of a Direct3D 9 format or FOURCC; 0 if it's unknown.
     static uint32_t FormatBitsPerPixel(uint32_t format);
 
-    // For tools that look at a computer. The library itself doesn't ask these.
+    // For tools that examine a computer. The library itself doesn't need these.
     static bool RunsUnderHypervisor();
-    /// Asks the driver; without a device, through the display library of the system. False: nobody answered,
-    /// and `clocks` are the nominal ones that the host gave, in MHz.
+    /// Asks the driver for the nominal clocks; without a device, through the system's display library.
+    /// Returns false if neither answers: `clocks` then are those that the host gave, in MHz.
     bool QueryClocksDirect(GpuDevice* device, EngineClocks& clocks) const;
     uint32_t GetDisplayCheckWord() const;
-    /// 1 or 2; 0 before the driver reported one.
+    /// 1 or 2, or 0 if the driver hasn't reported one.
     uint32_t GetDisplayScalingMode() const;
-    /// Lets GetDesktopSize answer with the modes that the system has set, not with the driver's targets.
+    /// Has `GetDesktopSize` return the modes that the system has set, instead of the driver's targets.
     void ReadSystemModes(bool on);
     std::optional<std::array<uint32_t, 3>> QueryDisplayValues(GpuDevice& device) const;
 
 private:
+    /// What the last successful `Refresh` functions found.
     struct Reported {
         FirmwareInfo firmware;
         uint32_t memoryType = 0;
@@ -183,6 +187,7 @@ private:
         std::array<uint32_t, kDisplayTargetCount> targetIndices{};
     };
 
+    /// Pixels of all targets together.
     uint32_t GetTargetArea() const;
 
     const AdapterHwRecord record_;

@@ -23,12 +23,13 @@
 namespace mmd {
 namespace {
 
-/// The text of a field that may lack a terminator.
+/// The text in a field, which may fill it without a terminator.
 template <size_t kCapacity>
 std::string TextOf(const std::array<char, kCapacity>& field) {
     return {field.begin(), std::find(field.begin(), field.end() - 1, '\0')};
 }
 
+/// Returns a bit for each type of memory.
 uint32_t MemoryTypeCode(std::string_view name) {
     struct Type {
         std::string_view name;
@@ -36,12 +37,12 @@ uint32_t MemoryTypeCode(std::string_view name) {
     };
     static constexpr Type kTypes[] = {{"DDR2", 1},  {"DDR3", 2},   {"DDR4", 128}, {"GDDR2", 4},
                                       {"GDDR3", 8}, {"GDDR4", 16}, {"GDDR5", 32}, {"HBM", 64}};
-    // The driver may cut a name short.
+    // The driver may have cut off the end of a name.
     const auto* type = std::ranges::find_if(kTypes, [&](const Type& t) { return t.name.starts_with(name); });
     return type != std::end(kTypes) ? type->code : 0;
 }
 
-/// Overlays in use and decode contexts.
+/// Asks how many overlays and decoders are in use.
 std::optional<UsageAnswer> QueryUse(DriverEscapes& driver) {
     return Ask<UsageAnswer>(driver, driver_escape::kUsage, UsageRequest{});
 }
@@ -51,7 +52,8 @@ void PrintEngineClock(const EngineClocks& clocks) {
                static_cast<long>(clocks.engine / kClockUnitsPerMHz));
 }
 
-/// The clocks as the driver has them at the moment.
+/// Asks the driver for the current clocks. If it answers that it has them elsewhere, asks for those of the
+/// sensors, which are in MHz.
 std::optional<EngineClocks> QueryClocks(DriverEscapes& driver) {
     const DriverRequest<20> request(driver_request::kClocks);
     ClocksAnswer answer;
@@ -65,7 +67,8 @@ std::optional<EngineClocks> QueryClocks(DriverEscapes& driver) {
     return EngineClocks{sensors->engine * kClockUnitsPerMHz, sensors->memory * kClockUnitsPerMHz};
 }
 
-/// Asks the system's display library, which reaches the driver without a device, display by display.
+/// Asks for the nominal clocks without a device. The system's display library forwards the request to the
+/// driver, by the name of a display.
 std::optional<EngineClocks> AskDisplayLibrary() {
     using Escape = int32_t (*)(const char* display, uint32_t requestSize, const void* request,
                                uint32_t answerSize, void* answer);
@@ -73,7 +76,7 @@ std::optional<EngineClocks> AskDisplayLibrary() {
     const auto escape = library ? reinterpret_cast<Escape>(library->Find("OxqDMM_ExtEscapeExA")) : nullptr;
     if (!escape) return {};
 
-    // The library puts the size in front by itself.
+    // The library adds the size itself, so leave out the first four bytes.
     const DriverRequest<32> request(driver_request::kNominalClocks, {1});
     const auto body = request.Bytes().subspan(4);
     for (const platform::Display& display : platform::Displays()) {
@@ -88,6 +91,7 @@ std::optional<EngineClocks> AskDisplayLibrary() {
     return {};
 }
 
+/// Successive numbers of Direct3D 9 formats with the same size.
 struct FormatRange {
     uint32_t first;
     uint32_t last;
@@ -110,6 +114,7 @@ struct FourccFormat {
     uint32_t bitsPerPixel;
 };
 
+/// The same for formats with a FOURCC.
 constexpr FourccFormat kFourccFormats[] = {
     {Fourcc("AYUV"), 32}, {Fourcc("RGBG"), 32}, {Fourcc("GRGB"), 32}, {Fourcc("UYVY"), 16},
     {Fourcc("YUY2"), 16}, {Fourcc("OXQ1"), 16}, {Fourcc("DXT1"), 16}, {Fourcc("NV12"), 8},
@@ -122,9 +127,11 @@ constexpr FourccFormat kFourccFormats[] = {
 bool AdapterInfo::RunsUnderHypervisor() { return platform::HasHypervisor("XenVMMXenVMM"); }
 bool AdapterInfo::IsCompositionEnabled() { return platform::IsCompositionOn(); }
 bool AdapterInfo::IsWow64Process() { return platform::Is32BitOn64Bit(); }
-/// That of the system itself, as capability models may have rows for some service packs only.
+/// The version of the system itself: capability models have rows for single service packs.
 uint32_t AdapterInfo::GetServicePackMajor() { return platform::CurrentSystem().servicePack; }
 
+/// Returns a number for the system's generation: versions 6.0, 6.1 and 10.0 are 3, 4 and 6, and all others
+/// are 5.
 uint32_t AdapterInfo::GetSystemGeneration() {
     const platform::SystemVersion system = platform::CurrentSystem();
     if (system.major == 6 && system.minor == 0) return 3;
@@ -148,6 +155,7 @@ bool AdapterInfo::IsUnderlaySupported(const GpuDevice& device) const {
            record_.underlaySupported;
 }
 
+/// Asks the driver whether another GPU can take over from this one.
 bool AdapterInfo::HasSwitchableGraphics(GpuDevice& device) const {
     const auto answer =
         Ask<SwitchableGraphics>(device, driver_escape::kSwitchableGraphics, SwitchableGraphics{});
@@ -159,17 +167,19 @@ bool AdapterInfo::IsPowerManaged(GpuDevice& device) const {
     return answer && answer->isManaged != 0;
 }
 
+/// Returns the clocks of the host's table for mains or battery.
 EngineClocks AdapterInfo::GetCachedClocks(const GpuDevice& device) const {
     constexpr size_t kOnMains = 0;
     constexpr size_t kOnBattery = 1;
     const AdapterCore& adapter = device.Adapter();
     const auto [engine, memory] =
         adapter.CachedClocks(adapter.Computer().IsOnBattery() ? kOnBattery : kOnMains);
-    // The first revisions of this family have their table in the driver's units, all others in MHz.
+    // The table is in MHz, except that of the family's first revisions, which is in the driver's units.
     const uint32_t units = record_.familyId == 141 && record_.revisionId < 20 ? 1 : kClockUnitsPerMHz;
     return {engine * units, memory * units};
 }
 
+/// Returns the current clocks, and prints those of the host's table for developers.
 std::optional<EngineClocks> AdapterInfo::GetClocks(GpuDevice& device) const {
     if (!device.UsesClockTable()) return QueryClocks(device);
     const EngineClocks clocks = GetCachedClocks(device);
@@ -186,6 +196,7 @@ std::optional<uint32_t> AdapterInfo::GetEngineClock(GpuDevice& device) const {
     return clocks ? std::optional(clocks->engine) : std::nullopt;
 }
 
+/// Asks for the nominal clocks. Without an answer, `clocks` are the ones that the host gave with the adapter.
 bool AdapterInfo::QueryClocksDirect(GpuDevice* device, EngineClocks& clocks) const {
     std::optional<EngineClocks> reported;
     if (!device) {
@@ -205,6 +216,7 @@ std::optional<EngineClocks> AdapterInfo::QueryClockPair(GpuDevice& device) const
     return EngineClocks{answer->engine, answer->memory};
 }
 
+/// The driver says which of the two clocks are valid.
 std::optional<AdapterInfo::ReportedClocks> AdapterInfo::QueryReportedClocks(GpuDevice& device) const {
     const auto answer = Ask<ReportedClocksAnswer>(device, DriverRequest<20>(driver_request::kReportedClocks));
     if (!answer) return {};
@@ -214,6 +226,7 @@ std::optional<AdapterInfo::ReportedClocks> AdapterInfo::QueryReportedClocks(GpuD
     return clocks;
 }
 
+/// Asks the driver for the clocks of a power level.
 std::optional<LevelClocks> AdapterInfo::GetLevelClocks(GpuDevice& device, uint32_t level) const {
     const auto answer =
         Ask<LevelClocksAnswer>(device, DriverRequest<36>(driver_request::kLevelClocks, {level}));
@@ -226,6 +239,8 @@ std::optional<LevelClocks> AdapterInfo::GetLevelClocks(GpuDevice& device, uint32
                        .lowestMemory = answer->lowestMemory};
 }
 
+/// Returns the clocks of the highest level. Where the driver supports power requests, they are limited to the
+/// current ones.
 std::optional<LevelClocks> AdapterInfo::GetClockLimits(GpuDevice& device) const {
     constexpr uint32_t kHighestLevel = 0x18004;
     auto limits = GetLevelClocks(device, kHighestLevel);
@@ -244,6 +259,7 @@ std::optional<LevelClocks> AdapterInfo::GetClockLimits(GpuDevice& device) const 
     return limits;
 }
 
+/// Asks for the versions of the firmware and the type of memory.
 bool AdapterInfo::QueryMemoryInfo(GpuDevice& device) {
     const auto answer =
         Ask<FirmwareAndMemoryAnswer>(device, DriverRequest<20>(driver_request::kFirmwareAndMemory));
@@ -267,6 +283,7 @@ uint32_t AdapterInfo::GetMemoryTypeCode() const {
     return reported_.memoryType;
 }
 
+/// Asks the driver for each display. A display that doesn't answer keeps its last size.
 bool AdapterInfo::RefreshDisplayTargets(GpuDevice& device) {
     std::array<DisplayTarget, kDisplayTargetCount> targets;
     {
@@ -284,9 +301,10 @@ bool AdapterInfo::RefreshDisplayTargets(GpuDevice& device) {
             return Ask<DisplayAnswer>(device, driver_escape::kDisplay, DisplayRequest{.display = i});
         };
         auto answer = ask();
-        if (!answer) answer = ask();  // a display that has gone would stay until the next change
+        if (!answer) answer = ask();  // once more: a display that has gone would stay until the next change
         known = answer.has_value();
         if (!answer) continue;
+        // The dispatcher only lists connected displays.
         if (answer->isConnected != 0) indices[i] = connected++;
         if (answer->quarterTurns < 4) {
             target.rotation = 90 * answer->quarterTurns;
@@ -309,6 +327,7 @@ void AdapterInfo::RefreshDisplays(GpuDevice& device) {
     if (!RefreshDisplayTargets(device)) TracePoint(TraceCategory::AdapterQueries);
 }
 
+/// Asks the driver how displays scale pictures, and remembers the answer.
 bool AdapterInfo::RefreshDisplayScaling(GpuDevice& device) {
     const auto answer = Ask<DisplayScalingAnswer>(device, DriverRequest<20>(driver_request::kDisplayScaling));
     if (!answer) return false;
@@ -322,6 +341,7 @@ bool AdapterInfo::RefreshDisplayScaling(GpuDevice& device) {
     return true;
 }
 
+/// Asks the driver for its power flag for displays, and remembers it.
 bool AdapterInfo::RefreshDisplayPowerFlag(GpuDevice& device) {
     const auto answer = QueryPowerCapability(device, PowerCapability::Displays);
     if (!answer) return false;
@@ -357,6 +377,7 @@ uint32_t AdapterInfo::GetDisplayTargetIndex(size_t index) const {
     return reported_.targetIndices[index];
 }
 
+/// Takes the largest width and height of all displays. Rotated ones swap the two.
 DisplaySize AdapterInfo::GetMaxTargetSize() const {
     DisplaySize largest;
     const std::scoped_lock lock(lock_);
@@ -373,6 +394,8 @@ void AdapterInfo::ReadSystemModes(bool on) {
     reported_.readsSystemModes = on;
 }
 
+/// Returns the size of a display, as the driver reported it last or, after `ReadSystemModes`, as the system
+/// has set it.
 std::optional<DisplaySize> AdapterInfo::GetDesktopSize(size_t index) const {
     {
         const std::scoped_lock lock(lock_);
@@ -393,6 +416,8 @@ uint32_t AdapterInfo::GetTargetArea() const {
     return area;
 }
 
+/// Adds up how many pixels the displays show, each in proportion to its refresh rate. Their list ends with
+/// the first one without a rate.
 uint32_t AdapterInfo::GetSixtyHzNormalizedPixelCount(const GpuDevice& device) const {
     uint64_t pixels = 0;
     for (const auto& display : device.Adapter().Computer().Displays()) {
@@ -402,6 +427,7 @@ uint32_t AdapterInfo::GetSixtyHzNormalizedPixelCount(const GpuDevice& device) co
     return pixels != 0 ? static_cast<uint32_t>(pixels) : GetTargetArea();
 }
 
+/// Adds up the pixels of all displays. Their list ends with the first one without a refresh rate.
 uint32_t AdapterInfo::GetDesktopArea(const GpuDevice& device) const {
     uint32_t area = 0;
     for (const auto& display : device.Adapter().Computer().Displays()) {
@@ -417,12 +443,14 @@ bool AdapterInfo::GetDesktopSpanFlag(const GpuDevice& device) const {
     return std::ranges::any_of(displays, [](const auto& display) { return display.flags & kSpanned; });
 }
 
+/// Returns a display's refresh rate, as the host's last event said; 0 without one.
 uint32_t AdapterInfo::GetTargetRefreshRate(const GpuDevice& device, size_t index) const {
     const auto displays = device.Adapter().Computer().Displays();
     const uint32_t entry = GetDisplayTargetIndex(index);
     return entry < displays.size() ? displays[entry].refreshRate : 0;
 }
 
+/// Asks for three values about the displays, of which only the host knows the meaning. Invalid ones become 0.
 std::optional<std::array<uint32_t, 3>> AdapterInfo::QueryDisplayValues(GpuDevice& device) const {
     const auto answer = Ask<DisplayValuesAnswer>(device, driver_escape::kDisplayValues,
                                                  DisplayValuesRequest{.isStereo = device.IsStereo()});
@@ -431,6 +459,7 @@ std::optional<std::array<uint32_t, 3>> AdapterInfo::QueryDisplayValues(GpuDevice
     return std::array{uint32_t{first == 1}, second == 1 || second == 2 ? second : 0, third};
 }
 
+/// Looks the format up by its number, and then as a FOURCC.
 uint32_t AdapterInfo::FormatBitsPerPixel(uint32_t format) {
     for (const FormatRange& range : kFormats) {
         if (format >= range.first && format <= range.last) return range.bitsPerPixel;

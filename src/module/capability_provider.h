@@ -10,24 +10,27 @@
 
 namespace mmd {
 
-/// The process's one provider of capabilities, if a program has registered any.
+/// The process's provider of capabilities: a program can register functions that say which features there
+/// are, instead of the library. There is one provider at most.
 class CapabilityProvider {
 public:
+    /// A provider's functions, of which it has one kind. Without any, there is no provider.
     struct Registration {
         ProviderType type{};
         void* context = nullptr;
-        CapabilityCallback callback = nullptr;         ///< of a provider that is asked
-        FeatureTableCallback tableCallback = nullptr;  ///< of one with a table
+        CapabilityCallback callback = nullptr;         ///< asked for each feature
+        FeatureTableCallback tableCallback = nullptr;  ///< returns a table of all features
     };
 
 private:
     struct Provider {
         Registration registration;
-        std::atomic<uint32_t> uses = 0;
+        std::atomic<uint32_t> uses = 0;  ///< `Use` objects of all threads
     };
 
 public:
-    /// Keeps a provider from going while its functions are called.
+    /// Access to the provider's functions. While it lives, `Register` on other threads waits, so that the
+    /// provider's code can't be unloaded during a call.
     class Use {
     public:
         explicit Use(std::shared_ptr<Provider> provider) : provider_(std::move(provider)) {
@@ -48,8 +51,8 @@ public:
     };
 
     bool IsActive() const { return isActive_.load(std::memory_order_acquire); }
-    /// Without a function it ends the registration. Afterwards no other thread is in the earlier provider's
-    /// functions, which may themselves register another one.
+    /// Replaces the provider, or removes it if `registration` has no function. Returns once no other thread
+    /// is in the functions of the earlier provider. These may call `Register` themselves.
     void Register(const Registration& registration) {
         auto provider = std::make_shared<Provider>();
         provider->registration = registration;
@@ -60,13 +63,14 @@ public:
         }
         for (uint32_t uses; (uses = provider->uses) > usesHere;) provider->uses.wait(uses);
     }
-    /// Its functions are called with no lock held.
+    /// Returns access to the provider. No lock is held while its functions are called.
     Use Get() const {
         const std::scoped_lock lock(lock_);
         return Use(provider_);
     }
 
 private:
+    /// `Use` objects of this thread, for which `Register` needn't wait.
     static inline thread_local uint32_t usesHere = 0;
 
     std::atomic<bool> isActive_ = false;

@@ -24,7 +24,7 @@
 namespace mmd {
 namespace {
 
-/// The notices that a device answers for itself or on behalf of its adapter.
+/// The notices that a device answers: tools read and change its test settings with them.
 constexpr NoticeKind kOwnNotices[] = {
     NoticeKind::DecodeTossPoints,      NoticeKind::FirstEncoderValue,      NoticeKind::BltTossPoints,
     NoticeKind::DecodeTossPointsQuery, NoticeKind::DecodeTossPointsQuery2, NoticeKind::Dx11Query,
@@ -54,6 +54,8 @@ GpuDevice::~GpuDevice() = default;
 
 void GpuDevice::AdapterRelease::operator()(AdapterCore* adapter) const { adapter->LetGo(); }
 
+/// Creates the writers of all engines, has the adapter's information refreshed, and creates the addressing
+/// library and the table of border colours.
 Status GpuDevice::Initialize() {
     for (size_t kind = 0; kind < writers_.size(); ++kind) {
         auto context = CreateJobContext(static_cast<EngineKind>(kind));
@@ -79,11 +81,12 @@ Status GpuDevice::Initialize() {
     return Status::Ok;
 }
 
+/// Destroys everything that may still need the host.
 void GpuDevice::Teardown() {
     UnregisterFromRegistry();
-    parts_.EndAll();  // first, as their threads use the instruments
+    parts_.EndAll();  // first, as their threads may use the instruments
     perfMonitor_->Stop();
-    parts_.EndAll();  // what the instruments still needed
+    parts_.EndAll();  // those that the instruments have created meanwhile
     entryTable_.reset();
     for (auto& writer : writers_) {
         if (writer) writer->DestroyBlockList();
@@ -111,6 +114,7 @@ uint32_t GpuDevice::QueryKernelWord(uint32_t number) {
     return 0;
 }
 
+/// Subscribes to the notices that the device answers, as far as the settings allow.
 void GpuDevice::RegisterInRegistry() {
     const Settings& settings = adapter_->GetSettings();
     ObjectRegistry* const registry = ObjectRegistry::Get();
@@ -131,13 +135,15 @@ void GpuDevice::UnregisterFromRegistry() {
     registry->Unregister(this, this, NoticeKind::Device);
 }
 
+/// Returns whether the announced work of this kind has ended within `limit`.
 bool GpuDevice::WaitEvent(NoticeKind kind, std::optional<platform::ms> limit) const {
     const auto event = static_cast<size_t>(kind);
     if (event < events_.size()) return events_[event].Wait(limit);
-    TracePoint(TraceCategory::Arguments);  // nobody announces such work
+    TracePoint(TraceCategory::Arguments);  // no such work is ever announced
     return true;
 }
 
+/// An event is set as long as no announced work of its kind runs.
 void GpuDevice::SetEventState(const RegistryNotice& notice) {
     const auto event = static_cast<size_t>(notice.kind);
     if (event >= events_.size()) return;
@@ -148,6 +154,7 @@ void GpuDevice::SetEventState(const RegistryNotice& notice) {
     }
 }
 
+/// Answers a notice: takes or releases a lock, or changes or returns a test setting.
 void GpuDevice::OnRegistryNotification(RegistryNotice& notice) {
     switch (notice.kind) {
         case NoticeKind::Device: {

@@ -26,53 +26,58 @@ class PerfMonitor;
 class ResourceModule;
 struct DecodeConfig;
 
-/// Switches of the passes that copy and convert surfaces.
+/// Developers' settings for the passes that copy and convert surfaces.
 struct BlitTestSettings {
+    /// Bits by which parts of the GPU's work become negligible, so that the time of the rest can be measured.
     enum Profiling : uint32_t { kTinyImages = 1, kPointSampling = 2 };
 
-    std::atomic<uint32_t> tossPoints = 0;
-    std::atomic<uint32_t> profiling = 0;  ///< bits of `Profiling`
+    std::atomic<uint32_t> tossPoints = 0;  ///< bits for kinds of work that are skipped
+    std::atomic<uint32_t> profiling = 0;   ///< bits of `Profiling`
 };
 
-/// What the devices of both front ends share. Everything below the front ends reaches the host and the
-/// kernel-mode driver through it, and finds a command writer for each engine here.
+/// The part of a device that both front ends share. All code below the front ends reaches the host and the
+/// kernel-mode driver through it, and gets the command writers of the GPU's engines from it.
 class GpuDevice : public TrackedObject, public DriverEscapes {
 public:
-    /// How the device's host makes, copies and fills surfaces.
+    /// The parts that create, copy and fill surfaces, each in its host's way.
     struct HostModules {
         std::unique_ptr<ResourceModule> resources;
         std::unique_ptr<BlitModule> blits;
     };
 
-    /// `hostDevice` is the host's name for the device, the first argument of every callback. A device without
-    /// modules has no surfaces.
+    /// `hostDevice` is the host's handle of the device, the first argument of all callbacks. A device without
+    /// modules can't have surfaces.
     explicit GpuDevice(AdapterCore& adapter, HostHandle hostDevice = 0);
     GpuDevice(AdapterCore& adapter, HostHandle hostDevice, HostModules modules);
     ~GpuDevice() override;
 
     AdapterCore& Adapter() const { return *adapter_; }
     HostHandle HostDevice() const { return hostDevice_; }
-    /// Counts the devices of the process.
+    /// A number that no other device of the process has.
     uint32_t SerialNumber() const { return serialNumber_; }
 
-    /// Whoever records or sends commands has the device's lock, since applications work on several threads:
-    /// keep the pointer until the sequence is complete. Null only while the device is made or torn down.
+    /// Returns the writer of an engine together with the device's lock, as applications work on several
+    /// threads. Keep the pointer until the sequence is complete. Null only while the device is created or
+    /// destroyed.
     platform::Locked<PacketWriter> GetEngineWriter(EngineKind kind) {
         return {sharedLock_, writers_[static_cast<size_t>(kind)].get()};
     }
     platform::Locked<PacketWriter> MainWriter() { return GetEngineWriter(EngineKind::Graphics); }
-    /// What any thread may ask of an engine at any time. Only who has the writer changes it.
+    /// Returns an engine's context, of which any thread may call the `const` functions. To change it, get the
+    /// engine's writer.
     const GpuJobContext* GetContext(EngineKind kind) const;
-    /// The same lock, for work that takes several steps. Nobody waits for the GPU with it.
+    /// The lock that comes with the writers, for work in several steps. Nobody may wait for the GPU while
+    /// holding it.
     platform::Mutex& GraphicsLock() { return sharedLock_; }
 
-    /// What the host has made on the device.
+    /// The objects that the host has created on the device.
     HostedObjects& Hosted() { return hosted_; }
     ResourceModule& GetResourceModule() { return *modules_.resources; }
     BlitModule& GetBlitModule() { return *modules_.blits; }
 
-    /// The device's one `Part`, an object that several fields share, with the lock unless it is
-    /// `ForAnyThread`. First use makes it and may find no memory.
+    /// Returns the device's `Part`, an object of which each device has one, for code that shares it. It comes
+    /// with the device's lock unless it is `ForAnyThread`. The first call creates it, and may run out of
+    /// memory.
     template <typename Part>
     decltype(auto) Get() {
         if constexpr (std::is_base_of_v<ForAnyThread, Part>) {
@@ -82,53 +87,57 @@ public:
         }
     }
 
+    /// Destroys the `Part` if there is one. The next `Get` creates a new one.
     template <typename Part>
     void End() {
         parts_.End<Part>();
     }
 
-    /// How the device's decoders work.
+    /// The configuration of the device's decoders.
     const DecodeConfig& GetDecodeConfig() const { return *decodeConfig_; }
     BlitTestSettings& GetBlitTestSettings() { return blitTestSettings_; }
-    /// The border colours of samplers. Null only while the device is made or torn down.
+    /// The table of samplers' border colours. Null only while the device is created or destroyed.
     GpuEntryTable* GetEntryTable() const { return entryTable_.get(); }
     PerfMonitor& GetPerfMonitor() const { return *perfMonitor_; }
 
-    /// Whether the application has the display for itself.
+    /// Whether the application uses the whole screen exclusively.
     virtual bool IsExclusive() { return false; }
-    /// Whether the display shows a picture for each eye.
+    /// Whether the display shows separate pictures for both eyes.
     virtual bool IsStereo() { return false; }
-    /// Only the host knows what this state means.
+    /// Asks for a state of which only the host knows the meaning.
     virtual bool QueryHostState3() { return false; }
-    /// Whether clocks come from the table that the host handed over at the adapter's opening.
+    /// Whether clocks come from the table that the host sent when it opened the adapter.
     virtual bool UsesClockTable();
     virtual bool HasDisplayPlane() const { return false; }
-    /// A register of the GPU, as the kernel-mode driver reads it; 0 when it refuses.
+    /// Reads a register of the GPU through the kernel-mode driver. Returns 0 if the driver refuses.
     virtual uint32_t QueryKernelWord(uint32_t number);
-    /// Does nothing where the host alone may write registers.
+    /// Writes a register of the GPU. Does nothing if only the host may do that.
     virtual void WriteKernelWord(uint32_t /*number*/, uint32_t /*value*/) {}
-    /// False when it is not allowed or the driver refuses.
+    /// Tells the driver whether the application fills the screen. Returns false if that isn't allowed, or if
+    /// the driver refuses.
     virtual bool SetFullScreenOptimization(bool /*on*/) { return false; }
 
-    /// The lock for work of one kind, such as making a decode device. That of `NoticeKind::Device` is held
-    /// during each escape.
+    /// Returns the lock for one kind of work, such as creating a decode device. The one of
+    /// `NoticeKind::Device` is held during each request to the driver.
     platform::Mutex& LockOf(NoticeKind kind) { return locks_[static_cast<size_t>(kind)]; }
-    /// Returns once no announced work of this kind runs; false when the time ran out.
+    /// Waits until no announced work of this kind is running. Returns false if that takes longer than
+    /// `limit`.
     bool WaitEvent(NoticeKind kind, std::optional<platform::ms> limit = {}) const;
-    /// Follows a notice about such work: `WaitEvent` waits from its beginning to its end.
+    /// Follows announcements of such work: `WaitEvent` waits from the notice of its beginning to that of its
+    /// end.
     void SetEventState(const RegistryNotice& notice);
 
     void OnRegistryNotification(RegistryNotice& notice) override;
 
 protected:
-    /// Null fails the device's initialisation.
+    /// Creates the context of an engine. If it returns null, the device can't be initialised.
     virtual std::unique_ptr<GpuJobContext> CreateJobContext(EngineKind /*kind*/) { return nullptr; }
 
-    /// Makes what both front ends need. Whatever it answers, `Teardown` must follow before the device goes.
+    /// Creates what both front ends need. Call `Teardown` before the device is destroyed, even if this fails.
     Status Initialize();
     void Teardown();
 
-    /// In place of what the settings make of the usual configuration.
+    /// Replaces the configuration that follows from the settings.
     void SetDecodeConfig(const DecodeConfig& config);
 
 private:

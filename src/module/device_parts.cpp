@@ -6,7 +6,8 @@
 
 namespace mmd {
 
-/// Without the lock, since a part may have to wait for a thread that asks for others.
+/// Destroys all parts, the newest first. The lock isn't held meanwhile: a part may have to wait for a thread
+/// that gets other parts.
 void DeviceParts::EndAll() {
     for (std::optional<Entry> newest;; newest.reset()) {
         const std::scoped_lock lock(sharedLock_);

@@ -14,34 +14,36 @@ namespace mmd {
 
 class GpuDevice;
 
-/// A device's part that any thread may use at any time, as it has locks of its own or never changes. All
-/// others come with the lock of what the device shares.
+/// Base of parts that any thread may use at any time, as they have locks of their own or never change. All
+/// other parts come with the lock for what the device's threads share.
 struct ForAnyThread {};
 
-/// The objects of which a device has one each, shared by several fields. Only those who use a part need to
-/// know its type. A part is made on first use, which may come on any thread.
+/// Objects of which a device has one each, and which several parts of the library share. The device needn't
+/// know their types, only their users do. A part is created on its first use, on any thread.
 class DeviceParts {
 public:
-    /// Some parts draw while they are made, so `sharedLock`, that of the device, comes first.
+    /// `sharedLock` is the device's lock. It's taken first when a part is created, as some parts draw while
+    /// they are.
     DeviceParts(GpuDevice& device, platform::Mutex& sharedLock) : device_(device), sharedLock_(sharedLock) {}
     DeviceParts(const DeviceParts&) = delete;
     DeviceParts& operator=(const DeviceParts&) = delete;
     ~DeviceParts() { EndAll(); }
 
+    /// Returns the part of this type, and creates it if necessary.
     template <typename Part>
     Part& Get() {
         std::atomic<void*>& made = made_[kTypeOf<Part>];
         if (void* const part = made) return *static_cast<Part*>(part);
         const std::scoped_lock lock(sharedLock_);
         if (void* const part = made) return *static_cast<Part*>(part);
-        // A part may ask for others while it is made. Those then stand before it.
+        // While a part is created, it may get others. These are then listed before it, and live longer.
         Entry entry{kTypeOf<Part>, {Make<Part>(), [](void* part) { delete static_cast<Part*>(part); }}};
         entries_.push_back(std::move(entry));
         made = entries_.back().object.get();
         return *static_cast<Part*>(entries_.back().object.get());
     }
 
-    /// Ends a part that nobody uses. The next use makes another one.
+    /// Destroys a part that nobody uses. The next `Get` creates a new one.
     template <typename Part>
     void End() {
         const std::scoped_lock lock(sharedLock_);
@@ -52,20 +54,22 @@ public:
         entries_.erase(found);
     }
 
-    /// The newest first, since parts may use older ones to their end.
+    /// Destroys all parts, the newest first, as parts may use older ones to their end.
     void EndAll();
 
 private:
+    /// A part, with the number of its type.
     struct Entry {
         size_t type;
         std::unique_ptr<void, void (*)(void*)> object;
     };
 
     inline static size_t typeCount = 0;
-    /// The types are counted before any device is made.
+    /// The number of a type. Numbers are given while the library is loaded, before there are devices.
     template <typename Part>
     inline static const size_t kTypeOf = typeCount++;
 
+    /// Some parts need the device to be created.
     template <typename Part>
     Part* Make() {
         if constexpr (std::is_constructible_v<Part, GpuDevice&>)
@@ -77,7 +81,8 @@ private:
     GpuDevice& device_;
     platform::Mutex& sharedLock_;
     std::vector<Entry> entries_;
-    std::vector<std::atomic<void*>> made_{typeCount};  ///< by type; anybody may look
+    /// By type; null if there is none. Any thread may read it.
+    std::vector<std::atomic<void*>> made_{typeCount};
 };
 
 }  // namespace mmd

@@ -17,7 +17,8 @@ class TweakParameters;
 class VideoLoadTracker;
 enum class GpuVariant : uint8_t;
 
-// What most code wants of a device is its adapter's. These spare it both their headers.
+// Most code that has a device needs something of its adapter's. With these, it can do without the headers of
+// both.
 
 const Settings& SettingsOf(const GpuDevice& device);
 AdapterInfo& InfoOf(const GpuDevice& device);
@@ -29,7 +30,7 @@ ChipQuirks& QuirksOf(const GpuDevice& device);
 DecodeCaps& DecodeCapsOf(const GpuDevice& device);
 EventDispatcher& DispatcherOf(const GpuDevice& device);
 VideoLoadTracker& LoadsOf(const GpuDevice& device);
-/// Null when the settings switch background work off.
+/// The adapter's thread pool. Null if the settings switch background work off.
 ThreadPool* PoolOf(const GpuDevice& device);
 
 }  // namespace mmd

@@ -8,7 +8,7 @@ namespace mmd {
 
 class GpuDevice;
 
-/// How busy the GPU was between two of its ticks, and its clocks in MHz.
+/// How busy the GPU was between `start` and `end`, two times of its own clock, and its clocks in MHz.
 struct EngineActivity {
     uint32_t total = 0;
     uint32_t graphics = 0;
@@ -20,10 +20,10 @@ struct EngineActivity {
     uint64_t end = 0;
 };
 
-/// The driver measures activity from the first query until the last.
+/// The driver measures the GPU's activity between `Start` and `Stop`. `Read` returns the result so far.
 enum class ActivityQuery : uint32_t { Start = 0, Stop = 1, Read = 2 };
 
-/// Whoever asks the kernel-mode driver for it.
+/// The service that asks the kernel-mode driver how busy the GPU is.
 class ActivitySource {
 public:
     virtual Status QueryEngineState(GpuDevice& device, ActivityQuery query,

@@ -5,37 +5,37 @@
 
 namespace mmd {
 
-/// The engines that a device has a command writer for. Which of the host's engines serves a kind differs by
-/// GPU (`EngineIdTable`). Nobody uses those without a proper name.
+/// The engines for which a device has command writers. Which of the GPU's engines serves a kind depends on
+/// the GPU (`EngineIdTable`). Kinds with only a number in their name are never used.
 enum class EngineKind : uint32_t {
     Graphics = 0,
     Decode = 1,
     Plain2 = 2,
     Plain3 = 3,
-    FirstEncode = 4,
-    FastFirstEncode = 5,   ///< the same for pictures that can't wait
-    OldDisplayEncode = 6,  ///< the same for what displays show
+    FirstEncode = 4,       ///< first-generation encoder
+    FastFirstEncode = 5,   ///< the same, for pictures that are urgent
+    OldDisplayEncode = 6,  ///< the same, for what displays show
     Plain7 = 7,
     Jpeg = 8,
-    DisplayEncode = 9,  ///< also takes messages that applications write
+    DisplayEncode = 9,  ///< encodes what displays show, and takes messages that applications write
     Encode10 = 10,
     Encode11 = 11,
-    EncodingDecode = 12,
+    EncodingDecode = 12,  ///< a decode engine that also encodes
     SecondEncodingDecode = 13,
-    NewEncode = 14,  ///< the first of three
+    NewEncode = 14,  ///< second-generation encoder; the first of three
     SecondNewEncode = 15,
     ThirdNewEncode = 16,
     SimpleEncode = 17,
-    NewDecode = 18,
-    NewJpeg = 19,
-    Register = 20,        ///< applications drive it register by register
-    OtherNewEncode = 21,  ///< the first of three beside the new ones
+    NewDecode = 18,       ///< replaces `Decode` on newer GPUs
+    NewJpeg = 19,         ///< replaces `Jpeg` on newer GPUs
+    Register = 20,        ///< applications program it themselves, register by register
+    OtherNewEncode = 21,  ///< as `NewEncode`, on the second display pipe; the first of three
     SecondOtherNewEncode = 22,
     ThirdOtherNewEncode = 23,
 };
 inline constexpr size_t kEngineKindCount = 24;
 
-/// The engine that lies so many places behind another one.
+/// Returns the kind that is `places` after another one.
 constexpr EngineKind EngineBehind(EngineKind first, uint32_t places) {
     return static_cast<EngineKind>(static_cast<uint32_t>(first) + places);
 }

@@ -7,6 +7,7 @@
 
 namespace mmd {
 
+/// Closes the context completely and opens it again.
 Status GpuJobContext::Reopen(const EngineRequest& request, EngineStream& stream) {
     if (kind_ != EngineKind::Jpeg && kind_ != EngineKind::NewJpeg) {
         TracePoint(TraceCategory::Commands);
@@ -15,7 +16,7 @@ Status GpuJobContext::Reopen(const EngineRequest& request, EngineStream& stream)
     const uint32_t uses = useCount_;
     while (useCount_ != 0) Close(stream);
     Status status = Open(request, stream);
-    // Without a context the earlier uses would be lost, so the host is asked twice.
+    // The earlier uses need a context, too. So try twice.
     if (status != Status::Ok && uses != 0) status = Open(request, stream);
     useCount_ += uses;
     return status;
@@ -29,7 +30,7 @@ void GpuJobContext::DropBuffer() {
 
 bool GpuJobContext::Append(std::span<const uint32_t> dwords) {
     uint32_t* const place = Reserve(dwords.size());
-    if (place) std::copy(dwords.begin(), dwords.end(), place);  // std::ranges::copy is slower
+    if (place) std::copy(dwords.begin(), dwords.end(), place);  // faster than std::ranges::copy
     return place != nullptr;
 }
 
@@ -37,6 +38,7 @@ uint32_t GpuJobContext::NextOffset() const {
     return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(NextDword()) - streamStart_) & ~3u;
 }
 
+/// Keeps the values for the next flush, as far as they are or were not 0.
 void GpuJobContext::SetEngineValues(const EngineValues& values) {
     const std::scoped_lock lock(valuesLock_);
     for (size_t i = 1; i < values.size(); ++i) {
@@ -46,6 +48,7 @@ void GpuJobContext::SetEngineValues(const EngineValues& values) {
     }
 }
 
+/// Tells the engine that it has, or hasn't, got much to do.
 void GpuJobContext::SetBusyHint(bool busy) {
     constexpr size_t kBusyHint = 7;
     EngineValues values{};

@@ -25,6 +25,7 @@ GpuJobFence::Values* GpuJobFence::ValuesOf(EngineKind kind) {
     return IsEncoder(kind) ? &encode_ : nullptr;
 }
 
+/// Counts on to the next value that is neither 0 nor in use.
 uint32_t GpuJobFence::NextValue(EngineKind kind) {
     const std::scoped_lock lock(lock_);
     Values* const values = ValuesOf(kind);
@@ -32,7 +33,8 @@ uint32_t GpuJobFence::NextValue(EngineKind kind) {
     do {
         ++last_;
     } while (last_ == 0 || std::ranges::find(*values, last_) != values->end());
-    // With more streams than places, the newest are safe all the same: their values lie far ahead.
+    // If there are more streams than entries, the newest values aren't listed. They are still unique, as it
+    // takes a whole round of 32 bits until they come again.
     if (const auto free = std::ranges::find(*values, 0u); free != values->end()) *free = last_;
     return last_;
 }

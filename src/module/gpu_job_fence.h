@@ -10,22 +10,23 @@ namespace mmd {
 
 class AdapterInfo;
 
-/// Hands out fence values that no open stream of the same engines still uses. An adapter's devices share it:
-/// the decode engine knows its streams by these values.
+/// Provides fence values for streams, different ones for all open streams of the same engines. All devices of
+/// an adapter share it, as the decode engine identifies streams by these values.
 class GpuJobFence {
 public:
     explicit GpuJobFence(const AdapterInfo& info) : info_(info) {}
 
-    /// Whether the library counts an engine's fences itself. Otherwise the kernel-mode driver does.
+    /// Whether the library provides an engine's fence values. If not, the kernel-mode driver does.
     bool IsTracked(EngineKind kind) const;
 
-    /// The next value, in use until it is released; never 0. Kinds without tracking get the last value again.
+    /// Returns the next value, which is in use until `Release`. Never 0. For engines without tracked fences,
+    /// returns the last value again.
     uint32_t NextValue(EngineKind kind);
     void Release(EngineKind kind, uint32_t value);
 
 private:
     static constexpr size_t kStreams = 64;
-    using Values = std::array<uint32_t, kStreams>;  // 0: free
+    using Values = std::array<uint32_t, kStreams>;  ///< those in use; 0 marks a free entry
 
     Values* ValuesOf(EngineKind kind);
 

@@ -15,6 +15,7 @@ HostedObject::HostedObject() : ticket_(ProcessState::Get()->tickets.Issue(*this)
 
 HostedObject::~HostedObject() { ProcessState::Get()->tickets.Withdraw(ticket_); }
 
+/// The list is linked through the objects, so that adding one can't fail.
 Ticket HostedObjects::Add(std::unique_ptr<HostedObject> object) {
     const std::scoped_lock lock(lock_);
     HostedObject& added = *object.release();
@@ -25,6 +26,7 @@ Ticket HostedObjects::Add(std::unique_ptr<HostedObject> object) {
     return added.ticket_;
 }
 
+/// Ends the host's ownership of an object. Returns false if the host doesn't own it.
 bool HostedObjects::GiveUp(HostedObject& object) {
     HostedObjects* const keeper = object.keeper_;
     if (!keeper) return false;
@@ -33,6 +35,7 @@ bool HostedObjects::GiveUp(HostedObject& object) {
     return true;
 }
 
+/// Takes the object out of the list.
 void HostedObjects::Remove(HostedObject& object) {
     (object.newer_ ? object.newer_->older_ : newest_) = object.older_;
     if (object.older_) object.older_->newer_ = object.newer_;
@@ -40,6 +43,7 @@ void HostedObjects::Remove(HostedObject& object) {
     object.older_ = object.newer_ = nullptr;
 }
 
+/// Each object is searched for from the beginning, as destroying one may change the list.
 template <typename Condition>
 void HostedObjects::EndWhere(Condition condition) {
     for (;;) {
@@ -49,14 +53,14 @@ void HostedObjects::EndWhere(Condition condition) {
         const std::unique_ptr<HostedObject> object(found);
         if (!object) return;
         Remove(*object);
-        // Its end may bring others here.
+        // While it's destroyed, it may add or remove others.
         lock.unlock();
     }
 }
 
 void HostedObjects::EndAll() {
-    // Those with workers first: a worker may use an object that is still being made, which nobody keeps here
-    // yet.
+    // Objects with threads go first: such a thread may be using an object that the host is still creating,
+    // and which isn't in the list yet.
     EndWhere([](const HostedObject& object) { return object.HasWorker(); });
     EndWhere([](const HostedObject&) { return true; });
 }

@@ -9,9 +9,9 @@ namespace mmd {
 
 class HostedObjects;
 
-/// Something that the host makes on a device: a surface, a decoder. It has one owner: the host, on whose
-/// behalf the device keeps it, or somebody within the library. All others hold its ticket, which finds
-/// nothing once the object has ended.
+/// Base of everything that the host creates on a device, such as surfaces and decoders. Each object has one
+/// owner: the host, for which the device keeps it in its `HostedObjects`, or a part of the library. All
+/// others have its ticket, which finds nothing once the object was destroyed.
 class HostedObject {
 public:
     HostedObject();
@@ -20,27 +20,28 @@ public:
     virtual ~HostedObject();
 
     Ticket GetTicket() const { return ticket_; }
-    /// Whether it may have a thread that works with further objects of the device.
+    /// Whether the object may have a thread that uses further objects of the device.
     virtual bool HasWorker() const { return false; }
 
 private:
     friend class HostedObjects;
 
     const Ticket ticket_;
-    HostedObjects* keeper_ = nullptr;  ///< null unless the host owns the object
-    HostedObject* older_ = nullptr;    ///< its neighbours there
+    HostedObjects* keeper_ = nullptr;  ///< the device's list; null unless the host owns the object
+    HostedObject* older_ = nullptr;    ///< neighbours in that list
     HostedObject* newer_ = nullptr;
 };
 
+/// Returns the object with this ticket, or null if it was destroyed.
 HostedObject* FindHostedObject(Ticket ticket);
 
-/// For tickets from outside, which may stand for anything: null if it isn't a `T`.
+/// The same for tickets from the host, which may be for any kind of object. Null if it isn't a `T`.
 template <typename T>
 T* Find(Ticket ticket) {
     return dynamic_cast<T*>(FindHostedObject(ticket));
 }
 
-/// A pointer to an object that somebody else owns: null from the object's end on.
+/// A pointer to an object with another owner. It becomes null when the object is destroyed.
 template <typename T>
 class Ref {
 public:
@@ -51,36 +52,39 @@ public:
     T* operator->() const { return Get(); }
     explicit operator bool() const { return Get() != nullptr; }
     Ticket GetTicket() const { return ticket_; }
-    /// Whether both were made from the same object, which may have ended.
+    /// Whether both refer to the same object, even if it was destroyed.
     bool operator==(const Ref&) const = default;
 
 private:
     Ticket ticket_ = Ticket::None;
 };
 
-/// What the host has made on a device and not yet destroyed. The device's destructor ends it all as its first
-/// step, since the objects need a whole device to end. Any thread may add and take.
+/// The objects that the host has created on a device and not destroyed yet. The device's destructor destroys
+/// the rest before anything else, as objects need a complete device for their end. Any thread may add and
+/// take objects.
 class HostedObjects {
 public:
     HostedObjects() = default;
     HostedObjects(const HostedObjects&) = delete;
     HostedObjects& operator=(const HostedObjects&) = delete;
 
-    /// The object is the host's from now on, under this ticket.
+    /// Makes the host the object's owner, and returns the ticket by which it knows the object.
     Ticket Add(std::unique_ptr<HostedObject> object);
-    /// The host gives the object up, to be destroyed or to be the library's own. Null when it isn't the
-    /// host's: it has ended, or belongs to the library.
+    /// Takes an object from the host, to destroy it or to make the library its owner. Returns null if the
+    /// host doesn't own it, or if it was destroyed.
     template <typename T>
     static std::unique_ptr<T> Take(Ticket ticket) {
         T* const object = Find<T>(ticket);
         return std::unique_ptr<T>(object && GiveUp(*object) ? object : nullptr);
     }
-    /// Ends what the host has left: first what has workers, then the newest.
+    /// Destroys all objects that the host has left: first those with threads, then the newest.
     void EndAll();
 
 private:
+    /// Destroys all objects for which `condition` is true, the newest first.
     template <typename Condition>
     void EndWhere(Condition condition);
+    /// Removes the object from its list, if it's in one.
     static bool GiveUp(HostedObject& object);
     void Remove(HostedObject& object);  // with lock_ held
 

@@ -2,8 +2,9 @@
 
 namespace mmd {
 
-/// What the loader does for the library: the first attach of the process makes its shared state, the last
-/// detach ends it. A test or a tool that links the library's objects calls them itself.
+/// Attach the library to the process and detach it, as its loader does. The first attach creates what all
+/// adapters share, and the last detach destroys it. Tests and tools that link the library statically call
+/// these themselves.
 bool ProcessAttach();
 void ProcessDetach();
 

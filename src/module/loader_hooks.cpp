@@ -1,18 +1,20 @@
-// Only part of the shared library: attaches when it is loaded and detaches when it is closed.
+// Only in the shared library: attaches it to the process when it's loaded, and detaches it when it's
+// unloaded.
 
 #include "module/library_entry.h"
 #include "platform/process.h"
 
 namespace {
 
-constinit uint32_t process = 0;
+constinit uint32_t process = 0;  // id of the process that has loaded the library
 
 __attribute__((constructor)) void OnLoad() {
     process = mmd::platform::CurrentProcessId();
     mmd::ProcessAttach();
 }
 
-// A copy of the process has none of the library's threads, and locks that nobody gives back.
+// A forked copy of the process has none of the library's threads, and may have locks that stay locked. So it
+// doesn't detach.
 __attribute__((destructor)) void OnUnload() {
     if (process == mmd::platform::CurrentProcessId()) mmd::ProcessDetach();
 }

@@ -5,6 +5,7 @@
 
 namespace mmd {
 
+/// Reuses a word that the host has set, or adds one.
 MarkerWords::Word& MarkerWords::Take() {
     const std::scoped_lock lock(lock_);
     const auto free = std::ranges::find_if(

@@ -8,16 +8,16 @@
 
 namespace mmd {
 
-/// Words that hosts set to 1 once an engine has come to a marker. That may happen after the engine's context
-/// is gone, so the words stay where they are for as long as the library is attached.
+/// Words that the host sets to 1 once an engine has got to a marker in its commands. That may happen after
+/// the engine's context was destroyed, so the words never move, and exist as long as the library is attached.
 class MarkerWords {
 public:
     using Word = std::atomic<uint32_t>;
     static constexpr uint32_t kReached = 1;
 
-    /// A word that nobody else has, already set.
+    /// Returns a word that nobody else uses. It's 1 at first.
     Word& Take();
-    /// Somebody else gets the word, but not before it is set.
+    /// Releases a word. It's reused only once the host has set it.
     void GiveBack(Word& word);
 
 private:

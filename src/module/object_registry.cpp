@@ -29,7 +29,8 @@ void ObjectRegistry::Register(TrackedObject* owner, GpuDevice* device, NoticeKin
     if (!owner) return;
     auto& [kindLock, registrations] = ListenersFor(kind);
     const std::scoped_lock lock(kindLock);
-    // An owner's registrations stay together, so that it gets the notices for its devices in a row.
+    // Keep an owner's registrations together, so that it gets the notices for its devices one after the
+    // other.
     const auto last =
         std::ranges::find(registrations.rbegin(), registrations.rend(), owner, &Registration::owner);
     try {
@@ -40,6 +41,7 @@ void ObjectRegistry::Register(TrackedObject* owner, GpuDevice* device, NoticeKin
     }
 }
 
+/// Removes one registration of the owner for this device.
 void ObjectRegistry::Unregister(TrackedObject* owner, GpuDevice* device, NoticeKind kind) {
     if (!device) TracePoint(TraceCategory::Arguments);
     auto& [kindLock, registrations] = ListenersFor(kind);
@@ -48,6 +50,7 @@ void ObjectRegistry::Unregister(TrackedObject* owner, GpuDevice* device, NoticeK
     if (found != registrations.end()) registrations.erase(found);
 }
 
+/// Calls each owner with the registry locked, except for notices that take a device's lock.
 void ObjectRegistry::Publish(RegistryNotice& notice) {
     auto& [kindLock, registrations] = ListenersFor(notice.kind);
     std::unique_lock lock(kindLock);
@@ -55,7 +58,7 @@ void ObjectRegistry::Publish(RegistryNotice& notice) {
     if (notice.kind == NoticeKind::Device && concerned) {
         const auto found = std::ranges::find(registrations, concerned, &Registration::device);
         if (found == registrations.end()) return;
-        // The device may wait for whoever holds its lock, who needs the registry to give it back.
+        // The device may have to wait for its lock. The thread that has it needs the registry to release it.
         TrackedObject* const owner = found->owner;
         lock.unlock();
         owner->OnRegistryNotification(notice);

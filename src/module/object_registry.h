@@ -8,11 +8,11 @@
 
 namespace mmd {
 
-/// Brings notices to whoever registered for them. It never owns what it lists: an owner unregisters before it
-/// goes. Any thread may use it.
+/// Distributes notices among the objects that have registered for them. It doesn't own these: each
+/// unregisters before it is destroyed. Any thread may use the registry.
 class ObjectRegistry {
 public:
-    /// The registry of the attached library; null before the first attach and after the last detach.
+    /// The attached library's registry. Null, and logged, before the first attach and after the last detach.
     static ObjectRegistry* Get();
 
     ObjectRegistry();
@@ -20,14 +20,14 @@ public:
     ObjectRegistry(const ObjectRegistry&) = delete;
     ObjectRegistry& operator=(const ObjectRegistry&) = delete;
 
-    /// An owner may register for several devices, or for none in particular.
+    /// Registers `owner` for notices of a kind about a device. It may register for several devices; null
+    /// stands for notices that concern none.
     void Register(TrackedObject* owner, GpuDevice* device, NoticeKind kind);
     void Unregister(TrackedObject* owner, GpuDevice* device, NoticeKind kind);
 
-    /// With a device, reaches every owner that registered for it; without, every registration, each with its
-    /// own device filled in.
-    /// A notice that takes a device's lock reaches the device without the registry's own: the publisher keeps
-    /// it alive.
+    /// Sends a notice to the owners that have registered for its device or, if it has none, to all that have
+    /// registered for its kind, each with its own device. If the notice takes a device's lock, the registry
+    /// isn't locked meanwhile; so the publisher has to keep the device alive.
     void Publish(RegistryNotice& notice);
 
 private:
@@ -38,8 +38,8 @@ private:
         bool operator==(const Registration&) const = default;
     };
 
-    /// Each kind has its own lock: who hears of one may wait for a device's lock, which a notice of another
-    /// kind gives back.
+    /// The registrations for one kind of notice. Each kind has a lock of its own: an owner may wait for a
+    /// device's lock, which a notice of another kind releases.
     struct Listeners {
         platform::Mutex lock;
         std::vector<Registration> registrations;

@@ -4,9 +4,9 @@
 
 namespace mmd {
 
-/// The system's power state. -1 stands for a value that the system hasn't told yet.
+/// The state of the system's power management. -1 stands for values that the system hasn't reported yet.
 struct PowerStateBlock {
-    int32_t acLine = 0;  ///< 0 on battery
+    int32_t acLine = 0;  ///< 1 on mains, 0 on battery
     int32_t batteryPercent = 0;
     int32_t unused8[2]{};
     int32_t videoPlaybackLevel = 0;  ///< 1 power saving, 2 balanced, 3 video quality

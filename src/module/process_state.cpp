@@ -10,15 +10,16 @@
 namespace mmd {
 namespace {
 
-constinit std::mutex attachLock;  // guards the counts
-constinit uint32_t attachCount = 0;
-constinit uint32_t users = 0;
+constinit std::mutex attachLock;     // guards the two counts
+constinit uint32_t attachCount = 0;  // attaches without a detach
+constinit uint32_t users = 0;        // `ProcessUse` objects
 constinit std::atomic<ProcessState*> processState = nullptr;
 
 }  // namespace
 
 ProcessState* ProcessState::Get() { return processState.load(std::memory_order_acquire); }
 
+/// Keeps the shared state, if there is any.
 ProcessUse::ProcessUse() {
     const std::scoped_lock lock(attachLock);
     isTaken_ = ProcessState::Get() != nullptr;
@@ -30,6 +31,7 @@ ProcessUse::~ProcessUse() {
     users -= isTaken_;
 }
 
+/// Creates the shared state with the first attach. Returns false if there is no memory for it.
 bool ProcessAttach() {
     const std::scoped_lock lock(attachLock);
     if (!ProcessState::Get()) {
@@ -45,18 +47,21 @@ bool ProcessAttach() {
     return true;
 }
 
+/// Destroys the shared state with the last detach, unless adapters are still open.
 void ProcessDetach() {
     const std::scoped_lock lock(attachLock);
     if (attachCount == 0 || --attachCount != 0) return;
-    // Who uses the library keeps it loaded, so this is the end of the process. Its other threads still run.
+    // Users keep the library loaded, so this is the end of the process, and its other threads may still use
+    // the state.
     if (users != 0) return ProcessState::Get()->logger.Flush();
     delete processState.exchange(nullptr, std::memory_order_acq_rel);
     FreePooledMemory();
     platform::DetachPlatform();
 }
 
+/// Some callbacks belong together: they are only replaced as a group.
 void HostCallbacks::TakeFrom(const MmdllHostRecord& record) {
-    // What stays the same isn't written: devices may be calling it.
+    // Only write what changes, as devices may be calling these functions.
     const auto take = [](auto& kept, auto given) {
         if (kept != given) kept = given;
     };
@@ -105,6 +110,7 @@ void HostCallbacks::TakeFrom(const MmdllHostRecord& record) {
     takeIfSet(HostSendEngineValues, record.HostSendEngineValues);
 }
 
+/// Keeps the earlier host's functions for those that this one doesn't have.
 DxxRuntimeCallbacks DxxCallbacks::Merge(const DxxRuntimeCallbacks& record) {
     using Record = DxxRuntimeCallbacks;
     const std::scoped_lock lock(lock_);

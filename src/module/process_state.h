@@ -19,21 +19,22 @@
 
 namespace mmd {
 
-/// The host's callbacks as the library keeps them. A callback that the host leaves out stays as an earlier
-/// hand-over set it, apart from the few that always follow the record.
+/// The callbacks of the Direct3D 9 host. If the host leaves out a callback, the one of an earlier hand-over
+/// remains, except for a few that always follow the record.
 struct HostCallbacks : MmdllHostRecord {
-    /// Whether the host had the second form of allocation references when it handed over its allocation
-    /// query: surfaces then ask that query for handles of another kind.
+    /// Whether the host had `HostAddAllocationRefEx` when it sent its allocation query. Surfaces then ask for
+    /// the newer kind of handles.
     bool queriesExtendedHandles = false;
 
-    /// All but the overlay callbacks, which the hand-over exchanges for the library's own.
+    /// Takes over all callbacks except those for overlays, which the hand-over replaces by functions of the
+    /// library.
     void TakeFrom(const MmdllHostRecord& record);
 };
 
-/// The callbacks of Direct3D 11 hosts. Some that a host leaves out stay as an earlier one set them.
+/// The callbacks of Direct3D 11 hosts. If a host leaves out certain ones, those of an earlier host remain.
 class DxxCallbacks {
 public:
-    /// What a device of this host uses.
+    /// Takes over a host's callbacks, and returns those for its device.
     DxxRuntimeCallbacks Merge(const DxxRuntimeCallbacks& record);
 
 private:
@@ -41,11 +42,11 @@ private:
     DxxRuntimeCallbacks kept_;
 };
 
-/// All that the process shares between adapters, from the first attach to the last detach, and on where that
-/// finds users: the process ends then. The members end in reverse order: the logger hears of everything that
-/// goes wrong before.
+/// What all adapters of the process share. It exists from the first attach to the last detach. If the library
+/// is still in use then, the process is ending, and the state remains. Members are destroyed in reverse
+/// order, so that the logger gets all errors of the others.
 struct ProcessState {
-    /// Null while the library is not attached.
+    /// Null while the library isn't attached.
     static ProcessState* Get();
 
     Logger logger;
@@ -55,16 +56,16 @@ struct ProcessState {
     TicketTable tickets;
     CapabilityProvider capabilityProvider;
     EngineIdTable engineIds;
-    platform::Mutex handOverLock;
+    platform::Mutex handOverLock;  ///< guards `host`
     HostCallbacks host;
     DxxCallbacks dxxHost;
     MarkerWords markerWords;
     SharedCounters counters;
     std::atomic<uint32_t> nextDeviceSerial{0};
-    std::atomic<uint32_t> nextProcessorNumber{0};  ///< of both hosts' video processors
+    std::atomic<uint32_t> nextProcessorNumber{0};  ///< counts the video processors of both front ends
 };
 
-/// The callbacks of the attached library.
+/// The Direct3D 9 host's callbacks.
 inline HostCallbacks& Host() { return ProcessState::Get()->host; }
 
 }  // namespace mmd

@@ -2,8 +2,8 @@
 
 namespace mmd {
 
-/// Keeps the state that the process shares: each adapter has one, and each call that needs the state without
-/// an adapter.
+/// Keeps the `ProcessState` from being destroyed. Each adapter has one, and so does each call of the host
+/// that needs the state without an adapter.
 class ProcessUse {
 public:
     ProcessUse();
@@ -11,7 +11,7 @@ public:
     ProcessUse(const ProcessUse&) = delete;
     ProcessUse& operator=(const ProcessUse&) = delete;
 
-    /// False while the library is not attached.
+    /// False if the library isn't attached: then there is no state.
     explicit operator bool() const { return isTaken_; }
 
 private:

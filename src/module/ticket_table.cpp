@@ -16,6 +16,8 @@ TicketTable::~TicketTable() {
     for (const auto& block : blocks_) delete[] block.load();
 }
 
+/// Returns an entry, or null if its block doesn't exist yet. Block n begins at entry (2^n - 1) *
+/// `kFirstBlock`.
 TicketTable::Place* TicketTable::PlaceAt(uint32_t index) const {
     const uint64_t shifted = uint64_t{index} + kFirstBlock;
     const size_t block = std::bit_width(shifted / kFirstBlock) - 1;
@@ -23,6 +25,7 @@ TicketTable::Place* TicketTable::PlaceAt(uint32_t index) const {
     return places ? &places[shifted - (uint64_t{kFirstBlock} << block)] : nullptr;
 }
 
+/// Uses a free entry or, if there is none, the next one, for which a new block may be necessary.
 Ticket TicketTable::Issue(HostedObject& object) {
     const std::scoped_lock lock(lock_);
     uint32_t index = firstFree_;
@@ -42,6 +45,7 @@ Ticket TicketTable::Issue(HostedObject& object) {
     return Ticket{uint64_t{place.generation} << 32 | index};
 }
 
+/// Frees the ticket's entry. Its generation changes, so that the ticket finds nothing from now on.
 void TicketTable::Withdraw(Ticket ticket) {
     const std::scoped_lock lock(lock_);
     Place& place = *PlaceAt(IndexOf(ticket));
@@ -55,7 +59,7 @@ void TicketTable::Withdraw(Ticket ticket) {
 HostedObject* TicketTable::Find(Ticket ticket) const {
     const Place* const place = PlaceAt(IndexOf(ticket));
     if (!place) return nullptr;
-    // In this order: whoever sees a later object sees the later number too.
+    // Read the object first: if it's a later one, the generation has changed, too.
     HostedObject* const object = place->object.load(std::memory_order_acquire);
     return place->generation.load(std::memory_order_relaxed) == GenerationOf(ticket) ? object : nullptr;
 }

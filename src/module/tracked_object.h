@@ -7,12 +7,12 @@ namespace mmd {
 class GpuDevice;
 struct PowerStateBlock;
 
-/// What a notice is about. Objects that do not know each other meet under these numbers.
+/// What a notice is about. Publishers and receivers needn't know each other, only these numbers.
 enum class NoticeKind : uint32_t {
     VideoProcessing = 0,
     Decoding = 1,
     DecodeDevice = 3,  ///< a decode device is created or destroyed
-    Device = 4,        ///< takes or gives back the device's escape lock
+    Device = 4,        ///< takes or releases the device's lock for requests to the driver
     DecodeTossPoints = 16,
     FirstEncoderValue = 17,
     BltTossPoints = 18,
@@ -23,24 +23,24 @@ enum class NoticeKind : uint32_t {
     FirmwareLogModeQuery = 23,
     DeviceSpare = 28,
     UnderlayChange = 30,
-    UnderlayState = 31,  ///< as UnderlayChange, when the display already follows
+    UnderlayState = 31,  ///< as `UnderlayChange`, but the driver already knows the new state
     PowerSetting = 32,
 };
 inline constexpr uint32_t kNoticeKindCount = 33;
 
-/// A notice on its way through the object registry.
+/// A notice that the `ObjectRegistry` distributes.
 struct RegistryNotice {
     NoticeKind kind{};
-    /// The device that it concerns. Null on publishing: every device that is registered under the kind.
+    /// The device that it's about. If it's null, every registered device gets the notice.
     GpuDevice* device = nullptr;
-    /// Announced work begins; it ends with a notice without the flag.
+    /// Set when the announced work begins, and not when it ends.
     bool flag = false;
     uint32_t value = 0;
-    /// For power settings; alive during the call.
+    /// For `PowerSetting`; valid during the call.
     const PowerStateBlock* powerState = nullptr;
 };
 
-/// Something that receives notices from the object registry.
+/// Base of objects that receive notices from the `ObjectRegistry`.
 class TrackedObject {
 public:
     TrackedObject() = default;
@@ -48,8 +48,8 @@ public:
     TrackedObject& operator=(const TrackedObject&) = delete;
     virtual ~TrackedObject() = default;
 
-    /// Called on the publisher's thread while the registry is locked for this kind of notice: it must not
-    /// register or unregister for the kind, nor publish one. The answer to a query goes into the notice.
+    /// Called on the publisher's thread while the registry is locked for this kind of notice. So it must not
+    /// register, unregister or publish for the same kind. To answer a query, it changes the notice.
     virtual void OnRegistryNotification(RegistryNotice& notice) = 0;
 };
 
