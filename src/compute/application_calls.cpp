@@ -20,26 +20,29 @@ ApplicationCalls::ApplicationCalls(Ticket handle, const GpuDevice& device)
     older_ = std::exchange(newest, this);
 }
 
+/// Takes the handle from the list, leaves the calls of this thread, and waits for those of others.
 ApplicationCalls::~ApplicationCalls() {
     {
         const std::scoped_lock lock(entrance);
-        ProcessState::Get()->tickets.Withdraw(handle_);  // from now on nobody finds the handle
+        ProcessState::Get()->tickets.Withdraw(handle_);  // no new call finds the handle
         ApplicationCalls** place = &newest;
         while (*place != this) place = &(*place)->older_;
         *place = older_;
     }
     isEnding_ = true;
+    // This thread may be in a callback of the handle that it ends.
     for (Call* call = innermost; call; call = call->outer_)
         if (call->calls_ == this) call->Leave();
     while (running_ != 0) platform::Sleep(platform::ms(1));
 }
 
+/// Leaves a callback for the end of the call that this thread is in, if the event is one of its device.
 bool ApplicationCalls::Postpone(Event& event, Execution execution) {
     Call* const call = innermost;
     if (!call || !call->calls_ || &call->calls_->device_ != &event.GetContext().HostDevice()) return false;
     try {
         call->due_.push_back({Ref<Event>::Share(&event), execution});
-    } catch (const std::bad_alloc&) {  // then the watch does it
+    } catch (const std::bad_alloc&) {  // then the event's watch runs it
     }
     return true;
 }
@@ -48,6 +51,7 @@ bool ApplicationCalls::IsCancelled() {
     return innermost && innermost->calls_ && innermost->calls_->isEnding_;
 }
 
+/// Finds the handle, and keeps it from ending.
 ApplicationCalls::Call::Call(Ticket handle) : outer_(innermost) {
     const std::scoped_lock lock(entrance);
     calls_ = newest;
@@ -62,6 +66,7 @@ ApplicationCalls::Call::~Call() {
     if (calls_) Leave();
 }
 
+/// Runs the callbacks that have come up. One of them may end the handle.
 void ApplicationCalls::Call::CallBack() {
     while (!due_.empty() && !calls_->isEnding_) {
         running_.splice(running_.begin(), due_, due_.begin());
@@ -70,10 +75,11 @@ void ApplicationCalls::Call::CallBack() {
     }
 }
 
+/// Tells the handle that this thread has left the call.
 void ApplicationCalls::Call::Leave() {
     due_.clear();
     running_.clear();
-    // The thread has yet to return through the library, which may go with the device.
+    // The thread still has to return through the library's code, which the host may unload with the device.
     if (calls_->isEnding_ && platform::HoldOwnLibrary()) platform::LetOwnLibraryGoWithThread();
     --std::exchange(calls_, nullptr)->running_;
 }

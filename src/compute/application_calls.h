@@ -10,17 +10,20 @@
 
 namespace mmd::compute {
 
-/// The calls that applications make through one handle, on several threads. Their callbacks may end anything,
-/// the device included.
+/// The calls that an application makes through one handle of the compute runtime, on any of its threads. The
+/// application's callbacks may end anything, even the device. So callbacks that come up in a call run at its
+/// end, when nothing of the device is in use; and the handle only ends once all threads have left its calls.
+///
+/// A host's entry makes a `Call` first, then finds the handle, and runs the call by `Run`.
 class ApplicationCalls {
 public:
     ApplicationCalls(Ticket handle, const GpuDevice& device);
     ApplicationCalls(const ApplicationCalls&) = delete;
     ApplicationCalls& operator=(const ApplicationCalls&) = delete;
-    /// Returns once no other thread is in a call or its callback. Waits for the application are cancelled.
+    /// Cancels calls that wait for the application. Returns once no other thread is in a call.
     ~ApplicationCalls();
 
-    /// Lives while the host passes a call on, from before it looks for the handle: that can't end in between.
+    /// Lives while the host passes a call on. Made before the host looks for the handle, which it keeps.
     class Call {
     public:
         explicit Call(Ticket handle);
@@ -31,6 +34,7 @@ public:
     private:
         friend ApplicationCalls;
 
+        /// A callback that is to run at the end of the call.
         struct Due {
             Ref<Event> event;
             Execution execution;
@@ -39,12 +43,12 @@ public:
         void CallBack();
         void Leave();
 
-        ApplicationCalls* calls_ = nullptr;  ///< null for other handles, and once they have ended in a callback
-        Call* const outer_;
+        ApplicationCalls* calls_ = nullptr;  ///< null if the handle isn't one of the runtime, or has ended
+        Call* const outer_;                  ///< the call whose callback makes this one; null if none
         std::list<Due> due_, running_;
     };
 
-    /// In a call: answers what the function does, or `refused` if the handle ends.
+    /// Runs `function` in the innermost call, then its callbacks. Returns `refused` if the handle ends.
     template <typename Function>
     static uint32_t Run(uint32_t refused, const Function& function) {
         Call& call = *innermost;
@@ -54,21 +58,21 @@ public:
         return answer;
     }
 
-    /// A callback that comes up during a call waits for its end, when nothing of the device is in use. The
-    /// event's watch may be faster: the call may wait for what the callback does. False: there is no call.
+    /// Leaves a callback for the end of the call that this thread is in. Returns false if it is in none. The
+    /// event's watch may run it earlier, as the call may wait for what the callback does.
     static bool Postpone(Event& event, Execution execution);
-    /// Whether the call that this thread is in has to end.
+    /// Whether the handle of this thread's call is ending, so that the call shouldn't wait any longer.
     static bool IsCancelled();
 
 private:
-    static constinit thread_local Call* innermost;
-    static constinit platform::Mutex entrance;  ///< guards the list; no handle in it ends meanwhile
-    static constinit ApplicationCalls* newest;
+    static constinit thread_local Call* innermost;  ///< of this thread
+    static constinit platform::Mutex entrance;      ///< guards the list; no handle in it ends meanwhile
+    static constinit ApplicationCalls* newest;      ///< head of the list of all handles
 
     const Ticket handle_;
     const GpuDevice& device_;
     ApplicationCalls* older_ = nullptr;
-    std::atomic<uint32_t> running_ = 0;
+    std::atomic<uint32_t> running_ = 0;  ///< calls that threads are in
     std::atomic<bool> isEnding_ = false;
 };
 

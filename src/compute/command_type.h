@@ -4,7 +4,7 @@
 
 namespace mmd::compute {
 
-/// The commands as events tell them.
+/// Kinds of commands, as events report them to applications. The numbers are OpenCL's.
 enum CommandType : uint32_t {
     kRunKernel = 0x11F0,
     kReadBuffer = 0x11F3,

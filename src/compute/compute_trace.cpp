@@ -9,8 +9,8 @@
 
 namespace mmd::compute {
 
-/// Keeps the buffers of a beginning trace. Kernels don't wait for a trace that the GPU refuses: the queue
-/// tells it once and goes on.
+/// Starts, ends, pauses or resumes a trace, and keeps the buffers of one that starts. If the GPU refuses, the
+/// command counts as lost: the queue reports that once and continues, so that kernels don't wait.
 class TraceObject::TraceCommand final : public Command {
 public:
     TraceCommand(TraceObject& trace, Action action)
@@ -58,13 +58,14 @@ private:
     bool isRefused_ = false;
 };
 
-/// Commands that name the trace's memory go first.
+/// Ends the trace, and submits the commands that still use its memory.
 TraceObject::~TraceObject() {
     const std::scoped_lock recording(device_.HostDevice().GraphicsLock());
     trace_.Stop();
     device_.HostDevice().MainWriter()->SubmitAndTime();
 }
 
+/// Makes a trace, with a place for each engine's buffer.
 Result<TraceObject> TraceObject::Create(Device* device) {
     if (!device) return CallStatus::InvalidDevice;
     auto trace = Ref<TraceObject>::Adopt(new TraceObject(*device));
@@ -75,11 +76,13 @@ Result<TraceObject> TraceObject::Create(Device* device) {
     return trace;
 }
 
+/// Stores a parameter, or adds a performance counter.
 CallStatus TraceObject::SetParameter(uint32_t parameter, uint32_t value) {
+    // Which word of the trace's parameters an application's parameter sets.
     struct Row {
         uint32_t parameter;
         size_t word;
-        uint64_t end;  // of the values
+        uint64_t end;  // values must be less
     };
     constexpr uint64_t kAny = uint64_t{1} << 32;
     constexpr Row kRows[] = {{0, 6, 0x10000}, {1, 7, 0x100},
@@ -95,6 +98,7 @@ CallStatus TraceObject::SetParameter(uint32_t parameter, uint32_t value) {
     return CallStatus::Success;
 }
 
+/// Sets the buffers for the next trace: one for each engine of the GPU, with `bytes` bytes.
 CallStatus TraceObject::SetBuffers(uint32_t count, MemObject* const* buffers, uint32_t bytes) {
     if (count != buffers_.size()) return CallStatus::InvalidOperation;
     if (!buffers || !std::all_of(buffers, buffers + count, Resolve<MemObject>))
@@ -108,6 +112,7 @@ CallStatus TraceObject::SetBuffers(uint32_t count, MemObject* const* buffers, ui
     return CallStatus::Success;
 }
 
+/// Answers a question, with as many data sizes as the application has room for.
 CallStatus TraceObject::GetInfo(const InfoQuery& query) {
     constexpr uint32_t kBufferCount = 0, kDataSizes = 2;
     if (query.parameter == kBufferCount) return query.Answer(static_cast<uint32_t>(buffers_.size()));
@@ -123,6 +128,7 @@ CallStatus TraceObject::GetInfo(const InfoQuery& query) {
     return CallStatus::Success;
 }
 
+/// Whether the action is possible after those that were enqueued before.
 bool TraceObject::IsPossible(Action action) const {
     switch (action) {
         case Action::Begin:
@@ -136,6 +142,7 @@ bool TraceObject::IsPossible(Action action) const {
     return false;
 }
 
+/// Checks the action, adds its command to the queue, and notes the state that follows.
 CallStatus TraceObject::Enqueue(CommandQueue* queue, uint32_t number, const WaitList& wait) {
     constexpr uint32_t kCommandType = 0x4501;
     if (!queue) return CallStatus::InvalidCommandQueue;

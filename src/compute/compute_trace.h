@@ -10,18 +10,21 @@
 
 namespace mmd::compute {
 
-/// A thread trace of the kernels that an application enqueues. It starts, pauses and ends in the order of
-/// their queue. One thread at a time uses it.
+/// A thread trace: the GPU records what the threads of an application's kernels do, into buffers of the
+/// application. Commands in the order of a queue start, pause and end it. One thread at a time uses it.
 class TraceObject final : public Object {
 public:
     enum class Action : uint32_t { Begin = 0, End = 1, Pause = 2, Resume = 3 };
 
     static Result<TraceObject> Create(Device* device);
 
+    /// Sets what is traced. `parameter` is the application's number for it.
     CallStatus SetParameter(uint32_t parameter, uint32_t value);
-    /// One for each engine.
+    /// Sets the buffers for the trace, one for each engine of the GPU. `bytes`: of each.
     CallStatus SetBuffers(uint32_t count, MemObject* const* buffers, uint32_t bytes);
+    /// Answers how many buffers there are, or how many bytes each has.
     CallStatus GetInfo(const InfoQuery& query);
+    /// Starts, ends, pauses or resumes the trace when its turn comes. `action` is one of Action.
     CallStatus Enqueue(CommandQueue* queue, uint32_t action, const WaitList& wait);
 
 private:
@@ -32,16 +35,16 @@ private:
     ~TraceObject() override;
 
     bool IsOfDevice(const Context& context) const { return &context.HostDevice() == &device_.HostDevice(); }
-    /// Whether the command fits what was enqueued before.
+    /// Whether the action is possible after those that were enqueued before.
     bool IsPossible(Action action) const;
 
     Device& device_;
     ThreadTrace trace_;
     ThreadTraceParameters parameters_;
-    std::vector<Ref<MemObject>> buffers_;
+    std::vector<Ref<MemObject>> buffers_;  ///< for the next trace
     uint32_t bufferBytes_ = 0;
-    std::vector<Ref<MemObject>> written_;  ///< the GPU writes here until the trace ends
-    State state_ = State::Idle;            ///< after all that is enqueued
+    std::vector<Ref<MemObject>> written_;  ///< the GPU writes these until the trace ends
+    State state_ = State::Idle;            ///< after all actions that are enqueued
 };
 
 }  // namespace mmd::compute

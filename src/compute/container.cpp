@@ -5,6 +5,10 @@
 #include "compute/program.h"
 #include "gpu/surface_format.h"
 
+// Reads containers of compute programs, which come from applications. A container consists of chunks, each
+// with a four-character tag, a size and contents, which can be chunks again. Unknown tags are skipped.
+// Reading fails if anything is cut off, out of range or too much.
+
 namespace mmd::compute {
 namespace {
 
@@ -12,12 +16,11 @@ using Bytes = std::span<const std::byte>;
 
 constexpr size_t kMostKernels = 128, kMostArguments = 64, kMostSamplers = 16, kMostSamplerName = 255;
 
-/// Calls `visit(tag, contents)` for the chunks that fill the bytes. False when one of them is cut, or when
-/// `visit` says so.
+/// Calls `visit(tag, contents)` for each of the chunks. Returns false if one is cut off, or `visit` does.
 template <typename Visit>
 bool ForEachChunk(Bytes chunks, Visit visit) {
     while (!chunks.empty()) {
-        std::array<uint32_t, 2> head;  // a tag, and the size without what fills the last dword
+        std::array<uint32_t, 2> head;  // tag and size; the contents are padded to whole dwords
         if (chunks.size() < sizeof(head)) return false;
         std::memcpy(head.data(), chunks.data(), sizeof(head));
         const uint64_t whole = sizeof(head) + (uint64_t{head[1]} + 3) / 4 * 4;
@@ -27,13 +30,14 @@ bool ForEachChunk(Bytes chunks, Visit visit) {
     return true;
 }
 
+/// Reads a chunk that consists of just these dwords.
 bool ReadWords(Bytes chunk, std::span<uint32_t> words) {
     if (chunk.size() != words.size_bytes()) return false;
     std::memcpy(words.data(), chunk.data(), chunk.size());
     return true;
 }
 
-/// Codes from `end` on don't exist.
+/// Reads a chunk with one number below `end`.
 template <typename T>
 bool ReadNumber(Bytes chunk, T& value, uint64_t end = uint64_t{1} << 32) {
     uint32_t word = 0;
@@ -42,7 +46,7 @@ bool ReadNumber(Bytes chunk, T& value, uint64_t end = uint64_t{1} << 32) {
     return true;
 }
 
-/// The text must end where the chunk does.
+/// Reads a chunk with a text and the zero that ends it.
 bool ReadText(Bytes chunk, std::string& text) {
     const auto end = std::ranges::find(chunk, std::byte{});
     if (end == chunk.end() || end + 1 != chunk.end()) return false;
@@ -50,6 +54,7 @@ bool ReadText(Bytes chunk, std::string& text) {
     return true;
 }
 
+/// Reads the description of a kernel's argument.
 bool ReadArgument(Bytes chunk, KernelInfo& kernel) {
     KernelArgInfo argument;
     bool hasName = false;
@@ -86,6 +91,7 @@ bool ReadArgument(Bytes chunk, KernelInfo& kernel) {
         }
     });
     if (!isWhole || !hasName || kernel.arguments.size() == kMostArguments) return false;
+    // Arguments with the same slot make that slot cover all memory.
     kernel.sharesBuffer |= argument.memory == MemoryKind::Global &&
                            std::ranges::any_of(kernel.arguments, [&](const KernelArgInfo& other) {
                                return other.memory == MemoryKind::Global && other.buffer == argument.buffer;
@@ -94,8 +100,9 @@ bool ReadArgument(Bytes chunk, KernelInfo& kernel) {
     return true;
 }
 
+/// Reads the description of a sampler, which the launcher passes or the kernel has itself.
 bool ReadSampler(Bytes chunk, KernelInfo& kernel) {
-    constexpr uint32_t kConstant = 1;
+    constexpr uint32_t kConstant = 1;  // location of a sampler that the kernel has itself
     SamplerInfo sampler;
     uint32_t location = 0;
     bool hasName = false;
@@ -121,7 +128,8 @@ bool ReadSampler(Bytes chunk, KernelInfo& kernel) {
     return true;
 }
 
-/// False for entries of another form than the GPU's stages know.
+/// Reads what the program finds in its user-data registers. Returns false for records of another size than
+/// the GPU's stages know.
 bool ReadUserData(Bytes chunk, uint32_t count, std::vector<UserDataEntry>& entries) {
     entries.clear();
     if (chunk.size() / 4 / count * 4 != sizeof(UserDataEntry)) return false;
@@ -130,6 +138,7 @@ bool ReadUserData(Bytes chunk, uint32_t count, std::vector<UserDataEntry>& entri
     return true;
 }
 
+/// Reads the machine code of a kernel, with its registers. Code that the GPU can't run is left out.
 bool ReadCode(Bytes chunk, KernelInfo& kernel) {
     ComputeProgramCode code;
     Bytes registers;
@@ -150,6 +159,7 @@ bool ReadCode(Bytes chunk, KernelInfo& kernel) {
             case Fourcc("ISAB"):
                 code.code.assign(value.begin(), value.end());
                 return true;
+            // Statistics for tools.
             case Fourcc("VGPR"):
             case Fourcc("SGPR"):
             case Fourcc("ALUI"):
@@ -171,7 +181,7 @@ bool ReadCode(Bytes chunk, KernelInfo& kernel) {
     return true;
 }
 
-/// Samplers that the launcher passes take the place of a plain number among the arguments.
+/// Containers describe samplers that the launcher passes as plain numbers. Makes sampler arguments of these.
 bool MarkSamplerArguments(KernelInfo& kernel) {
     return std::ranges::all_of(kernel.samplers, [&](const SamplerInfo& sampler) {
         if (!sampler.isArgument) return true;
@@ -186,12 +196,13 @@ bool MarkSamplerArguments(KernelInfo& kernel) {
     });
 }
 
+/// Reads the size that groups of the kernel must have.
 bool ReadWorkGroupSize(Bytes chunk, KernelInfo& kernel) {
     kernel.hasWorkGroupSize = true;
     return ReadWords(chunk, kernel.workGroupSize);
 }
 
-/// Chunks of one name describe one kernel. Null when there are too many.
+/// The kernel with this name, which several chunks may describe. Null if there are too many kernels.
 KernelInfo* FindOrAddKernel(ProgramBinary& binary, const std::string& name) {
     const auto known = std::ranges::find(binary.kernels, name, &KernelInfo::name);
     if (known != binary.kernels.end()) return &*known;
@@ -200,6 +211,7 @@ KernelInfo* FindOrAddKernel(ProgramBinary& binary, const std::string& name) {
     return &binary.kernels.back();
 }
 
+/// Reads a chunk of a kernel. Its name comes first.
 bool ReadKernel(Bytes chunk, ProgramBinary& binary) {
     KernelInfo* kernel = nullptr;
     const bool isWhole = ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
@@ -231,6 +243,7 @@ bool ReadKernel(Bytes chunk, ProgramBinary& binary) {
     return isWhole && (!kernel || MarkSamplerArguments(*kernel));
 }
 
+/// Reads the data that all kernels of the program share.
 bool ReadDataSegment(Bytes chunk, DataSegment& data) {
     data = {};
     return ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
@@ -250,6 +263,7 @@ bool ReadDataSegment(Bytes chunk, DataSegment& data) {
 
 }  // namespace
 
+/// Reads the container's head, then its programs: their kernels and data.
 CallStatus ReadContainer(std::span<const std::byte> container, ProgramBinary& binary) {
     std::array<uint32_t, 2> head{};
     if (container.size() >= sizeof(uint32_t)) std::memcpy(head.data(), container.data(), sizeof(uint32_t));

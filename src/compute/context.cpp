@@ -21,12 +21,14 @@ Context::Context(Device& device, Owner owner) : Object(&device), device_(device)
 
 Context::~Context() = default;
 
+/// Makes a context, with its first block for constants.
 Result<Context> Context::Create(Device& device, Owner owner) {
     auto context = Ref<Context>::Adopt(new Context(device, owner));
     if (!context->AddBlock()) return CallStatus::OutOfResources;
     return context;
 }
 
+/// Adds a block of GPU memory for constants, and locks it for the CPU.
 bool Context::AddBlock() {
     OwnedSurface block;
     if (CreateSurface(HostDevice(), block, kConstantAlignment, kSlots, SurfaceFormat::X8, kWrittenByCpu) !=
@@ -37,6 +39,7 @@ bool Context::AddBlock() {
     return true;
 }
 
+/// Makes room for the constants of a dispatch, in the present block or another.
 bool Context::ReserveConstants(uint32_t bytes) {
     const uint32_t slots = bytes / kConstantAlignment;
     if (slots > kSlots) return false;
@@ -44,6 +47,7 @@ bool Context::ReserveConstants(uint32_t bytes) {
     return isThere || TakeBlock();
 }
 
+/// Submits what reads the present block, and continues in the oldest, or in a new one if the GPU reads that.
 bool Context::TakeBlock() {
     constexpr size_t kMostBlocks = 64;
     HostDevice().MainWriter()->SubmitAndTime();
@@ -54,7 +58,7 @@ bool Context::TakeBlock() {
         nextSlot_ = 0;
         return true;
     }
-    // Whoever sends that much has to wait.
+    // An application that is so far ahead of the GPU has to wait.
     if (!isFree) isFree = HostDevice().Get<GpuHangWatch>().LockUnlessHung(oldest) == Status::Ok;
     if (!isFree) return false;
     std::ranges::rotate(blocks_, blocks_.begin() + 1);
@@ -62,6 +66,7 @@ bool Context::TakeBlock() {
     return true;
 }
 
+/// Copies constants into the reserved room of the present block, and returns their offset there.
 uint32_t Context::StoreConstants(std::span<const std::byte> data) {
     const uint32_t offset = nextSlot_ * kConstantAlignment;
     std::memcpy(ConstantPlane().cpuAddress + offset, data.data(), data.size());
@@ -69,6 +74,8 @@ uint32_t Context::StoreConstants(std::span<const std::byte> data) {
     return offset;
 }
 
+/// Finds one of the runtime's own kernels, and makes it on first use. The kernel library has all of them
+/// already, so its own context takes them from there.
 Ref<Kernel> Context::GetBuiltInKernel(KernelName kernel) {
     static_assert(std::size(programs::kBuiltInKernels) == kBuiltInKernels);
     if (owner_ == Owner::KernelLibrary)
@@ -76,7 +83,7 @@ Ref<Kernel> Context::GetBuiltInKernel(KernelName kernel) {
     Ref<Kernel>& made = builtInKernels_[static_cast<size_t>(kernel) - 1];
     if (made) return made;
     if (!builtInProgram_) {
-        constexpr uint32_t kProgram = 1;
+        constexpr uint32_t kProgram = 1;  // the one with all built-in kernels
         const std::span<const std::byte> container = KernelsOf(HostDevice()).GetContainer(kProgram);
         if (container.empty()) return {};
         auto program = Ref<Program>::Adopt(new Program(*this, container, {.isContexts = true}));

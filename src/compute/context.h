@@ -18,33 +18,34 @@ class Kernel;
 class MemObject;
 class Program;
 
-/// Everything that works together on one GPU. Each dispatch reads its constants from blocks of GPU memory
-/// that the context keeps. One thread at a time records dispatches.
+/// The objects of an application that work together on one GPU. The context also keeps the constants that
+/// kernels read: blocks of GPU memory, of which each dispatch (run of a kernel) takes a part. One thread at a
+/// time records dispatches.
 class Context final : public Object {
 public:
-    /// Who has the context. The device's kernel library keeps the built-in kernels of its own one, too.
+    /// An application, or the device's own kernel library. The latter has the built-in kernels already.
     enum class Owner : uint8_t { Application, KernelLibrary };
     static Result<Context> Create(Device& device, Owner owner = Owner::Application);
 
     GpuDevice& HostDevice() const { return device_.HostDevice(); }
 
-    /// Those that work on a copy of a surface: one for each surface, whoever shows it. Only under the
-    /// graphics lock.
+    /// Objects that work on a copy of a surface, which kernels can't use as it is. There is one for each such
+    /// surface. Only under the device's graphics lock.
     std::vector<MemObject*>& Copies() { return copies_; }
 
-    /// One of those that the runtime itself copies and fills with. Null on GPUs that don't have them. Whoever
-    /// sets their arguments holds the lock until the command has a copy.
+    /// One of the kernels with which the runtime itself copies and fills. Null on GPUs that lack it. The
+    /// caller holds BuiltInLock from setting its arguments until its command has a copy of them.
     Ref<Kernel> GetBuiltInKernel(KernelName kernel);
     platform::Mutex& BuiltInLock() { return builtInLock_; }
 
-    // Constants of dispatches. Room for all of a dispatch's constants is made before its commands begin,
-    // since that may send those before it.
+    // Constants of dispatches. All that a dispatch needs is reserved before its commands begin, since this
+    // may submit earlier commands.
 
     static constexpr uint32_t kConstantAlignment = 256;
 
-    /// `bytes` counts whole units of the alignment. False without memory for them.
+    /// Makes room for `bytes`, in whole units of the alignment. Returns false without memory.
     bool ReserveConstants(uint32_t bytes);
-    /// Returns their place in the plane.
+    /// Stores constants in the reserved room, and returns their offset in ConstantPlane.
     uint32_t StoreConstants(std::span<const std::byte> data);
     const HwSurface& ConstantPlane() const { return *blocks_.back()->MainPlane(); }
 
@@ -52,11 +53,11 @@ private:
     Context(Device& device, Owner owner);
     ~Context() override;
 
-    static constexpr uint32_t kSlots = 2048;  ///< per block, of `kConstantAlignment` bytes
+    static constexpr uint32_t kSlots = 2048;  ///< units of `kConstantAlignment` bytes in a block
     static constexpr size_t kBuiltInKernels = 10;
 
     bool AddBlock();
-    /// Goes on in the oldest block, or in a new one while the GPU still reads that.
+    /// Continues in the oldest block or, while the GPU still reads that, in a new one.
     bool TakeBlock();
 
     Device& device_;
@@ -65,7 +66,7 @@ private:
     platform::Mutex builtInLock_;
     Ref<Program> builtInProgram_;
     std::array<Ref<Kernel>, kBuiltInKernels> builtInKernels_;
-    std::vector<OwnedSurface> blocks_;  ///< of constants; the present one is the last, and locked
+    std::vector<OwnedSurface> blocks_;  ///< constants, oldest first; the last one is in use and locked
     uint32_t nextSlot_ = 0;
 };
 

@@ -16,11 +16,13 @@
 namespace mmd::compute {
 namespace {
 
-using Pair = std::array<uint32_t, 2>;  // x, y
+/// x and y, as kernels take them.
+using Pair = std::array<uint32_t, 2>;
 
 Pair MakePair(uint64_t x, uint64_t y) { return {static_cast<uint32_t>(x), static_cast<uint32_t>(y)}; }
 
-/// A built-in kernel while its arguments are set. Others wait with theirs until the command has a copy.
+/// Runs one of the runtime's own kernels. All of an application's threads share the kernel, so others wait
+/// from its construction until the command has a copy of the arguments.
 class Launch {
 public:
     Launch(CommandQueue& queue, KernelName kernel)
@@ -30,13 +32,13 @@ public:
 
     explicit operator bool() const { return static_cast<bool>(kernel_); }
     Kernel* operator->() const { return kernel_.Get(); }
-    /// Sets the arguments from `first` on; false when one of them is refused.
+    /// Sets the arguments from number `first` on. Returns false if one is refused.
     template <typename... Values>
     bool SetArgs(uint32_t first, const Values&... values) {
         return ((kernel_->SetArg(first++, values) == CallStatus::Success) && ...);
     }
 
-    // Kernels leave out by themselves what is in the last groups, but beyond the size.
+    // Run as many whole groups as needed. The kernels themselves skip what lies beyond the size.
     CallStatus RunLine(uint64_t count, const WaitList& wait, uint32_t commandType) {
         constexpr uint64_t kGroup = 64;
         const uint64_t items = AlignUp(count, kGroup);
@@ -64,11 +66,12 @@ private:
     const Ref<Kernel> kernel_;
 };
 
+/// Whether two ranges of the same size overlap or touch.
 bool Overlap(uint64_t first, uint64_t second, uint64_t size) {
     return first <= second + size && second <= first + size;
 }
 
-/// A copy moves bits, whatever they mean. Channels that share a number are one.
+/// A format with the same bits as integers, which a copy doesn't change. Packed channels become one.
 ImageFormat BitsOf(const ImageFormat& format) {
     const ChannelOrder order = format.type == ChannelType::UnormInt101010 ? ChannelOrder::R : format.order;
     switch (ChannelTypeSize(format.type)) {
@@ -83,12 +86,14 @@ ImageFormat BitsOf(const ImageFormat& format) {
     }
 }
 
+/// What is copied from one plane to another.
 struct PlaneRegion {
     Pair source;
     Pair target;
     Pair size;
 };
 
+/// Copies a region between two planes of the same format.
 CallStatus CopyImagePlane(CommandQueue& queue, MemObject& source, ImagePlane from, MemObject& target,
                           ImagePlane to, const PlaneRegion& region, const WaitList& wait) {
     if (from.format != to.format) return CallStatus::ImageFormatMismatch;
@@ -102,6 +107,7 @@ CallStatus CopyImagePlane(CommandQueue& queue, MemObject& source, ImagePlane fro
     return kernel.RunRows(region.size, nullptr, wait, kCopyImage);
 }
 
+/// The kernel that fills images with channels of this type.
 KernelName FillOf(ChannelType type) {
     switch (type) {
         case ChannelType::UnsignedInt8:
@@ -117,7 +123,7 @@ KernelName FillOf(ChannelType type) {
     }
 }
 
-/// Takes missing pitches from the region. False when the rectangle doesn't lie in its buffer.
+/// Fills in missing pitches. Returns false if the rectangle doesn't lie inside its buffer.
 bool CheckRect(BufferRect& rect, const uint64_t* region) {
     if (rect.rowPitch == 0) rect.rowPitch = region[0];
     if (rect.slicePitch == 0) rect.slicePitch = region[1] * rect.rowPitch;
@@ -133,24 +139,24 @@ bool CheckRect(BufferRect& rect, const uint64_t* region) {
     return last < rect.buffer->byteSize;
 }
 
-/// An image of the same size and format whose rows lie one after the other. Null when there is no memory.
-Ref<MemObject> MakePlain(const MemObject& image) {
+/// Makes a linear image with the same size and format. Null without memory.
+Ref<MemObject> MakeLinear(const MemObject& image) {
     const auto width = static_cast<uint32_t>(image.desc.width * ImageElementSize(image.format)),
                height = static_cast<uint32_t>(image.desc.height);
     OwnedSurface surface;
     if (CreateSurface(image.GetContext().HostDevice(), surface, width, height, SurfaceFormat::X8,
                       {.heapType = HeapType::Visible, .cpuUse = CpuUse::Reads}) != Status::Ok)
         return {};
-    auto plain = Ref<MemObject>::Adopt(new MemObject(image.GetContext(), std::move(surface)));
-    if (plain->AttachSurfacePlanes() != CallStatus::Success) return {};
-    ImagePlane plane = plain->Planes().front();
+    auto linear = Ref<MemObject>::Adopt(new MemObject(image.GetContext(), std::move(surface)));
+    if (linear->AttachSurfacePlanes() != CallStatus::Success) return {};
+    ImagePlane plane = linear->Planes().front();
     plane.desc = DescribePlane(*plane.plane, image.desc.width, height);
     plane.format = image.format;
-    plain->SetPlane(plane);
-    return plain;
+    linear->SetPlane(plane);
+    return linear;
 }
 
-/// Between an image and a buffer that holds its rows one after the other.
+/// A copy between an image and a buffer that holds its rows one after the other.
 struct RowCopy {
     CommandQueue& queue;
     bool toBuffer = false;
@@ -163,6 +169,7 @@ struct RowCopy {
     CallStatus RunThroughRows(MemObject& image, const WaitList& wait) const;
 };
 
+/// Copies a linear image. The kernel copies dwords, so all sizes and offsets must be whole ones.
 CallStatus RowCopy::Run(MemObject& image, const WaitList& wait) const {
     const auto view = Ref<MemObject>::Adopt(new MemObject(image));
     view->BecomeBuffer();
@@ -183,9 +190,9 @@ CallStatus RowCopy::Run(MemObject& image, const WaitList& wait) const {
     return kernel.RunRows(size, nullptr, wait, toBuffer ? kCopyImageToBuffer : kCopyBufferToImage);
 }
 
-/// A buffer's bytes are what lies in memory, so tiles become rows first, or rows tiles in the end.
+/// Copies a tiled image by way of a linear one, since a buffer has no tiles.
 CallStatus RowCopy::RunThroughRows(MemObject& image, const WaitList& wait) const {
-    const Ref<MemObject> tiles = CreatePlaneImage(nullptr, &image, 0).object, rows = MakePlain(*tiles);
+    const Ref<MemObject> tiles = CreatePlaneImage(nullptr, &image, 0).object, rows = MakeLinear(*tiles);
     if (!rows) return CallStatus::OutOfResources;
     const WaitList first{.count = wait.count, .events = wait.events}, last{.eventOut = wait.eventOut};
     if (toBuffer) {
@@ -200,18 +207,20 @@ CallStatus RowCopy::RunThroughRows(MemObject& image, const WaitList& wait) const
     return status;
 }
 
+/// Checks the arguments, and copies in either direction.
 CallStatus CopyRows(CommandQueue* queue, bool toBuffer, MemObject* image, MemObject* buffer,
                     const uint64_t* origin, const uint64_t* region, uint64_t offset, const WaitList& wait) {
     if (!queue) return CallStatus::InvalidCommandQueue;
     if (!image || !buffer) return CallStatus::InvalidMemObject;
     if (!IsInside(*image, origin, region)) return CallStatus::InvalidValue;
     const RowCopy copy{*queue, toBuffer, *buffer, offset, origin, region};
-    const bool isPlain = image->Planes().front().plane->IsLinear();
-    return isPlain ? copy.Run(*image, wait) : copy.RunThroughRows(*image, wait);
+    const bool isLinear = image->Planes().front().plane->IsLinear();
+    return isLinear ? copy.Run(*image, wait) : copy.RunThroughRows(*image, wait);
 }
 
 }  // namespace
 
+/// Whether the region is a part of one slice inside the image.
 bool IsInside(const MemObject& image, const uint64_t* origin, const uint64_t* region) {
     if (!origin || !region || region[2] != 1) return false;
     const std::array<uint64_t, 3> size{image.desc.width, image.desc.height, image.desc.depth};
@@ -221,6 +230,7 @@ bool IsInside(const MemObject& image, const uint64_t* origin, const uint64_t* re
     return true;
 }
 
+/// Copies a region plane by plane. The event follows the last of them.
 CallStatus EnqueueCopyImage(CommandQueue* queue, MemObject* source, MemObject* target,
                             const uint64_t* sourceOrigin, const uint64_t* targetOrigin,
                             const uint64_t* region, const WaitList& wait) {
@@ -236,7 +246,7 @@ CallStatus EnqueueCopyImage(CommandQueue* queue, MemObject* source, MemObject* t
     const size_t planes = source->Planes().size();
     for (size_t i = 0; i < planes; ++i) {
         const ImagePlane& from = source->Planes()[i];
-        // Packed pixels of the host's have another order of channels than the runtime's own.
+        // Packed pixels (YUY2) of the host's surfaces have another order of channels than those of images.
         ImagePlane to = target->Planes()[i];
         if (source->format.order == ChannelOrder::Yuy2) to.format = from.format;
         const PlaneRect read = source->ScaleRectToPlane(from, sourceOrigin, region);
@@ -253,6 +263,7 @@ CallStatus EnqueueCopyImage(CommandQueue* queue, MemObject* source, MemObject* t
     return CallStatus::Success;
 }
 
+/// Fills a region of an image with a colour: four numbers, of the kind that its channels have.
 CallStatus EnqueueFillImage(MemObject& image, CommandQueue* queue, const void* color, const uint64_t* origin,
                             const uint64_t* region, const WaitList& wait) {
     if (!queue) return CallStatus::InvalidCommandQueue;
@@ -265,6 +276,7 @@ CallStatus EnqueueFillImage(MemObject& image, CommandQueue* queue, const void* c
     return kernel.RunRows(MakePair(region[0], region[1]), origin, wait, kFillImage);
 }
 
+/// Copies a range of bytes, in whole dwords.
 CallStatus EnqueueCopyBuffer(CommandQueue* queue, MemObject* source, MemObject* target, uint64_t sourceOffset,
                              uint64_t targetOffset, uint64_t size, const WaitList& wait) {
     if (!queue) return CallStatus::InvalidCommandQueue;
@@ -282,6 +294,7 @@ CallStatus EnqueueCopyBuffer(CommandQueue* queue, MemObject* source, MemObject* 
     return kernel.RunLine(count, wait, kCopyBuffer);
 }
 
+/// Copies a rectangle of one slice, in whole dwords.
 CallStatus EnqueueCopyBufferRect(CommandQueue* queue, BufferRect source, BufferRect target,
                                  const uint64_t* region, const WaitList& wait) {
     if (!queue) return CallStatus::InvalidCommandQueue;
@@ -304,6 +317,7 @@ CallStatus EnqueueCopyBufferRect(CommandQueue* queue, BufferRect source, BufferR
     return kernel.RunRows(size, nullptr, wait, kCopyBufferRect);
 }
 
+/// Repeats a pattern of 1 to 128 bytes, as dwords where that is possible.
 CallStatus EnqueueFillBuffer(MemObject& buffer, CommandQueue* queue, const void* pattern,
                              uint64_t patternSize, uint64_t offset, uint64_t size, const WaitList& wait) {
     constexpr size_t kBlock = 128;
@@ -318,6 +332,7 @@ CallStatus EnqueueFillBuffer(MemObject& buffer, CommandQueue* queue, const void*
     const auto units = static_cast<uint32_t>(std::max<uint64_t>(1, patternSize / unit));
     const auto count = static_cast<uint32_t>(size / unit);
 
+    // A pattern that is shorter than a dword is repeated, so that it fills one.
     std::array<std::byte, kBlock> block{};
     for (size_t at = 0; at < kBlock; at += patternSize) std::memcpy(&block[at], pattern, patternSize);
     MemObject* const target = &buffer;

@@ -14,7 +14,8 @@ namespace {
 
 using Order = ChannelOrder;
 
-/// Where the object's memory shall lie. Empty for flags that contradict each other.
+/// The kind of memory that the object's surface needs. Nothing for flags that contradict each other, or that
+/// ask for memory of the host (`kOwnMemory`).
 std::optional<SurfaceRequest> RequestFor(const MemRequest& request) {
     constexpr uint64_t kAccess = MemObject::kReadWrite | MemObject::kWriteOnly | MemObject::kReadOnly;
     constexpr uint64_t kHostAccess =
@@ -35,14 +36,15 @@ std::optional<SurfaceRequest> RequestFor(const MemRequest& request) {
     return surface;
 }
 
-/// Without a word about access, kernels may do both.
+/// Lets kernels read and write the object if the flags say neither.
 MemRequest CompleteFlags(MemRequest request) {
     if (!(request.flags & (MemObject::kWriteOnly | MemObject::kReadOnly)))
         request.flags |= MemObject::kReadWrite;
     return request;
 }
 
-/// The planes of a new image. Those of video surfaces have formats of their own, and chroma half the size.
+/// Describes the planes of a new image. Those of video surfaces have formats of their own, and chroma half
+/// the size of luma.
 void DescribePlanes(MemObject& image, const ImageFormat& format, uint64_t width, uint64_t height) {
     const bool hasChroma = format.order == Order::Nv12 || format.order == Order::P010;
     if (format.order == Order::Yuy2) width /= 2;  // an element holds two pixels
@@ -57,7 +59,7 @@ void DescribePlanes(MemObject& image, const ImageFormat& format, uint64_t width,
     image.format = format;
 }
 
-/// Whether the GPU can be told how large the plane is. Views in smaller elements have more of them.
+/// Whether the GPU's image descriptor can hold the plane's size. Views in smaller elements have more of them.
 bool HasKnownSize(const ImagePlane& plane) {
     const std::optional<ElementView> view = FindElementView(plane.format);
     return plane.plane
@@ -67,6 +69,7 @@ bool HasKnownSize(const ImagePlane& plane) {
         .has_value();
 }
 
+/// Checks the object and the context for a view.
 CallStatus CheckView(const Context* context, const MemObject* object) {
     if (!object) return CallStatus::InvalidMemObject;
     return context && context != &object->GetContext() ? CallStatus::InvalidContext : CallStatus::Success;
@@ -74,6 +77,7 @@ CallStatus CheckView(const Context* context, const MemObject* object) {
 
 }  // namespace
 
+/// Makes an image of one or two dimensions, with a surface of the format that the table has for it.
 Result<MemObject> CreateImage(Context* context, const MemRequest& wanted, const ImageFormat* format,
                               const ImageDesc* desc) {
     if (!context || !format || !desc) {
@@ -113,7 +117,7 @@ Result<MemObject> CreateImage(Context* context, const MemRequest& wanted, const 
     return image;
 }
 
-/// A buffer is a surface of bytes that is about as high as it is wide.
+/// Makes a buffer: a surface of bytes that is about as high as it is wide.
 Result<MemObject> CreateBuffer(Context* context, const MemRequest& wanted, uint64_t size) {
     if (!context) {
         TracePoint(TraceCategory::Compute);
@@ -141,6 +145,7 @@ Result<MemObject> CreateBuffer(Context* context, const MemRequest& wanted, uint6
     return buffer;
 }
 
+/// Shows one plane of an image as an image of its own.
 Result<MemObject> CreatePlaneImage(const Context* context, MemObject* image, uint32_t plane) {
     if (const CallStatus status = CheckView(context, image); status != CallStatus::Success) return status;
     if (plane >= image->Planes().size()) return CallStatus::InvalidValue;
@@ -149,6 +154,7 @@ Result<MemObject> CreatePlaneImage(const Context* context, MemObject* image, uin
     return view;
 }
 
+/// Shows the object's first plane with elements of another format.
 Result<MemObject> CreateFormatView(const Context* context, MemObject* object, const ImageFormat* format) {
     if (const CallStatus status = CheckView(context, object); status != CallStatus::Success) return status;
     if (!format) return CallStatus::InvalidImageFormatDescriptor;
@@ -161,6 +167,7 @@ Result<MemObject> CreateFormatView(const Context* context, MemObject* object, co
     return view;
 }
 
+/// Shows all planes of an object as the bytes of a buffer.
 Result<MemObject> CreateBufferView(const Context* context, MemObject* object) {
     if (const CallStatus status = CheckView(context, object); status != CallStatus::Success) return status;
     auto view = Ref<MemObject>::Adopt(new MemObject(*object));
@@ -168,6 +175,7 @@ Result<MemObject> CreateBufferView(const Context* context, MemObject* object) {
     return view;
 }
 
+/// Gives the object itself elements of another format.
 CallStatus ChangeFormat(MemObject* object, const ImageFormat* format) {
     if (!object) return CallStatus::InvalidMemObject;
     if (!format || !object->CanReinterpretFormat(*format)) return CallStatus::InvalidOperation;

@@ -10,22 +10,24 @@
 #include "module/device_base.h"
 #include "module/device_services.h"
 
+// Describes the GPU and the platform to applications. These ask by OpenCL's numbers of the questions.
+
 namespace mmd::compute {
 namespace {
 
-constexpr uint32_t kVendorId = 0x7E57;  // of nobody
+constexpr uint32_t kVendorId = 0x7E57;  // not a real vendor's
 constexpr std::string_view kVendor = "Vyrcorp, Inc.";
 constexpr std::string_view kProfile = "FULL_PROFILE";
 constexpr std::string_view kVersion = "OpenCL 1.2 Vyr-Zup";
 constexpr std::string_view kPlatformVersion = "OpenCL 1.2 Vyr-Zup(1.6.0)";
 constexpr std::string_view kExtensions = "cl_khr_dx9_media_sharing cl_khr_d3d11_sharing cl_vyr_zup";
 
-/// With the zero that ends it; `text` is a literal.
+/// Answers with a text and the zero that ends it. `text` has to be a literal, so that there is one.
 CallStatus AnswerText(const InfoQuery& query, std::string_view text) {
     return query.AnswerBytes(std::as_bytes(std::span(text.data(), text.size() + 1)));
 }
 
-/// The generation of the GPU's programs, as applications know it.
+/// The GPU's generation, which applications can ask for by an extension. `family`: the adapter's.
 uint32_t GenerationOf(uint32_t family) {
     switch (family) {
         case 110:
@@ -45,6 +47,7 @@ uint32_t GenerationOf(uint32_t family) {
     }
 }
 
+/// The answer to a question about the GPU: OpenCL's number of the question, and the answer's size and value.
 struct Number {
     uint32_t parameter;
     uint32_t bytes;
@@ -52,45 +55,56 @@ struct Number {
 };
 
 constexpr Number kNumbers[] = {
-    {0x1000, 8, 4},                                             // type: a GPU
-    {0x1001, 4, kVendorId}, {0x1003, 4, 3},                     // dimensions of a range
-    {0x1004, 8, 256},                                           // threads in a group
-    {0x100D, 4, 64},                                            // bits of an address
-    {0x100E, 4, 128},                                           // images that a kernel reads
-    {0x100F, 4, 8},                                             // and writes
-    {0x1011, 8, 4096},                                          // two-dimensional images: width, height
-    {0x1012, 8, 4096},      {0x1013, 8, 2048},                  // the same of volumes, and depth
-    {0x1014, 8, 2048},      {0x1015, 8, 2048}, {0x1016, 4, 1},  // there are images
-    {0x1017, 8, 1024},                                          // bytes of arguments
-    {0x1018, 4, 16},                                            // samplers
-    {0x101B, 8, 6},                          // floats round to the nearest and know infinity
-    {0x1020, 8, 0x10000},                    // bytes of constants
-    {0x1021, 4, 8},                          // arguments that are constants
-    {0x1023, 8, 32768},                      // bytes of local memory
-    {0x1026, 4, 1},                          // little-endian
-    {0x1031, 8, kPlatform}, {0x1035, 4, 0},  // memory of its own
-    {0x1040, 8, 0x1000000},                  // elements of an image over a buffer
+    {0x1000, 8, 4},          // CL_DEVICE_TYPE: a GPU
+    {0x1001, 4, kVendorId},  // CL_DEVICE_VENDOR_ID
+    {0x1003, 4, 3},          // CL_DEVICE_MAX_WORK_ITEM_DIMENSIONS
+    {0x1004, 8, 256},        // CL_DEVICE_MAX_WORK_GROUP_SIZE
+    {0x100D, 4, 64},         // CL_DEVICE_ADDRESS_BITS
+    {0x100E, 4, 128},        // CL_DEVICE_MAX_READ_IMAGE_ARGS
+    {0x100F, 4, 8},          // CL_DEVICE_MAX_WRITE_IMAGE_ARGS
+    {0x1011, 8, 4096},       // CL_DEVICE_IMAGE2D_MAX_WIDTH
+    {0x1012, 8, 4096},       // CL_DEVICE_IMAGE2D_MAX_HEIGHT
+    {0x1013, 8, 2048},       // CL_DEVICE_IMAGE3D_MAX_WIDTH
+    {0x1014, 8, 2048},       // CL_DEVICE_IMAGE3D_MAX_HEIGHT
+    {0x1015, 8, 2048},       // CL_DEVICE_IMAGE3D_MAX_DEPTH
+    {0x1016, 4, 1},          // CL_DEVICE_IMAGE_SUPPORT
+    {0x1017, 8, 1024},       // CL_DEVICE_MAX_PARAMETER_SIZE
+    {0x1018, 4, 16},         // CL_DEVICE_MAX_SAMPLERS
+    {0x101B, 8, 6},          // CL_DEVICE_SINGLE_FP_CONFIG: rounds to nearest; infinity and NaN
+    {0x1020, 8, 0x10000},    // CL_DEVICE_MAX_CONSTANT_BUFFER_SIZE
+    {0x1021, 4, 8},          // CL_DEVICE_MAX_CONSTANT_ARGS
+    {0x1023, 8, 32768},      // CL_DEVICE_LOCAL_MEM_SIZE
+    {0x1026, 4, 1},          // CL_DEVICE_ENDIAN_LITTLE
+    {0x1031, 8, kPlatform},  // CL_DEVICE_PLATFORM
+    {0x1035, 4, 0},          // CL_DEVICE_HOST_UNIFIED_MEMORY
+    {0x1040, 8, 0x1000000},  // CL_DEVICE_IMAGE_MAX_BUFFER_SIZE
 };
 
+/// The same for questions that are answered with a text.
 struct Text {
     uint32_t parameter;
     std::string_view text;
 };
 
-constexpr Text kTexts[] = {{0x102C, kVendor},
-                           {0x102E, kProfile},
-                           {0x102F, kVersion},
-                           {0x1030, kExtensions},
-                           {0x103D, "OpenCL C 1.2"}};
+constexpr Text kTexts[] = {
+    {0x102C, kVendor},        // CL_DEVICE_VENDOR
+    {0x102E, kProfile},       // CL_DEVICE_PROFILE
+    {0x102F, kVersion},       // CL_DEVICE_VERSION
+    {0x1030, kExtensions},    // CL_DEVICE_EXTENSIONS
+    {0x103D, "OpenCL C 1.2"}  // CL_DEVICE_OPENCL_C_VERSION
+};
 
-constexpr Text kPlatformTexts[] = {{0x900, kProfile},
-                                   {0x901, kPlatformVersion},
-                                   {0x902, "Vyr Quorvel"},
-                                   {0x903, kVendor},
-                                   {0x904, kExtensions}};
+constexpr Text kPlatformTexts[] = {
+    {0x900, kProfile},          // CL_PLATFORM_PROFILE
+    {0x901, kPlatformVersion},  // CL_PLATFORM_VERSION
+    {0x902, "Vyr Quorvel"},     // CL_PLATFORM_NAME
+    {0x903, kVendor},           // CL_PLATFORM_VENDOR
+    {0x904, kExtensions}        // CL_PLATFORM_EXTENSIONS
+};
 
 }  // namespace
 
+/// Answers a question about the GPU: from what the adapter knows, or from the tables above.
 CallStatus Device::GetInfo(const InfoQuery& query) const {
     enum : uint32_t {
         kComputeUnits = 0x1002,
@@ -122,12 +136,14 @@ CallStatus Device::GetInfo(const InfoQuery& query) const {
     return query.AnswerBytes(std::as_bytes(std::span(&number->value, 1)).first(number->bytes));
 }
 
+/// Answers a question about the only platform with a text.
 CallStatus GetPlatformInfo(uint64_t platform, const InfoQuery& query) {
     if (platform != kPlatform) return CallStatus::InvalidPlatform;
     const auto text = std::ranges::find(kPlatformTexts, query.parameter, &Text::parameter);
     return text == std::end(kPlatformTexts) ? CallStatus::InvalidValue : AnswerText(query, text->text);
 }
 
+/// Lists the only platform. The application may want the list, the number of platforms, or both.
 CallStatus GetPlatformIds(uint32_t entries, uint64_t* platforms, uint32_t* count) {
     const bool wantsNothing = !platforms && !count;
     if (wantsNothing || (entries == 0 && platforms)) return CallStatus::InvalidValue;
@@ -139,6 +155,7 @@ CallStatus GetPlatformIds(uint32_t entries, uint64_t* platforms, uint32_t* count
 HostGpu::HostGpu(GpuDevice& device)
     : watch_(device.Get<EventWatch>()), gpu_(Ref<Device>::Adopt(new Device(device))) {}
 
+/// Drops the commands that queues still hold, and releases the uses that applications have.
 HostGpu::~HostGpu() {
     watch_.End();
     for (Ref<Object> object; (object = Object::NextOf(*gpu_, object.Get()));) {

@@ -12,7 +12,7 @@ class GpuDevice;
 
 namespace mmd::compute {
 
-/// A GPU, as applications choose it for their kernels. There is one for each device of the host.
+/// A GPU that applications can choose for their kernels. Each device of the host has one.
 class Device final : public Object {
 public:
     explicit Device(GpuDevice& hostDevice) : Object(nullptr), hostDevice_(hostDevice) {}
@@ -28,26 +28,27 @@ private:
 
 class EventWatch;
 
-/// The GPU that applications of a host's device get.
+/// The GPU that a host's device offers to its applications.
 class HostGpu : public ForAnyThread {
 public:
     explicit HostGpu(GpuDevice& device);
     HostGpu(const HostGpu&) = delete;
     HostGpu& operator=(const HostGpu&) = delete;
-    /// Releases what the applications haven't.
+    /// Releases all objects that applications still have.
     ~HostGpu();
 
     Device& Gpu() const { return *gpu_.Get(); }
 
 private:
-    EventWatch& watch_;  ///< the applications' events know it to their end
+    EventWatch& watch_;  ///< calls applications back
     const Ref<Device> gpu_;
 };
 
-/// All GPUs belong to one platform, which has this handle.
+/// The handle of the only platform, which all GPUs belong to.
 inline constexpr uint64_t kPlatform = 1;
 CallStatus GetPlatformInfo(uint64_t platform, const InfoQuery& query);
-/// `platforms` has room for `entries`. Either output may be null, but not both.
+/// Writes the platform's handle to `platforms`, which has room for `entries`, and the number of platforms to
+/// `count`. One of them may be null.
 CallStatus GetPlatformIds(uint32_t entries, uint64_t* platforms, uint32_t* count);
 
 }  // namespace mmd::compute

@@ -13,6 +13,9 @@
 #include "module/device_base.h"
 #include "module/device_services.h"
 
+// Events follow commands for applications. Those may call back into the runtime, or end anything, in the
+// callbacks that they set. So an event keeps itself while it calls back, and holds no lock.
+
 namespace mmd::compute {
 
 Event::Event(CommandQueue& queue, uint32_t commandType)
@@ -26,8 +29,9 @@ Event::Event(Context& context) : Object(&context), context_(context) {}
 
 Event::~Event() = default;
 
+/// Notes how far the command is, calls the application back, and resumes the queues that waited for this.
 void Event::SetStatus(Execution execution) {
-    const auto self = Ref<Event>::Share(this);  // a callback may give the last other use back
+    const auto self = Ref<Event>::Share(this);  // a callback may release the last other use
     NoteStatus(execution);
     CallBack(execution);
     if (execution != Execution::Complete) return;
@@ -44,6 +48,7 @@ void Event::SetStatus(Execution execution) {
     }
 }
 
+/// Notes how far the command is, and has the watch look at the event.
 void Event::NoteStatus(Execution execution) {
     {
         std::scoped_lock lock(mutex_);
@@ -52,11 +57,13 @@ void Event::NoteStatus(Execution execution) {
     WakeWatch();
 }
 
+/// Notes that the command will never run, and has the watch look at the event.
 void Event::Abandon() {
     isAbandoned_ = true;
     WakeWatch();
 }
 
+/// Wakes the thread that calls the application back, if the event has a callback.
 void Event::WakeWatch() {
     if (EventWatch* const watch = watch_) watch->Wake();
 }
@@ -66,15 +73,17 @@ bool Event::IsQueued() const {
     return status_ == Execution::Queued && !isAbandoned_;
 }
 
+/// Has `queue` submit what it can once the event is signalled.
 bool Event::Wake(Sleeper& queue) {
     std::scoped_lock lock(mutex_);
     if (status_ == Execution::Complete) return false;
     if (std::ranges::find(sleepers_, queue.front().Get(), &Ref<CommandQueue>::Get) == sleepers_.end())
         sleepers_.splice(sleepers_.end(), queue);
-    queue.clear();  // one place is enough
+    queue.clear();  // a queue needs just one entry
     return true;
 }
 
+/// Calls the application back: now, at the end of its present call, or later on the thread of the watch.
 void Event::CallBack(Execution execution) {
     if (EventWatch::IsThisThread() || !HasCallback(execution)) return;
     if (!watch_ || !ApplicationCalls::Postpone(*this, execution)) Take(execution).Tell();
@@ -85,6 +94,7 @@ bool Event::HasCallback(Execution execution) const {
     return notices_[static_cast<size_t>(execution)].callback != nullptr;
 }
 
+/// Takes the callback for `execution` out, which gets the number `told`.
 Event::Notice Event::Take(Execution execution, int32_t told) {
     std::scoped_lock lock(mutex_);
     Notice notice = std::exchange(notices_[static_cast<size_t>(execution)], {});
@@ -93,6 +103,7 @@ Event::Notice Event::Take(Execution execution, int32_t told) {
     return notice;
 }
 
+/// Asks the GPU whether it has done the command's batch. Without timestamps, it counts as done.
 Execution Event::RefreshStatus() {
     GpuDevice& device = context_.HostDevice();
     const GpuTimestamps* const timestamps = device.GetPerfMonitor().Timestamps();
@@ -112,9 +123,10 @@ Execution Event::RefreshStatus() {
     return status;
 }
 
+/// Submits the command if it still waits in its queue, then waits until it is complete.
 bool Event::Wait(Ref<Event>* missing) {
     constexpr platform::ms kPoll{1}, kHungGpu{10000};
-    const auto self = Ref<Event>::Share(this);  // a callback may give the last other use back
+    const auto self = Ref<Event>::Share(this);  // a callback may release the last other use
     if (queue_ && !isAbandoned_ && RefreshStatus() == Execution::Queued) {
         queue_->SendUntil(*this, missing);
         if (RefreshStatus() == Execution::Queued) return false;
@@ -128,7 +140,7 @@ bool Event::Wait(Ref<Event>* missing) {
         }
         const GpuTimestamps* const timestamps = context_.HostDevice().GetPerfMonitor().Timestamps();
         if (!queue_ || status != Execution::Submitted || !timestamps) {
-            platform::Sleep(kPoll);  // until another thread goes on with it
+            platform::Sleep(kPoll);  // another thread has to continue
         } else {
             uint64_t stamp;
             {
@@ -156,16 +168,18 @@ void Event::SetCommandType(uint32_t type) {
     commandType_ = type;
 }
 
+/// When the GPU began and ended the command, after a look at how far it is.
 Event::Times Event::GetTimes() {
-    const auto self = Ref<Event>::Share(this);  // a callback may give the last other use back
+    const auto self = Ref<Event>::Share(this);  // a callback may release the last other use
     RefreshStatus();
     std::scoped_lock lock(mutex_);
     return times_;
 }
 
+/// Sets the callback, and has the watch follow the event.
 void Event::SetCallback(Execution execution, Callback callback, void* userData, void* object) {
     EventWatch* const watch = callback ? &context_.HostDevice().Get<EventWatch>() : nullptr;
-    // First of all: other threads call back as soon as there is a callback, and without a watch at once.
+    // The watch comes first: other threads run a callback as soon as it is set, and at once without a watch.
     if (watch) watch_ = watch;
     {
         std::scoped_lock lock(mutex_);
@@ -174,6 +188,8 @@ void Event::SetCallback(Execution execution, Callback callback, void* userData, 
     if (watch && !watch->Add(*this)) watch_ = nullptr;
 }
 
+/// Submits a command that still waits in its queue, then finds the first callback that is due, in the order
+/// of a command's progress.
 Event::Progress Event::CheckProgress(Notice& due) {
     Execution status = RefreshStatus();
     if (status == Execution::Queued && !isAbandoned_ && !std::exchange(wasSent_, true)) {
@@ -186,10 +202,10 @@ Event::Progress Event::CheckProgress(Notice& due) {
     if (!due.callback && isAbandoned_)
         due = Take(Execution::Complete, static_cast<int32_t>(CallStatus::InvalidOperation));
     if (due.callback) return Progress::Waits;
-    const bool isForgotten = !queue_ && GetRefCount() == 1;  // nobody can signal it any more
+    const bool isForgotten = !queue_ && GetRefCount() == 1;  // nothing can signal it any more
     if (isAbandoned_ || isForgotten || status == Execution::Complete) return Progress::Told;
     const bool isAtGpu = queue_ && status == Execution::Submitted;
-    if (isAtGpu) SubmitRest(context_.HostDevice());  // it may not have left yet
+    if (isAtGpu) SubmitRest(context_.HostDevice());  // it may still wait for its submission
     return isAtGpu ? Progress::AtGpu : Progress::Waits;
 }
 

@@ -13,18 +13,19 @@ namespace mmd::compute {
 class CommandQueue;
 class EventWatch;
 
-/// One queue, in a place among those that an event wakes. Whoever has it needs no memory to go to sleep.
+/// A queue as an entry of an event's list of queues to wake. Event::Wake just moves it, and needs no memory.
 using Sleeper = std::list<Ref<CommandQueue>>;
 
-/// How far a command has come. Applications know these numbers.
+/// How far a command has come. The numbers are OpenCL's.
 enum class Execution : int32_t { Complete = 0, Running = 1, Submitted = 2, Queued = 3 };
 
-/// Follows one command, or whatever an application signals by it. Several threads may use it.
+/// Tells how far a command of a queue has come, or is signalled by the application itself (user event).
+/// Commands can wait for it, and applications can be called back. Several threads may use it.
 class Event final : public Object {
 public:
     using Callback = void (*)(void* object, int32_t execution, void* userData);
 
-    /// Seconds of the GPU's clock.
+    /// When the GPU began and ended the command, in seconds of its clock. 0 until the command is complete.
     struct Times {
         double start = 0;
         double end = 0;
@@ -32,43 +33,43 @@ public:
 
     /// The event of a command in this queue.
     Event(CommandQueue& queue, uint32_t commandType);
-    /// One that the application completes.
+    /// A user event.
     explicit Event(Context& context);
 
     Context& GetContext() const { return context_; }
-    /// Null for an application's own event.
+    /// Null for a user event.
     CommandQueue* GetQueue() const { return queue_.Get(); }
 
-    /// Tells whoever wants to know.
+    /// Notes how far the command is, calls the application back, and wakes the queues that wait.
     void SetStatus(Execution execution);
-    /// For a command that its queue takes or sends. The queue calls back once it holds no lock.
+    /// The two parts of SetStatus. A queue notes its commands' status, and calls back once it holds no lock.
     void NoteStatus(Execution execution);
     void CallBack(Execution execution);
-    /// Its command waits in a queue.
+    /// Whether the command still waits in its queue.
     bool IsQueued() const;
-    /// Looks whether the GPU is done, and tells how far the command is now.
+    /// Asks the GPU whether it is done, and returns how far the command is.
     Execution RefreshStatus();
-    /// Returns once the command is complete. Sends it if it still waits in its queue. False when that fails
-    /// or the GPU hangs. With `missing` it doesn't wait for the application, but names the event there that
-    /// this has yet to signal.
+    /// Returns once the command is complete, which is submitted if it still waits in its queue. Returns false
+    /// if that fails or the GPU hangs. With `missing`, doesn't wait for the application: stores the user
+    /// event that it has yet to signal there, and returns false.
     bool Wait(Ref<Event>* missing = nullptr);
-    /// Once the application has signalled the event, the queue sends what it can. False: it has already.
+    /// Has `queue` submit what it can once the application signals this event. False if it has already.
     bool Wake(Sleeper& queue);
 
-    /// The command will never run, and neither will those that wait for it.
+    /// The command will never run, nor will those that wait for it.
     void Abandon();
     bool IsAbandoned() const { return isAbandoned_; }
 
-    /// The batch of GPU commands after which the command is complete.
+    /// The command is complete once the GPU has done the batch of commands with this number.
     void SetStamp(uint64_t stamp);
     uint32_t GetCommandType() const;
     void SetCommandType(uint32_t type);
     Times GetTimes();
-    /// Runs once, as soon as the event gets there or has passed, on a thread of the library's if nobody looks
-    /// at it. Applications also hear of a command that won't run, by a negative number. A null `object`
-    /// stands for the event.
+    /// Has the application called back, once, as soon as the command is at `execution` or beyond. A thread of
+    /// the library does that if the application doesn't look at the event itself. For a command that won't
+    /// run, the callback gets a negative number. `object`: what it gets as the event; null: this one.
     void SetCallback(Execution execution, Callback callback, void* userData, void* object = nullptr);
-    /// What an application is to hear.
+    /// A callback, and what the application gets with it.
     struct Notice {
         Callback callback = nullptr;
         void* userData = nullptr;
@@ -79,11 +80,13 @@ public:
             if (callback) callback(object, execution, userData);
         }
     };
+    /// What EventWatch learns about an event: something but the GPU is needed, the GPU is at work on it, or
+    /// there is nothing more to tell.
     enum class Progress : uint8_t { Waits, AtGpu, Told };
-    /// For that thread: sends the command if it still waits in its queue, and tells how far it is. It has to
-    /// tell the application first if there is a notice for it.
+    /// For EventWatch: submits the command if it still waits in its queue, and returns how far it is. If
+    /// `due` gets a callback, that has to run before anything else.
     Progress CheckProgress(Notice& due);
-    /// An application may free its data in a callback, so none runs twice.
+    /// Takes the callback for `execution` out, as none runs twice: an application may free its data in it.
     Notice Take(Execution execution) { return Take(execution, static_cast<int32_t>(execution)); }
 
 private:
@@ -96,14 +99,14 @@ private:
     Context& context_;
     const Ref<CommandQueue> queue_;
     std::atomic<bool> isAbandoned_ = false;
-    std::atomic<EventWatch*> watch_ = nullptr;  ///< once there is a callback
-    bool wasSent_ = false;                      ///< by the watch
+    std::atomic<EventWatch*> watch_ = nullptr;  ///< null until there is a callback
+    bool wasSent_ = false;                      ///< the watch has submitted the command
     mutable platform::Mutex mutex_;             ///< guards everything below
     Execution status_ = Execution::Submitted;
     uint32_t commandType_ = 0;
-    uint64_t stamp_ = 0;
+    uint64_t stamp_ = 0;  ///< batch of GPU commands after which the command is complete
     Times times_;
-    std::array<Notice, 4> notices_;
+    std::array<Notice, 4> notices_;          ///< by Execution
     std::list<Ref<CommandQueue>> sleepers_;  ///< queues that wait for the application's signal
 };
 

@@ -7,17 +7,19 @@
 namespace mmd::compute {
 namespace {
 
-constinit thread_local bool isWatching = false;
+constinit thread_local bool isWatching = false;  // on the threads of watches
 
 }  // namespace
 
 bool EventWatch::IsThisThread() { return isWatching; }
 
+/// Stops the thread, and forgets the events.
 void EventWatch::End() {
     thread_.Stop();
     events_->Clear();
 }
 
+/// Follows an event, and starts the thread for the first one. Returns false if there is no thread.
 bool EventWatch::Add(Event& event) {
     std::list<Ref<Event>> followed{Ref<Event>::Share(&event)};
     if (!thread_.Start([events = events_](ThreadControl& control) { events->Run(control); })) return false;
@@ -26,30 +28,34 @@ bool EventWatch::Add(Event& event) {
     return true;
 }
 
+/// Adds an event, which comes as an entry of a list, so that this needs no memory.
 void EventWatch::Events::Add(std::list<Ref<Event>>& event) {
     const std::scoped_lock lock(lock_);
     events_.splice(events_.end(), event);
 }
 
-/// It only asks again and again while the GPU is at work on one of them.
+/// Waits until an event gets further. Only while the GPU works on one of them, it asks each millisecond.
 void EventWatch::Events::Run(ThreadControl& control) {
     isWatching = true;
     while (control.WaitForWake())
         while (FollowAll(control)) platform::Sleep(platform::ms(1));
 }
 
+/// Forgets all events. They are released once the lock is free.
 void EventWatch::Events::Clear() {
     std::list<Ref<Event>> events;
     const std::scoped_lock lock(lock_);
     events.swap(events_);
 }
 
+/// Takes the first event out of the list, if there is one.
 void EventWatch::Events::TakeFirst(std::list<Ref<Event>>& event) {
     const std::scoped_lock lock(lock_);
     if (!events_.empty()) event.splice(event.end(), events_, events_.begin());
 }
 
-/// A callback may close the device, so nothing of it is in use here meanwhile.
+/// Looks at each event once, and calls back. A callback may close the device, so the event is back in the
+/// list by then, and nothing of the device is in use. Returns whether the GPU works on one of them.
 bool EventWatch::Events::FollowAll(const ThreadControl& control) {
     size_t left;
     {

@@ -10,8 +10,8 @@
 
 namespace mmd::compute {
 
-/// Follows the events of a device whose applications wait to be called back, since these may look at nothing
-/// else. Its thread starts with the first of them.
+/// Calls applications back for the events of a device, as these may not look at an event themselves. Its
+/// thread starts with the first callback that an application sets.
 class EventWatch : public ForAnyThread {
 public:
     EventWatch() = default;
@@ -19,18 +19,18 @@ public:
     EventWatch& operator=(const EventWatch&) = delete;
     ~EventWatch() { End(); }
 
-    /// No application is called back from then on. One may do this in a callback, as it closes the device.
+    /// No application is called back from then on. A callback may call this itself, as it closes the device.
     void End();
-    /// Whether the caller is the thread of a watch. That calls back when it is in the midst of nothing else.
+    /// Whether the caller is the thread of a watch. That is in no other call of the runtime.
     static bool IsThisThread();
 
-    /// False without a thread: callbacks run when somebody looks at the event.
+    /// Follows an event. Returns false without a thread: then callbacks only run when the application asks.
     bool Add(Event& event);
-    /// An event got further.
+    /// Has the thread look at its events again, as one has got further.
     void Wake() { thread_.Wake(); }
 
 private:
-    /// The thread's own, so that it outlives a device that ends in a callback.
+    /// The events that the thread follows. It shares them, as it outlives a device that ends in a callback.
     class Events {
     public:
         void Add(std::list<Ref<Event>>& event);

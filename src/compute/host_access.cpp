@@ -14,6 +14,7 @@
 namespace mmd::compute {
 namespace {
 
+/// Copies `bytes` from or to the application's memory.
 void Move(const HostMemory& host, uint64_t hostOffset, std::byte* gpu, uint64_t bytes) {
     if (host.destination)
         std::memcpy(static_cast<std::byte*>(host.destination) + hostOffset, gpu, bytes);
@@ -21,7 +22,7 @@ void Move(const HostMemory& host, uint64_t hostOffset, std::byte* gpu, uint64_t 
         std::memcpy(gpu, static_cast<const std::byte*>(host.source) + hostOffset, bytes);
 }
 
-/// A transfer in its turn. What the application's pointers name must stay until then.
+/// A copy that waits for its turn in a queue. The application's memory has to exist until then.
 class TransferCommand final : public Command {
 public:
     TransferCommand(MemObject& image, const ImageTransfer& transfer)
@@ -46,8 +47,8 @@ private:
     BufferTransfer buffer_;
 };
 
-/// What a map or an unmap does in its turn. Without events to wait for it is done when it is asked for, and
-/// only its own event follows the queue.
+/// What a map or an unmap does when its turn in the queue comes. If it needn't wait for events, the call
+/// itself has done all, and the command is just there for its event.
 class MapCommand final : public Command {
 public:
     using Step = bool (HostMap::*)();
@@ -74,6 +75,7 @@ CallStatus CheckTransfer(const CommandQueue* queue, const MemObject* object, con
     return CallStatus::Success;
 }
 
+/// Makes the command and submits it.
 template <typename Transfer>
 CallStatus EnqueueTransfer(CommandQueue& queue, MemObject& object, const Transfer& transfer, bool blocking,
                            const WaitList& wait, uint32_t commandType) {
@@ -82,6 +84,7 @@ CallStatus EnqueueTransfer(CommandQueue& queue, MemObject& object, const Transfe
     return status == CallStatus::Success ? Submit(queue, *command, wait, blocking) : status;
 }
 
+/// Whether the object's flags allow the application to map it so.
 CallStatus CheckMap(const MemObject& object, uint64_t flags) {
     if (flags != kMapRead && flags != kMapWrite && flags != kMapInvalidate)
         return CallStatus::InvalidOperation;
@@ -90,10 +93,12 @@ CallStatus CheckMap(const MemObject& object, uint64_t flags) {
     return isRefused ? CallStatus::InvalidOperation : CallStatus::Success;
 }
 
-/// In its turn it has the contents. Null when the map fails.
+/// Maps a part of an object. If the command has to wait, its address is known now, and the contents arrive
+/// later. Returns null if that fails, with the reason in `status`.
 std::shared_ptr<HostMap> Map(CommandQueue& queue, MemObject& object, const ObjectPart& part, uint64_t flags,
                              bool blocking, const WaitList& wait, uint32_t commandType, CallStatus& status) {
     Sleeper self{Ref<CommandQueue>::Share(&queue)};
+    // Sends earlier commands first. `self` is empty afterwards if some still wait for the application.
     status = queue.SendReady(self);
     if (status != CallStatus::Success) return {};
     status = CallStatus::OutOfResources;
@@ -113,6 +118,7 @@ std::shared_ptr<HostMap> Map(CommandQueue& queue, MemObject& object, const Objec
 
 }  // namespace
 
+/// Copies a part of an image from or to the application's memory, row by row in each plane.
 bool TransferImage(MemObject& image, const ImageTransfer& transfer) {
     HostWindow window(image);
     if (!window.Open()) return false;
@@ -129,6 +135,7 @@ bool TransferImage(MemObject& image, const ImageTransfer& transfer) {
     return window.Close(transfer.host.source ? &part : nullptr);
 }
 
+/// Copies a part of a buffer. Reads get zeros where the copy of a tiled surface has no bytes.
 bool TransferBuffer(MemObject& buffer, const BufferTransfer& transfer) {
     HostWindow window(buffer);
     if (buffer.Planes().empty() || !window.Open()) return false;
@@ -141,6 +148,7 @@ bool TransferBuffer(MemObject& buffer, const BufferTransfer& transfer) {
     return window.Close(transfer.host.source ? &part : nullptr);
 }
 
+/// Checks a copy between the application's memory and an image, and adds it to the queue.
 CallStatus EnqueueImageTransfer(CommandQueue* queue, MemObject* image, const ImageTransfer& transfer,
                                 bool blocking, const WaitList& wait) {
     if (const CallStatus status = CheckTransfer(queue, image, transfer.host); status != CallStatus::Success)
@@ -150,6 +158,7 @@ CallStatus EnqueueImageTransfer(CommandQueue* queue, MemObject* image, const Ima
                            transfer.host.destination ? kReadImage : kWriteImage);
 }
 
+/// Checks a copy between the application's memory and a buffer, and adds it to the queue.
 CallStatus EnqueueBufferTransfer(CommandQueue* queue, MemObject* buffer, const BufferTransfer& transfer,
                                  bool blocking, const WaitList& wait) {
     if (const CallStatus status = CheckTransfer(queue, buffer, transfer.host); status != CallStatus::Success)
@@ -160,6 +169,7 @@ CallStatus EnqueueBufferTransfer(CommandQueue* queue, MemObject* buffer, const B
                            transfer.host.destination ? kReadBuffer : kWriteBuffer);
 }
 
+/// Maps a part of an image, and tells how far apart its rows are.
 Mapped EnqueueMapImage(CommandQueue* queue, MemObject& image, const ImageMap& map, bool blocking,
                        const WaitList& wait) {
     if (!queue) return {nullptr, CallStatus::InvalidCommandQueue};
@@ -178,6 +188,7 @@ Mapped EnqueueMapImage(CommandQueue* queue, MemObject& image, const ImageMap& ma
     return {mapped->Address()};
 }
 
+/// Maps a part of a buffer.
 Mapped EnqueueMapBuffer(CommandQueue* queue, MemObject& buffer, const BufferMap& map, bool blocking,
                         const WaitList& wait) {
     if (!queue) return {nullptr, CallStatus::InvalidCommandQueue};
@@ -191,7 +202,7 @@ Mapped EnqueueMapBuffer(CommandQueue* queue, MemObject& buffer, const BufferMap&
     return {mapped ? mapped->Address() : nullptr, status};
 }
 
-/// Events may say when the application has written all.
+/// Ends a map: now, or after the events of `wait`, which may say when the application has written all.
 CallStatus EnqueueUnmap(CommandQueue* queue, MemObject* object, const void* address, const WaitList& wait) {
     if (!object) return CallStatus::InvalidMemObject;
     if (!queue) return CallStatus::InvalidCommandQueue;

@@ -8,26 +8,29 @@
 
 namespace mmd::compute {
 
-// How an application's memory and that of the GPU meet: by copies in the order of a queue, and by maps.
+// How applications read and write memory objects with the CPU: by copies in the order of a queue, or by maps,
+// which give the CPU an address for a while.
 
-/// One of the two pointers is null: a read has a destination, a write a source.
+/// Memory of the application. A read has a destination, a write a source; the other one is null.
 struct HostMemory {
     void* destination = nullptr;
     const void* source = nullptr;
 };
 
+/// A copy between the application's memory and a part of an image.
 struct ImageTransfer {
     HostMemory host;
     const uint64_t* origin = nullptr;
     const uint64_t* region = nullptr;
-    uint64_t rowPitch = 0;  ///< in the application's memory; 0: rows follow each other
+    uint64_t rowPitch = 0;  ///< in the application's memory; 0: no gaps between rows
     uint64_t slicePitch = 0;
 };
 CallStatus EnqueueImageTransfer(CommandQueue* queue, MemObject* image, const ImageTransfer& transfer,
                                 bool blocking, const WaitList& wait);
-/// At once. The region must lie inside the image.
+/// Copies at once. The region must lie inside the image.
 bool TransferImage(MemObject& image, const ImageTransfer& transfer);
 
+/// A copy between the application's memory and a part of a buffer.
 struct BufferTransfer {
     HostMemory host;
     uint64_t offset = 0;
@@ -37,13 +40,15 @@ CallStatus EnqueueBufferTransfer(CommandQueue* queue, MemObject* buffer, const B
                                  bool blocking, const WaitList& wait);
 bool TransferBuffer(MemObject& buffer, const BufferTransfer& transfer);
 
-/// What an application does with mapped memory; exactly one of them.
+/// What an application does with mapped memory. Exactly one of them is set.
 enum MapFlags : uint64_t { kMapRead = 0x1, kMapWrite = 0x2, kMapInvalidate = 0x4 };
 
+/// The address of mapped memory. Null if the call fails.
 struct Mapped {
-    std::byte* address = nullptr;  ///< null when the call fails
+    std::byte* address = nullptr;
     CallStatus status = CallStatus::Success;
 };
+/// The part of an image that an application wants to map, and where it wants the pitches.
 struct ImageMap {
     uint64_t flags = 0;
     const uint64_t* origin = nullptr;
@@ -60,7 +65,7 @@ struct BufferMap {
 };
 Mapped EnqueueMapBuffer(CommandQueue* queue, MemObject& buffer, const BufferMap& map, bool blocking,
                         const WaitList& wait);
-/// `address` is the map's; without one, the newest map ends.
+/// Ends the map at `address`, or the newest one for null.
 CallStatus EnqueueUnmap(CommandQueue* queue, MemObject* object, const void* address, const WaitList& wait);
 
 }  // namespace mmd::compute

@@ -7,8 +7,9 @@
 
 namespace mmd::compute {
 
-/// A part of an object that an application has mapped, until it gives that back. Queues bring the contents
-/// and take them back on whichever thread sends their commands.
+/// A part of a memory object that an application has mapped: its CPU reads or writes it at an address until
+/// it unmaps it. The contents arrive when the command's turn in its queue comes, on the thread that sends the
+/// queue's commands, and go back likewise.
 class HostMap {
 public:
     HostMap(MemObject& object, const ObjectPart& part, bool writes)
@@ -17,21 +18,21 @@ public:
     HostMap& operator=(const HostMap&) = delete;
     ~HostMap() { End(); }
 
-    /// A map whose turn is yet to come gets its address only. False without memory for it.
+    /// Finds the address. With `isLater`, the contents arrive by Fetch. Returns false without memory.
     bool Begin(bool isLater);
-    /// Its turn. Maps may have ended before.
+    /// Brings the contents to the address, unless the map has ended before.
     bool Fetch();
-    /// False when what was written doesn't get back.
+    /// Ends the map. Returns false if what the application has written doesn't get back.
     bool End();
 
     std::byte* Address() const { return address_; }
     uint64_t Pitch() const { return pitch_; }
 
 private:
-    platform::Mutex lock_;  ///< held by whoever moves the contents
+    platform::Mutex lock_;  ///< held while the contents are moved
     HostWindow window_;
     const ObjectPart part_;
-    const bool writes_;
+    const bool writes_;  ///< the application writes
     std::byte* address_ = nullptr;
     uint64_t pitch_ = 0;
     bool isMapped_ = false;

@@ -10,6 +10,7 @@
 namespace mmd::compute {
 namespace {
 
+/// Where a plane of a locked surface lies for the CPU.
 HostWindow::Plane PlaneIn(VideoSurface& surface, uint32_t index) {
     const HwSurface& plane = *FindSurfacePlane(surface, index);
     return {plane.cpuAddress, plane.GetPitchInFormat(HwFormat::R8)};
@@ -17,6 +18,7 @@ HostWindow::Plane PlaneIn(VideoSurface& surface, uint32_t index) {
 
 }  // namespace
 
+/// Locks the surface, or a copy with its contents.
 bool HostWindow::Open() {
     if (!object_.IsUsable()) return false;
     isDirect_ = object_.HoldForHost();
@@ -24,13 +26,15 @@ bool HostWindow::Open() {
     return isFetched_;
 }
 
+/// Locks the surface, or a copy without contents.
 bool HostWindow::OpenEmpty() {
     if (!object_.IsUsable()) return false;
     isDirect_ = object_.HoldForHost();
     return isDirect_ || (Take(copy_) && copy_.surface->Lock(0) == Status::Ok);
 }
 
-/// The application has its addresses, so the contents come to them by way of another copy.
+/// Brings the contents into a window that was opened empty. The application has its address already, so they
+/// are copied there from another copy.
 bool HostWindow::Fetch() {
     if (!object_.IsUsable()) return false;
     if (isDirect_) {
@@ -53,6 +57,7 @@ bool HostWindow::Fetch() {
     return true;
 }
 
+/// Writes back what was written, and unlocks the surface or pools its copy.
 bool HostWindow::Close(const ObjectPart* written) {
     const bool wasDirect = std::exchange(isDirect_, false),
                isWritten = std::exchange(isFetched_, false) && written;
@@ -69,11 +74,13 @@ bool HostWindow::Close(const ObjectPart* written) {
     return isBack;
 }
 
+/// Where a plane of the object lies for the CPU: in the surface itself, or in its copy.
 HostWindow::Plane HostWindow::PlaneOf(const ImagePlane& plane) const {
     if (!isDirect_) return PlaneIn(*copy_.surface, plane.planeIndex);
     return {plane.plane->cpuAddress, plane.plane->GetPitchInFormat(HwFormat::R8)};
 }
 
+/// Bytes of a buffer, as far as the surface or its copy has them.
 std::span<std::byte> HostWindow::Bytes(uint64_t offset, uint64_t size) const {
     const ImagePlane& first = object_.Planes().front();
     const uint64_t end =
@@ -82,11 +89,13 @@ std::span<std::byte> HostWindow::Bytes(uint64_t offset, uint64_t size) const {
     return {PlaneOf(first).data + offset, std::min(size, end - offset)};
 }
 
+/// Takes a surface for a copy, without contents.
 bool HostWindow::Take(Copy& copy) const {
     copy.surface = object_.TakeHostCopy();
     return copy.surface != nullptr;
 }
 
+/// Takes a copy with the object's contents, and notes their version.
 bool HostWindow::TakeFilled(Copy& copy) const {
     if (!Take(copy)) return false;
     const std::scoped_lock graphics(object_.Surface().Device().GraphicsLock());
@@ -95,9 +104,11 @@ bool HostWindow::TakeFilled(Copy& copy) const {
     return isFilled;
 }
 
-/// Others may have written other parts since the copy was made. Theirs stay.
+/// Writes a part of the copy back. What others have written elsewhere since the copy was made must stay: then
+/// takes a newer copy, and adds the part to that. After some attempts, holds the graphics lock, so that
+/// nothing else can write.
 bool HostWindow::WriteBack(const ObjectPart& part) {
-    constexpr int kPatience = 8;
+    constexpr int kPatience = 8;  // attempts
     VideoSurface& surface = object_.Surface();
     const std::scoped_lock writers(surface.HoldLock());
     std::unique_lock graphics(surface.Device().GraphicsLock(), std::defer_lock);
@@ -114,6 +125,7 @@ bool HostWindow::WriteBack(const ObjectPart& part) {
     }
 }
 
+/// Copies a part of the object from one copy to another.
 bool HostWindow::CopyPart(VideoSurface& to, VideoSurface& from, const ObjectPart& part) const {
     const SurfaceLock toLock(to), fromLock(from, VideoSurface::kReadOnly);
     if (toLock.Result() != Status::Ok || fromLock.Result() != Status::Ok) return false;

@@ -9,7 +9,7 @@
 
 namespace mmd::compute {
 
-/// Bytes of a buffer, or elements of an image where there is no size.
+/// A part of an object: `size` bytes of a buffer from `offset` on, or a region of an image if `size` is 0.
 struct ObjectPart {
     uint64_t offset = 0;
     uint64_t size = 0;
@@ -17,10 +17,11 @@ struct ObjectPart {
     std::array<uint64_t, 3> region{};
 };
 
-/// Lets the CPU at a memory object: at its surface itself, or at a copy where that isn't possible. Each
-/// transfer and each map has a window of its own. Threads that open one wait for the GPU alone.
+/// Gives the CPU access to a memory object: to its surface itself or, where that isn't possible, to a copy.
+/// Each transfer and each map has a window of its own, so threads that open one only wait for the GPU.
 class HostWindow {
 public:
+    /// Where the rows of a plane lie for the CPU.
     struct Plane {
         std::byte* data = nullptr;
         uint64_t pitch = 0;  ///< bytes
@@ -33,47 +34,52 @@ public:
 
     MemObject& Object() const { return object_; }
 
+    /// Makes the contents accessible. Returns false without memory, or if the object isn't usable any more.
     bool Open();
-    /// For maps that wait for their turn: the CPU gets its place now, and `Fetch` brings the contents.
+    /// For maps that wait for their turn: finds the address now, and Fetch brings the contents.
     bool OpenEmpty();
     bool Fetch();
-    /// Brings back what was written in a part of the object. False when it doesn't get there.
+    /// Ends the access. Writes the part `written` back, if there is one, and returns false if that fails.
     bool Close(const ObjectPart* written = nullptr);
 
-    // While it is open.
+    // While the window is open.
 
     Plane PlaneOf(const ImagePlane& plane) const;
-    /// Of a buffer. They end early where the copy of tiles ends before the tiles do.
+    /// Bytes of a buffer. May be fewer than `size`: the linear copy of a tiled surface can be shorter than
+    /// its tiles together.
     std::span<std::byte> Bytes(uint64_t offset, uint64_t size) const;
 
 private:
+    /// A copy of the object's surface.
     struct Copy {
         OwnedSurface surface{};
-        uint32_t version = 0;  ///< of what it holds
+        uint32_t version = 0;  ///< VideoSurface::Version of its contents
     };
 
     bool Take(Copy& copy) const;
-    /// The object's contents, as soon as the GPU has brought them.
+    /// Takes a copy with the object's contents.
     bool TakeFilled(Copy& copy) const;
     bool WriteBack(const ObjectPart& part);
     bool CopyPart(VideoSurface& to, VideoSurface& from, const ObjectPart& part) const;
 
     MemObject& object_;
-    bool isDirect_ = false;
-    bool isFetched_ = false;
-    Copy copy_;  ///< unless the window is direct
+    bool isDirect_ = false;   ///< the CPU works on the surface itself
+    bool isFetched_ = false;  ///< the contents are there
+    Copy copy_;               ///< empty if the window is direct
 };
 
-/// A row of a part of an image: where it begins in its plane.
+/// A row of a part of an image, within one of its planes.
 struct PartRow {
     const ImagePlane& plane;
-    uint64_t index = 0;  ///< within the part
+    uint64_t index = 0;  ///< counted from the first row of the part
     uint64_t y = 0;
-    uint64_t x = 0;  ///< bytes
+    uint64_t x = 0;  ///< in bytes
     uint64_t bytes = 0;
 
+    /// Its address, if the plane lies at `place`.
     std::byte* In(const HostWindow::Plane& place) const { return place.data + place.pitch * y + x; }
 };
+/// Calls `visit(PartRow)` for all rows of the part, plane by plane.
 template <typename Visit>
 void ForEachRow(const MemObject& image, const ObjectPart& part, Visit visit) {
     for (const ImagePlane& plane : image.Planes()) {

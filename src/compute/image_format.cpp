@@ -9,12 +9,13 @@ namespace {
 using Order = ChannelOrder;
 using Type = ChannelType;
 
+/// A type of channels, and the surface format that stores it.
 struct TypeOnSurface {
     Type type;
     SurfaceFormat surface;
 };
 
-// The types that an order may have, each with its surface format.
+// For each order of channels, the types that they may have.
 constexpr TypeOnSurface kNv12[] = {{Type::UnsignedInt8, SurfaceFormat::NV12},
                                    {Type::UnormInt8, SurfaceFormat::NV12}};
 constexpr TypeOnSurface kP010[] = {{Type::UnsignedInt16, SurfaceFormat::P010},
@@ -73,6 +74,7 @@ constexpr size_t CountFormats() {
     return count;
 }
 
+/// All formats of the table, one after the other.
 constexpr auto kSupported = [] {
     std::array<SupportedFormat, CountFormats()> formats{};
     size_t next = 0;
@@ -81,7 +83,7 @@ constexpr auto kSupported = [] {
     return formats;
 }();
 
-// What the elements of a plane can be taken for. The first row that has both order and type counts.
+// How elements of planes can be read: all combinations of these orders and types. The first order is usual.
 constexpr Order kSingle[] = {Order::R, Order::Rx, Order::A, Order::Intensity, Order::Luminance};
 constexpr Order kR[] = {Order::R};
 constexpr Order kPair[] = {Order::RG, Order::RGx, Order::RA};
@@ -101,10 +103,11 @@ constexpr Type kAny32[] = {Type::UnsignedInt32, Type::SignedInt32, Type::Float};
 constexpr Type kHalf[] = {Type::HalfFloat};
 constexpr Type k101010[] = {Type::UnormInt101010};
 
+/// What the elements of a plane can be read as. The first row with both order and type counts.
 struct ElementRow {
     HwFormat format;
     std::span<const Order> orders;
-    std::span<const Type> types;  // none: such planes only tell their order
+    std::span<const Type> types;  // none if such planes only tell their order
 };
 
 constexpr ElementRow kElements[] = {
@@ -127,6 +130,7 @@ constexpr ElementRow kElements[] = {
     {HwFormat::R32G32, kPair, kAny32},
 };
 
+/// How programs get the channels' values: as fractions (normalized), integers or floats.
 NumberKind NumberOf(Type type) {
     switch (type) {
         case Type::SnormInt8:
@@ -148,6 +152,7 @@ NumberKind NumberOf(Type type) {
     }
 }
 
+/// Which channel of an element, or 0 or 1, programs get as red, green, blue and alpha.
 ComponentSelects SelectsOf(Order order) {
     using enum ComponentSelect;
     switch (order) {
@@ -179,6 +184,7 @@ ComponentSelects SelectsOf(Order order) {
 
 }  // namespace
 
+/// Bytes of a channel. 0 for unknown types.
 uint32_t ChannelTypeSize(ChannelType type) {
     switch (type) {
         case Type::SnormInt8:
@@ -203,6 +209,7 @@ uint32_t ChannelTypeSize(ChannelType type) {
     return 0;
 }
 
+/// Bytes of an element: one of luma in planar video formats, two pixels in YUY2.
 uint32_t ImageElementSize(const ImageFormat& format) {
     const uint32_t size = ChannelTypeSize(format.type);
     switch (format.order) {
@@ -215,7 +222,7 @@ uint32_t ImageElementSize(const ImageFormat& format) {
         case Order::ARGB:
         case Order::Yuy2:
             return 4 * size;
-        case Order::RGBx:  // all in one number, unless the channels have bytes
+        case Order::RGBx:  // a single number, unless channels have bytes
             return size == 1 ? 4 : size;
         default:
             return size;
@@ -224,6 +231,7 @@ uint32_t ImageElementSize(const ImageFormat& format) {
 
 std::span<const SupportedFormat> SupportedFormats() { return kSupported; }
 
+/// How programs read elements of this format. Nothing if they can't.
 std::optional<ElementView> FindElementView(const ImageFormat& format) {
     for (const ElementRow& row : kElements) {
         if (std::ranges::find(row.orders, format.order) != row.orders.end() &&
@@ -233,11 +241,13 @@ std::optional<ElementView> FindElementView(const ImageFormat& format) {
     return {};
 }
 
+/// Whether the elements of a plane can have their channels in this order.
 bool IsOrderOf(HwFormat format, ChannelOrder order) {
     const auto row = std::ranges::find(kElements, format, &ElementRow::format);
     return row != std::end(kElements) && std::ranges::find(row->orders, order) != row->orders.end();
 }
 
+/// The order that the channels of a plane in this format usually have.
 std::optional<ChannelOrder> FindUsualOrder(HwFormat format) {
     const auto row = std::ranges::find(kElements, format, &ElementRow::format);
     if (row == std::end(kElements)) return {};

@@ -14,27 +14,30 @@ using ChannelOrder = ComputeChannelOrder;
 using ChannelType = ComputeChannelType;
 using ImageFormat = ComputeImageFormat;
 
-/// Bytes; 0 for what is no format. Of the video surfaces: one element of luma, or of packed pixels.
+/// Bytes of a channel, and of an element. 0 for unknown types. For formats of video surfaces, an element is
+/// one of luma, or of packed pixels.
 uint32_t ChannelTypeSize(ChannelType type);
 uint32_t ImageElementSize(const ImageFormat& format);
 
-/// A format in which an application may create images, and the surface behind them.
+/// A format in which an application may create images, and the format of the surface behind them.
 struct SupportedFormat {
     ImageFormat format;
     SurfaceFormat surface{};
 };
 std::span<const SupportedFormat> SupportedFormats();
 
-/// How the GPU's programs read such elements. Empty for formats that they can't read.
+/// How GPU programs read the elements of an image.
 struct ElementView {
     HwFormat format = HwFormat::None;
     NumberKind number{};
     ComponentSelects selects{};
 };
+/// Nothing for formats that programs can't read.
 std::optional<ElementView> FindElementView(const ImageFormat& format);
 
-/// Whether a plane's elements can have their channels in this order, and which one is usual.
+/// Whether the elements of a plane can have their channels in this order.
 bool IsOrderOf(HwFormat format, ChannelOrder order);
+/// The order that the channels of such a plane usually have.
 std::optional<ChannelOrder> FindUsualOrder(HwFormat format);
 
 }  // namespace mmd::compute

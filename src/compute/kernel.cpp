@@ -9,10 +9,13 @@
 #include "services/bytes.h"
 #include "services/trace.h"
 
+// Sets the arguments of kernels. Their values go into an argument block, which the kernel reads as constants.
+// Images, buffers and samplers are bound to slots, which the kernel's container names.
+
 namespace mmd::compute {
 namespace {
 
-/// An argument that names an object holds its address.
+/// The object behind an argument. `value` points to its handle. Null if it isn't one of this type.
 template <typename T>
 T* ObjectAt(const void* value) {
     Object* object;
@@ -25,6 +28,7 @@ std::span<const std::byte> BytesOf(const T& value) {
     return std::as_bytes(std::span(&value, 1));
 }
 
+/// Bytes of one value of this type.
 uint32_t ElementSize(ArgType type) {
     switch (type) {
         case ArgType::Bool:
@@ -44,7 +48,7 @@ uint32_t ElementSize(ArgType type) {
     }
 }
 
-// Containers may say of one argument what fits several kinds. Then the first one counts.
+// The kind of an argument. A container may describe one that fits several: image, local memory, buffer.
 
 bool IsImage(const KernelArgInfo& argument) { return argument.type == ArgType::Image2d; }
 bool IsLocal(const KernelArgInfo& argument) {
@@ -55,10 +59,10 @@ bool IsBuffer(const KernelArgInfo& argument) {
            (argument.isPointer || argument.type == ArgType::Image1dBuffer);
 }
 
-/// The constant buffer in which each dispatch brings the arguments.
+/// The slot of the constants with the arguments of a dispatch.
 constexpr uint32_t kArgumentBlock = 1;
 
-/// What a kernel learns about an image beside its contents.
+/// What the argument block tells a kernel about an image.
 struct ImageArgument {
     uint32_t width = 0;
     uint32_t height = 0;
@@ -71,6 +75,7 @@ static_assert(sizeof(ImageArgument) == 32);
 
 }  // namespace
 
+/// Adds a use of each object that is bound.
 std::vector<Ref<MemObject>> Bindings::ShareObjects() const {
     std::vector<Ref<MemObject>> objects;
     for (const Image& image : images) objects.push_back(Ref<MemObject>::Share(image.object));
@@ -78,6 +83,7 @@ std::vector<Ref<MemObject>> Bindings::ShareObjects() const {
     return objects;
 }
 
+/// Reserves room for all bindings, so that setting arguments needs no more memory.
 Kernel::Kernel(Program& program, std::shared_ptr<const ProgramBinary> binary, const KernelInfo& info)
     : Object(&program),
       context_(program.GetContext()),
@@ -94,6 +100,7 @@ Kernel::Kernel(Program& program, std::shared_ptr<const ProgramBinary> binary, co
     bindings_.localBytes = info.localBytes;
 }
 
+/// Keeps the object of an argument, as applications may release it before they run the kernel.
 void Kernel::KeepObject(uint32_t index) {
     if (index >= slots_.size() || !slots_[index].isSet) return;
     const KernelArgInfo& argument = info_.arguments[index];
@@ -106,6 +113,7 @@ void Kernel::KeepObject(uint32_t index) {
 
 bool Kernel::AreArgsSet() const { return std::ranges::all_of(slots_, &Slot::isSet); }
 
+/// The binding of an argument, which gets one when it is first set.
 template <typename T>
 T& Kernel::TakeBinding(uint32_t index, std::vector<T>& bindings) {
     Slot& slot = slots_[index];
@@ -117,6 +125,7 @@ T& Kernel::TakeBinding(uint32_t index, std::vector<T>& bindings) {
     return bindings[slot.binding];
 }
 
+/// Writes a value to the argument block. Returns false if it would reach past its end.
 bool Kernel::WriteValue(uint32_t offset, std::span<const std::byte> value) {
     const uint64_t end = uint64_t{offset} + value.size();
     if (end > bindings_.values.size()) return false;
@@ -125,6 +134,7 @@ bool Kernel::WriteValue(uint32_t offset, std::span<const std::byte> value) {
     return true;
 }
 
+/// Sets an argument of any kind. Applications call this, so the value may be anything.
 CallStatus Kernel::SetArg(uint32_t index, uint64_t size, const void* value) {
     if (index >= slots_.size()) return CallStatus::InvalidArgIndex;
     const KernelArgInfo& argument = info_.arguments[index];
@@ -146,8 +156,9 @@ CallStatus Kernel::SetArg(uint32_t index, uint64_t size, const void* value) {
     return SetValue(index, size, value);
 }
 
+/// Binds a plane as an image, and tells the kernel its size and format.
 CallStatus Kernel::SetArgPlaneImage(uint32_t index, MemObject* object, const ImagePlane& plane) {
-    constexpr uint32_t kReads = 2, kWrites = 3;
+    constexpr uint32_t kReads = 2, kWrites = 3;  // KernelArgInfo::access
     if (index >= slots_.size()) return CallStatus::InvalidArgIndex;
     const KernelArgInfo& argument = info_.arguments[index];
     const std::optional<ElementView> view = FindElementView(plane.format);
@@ -177,6 +188,7 @@ CallStatus Kernel::SetArgPlaneImage(uint32_t index, MemObject* object, const Ima
     return CallStatus::Success;
 }
 
+/// Binds the memory of an object to which a pointer points.
 CallStatus Kernel::SetMemObject(uint32_t index, const void* value) {
     if (!value) return CallStatus::InvalidArgValue;
     auto* const object = ObjectAt<MemObject>(value);
@@ -186,6 +198,7 @@ CallStatus Kernel::SetMemObject(uint32_t index, const void* value) {
     return SetBuffer(index, object, plane, object->GetSize());
 }
 
+/// Binds a plane of the library itself as the memory to which a pointer points, from byte `start` on.
 CallStatus Kernel::SetArgPlaneBuffer(uint32_t index, const HwSurface& plane, uint32_t start) {
     if (index >= slots_.size()) return CallStatus::InvalidArgIndex;
     const KernelArgInfo& argument = info_.arguments[index];
@@ -195,10 +208,11 @@ CallStatus Kernel::SetArgPlaneBuffer(uint32_t index, const HwSurface& plane, uin
     return SetBuffer(index, nullptr, &plane, bytes - start, start);
 }
 
+/// Binds memory to which a pointer points. `bytes`: from `start` to its end.
 CallStatus Kernel::SetBuffer(uint32_t index, MemObject* object, const HwSurface* plane, uint64_t bytes,
                              uint32_t start) {
     const KernelArgInfo& argument = info_.arguments[index];
-    // Kernels whose arguments share one slot get addresses in place of slots.
+    // Kernels whose arguments share a slot get addresses, the others 0: the slot begins at the memory.
     const uint64_t address = info_.sharesBuffer && plane ? plane->GetGpuAddress() + start : 0;
     if (!WriteValue(argument.offset, BytesOf(address))) return CallStatus::OutOfHostMemory;
     Bindings::Buffer& buffer = TakeBinding(index, bindings_.buffers);
@@ -213,10 +227,11 @@ CallStatus Kernel::SetBuffer(uint32_t index, MemObject* object, const HwSurface*
     return CallStatus::Success;
 }
 
+/// Binds a copy of `bytes`, padded to whole elements.
 CallStatus Kernel::SetArgData(uint32_t index, std::span<const std::byte> bytes) {
     if (slots_.size() <= index) return CallStatus::InvalidArgIndex;
     const KernelArgInfo& argument = info_.arguments[index];
-    // Of arguments that share a slot, kernels want addresses.
+    // Kernels whose arguments share a slot need addresses, which the copy doesn't have yet.
     const bool hasSlot = argument.memory != MemoryKind::Global || !info_.sharesBuffer;
     if (!argument.isPointer || !IsBuffer(argument) || !hasSlot || !std::has_single_bit(argument.alignment))
         return CallStatus::InvalidArgValue;
@@ -233,6 +248,7 @@ CallStatus Kernel::SetArgData(uint32_t index, std::span<const std::byte> bytes) 
     return CallStatus::Success;
 }
 
+/// Binds a sampler, with the GPU's codes for its modes.
 CallStatus Kernel::SetSampler(uint32_t index, const void* value) {
     if (!value) return CallStatus::InvalidArgValue;
     const auto* const sampler = ObjectAt<Sampler>(value);
@@ -250,7 +266,8 @@ CallStatus Kernel::SetSampler(uint32_t index, const void* value) {
     return CallStatus::Success;
 }
 
-/// Local arguments lie one after the other behind the kernel's own local memory, so that later ones move.
+/// Sets the size of local memory. All local arguments lie one after the other, after the kernel's own local
+/// memory, so later ones move.
 CallStatus Kernel::SetLocalMemory(uint32_t index) {
     slots_[index].isSet = true;
     uint64_t end = info_.localBytes;
@@ -264,6 +281,7 @@ CallStatus Kernel::SetLocalMemory(uint32_t index) {
     return CallStatus::Success;
 }
 
+/// Writes a value to the argument block.
 CallStatus Kernel::SetValue(uint32_t index, uint64_t size, const void* value) {
     const KernelArgInfo& argument = info_.arguments[index];
     const uint32_t element = ElementSize(argument.type);
@@ -275,7 +293,7 @@ CallStatus Kernel::SetValue(uint32_t index, uint64_t size, const void* value) {
     if (isStructure || argument.width <= 4 || element > 2)
         return WriteValue(argument.offset, bytes) ? CallStatus::Success : CallStatus::OutOfResources;
 
-    // Long vectors of small values lie in groups of four, each with 16 bytes of its own.
+    // Long vectors of 8- or 16-bit values lie in groups of four, each with 16 bytes.
     constexpr uint32_t kGroup = 4, kStep = 16;
     const size_t groupBytes = size_t{kGroup} * element, groups = argument.width / kGroup;
     if (groups * kStep > bindings_.values.size()) return CallStatus::OutOfResources;

@@ -13,25 +13,28 @@
 
 namespace mmd::compute {
 
-/// What a dispatch binds for a kernel's arguments. The objects themselves aren't kept: whoever sets an
-/// argument has them until the kernel is enqueued, and the command from there on.
+/// What a dispatch (run of a kernel) binds for the kernel's arguments. It doesn't keep the objects: these
+/// belong to the caller that sets an argument until the kernel is enqueued, then to the command.
 struct Bindings {
     struct Image {
-        MemObject* object = nullptr;  ///< null for a plane of the library's own
+        MemObject* object = nullptr;  ///< null for a plane of the library itself
         const HwSurface* plane = nullptr;
         uint32_t slot = 0;
         ImageBinding binding{};
     };
+    /// Memory that a pointer points to: an object, a plane of the library itself (no object), or data that
+    /// the kernel keeps (neither).
     struct Buffer {
-        MemObject* object = nullptr;  ///< the same, and for data that the kernel keeps
+        MemObject* object = nullptr;
         const HwSurface* plane = nullptr;
         std::vector<std::byte> data{};
         uint32_t slot = 0;
-        uint32_t alignment = 0;
-        uint32_t elements = 0;  ///< of that size
-        uint32_t start = 0;     ///< in the plane, in bytes
+        uint32_t alignment = 0;  ///< bytes of an element
+        uint32_t elements = 0;
+        uint32_t start = 0;  ///< offset in the plane, in bytes
         MemoryKind memory{};
     };
+    /// Modes of a sampler, as GPU descriptors have them.
     struct Sampler {
         uint32_t slot = 0;
         uint32_t addressMode = 2;
@@ -41,15 +44,15 @@ struct Bindings {
     std::vector<Image> images;
     std::vector<Buffer> buffers;
     std::vector<Sampler> samplers;
-    std::array<std::byte, 1024> values{};  ///< the argument block
-    uint32_t valueBytes = 0;               ///< used of it
-    uint32_t localBytes = 0;               ///< that each group of threads shares
+    std::array<std::byte, 1024> values{};  ///< the argument block, with the values of all arguments
+    uint32_t valueBytes = 0;               ///< bytes of it that are used
+    uint32_t localBytes = 0;               ///< memory that each group of threads shares
 
-    /// A use of each object.
+    /// Adds a use of each object.
     std::vector<Ref<MemObject>> ShareObjects() const;
 };
 
-/// A kernel of a program together with its arguments. One thread at a time sets them and enqueues it.
+/// A kernel of a program, with its arguments. One thread at a time sets them and enqueues the kernel.
 class Kernel final : public Object {
 public:
     /// `info` is one of the binary's kernels.
@@ -59,37 +62,39 @@ public:
     const KernelInfo& Info() const { return info_; }
     const DataSegment& Data() const { return binary_->data; }
 
-    /// `value` points to the value or, for an object, to its address. Of local memory only the size counts.
+    /// Sets an argument. `value` points to the value or, for an object, to its address. For local memory,
+    /// only the size counts.
     CallStatus SetArg(uint32_t index, uint64_t size, const void* value);
     template <typename T>
     CallStatus SetArg(uint32_t index, const T& value) {
         return SetArg(index, sizeof(T), &value);
     }
-    /// One plane of an object, with the format and size that `plane` tells.
+    /// Sets an image: one plane of an object, in the format and size of `plane`.
     CallStatus SetArgPlaneImage(uint32_t index, MemObject* object, const ImagePlane& plane);
     /// The library's own planes need no object: they stay until the kernel is enqueued.
     CallStatus SetArgPlaneImage(uint32_t index, const ImagePlane& plane) {
         return SetArgPlaneImage(index, nullptr, plane);
     }
-    /// From so many bytes on.
+    /// Sets a buffer: a plane of the library itself, from byte `start` on.
     CallStatus SetArgPlaneBuffer(uint32_t index, const HwSurface& plane, uint32_t start = 0);
-    /// A copy of the bytes becomes what the argument points to.
+    /// Sets a buffer to a copy of `bytes`.
     CallStatus SetArgData(uint32_t index, std::span<const std::byte> bytes);
-    /// Applications may release what they have set for an argument.
+    /// Keeps the object of an argument, as applications may release it before they run the kernel.
     void KeepObject(uint32_t index);
     bool AreArgsSet() const;
     const Bindings& GetBindings() const { return bindings_; }
 
-    /// By which tools know it: that of the device's own library. Kernels from elsewhere have it by their
-    /// name; 0 for a name that the library doesn't know.
+    /// The kernel's number in the device's kernel library, by which tools know it. Kernels of applications
+    /// get it by their name, or 0.
     uint32_t libraryId = 0;
-    // What the first dispatch brings into GPU memory.
+    // The kernel's code and its program's data in GPU memory, since the first dispatch.
     OwnedSurface code;
     OwnedSurface data;
-    /// Of the dispatch that is being recorded, as the program finds them.
+    /// The images of the dispatch that is being recorded, as the GPU program reads them.
     std::vector<const HwSurface*> images;
 
 private:
+    /// What is known about an argument besides its description.
     struct Slot {
         bool isSet = false;
         uint32_t binding = 0;  ///< index among the bindings of its kind
@@ -98,7 +103,7 @@ private:
 
     ~Kernel() override = default;
 
-    /// False, and nothing written, when the value would reach behind the block.
+    /// Writes a value to the argument block. Returns false if it would reach past its end.
     bool WriteValue(uint32_t offset, std::span<const std::byte> value);
     CallStatus SetMemObject(uint32_t index, const void* value);
     CallStatus SetBuffer(uint32_t index, MemObject* object, const HwSurface* plane, uint64_t bytes,
@@ -106,7 +111,7 @@ private:
     CallStatus SetSampler(uint32_t index, const void* value);
     CallStatus SetLocalMemory(uint32_t index);
     CallStatus SetValue(uint32_t index, uint64_t size, const void* value);
-    /// The binding that the argument keeps from its first setting on.
+    /// The binding of an argument. It gets one when it is first set, and keeps that.
     template <typename T>
     T& TakeBinding(uint32_t index, std::vector<T>& bindings);
 

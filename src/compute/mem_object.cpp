@@ -14,6 +14,7 @@
 
 namespace mmd::compute {
 
+/// Finds plane `index` of a surface. Null unless all planes before it exist, too.
 HwSurface* FindSurfacePlane(VideoSurface& surface, uint32_t index) {
     SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
     if (!frame || index >= SurfaceView::kPlanes) return nullptr;
@@ -23,7 +24,7 @@ HwSurface* FindSurfacePlane(VideoSurface& surface, uint32_t index) {
     return frame->GetPlaneResource(index);
 }
 
-/// Some hosts count all rows as those of luma.
+/// Bytes from a plane to the end of its surface. On some hosts, the first plane's size includes the others.
 uint64_t CountBytesFrom(const HwSurface& plane) {
     VideoSurface& surface = plane.owner->Surface();
     const auto endOf = [](const HwSurface& other) { return other.offset + other.GetAllocSizeBytes(); };
@@ -38,6 +39,7 @@ uint64_t CountPlaneBytes(const HwSurface& plane) {
     return std::min<uint64_t>(plane.GetAllocSizeBytes(), CountBytesFrom(plane));
 }
 
+/// Describes an image of this size that begins with the plane's first element.
 ImageDesc DescribePlane(const HwSurface& plane, uint64_t width, uint64_t height) {
     return {.width = width,
             .height = height,
@@ -77,7 +79,7 @@ MemObject::MemObject(MemObject& source)
       planes_(source.planes_),
       planeCount_(source.planeCount_) {}
 
-/// Maps end with the object that they were made from.
+/// Ends the maps that were made of this object.
 MemObject::~MemObject() {
     maps_.clear();
     if (!shared_) return;
@@ -85,6 +87,7 @@ MemObject::~MemObject() {
     std::erase(context_.Copies(), this);
 }
 
+/// A shared surface may have ended, or the host may have given it other planes.
 bool MemObject::IsUsable() const {
     if (!IsShared()) return true;
     if (!root_.foreign_) return false;
@@ -92,6 +95,7 @@ bool MemObject::IsUsable() const {
     return planeCount_ == 0 || root_.shared_ || first.plane == FindSurfacePlane(*surface_, first.planeIndex);
 }
 
+/// Shows all planes of the surface. Fails if there is none, or more than an object can have.
 CallStatus MemObject::AttachSurfacePlanes() {
     uint32_t count = 0;
     while (FindSurfacePlane(*surface_, count)) ++count;
@@ -102,6 +106,7 @@ CallStatus MemObject::AttachSurfacePlanes() {
     return CallStatus::Success;
 }
 
+/// Shows only this plane, in its size and format.
 void MemObject::SetPlane(const ImagePlane& plane) {
     planes_[0] = plane;
     planeCount_ = 1;
@@ -109,6 +114,7 @@ void MemObject::SetPlane(const ImagePlane& plane) {
     format = plane.format;
 }
 
+/// Chroma planes are smaller than the image. Rounds the edges to the nearest element.
 PlaneRect MemObject::ScaleRectToPlane(const ImagePlane& plane, const uint64_t* origin,
                                       const uint64_t* region) const {
     PlaneRect rect{{origin[0], origin[1]}, {region[0], region[1]}};
@@ -125,6 +131,7 @@ PlaneRect MemObject::ScaleRectToPlane(const ImagePlane& plane, const uint64_t* o
     return rect;
 }
 
+/// Locks the surface for the CPU, if its rows lie there as they are. Remembers if that fails.
 bool MemObject::HoldForHost() {
     MemObject& root = root_;
     const bool isPlain = !root.shared_ && !surface_->IsGpuAccessible() && planes_[0].plane->IsLinear();
@@ -133,13 +140,14 @@ bool MemObject::HoldForHost() {
     return !root.isHidden_;
 }
 
+/// Takes the pooled surface for copies, or makes one with all of the object's planes.
 OwnedSurface MemObject::TakeHostCopy() {
     OwnedSurface copy;
     {
         const std::scoped_lock lock(root_.hostLock_);
         copy = std::move(root_.hostCopy_);
     }
-    // The CPU reads tiles as plain rows.
+    // The copy is linear, even if the surface is tiled.
     const SurfaceFormat own = surface_->GetFormat(), plain = IsNv12Layout(own) ? SurfaceFormat::NV12 : own;
     if (!copy && CreateSurface(surface_->Device(), copy, surface_->GetWidth(), surface_->GetHeight(), plain,
                                {.heapType = HeapType::Cached, .cpuUse = CpuUse::Writes}) != Status::Ok)
@@ -150,11 +158,13 @@ OwnedSurface MemObject::TakeHostCopy() {
     return hasAll ? std::move(copy) : OwnedSurface{};
 }
 
+/// Keeps a surface for the next copy, unless there is one already.
 void MemObject::KeepHostCopy(OwnedSurface copy) {
     const std::scoped_lock lock(root_.hostLock_);
     if (!root_.hostCopy_) root_.hostCopy_ = std::move(copy);
 }
 
+/// Copies the contents to a surface that the CPU can read.
 Status MemObject::CopyToHost(VideoSurface& copy) const {
     const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
     Status status = IsShared() ? PrepareShared(VideoSurface::kReadUse) : Status::Ok;
@@ -162,6 +172,7 @@ Status MemObject::CopyToHost(VideoSurface& copy) const {
     return status == Status::Ok ? CopySurface(copy, *surface_) : status;
 }
 
+/// Copies back what the CPU has written.
 Status MemObject::CopyFromHost(VideoSurface& copy) const {
     const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
     Status status = IsShared() ? PrepareShared(VideoSurface::kWriteUse) : Status::Ok;
@@ -171,7 +182,7 @@ Status MemObject::CopyFromHost(VideoSurface& copy) const {
     return CopyToSharedSurface();
 }
 
-/// Sent at once, so that whoever waits for the copy gets it, and hears if it is lost.
+/// Copies a surface on the GPU, and submits that at once: callers can wait for it, and learn if it is lost.
 Status MemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
     const SurfaceRect all{0, 0, static_cast<float>(from.GetWidth()), static_cast<float>(from.GetHeight())};
     GpuDevice& device = surface_->Device();
@@ -183,23 +194,28 @@ Status MemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
     return watch.Judge(status);
 }
 
+/// Whether the object works on a copy of `surface` that still has its size.
 bool MemObject::IsCopyOf(const VideoSurface& surface) const {
     return foreign_.Get() == &surface && shared_ && surface_->GetWidth() == surface.GetWidth() &&
            surface_->GetHeight() == surface.GetHeight();
 }
 
+/// Updates the copy from the shared surface, unless the copy has been written since.
 Status MemObject::CopyFromSharedSurface() const {
     const MemObject& root = root_;
     return root.shared_ && !root.isCopyAhead_ ? CopySurface(*surface_, *root.shared_) : Status::Ok;
 }
 
+/// Marks the contents as new, and the copy as newer than the shared surface.
 void MemObject::NoteWritten() const {
     const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
     surface_->MarkWritten();
     root_.isCopyAhead_ = root_.shared_ != nullptr;
+    // Video processors then show the picture without their features.
     if (IsShared()) PictureRecordOf(SharedSurface())[kBypassedByte] = std::byte{1};
 }
 
+/// Writes the copy back to the shared surface, if the copy has been written.
 Status MemObject::CopyToSharedSurface() const {
     MemObject& root = root_;
     if (!std::exchange(root.isCopyAhead_, false)) return Status::Ok;
@@ -211,6 +227,7 @@ void MemObject::AddMap(std::shared_ptr<HostMap> map) {
     maps_.push_back(std::move(map));
 }
 
+/// Takes out the map with this address, or the newest one for null.
 std::shared_ptr<HostMap> MemObject::TakeMap(const void* address) {
     const std::scoped_lock lock(hostLock_);
     if (maps_.empty()) return {};
@@ -228,6 +245,7 @@ uint32_t MemObject::CountMaps() const {
     return static_cast<uint32_t>(maps_.size());
 }
 
+/// Whether the object can be seen in another format. In a tiled plane, elements must keep their size.
 bool MemObject::CanReinterpretFormat(const ImageFormat& newFormat) const {
     if (planeCount_ == 0) return false;
     if (planes_[0].plane->IsLinear()) return true;
@@ -235,12 +253,14 @@ bool MemObject::CanReinterpretFormat(const ImageFormat& newFormat) const {
            ImageElementSize(newFormat) == ImageElementSize(format);
 }
 
+/// Shows the plane in another format. Its bytes stay, so its width in elements changes.
 void RescalePlaneWidth(ImagePlane& plane, const ImageFormat& format) {
     const uint32_t oldSize = ImageElementSize(plane.format), newSize = ImageElementSize(format);
     if (newSize != 0) plane.desc.width = plane.desc.width * oldSize / newSize;
     plane.format = format;
 }
 
+/// Makes the object a buffer of all bytes in its planes, as far as the surface has memory for them.
 void MemObject::BecomeBuffer() {
     isBuffer = true;
     byteSize = 0;
@@ -248,6 +268,7 @@ void MemObject::BecomeBuffer() {
     if (planeCount_ != 0) byteSize = std::min(byteSize, CountBytesFrom(*planes_[0].plane));
 }
 
+/// Makes a buffer of one plane of a surface.
 Ref<MemObject> CreateImageFromSurfacePlane(Context& context, VideoSurface& surface, uint32_t index) {
     HwSurface* const plane = FindSurfacePlane(surface, index);
     if (!plane) return {};
@@ -257,6 +278,7 @@ Ref<MemObject> CreateImageFromSurfacePlane(Context& context, VideoSurface& surfa
     return buffer;
 }
 
+/// Makes an image of one plane of a surface, with elements of this format.
 Ref<MemObject> CreateImageFromSurfacePlaneAs(Context& context, VideoSurface& surface, uint32_t index,
                                              const ImageFormat& format) {
     HwSurface* const plane = FindSurfacePlane(surface, index);

@@ -22,7 +22,7 @@ namespace mmd::compute {
 
 class HostMap;
 
-/// What an application tells and learns about an image.
+/// Size and kind of an image, as applications know it.
 using ImageDesc = ComputeImageShape;
 
 /// One plane of a surface, as a memory object shows it.
@@ -33,51 +33,56 @@ struct ImagePlane {
     uint32_t planeIndex = 0;  ///< within the surface
 };
 
-/// Part of a plane, in its own elements and rows.
+/// A rectangle of a plane, in its own elements and rows.
 struct PlaneRect {
     std::array<uint64_t, 2> origin{};
     std::array<uint64_t, 2> region{};
 };
 
-/// Null when the surface has no such plane.
+/// Null if the surface has no such plane.
 HwSurface* FindSurfacePlane(VideoSurface& surface, uint32_t index);
-/// From the plane to the end of its surface's memory.
+/// Bytes from the start of the plane to the end of its surface's memory.
 uint64_t CountBytesFrom(const HwSurface& plane);
 /// Bytes of a plane that lie in its surface's memory.
 uint64_t CountPlaneBytes(const HwSurface& plane);
 
-/// The description of a plane of this size: it begins with the plane's first element.
+/// The description of an image of this size that begins with the plane's first element.
 ImageDesc DescribePlane(const HwSurface& plane, uint64_t width, uint64_t height);
 
-/// What kernels read and write: up to three planes of a surface. Views show the planes of another object, or
-/// some of them in another format; the first one, their root, has the surfaces and the locks.
+/// A memory object, which kernels read and write: a buffer or an image, with up to three planes of a surface.
+/// Some show a surface that the host's own applications see, too (shared surface).
+///
+/// Views show the planes of another object, or one of them in another format. The object that a chain of
+/// views begins with is their root; it has the surfaces and the locks.
+///
+/// Kernels can't use every shared surface as it lies in memory. Then the root works on a copy, which is
+/// updated before each use and written back after it.
 class MemObject : public Object, public PooledMemory {
 public:
     using enum ComputeMemory::Flag;
 
-    /// The surface must outlive the object, unless the object gets it.
+    /// The surface must outlive the object, unless the object owns it.
     MemObject(Context& context, VideoSurface& surface);
     MemObject(Context& context, OwnedSurface surface);
-    /// Works on a copy of a surface that kernels can't use as it lies in memory. Applications get views of
-    /// it.
+    /// Works on `copy`, as kernels can't use `shared` as it is. Applications get views of this object.
     MemObject(Context& context, OwnedSurface copy, VideoSurface& shared);
-    /// A view that shows what `source` shows.
+    /// Makes a view that shows what `source` shows.
     explicit MemObject(MemObject& source);
 
-    /// False when the host's application has ended the surface that it shared, or it is laid out anew.
+    /// False once the host's application has ended the shared surface, or the host has laid it out anew.
     bool IsUsable() const override;
 
-    /// Shows all planes of the surface. Descriptions and formats are the caller's to set.
+    /// Shows all planes of the surface. The caller sets their descriptions and formats.
     CallStatus AttachSurfacePlanes();
-    /// Shows this plane only.
+    /// Shows only this plane.
     void SetPlane(const ImagePlane& plane);
 
     Context& GetContext() const { return context_; }
     MemObject& Root() const { return root_; }
     VideoSurface& Surface() const { return *surface_; }
-    /// The one that the host's applications see, if the object is shared with them.
+    /// The surface that the host's applications see, if the object is shared with them, else its own.
     VideoSurface& SharedSurface() const { return root_.shared_ ? *root_.shared_ : *surface_; }
-    /// Before each use of it, with uses as in `VideoSurface::AnnounceUse`.
+    /// Has to be called before each use of a shared surface. `uses` as in VideoSurface::AnnounceUse.
     Status PrepareShared(uint32_t uses) const {
         SharedSurface().AnnounceUse(uses);
         return SharedSurface().RefreshAllocation();
@@ -85,52 +90,56 @@ public:
     std::span<ImagePlane> Planes() { return std::span(planes_).first(planeCount_); }
     std::span<const ImagePlane> Planes() const { return std::span(planes_).first(planeCount_); }
 
-    /// A part of the object, as one of its planes has it.
+    /// Turns a rectangle of the object into that of one of its planes.
     PlaneRect ScaleRectToPlane(const ImagePlane& plane, const uint64_t* origin, const uint64_t* region) const;
 
-    /// Bytes: all planes of a buffer, or one slice of an image.
+    /// Bytes of a buffer, or of one slice of an image.
     uint64_t GetSize() const { return isBuffer ? byteSize : desc.slicePitch; }
-    /// Makes a buffer of the object, as long as its planes are.
+    /// Makes the object a buffer of all bytes in its planes.
     void BecomeBuffer();
 
-    // The CPU's ways to the contents, for `HostWindow`. Any thread may take them.
+    // How the CPU gets at the contents, for `HostWindow`. Any thread may call these.
 
-    /// Locks the surface itself, where the CPU reads it as it lies. `VideoSurface::LetGo` ends that.
+    /// Locks the surface itself, if the CPU can read it as it lies in memory. VideoSurface::LetGo unlocks it.
     bool HoldForHost();
-    /// A surface for a copy that the CPU reads; null without memory. One of them stays for the next time.
+    /// A surface for a copy that the CPU reads; null without memory. KeepHostCopy pools one of them.
     OwnedSurface TakeHostCopy();
     void KeepHostCopy(OwnedSurface copy);
     Status CopyToHost(VideoSurface& copy) const;
     Status CopyFromHost(VideoSurface& copy) const;
 
+    /// Maps of the object that haven't ended.
     void AddMap(std::shared_ptr<HostMap> map);
-    /// The map with this address. Not all applications tell it: for null that is the newest one. Null when
-    /// there is none.
+    /// Takes out the map with this address, or the newest one for null, as not all applications tell the
+    /// address. Null if there is none.
     std::shared_ptr<HostMap> TakeMap(const void* address);
     uint32_t CountMaps() const;
 
-    // Objects that work on a copy keep it in step with the shared surface; others have nothing to do.
+    // For roots that work on a copy of a shared surface. The others have nothing to do here.
 
+    /// Whether the object works on a copy of `surface` that still has its size.
     bool IsCopyOf(const VideoSurface& surface) const;
-    /// Before anybody reads the object, or writes a part of it.
+    /// Updates the copy before anything reads the object, or writes a part of it.
     Status CopyFromSharedSurface() const;
-    /// Copies that others have of the contents are outdated. Video processors show the picture as it is.
+    /// Has to be called after the object was written. Other copies of the contents are outdated then, and
+    /// video processors show the picture without their features.
     void NoteWritten() const;
+    /// Writes the copy back if it has been written.
     Status CopyToSharedSurface() const;
 
-    /// Whether the elements may be taken for others: in tiled planes only for some of the same size.
+    /// Whether the object's elements can be seen as `newFormat`. In tiled planes, they must keep their size.
     bool CanReinterpretFormat(const ImageFormat& newFormat) const;
 
     /// Whether the host's own applications see the surface, too.
     bool IsShared() const { return hostResource != 0 || hostSurfaceInfo != 0; }
 
     ImageDesc desc;      ///< of the whole object
-    ImageFormat format;  ///< the same
+    ImageFormat format;  ///< of the whole object
     uint64_t flags = 0;
     uint64_t byteSize = 0;  ///< of a buffer
     bool isBuffer = false;
-    uint64_t hostResource = 0;     ///< the host's name for a shared Direct3D 11 resource
-    uint64_t hostSurfaceInfo = 0;  ///< the same for a Direct3D 9 surface
+    uint64_t hostResource = 0;     ///< the host's handle of a shared Direct3D 11 resource
+    uint64_t hostSurfaceInfo = 0;  ///< the host's handle of a shared Direct3D 9 surface
 
 protected:
     ~MemObject() override;
@@ -140,29 +149,30 @@ private:
 
     Context& context_;
     MemObject& root_;
-    OwnedSurface owned_;
+    OwnedSurface owned_;  ///< null if the surface isn't the object's
     VideoSurface* const surface_;
-    VideoSurface* const shared_ = nullptr;  ///< of the root, if `surface_` is a copy
-    const mmd::Ref<VideoSurface> foreign_;  ///< of the root: the surface that isn't its own
-    bool isCopyAhead_ = false;              ///< of the root
+    VideoSurface* const shared_ = nullptr;  ///< of the root, if `surface_` is a copy of it
+    const mmd::Ref<VideoSurface> foreign_;  ///< of the root: a surface of others, or null
+    bool isCopyAhead_ = false;  ///< of the root: the copy was written, the shared surface wasn't yet
     std::array<ImagePlane, 3> planes_;
     uint32_t planeCount_ = 0;
     std::atomic<bool> isHidden_ = false;  ///< of the root: the CPU can't lock the surface
     mutable platform::Mutex hostLock_;    ///< guards the two below
-    OwnedSurface hostCopy_;               ///< of the root
+    OwnedSurface hostCopy_;               ///< of the root: the pooled copy for the CPU
     std::vector<std::shared_ptr<HostMap>> maps_;
 };
 
-/// Whether `size` bytes or elements from `offset` on lie in front of `end`, whatever an application asks for.
+/// Whether `size` bytes or elements from `offset` on end before `end`. Safe for any values that an
+/// application gives.
 constexpr bool Fits(uint64_t offset, uint64_t size, uint64_t end) {
     return offset <= end && size <= end - offset;
 }
 
-/// The plane keeps its bytes, and takes its width and format from the new elements.
+/// Shows the plane in another format. Its bytes stay, so its width in elements changes.
 void RescalePlaneWidth(ImagePlane& plane, const ImageFormat& format);
 
-/// Both wrap one plane of a surface that stays the caller's; null when it has no such plane. The second one
-/// shows it as an image whose elements have this format.
+/// Makes an object that shows one plane of a surface, which stays the caller's: as a buffer, or as an image
+/// in this format. Null if the surface has no such plane.
 Ref<MemObject> CreateImageFromSurfacePlane(Context& context, VideoSurface& surface, uint32_t index);
 Ref<MemObject> CreateImageFromSurfacePlaneAs(Context& context, VideoSurface& surface, uint32_t index,
                                              const ImageFormat& format);

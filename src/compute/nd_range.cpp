@@ -19,11 +19,15 @@
 #include "services/bytes.h"
 #include "services/pooled_memory.h"
 
+// Runs kernels. A dispatch is one run of a kernel by many threads, in groups that can share memory. The GPU
+// runs them in waves of 64. What the kernel reads and writes is bound to slots first.
+
 namespace mmd::compute {
 namespace {
 
 using Size = std::array<uint32_t, 3>;
 
+/// The threads of a dispatch: `count` groups of `size` threads.
 struct Groups {
     uint32_t dimensions = 1;
     Size offset{};
@@ -31,28 +35,30 @@ struct Groups {
     Size size{1, 1, 1};  // threads of each
 };
 
-/// The constants that each kernel reads beside its arguments.
+/// Constants that each kernel reads besides its arguments. Sizes and offsets are known to the kernels' code.
 struct DispatchConstants {
     programs::DispatchBlock block{};
-    Size offset{};
+    Size offset{};  // of the first thread
     std::array<uint32_t, 9> unused1{};
     Size offsetAgain{};
     uint32_t unused2 = 0;
-    Size wave{64, 1, 1};
+    Size wave{64, 1, 1};  // threads of a wave
     uint32_t unused3 = 0;
-    Size waves{};
+    Size waves{};  // of the whole range
     uint32_t unused4 = 0;
-    Size wavesPerGroup{};
+    Size groupsPerWave{};  // in each dimension
     std::array<uint32_t, 13> unused5{};
 };
 static_assert(sizeof(DispatchConstants) == 256 && offsetof(DispatchConstants, offsetAgain) == 144 &&
-              offsetof(DispatchConstants, wavesPerGroup) == 192);
+              offsetof(DispatchConstants, groupsPerWave) == 192);
 
-/// `values` and the data of buffers begin at places of their own.
+/// The room that constants take: each part of them begins at a multiple of the alignment.
 uint32_t RoundUp(size_t bytes) { return static_cast<uint32_t>(AlignUp(bytes, Context::kConstantAlignment)); }
 
-/// Divides the items into groups of up to 256 threads where the caller doesn't say how.
+/// Divides the work items into groups, of up to 256 threads if the caller doesn't say how.
 CallStatus DivideIntoGroups(const NDRange& range, Groups& groups) {
+    // Groups that are chosen here have at most 256 threads, up to 64 in a dimension. Callers may ask for
+    // more, up to 0xFFFF in a dimension.
     constexpr uint32_t kThreads = 256, kMostAcross = 64, kMostThreads = 0xFFFF;
     uint32_t left = kThreads;
     groups.dimensions = range.dimensions;
@@ -75,7 +81,9 @@ CallStatus DivideIntoGroups(const NDRange& range, Groups& groups) {
     return CallStatus::Success;
 }
 
+/// The GPU's description of a sampler: one that the kernel always uses, or the one that was set for it.
 SamplerBinding DescribeSampler(const SamplerInfo& sampler, const Bindings& bindings) {
+    // `mode` is the GPU's code: 0 repeats the image, 1 mirrors it, 2 clamps to its edge, 6 clamps.
     const auto describe = [](uint32_t mode, uint32_t filter) {
         return SamplerBinding{
             .addressModes = {mode, mode, mode}, .magnification = filter, .minification = filter};
@@ -85,6 +93,7 @@ SamplerBinding DescribeSampler(const SamplerInfo& sampler, const Bindings& bindi
         return bound == bindings.samplers.end() ? describe(2, 0)
                                                 : describe(bound->addressMode, bound->filter);
     }
+    // The value of a constant sampler has its addressing in bits 1 to 3, and its filter in bits 4 and 5.
     const uint32_t addressing = sampler.value & 0xE;
     uint32_t mode = 2;
     if (addressing == 2) mode = 0;
@@ -93,13 +102,13 @@ SamplerBinding DescribeSampler(const SamplerInfo& sampler, const Bindings& bindi
     return describe(mode, (sampler.value & 0x30) == 0x20);
 }
 
-/// Writes the GPU's commands for one run of a kernel. Only under the graphics lock.
+/// Writes the GPU commands for one run of a kernel. Only under the graphics lock.
 class Dispatch {
 public:
     Dispatch(Kernel& kernel, const Bindings& bindings, const Groups& groups)
         : kernel_(kernel), bindings_(bindings), groups_(groups) {}
 
-    /// Makes room for what goes with the commands, which may send those before.
+    /// Makes room for data and constants. That may submit what was recorded before, so it comes before Write.
     bool Prepare();
     Status Write();
 
@@ -121,6 +130,7 @@ private:
     const Groups& groups_;
 };
 
+/// Checks that the kernel can run, and makes room for its data and constants.
 bool Dispatch::Prepare() {
     const bool hasPlanes = std::ranges::all_of(
         bindings_.buffers, [](const auto& buffer) { return buffer.plane || !buffer.data.empty(); });
@@ -128,6 +138,7 @@ bool Dispatch::Prepare() {
            kernel_.GetContext().ReserveConstants(CountConstants());
 }
 
+/// Binds everything, and runs the program.
 Status Dispatch::Write() {
     GpuDevice& device = HostDevice();
     AlignedPlanes planes(device);
@@ -147,6 +158,7 @@ Status Dispatch::Write() {
     return status;
 }
 
+/// Finds for each image a plane that the kernel can use: the image itself, or a copy.
 Status Dispatch::FindImages(AlignedPlanes& planes) {
     kernel_.images.clear();
     for (const Bindings::Image& image : bindings_.images) {
@@ -156,7 +168,7 @@ Status Dispatch::FindImages(AlignedPlanes& planes) {
     return Status::Ok;
 }
 
-/// The first run brings the program's data into GPU memory.
+/// Copies the data that all kernels of the program read to GPU memory, on the first run.
 bool Dispatch::PrepareData() {
     const DataSegment& data = kernel_.Data();
     if (data.binding == DataSegment::Binding::None || data.bytes.empty() || kernel_.data) return true;
@@ -172,12 +184,14 @@ bool Dispatch::PrepareData() {
     return true;
 }
 
+/// Bytes that the constants of this run take: the dispatch's own, the argument block, and copied buffers.
 uint32_t Dispatch::CountConstants() const {
     uint32_t bytes = sizeof(DispatchConstants) + RoundUp(bindings_.valueBytes);
     for (const Bindings::Buffer& buffer : bindings_.buffers) bytes += RoundUp(buffer.data.size());
     return bytes;
 }
 
+/// Tells the kernel the numbers of its threads, groups and waves.
 DispatchConstants Dispatch::DescribeDispatch() const {
     DispatchConstants constants{.offset = groups_.offset, .offsetAgain = groups_.offset};
     programs::DispatchBlock& block = constants.block;
@@ -189,17 +203,19 @@ DispatchConstants Dispatch::DescribeDispatch() const {
     for (size_t i = 0; i < 3; ++i) {
         block.globalSize[i] = groups_.count[i] * groups_.size[i];
         constants.waves[i] = block.globalSize[i] / constants.wave[i];
-        constants.wavesPerGroup[i] = constants.wave[i] / groups_.size[i];
+        constants.groupsPerWave[i] = constants.wave[i] / groups_.size[i];
     }
     return constants;
 }
 
+/// Stores constants in GPU memory and binds them to a slot.
 void Dispatch::BindConstants(BindingTable& table, std::span<const std::byte> data, uint32_t slot) {
     Context& context = kernel_.GetContext();
     const uint32_t place = context.StoreConstants(data);
     context.ConstantPlane().BindConstants(table, static_cast<uint32_t>(data.size()), place, slot);
 }
 
+/// Binds the data that all kernels of the program read.
 void Dispatch::BindData(BindingTable& table) const {
     if (!kernel_.data) return;
     const DataSegment& data = kernel_.Data();
@@ -211,6 +227,7 @@ void Dispatch::BindData(BindingTable& table) const {
         plane.BindWritableBuffer(table, kernel_.Info().dataSlot, 1, bytes, 0);
 }
 
+/// Binds the constants, images, samplers and buffers that the kernel uses.
 void Dispatch::BindArguments(BindingTable& table) {
     const DispatchConstants constants = DescribeDispatch();
     BindConstants(table, std::as_bytes(std::span(&constants, 1)), 0);
@@ -224,6 +241,7 @@ void Dispatch::BindArguments(BindingTable& table) {
     for (const Bindings::Buffer& buffer : bindings_.buffers) BindBuffer(table, buffer);
 }
 
+/// Binds memory to which a pointer points: an object, a plane, or data of the kernel itself.
 void Dispatch::BindBuffer(BindingTable& table, const Bindings::Buffer& buffer) {
     const bool hasData = !buffer.data.empty();
     const uint32_t bytes = buffer.alignment * buffer.elements;
@@ -243,6 +261,7 @@ void Dispatch::BindBuffer(BindingTable& table, const Bindings::Buffer& buffer) {
     }
 }
 
+/// Writes the caches back that hold what the kernel has written.
 void Dispatch::SyncWritten(PacketWriter& writer) const {
     for (size_t i = 0; i < kernel_.images.size(); ++i) {
         if (bindings_.images[i].binding.access == ImageAccess::Write) kernel_.images[i]->SyncCaches(writer);
@@ -252,8 +271,8 @@ void Dispatch::SyncWritten(PacketWriter& writer) const {
     }
 }
 
-/// One run of a kernel. A queue that defers gets a copy of the arguments, which the caller may change
-/// meanwhile.
+/// One run of a kernel, as a queue's command. If the queue defers, it has a copy of the arguments, as the
+/// caller may change these before it runs.
 class NDRangeCommand final : public Command, public PooledMemory {
 public:
     explicit NDRangeCommand(Kernel& kernel) : Command(kernel), kernel_(kernel) {}
@@ -266,7 +285,7 @@ public:
     }
 
     bool Execute() override;
-    /// Surfaces that the host's applications see as well go back to them.
+    /// Gives surfaces back that the host's applications see, too, with the contents of their copies.
     bool Complete() override {
         const std::scoped_lock recording(kernel_.GetContext().HostDevice().GraphicsLock());
         bool isBack = true;
@@ -291,8 +310,8 @@ public:
 private:
     const Bindings& GetBindings() const { return kept_ ? *kept_ : kernel_.GetBindings(); }
 
-    /// Calls `visit(object, uses)`, with uses as in `VideoSurface::AnnounceUse`. Leaves out what has
-    /// gone since the dispatch was recorded.
+    /// Calls `visit(object, uses)` for all objects that are shared with the host's applications and still
+    /// exist. `uses` as in VideoSurface::AnnounceUse.
     template <typename Visit>
     void ForEachShared(Visit visit) const {
         for (const Bindings::Image& image : GetBindings().images) {
@@ -315,6 +334,7 @@ private:
     std::vector<Ref<MemObject>> objects_;
 };
 
+/// Takes the shared surfaces, writes the commands, and notes what they write.
 bool NDRangeCommand::Execute() {
     const std::scoped_lock recording(kernel_.GetContext().HostDevice().GraphicsLock());
     Dispatch dispatch(kernel_, GetBindings(), groups_);
@@ -330,6 +350,7 @@ bool NDRangeCommand::Execute() {
     return true;
 }
 
+/// Marks everything that the kernel can write as written.
 void NDRangeCommand::NoteWritten() const {
     for (const Bindings::Image& image : GetBindings().images)
         if (image.object && image.binding.access != ImageAccess::Read) image.object->NoteWritten();
@@ -337,6 +358,7 @@ void NDRangeCommand::NoteWritten() const {
         if (buffer.object) buffer.object->NoteWritten();
 }
 
+/// Prepares the shared surfaces, and updates the copies that kernels use instead of them.
 bool NDRangeCommand::TakeShared() const {
     bool isTaken = true;
     ForEachShared([&](const MemObject& object, uint32_t uses) {
@@ -346,6 +368,7 @@ bool NDRangeCommand::TakeShared() const {
     return isTaken;
 }
 
+/// Checks the range as far as that is possible without its sizes.
 CallStatus CheckRange(const Kernel& kernel, const NDRange& range) {
     if (range.dimensions < 1 || range.dimensions > 3) return CallStatus::InvalidWorkDimension;
     if (!range.globalSize) return CallStatus::InvalidGlobalWorkSize;
@@ -353,7 +376,7 @@ CallStatus CheckRange(const Kernel& kernel, const NDRange& range) {
     return !range.localSize && needsSize ? CallStatus::InvalidWorkGroupSize : CallStatus::Success;
 }
 
-/// For a range that has been checked; the kernel must be ready to run.
+/// Divides a checked range into groups, and checks that the kernel can run with these.
 CallStatus FindGroups(const Kernel& kernel, const NDRange& range, Groups& groups) {
     const KernelInfo& info = kernel.Info();
     if (const CallStatus status = DivideIntoGroups(range, groups); status != CallStatus::Success)
@@ -364,6 +387,7 @@ CallStatus FindGroups(const Kernel& kernel, const NDRange& range, Groups& groups
     return fits ? CallStatus::Success : CallStatus::OutOfResources;
 }
 
+/// Makes the command, without a copy of the arguments.
 Result<NDRangeCommand> MakeCommand(Kernel& kernel, CommandQueue& queue, const NDRange& range,
                                    const WaitList& wait) {
     if (const CallStatus status = CheckRange(kernel, range); status != CallStatus::Success) return status;
@@ -379,6 +403,7 @@ Result<NDRangeCommand> MakeCommand(Kernel& kernel, CommandQueue& queue, const ND
 
 }  // namespace
 
+/// Runs a kernel at once, without a command.
 CallStatus RunAtOnce(Kernel& kernel, const NDRange& range) try {
     Groups groups;
     CallStatus status = CheckRange(kernel, range);
@@ -394,6 +419,7 @@ CallStatus RunAtOnce(Kernel& kernel, const NDRange& range) try {
     return CallStatus::OutOfHostMemory;
 }
 
+/// Runs a kernel in the order of a queue. A queue that defers gets a copy of the arguments.
 CallStatus EnqueueNDRangeKernel(Kernel& kernel, CommandQueue* queue, const NDRange& range,
                                 const WaitList& wait) {
     if (!queue) return CallStatus::InvalidCommandQueue;
@@ -403,6 +429,7 @@ CallStatus EnqueueNDRangeKernel(Kernel& kernel, CommandQueue* queue, const NDRan
     return Submit(*queue, *command.object, wait);
 }
 
+/// Makes the command that runs the kernel, with a copy of its arguments.
 Result<Command> PrepareNDRange(Kernel& kernel, CommandQueue& queue, const NDRange& range,
                                const WaitList& wait) {
     Result<NDRangeCommand> command = MakeCommand(kernel, queue, range, wait);

@@ -8,7 +8,7 @@
 
 namespace mmd::compute {
 
-/// All objects that there are, in chains by their addresses.
+/// All objects that exist, to tell whether an application's handle is one. A hash table by their address.
 class Object::Table {
 public:
     void Add(Object& object) {
@@ -28,6 +28,7 @@ public:
         while (object && object != address) object = object->next_;
         return object;
     }
+    // One chain of the table after the other. Objects about to be deleted are left out.
     Ref<Object> NextOf(const Object& device, const Object* last) {
         const std::scoped_lock lock(lock_);
         size_t chain = last ? IndexOf(last) : 0;
@@ -39,7 +40,7 @@ public:
     }
 
 private:
-    static constexpr size_t kChains = 1024, kUsualSize = 64;
+    static constexpr size_t kChains = 1024, kUsualSize = 64;  // bytes of a usual object
 
     static size_t IndexOf(const void* address) {
         return reinterpret_cast<uintptr_t>(address) / kUsualSize % kChains;
@@ -57,7 +58,8 @@ Object::Object(Object* parent) : parent_(parent) {
     table.Add(*this);
 }
 
-/// An object that still has uses couldn't be made as a whole. It hasn't kept others for long, then.
+/// Release deletes objects without uses, and releases their parents itself. If there are uses, a derived
+/// class's constructor has thrown, so the parent is released here.
 Object::~Object() {
     table.Remove(*this);
     if (refCount_ == 0) return;
@@ -71,6 +73,7 @@ Object* Object::Find(const void* address) { return table.Find(address); }
 
 Ref<Object> Object::NextOf(const Object& device, const Object* last) { return table.NextOf(device, last); }
 
+/// Takes a use back from the application. Returns false if it has none.
 bool Object::TakeBack() {
     uint32_t lent = lent_;
     while (lent != 0 && !lent_.compare_exchange_weak(lent, lent - 1)) {
@@ -78,10 +81,12 @@ bool Object::TakeBack() {
     return lent != 0;
 }
 
+/// Adds a use of the object, which also counts for each of its parents.
 void Object::Retain() {
     for (Object* object = this; object; object = object->parent_) ++object->refCount_;
 }
 
+/// Adds a use, unless there is none left and the object is about to be deleted.
 bool Object::RetainIfUsed() {
     uint32_t uses = refCount_;
     while (uses != 0 && !refCount_.compare_exchange_weak(uses, uses + 1)) {
@@ -90,6 +95,7 @@ bool Object::RetainIfUsed() {
     return uses != 0;
 }
 
+/// Ends a use of the object and of each of its parents, and deletes those without other uses.
 void Object::Release() {
     for (Object* object = this; object;) {
         Object* const parent = object->parent_;

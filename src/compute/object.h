@@ -8,42 +8,46 @@
 
 namespace mmd::compute {
 
-/// What the calls of the compute runtime answer.
+/// The result of a call to the compute runtime. The numbers are OpenCL's.
 using CallStatus = ComputeStatus;
 
 template <typename T>
 class Ref;
 
-/// An object of the compute runtime. It counts its users and keeps the object that it was made from: a use of
-/// an object counts for all objects behind it as well. Applications hold objects by their address.
+/// An object of the compute runtime, which works as OpenCL does: devices, contexts, queues, memory, programs,
+/// kernels and events. An object counts its uses, and keeps its parent, the object that it was made from:
+/// each use also counts for all objects up to the device. Applications hold objects by their address.
+///
+/// Some of the uses are lent to applications. The runtime counts these apart, so that an application can't
+/// release more than it has, and releases what is left when the device ends.
 class Object {
 public:
     Object(const Object&) = delete;
     Object& operator=(const Object&) = delete;
 
     void Retain();
-    /// False when the last use has been given back already: the object is about to end.
+    /// Adds a use, unless there is none left and the object is about to be deleted. Returns whether it did.
     bool RetainIfUsed();
-    /// The last one ends the object, and then whatever it alone has kept.
+    /// Ends a use. The last one deletes the object, then each parent that nothing else uses.
     void Release();
     uint32_t GetRefCount() const { return refCount_; }
-    /// False once something that the object needs has gone with its owner. It can then only be released.
+    /// False once something that the object needs has gone with its owner. Then it can only be released.
     virtual bool IsUsable() const { return true; }
 
-    /// One of the uses is an application's from now on.
+    /// Makes one of the uses an application's.
     void Lend() { ++lent_; }
-    /// False when it has none. Whoever takes a use back releases it.
+    /// Takes a use back from the application, for the caller to release. False if the application has none.
     bool TakeBack();
     bool IsLent() const { return lent_ != 0; }
 
-    /// Null for addresses that stand for no object, or for one that has ended.
+    /// The object at an address that an application gave. Null if there is none, or it has ended.
     static Object* Find(const void* address);
-    /// For visits of all that were made from a device, and of the device itself: the one behind `last`, or
-    /// the first. Null behind the last one.
+    /// Visits the device and all objects that were made from it. Returns the one after `last`, the first one
+    /// for null, and null after the last.
     static Ref<Object> NextOf(const Object& device, const Object* last);
 
 protected:
-    /// The maker has the first use.
+    /// The caller gets the first use.
     explicit Object(Object* parent);
     virtual ~Object();
 
@@ -54,13 +58,12 @@ private:
     const Object& Root() const;
 
     Object* const parent_;
-    Object* next_ = nullptr;  ///< in the table
+    Object* next_ = nullptr;  ///< next one in the same chain of the table of all objects
     std::atomic<uint32_t> refCount_ = 1;
     std::atomic<uint32_t> lent_ = 0;
 };
 
-/// What an application's handle names: null when that is an object of another kind, has ended or is of no use
-/// any more.
+/// The object behind an application's handle. Null if it is of another kind, has ended or isn't usable.
 template <typename T>
 T* Resolve(Object* handle) {
     auto* const object = dynamic_cast<T*>(Object::Find(handle));
@@ -85,7 +88,7 @@ public:
         if (object_) object_->Release();
     }
 
-    /// Takes over the use that the caller has.
+    /// Takes over a use that the caller has.
     static Ref Adopt(T* object) {
         Ref ref;
         ref.object_ = object;
@@ -101,9 +104,9 @@ public:
     T* operator->() const { return object_; }
     T& operator*() const { return *object_; }
     explicit operator bool() const { return object_ != nullptr; }
-    /// The use is the caller's from now on.
+    /// Hands the use over to the caller.
     T* Detach() { return std::exchange(object_, nullptr); }
-    /// The use is an application's from now on.
+    /// Hands the use over to an application.
     T* Lend() {
         if (object_) object_->Lend();
         return Detach();
@@ -113,7 +116,7 @@ private:
     T* object_ = nullptr;
 };
 
-/// What a call that makes an object answers: the object, or why there is none.
+/// What a call returns that makes an object: the object, or why there is none.
 template <typename T>
 struct Result {
     Result(CallStatus failure) : status(failure) {}

@@ -10,12 +10,13 @@
 namespace mmd::compute {
 namespace {
 
+/// A type of the kernel language.
 struct TypeName {
     std::string_view name;
-    uint32_t bytes = 0;  // of an element that a pointer may name
+    uint32_t bytes = 0;  // of an element that a pointer may point to; 0 if it can't
 };
 
-/// By the type's code.
+/// By the type's code in containers.
 constexpr std::array<TypeName, 23> kTypes{{{},
                                            {"bool", 1},
                                            {"char", 1},
@@ -40,6 +41,7 @@ constexpr std::array<TypeName, 23> kTypes{{{},
                                            {"image3d_t"},
                                            {"sampler_t"}}};
 
+/// The names of all kernels, with semicolons between them.
 std::string JoinNames(std::span<const KernelInfo> kernels) {
     std::string names;
     for (const KernelInfo& kernel : kernels) {
@@ -51,6 +53,8 @@ std::string JoinNames(std::span<const KernelInfo> kernels) {
 
 }  // namespace
 
+/// The name of an argument's type, such as "float4*". The length of a vector follows the name. For a pointer
+/// to vectors, it comes from the alignment.
 std::string GetKernelArgTypeName(const KernelArgInfo& argument) {
     const auto code = static_cast<size_t>(argument.type);
     const TypeName type = code < kTypes.size() ? kTypes[code] : TypeName{};
@@ -67,6 +71,7 @@ Program::Program(Context& context, std::span<const std::byte> source, const Prog
       source_(source.begin(), source.end()),
       isText_(options.isText) {}
 
+/// Reads the whole dwords of the container.
 CallStatus Program::Build() {
     binary_.reset();
     builtBytes_ = 0;
@@ -84,6 +89,7 @@ std::span<const KernelInfo> Program::Kernels() const {
     return binary_->kernels;
 }
 
+/// Makes the kernel with this name.
 Result<Kernel> Program::CreateKernel(std::string_view name) {
     const auto kernels = Kernels();
     const auto info = std::ranges::find(kernels, name, &KernelInfo::name);
@@ -91,12 +97,14 @@ Result<Kernel> Program::CreateKernel(std::string_view name) {
     return CreateKernel(*info);
 }
 
+/// Makes a kernel, and looks for its number in the device's kernel library.
 Ref<Kernel> Program::CreateKernel(const KernelInfo& info) {
     auto kernel = Ref<Kernel>::Adopt(new Kernel(*this, binary_, info));
     kernel->libraryId = static_cast<uint32_t>(KernelsOf(context_.HostDevice()).NameOf(info.name));
     return kernel;
 }
 
+/// Answers an application's question about the program. The numbers of the questions are OpenCL's.
 CallStatus Program::GetInfo(const InfoQuery& query) const {
     enum : uint32_t {
         kReferenceCount = 0x1160,
@@ -124,7 +132,7 @@ CallStatus Program::GetInfo(const InfoQuery& query) const {
             return query.AnswerBytes(source_);
         case kBinarySizes:
             return query.Answer(uint64_t{builtBytes_});
-        case kBinaries: {  // the value is a list with the place for the only device's binary
+        case kBinaries: {  // the value points to a list with an address for the only device's binary
             if (query.value && query.size < sizeof(void*)) return CallStatus::InvalidValue;
             void* place = nullptr;
             if (query.value) std::memcpy(&place, query.value, sizeof(place));

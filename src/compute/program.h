@@ -22,77 +22,80 @@ class Kernel;
 using MemoryKind = ComputeArgumentMemory;
 using ArgType = ComputeArgumentType;
 
+/// An argument of a kernel, as its container describes it.
 struct KernelArgInfo {
     std::string name{};
     ArgType type{};
-    uint32_t access = 0;  ///< 2 for an image that is read, 3 for one that is written
-    uint32_t width = 0;   ///< values in a vector
-    uint32_t resource = 0;
-    uint32_t constantBuffer = 0;
-    uint32_t offset = 0;  ///< in the argument block
+    uint32_t access = 0;          ///< 2 for an image that is read, 3 for one that is written
+    uint32_t width = 0;           ///< values in a vector; bytes of a structure
+    uint32_t resource = 0;        ///< slot of an image or a sampler
+    uint32_t constantBuffer = 0;  ///< the constants that hold the argument block
+    uint32_t offset = 0;          ///< in the argument block, which has the values of all arguments
     MemoryKind memory{};
-    uint32_t buffer = 0;  ///< slot of what a pointer names
-    uint32_t alignment = 0;
+    uint32_t buffer = 0;     ///< slot of the memory that a pointer points to
+    uint32_t alignment = 0;  ///< bytes of an element that a pointer points to
     bool isVolatile = false;
     bool isRestrict = false;
     bool isPointer = false;
 };
 
+/// A sampler of a kernel: how it reads images.
 struct SamplerInfo {
     uint32_t index = 0;
-    bool isArgument = false;  ///< the launcher passes it under this name
-    bool isConstant = false;  ///< it always has this value
+    bool isArgument = false;  ///< the launcher passes it as the argument with this name
+    bool isConstant = false;  ///< the kernel always uses `value`
     uint32_t value = 0;
     std::string name{};
 };
 
-/// A kernel as its container describes it.
+/// A kernel, as its container describes it.
 struct KernelInfo {
     std::string name{};
-    uint32_t localBytes = 0;
-    uint32_t privateBytes = 0;
+    uint32_t localBytes = 0;    ///< memory that each group of threads shares
+    uint32_t privateBytes = 0;  ///< memory that each thread has for itself
     bool hasWorkGroupSize = false;
     std::array<uint32_t, 3> workGroupSize{};
     std::vector<KernelArgInfo> arguments{};
     std::vector<SamplerInfo> samplers{};
-    uint32_t dataSlot = 0;                     ///< of the program's data
-    bool sharesBuffer = false;                 ///< arguments name the same slot, which then covers all memory
-    std::optional<ComputeProgramCode> code{};  ///< empty when there is none that the GPU can run
+    uint32_t dataSlot = 0;      ///< slot of the program's data
+    bool sharesBuffer = false;  ///< several arguments have the same slot, which then covers all memory
+    std::optional<ComputeProgramCode> code{};  ///< empty if the GPU can't run it
 };
 
-/// Data that all kernels of a program read.
+/// Data that all kernels of a program read: as constants, or as a buffer.
 struct DataSegment {
     enum class Binding : uint32_t { None = 0, Constants = 1, Buffer = 2 };
 
     Binding binding{};
-    uint32_t slot = 0;  ///< of constants
+    uint32_t slot = 0;  ///< if it is constants
     std::vector<std::byte> bytes;
 };
 
-/// What a container holds.
+/// The contents of a container.
 struct ProgramBinary {
     std::vector<KernelInfo> kernels;
     DataSegment data;
 };
 
-/// Reads a container. Contents that contradict each other answer a failed build.
+/// Reads a container of kernels. Fails if its contents contradict each other.
 CallStatus ReadContainer(std::span<const std::byte> container, ProgramBinary& binary);
 
-/// The name of an argument's type in the kernel language.
+/// The name of the argument's type in the kernel language, such as "float4*".
 std::string GetKernelArgTypeName(const KernelArgInfo& argument);
 
+/// What is special about a program.
 struct ProgramOptions {
-    bool isText = false;      ///< of the kernel language; it can't be built
-    bool isContexts = false;  ///< belongs to the context itself, which it therefore doesn't keep
+    bool isText = false;      ///< source text in the kernel language, which can't be built here
+    bool isContexts = false;  ///< belongs to the context, so it mustn't keep that
 };
 
-/// A container with its kernels, which exist once it is built.
+/// A container with kernels, which exist once it is built.
 class Program final : public Object {
 public:
     Program(Context& context, std::span<const std::byte> source, const ProgramOptions& options = {});
 
     Context& GetContext() const { return context_; }
-    /// Kernels that were made before keep what they have.
+    /// Reads the container. Kernels that were made before keep what they have.
     CallStatus Build();
 
     std::span<const KernelInfo> Kernels() const;
@@ -106,7 +109,7 @@ private:
     Context& context_;
     const std::vector<std::byte> source_;
     const bool isText_;
-    size_t builtBytes_ = 0;  ///< of the source, read by the last build
+    size_t builtBytes_ = 0;  ///< of the source that the last build has read
     std::shared_ptr<const ProgramBinary> binary_;
 };
 

@@ -14,10 +14,15 @@
 #include "module/device_services.h"
 #include "services/settings.h"
 
+// The queues in which applications' commands run. A command first waits for events: of other commands, which
+// may be in other queues, or of the application. Then its GPU work is recorded, and submitted to the GPU
+// together with that of others. A command can be lost, if what it works on has ended; then those that wait
+// for it are lost, too.
+
 namespace mmd::compute {
 namespace {
 
-/// Fails when the host doesn't let the GPU run what was recorded.
+/// Submits what the device has recorded. Fails if the host doesn't let the GPU run it.
 CallStatus SubmitToGpu(const CommandQueue& queue) {
     const std::scoped_lock recording(queue.GetContext().HostDevice().GraphicsLock());
     GpuDevice& device = queue.GetContext().HostDevice();
@@ -26,13 +31,14 @@ CallStatus SubmitToGpu(const CommandQueue& queue) {
     return watch.Judge(Status::Ok) == Status::Ok ? CallStatus::Success : CallStatus::InvalidOperation;
 }
 
+/// Waits for the events of the command. `missing` as in Event::Wait.
 bool AwaitEvents(const CommandQueue& queue, const Command& command, Ref<Event>* missing = nullptr) {
-    if (!command.GetWaitList().empty()) SubmitToGpu(queue);  // they may wait for what this queue recorded
+    if (!command.GetWaitList().empty()) SubmitToGpu(queue);  // they may need what this queue has recorded
     return std::ranges::all_of(command.GetWaitList(),
                                [&](const auto& event) { return event->Wait(missing); });
 }
 
-/// Missing memory is a failure like others.
+/// Runs a step of a command, and counts a lack of memory as its failure.
 template <typename Step>
 bool Try(Step step) {
     try {
@@ -44,7 +50,8 @@ bool Try(Step step) {
 
 const GpuTimestamps* TimestampsOf(const GpuDevice& device) { return device.GetPerfMonitor().Timestamps(); }
 
-/// What the CPU has done is done. Its times are those of the GPU's last work.
+/// Records the command's GPU work, and tells its event after which batch it is done. Work of the CPU is done
+/// at once, and gets the time of the newest batch that is.
 bool Record(const CommandQueue& queue, Command& command) {
     if (!Try([&] { return command.Execute(); })) return false;
     const GpuTimestamps* const timestamps = TimestampsOf(queue.GetContext().HostDevice());
@@ -53,12 +60,13 @@ bool Record(const CommandQueue& queue, Command& command) {
     return true;
 }
 
-/// What waits for a lost command is lost, too.
+/// Whether the command can never run: what it works on has ended, or it waits for a command that won't run.
 bool IsLost(const Command& command) {
     return command.IsLost() ||
            std::ranges::any_of(command.GetWaitList(), [](const auto& event) { return event->IsAbandoned(); });
 }
 
+/// Tells the command's event that the command won't run.
 void Abandon(const Command& command) {
     if (command.GetEvent()) command.GetEvent()->Abandon();
 }
@@ -67,6 +75,7 @@ void TellEvent(Command& command, Execution execution) {
     if (command.GetEvent()) command.GetEvent()->SetStatus(execution);
 }
 
+/// Records each command as it comes, and waits for its events before.
 class ImmediateQueue final : public CommandQueue {
 public:
     using CommandQueue::CommandQueue;
@@ -89,8 +98,8 @@ public:
     bool Defers() const override { return false; }
 };
 
-/// Several threads may use it, and each of them may send what waits. None holds a lock while it waits for an
-/// event: commands of two queues may wait for each other's.
+/// Keeps commands until a flush. Several threads may use the queue, and each of them may submit what waits.
+/// None holds a lock while it waits for an event, as commands of two queues may wait for each other's.
 class DeferredQueue final : public CommandQueue {
 public:
     using CommandQueue::CommandQueue;
@@ -107,9 +116,9 @@ private:
     using CommandRef = Ref<Command>;
     using Commands = std::list<CommandRef>;
 
-    static constexpr size_t kMostCommands = 2047;
+    static constexpr size_t kMostCommands = 2047;  // that wait for a flush
 
-    /// Null when there is none.
+    /// The oldest command that waits for a flush, or null.
     CommandRef Oldest() {
         const std::scoped_lock lock(mutex_);
         return commands_.empty() ? nullptr : commands_.front();
@@ -123,14 +132,15 @@ private:
     void Complete();
     CallStatus Finish(const Command* newest);
 
-    platform::Mutex sending_;     ///< held by whoever takes commands out
-    platform::Mutex completing_;  ///< held by whoever brings back what sent commands wrote
-    platform::Mutex mutex_;       ///< guards the lists themselves
-    Commands commands_;
-    Commands sent_;                       ///< not completed yet
-    std::atomic<uint32_t> failures_ = 0;  ///< a `Send` during which it grows fails
+    platform::Mutex sending_;             ///< held while commands are taken out
+    platform::Mutex completing_;          ///< held while commands complete
+    platform::Mutex mutex_;               ///< guards the lists themselves
+    Commands commands_;                   ///< these wait for a flush
+    Commands sent_;                       ///< recorded, but not completed yet
+    std::atomic<uint32_t> failures_ = 0;  ///< a `Send` in which it grows fails
 };
 
+/// Adds the command. Blocking ones, or all with the setting, are flushed at once.
 CallStatus DeferredQueue::Submit(Command& command, bool blocking) {
     {
         std::scoped_lock lock(mutex_);
@@ -143,7 +153,8 @@ CallStatus DeferredQueue::Submit(Command& command, bool blocking) {
     return blocking || isImmediate ? Finish(&command) : CallStatus::Success;
 }
 
-/// Whoever learns that the newest command has failed may free the memory that it names, so it doesn't stay.
+/// Flushes the queue and waits for the GPU. If that fails, removes the command `newest`: its caller may then
+/// free the memory that it uses.
 CallStatus DeferredQueue::Finish(const Command* newest) {
     const auto self = Ref<CommandQueue>::Share(this);
     const CallStatus status = Flush();
@@ -154,8 +165,8 @@ CallStatus DeferredQueue::Finish(const Command* newest) {
     return status;
 }
 
-/// A command that fails stays, and those behind it, for the next time. Callbacks may send as well, and give
-/// the last use of the queue back.
+/// Records and submits the commands up to that of `last`, or all. One that fails stays for the next time, and
+/// so do those after it. Callbacks may send as well, and release the last other use of the queue.
 CallStatus DeferredQueue::Send(const Event* last, Ref<Event>* missing) {
     const auto self = Ref<CommandQueue>::Share(this);
     const uint32_t failures = failures_;
@@ -169,7 +180,8 @@ CallStatus DeferredQueue::Send(const Event* last, Ref<Event>* missing) {
     return failures_ == failures ? CallStatus::Success : CallStatus::InvalidOperation;
 }
 
-/// False when the command can't be sent now. Does nothing if another thread has been faster.
+/// Records the oldest command, or drops it if it is lost. Returns false if it can't be sent now. Does nothing
+/// if another thread has been faster. `isReady`: the events that the command waits for are complete.
 bool DeferredQueue::SendOldest(Command& command, bool isReady) {
     Commands lost;
     {
@@ -190,7 +202,7 @@ bool DeferredQueue::SendOldest(Command& command, bool isReady) {
     return true;
 }
 
-/// Returns when everything that has been sent is back, also by other threads.
+/// Submits what is recorded, then completes all recorded commands, also those of other threads.
 void DeferredQueue::Complete() {
     const std::scoped_lock completing(completing_);
     Commands sent;
@@ -205,17 +217,20 @@ void DeferredQueue::Complete() {
     }
 }
 
+/// Submits what needn't wait for the application, and has the first event that this has yet to signal wake
+/// the queue for the rest.
 CallStatus DeferredQueue::SendReady(Sleeper& self) {
     for (;;) {
         Ref<Event> missing;
         const CallStatus status = Send(nullptr, &missing);
-        // Commands that can't be sent would keep the queue by their events.
+        // Nothing will submit these commands, and their events would keep the queue for ever.
         const bool isStuck = missing ? self.empty() : status != CallStatus::Success;
         if (isStuck && !IsLent()) Drop();
         if (!missing || self.empty() || missing->Wake(self)) return status;
     }
 }
 
+/// Drops all commands that wait for a flush, and tells their events.
 void DeferredQueue::Drop() {
     Commands lost;
     const std::scoped_lock sending(sending_);
@@ -231,12 +246,14 @@ void Command::NoteBatch(GpuDevice& device) {
     batch_ = timestamps ? timestamps->Newest() : 0;
 }
 
+/// Keeps the newest batch that has work of this queue.
 void CommandQueue::NoteBatch(const Command& command) {
     uint64_t newest = newestBatch_;
     while (newest < command.GetBatch() && !newestBatch_.compare_exchange_weak(newest, command.GetBatch())) {
     }
 }
 
+/// Waits until the GPU has done the newest batch with work of this queue. Fails if the GPU hangs.
 CallStatus CommandQueue::WaitForGpu() const {
     constexpr platform::ms kHungGpu{10000};
     const GpuTimestamps* const timestamps = TimestampsOf(context_.HostDevice());
@@ -244,6 +261,7 @@ CallStatus CommandQueue::WaitForGpu() const {
     return isDone ? CallStatus::Success : CallStatus::OutOfResources;
 }
 
+/// Checks the events to wait for, and makes the command's own if the application wants it.
 CallStatus Command::Init(CommandQueue& queue, const WaitList& wait, uint32_t commandType) {
     if ((wait.count == 0) != (wait.events == nullptr)) return CallStatus::InvalidEventWaitList;
     const std::span events(wait.events, wait.count);
@@ -256,16 +274,19 @@ CallStatus Command::Init(CommandQueue& queue, const WaitList& wait, uint32_t com
     return CallStatus::Success;
 }
 
+/// Makes a queue that records commands at once, or one that keeps them for a flush.
 Result<CommandQueue> CommandQueue::Create(Context& context, uint64_t properties) {
     if (properties & kImmediate) return Ref<CommandQueue>::Adopt(new ImmediateQueue(context));
     return Ref<CommandQueue>::Adopt(new DeferredQueue(context));
 }
 
+/// Submits what needn't wait for the application. The rest follows when the application signals its events.
 CallStatus SendReady(CommandQueue& queue) {
     Sleeper self{Ref<CommandQueue>::Share(&queue)};
     return queue.SendReady(self);
 }
 
+/// Submits the command, and gives the application its event if it wants that.
 CallStatus Submit(CommandQueue& queue, Command& command, const WaitList& wait, bool blocking) {
     const CallStatus status = queue.Submit(command, blocking);
     if (status == CallStatus::Success && wait.eventOut && command.GetEvent())

@@ -10,39 +10,39 @@
 
 namespace mmd::compute {
 
-/// What the caller of an enqueue operation wants beside the command itself.
+/// The events that a command has to wait for, and where the application wants the command's own.
 struct WaitList {
     uint32_t count = 0;
     Event* const* events = nullptr;
-    Event** eventOut = nullptr;  ///< gets the command's event with a use of its own; may be null
+    Event** eventOut = nullptr;  ///< gets the command's event, with a use of its own; may be null
 };
 
 /// Something to do in the order of a queue.
 class Command : public Object {
 public:
-    /// Takes over what to wait for and makes the event. Called once, before the command is submitted.
+    /// Stores what to wait for and makes the event. Has to be called once, before the command is submitted.
     CallStatus Init(CommandQueue& queue, const WaitList& wait, uint32_t commandType);
 
-    /// Records the GPU work.
+    /// Records the command's GPU work. Returns false if that fails.
     virtual bool Execute() = 0;
-    /// Runs once the work has been submitted; false when what it wrote is lost. A queue that doesn't defer
-    /// only submits for commands that want it.
+    /// Runs once the GPU work has been submitted. Returns false if what it wrote is lost. Immediate queues
+    /// only submit for commands that want this.
     virtual bool Complete() { return true; }
     virtual bool WantsCompletion() const { return false; }
-    /// Whether no flush will ever run it: what it works on has gone.
+    /// Whether the command can never run, as what it works on has ended.
     virtual bool IsLost() const { return false; }
 
-    /// The batch of GPU commands after which it is done; 0 where none of them is its own.
+    /// Number of the batch of GPU commands after which the command is done. 0 if it has none of its own.
     uint64_t GetBatch() const { return batch_; }
 
     std::span<const Ref<Event>> GetWaitList() const { return waitList_; }
     Event* GetEvent() const { return event_.Get(); }
 
 protected:
-    /// `object` is what the command works on.
+    /// `object`: what the command works on, and keeps.
     explicit Command(Object& object) : Object(&object) {}
 
-    /// What the device has recorded last is the command's. Only under the graphics lock.
+    /// The newest batch of the device has the command's GPU work. Only under the graphics lock.
     void NoteBatch(GpuDevice& device);
 
 private:
@@ -51,10 +51,11 @@ private:
     Ref<Event> event_;
 };
 
-/// Runs commands in order.
+/// Runs the commands of an application in order. An immediate queue records each command's GPU work when it
+/// comes, a deferred one at the next flush.
 class CommandQueue : public Object {
 public:
-    /// Of the properties: commands are recorded as they come, not at the next flush.
+    /// The property of immediate queues.
     static constexpr uint64_t kImmediate = 0x10000;
 
     static Result<CommandQueue> Create(Context& context, uint64_t properties);
@@ -62,27 +63,27 @@ public:
     Context& GetContext() const { return context_; }
 
     virtual CallStatus Submit(Command& command, bool blocking) = 0;
-    /// Sends all commands, each as soon as it has what it waits for.
+    /// Submits all commands, each once the events that it waits for are complete.
     virtual CallStatus Flush() = 0;
-    /// Sends the event's command and those before it. With `missing` it waits for nothing that the
-    /// application has yet to signal, but names that event there.
+    /// Submits the commands up to that of the event `last`. With `missing`, doesn't wait for the application:
+    /// stops at a user event that it has yet to signal, and stores that there.
     virtual void SendUntil(const Event& /*last*/, Ref<Event>* /*missing*/) {}
-    /// Sends what needs no signal from the application. The rest goes out when the signals come, and `self`,
-    /// which holds this queue, is empty then. If it was empty before, the rest stays, or is lost once no
-    /// application has the queue.
+    /// Submits all commands that needn't wait for the application. The others follow when it signals their
+    /// events: for that, an event takes `self`, which holds this queue, and leaves it empty. If it was empty
+    /// already, they stay, or are dropped once no application has the queue.
     virtual CallStatus SendReady(Sleeper& /*self*/) { return Flush(); }
-    /// Returns once everything is done.
+    /// Returns once the GPU has done all commands.
     virtual CallStatus Finish() = 0;
-    /// Whether commands wait for a flush. They then need copies of what their callers may change.
+    /// Whether commands wait for a flush. These need copies of what their callers may change.
     virtual bool Defers() const = 0;
-    /// Forgets what waits for a flush.
+    /// Forgets all commands that wait for a flush.
     virtual void Drop() {}
 
 protected:
     explicit CommandQueue(Context& context) : Object(&context), context_(context) {}
 
     void NoteBatch(const Command& command);
-    /// Returns once the GPU has done what this queue has sent, whatever others have told it since.
+    /// Returns once the GPU has done the commands of this queue, whatever other queues have submitted since.
     CallStatus WaitForGpu() const;
 
     Context& context_;
@@ -91,10 +92,10 @@ private:
     std::atomic<uint64_t> newestBatch_ = 0;
 };
 
-/// For applications, which may be about to signal what their commands wait for.
+/// As CommandQueue::SendReady, for applications. They may be about to signal what their commands wait for.
 CallStatus SendReady(CommandQueue& queue);
 
-/// The end of every enqueue operation: submits the command and hands its event out.
+/// Submits the command and hands its event to the application. Every enqueue operation ends with this.
 CallStatus Submit(CommandQueue& queue, Command& command, const WaitList& wait, bool blocking = false);
 
 }  // namespace mmd::compute

@@ -6,13 +6,14 @@
 
 namespace mmd::compute {
 
-/// How a kernel reads an image that it gets with this sampler. The modes are the interface's numbers.
+/// How a kernel reads an image: what it gets between and outside the pixels. The modes have the numbers that
+/// applications use.
 class Sampler final : public Object {
 public:
     struct Modes {
-        uint32_t normalized = 0;  ///< coordinates count the image's size as 1
-        uint32_t addressing = 0;
-        uint32_t filter = 0;
+        uint32_t normalized = 0;  ///< coordinates go from 0 to 1, not by pixels
+        uint32_t addressing = 0;  ///< what lies outside the image: kClampToEdge to kMirroredRepeat
+        uint32_t filter = 0;      ///< kNearest or kLinear
     };
     static constexpr uint32_t kClampToEdge = 0x1131;
     static constexpr uint32_t kClamp = 0x1132;
@@ -25,7 +26,7 @@ public:
 
     Context& GetContext() const { return context_; }
     const Modes& GetModes() const { return modes_; }
-    /// What the kernel finds among its arguments.
+    /// What the kernel finds in its argument block.
     uint32_t GetWord() const { return modes_.filter == kLinear ? 0x24 : 0x14; }
 
 private:

@@ -8,11 +8,15 @@
 #include "module/device_base.h"
 #include "module/process_state.h"
 
+// Lets kernels work on surfaces that the host's applications see, too. Most are used as they are. Decoded
+// pictures in tiles need a linear copy for some applications, which is kept in step with the surface.
+
 namespace mmd::compute {
 namespace {
 
 constexpr ImageFormat kNv12Image{ChannelOrder::Nv12, ChannelType::UnormInt8};
 
+/// A surface format, and how its elements are seen as an image.
 struct SurfaceRow {
     SurfaceFormat surface;
     ImageFormat image;
@@ -34,12 +38,14 @@ constexpr SurfaceRow kSurfaces[] = {
     {SurfaceFormat::X8, {ChannelOrder::R, ChannelType::UnormInt8}},
 };
 
-/// Programs that provide capabilities bring kernels of their own, which don't know the decoder's tiles.
+/// Whether kernels need a copy of the surface. Applications that provide capabilities bring kernels of their
+/// own, which don't know the decoder's tiles.
 bool NeedsCopy(const VideoSurface& surface) {
     return surface.GetFormat() == SurfaceFormat::NV12Tiled &&
            ProcessState::Get()->capabilityProvider.IsActive();
 }
 
+/// The object that works on a copy of the surface. There is one for each surface.
 Result<MemObject> TakeCopy(Context& context, VideoSurface& surface) {
     for (MemObject* const made : context.Copies())
         if (made->IsCopyOf(surface) && made->RetainIfUsed()) return Ref<MemObject>::Adopt(made);
@@ -59,7 +65,7 @@ Result<MemObject> TakeCopy(Context& context, VideoSurface& surface) {
     return image;
 }
 
-/// Each object writes the whole surface back, so all that show it must work on the same copy.
+/// Shows the copy of a surface. Its objects share one copy, as each writes the whole surface back.
 Result<MemObject> ShowCopy(Context& context, VideoSurface& surface) {
     const std::scoped_lock recording(context.HostDevice().GraphicsLock());
     const Result<MemObject> copy = TakeCopy(context, surface);
@@ -67,6 +73,7 @@ Result<MemObject> ShowCopy(Context& context, VideoSurface& surface) {
     return Ref<MemObject>::Adopt(new MemObject(*copy.object));
 }
 
+/// Shows the surface itself. Each plane has the surface's order of channels, or the one that is usual for it.
 Result<MemObject> ShowSurface(Context& context, VideoSurface& surface) {
     const auto row = std::ranges::find(kSurfaces, surface.GetFormat(), &SurfaceRow::surface);
     if (row == std::end(kSurfaces)) return CallStatus::OutOfResources;
@@ -83,7 +90,7 @@ Result<MemObject> ShowSurface(Context& context, VideoSurface& surface) {
     return image;
 }
 
-/// Shows all planes, each with the surface's channels or those that are usual for it.
+/// Makes an object with all planes of a surface, or of its copy.
 Result<MemObject> ShareSurface(Context& context, VideoSurface& surface) {
     if (&surface.Device() != &context.HostDevice()) return CallStatus::InvalidContext;
     Result<MemObject> image = NeedsCopy(surface) ? ShowCopy(context, surface) : ShowSurface(context, surface);
@@ -94,6 +101,7 @@ Result<MemObject> ShareSurface(Context& context, VideoSurface& surface) {
 
 }  // namespace
 
+/// Makes an image of a surface of the application's Direct3D 11 device.
 Result<MemObject> CreateMemFromD3D11Resource(Context* context, VideoSurface* surface, uint64_t resource) try {
     if (!surface || resource == 0) return CallStatus::InvalidD3d11Resource;
     if (!context) return CallStatus::InvalidContext;
@@ -104,6 +112,7 @@ Result<MemObject> CreateMemFromD3D11Resource(Context* context, VideoSurface* sur
     return CallStatus::OutOfResources;
 }
 
+/// Makes an image of one plane of a Direct3D 9 surface.
 Result<MemObject> CreateMemFromDx9Surface(Context* context, VideoSurface* surface, uint64_t resource,
                                           uint64_t flags, uint32_t plane) try {
     if (!context) return CallStatus::InvalidContext;

@@ -4,10 +4,11 @@
 
 namespace mmd::compute {
 
-/// An image over a surface of the application's Direct3D device. `resource` is the host's name for it.
+/// Makes an image of a surface of the application's Direct3D 11 device. `resource`: the host's handle of it.
 Result<MemObject> CreateMemFromD3D11Resource(Context* context, VideoSurface* surface, uint64_t resource);
 
-/// An image over one plane of a Direct3D 9 surface. `flags` must not be 0.
+/// Makes an image of one plane of a Direct3D 9 surface. `resource`: the host's handle. `flags`, as of a
+/// MemObject, must not be 0.
 Result<MemObject> CreateMemFromDx9Surface(Context* context, VideoSurface* surface, uint64_t resource,
                                           uint64_t flags, uint32_t plane);
 

@@ -9,6 +9,10 @@
 
 #include "compute/object.h"
 
+// Applications send commands to the compute runtime as a number and a block of memory. A block begins with
+// room for the answer. The parameters of the OpenCL call follow, laid out as a C++ compiler does it in a
+// record. So the type of the function that does the command says where they lie.
+
 namespace mmd::compute {
 
 class CommandQueue;
@@ -17,7 +21,7 @@ class Event;
 class Kernel;
 class MemObject;
 
-/// What a call answers that finds no memory for a new object.
+/// What a call returns if there is no memory for a new object of this type.
 template <typename T>
 inline constexpr CallStatus kNoMemory = CallStatus::OutOfHostMemory;
 template <>
@@ -29,13 +33,13 @@ inline constexpr CallStatus kNoMemory<Kernel> = CallStatus::OutOfResources;
 template <>
 inline constexpr CallStatus kNoMemory<MemObject> = CallStatus::OutOfResources;
 
-/// The block in which an application hands a call over: room for the answer, then the parameters as its
-/// compiler lays them out.
+/// Reads the parameters of a command from its block, one after the other, and writes the answer.
 class DispatchBlock {
 public:
     DispatchBlock(void* block, size_t firstParameter)
         : block_(static_cast<std::byte*>(block)), next_(firstParameter) {}
 
+    /// The next parameter. Handles of objects are checked: they become null if they aren't valid any more.
     template <typename T>
     T Take() {
         static_assert(std::is_trivially_copyable_v<T>);
@@ -44,7 +48,7 @@ public:
         std::memcpy(&value, block_ + next_, sizeof(T));
         next_ += sizeof(T);
         if constexpr (std::is_same_v<T, Object*>) {
-            // Such calls end or begin uses, which an object of no use has, too.
+            // Calls that take any object retain or release it, which even works for unusable ones.
             return Object::Find(value);
         } else if constexpr (std::is_convertible_v<T, const Object*>) {
             using Known = std::remove_cv_t<std::remove_pointer_t<T>>;
@@ -63,8 +67,7 @@ private:
     size_t next_;
 };
 
-/// Whether the objects among the values may work together: each ends with its own device. Missing ones are
-/// for the calls themselves to refuse.
+/// Whether all objects among the parameters belong to one context. Null ones are left to the command.
 template <typename... Values>
 bool AreOfOneContext(const Values&... values) {
     const Context* context = nullptr;
@@ -79,11 +82,11 @@ bool AreOfOneContext(const Values&... values) {
     return (fits(values) && ...);
 }
 
-/// Calls a function with the parameters of a block. The function's types tell where they lie.
+/// Calls a function with the parameters from a block.
 template <auto kFunction>
 struct Call {
     static void Run(void* block) { Run(block, kFunction); }
-    /// How long the block is.
+    /// The size of the block.
     static constexpr size_t Bytes() { return Bytes(kFunction); }
 
 private:
@@ -95,6 +98,7 @@ private:
     static constexpr size_t Bytes(Result<T> (*)(Parameters...)) {
         return End<std::remove_cvref_t<Parameters>..., CallStatus*>(sizeof(T*));
     }
+    // Where the parameters end that begin at `next`, rounded up to a whole pointer.
     template <typename... Parameters>
     static constexpr size_t End(size_t next) {
         const auto skip = [&next](size_t bytes, size_t alignment) {
@@ -104,7 +108,7 @@ private:
         return (next + alignof(void*) - 1) / alignof(void*) * alignof(void*);
     }
 
-    /// The status takes the first four bytes.
+    // For functions that return a status, which takes the first four bytes.
     template <typename... Parameters>
     static void Run(void* memory, CallStatus (*function)(Parameters...)) {
         DispatchBlock block(memory, sizeof(CallStatus));
@@ -119,7 +123,8 @@ private:
         }
     }
 
-    /// The new object takes the first eight bytes; its status goes where the last parameter says.
+    // For functions that make an object, which takes the first eight bytes. The last parameter points to
+    // where the status goes.
     template <typename T, typename... Parameters>
     static void Run(void* memory, Result<T> (*function)(Parameters...)) {
         DispatchBlock block(memory, sizeof(T*));
@@ -136,23 +141,25 @@ private:
     }
 };
 
-/// A command that applications may send.
+/// A command that applications may send, and what runs it. The upper half of `code` is a group of OpenCL's
+/// calls, the lower half the call's place in that group.
 struct CommandRow {
     uint32_t code = 0;
     void (*run)(void* block) = nullptr;
 };
 
-/// A command whose block is this record.
+/// A command whose block is `Record`, one of the records that applications include.
 template <typename Record, auto kFunction>
 constexpr CommandRow RowOf() {
     static_assert(sizeof(Record) == Call<kFunction>::Bytes());
     return {Record::kCommand, Call<kFunction>::Run};
 }
 
-/// Calls of the interface that the runtime doesn't have, by what they answer.
+// Answers to OpenCL's calls that the runtime doesn't have: a status, or null from those that make an object.
 inline void Refuse(void* block) { DispatchBlock(block, 0).Answer(CallStatus::InvalidOperation); }
 inline void MakeNothing(void* block) { DispatchBlock(block, 0).Answer(uint64_t{}); }
 
+/// Adds a use of an object for the application.
 template <CallStatus kNoObject>
 CallStatus Retain(Object* object) {
     if (!object) return kNoObject;
@@ -161,6 +168,7 @@ CallStatus Retain(Object* object) {
     return CallStatus::Success;
 }
 
+/// Ends a use that the application has.
 template <CallStatus kNoObject>
 CallStatus Release(Object* object) {
     if (!object || !object->TakeBack()) return kNoObject;

@@ -11,8 +11,8 @@ namespace mmd::compute {
 
 struct CommandRow;
 
-/// The compute runtime's one entry for applications. `block` holds the parameters of the command and gets its
-/// answer. False when there is no such command.
+/// The one entry of the compute runtime for applications: runs `command` with the parameters in `block`,
+/// which gets the answer. Returns false if there is no such command.
 bool Dispatch(const GpuDevice* device, uint32_t command, void* block);
 
 // The commands, by what they are about.

@@ -1,23 +1,24 @@
-
 #include "compute/dispatch/call.h"
 #include "compute/dispatch/dispatcher.h"
 #include "compute/info_query.h"
 #include "compute/queue.h"
 
-// Events, and what they tell about commands.
+// OpenCL's calls for events, which tell how far commands have come.
 
 namespace mmd::compute {
 namespace {
 
 using enum CallStatus;
 
+/// Whether an application's number is one of Execution.
 bool IsExecution(int32_t status) { return status >= 0 && status <= static_cast<int32_t>(Execution::Queued); }
 
+/// Waits for each event. Its queue first submits what it can.
 CallStatus WaitForEvents(uint32_t count, Event* const* events) {
     if (count != 0 && !events) return InvalidValue;
     for (Event* const event : std::span(events, count)) {
         if (!Resolve<Event>(event)) return InvalidEvent;
-        const auto kept = Ref<Event>::Share(event);  // callbacks may release it
+        const auto kept = Ref<Event>::Share(event);  // callbacks may release the last other use
         const CallStatus status = event->GetQueue() ? SendReady(*event->GetQueue()) : Success;
         if (status != Success) return status;
         if (!event->Wait()) return OutOfResources;
@@ -25,6 +26,7 @@ CallStatus WaitForEvents(uint32_t count, Event* const* events) {
     return Success;
 }
 
+/// Answers how far the event's command is.
 CallStatus GetEventInfo(Event* event, const InfoQuery& query) {
     constexpr uint32_t kStatus = 0x11D3;
     if (!event) return InvalidEvent;
@@ -32,6 +34,7 @@ CallStatus GetEventInfo(Event* event, const InfoQuery& query) {
     return query.Answer(event->RefreshStatus());
 }
 
+/// Answers when the GPU began or ended the event's command, in nanoseconds.
 CallStatus GetProfilingInfo(Event* event, const InfoQuery& query) {
     constexpr uint32_t kStart = 0x1282, kEnd = 0x1283;
     constexpr double kNanoseconds = 1e9;
@@ -48,6 +51,7 @@ Result<Event> CreateUserEvent(Context* context) {
     return Ref<Event>::Adopt(new Event(*context));
 }
 
+/// Signals an event that the application has made.
 CallStatus SetUserEventStatus(Event* event, int32_t status) {
     if (!event || event->GetQueue()) return InvalidEvent;
     if (!IsExecution(status)) return InvalidValue;
@@ -55,6 +59,7 @@ CallStatus SetUserEventStatus(Event* event, int32_t status) {
     return Success;
 }
 
+/// Has the application called back once the event's command is as far as `status` says.
 CallStatus SetEventCallback(Event* event, int32_t status, Event::Callback callback, void* userData,
                             void* object) {
     if (!event) return InvalidEvent;
@@ -72,8 +77,8 @@ constexpr CommandRow kEventCommands[] = {
     RowOf<ComputeSetEvent, &SetUserEventStatus>(),
     RowOf<ComputeSetNotice, &SetEventCallback>(),
     RowOf<ComputeEventTimes, &GetProfilingInfo>(),
-    {0xF0000, Refuse},
-    {0xF0001, Refuse},
+    {0xF0000, Refuse},  // clEnqueueMarkerWithWaitList
+    {0xF0001, Refuse},  // clEnqueueBarrierWithWaitList
 };
 
 }  // namespace

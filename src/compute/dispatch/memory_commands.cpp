@@ -7,7 +7,7 @@
 #include "compute/host_access.h"
 #include "compute/info_query.h"
 
-// Buffers and images: what they are, and copies, fills and maps.
+// OpenCL's calls for buffers and images: making them, questions about them, copies, fills and maps.
 
 namespace mmd::compute {
 namespace {
@@ -26,6 +26,7 @@ Result<MemObject> CreateImageWithOptions(Context* context, uint64_t flags, const
     return CreateImage(context, {.flags = flags, .surfaceOptions = options, .data = data}, format, desc);
 }
 
+/// Lists the formats that images can have. `entries`: how many `formats` has room for.
 CallStatus GetSupportedImageFormats(const Context* context, uint64_t /*flags*/, uint32_t /*type*/,
                                     uint32_t entries, ImageFormat* formats, uint32_t* count) {
     if (!context) return InvalidContext;
@@ -38,6 +39,7 @@ CallStatus GetSupportedImageFormats(const Context* context, uint64_t /*flags*/, 
     return Success;
 }
 
+/// Answers a question about a memory object. The numbers of the questions are OpenCL's.
 CallStatus GetMemObjectInfo(const MemObject* object, const InfoQuery& query) {
     enum : uint32_t {
         kType = 0x1100,
@@ -52,7 +54,7 @@ CallStatus GetMemObjectInfo(const MemObject* object, const InfoQuery& query) {
         kDx9Surface = 0x2029,
         kD3d11Resource = 0x401E
     };
-    constexpr uint32_t kBuffer = 0x10F0;  // images answer so, too
+    constexpr uint32_t kBuffer = 0x10F0;  // the type that images have here, too
     if (!object) return InvalidMemObject;
     switch (query.parameter) {
         case kType:
@@ -80,7 +82,7 @@ CallStatus GetMemObjectInfo(const MemObject* object, const InfoQuery& query) {
     }
 }
 
-/// 0 for rows that lie one after the other.
+/// How the image is tiled, as applications know it. 0 for linear images.
 uint32_t TilingOf(const MemObject& image) {
     constexpr uint32_t kKnownTiling = 7, kOther = 0x80000000;
     const HwSurface& plane = *image.Planes().front().plane;
@@ -88,6 +90,7 @@ uint32_t TilingOf(const MemObject& image) {
     return plane.GetHostTileMode() == kKnownTiling ? 1 : kOther;
 }
 
+/// Answers a question about an image. The numbers of the questions are OpenCL's, but for `kTiling`.
 CallStatus GetImageInfo(const MemObject* image, const InfoQuery& query) {
     enum : uint32_t {
         kFormat = 0x1110,
@@ -138,11 +141,13 @@ CallStatus GetImageInfo(const MemObject* image, const InfoQuery& query) {
     }
 }
 
+/// The application's memory as the destination of a read, or as the source of a write.
 template <bool kIsRead>
 HostMemory HostMemoryAt(void* pointer) {
     return kIsRead ? HostMemory{.destination = pointer} : HostMemory{.source = pointer};
 }
 
+/// Reads or writes a part of a buffer.
 template <bool kIsRead>
 CallStatus TransferBuffer(CommandQueue* queue, MemObject* buffer, uint32_t blocking, uint64_t offset,
                           uint64_t size, void* pointer, const WaitList& wait) {
@@ -150,6 +155,7 @@ CallStatus TransferBuffer(CommandQueue* queue, MemObject* buffer, uint32_t block
                                  wait);
 }
 
+/// Reads or writes a part of an image.
 template <bool kIsRead>
 CallStatus TransferImage(CommandQueue* queue, MemObject* image, uint32_t blocking, const uint64_t* origin,
                          const uint64_t* region, uint64_t rowPitch, uint64_t slicePitch, void* pointer,
@@ -178,7 +184,7 @@ CallStatus FillImage(CommandQueue* queue, MemObject* image, const void* color, c
     return image ? EnqueueFillImage(*image, queue, color, origin, region, wait) : InvalidMemObject;
 }
 
-/// Maps a buffer or an image. The address takes the place of a new object.
+/// Maps a buffer or an image. The answer has the map's address where others have a new object.
 template <typename Map, auto kEnqueue>
 void MapObject(void* memory) {
     DispatchBlock block(memory, sizeof(void*));
@@ -200,18 +206,18 @@ void MapObject(void* memory) {
 
 constexpr CommandRow kMemoryCommands[] = {
     RowOf<ComputeCreateBuffer, &CreateBuffer>(),
-    {0x60001, MakeNothing},
+    {0x60001, MakeNothing},  // clCreateSubBuffer
     RowOf<ComputeCreateImage, &CreateImage>(),
     {ComputeUse::kRetainMemory, Call<&Retain<InvalidMemObject>>::Run},
     {ComputeUse::kReleaseMemory, Call<&Release<InvalidMemObject>>::Run},
     RowOf<ComputeImageFormats, &GetSupportedImageFormats>(),
     RowOf<ComputeMemoryInfo, &GetMemObjectInfo>(),
     RowOf<ComputeImageInfo, &GetImageInfo>(),
-    {0x60008, Refuse},
+    {0x60008, Refuse},  // clSetMemObjectDestructorCallback
     RowOf<ComputeReadBuffer, &TransferBuffer<true>>(),
-    {0xD0001, Refuse},
+    {0xD0001, Refuse},  // clEnqueueReadBufferRect
     RowOf<ComputeWriteBuffer, &TransferBuffer<false>>(),
-    {0xD0003, Refuse},
+    {0xD0003, Refuse},  // clEnqueueWriteBufferRect
     RowOf<ComputeFillBuffer, &FillBuffer>(),
     RowOf<ComputeCopyBuffer, &EnqueueCopyBuffer>(),
     RowOf<ComputeCopyRect, &CopyBufferRect>(),
@@ -224,7 +230,7 @@ constexpr CommandRow kMemoryCommands[] = {
     {ComputeMapBuffer::kCommand, MapObject<BufferMap, EnqueueMapBuffer>},
     {ComputeMapImage::kCommand, MapObject<ImageMap, EnqueueMapImage>},
     RowOf<ComputeUnmap, &EnqueueUnmap>(),
-    {0xD0010, Refuse},
+    {0xD0010, Refuse},  // clEnqueueMigrateMemObjects
     RowOf<ComputeCreatePlane, &CreatePlaneImage>(),
     RowOf<ComputeCreateFormatView, &CreateFormatView>(),
     RowOf<ComputeCreateBufferView, &CreateBufferView>(),

@@ -7,7 +7,7 @@
 #include "compute/sampler.h"
 #include "services/trace.h"
 
-// Platform, device, context, queues, samplers and thread traces.
+// OpenCL's calls for platform, devices, contexts, queues and samplers, and an extension for thread traces.
 
 namespace mmd::compute {
 namespace {
@@ -22,10 +22,10 @@ CallStatus GetDeviceInfo(const Device* device, const InfoQuery& query) {
     return device ? device->GetInfo(query) : InvalidValue;
 }
 
-/// Devices belong to the host, however often applications release them.
+/// Retains or releases a device, which does nothing, as devices belong to the host.
 CallStatus KeepDevice(const Device* device) { return device ? Success : InvalidDevice; }
 
-/// Only the first device counts.
+/// Makes a context for the first of the devices. Properties and callback are ignored.
 Result<Context> CreateContext(const void* properties, uint32_t count, Device* const* devices,
                               const void* callback, const void* userData) {
     for (const bool isIgnored : {properties != nullptr, count != 1, callback != nullptr})
@@ -41,7 +41,7 @@ Result<CommandQueue> CreateQueue(Context* context, const void* /*device*/, uint6
     return CommandQueue::Create(*context, properties);
 }
 
-/// Nobody may flush the queue later.
+/// Releases an application's use of a queue, after a flush, as the application can't flush it later.
 CallStatus ReleaseQueue(CommandQueue* queue) {
     if (!queue || !queue->TakeBack()) return InvalidCommandQueue;
     Sleeper self;
@@ -58,6 +58,7 @@ CallStatus ReleaseQueue(CommandQueue* queue) {
 CallStatus Flush(CommandQueue* queue) { return queue ? SendReady(*queue) : InvalidCommandQueue; }
 CallStatus Finish(CommandQueue* queue) { return queue ? queue->Finish() : InvalidCommandQueue; }
 
+/// Makes a sampler. Others than those that clamp to the edge are refused.
 Result<Sampler> CreateSampler(Context* context, const Sampler::Modes& modes) {
     if (!context) {
         TracePoint(TraceCategory::Compute);
@@ -68,6 +69,7 @@ Result<Sampler> CreateSampler(Context* context, const Sampler::Modes& modes) {
     return Ref<Sampler>::Adopt(new Sampler(*context, modes));
 }
 
+/// Answers a question about a sampler.
 CallStatus GetSamplerInfo(const Sampler* sampler, const InfoQuery& query) {
     enum : uint32_t { kReferenceCount = 0x1150, kContext, kNormalized, kAddressing, kFilter };
     if (!sampler) return InvalidSampler;
@@ -107,29 +109,29 @@ CallStatus EnqueueTraceCommand(CommandQueue* queue, TraceObject* trace, uint32_t
 constexpr CommandRow kObjectCommands[] = {
     {0x0, TellVersion},
     {0x1, Accept},
-    {0x110000, Call<&Succeed>::Run},
+    {0x110000, Call<&Succeed>::Run},  // these three aren't calls of OpenCL
     RowOf<ComputePlatforms, &GetPlatformIds>(),
     RowOf<ComputePlatformInfo, &GetPlatformInfo>(),
     RowOf<ComputeDeviceInfo, &GetDeviceInfo>(),
-    {0x30000, Refuse},
-    {0x30001, Call<&KeepDevice>::Run},
-    {0x30002, Call<&KeepDevice>::Run},
+    {0x30000, Refuse},                  // clCreateSubDevices
+    {0x30001, Call<&KeepDevice>::Run},  // clRetainDevice
+    {0x30002, Call<&KeepDevice>::Run},  // clReleaseDevice
     RowOf<ComputeCreateContext, &CreateContext>(),
-    {0x40001, MakeNothing},
+    {0x40001, MakeNothing},  // clCreateContextFromType
     {ComputeUse::kRetainContext, Call<&Retain<InvalidContext>>::Run},
     {ComputeUse::kReleaseContext, Call<&Release<InvalidContext>>::Run},
-    {0x40004, Refuse},
+    {0x40004, Refuse},  // clGetContextInfo
     RowOf<ComputeCreateQueue, &CreateQueue>(),
     {ComputeUse::kRetainQueue, Call<&Retain<InvalidCommandQueue>>::Run},
     {ComputeUse::kReleaseQueue, Call<&ReleaseQueue>::Run},
-    {0x50003, Refuse},
+    {0x50003, Refuse},  // clGetCommandQueueInfo
     RowOf<ComputeFlush, &Flush>(),
     RowOf<ComputeFinish, &Finish>(),
     RowOf<ComputeCreateSampler, &CreateSampler>(),
     {ComputeUse::kRetainSampler, Call<&Retain<InvalidSampler>>::Run},
     {ComputeUse::kReleaseSampler, Call<&Release<InvalidSampler>>::Run},
     RowOf<ComputeSamplerInfo, &GetSamplerInfo>(),
-    {0x100000, Refuse},
+    {0x100000, Refuse},  // clGetExtensionFunctionAddressForPlatform
     RowOf<ComputeCreateTrace, &TraceObject::Create>(),
     {ComputeUse::kRetainTrace, Call<&Retain<InvalidValue>>::Run},
     {ComputeUse::kReleaseTrace, Call<&Release<InvalidValue>>::Run},

@@ -8,18 +8,19 @@
 #include "compute/nd_range.h"
 #include "compute/program.h"
 
-// Programs and kernels.
+// OpenCL's calls for programs and kernels.
 
 namespace mmd::compute {
 namespace {
 
 using enum CallStatus;
 
-/// A text without a length ends with a zero; the others may end earlier.
+/// A text of an application. Without a length it ends with a zero, else with a zero or its length.
 std::string_view TextAt(const char* text, uint64_t length) {
     return length != 0 ? std::string_view(text, strnlen(text, length)) : std::string_view(text);
 }
 
+/// Makes a program of source text. It can be asked for its text, but not built.
 Result<Program> CreateWithSource(Context* context, uint32_t count, const char* const* texts,
                                  const uint64_t* lengths) {
     if (!texts || count == 0 || std::find(texts, texts + count, nullptr) != texts + count)
@@ -31,7 +32,7 @@ Result<Program> CreateWithSource(Context* context, uint32_t count, const char* c
     return Ref<Program>::Adopt(new Program(*context, bytes, {.isText = true}));
 }
 
-/// Only the first binary counts, since there is one device.
+/// Makes a program of a container. Only the first counts, since there is one device.
 Result<Program> CreateWithBinary(Context* context, uint32_t /*count*/, const void* /*devices*/,
                                  const uint64_t* lengths, const std::byte* const* binaries,
                                  const void* /*binaryStatus*/) {
@@ -53,6 +54,7 @@ Result<Kernel> CreateKernel(Program* program, const char* name) {
     return program->CreateKernel(name);
 }
 
+/// Makes all kernels of a program, if `kernels` has room for them.
 CallStatus CreateKernelsInProgram(Program* program, uint32_t room, Kernel** kernels, uint32_t* countOut) {
     if (!program) return InvalidProgram;
     const std::span<const KernelInfo> all = program->Kernels();
@@ -65,6 +67,7 @@ CallStatus CreateKernelsInProgram(Program* program, uint32_t room, Kernel** kern
     return Success;
 }
 
+/// Sets an argument, and keeps its object until the argument changes.
 CallStatus SetKernelArg(Kernel* kernel, uint32_t index, uint64_t size, const void* value) {
     if (!kernel) return InvalidKernel;
     const CallStatus status = kernel->SetArg(index, size, value);
@@ -72,6 +75,7 @@ CallStatus SetKernelArg(Kernel* kernel, uint32_t index, uint64_t size, const voi
     return status;
 }
 
+/// Answers how many arguments a kernel has, the only question that is known.
 CallStatus GetKernelInfo(const Kernel* kernel, const InfoQuery& query) {
     constexpr uint32_t kArgumentCount = 0x1191;
     if (!kernel) return InvalidKernel;
@@ -79,7 +83,8 @@ CallStatus GetKernelInfo(const Kernel* kernel, const InfoQuery& query) {
     return query.Answer(static_cast<uint32_t>(kernel->Info().arguments.size()));
 }
 
-/// How the kernel language calls the memory that a pointer names.
+/// OpenCL's number for the kind of memory that a pointer points to. Containers have more kinds than
+/// MemoryKind has names for.
 uint32_t AddressQualifierOf(MemoryKind kind) {
     enum : uint32_t { kGlobal = 0x119B, kLocal, kConstant, kPrivate };
     switch (static_cast<uint32_t>(kind)) {
@@ -98,6 +103,7 @@ uint32_t AddressQualifierOf(MemoryKind kind) {
     }
 }
 
+/// Answers a question about an argument: its kind of memory, or its type.
 CallStatus GetKernelArgInfo(const Kernel* kernel, uint32_t index, uint32_t parameter, uint64_t size,
                             void* value, uint64_t* sizeOut) {
     constexpr uint32_t kAddressQualifier = 0x1196, kTypeName = 0x1198;
@@ -111,6 +117,7 @@ CallStatus GetKernelArgInfo(const Kernel* kernel, uint32_t index, uint32_t param
     return query.AnswerBytes(std::as_bytes(std::span(name.c_str(), name.size() + 1)));
 }
 
+/// Answers how many threads a group of the kernel can have, or has to have.
 CallStatus GetWorkGroupInfo(const Kernel* kernel, const void* /*device*/, const InfoQuery& query) {
     constexpr uint32_t kMostThreads = 0x11B0, kRequiredSize = 0x11B1;
     if (!kernel) return InvalidKernel;
@@ -125,17 +132,17 @@ CallStatus EnqueueKernel(CommandQueue* queue, Kernel* kernel, const NDRange& ran
 }
 
 constexpr CommandRow kProgramCommands[] = {
-    {0x80000, Call<&CreateWithSource>::Run},
+    {0x80000, Call<&CreateWithSource>::Run},  // clCreateProgramWithSource
     RowOf<ComputeCreateProgram, &CreateWithBinary>(),
-    {0x80002, MakeNothing},
+    {0x80002, MakeNothing},  // clCreateProgramWithBuiltInKernels
     {ComputeUse::kRetainProgram, Call<&Retain<InvalidProgram>>::Run},
     {ComputeUse::kReleaseProgram, Call<&Release<InvalidProgram>>::Run},
     RowOf<ComputeBuildProgram, &Build>(),
-    {0x80006, Call<&Build>::Run},
-    {0x80007, MakeNothing},
-    {0x80008, Refuse},
+    {0x80006, Call<&Build>::Run},  // clCompileProgram
+    {0x80007, MakeNothing},        // clLinkProgram
+    {0x80008, Refuse},             // clUnloadPlatformCompiler
     RowOf<ComputeProgramInfo, &GetProgramInfo>(),
-    {0x8000A, Refuse},
+    {0x8000A, Refuse},  // clGetProgramBuildInfo
     RowOf<ComputeCreateKernel, &CreateKernel>(),
     RowOf<ComputeCreateKernels, &CreateKernelsInProgram>(),
     {ComputeUse::kRetainKernel, Call<&Retain<InvalidKernel>>::Run},
@@ -145,8 +152,8 @@ constexpr CommandRow kProgramCommands[] = {
     RowOf<ComputeArgumentInfo, &GetKernelArgInfo>(),
     RowOf<ComputeGroupInfo, &GetWorkGroupInfo>(),
     RowOf<ComputeRunKernel, &EnqueueKernel>(),
-    {0xE0001, Refuse},
-    {0xE0002, Refuse},
+    {0xE0001, Refuse},  // clEnqueueTask
+    {0xE0002, Refuse},  // clEnqueueNativeKernel
 };
 
 }  // namespace
