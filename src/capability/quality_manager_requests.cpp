@@ -99,6 +99,7 @@ void QualityManager::OnDeviceCreated(GpuDevice& device) {
     RegisterForUnderlay(*this, device);
 }
 
+/// Runs the device's requests, as some may concern other devices, and forgets its streams and clocks.
 void QualityManager::OnDeviceDestroyed(GpuDevice& device) {
     UnregisterForUnderlay(*this, device);
     FinishRequests(device);

@@ -14,7 +14,7 @@ enum class EngineKind : uint32_t;
 enum class ClockRules : uint8_t { Dx9, Dxx };
 
 /// Requests the clocks that an engine needs from the kernel-mode driver, once the engine's context exists.
-/// If the driver doesn't tell its current clocks where the request depends on them, Direct3D 11 fails;
+/// If the driver doesn't report the current clocks where the request depends on them, Direct3D 11 fails;
 /// Direct3D 9 takes them for 0.
 Status RequestContextClocks(GpuDevice& device, EngineKind engine, ClockRules rules);
 

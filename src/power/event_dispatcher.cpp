@@ -262,7 +262,7 @@ void EventDispatcher::Store(GpuDevice& device, const Event& event) {
 
 /// Updates what depends on the contents of an event that were just stored: the control panel's choices after
 /// `VideoSettings`, the clocks of encode engines after others, and which features the panel offers. False if
-/// the driver doesn't tell the choices or refuses the features.
+/// the driver refuses to report the choices or to take the features.
 bool EventDispatcher::UpdateDependents(GpuDevice& device, uint32_t type) {
     ControlPanel& panel = adapter_.Panel();
     bool hasChoices = true;
@@ -297,7 +297,7 @@ void EventDispatcher::NotifyManager(GpuDevice& device, const Event& event) {
             manager.OnProtection(device);
             break;
         case HostEvent::Heat: {
-            // Only a GPU that was slowed down matters, and only if the host tells its new clock.
+            // Only a GPU that was slowed down matters, and only if the host reports its new clock.
             const auto heat = event.data.At<HostHeatEvent>(0);
             if (heat.kind == HostHeatEvent::kSlower && heat.clock != 0) manager.OnHeat(device, heat.clock);
             break;

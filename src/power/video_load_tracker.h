@@ -43,7 +43,7 @@ public:
     void Refresh(GpuDevice& device);
 
     /// The clock levels, from low to high: the first for engines that run with full power, then those for
-    /// demands 0 to 4. Empty if the driver doesn't tell.
+    /// demands 0 to 4. Empty if the driver doesn't report them.
     std::optional<std::array<Level, 6>> Levels(GpuDevice& device);
 
 private:

@@ -131,6 +131,7 @@ private:
     /// not.
     bool IsForDisplay(const CapabilityRecord& record) const {
         const uint32_t flags = record.mode.displayFlags, kind = shown_->internetVideoMode;
+        // Two capability classes have separate use cases for videos from the internet, by their `OutputKind`.
         const bool isInternetClass = record.mode.classId == 41 || record.mode.classId == 42;
         uint32_t needed = shown_->usesPcom ? kPcomDisplay : kShaderDisplays;
         if (isInternetClass && !settings_.IsOn(Setting::ForceInternetVQ) && (kind == 1 || kind == 2))
@@ -294,11 +295,11 @@ FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wa
                                              const GpuFacts& gpu) const {
     const DisplayLoad load(gpu);
     const auto collect = [&](const RecordList& records, FeatureModes& modes) {
-        if (model_) {
+        if (model_) {  // has a single set of supported modes
             TakeModes(model_->SupportedFeatures(), modes);
             return true;
         }
-        FeatureModes others;
+        FeatureModes others;  // of incompatible use cases
         bool isAnyCompatible = false, isAnyTaken = false;
         for (const CapabilityRecord* record : records) {
             if (!IsForPaths(*record, paths) || record->mode.usable == 2) continue;
@@ -320,6 +321,8 @@ FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wa
                 AddFeature(feature, others, modes);
             if (isProgressive) AddFeature(Deinterlace, others, modes);
         }
+        // A GPU that decodes progressive streams also decodes interlaced ones, even without a use case for
+        // them.
         uint32_t& decode = modes[VqFeature::Decode1stStream];
         if ((decode & decode_class::kProgressive) && !(decode & decode_class::kInterlaced))
             decode |= decode_class::kInterlaced;
@@ -332,7 +335,7 @@ FeatureModes ModeSelector::GetAvailableModes(Paths paths, const FeatureModes& wa
                                              const Situation& situation) const {
     const StreamMatch match(situation, settings_, nullptr);
     const auto collect = [&](const RecordList& records, FeatureModes& modes) {
-        FeatureModes others;
+        FeatureModes others;  // of incompatible use cases
         bool isAnyCompatible = false, isAnyTaken = false;
         for (const CapabilityRecord* record : records) {
             if (!IsForPaths(*record, paths) || !match(*record)) continue;

@@ -43,15 +43,15 @@ void TakeFeatureSet(const Settings& settings, FeatureModes& modes) {
 }
 
 /// The modes that a single large program runs, which the setting `CmMode_SilverConsolidate` prefers.
-struct HighestLevel {
+struct LargeMode {
     VqFeature feature;
-    uint32_t level;
+    uint32_t mode;
 };
-constexpr HighestLevel kHighestLevels[] = {{Denoise, DenoiseModes::kLarge},
-                                           {DynamicContrast, ContrastModes::kLarge},
-                                           {DetailEnhance, DetailModes::kLarge}};
+constexpr LargeMode kLargeModes[] = {{Denoise, DenoiseModes::kLarge},
+                                     {DynamicContrast, ContrastModes::kLarge},
+                                     {DetailEnhance, DetailModes::kLarge}};
 
-bool WantsHighestLevels(const Settings& settings) {
+bool PrefersLargeModes(const Settings& settings) {
     return static_cast<int32_t>(settings.GetValue(Setting::CmMode_SilverConsolidate)) >= 1;
 }
 
@@ -72,8 +72,8 @@ void ApplySupportOverrides(const Settings& settings, FeatureModes& modes) {
         value |= rule.feature == Deinterlace ? DeinterlacingUpTo(mode) : mode;
     }
     TakeFeatureSet(settings, modes);
-    if (!WantsHighestLevels(settings)) return;
-    for (const auto& [feature, level] : kHighestLevels) modes[feature] |= level;
+    if (!PrefersLargeModes(settings)) return;
+    for (const auto& [feature, mode] : kLargeModes) modes[feature] |= mode;
 }
 
 /// Replaces running modes by those in the settings, or by the wanted ones if the settings support them.
@@ -96,9 +96,9 @@ void ApplyModeOverrides(const Settings& settings, const FeatureModes& wanted, Fe
     }
     OverrideLimits(settings, modes.pcomLimits);
     TakeFeatureSet(settings, modes);
-    if (!WantsHighestLevels(settings)) return;
-    for (const auto& [feature, level] : kHighestLevels) {
-        if (modes[feature] != 0) modes[feature] = level;
+    if (!PrefersLargeModes(settings)) return;
+    for (const auto& [feature, mode] : kLargeModes) {
+        if (modes[feature] != 0) modes[feature] = mode;
     }
 }
 

@@ -74,6 +74,7 @@ constexpr std::array<VqFeatureRule, kVqFeatureCount> kVqFeatureRules{{
      Setting::CmMode_ColorStretch, &UserChoices::colorStretch, 1},
 }};
 
+// A feature's number is its index in the table.
 static_assert([] {
     for (size_t i = 0; i < kVqFeatureCount; ++i) {
         if (kVqFeatureRules[i].feature != static_cast<VqFeature>(i)) return false;

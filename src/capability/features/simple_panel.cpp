@@ -20,13 +20,13 @@ namespace mmd {
 
 /// The controls of a preset, or those that the user has mixed.
 struct SimplePanel::Mixture {
-    uint32_t sharpness = 0;   ///< an index into `kSharpnessLevels`
-    uint32_t color = 0;       ///< an index into `kColorLevels`
-    bool isSteadied = false;  ///< with stabilisation
-    bool isSmoothed = false;  ///< with frame rate conversion
-    float brightness = 0;     ///< of the whole picture, as the next two
-    float saturation = 100;   ///< percent
-    float contrast = 100;     ///< percent
+    uint32_t sharpness = 0;     ///< an index into `kSharpnessLevels`
+    uint32_t color = 0;         ///< an index into `kColorLevels`
+    bool isStabilized = false;  ///< with stabilisation
+    bool isSmoothed = false;    ///< with frame rate conversion
+    float brightness = 0;       ///< of the whole picture, as the next two
+    float saturation = 100;     ///< percent
+    float contrast = 100;       ///< percent
 };
 
 namespace {
@@ -81,11 +81,11 @@ void SimplePanel::Offer() {
     offer(DemoMode, [](auto modes) { return modes(VqFeature::DemoMode) != 0; });
     offer(QuorlVideo, [](auto modes) { return modes(VqFeature::CameraShake) != 0; });
     // Stabilisation and frame rate conversion can't run together.
-    const bool isSteadied = rows_.IsOffered(QuorlVideo) &&
-                            (hasUserStates_ ? ChosenMixture().isSteadied : rows_.IsEnabled(QuorlVideo));
+    const bool isStabilized = rows_.IsOffered(QuorlVideo) &&
+                              (hasUserStates_ ? ChosenMixture().isStabilized : rows_.IsEnabled(QuorlVideo));
     offer(Slidara,
           [](auto modes) { return (modes(VqFeature::FrameRateConv) & FrameRateModes::kWithModel) != 0; });
-    if (isSteadied) rows_.MakeAvailable(Slidara, false);
+    if (isStabilized) rows_.MakeAvailable(Slidara, false);
     offer(Sharpness, [](auto modes) {
         return modes(VqFeature::Denoise) != 0 || modes(VqFeature::MosquitoNR) != 0 ||
                modes(VqFeature::FalseContour) != 0 || modes(VqFeature::DetailEnhance) != 0;
@@ -130,14 +130,14 @@ SimplePanel::Mixture SimplePanel::ChosenMixture() const {
         {.sharpness = 1, .color = 1, .saturation = 103, .contrast = 110},
         {.sharpness = 3, .color = 3, .brightness = -3, .saturation = 108, .contrast = 108},
         {.sharpness = 2, .color = 2, .brightness = -10, .saturation = 107, .contrast = 110},
-        {.sharpness = 3, .color = 3, .isSteadied = true},
+        {.sharpness = 3, .color = 3, .isStabilized = true},
         {.sharpness = 2, .color = 2, .brightness = 7, .saturation = 112, .contrast = 96},
         {},
     };
     if (rows_.StateOf(Preset).choice == kOwnMixture) {
         return {.sharpness = rows_.StateOf(Sharpness).level,
                 .color = rows_.StateOf(Color).level,
-                .isSteadied = rows_.IsEnabled(QuorlVideo),
+                .isStabilized = rows_.IsEnabled(QuorlVideo),
                 .isSmoothed = rows_.IsEnabled(Slidara),
                 .brightness = rows_.Value(Brightness)};
     }
@@ -203,7 +203,7 @@ ListedPanel::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const
         choices.denoise = choices.detail = choices.mosquitoNoise = choices.falseContour =
             mixture.sharpness != 0;
         choices.dynamicContrast = choices.colorVibrance = choices.colorStretch = mixture.color != 0;
-        choices.cameraShake = mixture.isSteadied;
+        choices.cameraShake = mixture.isStabilized;
         choices.frameRateConv = mixture.isSmoothed;
         strengths.denoise = sharpness.denoise;
         strengths.mosquitoNoise = sharpness.mosquitoNoise;

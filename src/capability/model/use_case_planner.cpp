@@ -72,9 +72,9 @@ bool UseCasePlanner::Has(uint32_t feature) const {
 
 /// The time that features may take for each picture, in seconds.
 double UseCasePlanner::PictureTime(const Conditions& conditions) const {
-    const double filmRate = conditions.capabilityClass >= 58 ? 30 : 24;
+    const double usualRate = conditions.capabilityClass >= 58 ? 30 : 24;
     const uint32_t typeRate = TypeOf(useCase_->type).rate;
-    double rate = typeRate != 0 ? typeRate : filmRate;
+    double rate = typeRate != 0 ? typeRate : usualRate;
     if (useCase_->fixedRate != 0) rate = useCase_->fixedRate;
     // Frame rate conversion, the first feature of its use cases, makes 60 pictures.
     if (!useCase_->features.empty() && useCase_->features.front().id == kCmFrameRate) rate = 60;
