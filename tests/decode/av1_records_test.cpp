@@ -94,8 +94,8 @@ TEST(Av1Grain, OfChromaMayFollowLuma) {
     Av1GrainRecord grain = WithPoints({{0, 20}, {255, 80}});
     Av1GrainTables tables;
     MakeGrain(grain, tables);
-    const auto isBlank = [](const Av1GrainTables::ChromaPattern& pattern) {
-        return pattern[0].samples == Av1GrainTables::ChromaPattern{}[0].samples;
+    const auto isBlank = [](const Av1GrainTables::ChromaTemplate& plane) {
+        return plane[0].samples == Av1GrainTables::ChromaTemplate{}[0].samples;
     };
     EXPECT_TRUE(isBlank(tables.cb));
     grain.chromaFromLuma = 1;

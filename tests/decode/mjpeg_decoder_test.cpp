@@ -41,7 +41,7 @@ const Bytes kPicture = Frame(0x22, 0x11);
 const Bytes kScan = Join({Segment(0xDA, ToBytes({3})), ToBytes({1, 2, 3, 0xFF, 0xD9})});
 
 Bytes GetUsualTables() {
-    const JpegSegment tables = GetUsualHuffmanTables();
+    const JpegSegment tables = GetStandardHuffmanTables();
     return {tables.begin(), tables.end()};
 }
 

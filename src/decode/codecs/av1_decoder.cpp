@@ -28,16 +28,18 @@ std::unique_ptr<DecodeMessage> Av1Decoder::CreateMessage() const {
                : MakeMessage(codec_, {Picture, Av1, Stream, Output});
 }
 
-/// For eight slots and the present picture, with room for ten bits.
+/// Returns the bytes for the eight references that a stream keeps, and for the present picture: 3/2 of a
+/// pixel in 4:2:0, and half as much again since samples may have ten bits.
 uint64_t Av1Decoder::GetReferenceMemorySize() const {
     constexpr uint64_t kPictures = 9;
-    const uint64_t samples =
+    const uint64_t pixels =
         AlignUp(GetWidth(), targetGranularity_) * AlignUp(GetHeight(), targetGranularity_);
-    return samples * 3 / 2 * kPictures * 3 / 2;
+    return pixels * 3 / 2 * kPictures * 3 / 2;
 }
 
 uint64_t Av1Decoder::GetWorkBufferSize() const { return 36'411'904; }
 
+/// The engine reads the stream's first probabilities there, and adapts them.
 std::vector<std::byte> Av1Decoder::MakeWorkMemoryStart() const { return MakeDefaultAv1Probabilities(); }
 
 bool Av1Decoder::UsesInternalTargets() const { return message_->Has(DecodeMessage::Record::References); }
@@ -45,7 +47,7 @@ bool Av1Decoder::UsesInternalTargets() const { return message_->Has(DecodeMessag
 std::optional<CodedPicture> Av1Decoder::ReadParameters(std::span<const std::byte> data) {
     constexpr uint8_t kFewestBits = 8, kMostBits = 12;
     HostAv1Parameters parameters;
-    // Only messages made of items have a place for the record.
+    // Older GPUs don't decode AV1: their messages have no record for it.
     if (!message_->Has(DecodeMessage::Record::Av1) || data.size() != sizeof parameters) return {};
     ReadRecord(data, parameters);
     if (parameters.width == 0 || parameters.height == 0) return {};
@@ -69,17 +71,18 @@ std::optional<CodedPicture> Av1Decoder::ReadParameters(std::span<const std::byte
     return picture;
 }
 
-/// Tiles are found by their places in the bitstream of all calls together.
+/// Appends the whole buffer, and notes for the engine where each tile is. `sliceControl` gives offsets in
+/// this buffer, the engine wants those in the bitstream of the picture, which may come in several buffers.
 Status Av1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
                                     std::span<const std::byte> sliceControl) {
     if (!bitstream.data() || !sliceControl.data()) return Status::Failed;
-    if (bitstreamBytes_ == 0) record_.tiles = {};  // the last picture's lie anywhere in this one's data
+    if (bitstreamBytes_ == 0) record_.tiles = {};  // those of the last picture
     HostAv1Tile tile;
     for (; ReadRecord(sliceControl, tile); sliceControl = sliceControl.subspan(sizeof tile)) {
         if (tile.bytes == 0) continue;
         if (uint64_t{tile.offset} + tile.bytes > bitstream.size()) return Status::Failed;
         const size_t place = size_t{tile.row} * record_.tileColumns + tile.column;
-        if (place >= record_.tiles.size()) return Status::Failed;  // the engine knows no more
+        if (place >= record_.tiles.size()) return Status::Failed;  // the engine can't decode so many
         record_.tiles[place] = {tile.offset + bitstreamBytes_, tile.bytes};
     }
     AppendBitstream(bitstream);

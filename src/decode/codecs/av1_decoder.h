@@ -12,7 +12,8 @@
 
 namespace mmd {
 
-/// Decodes AV1. The engine adds film grain to its pictures; the patterns for that are made here.
+/// Decodes AV1. If a picture has film grain, the engine adds it to the output; this class makes the templates
+/// for that. Pictures may change their size within a stream, up to the size that the decoder was made for.
 class Av1Decoder final : public VldDecoderBase {
 public:
     Av1Decoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height);

@@ -3,22 +3,29 @@
 #include <algorithm>
 #include <span>
 
+// The first part of the standard's film grain synthesis, for 4:2:0: random noise for a template of each
+// plane, which an auto-regressive filter makes as coarse as that of the original film. The engine does the
+// second part: it adds blocks of the templates to the picture.
+
 namespace mmd {
 namespace {
 
 using Point = Av1GrainRecord::Point;
 
 constexpr size_t kLumaRows = 73, kLumaColumns = 82, kChromaRows = 38, kChromaColumns = 44;
-/// Samples that only serve to start the filter.
+/// Samples at the edges (but the lower one) that the filter reads and doesn't change.
 constexpr size_t kMargin = 3;
 
+/// Noise for a template.
 template <size_t rows, size_t columns>
 using Samples = std::array<std::array<int16_t, columns>, rows>;
 using LumaSamples = Samples<kLumaRows, kLumaColumns>;
 using ChromaSamples = Samples<kChromaRows, kChromaColumns>;
 
+/// Divides by 2 to the power of `bits`, and rounds to the nearest number.
 constexpr int32_t Round(int32_t value, uint32_t bits) { return (value + ((1 << bits) >> 1)) >> bits; }
 
+/// The standard's random numbers: a shift register chooses one of `kGaussianSequence`.
 class GrainRandom {
 public:
     explicit GrainRandom(uint16_t seed) : state_(seed) {}
@@ -34,6 +41,7 @@ private:
     uint32_t state_;
 };
 
+/// Fills `samples` with random noise, or with zeros for a plane without grain. `shift` makes it weaker.
 template <size_t rows, size_t columns>
 void FillWithNoise(Samples<rows, columns>& samples, bool isUsed, uint16_t seed, uint32_t shift) {
     GrainRandom random(seed);
@@ -43,7 +51,8 @@ void FillWithNoise(Samples<rows, columns>& samples, bool isUsed, uint16_t seed, 
     }
 }
 
-/// Lets each sample follow its earlier neighbours, those of the rows above and those before it in its row.
+/// The standard's auto-regressive filter. Adds to each sample a weighted sum of its neighbours: those in the
+/// rows above and those to the left, up to `lag` samples away. Chroma also depends on luma.
 class GrainFilter {
 public:
     GrainFilter(const Av1GrainRecord& grain)
@@ -56,26 +65,30 @@ public:
         for (size_t row = kMargin; row < kLumaRows; ++row) Run(luma, row, grain_.lumaCoefficients, {});
     }
     void Run(ChromaSamples& chroma, const LumaSamples& luma, std::span<const int8_t, 25> coefficients) const {
-        const int32_t ofLuma = grain_.lumaPointCount > 0 ? coefficients[2 * lag_ * (lag_ + 1)] : 0;
+        // The coefficient of luma follows those of the 2 * lag * (lag + 1) neighbours.
+        const int32_t lumaFactor = grain_.lumaPointCount > 0 ? coefficients[2 * lag_ * (lag_ + 1)] : 0;
         for (size_t row = kMargin; row < kChromaRows; ++row) {
             RowSums<kChromaColumns> sums{};
             for (size_t i = 0; i < sums.size(); ++i) {
+                // The mean of the four luma samples at a chroma sample.
                 const size_t y = 2 * (row - kMargin) + kMargin, x = 2 * i + kMargin;
                 const int32_t four = luma[y][x] + luma[y][x + 1] + luma[y + 1][x] + luma[y + 1][x + 1];
-                sums[i] = Round(four, 2) * ofLuma;
+                sums[i] = Round(four, 2) * lumaFactor;
             }
             Run(chroma, row, coefficients, sums);
         }
     }
 
 private:
+    /// The weighted sum for each sample of a row.
     template <size_t columns>
     using RowSums = std::array<int32_t, columns - 2 * kMargin>;
 
-    /// `sums` is what else the samples follow.
+    /// Filters a row. `sums` has what the samples depend on besides their neighbours.
     template <size_t rows, size_t columns>
     void Run(Samples<rows, columns>& samples, size_t row, std::span<const int8_t> coefficients,
              RowSums<columns> sums) const {
+        // The rows above are final, so the loop over the samples can be the innermost, and be vectorised.
         const int8_t* coefficient = coefficients.data();
         for (size_t y = row - lag_; y < row; ++y) {
             for (size_t x = kMargin - lag_; x <= kMargin + lag_; ++x) {
@@ -83,7 +96,8 @@ private:
                 for (size_t i = 0; i < sums.size(); ++i) sums[i] += samples[y][x + i] * factor;
             }
         }
-        std::array<int32_t, kMargin> factors{};  // of the samples before, the nearest first
+        // To the left, each sample depends on the results for the three before it.
+        std::array<int32_t, kMargin> factors{};  // the nearest first; 0 beyond `lag_`
         std::reverse_copy(coefficient, coefficient + lag_, factors.begin());
         auto& line = samples[row];
         int32_t first = line[kMargin - 1], second = line[kMargin - 2], third = line[kMargin - 3];
@@ -98,21 +112,22 @@ private:
 
     const Av1GrainRecord& grain_;
     const size_t lag_;
-    const int32_t least_, most_;
+    const int32_t least_, most_;  ///< values of the grain
 };
 
-/// Leaves out the rows and columns before `first`.
-template <size_t rows, size_t columns, typename Pattern>
-void Pack(const Samples<rows, columns>& samples, size_t first, Pattern& pattern) {
+/// Copies the samples from row and column `first` on into a template of the engine's.
+template <size_t rows, size_t columns, typename Template>
+void Pack(const Samples<rows, columns>& samples, size_t first, Template& destination) {
     size_t row = first;
-    for (auto& group : pattern) {
+    for (auto& group : destination) {
         for (auto& line : group.samples) {
             std::ranges::copy(std::span(samples[row++]).subspan(first), line.begin());
         }
     }
 }
 
-/// Straight lines between the points.
+/// Fills a table with how strong the grain is for each value of a sample: linear between the points, and
+/// constant before the first and after the last. Without points there is none.
 void FillScaling(std::span<const Point> points, Av1GrainTables::Scaling& scaling) {
     scaling.fill(0);
     if (points.empty()) return;
@@ -122,7 +137,7 @@ void FillScaling(std::span<const Point> points, Av1GrainTables::Scaling& scaling
         const auto [to, end] = points[i + 1];
         const int32_t width = to - from;
         if (width <= 0) continue;
-        const int32_t slope = (end - start) * ((65536 + (width >> 1)) / width);
+        const int32_t slope = (end - start) * ((65536 + (width >> 1)) / width);  // 16 fractional bits
         for (int32_t x = 0; x < width; ++x) {
             scaling[static_cast<size_t>(from + x)] =
                 static_cast<uint16_t>(start + ((x * slope + 32768) >> 16));
@@ -131,6 +146,7 @@ void FillScaling(std::span<const Point> points, Av1GrainTables::Scaling& scaling
     std::fill(scaling.begin() + points.back()[0], scaling.end(), points.back()[1]);
 }
 
+/// Returns the points that are used, or all if the application counts more than there are.
 template <size_t count>
 std::span<const Point> FirstOf(const std::array<Point, count>& points, size_t used) {
     return std::span(points).first(std::min(used, count));
@@ -139,9 +155,9 @@ std::span<const Point> FirstOf(const std::array<Point, count>& points, size_t us
 }  // namespace
 
 void MakeGrain(const Av1GrainRecord& grain, Av1GrainTables& tables) {
-    constexpr uint16_t kCbSeed = 0xB524, kCrSeed = 0x49D8;
-    constexpr size_t kFirstLuma = 9, kFirstChroma = 6;
-    const uint32_t shift = 4u - grain.bitDepthMinus8 + grain.scaleShift;
+    constexpr uint16_t kCbSeed = 0xB524, kCrSeed = 0x49D8;  // the standard's
+    constexpr size_t kFirstLuma = 9, kFirstChroma = 6;      // the first rows and columns that the engine uses
+    const uint32_t shift = 4u - grain.bitDepthMinus8 + grain.scaleShift;  // from 12 bits
     const auto seedWith = [&](uint16_t bits) { return static_cast<uint16_t>(grain.seed ^ bits); };
     LumaSamples luma;
     ChromaSamples cb, cr;

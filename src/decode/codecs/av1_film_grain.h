@@ -8,23 +8,26 @@
 
 namespace mmd {
 
-/// The grain of a picture, as the engine reads it.
+/// A picture's film grain, as the engine reads it. Comments have the standard's names of syntax elements.
 struct Av1GrainRecord {
     using Point = HostAv1Parameters::FilmGrain::Point;
 
-    uint8_t apply = 0;  ///< when 0, the rest is as it was
+    uint8_t apply = 0;  ///< apply_grain; if 0, the other fields are those of an earlier picture
+    // How strong the grain is at some values of the samples: `FillScaling` interpolates between these points.
     std::array<Point, 14> lumaPoints{};
     uint8_t lumaPointCount = 0;
     std::array<Point, 10> cbPoints{};
     uint8_t cbPointCount = 0;
     std::array<Point, 10> crPoints{};
     uint8_t crPointCount = 0;
-    uint8_t scalingShift = 0;
-    uint8_t lag = 0;
+    uint8_t scalingShift = 0;  ///< grain_scaling_minus_8 + 8
+    // The auto-regressive filter that correlates the grain of neighbours.
+    uint8_t lag = 0;  ///< ar_coeff_lag: how far its neighbours may be
     std::array<int8_t, 24> lumaCoefficients{};
-    std::array<int8_t, 25> cbCoefficients{};
+    std::array<int8_t, 25> cbCoefficients{};  ///< the last one is for the luma grain
     std::array<int8_t, 25> crCoefficients{};
-    uint8_t coefficientShift = 0;
+    uint8_t coefficientShift = 0;  ///< ar_coeff_shift_minus_6 + 6
+    // With which luma and chroma are mixed into the value that decides how strong chroma's grain is.
     uint8_t cbMult = 0;
     uint8_t cbLumaMult = 0;
     uint8_t reserved151 = 0;
@@ -32,11 +35,11 @@ struct Av1GrainRecord {
     uint8_t crMult = 0;
     uint8_t crLumaMult = 0;
     uint16_t crOffset = 0;
-    uint8_t overlap = 0;
-    uint8_t restrictedRange = 0;
+    uint8_t overlap = 0;          ///< overlap_flag
+    uint8_t restrictedRange = 0;  ///< clip_to_restricted_range
     uint8_t bitDepthMinus8 = 0;
-    uint8_t chromaFromLuma = 0;
-    uint8_t scaleShift = 0;
+    uint8_t chromaFromLuma = 0;  ///< chroma_scaling_from_luma
+    uint8_t scaleShift = 0;      ///< grain_scale_shift
     uint8_t reserved163 = 0;
     uint16_t seed = 0;
     uint16_t reserved166 = 0;
@@ -44,31 +47,32 @@ struct Av1GrainRecord {
 static_assert(sizeof(Av1GrainRecord) == 168 && offsetof(Av1GrainRecord, scalingShift) == 72 &&
               offsetof(Av1GrainRecord, cbOffset) == 152 && offsetof(Av1GrainRecord, seed) == 164);
 
-/// What the engine adds to its pictures: a pattern for each plane, from which it cuts blocks, and how
-/// strongly samples of each value take it. The rows of a pattern stand in groups with some room behind.
+/// What the engine needs to add grain to a picture: for each plane a template, of which it takes blocks, and
+/// for each value of a sample how much of the grain is added.
 struct Av1GrainTables {
+    /// Some rows of a template, and unused space after them.
     template <size_t rows, size_t columns>
     struct Group {
         std::array<std::array<int16_t, columns>, rows> samples{};
         std::array<int16_t, 64> reserved{};
     };
-    using LumaPattern = std::array<Group<4, 80>, 16>;
-    using ChromaPattern = std::array<Group<8, 40>, 4>;
-    using Scaling = std::array<uint16_t, 256>;
+    using LumaTemplate = std::array<Group<4, 80>, 16>;
+    using ChromaTemplate = std::array<Group<8, 40>, 4>;
+    using Scaling = std::array<uint16_t, 256>;  ///< by the high eight bits of a sample
 
-    LumaPattern luma{};
-    ChromaPattern cb{};
-    ChromaPattern cr{};
+    LumaTemplate luma{};
+    ChromaTemplate cb{};
+    ChromaTemplate cr{};
     Scaling lumaScaling{};
     Scaling cbScaling{};
     Scaling crScaling{};
 };
 static_assert(sizeof(Av1GrainTables) == 12'288 + 2 * 3'072 + 3 * 512);
 
-/// For a picture whose record says that it has grain.
+/// Makes the tables for a picture with `grain.apply`.
 void MakeGrain(const Av1GrainRecord& grain, Av1GrainTables& tables);
 
-/// Random numbers with the spread of film grain.
+/// The standard's Gaussian_Sequence: normally distributed random numbers.
 extern const std::array<int16_t, 2048> kGaussianSequence;
 
 }  // namespace mmd

@@ -2,7 +2,7 @@
 
 namespace mmd {
 
-// The standard's random numbers with the spread of film grain.
+// The standard's Gaussian_Sequence, from which film grain is drawn.
 constinit const std::array<int16_t, 2048> kGaussianSequence{
     56,    568,   -180,  172,   124,  -84,   172,   -64,   -900,  24,    820,   224,   1248,  996,   272,
     -8,    -916,  -388,  -732,  -104, -188,  800,   112,   -652,  -320,  -376,  140,   -252,  492,   -168,

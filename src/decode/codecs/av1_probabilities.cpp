@@ -8,92 +8,95 @@
 namespace mmd {
 namespace {
 
-// Probabilities are kept the way the engine reads them: for each number of symbols that have come before, how
-// likely it is that a later one follows, in parts of 32,768. A cell ends with a zero for the last symbol and
-// a count of adaptations. Both are left out here, and cells with fewer symbols are filled up with zeros.
+// The engine stores the probabilities of a syntax element as a cumulative distribution function (CDF) for
+// each context. A CDF is a list of 16-bit words. The first one is the probability that the value isn't the
+// first one, in units of 1/32,768, the next one that it is neither of the first two, and so on. The list ends
+// with 0 for the last value, and a count of adaptations that starts at 0. These two words are left out of the
+// tables of values below. An element with fewer values in some contexts has zeros at the end of their CDFs.
 
-/// Where a table stands in the record, and how many cells of so many words it has.
+/// Where the record has the CDFs of a syntax element.
 struct Table {
-    uint32_t offset;
-    uint32_t cellWords;
-    uint32_t cells;
-    uint32_t groupCells = 0;  ///< some tables have room behind each group of so many cells,
-    uint32_t groupBytes = 0;  ///< which takes up this much
+    uint32_t offset;          ///< in bytes
+    uint32_t cdfWords;        ///< of each CDF, the two last words included
+    uint32_t cdfs;            ///< number of contexts
+    uint32_t groupCdfs = 0;   ///< not 0: after each such number of CDFs there is unused space,
+    uint32_t groupBytes = 0;  ///< and so many bytes lie between the beginnings of these groups
 };
 
+/// By the standard's names of syntax elements. Those of motion vectors are written by `WriteVectors`.
 constexpr Table kModeTables[] = {
-    {1746, 3, 6},      // new vector
-    {1782, 3, 2},      // global vector
-    {1794, 3, 6},      // reference vector
-    {1830, 3, 3},      // place in the list of references
-    {1848, 3, 22},     // compound type
-    {1980, 3, 4},      // inter-intra
-    {2004, 3, 22},     // the same with a wedge
-    {2136, 3, 22},     // overlapped motion
-    {2268, 3, 5},      // compound reference
-    {2298, 3, 18},     // single reference
-    {2406, 3, 5},      // compound reference type
-    {2436, 3, 9},      // compound reference in one direction
-    {2490, 3, 9},      // earlier compound reference
-    {2544, 3, 6},      // later compound reference
-    {2580, 3, 21},     // transform partition
-    {2706, 3, 3},      // skip mode
+    {1746, 3, 6},      // new_mv
+    {1782, 3, 2},      // zero_mv
+    {1794, 3, 6},      // ref_mv
+    {1830, 3, 3},      // drl_mode
+    {1848, 3, 22},     // compound_type
+    {1980, 3, 4},      // interintra
+    {2004, 3, 22},     // wedge_interintra
+    {2136, 3, 22},     // use_obmc
+    {2268, 3, 5},      // comp_mode
+    {2298, 3, 18},     // single_ref_p1 to single_ref_p6
+    {2406, 3, 5},      // comp_ref_type
+    {2436, 3, 9},      // uni_comp_ref, _p1 and _p2
+    {2490, 3, 9},      // comp_ref, _p1 and _p2
+    {2544, 3, 6},      // comp_bwdref and _p1
+    {2580, 3, 21},     // txfm_split
+    {2706, 3, 3},      // skip_mode
     {2724, 3, 3},      // skip
-    {2742, 3, 4},      // intra or inter
-    {2766, 3, 21},     // luma palette
-    {2928, 3, 2},      // chroma palette
-    {2940, 3, 22},     // filtered intra
-    {3072, 3, 1},      // Wiener filter
-    {3078, 3, 1},      // self-guided filter
-    {3084, 3, 1},      // block copy
-    {3426, 3, 3},      // predicted segment
-    {3444, 3, 6},      // compound index
-    {3480, 3, 6},      // compound group
-    {3840, 4, 22},     // motion mode
-    {4016, 4, 1},      // restoration type
-    {4024, 4, 16},     // interpolation
-    {4152, 4, 12},     // transform size
-    {10556, 5, 4},     // inter-intra mode
-    {10596, 5, 1},     // quantiser delta
-    {10606, 5, 4},     // filter deltas
-    {10646, 5, 1},     // filter delta
-    {10864, 6, 1},     // filtered intra mode
-    {10996, 8, 7},     // luma palette size
-    {11140, 8, 7},     // chroma palette size
-    {11284, 8, 8},     // angle
-    {11496, 9, 8},     // compound mode
-    {11640, 9, 35},    // luma colour
-    {12270, 9, 35},    // chroma colour
-    {12900, 9, 1},     // chroma from luma: signs
-    {12918, 9, 1},     // segment
-    {12936, 9, 3},     // segment from neighbours
+    {2742, 3, 4},      // is_inter
+    {2766, 3, 21},     // has_palette_y
+    {2928, 3, 2},      // has_palette_uv
+    {2940, 3, 22},     // use_filter_intra
+    {3072, 3, 1},      // use_wiener
+    {3078, 3, 1},      // use_sgrproj
+    {3084, 3, 1},      // use_intrabc
+    {3426, 3, 3},      // seg_id_predicted
+    {3444, 3, 6},      // compound_idx
+    {3480, 3, 6},      // comp_group_idx
+    {3840, 4, 22},     // motion_mode
+    {4016, 4, 1},      // restoration_type
+    {4024, 4, 16},     // interp_filter
+    {4152, 4, 12},     // tx_depth
+    {10556, 5, 4},     // interintra_mode
+    {10596, 5, 1},     // delta_q_abs
+    {10606, 5, 4},     // delta_lf_abs with delta_lf_multi
+    {10646, 5, 1},     // delta_lf_abs without
+    {10864, 6, 1},     // filter_intra_mode
+    {10996, 8, 7},     // palette_size_y_minus_2
+    {11140, 8, 7},     // palette_size_uv_minus_2
+    {11284, 8, 8},     // angle_delta_y and _uv
+    {11496, 9, 8},     // compound_mode
+    {11640, 9, 35},    // palette_color_idx_y
+    {12270, 9, 35},    // palette_color_idx_uv
+    {12900, 9, 1},     // cfl_alpha_signs
+    {12918, 9, 1},     // segment_id, not predicted
+    {12936, 9, 3},     // segment_id, predicted from neighbours
     {13160, 11, 20},   // partition
-    {13792, 14, 4},    // luma mode
-    {13904, 14, 25},   // luma mode of key pictures
-    {14624, 15, 26},   // chroma mode
-    {15424, 17, 22},   // wedge
-    {16172, 17, 156},  // intra transform
-    {21476, 17, 16},   // inter transform
-    {22020, 17, 6},    // chroma from luma: strength
+    {13792, 14, 4},    // y_mode
+    {13904, 14, 25},   // intra_frame_y_mode
+    {14624, 15, 26},   // uv_mode
+    {15424, 17, 22},   // wedge_index
+    {16172, 17, 156},  // intra_tx_type
+    {21476, 17, 16},   // inter_tx_type
+    {22020, 17, 6},    // cfl_alpha_u and _v
 };
 
 constexpr Table kCoefficientTables[] = {
-    {0, 3, 65},            // empty block
-    {390, 3, 90, 9, 132},  // bit behind the end
-    {1710, 3, 6},          // sign
-    {3520, 4, 40},         // last coefficient
-    {4256, 5, 420},        // coefficient
-    {8456, 5, 210},        // large coefficient
-    {10816, 6, 4},         // end among 16
-    {10876, 7, 4},         // among 32
-    {10932, 8, 4},         // among 64
-    {11424, 9, 4},         // among 128
-    {12992, 10, 4},        // among 256
-    {13072, 11, 4},        // among 512
-    {13600, 12, 4},        // among 1024
+    {0, 3, 65},            // all_zero
+    {390, 3, 90, 9, 132},  // eob_extra
+    {1710, 3, 6},          // dc_sign
+    {3520, 4, 40},         // coeff_base_eob
+    {4256, 5, 420},        // coeff_base
+    {8456, 5, 210},        // coeff_br
+    {10816, 6, 4},         // eob_pt_16
+    {10876, 7, 4},         // eob_pt_32
+    {10932, 8, 4},         // eob_pt_64
+    {11424, 9, 4},         // eob_pt_128
+    {12992, 10, 4},        // eob_pt_256
+    {13072, 11, 4},        // eob_pt_512
+    {13600, 12, 4},        // eob_pt_1024
 };
 
-// In the order of the tables above.
+/// The values of `kModeTables`, table after table.
 constexpr uint16_t kModes[] = {
     8733,  16138, 17429, 24382, 20546, 28092, 30593, 31714, 8794,  8580,  14920, 4146,  8456,  12845, 19664,
     8208,  13823, 16384, 16384, 16384, 9337,  19597, 21298, 22998, 23668, 24535, 26596, 16384, 16384, 16384,
@@ -427,7 +430,7 @@ constexpr uint16_t kModes[] = {
     6989,  4867,  3744,  2466,  1788,  925,   624,   355,   248,   174,   146,   112,   108,
 };
 
-/// For each range of quantisers.
+/// The values of `kCoefficientTables` for each of the four ranges of base_q_idx.
 constexpr std::array<uint16_t, 2327> kCoefficients[] = {
     {
         919,   26876, 20656, 10833, 12479, 5295,  281,   25114, 13295, 2784,  22807, 2526,  651,   1220,
@@ -1107,25 +1110,27 @@ constexpr std::array<uint16_t, 2327> kCoefficients[] = {
     },
 };
 
+// Motion vectors, by the standard's names of syntax elements: mv_joint, mv_class, ...
 constexpr uint16_t kVectorJoints[] = {28672, 21504, 13440};
 constexpr uint16_t kVectorClasses[] = {4096, 1792, 910, 448, 217, 112, 28, 11, 6, 1};
-/// Sign, high precision of the smallest class and of the others, place in the smallest class, ten bits.
+/// ... mv_sign, mv_class0_hp, mv_hp, mv_class0_bit, ten of mv_bit, ...
 constexpr uint16_t kVectorFlags[] = {16384, 12288, 16384, 5120, 15360, 14848, 13824,
                                      12288, 10240, 8192,  4096, 2816,  2816,  2048};
-/// Of the two vectors in the smallest class, and of the others.
+/// ... two of mv_class0_fr, and mv_fr.
 constexpr uint16_t kVectorFractions[] = {16384, 8192, 6144, 20480, 11520, 8640, 24576, 15360, 11520};
 
+/// Writes CDFs into a record of zeros.
 class RecordWriter {
 public:
     explicit RecordWriter(std::span<std::byte> record) : record_(record) {}
 
-    /// The result is what is left of `values`.
+    /// Writes a table with the first of `values`, and returns the rest of them.
     std::span<const uint16_t> Write(const Table& table, std::span<const uint16_t> values) {
-        const size_t used = table.cellWords - 2, cellBytes = 2 * size_t{table.cellWords};
-        for (size_t i = 0; i < table.cells; ++i) {
-            const size_t group = table.groupCells == 0 ? 0 : i / table.groupCells;
-            const size_t cell = i - group * table.groupCells;
-            std::memcpy(&record_[table.offset + group * table.groupBytes + cell * cellBytes], values.data(),
+        const size_t used = table.cdfWords - 2, cdfBytes = 2 * size_t{table.cdfWords};
+        for (size_t i = 0; i < table.cdfs; ++i) {
+            const size_t group = table.groupCdfs == 0 ? 0 : i / table.groupCdfs;
+            const size_t cdf = i - group * table.groupCdfs;
+            std::memcpy(&record_[table.offset + group * table.groupBytes + cdf * cdfBytes], values.data(),
                         2 * used);
             values = values.subspan(used);
         }
@@ -1140,7 +1145,8 @@ private:
     std::span<std::byte> record_;
 };
 
-/// Ordinary motion vectors and those of block copies begin alike.
+/// Writes the tables of motion vectors, then the same ones for the vectors of intra block copies. Each kind
+/// has tables for the rows and for the columns of vectors.
 void WriteVectors(RecordWriter& writer) {
     for (uint32_t kind = 0; kind < 2; ++kind) {
         writer.Write({10'656 + 70 * kind, 5, 1}, kVectorJoints);

@@ -7,18 +7,22 @@ namespace {
 
 constexpr size_t kSegments = HostAv1Parameters::kSegments;
 
-/// The columns or rows in which tiles begin, and the end of the last one.
+/// Computes where each column or row of tiles begins, and where the last one ends, from their sizes.
 void FillStarts(const std::array<uint16_t, 64>& sizes, size_t count, std::array<uint32_t, 65>& starts) {
     starts[0] = 0;
     for (size_t i = 0; i < std::min(count, sizes.size()); ++i) starts[i + 1] = starts[i] + sizes[i];
 }
 
+/// Returns the width with which the picture is coded. Super-resolution enlarges it by `denominator` / 8 after
+/// decoding.
 uint32_t GetCodedWidth(const HostAv1Parameters& host) {
     const uint32_t denominator = host.superResolution;
     if (!host.coding.superResolution || denominator == 0) return host.width;
     return static_cast<uint32_t>((uint64_t{host.width} * 8 + denominator / 2) / denominator);
 }
 
+/// Returns a bit for each segment that is coded without loss: its quantiser index is 0, and no delta changes
+/// it for a plane.
 uint8_t FindLosslessSegments(const HostAv1Parameters& host) {
     const HostAv1Parameters::Quantization& quantization = host.quantization;
     const auto isZero = [](int8_t delta) { return delta == 0; };
@@ -29,15 +33,16 @@ uint8_t FindLosslessSegments(const HostAv1Parameters& host) {
     const HostAv1Parameters::Segmentation& segmentation = host.segmentation;
     uint8_t lossless = 0;
     for (size_t i = 0; i < kSegments; ++i) {
-        const bool isOwn = segmentation.control.enabled && (segmentation.masks[i] & 1);
-        const int quantizer = quantization.base + (isOwn ? segmentation.features[i][0] : 0);
+        // Feature 0 changes the quantiser (SEG_LVL_ALT_Q).
+        const bool hasDelta = segmentation.control.enabled && (segmentation.masks[i] & 1);
+        const int quantizer = quantization.base + (hasDelta ? segmentation.features[i][0] : 0);
         if (quantizer <= 0) lossless |= static_cast<uint8_t>(1 << i);
     }
     return lossless;
 }
 
 void FillSegments(const HostAv1Parameters& host, Av1PictureRecord& record) {
-    constexpr uint8_t kBeforeSkip = 0xE0;  // reference, skip and global motion
+    constexpr uint8_t kBeforeSkip = 0xE0;  // features 5 to 7: reference, skip and global motion
     const HostAv1Parameters::Segmentation& segmentation = host.segmentation;
     record.segmentMasks = segmentation.masks;
     record.segmentIdBeforeSkip = 0;
@@ -50,6 +55,8 @@ void FillSegments(const HostAv1Parameters& host, Av1PictureRecord& record) {
     record.losslessSegments = FindLosslessSegments(host);
 }
 
+/// Fills what is about the loop filter, the constrained directional enhancement filter (CDEF) and the loop
+/// restoration.
 void FillFilters(const HostAv1Parameters& host, Av1PictureRecord& record) {
     const HostAv1Parameters::LoopFilter& filter = host.loopFilter;
     record.filterLevels = filter.levels;
@@ -104,6 +111,8 @@ void FillGrain(const HostAv1Parameters& host, Av1GrainRecord& record) {
     record.crPointCount = grain.crPointCount;
     record.scalingShift = static_cast<uint8_t>(grain.control.scalingShiftMinus8 + 8);
     record.lag = grain.control.lag;
+    // The application sends the coefficients plus 128, one after the other. Adding 128 again in eight bits
+    // gives the signed values.
     auto coefficient = grain.coefficients.begin();
     const auto take = [&coefficient](auto& coefficients) {
         for (int8_t& one : coefficients) one = static_cast<int8_t>(*coefficient++ + 128);

@@ -11,6 +11,7 @@ namespace {
 using enum CodecFlag;
 using enum CodecProfile::Offer;
 
+/// Profile, codec, when it is offered, and whether it is served.
 constexpr CodecProfile kTable[] = {
     {profile::kMpeg2, Mpeg2},
     {profile::kMpeg2And1, Mpeg2, WithoutMpeg2Idct},
@@ -63,6 +64,7 @@ bool IsHevcProfileEnabled(const Settings& settings, const Guid& guid) {
     const bool isMain10 = guid == profile::kHevcMain10;
     if (!isMain10 && guid != profile::kHevc) return false;
     if (settings.IsOn(isMain10 ? Setting::VForceWimH265MAIN10 : Setting::VForceWimH265)) return true;
+    // Otherwise either of two bit masks can allow it: bit 0 stands for Main, bit 1 for Main 10.
     const uint32_t allowed =
         settings.GetValue(Setting::VForceWimH265ISV) | settings.GetValue(Setting::VForceWimH265OEM);
     return allowed & (isMain10 ? 2 : 1);

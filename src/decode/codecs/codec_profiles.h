@@ -10,31 +10,34 @@ namespace mmd {
 
 class Settings;
 
-/// A name by which applications ask for a decoder. Some codecs have several.
+/// A GUID by which applications ask for a decoder, or for something else that they reach like one, such as
+/// encoders. Some codecs have several.
 struct CodecProfile {
-    /// When applications are told of it, if the GPU has the codec.
+    /// When the profile is offered to applications. All but `Direct3d11` also require that the GPU has the
+    /// codec.
     enum class Offer : uint8_t {
         Always,
-        WithoutMpeg2Idct,        ///< by GPUs that don't have that codec
-        StandardDefinitionOnly,  ///< where MPEG-2 is limited to it
-        Level51,                 ///< where H.264 goes so far
-        PublicHevc,              ///< if `IsHevcProfileEnabled`
-        Direct3d11,              ///< and there whatever the GPU has
+        WithoutMpeg2Idct,        ///< only if the GPU lacks `CodecFlag::Mpeg2Idct`
+        StandardDefinitionOnly,  ///< only if MPEG-2 is limited to standard definition
+        Level51,                 ///< only if the GPU decodes H.264 of level 5.1
+        PublicHevc,              ///< only if `IsHevcProfileEnabled`
+        Direct3d11,              ///< on every GPU, but only with Direct3D 11
     };
 
     Guid profile;
     CodecFlag codec;
     Offer offer = Offer::Always;
-    bool isServed = true;  ///< by a decoder, or by commands
+    bool isServed = true;  ///< false: applications see the profile, but `FindCodec` doesn't know it
 };
 
-/// Hosts of Direct3D 9 hear of them in this order.
+/// All profiles, in the order in which Direct3D 9 hosts list them.
 std::span<const CodecProfile> CodecProfileTable();
 
-/// `None` for a profile that no decoder serves.
+/// Returns the codec of a profile, or `None` if it is unknown or not served.
 CodecFlag FindCodec(const Guid& guid);
 
-/// Whether the settings let applications see one of the two public HEVC profiles. False for any other.
+/// Whether the settings let applications use `guid`, one of the two public HEVC profiles. False for any
+/// other.
 bool IsHevcProfileEnabled(const Settings& settings, const Guid& guid);
 
 }  // namespace mmd

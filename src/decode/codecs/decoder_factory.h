@@ -10,11 +10,12 @@ class DecoderBase;
 struct DecodeEnvironment;
 struct DecodeStreamInfo;
 
-/// Makes the decoder for a stream. Null when the codec does not take pictures of that size.
+/// Makes the decoder for a stream, or returns null if the codec doesn't take pictures of that size. The
+/// decoder has no buffers yet: `DecoderBase::Init` makes them.
 using DecoderCreator = std::unique_ptr<DecoderBase> (*)(const DecodeEnvironment& environment,
                                                         const DecodeStreamInfo& info);
 
-// One for each family of codecs, next to its decoder.
+// One for each decoder class, defined in that decoder's file.
 
 std::unique_ptr<DecoderBase> CreateH264Decoder(const DecodeEnvironment& environment,
                                                const DecodeStreamInfo& info);
@@ -35,7 +36,7 @@ std::unique_ptr<DecoderBase> CreateAv1Decoder(const DecodeEnvironment& environme
 std::unique_ptr<DecoderBase> CreateVp9Decoder(const DecodeEnvironment& environment,
                                               const DecodeStreamInfo& info);
 
-/// Null for a codec that no decoder serves.
+/// Returns the function that makes decoders for `codec`, or null for a codec without a decoder.
 DecoderCreator FindDecoderCreator(CodecFlag codec);
 
 }  // namespace mmd

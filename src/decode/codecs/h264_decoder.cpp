@@ -15,12 +15,14 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kLevel30 = 30, kLevel41 = 41, kLevel51 = 51;
-constexpr uint32_t kSamplesOfMacroblock = 384;
-constexpr uint32_t kMostFrames = 16;  ///< that a picture may refer to
+constexpr uint32_t kLevel30 = 30, kLevel41 = 41, kLevel51 = 51;  // 3.0, 4.1, 5.1
+constexpr uint32_t kSamplesOfMacroblock = 384;                   // 4:2:0
+constexpr uint32_t kMostFrames = 16;                             // that a picture may refer to
 
-/// What the standard grants a stream for its reference pictures; 0 for a level that it doesn't know.
-constexpr uint32_t GetMostReferenceBytes(uint32_t level) {
+/// Returns the bytes that the standard allows for the DPB at a level (MaxDpbMbs macroblocks), or 0 for a
+/// level that it doesn't have.
+constexpr uint32_t GetMaxDpbBytes(uint32_t level) {
+    // Levels 1.0 to 1.3, then 2.0 to 2.2 and so on.
     constexpr uint32_t kBytes[][4] = {
         {152'064, 345'600, 912'384, 912'384}, {912'384, 1'824'768, 3'110'400},
         {3'110'400, 6'912'000, 7'864'320},    {12'582'912, 12'582'912, 13'369'344},
@@ -30,10 +32,11 @@ constexpr uint32_t GetMostReferenceBytes(uint32_t level) {
     return row < std::size(kBytes) && column < std::size(kBytes[0]) ? kBytes[row][column] : 0;
 }
 
-/// What the engine's generations differ in.
+/// Limits of a generation of the engine.
 struct Generation {
+    /// Sizes of bitstream buffers for pictures of up to `mostPixels`.
     struct Bitstream {
-        uint64_t mostSamples;  ///< of a picture
+        uint64_t mostPixels;
         BitstreamPool::Sizes sizes;
     };
 
@@ -41,7 +44,7 @@ struct Generation {
     std::array<Bitstream, 4> bitstreams;
 };
 
-constexpr uint64_t kStandardDefinition = 442'368;
+constexpr uint64_t kStandardDefinition = 442'368;  // 768 x 576
 constexpr BitstreamPool::Sizes kSmallBitstreams{.maximum = 665'600, .base = 30'720, .step = 30'720};
 constexpr BitstreamPool::Sizes BitstreamsUpTo(uint32_t maximum) {
     return {.maximum = maximum, .base = 512'000, .step = 51'200};
@@ -51,6 +54,7 @@ constexpr Generation kFirstGeneration{
     .width = 1920,
     .height = 1088,
     .bitstreams = {{{kStandardDefinition, kSmallBitstreams}, {UINT64_MAX, BitstreamsUpTo(3'686'400)}}}};
+/// The last row is for pictures that are larger than the engine allows.
 constexpr Generation kSecondGeneration{.width = 4096,
                                        .height = 4096,
                                        .bitstreams = {{{kStandardDefinition, kSmallBitstreams},
@@ -58,6 +62,7 @@ constexpr Generation kSecondGeneration{.width = 4096,
                                                        {16'777'216, BitstreamsUpTo(7'077'888)},
                                                        {UINT64_MAX, BitstreamsUpTo(1'843'200)}}}};
 
+/// Whether a slice begins with two or more zeros and a 1, followed by at least another byte.
 bool BeginsWithStartCode(std::span<const std::byte> slice) {
     const auto isZero = [](std::byte value) { return value == std::byte{}; };
     const auto first = std::ranges::find_if_not(slice.first(slice.size() - 1), isZero);
@@ -82,18 +87,18 @@ std::unique_ptr<DecoderBase> CreateH264Decoder(const DecodeEnvironment& environm
 H264Decoder::H264Decoder(const DecodeEnvironment& environment, Views views, uint32_t width, uint32_t height)
     : VldDecoderBase(environment, ChooseEngine(environment.caps), width, height),
       views_(views),
-      keepsMemory_(SettingsOf(environment.device).IsOn(Setting::HWWim_DisableMemSizeChange)) {
+      hasFixedMemory_(SettingsOf(environment.device).IsOn(Setting::HWWim_DisableMemSizeChange)) {
     if (!IsNewEngine()) return;
-    constexpr uint32_t kReferenceFlag = 0x8000;
-    referenceFlags_ = kReferenceFlag;
+    constexpr uint32_t kHostFlag = 0x8000;  // only the host knows what it means
+    referenceFlags_ = kHostFlag;
     AddPictureBuffer(DecodeBuffer::Matrices, std::as_bytes(std::span(&record_.scalingLists, 1)));
     AddScalerCoefficients();
 }
 
 std::unique_ptr<DecodeMessage> H264Decoder::CreateMessage() const {
     using enum DecodeMessage::Record;
-    const bool namesReferences = IsNewEngine() && environment_.caps.Has(DecodeFeature::ArrayOfTextures);
-    return namesReferences ? MakeMessage(codec_, {Picture, H264, Stream, Output, References})
+    const bool listsReferences = IsNewEngine() && environment_.caps.Has(DecodeFeature::ArrayOfTextures);
+    return listsReferences ? MakeMessage(codec_, {Picture, H264, Stream, Output, References})
                            : MakeMessage(codec_, {Picture, H264, Stream, Output});
 }
 
@@ -103,49 +108,58 @@ DecodeMessage::Opening H264Decoder::DescribeStream() const {
     return opening;
 }
 
+/// Chooses the sizes of bitstream buffers and the level that the engine's memory is made for, then makes
+/// both.
 Status H264Decoder::AllocateCodecBuffers() {
     const Settings& settings = SettingsOf(environment_.device);
     const Generation& generation = IsNewEngine() ? kSecondGeneration : kFirstGeneration;
-    const uint64_t samples = uint64_t{GetWidth()} * GetHeight();
+    const uint64_t pixels = uint64_t{GetWidth()} * GetHeight();
     const auto isEnough = [&](const Generation::Bitstream& bitstream) {
-        return samples <= bitstream.mostSamples;
+        return pixels <= bitstream.mostPixels;
     };
-    // One setting gives small pictures large buffers, too.
+    // A setting can skip the small buffers for standard definition.
     const auto first = generation.bitstreams.begin() + settings.IsOn(Setting::HWWim_UseHDBufferSizeForSD);
     bitstreamSizes_ = std::find_if(first, generation.bitstreams.end(), isEnough)->sizes;
 
-    level51Mode_ = keepsMemory_ ? 0 : environment_.caps.GetH264Level51Mode();
+    level51Mode_ = hasFixedMemory_ ? 0 : environment_.caps.GetH264Level51Mode();
     SetLevel(level51Mode_ == 2 ? kLevel51 : kLevel41);
     const Status status = VldDecoderBase::AllocateCodecBuffers();
     if (status == Status::Ok || IsNewEngine() || level_ != kLevel51) return status;
-    // Most streams get along with less memory.
+    // Level 5.1 needs much more memory. Only the older engine makes do with that for 4.1, which is enough for
+    // most streams.
     level51Mode_ = 0;
     SetLevel(kLevel41);
     return VldDecoderBase::AllocateCodecBuffers();
 }
 
-/// Before the first picture, the level tells how many reference pictures there may be.
+/// Sets the level for which memory is made, and with it the number of references that a stream may have. Only
+/// the first picture tells how many it really has.
 void H264Decoder::SetLevel(uint32_t level) {
     level_ = level;
     const uint64_t frameBytes = std::max<uint64_t>(CountMacroblocks(), 1) * kSamplesOfMacroblock;
-    const uint64_t frames = uint64_t{ViewCount()} * GetMostReferenceBytes(level) / frameBytes;
-    framesOfLevel_ = static_cast<uint32_t>(std::min<uint64_t>(frames, kMostFrames));
+    const uint64_t frames = uint64_t{ViewCount()} * GetMaxDpbBytes(level) / frameBytes;
+    mostFramesOfLevel_ = static_cast<uint32_t>(std::min<uint64_t>(frames, kMostFrames));
 }
 
-uint32_t H264Decoder::CountMemoryFrames() const {
+/// Returns the number of reference frames that the engine gets memory for.
+uint32_t H264Decoder::CountReferenceFrames() const {
     const std::optional<uint32_t> references = Stream().references;
-    return references && !keepsMemory_ ? *references * ViewCount() : framesOfLevel_;
+    return references && !hasFixedMemory_ ? *references * ViewCount() : mostFramesOfLevel_;
 }
 
+/// Counts the macroblocks of a frame.
 uint64_t H264Decoder::CountMacroblocks() const {
     return H264FrameSize{GetWidth(), GetHeight()}.CountMacroblocks();
 }
 
+/// Returns the bytes for all reference frames and for those being decoded, one of each view. Unless the GPU
+/// has a separate buffer for it, the engine's work memory is included: 192 bytes per macroblock of each
+/// frame.
 uint64_t H264Decoder::GetReferenceMemorySize() const {
     const uint64_t macroblocks = CountMacroblocks();
-    // The pictures under way need memory, too.
-    const uint64_t frames = CountMemoryFrames() + ViewCount();
+    const uint64_t frames = CountReferenceFrames() + ViewCount();
     if (!IsNewEngine()) {
+        // What the last term is for isn't known.
         const uint64_t frameBytes = AlignUp(macroblocks * kSamplesOfMacroblock, 1024);
         return (macroblocks * 192 + frameBytes) * frames + AlignUp(macroblocks * 32, 64);
     }
@@ -154,8 +168,9 @@ uint64_t H264Decoder::GetReferenceMemorySize() const {
     return frames * AlignUp(frameBytes, 1024) + (hasOwnWorkBuffer ? 0 : GetWorkBytes());
 }
 
+/// Returns the size of the newer engine's work memory.
 uint64_t H264Decoder::GetWorkBytes() const {
-    return AlignUp(CountMacroblocks() * 192, 256) * (CountMemoryFrames() + ViewCount());
+    return AlignUp(CountMacroblocks() * 192, 256) * (CountReferenceFrames() + ViewCount());
 }
 
 uint64_t H264Decoder::GetWorkBufferSize() const {
@@ -163,11 +178,14 @@ uint64_t H264Decoder::GetWorkBufferSize() const {
     return hasOne ? GetWorkBytes() : 0;
 }
 
-/// Where an application names the profile, the engine keeps the references.
+/// Returns false for applications that name the profile, also on GPUs that otherwise use internal targets:
+/// their references lie in the engine's own memory.
 bool H264Decoder::UsesInternalTargets() const {
     return message_->Has(DecodeMessage::Record::References) && !Stream().hasProfile;
 }
 
+/// Takes scaling lists and, with `Views::Private`, the record about views, which comes as macroblock data
+/// since there is no kind of buffer for it.
 Status H264Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
     switch (buffer.kind) {
         case SurfaceFormat::InverseQuantizationData:
@@ -183,13 +201,14 @@ Status H264Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
 }
 
 std::optional<CodedPicture> H264Decoder::ReadParameters(std::span<const std::byte> data) {
+    // Parameters of stereo streams have their views in place of the last field, and are longer.
     constexpr size_t kViews = offsetof(HostH264Parameters, sliceGroupMap);
     const bool isStereo = views_ == Views::Stereo;
     HostH264Parameters parameters;
     if (data.size() != (isStereo ? kViews + sizeof(HostH264Views) : sizeof parameters)) return {};
     ReadRecord(data, parameters);
     if (parameters.referenceFrames > kMostFrames) return {};
-    constexpr uint32_t kProfileWithViews = 3;
+    constexpr uint32_t kProfileWithViews = 3;  // of the indices by which applications name a profile
     if (parameters.options.hasProfile && parameters.profile.index == kProfileWithViews &&
         views_ == Views::None) {
         return {};
@@ -227,6 +246,7 @@ std::optional<CodedPicture> H264Decoder::ReadParameters(std::span<const std::byt
     return picture;
 }
 
+/// Returns the size of the picture's frame. Logs one that is too large for the engine, but lets it try.
 H264FrameSize H264Decoder::ReadSize(const HostH264Parameters& parameters) const {
     const Generation& generation = IsNewEngine() ? kSecondGeneration : kFirstGeneration;
     const bool holdsWholeFrames = outputSurface_ && !scaledOutput_;
@@ -239,11 +259,12 @@ H264FrameSize H264Decoder::ReadSize(const HostH264Parameters& parameters) const 
     return size;
 }
 
-/// The level that the engine is told.
+/// Returns the level that the engine should assume: the one that the application names, or else one by the
+/// size of the frame. Logs a named level that the standard doesn't have.
 uint32_t H264Decoder::ChooseLevel(const HostH264Parameters& parameters, H264FrameSize size) {
     if (parameters.options.hasProfile) {
         level_ = parameters.profile.level;
-        if (GetMostReferenceBytes(level_) == 0) TracePoint(TraceCategory::Decoding);
+        if (GetMaxDpbBytes(level_) == 0) TracePoint(TraceCategory::Decoding);
         return level51Mode_ == 0 ? std::min(level_, kLevel41) : level_;
     }
     constexpr uint64_t kMostMacroblocksOfLevel30 = 1620;
@@ -251,6 +272,8 @@ uint32_t H264Decoder::ChooseLevel(const HostH264Parameters& parameters, H264Fram
     return size.CountMacroblocks() <= kMostMacroblocksOfLevel30 ? kLevel30 : largest;
 }
 
+/// Appends the slices that `sliceControl` lists. The engine needs start codes, so a slice that comes without
+/// one gets it.
 Status H264Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
                                      std::span<const std::byte> sliceControl) {
     static constexpr std::array kStartCode{std::byte{0}, std::byte{0}, std::byte{1}};
@@ -274,8 +297,9 @@ bool H264Decoder::IsPictureComplete() const {
 Status H264Decoder::FinalizeMessage() {
     record_.scalingLists = SortScalingLists(matrices_, hasZigZagLists_);
     if (!UsesInternalTargets()) {
+        // The engine must not use more frames than it has memory for.
         record_.referenceFrames =
-            static_cast<uint8_t>(std::min(uint32_t{record_.referenceFrames}, CountMemoryFrames()));
+            static_cast<uint8_t>(std::min(uint32_t{record_.referenceFrames}, CountReferenceFrames()));
     }
     message_->Set(DecodeMessage::Field::ExplicitProfile, record_.sequenceFlags.hasProfile);
     message_->Place(DecodeMessage::Record::H264, std::as_bytes(std::span(&record_, 1)));

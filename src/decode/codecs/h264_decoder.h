@@ -11,15 +11,15 @@
 
 namespace mmd {
 
-/// Decodes H.264 on both generations of the engine. The newer one takes larger pictures, gets the scaling
-/// lists once more in a buffer of their own, and scales with filters from the library.
+/// Decodes H.264, on either of two generations of the engine. The newer one takes larger pictures, gets the
+/// scaling lists in a buffer of their own as well, and can scale with filters from the library.
 class H264Decoder final : public VldDecoderBase {
 public:
-    /// How an application tells of a stream's second view.
+    /// How an application describes the second view of a stereo stream.
     enum class Views : uint8_t {
-        None,
-        Stereo,   ///< in longer picture parameters
-        Private,  ///< in a buffer that goes to the engine as it is
+        None,     ///< the stream has one view
+        Stereo,   ///< by `HostH264Views` at the end of the picture parameters
+        Private,  ///< by an `H264ViewRecord` in a buffer of its own, which the engine gets as it is
     };
 
     H264Decoder(const DecodeEnvironment& environment, Views views, uint32_t width, uint32_t height);
@@ -43,20 +43,21 @@ private:
     uint32_t ViewCount() const { return views_ == Views::None ? 1 : 2; }
     uint64_t CountMacroblocks() const;
     void SetLevel(uint32_t level);
-    /// The reference pictures that the engine has memory for.
-    uint32_t CountMemoryFrames() const;
+    uint32_t CountReferenceFrames() const;
     uint64_t GetWorkBytes() const;
 
     H264FrameSize ReadSize(const HostH264Parameters& parameters) const;
     uint32_t ChooseLevel(const HostH264Parameters& parameters, H264FrameSize size);
 
     const Views views_;
-    const bool keepsMemory_;  ///< whatever the stream turns out to need
-    uint32_t level_ = 0;
-    uint32_t level51Mode_ = 0;    ///< 0: no level above 4.1; 2: large pictures have 5.1
-    uint32_t framesOfLevel_ = 0;  ///< the most reference pictures before the stream tells their number
+    /// A setting keeps the engine's memory as large as `level_` requires it, whatever the stream says.
+    const bool hasFixedMemory_;
+    uint32_t level_ = 0;  ///< that memory was made for, or that the application has named since; level_idc
+    /// 0: no picture has a level above 4.1. 1: one has if the application says so. 2: large ones have 5.1.
+    uint32_t level51Mode_ = 0;
+    uint32_t mostFramesOfLevel_ = 0;  ///< that may be references at `level_`
 
-    HostH264Matrices matrices_;
+    HostH264Matrices matrices_;  ///< the stream's scaling lists, as the application sent them
     bool hasZigZagLists_ = false;
     H264PictureRecord record_;
 };

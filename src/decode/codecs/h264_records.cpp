@@ -5,20 +5,22 @@
 namespace mmd {
 namespace {
 
-/// Where a block's coefficients stand, in the order in which frames code them.
+/// The raster positions of a block's coefficients, in the order of the zig-zag scan.
 constexpr std::array<uint8_t, 16> kZigZag4x4{0, 1, 4, 8, 5, 2, 3, 6, 9, 12, 13, 10, 7, 11, 14, 15};
 constexpr std::array<uint8_t, 64> kZigZag8x8{0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,
                                              12, 19, 26, 33, 40, 48, 41, 34, 27, 20, 13, 6,  7,  14, 21, 28,
                                              35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23, 30, 37, 44, 51,
                                              58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
 
+/// Brings a list from the order of `scan` into raster order.
 template <typename List>
-List ToRows(const List& list, const List& scan) {
-    List rows{};
-    for (size_t i = 0; i < list.size(); ++i) rows[scan[i]] = list[i];
-    return rows;
+List ToRaster(const List& list, const List& scan) {
+    List raster{};
+    for (size_t i = 0; i < list.size(); ++i) raster[scan[i]] = list[i];
+    return raster;
 }
 
+/// Whether the factors of the lists never fall. Only the first two of the 4x4 lists count.
 bool NeverFall(const HostH264Matrices& lists) {
     const auto isSorted = [](const auto& list) { return std::ranges::is_sorted(list); };
     return isSorted(lists.lists4x4[0]) && isSorted(lists.lists4x4[1]) &&
@@ -28,7 +30,7 @@ bool NeverFall(const HostH264Matrices& lists) {
 }  // namespace
 
 void FillPictureRecord(const HostH264Parameters& host, H264PictureRecord& record) {
-    constexpr std::array<uint8_t, 4> kProfileCodes{0, 1, 2, 4};
+    constexpr std::array<uint8_t, 4> kProfileCodes{0, 1, 2, 4};  // for the index that the application gives
     const HostH264Parameters::Flags& flags = host.flags;
     const bool hasProfile = host.options.hasProfile;
     record.profile = hasProfile ? kProfileCodes[host.profile.index] : 0;
@@ -84,9 +86,9 @@ HostH264Matrices SortScalingLists(const HostH264Matrices& host, bool isZigZag) {
     if (!isZigZag && !NeverFall(host)) return host;
     HostH264Matrices sorted;
     std::ranges::transform(host.lists4x4, sorted.lists4x4.begin(),
-                           [](const auto& list) { return ToRows(list, kZigZag4x4); });
+                           [](const auto& list) { return ToRaster(list, kZigZag4x4); });
     std::ranges::transform(host.lists8x8, sorted.lists8x8.begin(),
-                           [](const auto& list) { return ToRows(list, kZigZag8x8); });
+                           [](const auto& list) { return ToRaster(list, kZigZag8x8); });
     return sorted;
 }
 
@@ -97,6 +99,7 @@ std::optional<H264ViewRecord> DescribeViews(const HostH264Views& host) {
 
     H264ViewRecord record{
         .viewCount = count, .firstViewId = host.viewIds[0], .currentView = {current, current}};
+    // Copy an entry for each view of the stream, used or not: `count` says how many of them are.
     const size_t listed = std::min<size_t>(count, H264ViewRecord::kMostReferences);
     for (size_t i = 0; i < record.references.size(); ++i) {
         record.references[i].count = host.references[i].counts[current];
@@ -108,11 +111,12 @@ std::optional<H264ViewRecord> DescribeViews(const HostH264Views& host) {
 H264FrameSize GetFrameSize(const HostH264Parameters& host, const H264FrameSize& current, uint64_t mostRows) {
     H264FrameSize size{(host.widthInMbsMinus1 + 1U) * 16, (host.heightInMbsMinus1 + 1U) * 16};
     if (host.flags.frameMbsOnly) return size;
-    // Fields may come with their own height. A target that doesn't hold the frame tells that it is another
-    // one.
+    // Half the height of the stream's frames is that of their fields, unless the target is too small for
+    // these frames: then a stream of smaller ones begins.
     const bool isOfField = size.height == current.height / 2 && current.height <= mostRows;
     if (size.width == current.width && (size.height == current.height || isOfField)) return current;
-    // Wide frames look like fields, too.
+    // Of a new stream, take a size that is at least twice as wide as high for that of a field. A wide frame
+    // looks the same, but its target isn't high enough for twice the rows.
     if (size.width >= 2 * size.height && 2 * size.height <= mostRows) size.height *= 2;
     return size;
 }

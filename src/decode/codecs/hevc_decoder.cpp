@@ -12,7 +12,7 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kLog2LargestTree = 6;
+constexpr uint32_t kLog2LargestTree = 6;  // coding tree blocks of 64 x 64
 
 constexpr uint64_t CountMacroblockRows(uint32_t height) { return DivideUp(height, 16); }
 
@@ -47,13 +47,16 @@ DecodeMessage::Opening HevcDecoder::DescribeStream() const {
     return opening;
 }
 
-/// The first picture brings the real number.
+/// Returns the number of pictures that the engine keeps, the present one included. Before the first picture
+/// tells, memory is made for as many as the standard allows, or for fewer if the stream has large pictures.
 uint32_t HevcDecoder::CountReferencePictures() const {
-    constexpr uint64_t kSamplesOfLargePicture = 8'192'000;
-    if (!Stream().references) return uint64_t{GetWidth()} * GetHeight() < kSamplesOfLargePicture ? 17 : 8;
+    constexpr uint64_t kPixelsOfLargePicture = 8'192'000;
+    if (!Stream().references) return uint64_t{GetWidth()} * GetHeight() < kPixelsOfLargePicture ? 17 : 8;
     return std::max(*Stream().references, 2u);
 }
 
+/// Returns the bytes of all pictures in 4:2:0: 6/4 of a pixel, or 9/4 with ten bits, which the engine packs
+/// into half as much again.
 uint64_t HevcDecoder::GetReferenceMemorySize() const {
     constexpr uint64_t kStep = 256;
     const uint64_t pictures = CountReferencePictures();
@@ -63,11 +66,13 @@ uint64_t HevcDecoder::GetReferenceMemorySize() const {
         return AlignUp(samples * pictures * 9 / 4, kStep);
     }
     const uint64_t pitch = AlignUp(AlignUp(GetWidth(), 16), targetGranularity_);
-    // Streams may turn out to have more bits than their profile promised.
+    // A stream may have more than eight bits though its decoder was made for the Main profile.
     const uint64_t quarterBytes = Stream().isHighBitDepth ? 9 : 6;
     return AlignUp(pitch * AlignUp(GetHeight(), 16) * quarterBytes / 4, kStep) * pictures;
 }
 
+/// Returns the size of the engine's work memory. Engines that take coefficients for their scaler also need
+/// memory for scaling there.
 uint64_t HevcDecoder::GetWorkBufferSize() const {
     const uint64_t bytes = isTenBit_ ? GetTenBitWorkBytes() : GetWorkBytes();
     if (!environment_.caps.Has(DecodeFeature::ScalerTable)) return bytes;
@@ -75,6 +80,8 @@ uint64_t HevcDecoder::GetWorkBufferSize() const {
     return AlignUp(bytes, 256) + CountMacroblockRows(GetHeight()) * kScalerRowBytes;
 }
 
+/// Returns the work memory of a decoder for the Main profile: for each picture, 16 bytes per macroblock, with
+/// 15 more columns and 15 more rows of macroblocks than the picture has.
 uint64_t HevcDecoder::GetWorkBytes() const {
     constexpr uint64_t kFixedBytes = 53'248;
     const std::optional<uint32_t> references = Stream().references;
@@ -83,16 +90,19 @@ uint64_t HevcDecoder::GetWorkBytes() const {
            kFixedBytes;
 }
 
+/// Returns the work memory of a decoder for the Main 10 profile, in three parts: for each picture, 16 bytes
+/// per macroblock of its coding tree blocks, whose rows are aligned; a fixed part; and memory for the
+/// filters.
 uint64_t HevcDecoder::GetTenBitWorkBytes() const {
     constexpr uint64_t kFixedBytes = 24'576, kMacroblock = 16;
-    // Enough for any stream until the first picture tells more.
+    // Until the first picture tells more, assume what needs most memory.
     const bool isKnown = Stream().references.has_value();
     const uint64_t pictures = Stream().references.value_or(CountReferencePictures());
     const uint64_t tree = uint64_t{1} << (isKnown ? Stream().log2CodingTree : kLog2LargestTree);
     const bool isHighBitDepth = !isKnown || Stream().isHighBitDepth;
 
     const auto countTrees = [tree](uint32_t side) { return DivideUp(AlignUp(side, kMacroblock), tree); };
-    const uint64_t macroblocks = tree / kMacroblock * (tree / kMacroblock);
+    const uint64_t macroblocks = tree / kMacroblock * (tree / kMacroblock);  // in a coding tree block
     const uint64_t rowBytes = AlignUp(countTrees(GetWidth()) * macroblocks * 16, 256);
     const uint64_t filterPages = (CountMacroblockRows(GetHeight()) * 128 + 2047) / 2048;
     const uint64_t filterBytes = (filterPages * 4096 + 1024) * (isHighBitDepth ? 2 : 1);
@@ -106,7 +116,7 @@ std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byt
     if (data.size() != sizeof parameters) return {};
     ReadRecord(data, parameters);
 
-    constexpr uint32_t kLog2SmallestTree = 4, kMostPictures = 16, kWideGranularity = 32;
+    constexpr uint32_t kLog2SmallestTree = 4, kMostPictures = 16, kHighBitDepthGranularity = 32;
     const HostHevcParameters::Format& format = parameters.format;
     const uint32_t log2MinBlock = parameters.log2MinCodingBlockMinus3 + 3u;
     const uint32_t log2CodingTree = log2MinBlock + parameters.log2DiffCodingBlock;
@@ -121,21 +131,23 @@ std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byt
     if (stream.width == 0 || stream.height == 0) return {};
 
     FillPictureRecord(parameters, record_);
-    matricesReceived_ = matricesReceived_ || !parameters.tools.scalingLists;
+    matricesReceived_ =
+        matricesReceived_ || !parameters.tools.scalingLists;  // without lists none are awaited
     const HostHevcStatus status{.feedbackNumber = static_cast<uint16_t>(parameters.feedbackNumber),
                                 .picture = parameters.picture};
     CodedPicture picture{.stream = stream,
                          .width = stream.width,
                          .height = stream.height,
-                         .granularity = stream.isHighBitDepth ? kWideGranularity : 0,
+                         .granularity = stream.isHighBitDepth ? kHighBitDepthGranularity : 0,
                          .status = PictureStatus::Of(parameters.feedbackNumber, status),
                          .references = {.index = record_.picture, .isHighBitDepth = stream.isHighBitDepth}};
-    picture.status.numberMask = UINT16_MAX;
+    picture.status.numberMask = UINT16_MAX;  // reports to the application have 16 bits for the number
     picture.references.references.fill(InternalTargets::kNoPicture);
     std::ranges::copy(record_.references, picture.references.references.begin());
     return picture;
 }
 
+/// Takes the stream's scaling lists.
 Status HevcDecoder::ProcessCodecBuffer(const HostBuffer& buffer) {
     if (buffer.kind != SurfaceFormat::InverseQuantizationData || !ReadRecord(buffer.data, matrices_)) {
         return Status::Failed;
@@ -144,7 +156,7 @@ Status HevcDecoder::ProcessCodecBuffer(const HostBuffer& buffer) {
     return Status::Ok;
 }
 
-/// Slices lie in the buffer as the engine reads them, start codes included.
+/// Appends the whole buffer: its slices have start codes, so the engine finds them without slice control.
 Status HevcDecoder::ProcessBitstream(std::span<const std::byte> bitstream,
                                      std::span<const std::byte> /*sliceControl*/) {
     if (bitstream.empty()) return Status::Failed;
@@ -160,13 +172,14 @@ Status HevcDecoder::FinalizeMessage() {
     record_.dc16x16 = matrices_.dc16x16;
     record_.dc32x32 = matrices_.dc32x32;
     record_.output = {};
+    // A decoder for Main 10 has the engine write eight-bit streams as coded, too.
     const bool isHighBitDepth = Stream().isHighBitDepth;
     if (NarrowsSamples()) {
         if (isHighBitDepth) record_.output.converted = {1, 1};
     } else if (isTenBit_ || isHighBitDepth) {
         record_.output.asCoded = {1, 1};
     }
-    const auto options = std::bit_cast<uint32_t>(record_.output);
+    const auto options = std::bit_cast<uint32_t>(record_.output);  // its four bytes
     message_->Set(DecodeMessage::Field::OutputOptions, scaledOutput_ ? options : 0);
     message_->Place(DecodeMessage::Record::Hevc, std::as_bytes(std::span(&record_, 1)));
     return Status::Ok;

@@ -11,8 +11,8 @@
 
 namespace mmd {
 
-/// Decodes HEVC. A decoder for ten bits has more memory, takes streams of eight bits too, and can have the
-/// engine turn the pictures into eight bits.
+/// Decodes HEVC. A decoder for the Main 10 profile takes eight-bit streams, too. It gives the engine more
+/// memory, and can have it convert ten-bit pictures to eight bits.
 class HevcDecoder final : public VldDecoderBase {
 public:
     HevcDecoder(const DecodeEnvironment& environment, bool isTenBit, uint32_t width, uint32_t height);
@@ -36,7 +36,7 @@ private:
     uint64_t GetTenBitWorkBytes() const;
 
     const bool isTenBit_;
-    HostHevcMatrices matrices_;
+    HostHevcMatrices matrices_;  ///< the stream's scaling lists, as the application sent them
     HevcPictureRecord record_;
 };
 

@@ -12,8 +12,11 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kParameterBytes = 44;
-constexpr uint32_t kMacroblockBytes = 32, kCoefficientBytes = 1536, kDeblockingBytes = 6;  // of a macroblock
+constexpr uint32_t kParameterBytes = 44;  // of `HostMpeg2Parameters`, and of `HostVc1Parameters`
+
+// The most that an application sends for a macroblock: its record, six blocks of 64 coefficients with four
+// bytes each, and data for deblocking (VC-1).
+constexpr uint32_t kMacroblockBytes = 32, kCoefficientBytes = 1536, kDeblockingBytes = 6;
 
 uint32_t GetLumaBytes(VideoSurface& surface) { return surface.MainPlane()->GetSizeBytes(); }
 uint32_t GetChromaBytes(VideoSurface& surface) {
@@ -52,12 +55,14 @@ DecodeMessage::Opening IdctDecoder::DescribeStream() const {
             .referenceBytes = GetLumaBytes(*references_)};
 }
 
+/// Counts the macroblocks of a frame.
 uint32_t IdctDecoder::CountMacroblocks() const {
     return DivideUp(GetWidth(), 16) * DivideUp(GetHeight(), 16);
 }
 
+/// Makes buffers for the largest pictures that an application can send, and the engine's references.
 Status IdctDecoder::AllocateCodecBuffers() {
-    constexpr uint32_t kBase = 512'000, kStep = 51'200;
+    constexpr uint32_t kBase = 512'000, kStep = 51'200;  // of the smaller buffers for coefficients
     const HeapType heap = environment_.caps.Heaps().bitstream;
     // Some applications send one macroblock too many.
     const uint32_t macroblocks = CountMacroblocks() + 1;
@@ -75,6 +80,8 @@ Status IdctDecoder::AllocateCodecBuffers() {
     return status == Status::Ok ? AllocateReferences() : status;
 }
 
+/// Makes the NV12 surface in which the engine keeps its reference pictures. It has 4.5 times the height of a
+/// picture. The engine wants other alignments for MPEG-2 than for VC-1.
 Status IdctDecoder::AllocateReferences() {
     const DecodeCaps& caps = environment_.caps;
     uint64_t width = AlignUp(GetWidth(), 16), height = AlignUp(GetHeight(), 16) * 9 / 2;
@@ -96,7 +103,8 @@ void IdctDecoder::ReleaseCodecBuffers() {
     references_.reset();
 }
 
-/// Streams keep their size.
+/// Replaces the references if the target has become protected or unprotected. The size of these streams
+/// never changes.
 Status IdctDecoder::Reconfigure() {
     resetRequested_ = false;
     if (references_ && isProtected_ == WritesProtected()) return Status::Ok;
@@ -118,8 +126,11 @@ Status IdctDecoder::BeginPicture() {
     return coefficients_.BeginPicture();
 }
 
+/// Takes the buffers of one call of the application; a picture may come in several calls. Macroblocks without
+/// coefficients or, with VC-1, without deblocking data are ignored, as are those before the parameters.
 Status IdctDecoder::ExecuteBuffers(std::span<const HostBuffer> buffers) {
     if (!IsInitialized()) return Status::Failed;
+    // Of each kind, the last buffer with data counts.
     HostBuffer parameters, macroblocks, coefficients, deblocking;
     for (const HostBuffer& buffer : buffers) {
         HostBuffer* const latest = buffer.kind == SurfaceFormat::PictureParamsData           ? &parameters
@@ -144,6 +155,8 @@ Status IdctDecoder::ExecuteBuffers(std::span<const HostBuffer> buffers) {
     return TakeMacroblocks(macroblocks, coefficients.data, deblocking.data);
 }
 
+/// Reads the picture's size and whether it is a field, or returns nothing if the parameters are invalid. The
+/// engine reads all the rest itself.
 std::optional<CodedPicture> IdctDecoder::ReadParameters(std::span<const std::byte> data) {
     if (data.size() != kParameterBytes) return {};
     Vc1Size size;
@@ -161,7 +174,7 @@ std::optional<CodedPicture> IdctDecoder::ReadParameters(std::span<const std::byt
         ReadRecord(data, parameters);
         size = {(parameters.macroblockWidthMinus1 + 1u) * (parameters.widthInMacroblocksMinus1 + 1u),
                 (parameters.macroblockHeightMinus1 + 1u) * (parameters.heightInMacroblocksMinus1 + 1u)};
-        // Of frames nothing but their macroblocks tells it.
+        // Frames count as progressive: only their macroblocks say whether they are interlaced.
         hasFields = parameters.structure == HostMpeg2Parameters::kTopField ||
                     parameters.structure == HostMpeg2Parameters::kBottomField;
         frameHeight_ = hasFields ? 2 * size.height : size.height;
@@ -170,9 +183,10 @@ std::optional<CodedPicture> IdctDecoder::ReadParameters(std::span<const std::byt
         .stream = Stream(), .width = size.width, .height = size.height, .hasFields = hasFields};
 }
 
+/// Appends macroblocks, with their coefficients and deblocking data, to the picture's buffers. Appends
+/// nothing if one of them is full: the engine reads the buffers side by side, so they must stay in step.
 Status IdctDecoder::TakeMacroblocks(const HostBuffer& macroblocks, std::span<const std::byte> coefficients,
                                     std::span<const std::byte> deblocking) {
-    // All of a call fits or none of it, or the parts would no longer belong together.
     const auto hasRoom = [](const DecodeBufferRing& ring, std::span<const std::byte> data) {
         return data.size() <= ring.Capacity() - ring.Used();
     };
@@ -187,7 +201,8 @@ Status IdctDecoder::TakeMacroblocks(const HostBuffer& macroblocks, std::span<con
     return status;
 }
 
-/// The engine's references have the stream's size, and the picture goes into the target as it is.
+/// Whether the picture fits both into the engine's references, which have the stream's size, and into the
+/// memory of its target.
 bool IdctDecoder::FitsInto(const VideoSurface& output) const {
     constexpr uint32_t kMacroblock = 16;
     const uint64_t width = Picture().width, height = frameHeight_;
@@ -196,9 +211,10 @@ bool IdctDecoder::FitsInto(const VideoSurface& output) const {
            height <= AlignUp(output.GetHeight(), kTargetStep);
 }
 
+/// Writes the message for a picture that the engine will decode into `output`.
 Status IdctDecoder::EndPicture(VideoSurface& output) {
     if (!IsInitialized()) return Status::Failed;
-    // To end it once more takes the message back.
+    // A second call for the same VC-1 picture withdraws its message: `BuildDecodeMessage` then fails.
     if (IsVc1() && messageReady_) {
         messageReady_ = false;
         return Status::Ok;
@@ -219,6 +235,7 @@ Status IdctDecoder::EndPicture(VideoSurface& output) {
     return status;
 }
 
+/// Writes the sizes of the picture and of its buffers into the message.
 void IdctDecoder::WriteFields() {
     using Field = DecodeMessage::Field;
     const CodedPicture& picture = Picture();
@@ -233,11 +250,12 @@ void IdctDecoder::WriteFields() {
         message.Set(Field::Pitch, static_cast<uint32_t>(AlignUp(picture.width, targetGranularity_)));
     }
     message.Set(Field::ReferenceBytes, GetLumaBytes(*references_) + GetChromaBytes(*references_));
-    message.Set(Field::BitstreamBytes, coefficients_->Used());
+    message.Set(Field::BitstreamBytes, coefficients_->Used());  // in place of a bitstream
     message.Set(Field::ParameterBytes, parts_[kParameters].Used());
     message.Set(Field::MacroblockBytes, parts_[kMacroblocks].Used());
 }
 
+/// Lists the message of the ended picture for the submitter, with all buffers that the engine needs for it.
 Status IdctDecoder::BuildDecodeMessage(DecodeSubmission& submission) {
     if (!IsInitialized() || !messageReady_) return Status::Failed;
     submission = {};
@@ -254,7 +272,7 @@ Status IdctDecoder::BuildDecodeMessage(DecodeSubmission& submission) {
     add(DecodeBuffer::MacroblockControl, parts_[kMacroblocks]);
     add(DecodeBuffer::Residual, *coefficients_);
     if (IsVc1()) add(DecodeBuffer::Deblocking, parts_[kDeblocking]);
-    submission.bitstreamBytes = coefficients_->Used() + parts_[kMacroblocks].Capacity();
+    submission.bitstreamBytes = coefficients_->Used() + parts_[kMacroblocks].Capacity();  // for statistics
     submission.engineOption = Picture().engineOption;
     submission.hasFields = Picture().hasFields;
     return Status::Ok;

@@ -12,9 +12,9 @@
 
 namespace mmd {
 
-/// Decodes MPEG-2 and VC-1 for applications that parse the bitstream themselves: they bring macroblocks with
-/// their coefficients, of which the engine makes pictures. What arrives of a picture is decoded, be it all or
-/// not.
+/// Decodes MPEG-2 and VC-1 for applications that parse the bitstream themselves. They send macroblocks with
+/// their transform coefficients; the engine does the inverse transform (IDCT) and the motion compensation. A
+/// picture is decoded even if some of its macroblocks are missing.
 class IdctDecoder final : public DecoderBase {
 public:
     IdctDecoder(const DecodeEnvironment& environment, EngineCodec codec, uint32_t width, uint32_t height);
@@ -27,7 +27,8 @@ public:
     Status BuildDecodeMessage(DecodeSubmission& submission) override;
 
 private:
-    /// The parts of a picture that each have a buffer of their own besides the coefficients.
+    /// What a picture consists of besides its coefficients. Each part has a ring of buffers; only VC-1 has
+    /// data for deblocking.
     enum Part : size_t { kParameters, kMacroblocks, kDeblocking, kParts };
 
     std::unique_ptr<DecodeMessage> CreateMessage() const override;
@@ -47,12 +48,13 @@ private:
     const EngineCodec codec_;
     std::array<DecodeBufferRing, kParts> parts_;
     PictureData coefficients_;
-    OwnedSurface references_;  // several pictures, one below the other
+    OwnedSurface references_;  ///< the engine's memory for reference pictures
 
-    uint32_t frameHeight_ = 0;  // of the present picture, which may be a field
+    // Of the present picture.
+    uint32_t frameHeight_ = 0;  ///< if it is a field, the height of its frame
     bool parametersReceived_ = false;
     uint64_t macroblocksReceived_ = 0;
-    bool messageReady_ = false;
+    bool messageReady_ = false;  ///< `EndPicture` has succeeded
 };
 
 }  // namespace mmd

@@ -14,7 +14,7 @@
 namespace mmd {
 namespace {
 
-/// What the picture's message says to the engine.
+/// Reads what the decoder's message says about the picture.
 Status ReadMessage(VideoSurface& message, JpegPicture& picture) {
     SurfaceLock lock(message, VideoSurface::kDoNotFlush);
     picture = JpegPicture::FromMessage(lock.Bytes());
@@ -27,6 +27,7 @@ JpegDecodeSubmitter::JpegDecodeSubmitter(const DecodeEnvironment& environment)
     : EngineSubmitter(environment, environment.caps.Has(DecodeFeature::SecondEngine) ? EngineKind::NewJpeg
                                                                                      : EngineKind::Jpeg) {}
 
+/// Has the engine decode a picture into its target. Fails if the CPU has locked the target.
 Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPicture) {
     VideoSurface* const message = submission[DecodeBuffer::Message];
     if (!IsInitialized() || !message) return Status::Failed;
@@ -36,7 +37,7 @@ Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPi
     VideoSurface* const target = submission[DecodeBuffer::Target];
     if (!target) return Status::Ok;
     if (IsInHand(target)) return Status::Failed;
-    target->SetCpuPicture(nullptr);  // that of another stream
+    target->SetCpuPicture(nullptr);  // a copy of what the target held before, made for another stream
 
     const uint32_t job = environment_.caps.Has(DecodeFeature::NewerJobTags) ? pass_tag::kDecodeJpegNewer
                                                                             : pass_tag::kDecodeJpeg;
@@ -47,8 +48,10 @@ Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPi
     return status;
 }
 
+/// Writes the commands that program the engine, but doesn't submit them. Returns false if a buffer has no
+/// memory, or if there is no space for all commands.
 bool JpegDecodeSubmitter::WriteJob(const DecodeSubmission& submission, const JpegPicture& picture) const {
-    constexpr uint32_t kBudget = 200;
+    constexpr uint32_t kBudget = 200;  // dwords that the commands may take
     const auto writer = Writer();
     writer->BeginCommands(kBudget, true);
     VideoSurface* const bitstream = submission[DecodeBuffer::Bitstream];
@@ -61,6 +64,7 @@ bool JpegDecodeSubmitter::WriteJob(const DecodeSubmission& submission, const Jpe
     return true;
 }
 
+/// Pictures for external targets have no copies, so this ends the request for them.
 Status JpegDecodeSubmitter::SetExternalTarget(bool external) {
     const Status status = EngineSubmitter::SetExternalTarget(external);
     if (status == Status::Ok && external && std::exchange(wantsCopies_, false)) {
@@ -69,6 +73,7 @@ Status JpegDecodeSubmitter::SetExternalTarget(bool external) {
     return status;
 }
 
+/// Accepts a request for CPU-readable copies unless it asks for a fixed size without giving one.
 Status JpegDecodeSubmitter::ConfigureIntermediateSurfaces(const IntermediateRequest& request,
                                                           uint32_t& /*pitch*/) {
     if (HasExternalTarget()) return Status::Failed;

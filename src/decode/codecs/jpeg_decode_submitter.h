@@ -6,15 +6,17 @@ namespace mmd {
 
 struct JpegPicture;
 
-/// Has Motion JPEG decoded by the engine for JPEG, where a GPU has one. That engine knows no messages: it is
-/// programmed with what the picture's message says, and streams need no opening.
+/// Submits Motion JPEG pictures to the GPU's JPEG engine, if it has one. Unlike the video engine, this one
+/// can't read the decoder's messages: the submitter reads them, and programs the engine's registers. Messages
+/// that open or close a stream are ignored, since the engine keeps nothing from picture to picture.
 class JpegDecodeSubmitter final : public EngineSubmitter {
 public:
     explicit JpegDecodeSubmitter(const DecodeEnvironment& environment);
 
     Status Submit(const DecodeSubmission& submission, bool isPicture) override;
 
-    // There are no copies of these pictures for the CPU; requests are checked all the same.
+    // Pictures of this engine have no CPU-readable copies. Requests for them succeed or fail as with the
+    // video engine, but have no effect.
     Status SetExternalTarget(bool external) override;
     Status ConfigureIntermediateSurfaces(const IntermediateRequest& request, uint32_t& pitch) override;
     Status ResizeIntermediateSurfaces(uint32_t /*width*/, uint32_t /*height*/) override { return Status::Ok; }
@@ -23,7 +25,7 @@ public:
 private:
     bool WriteJob(const DecodeSubmission& submission, const JpegPicture& picture) const;
 
-    bool wantsCopies_ = false;
+    bool wantsCopies_ = false;  ///< the application has asked for CPU-readable copies
 };
 
 }  // namespace mmd

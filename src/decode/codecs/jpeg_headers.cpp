@@ -5,43 +5,47 @@
 namespace mmd {
 namespace {
 
+/// The second byte of a marker; the first is `kMarker`.
 enum Marker : uint8_t {
-    kFirstFrame = 0xC0,
-    kHuffmanTables = 0xC4,
-    kArithmeticCoding = 0xCC,
-    kLastFrame = 0xCF,
-    kFirstRestart = 0xD0,
-    kStart = 0xD8,
-    kEnd = 0xD9,
-    kScan = 0xDA,
-    kQuantizationTables = 0xDB,
+    kFirstFrame = 0xC0,          ///< SOF0
+    kHuffmanTables = 0xC4,       ///< DHT
+    kArithmeticCoding = 0xCC,    ///< DAC
+    kLastFrame = 0xCF,           ///< SOF15
+    kFirstRestart = 0xD0,        ///< RST0
+    kStart = 0xD8,               ///< SOI
+    kEnd = 0xD9,                 ///< EOI
+    kScan = 0xDA,                ///< SOS
+    kQuantizationTables = 0xDB,  ///< DQT
     kMarker = 0xFF,
 };
 
+/// Whether a frame header follows. Two markers between those of frames mean something else.
 bool IsFrame(uint8_t marker) {
     return marker >= kFirstFrame && marker <= kLastFrame && marker != kHuffmanTables &&
            marker != kArithmeticCoding;
 }
 
-/// The others are markers without anything, or no markers at all.
+/// Whether a segment with a length follows. Markers of restarts, start and end stand alone, and values below
+/// `kFirstFrame` aren't markers of tables or headers.
 bool HasLength(uint8_t marker) {
     return marker >= kFirstFrame && marker != kMarker && (marker < kFirstRestart || marker > kEnd);
 }
 
 uint8_t ReadByte(std::span<const std::byte> bytes, size_t at) { return std::to_integer<uint8_t>(bytes[at]); }
 
+/// Reads a big-endian 16-bit number.
 uint32_t ReadNumber(std::span<const std::byte> bytes, size_t at) {
     return uint32_t{ReadByte(bytes, at)} << 8 | ReadByte(bytes, at + 1);
 }
 
-/// A segment with tables for luma and for chroma, each with a class and an id, the count of codes of each
-/// length, and the symbols in the order of their codes.
-constexpr auto kUsualTables = std::to_array<uint8_t>(
-    {0xFF, kHuffmanTables, 0x01, 0xA2,
-     // luma, the mean of a block
+/// A DHT segment with the standard's typical tables. Each has a byte with its class (DC or AC) and id, 16
+/// counts of codes by their length, and the symbols in the order of their codes.
+constexpr auto kStandardTables = std::to_array<uint8_t>(
+    {0xFF, kHuffmanTables, 0x01, 0xA2,  // the segment's length, big-endian
+                                        // luma DC
      0x00, 0x00, 0x01, 0x05, 0x01, 0x01, 0x01, 0x01, 0x01, 0x01, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00,
      0x00, 0x01, 0x02, 0x03, 0x04, 0x05, 0x06, 0x07, 0x08, 0x09, 0x0A, 0x0B,
-     // luma, the rest
+     // luma AC
      0x10, 0x00, 0x02, 0x01, 0x03, 0x03, 0x02, 0x04, 0x03, 0x05, 0x05, 0x04, 0x04, 0x00, 0x00, 0x01, 0x7D,
      0x01, 0x02, 0x03, 0x00, 0x04, 0x11, 0x05, 0x12, 0x21, 0x31, 0x41, 0x06, 0x13, 0x51, 0x61, 0x07, 0x22,
      0x71, 0x14, 0x32, 0x81, 0x91, 0xA1, 0x08, 0x23, 0x42, 0xB1, 0xC1, 0x15, 0x52, 0xD1, 0xF0, 0x24, 0x33,
@@ -53,10 +57,10 @@ constexpr auto kUsualTables = std::to_array<uint8_t>(
      0xB6, 0xB7, 0xB8, 0xB9, 0xBA, 0xC2, 0xC3, 0xC4, 0xC5, 0xC6, 0xC7, 0xC8, 0xC9, 0xCA, 0xD2, 0xD3, 0xD4,
      0xD5, 0xD6, 0xD7, 0xD8, 0xD9, 0xDA, 0xE1, 0xE2, 0xE3, 0xE4, 0xE5, 0xE6, 0xE7, 0xE8, 0xE9, 0xEA, 0xF1,
      0xF2, 0xF3, 0xF4, 0xF5, 0xF6, 0xF7, 0xF8, 0xF9, 0xFA,
-     // chroma, the mean
+     // chroma DC
      0x01, 0x00, 0x03, 0x01, 0x01, 0x01, 0x01, 0x01, 0x01, 0x01, 0x01, 0x01, 0x00, 0x00, 0x00, 0x00, 0x00,
      0x00, 0x01, 0x02, 0x03, 0x04, 0x05, 0x06, 0x07, 0x08, 0x09, 0x0A, 0x0B,
-     // chroma, the rest
+     // chroma AC
      0x11, 0x00, 0x02, 0x01, 0x02, 0x04, 0x04, 0x03, 0x04, 0x07, 0x05, 0x04, 0x04, 0x00, 0x01, 0x02, 0x77,
      0x00, 0x01, 0x02, 0x03, 0x11, 0x04, 0x05, 0x21, 0x31, 0x06, 0x12, 0x41, 0x51, 0x07, 0x61, 0x71, 0x13,
      0x22, 0x32, 0x81, 0x08, 0x14, 0x42, 0x91, 0xA1, 0xB1, 0xC1, 0x09, 0x23, 0x33, 0x52, 0xF0, 0x15, 0x62,
@@ -75,16 +79,19 @@ std::optional<JpegHeaders> JpegHeaders::Read(std::span<const std::byte> stream) 
     constexpr size_t kMarkerBytes = 2, kLengthBytes = 2;
     JpegHeaders headers;
     while (!headers.hasScan) {
+        // Find the next marker. Anything between segments is skipped.
         const auto next = std::ranges::find(stream, std::byte{kMarker});
         stream = stream.subspan(static_cast<size_t>(next - stream.begin()));
         if (stream.size() < kMarkerBytes) break;
         const uint8_t marker = ReadByte(stream, 1);
         if (marker == kStart) {
+            // A frame header before it was that of another image, such as a preview; tables may hold for
+            // both.
             headers.image = stream.subspan(kMarkerBytes);
             headers.frame = {};
         }
         if (!HasLength(marker)) {
-            // More than one such byte may lead a marker in.
+            // A marker may begin with more than one 0xFF.
             stream = stream.subspan(marker == kMarker ? 1 : kMarkerBytes);
             continue;
         }
@@ -97,6 +104,7 @@ std::optional<JpegHeaders> JpegHeaders::Read(std::span<const std::byte> stream) 
     return headers;
 }
 
+/// Keeps a segment if it is a table or a frame header. Returns false if there are too many of its kind.
 bool JpegHeaders::Add(uint8_t marker, JpegSegment segment) {
     if (marker == kHuffmanTables) return huffmanTables.Add(segment);
     if (marker == kQuantizationTables) return quantizationTables.Add(segment);
@@ -111,6 +119,7 @@ bool JpegHeaders::IsInImage(std::span<const JpegSegment> segments) const {
 }
 
 std::optional<JpegFrame> JpegFrame::Read(JpegSegment header) {
+    // Offsets in the segment; then the bytes for each component, and for the header with three of them.
     constexpr size_t kHeight = 5, kWidth = 7, kComponents = 9, kFirstSampling = 11, kComponentBytes = 3,
                      kBytes = 19;
     JpegFrame frame;
@@ -123,6 +132,6 @@ std::optional<JpegFrame> JpegFrame::Read(JpegSegment header) {
     return frame;
 }
 
-JpegSegment GetUsualHuffmanTables() { return std::as_bytes(std::span(kUsualTables)); }
+JpegSegment GetStandardHuffmanTables() { return std::as_bytes(std::span(kStandardTables)); }
 
 }  // namespace mmd

@@ -8,16 +8,18 @@
 
 namespace mmd {
 
-/// A marker of a JPEG stream with all that belongs to it.
+/// A marker segment of a JPEG stream: the two bytes of the marker, a length, and the data.
 using JpegSegment = std::span<const std::byte>;
 
-/// What stands before the first scan of an image, or in a stream that has nothing but tables. All of it
-/// points into the stream.
+/// The tables and headers before the first scan of a JPEG image, or those of a stream without an image. All
+/// segments point into the stream.
 class JpegHeaders {
 public:
+    /// A list with a fixed capacity.
     template <size_t kMost>
     class SegmentList {
     public:
+        /// Returns false if the list is full.
         bool Add(JpegSegment segment) {
             if (count_ == kMost) return false;
             segments_[count_++] = segment;
@@ -30,40 +32,42 @@ public:
         size_t count_ = 0;
     };
 
-    /// Nothing for a stream that ends inside a segment or has more tables than an image can use.
+    /// Returns nothing for a stream that ends inside a segment, or has more tables or frame headers than an
+    /// image can use.
     static std::optional<JpegHeaders> Read(std::span<const std::byte> stream);
 
-    SegmentList<8> huffmanTables;
-    SegmentList<4> quantizationTables;
-    JpegSegment frame;  ///< empty without a frame header
-    /// All that follows the last start marker; null without one.
+    SegmentList<8> huffmanTables;       ///< DHT segments
+    SegmentList<4> quantizationTables;  ///< DQT segments
+    JpegSegment frame;                  ///< the frame header (SOF); empty without one
+    /// The stream after its last start-of-image marker (SOI), which isn't included; null without one.
     std::span<const std::byte> image;
-    bool hasScan = false;
+    bool hasScan = false;  ///< false: there are only tables
 
-    /// Whether one of the segments is the image's own.
+    /// Whether the last of these segments is part of `image`. Tables may also come before its SOI marker.
     bool IsInImage(std::span<const JpegSegment> segments) const;
 
 private:
     bool Add(uint8_t marker, JpegSegment segment);
 };
 
-/// What a frame header says.
+/// The size and the chroma subsampling in a frame header.
 struct JpegFrame {
-    /// Each side of a component's share of samples: horizontal in the high half, vertical in the low half.
+    /// A component's sampling factors: the horizontal one in the high four bits, the vertical one in the low.
     using Sampling = uint8_t;
 
     uint32_t width = 0;
     uint32_t height = 0;
-    std::array<Sampling, 3> sampling{};
+    std::array<Sampling, 3> sampling{};  ///< of Y, Cb and Cr
 
-    /// Nothing for images with other than three components.
+    /// Returns nothing if the image doesn't have three components.
     static std::optional<JpegFrame> Read(JpegSegment header);
 };
 
-/// The start of an image.
+/// The marker that begins an image (SOI).
 inline constexpr std::array kJpegStart{std::byte{0xFF}, std::byte{0xD8}};
 
-/// The Huffman tables that images without any are coded with.
-JpegSegment GetUsualHuffmanTables();
+/// Returns the standard's typical Huffman tables, for images that come without any: Motion JPEG streams often
+/// leave them out.
+JpegSegment GetStandardHuffmanTables();
 
 }  // namespace mmd

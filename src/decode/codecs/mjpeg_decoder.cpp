@@ -14,26 +14,27 @@
 namespace mmd {
 namespace {
 
-/// Nothing for a sampling that the engine doesn't know.
+/// Returns the format in which the engine writes an image, or nothing if it can't decode the subsampling.
 std::optional<SurfaceFormat> ChooseOutputFormat(const JpegFrame& frame) {
-    const auto [luma, blue, red] = frame.sampling;
-    if (blue != red) return {};
-    switch (luma << 8 | blue) {
-        case 0x2211:
+    const auto [luma, cb, cr] = frame.sampling;
+    if (cb != cr) return {};
+    switch (luma << 8 | cb) {  // sampling factors of luma, then of chroma
+        case 0x2211:           // 4:2:0
             return SurfaceFormat::NV12;
-        case 0x2111:
-        case 0x1211:
-        case 0x2212:
-        case 0x2221:
-        case 0x4111:
+        case 0x2111:  // 4:2:2
+        case 0x1211:  // 4:4:0
+        case 0x2212:  // 4:2:2
+        case 0x2221:  // 4:4:0
+        case 0x4111:  // 4:1:1
             return SurfaceFormat::YUY2;
         default:
             return {};
     }
 }
 
-/// The engine finds the lines of a field only where rows lie one after the other.
-bool HasPlainFields(const VideoSurface& target) {
+/// Whether the engine can write a single field into the target: it finds every second line in linear memory
+/// only, not in tiles.
+bool HasLinearFields(const VideoSurface& target) {
     const HwSurface* const plane = target.MainPlane();
     return plane && target.GetFormat() != SurfaceFormat::NV12Tiled && plane->IsLinear();
 }
@@ -59,6 +60,7 @@ void MjpegDecoder::Tables::Assign(std::span<const JpegSegment> segments) {
 
 MjpegDecoder::MjpegDecoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height)
     : VldDecoderBase(environment, EngineCodec::MotionJpeg, width, height) {
+    // At least as large as the buffer that hosts are told to make.
     bitstreamSizes_.maximum = std::max(7'077'888u, environment.caps.GetBitstreamSize());
     reportsStatus_ = false;
     shortTargetDescription_ = environment.caps.Has(DecodeFeature::ShortTargetDescription);
@@ -69,8 +71,17 @@ std::unique_ptr<DecodeMessage> MjpegDecoder::CreateMessage() const {
     return MakeMessage(codec_, {Picture, None, Stream, Output});
 }
 
+/// Images refer to no others, but the engine gets memory for references with every codec.
 uint64_t MjpegDecoder::GetReferenceMemorySize() const { return 30 << 20; }
 
+/// Chooses how to convert the engine's output for the target, and returns whether that is needed at all:
+///
+/// | engine writes | target             | conversion                         |
+/// |---------------|--------------------|------------------------------------|
+/// | YUY2          | any layout of NV12 | `Scaler`                           |
+/// | NV12          | YUY2               | `Format`                           |
+/// | YUY2          | YUY2 in tiles      | `Format`, which here only copies   |
+/// | NV12, a field | NV12 in tiles      | `Lines`, which copies those lines  |
 bool MjpegDecoder::NeedsIntermediateOutput(const VideoSurface* renderTarget) {
     outputConversionMode_ = OutputConversion::None;
     if (!outputFormat_ || !renderTarget) return false;
@@ -78,20 +89,22 @@ bool MjpegDecoder::NeedsIntermediateOutput(const VideoSurface* renderTarget) {
     if (outputFormat_ == SurfaceFormat::YUY2 && IsNv12Layout(wanted)) {
         outputConversionMode_ = OutputConversion::Scaler;
     } else if (wanted == SurfaceFormat::YUY2 &&
-               (outputFormat_ == SurfaceFormat::NV12 || !HasPlainFields(*renderTarget))) {
+               (outputFormat_ == SurfaceFormat::NV12 || !HasLinearFields(*renderTarget))) {
         outputConversionMode_ = OutputConversion::Format;
     } else if (outputFormat_ == SurfaceFormat::NV12 && lines_ != PlaneRole::Frame &&
-               !HasPlainFields(*renderTarget)) {
+               !HasLinearFields(*renderTarget)) {
         outputConversionMode_ = OutputConversion::Lines;
     }
     return outputConversionMode_ != OutputConversion::None;
 }
 
+/// Crops `surface` to the image where a conversion would else filter in samples from outside of it, which the
+/// engine hasn't written.
 void MjpegDecoder::FitOutput(VideoSurface& surface) const {
-    if (outputConversionMode_ == OutputConversion::Lines) return;  // they are only copied
+    if (outputConversionMode_ == OutputConversion::Lines) return;  // copies lines without filtering
     const bool isPacked = outputFormat_ == SurfaceFormat::YUY2;
-    // Downsampled chroma is the mean of two lines. With an even height, no line from below the picture
-    // counts, and whole surfaces need only one program.
+    // From YUY2 to NV12, chroma becomes the mean of two lines. With an even height both are in the image, and
+    // a surface that isn't cropped takes one GPU program instead of two.
     if (isPacked && imageHeight_ % 2 == 0) return;
     const uint32_t width = imageWidth_ + imageWidth_ % 2;
     const uint32_t rows = isPacked ? imageHeight_ : imageHeight_ + imageHeight_ % 2;
@@ -112,12 +125,14 @@ std::optional<CodedPicture> MjpegDecoder::ReadParameters(std::span<const std::by
                         .engineOption = lines_ != PlaneRole::Frame};
 }
 
+/// Appends an image with all tables that it needs. A buffer without a scan brings only tables for later
+/// images, and one with a frame header sets the output format.
 Status MjpegDecoder::ProcessBitstream(std::span<const std::byte> bitstream,
                                       std::span<const std::byte> /*sliceControl*/) {
     const std::optional<JpegHeaders> headers = JpegHeaders::Read(bitstream);
     if (bitstream.empty() || !headers) return Status::Failed;
     if (!headers->frame.empty()) {
-        // The engine would decode the image that came before.
+        // Refuse a second image for the same picture: the engine would decode the first.
         if (bitstreamBytes_ != 0) return Status::Failed;
         if (const Status status = TakeFrame(headers->frame); status != Status::Ok) return status;
     }
@@ -127,23 +142,25 @@ Status MjpegDecoder::ProcessBitstream(std::span<const std::byte> bitstream,
     const bool hasHuffmanTables = headers->IsInImage(headers->huffmanTables.All());
     const bool hasQuantizationTables = headers->IsInImage(headers->quantizationTables.All());
     AppendBitstream(kJpegStart);
+    // An image that is complete ends the use of tables that were sent before.
     if (hasHuffmanTables && hasQuantizationTables) {
         huffmanTables_.Clear();
         quantizationTables_.Clear();
     } else if (!hasHuffmanTables) {
         const std::span<const std::byte> tables = huffmanTables_.Bytes();
-        AppendBitstream(tables.empty() ? GetUsualHuffmanTables() : tables);
+        AppendBitstream(tables.empty() ? GetStandardHuffmanTables() : tables);
     }
     if (!hasQuantizationTables) AppendBitstream(quantizationTables_.Bytes());
     AppendBitstream(headers->image);
     return Status::Ok;
 }
 
+/// Reads size and output format from an image's frame header.
 Status MjpegDecoder::TakeFrame(JpegSegment header) {
     const std::optional<JpegFrame> frame = JpegFrame::Read(header);
     const std::optional<SurfaceFormat> format = frame ? ChooseOutputFormat(*frame) : std::nullopt;
     if (!format) {
-        TracePoint(TraceCategory::JpegDecoding);  // grey, or not sampled as the engine wants it
+        TracePoint(TraceCategory::JpegDecoding);  // grey, or subsampled in a way that the engine can't decode
         return Status::Failed;
     }
     outputFormat_ = format;
@@ -152,7 +169,7 @@ Status MjpegDecoder::TakeFrame(JpegSegment header) {
     return Status::Ok;
 }
 
-/// The stream has sent them apart from its images.
+/// Keeps the tables of a buffer without an image, for the images that follow.
 Status MjpegDecoder::TakeTables(const JpegHeaders& headers) {
     const auto huffmanTables = headers.huffmanTables.All();
     const auto quantizationTables = headers.quantizationTables.All();
@@ -162,6 +179,8 @@ Status MjpegDecoder::TakeTables(const JpegHeaders& headers) {
     return Status::Ok;
 }
 
+/// Tells the engine where to write. Whole NV12 pictures are described as for every codec; YUY2 and single
+/// fields have pitches and offsets only, as their memory is linear.
 void MjpegDecoder::WriteTargetDescription(VideoSurface& target) {
     using Field = DecodeMessage::Field;
     if (lines_ == PlaneRole::Frame && outputFormat_ != SurfaceFormat::YUY2) {
@@ -176,31 +195,33 @@ void MjpegDecoder::WriteTargetDescription(VideoSurface& target) {
           Field::LumaTiling, Field::ChromaTiling, Field::WholeLumaOffset, Field::WholeChromaOffset}) {
         message_->Set(field, 0);
     }
-    if (plane && chroma) {
+    if (plane && chroma) {  // a field of NV12
         message_->Set(Field::LumaPitch, plane->pitch);
         message_->Set(Field::ChromaPitch, chroma->pitch);
         message_->Set(Field::LumaOffset, static_cast<uint32_t>(plane->offset));
         message_->Set(Field::ChromaOffset, static_cast<uint32_t>(chroma->offset));
         return;
     }
-    // Packed pixels have two bytes each.
+    // YUY2 has two bytes per pixel, and the engine counts its pitch in pixels.
     const uint32_t pitch = plane ? plane->GetPitchInFormat(HwFormat::R8G8) : 0;
-    // A field's pitch is that of two lines, so its count of pixels is the bytes of one line.
+    // A field's pitch spans two lines of the frame, so its count of pixels is also the count of bytes in one
+    // line. The bottom field begins after that line.
     const uint32_t start = lines_ == PlaneRole::BottomField ? pitch : 0;
     message_->Set(Field::LumaPitch, pitch);
     message_->Set(Field::LumaOffset, start);
     message_->Set(Field::ChromaOffset, start);
 }
 
+/// Writes the aligned size of the picture into the message. Fails if the image is larger than its target.
 Status MjpegDecoder::FinalizeMessage() {
     constexpr uint32_t kWidthStep = 16, kHeightStep = 32;
     const uint32_t pitch = AlignUp(Picture().width, kWidthStep),
                    rows = AlignUp(Picture().height, kHeightStep);
-    // The engine goes by the image, which must not be larger than what the application made room for. A field
-    // has every other line of the target.
+    // The engine decodes the size that the image says, not the one that the application has given and that
+    // was checked against the target. A field has only half of the target's rows.
     const uint32_t targetRows = AlignUp(outputSurface_->GetHeight(), kHeightStep);
-    const uint32_t room = lines_ == PlaneRole::Frame ? rows : std::min(rows, targetRows / 2);
-    if (imageWidth_ > AlignUp(Picture().width, kHeightStep) || imageHeight_ > room) return Status::Failed;
+    const uint32_t mostRows = lines_ == PlaneRole::Frame ? rows : std::min(rows, targetRows / 2);
+    if (imageWidth_ > AlignUp(Picture().width, kHeightStep) || imageHeight_ > mostRows) return Status::Failed;
     message_->Set(DecodeMessage::Field::Pitch, pitch);
     message_->Set(DecodeMessage::Field::AlignedHeight, rows);
     return Status::Ok;

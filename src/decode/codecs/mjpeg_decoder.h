@@ -12,9 +12,11 @@
 
 namespace mmd {
 
-/// Decodes Motion JPEG, where each picture is an image of its own. The engine wants complete images, so those
-/// that come without tables get the ones that the stream has sent before, or the usual ones. It writes NV12
-/// or YUY2, whichever is closer to the stream's sampling; a target of the other format needs a conversion.
+/// Decodes Motion JPEG, where each picture, or each field, is a JPEG image.
+///
+/// The engine needs complete images. One that comes without Huffman or quantisation tables gets those that
+/// the stream has sent on their own before, or else the standard's Huffman tables. The engine writes NV12 for
+/// 4:2:0 images and YUY2 for others; for a target in the other format, the session converts the picture.
 class MjpegDecoder final : public VldDecoderBase {
 public:
     MjpegDecoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height);
@@ -28,9 +30,10 @@ public:
     void FitOutput(VideoSurface& surface) const override;
 
 private:
-    /// Segments that images may lack.
+    /// Copies of table segments, for images that come without.
     class Tables {
     public:
+        /// Whether there is space for all of them.
         static bool Fit(std::span<const JpegSegment> segments);
         void Assign(std::span<const JpegSegment> segments);
         void Clear() { bytes_ = 0; }
@@ -55,9 +58,9 @@ private:
     Status TakeFrame(JpegSegment header);
     Status TakeTables(const JpegHeaders& headers);
 
-    std::optional<SurfaceFormat> outputFormat_;  ///< as the latest image needs it
-    PlaneRole lines_ = PlaneRole::Frame;         ///< that the picture fills
-    uint32_t imageWidth_ = 0;
+    std::optional<SurfaceFormat> outputFormat_;  ///< of the latest image; nothing before the first
+    PlaneRole lines_ = PlaneRole::Frame;  ///< of the target, that the picture fills: all or one field's
+    uint32_t imageWidth_ = 0;             ///< as the image says; the application gives a size, too
     uint32_t imageHeight_ = 0;
     Tables huffmanTables_;
     Tables quantizationTables_;

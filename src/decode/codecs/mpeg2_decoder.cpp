@@ -12,16 +12,19 @@
 namespace mmd {
 namespace {
 
+/// Returns the picture_coding_type. The application only says whether a picture is intra coded, and whether
+/// it is also predicted backward.
 uint8_t GetCodingType(const HostMpeg2Parameters& parameters) {
     enum CodingType : uint8_t { kIntra = 1, kPredicted, kBidirectional };
     return parameters.isIntra ? kIntra : parameters.hasBackwardPrediction ? kBidirectional : kPredicted;
 }
 
-/// Some applications tell it in one place only.
+/// Returns the picture_structure. Applications should give it in two places, but some leave one at 0.
 uint32_t GetStructure(const HostMpeg2Parameters& parameters) {
     return parameters.coding.structure != 0 ? parameters.coding.structure : parameters.structure;
 }
 
+/// Copies the application's parameters into the engine's record, and leaves the matrices as they are.
 void FillPictureRecord(const HostMpeg2Parameters& parameters, Mpeg2PictureRecord& record) {
     const HostMpeg2Parameters::FCodes& fCodes = parameters.fCodes;
     const HostMpeg2Parameters::Coding& coding = parameters.coding;
@@ -66,6 +69,7 @@ std::unique_ptr<DecodeMessage> Mpeg2Decoder::CreateMessage() const {
     return MakeMessage(codec_, {Picture, Mpeg2, Output});
 }
 
+/// Memory for four 4:2:0 frames. Each has 24 bytes (16 lines x 3/2) per column of a row of macroblocks.
 uint64_t Mpeg2Decoder::GetReferenceMemorySize() const {
     return AlignUp(AlignUp(GetWidth(), 16), targetGranularity_) * (DivideUp(GetHeight(), 16)) * 96;
 }
@@ -78,8 +82,8 @@ std::optional<CodedPicture> Mpeg2Decoder::ReadParameters(std::span<const std::by
     uint32_t width = (parameters.macroblockWidthMinus1 + 1u) * (parameters.widthInMacroblocksMinus1 + 1u);
     uint32_t height = (parameters.macroblockHeightMinus1 + 1u) * (parameters.heightInMacroblocksMinus1 + 1u);
     uint32_t streamHeight = isField ? 2 * height : height;
-    // Surfaces may lack the last lines of the macroblocks. Frames and fields of a stream must still agree on
-    // its size.
+    // The target may be smaller than the picture's whole macroblocks. Limit the height of the stream to that
+    // of the target for fields, too: if it differed from that of its frames, the stream would be reset.
     if (outputSurface_) {
         const uint32_t rows = outputSurface_->GetHeight();
         width = std::min(width, outputSurface_->GetWidth());
@@ -93,11 +97,11 @@ std::optional<CodedPicture> Mpeg2Decoder::ReadParameters(std::span<const std::by
                         .hasFields = isField || !parameters.coding.progressiveFrame};
 }
 
+/// Takes new quantiser matrices, which hold for all later pictures of the stream.
 Status Mpeg2Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
     if (buffer.kind != SurfaceFormat::InverseQuantizationData) return Status::Failed;
     const std::optional<MpegMatrices> matrices = ReadMpegMatrices(buffer.data);
     if (!matrices) return Status::Failed;
-    // What a stream has brought holds for all pictures to come.
     for (size_t i = 0; i < matrices->size(); ++i) {
         if (!(*matrices)[i]) continue;
         record_.hasMatrix[i] = 1;
@@ -107,7 +111,8 @@ Status Mpeg2Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
 }
 
 Status Mpeg2Decoder::FinalizeMessage() {
-    // A field has every other line of the target, which may have changed since the parameters came.
+    // A field has only half of the target's rows. Check that here, as the application may have changed the
+    // target after it sent the parameters.
     const bool isField = record_.structure != HostMpeg2Parameters::kFrame;
     const uint64_t rows = AlignUp(outputSurface_->GetHeight(), kTargetStep);
     if (isField && Picture().height > rows / 2) return Status::Failed;

@@ -12,6 +12,7 @@
 namespace mmd {
 namespace {
 
+/// Bytes of the engine's memory for reference pictures, whatever the size of the stream.
 constexpr uint64_t kReferenceBytes = 30 << 20;
 
 constexpr uint16_t AlignUpToMacroblock(uint32_t side) { return static_cast<uint16_t>(AlignUp(side, 16)); }
@@ -51,6 +52,7 @@ std::optional<CodedPicture> Mpeg4Decoder::ReadParameters(std::span<const std::by
                                               : read(HostMpeg4Parameters{});
 }
 
+/// Fills the engine's record anew, without matrices: an application sends these after the parameters.
 std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4Parameters& parameters) {
     const HostMpeg4Status status{.feedbackNumber = parameters.feedbackNumber};
     auto picture =
@@ -99,6 +101,7 @@ std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4Parameters& parame
     return picture;
 }
 
+/// Copies private parameters into the engine's record, most of them without knowing what they mean.
 std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4PrivateParameters& parameters) {
     const HostMpeg4PrivateStatus status{.feedbackNumber = static_cast<uint16_t>(parameters.feedbackNumber),
                                         .picture = static_cast<uint16_t>(parameters.picture)};
@@ -106,7 +109,7 @@ std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4PrivateParameters&
         Describe(parameters.width, parameters.height, PictureStatus::Of(parameters.feedbackNumber, status));
     if (!picture) return {};
 
-    constexpr uint32_t kOptions = 7;
+    constexpr uint32_t kOptions = 7;  // the three bits that the engine gets
     record_ = {
         .picture = parameters.picture,
         .forwardReference = parameters.forwardReference,
@@ -128,7 +131,8 @@ std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4PrivateParameters&
     return picture;
 }
 
-/// The engine's memory has one size for all streams. It must hold both pictures that a third one refers to.
+/// Describes a picture for the base class. Returns nothing if the engine's memory can't hold two pictures of
+/// this size, as a B picture needs both of its references.
 std::optional<CodedPicture> Mpeg4Decoder::Describe(uint32_t width, uint32_t height,
                                                    const PictureStatus& status) const {
     constexpr uint64_t kReferences = 2;
@@ -137,7 +141,7 @@ std::optional<CodedPicture> Mpeg4Decoder::Describe(uint32_t width, uint32_t heig
     return CodedPicture{.stream = Stream(), .width = width, .height = height, .status = status};
 }
 
-/// They belong to the picture whose parameters came before.
+/// Takes the quantiser matrices of the picture whose parameters came before.
 Status Mpeg4Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
     if (parameters_ == Parameters::Private || buffer.kind != SurfaceFormat::InverseQuantizationData) {
         return Status::Failed;
@@ -156,6 +160,7 @@ Status Mpeg4Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
     return Status::Ok;
 }
 
+/// Appends the whole buffer, since the engine finds the picture's parts itself.
 Status Mpeg4Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
                                       std::span<const std::byte> /*sliceControl*/) {
     AppendBitstream(bitstream);

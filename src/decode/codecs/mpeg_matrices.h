@@ -12,13 +12,15 @@
 
 namespace mmd {
 
+/// A quantiser matrix of MPEG-2 or MPEG-4, in zig-zag order.
 using MpegMatrix = std::array<uint8_t, 64>;
 
-/// The matrices that engines heed, for blocks of intra pictures and for others. Those that the application
-/// has not renewed are missing.
+/// The intra and the non-intra matrix; nothing for one that the application doesn't mark as new. Engines take
+/// no others: in 4:2:0 streams, chroma has none of its own.
 using MpegMatrices = std::array<std::optional<MpegMatrix>, 2>;
 
-/// Nothing when the data are too short for them. Applications may leave out the matrices for chroma.
+/// Reads the matrices from `data`, a `HostMpegMatrices` that may end after the two for luma. Returns nothing
+/// if it is shorter than that.
 inline std::optional<MpegMatrices> ReadMpegMatrices(std::span<const std::byte> data) {
     constexpr size_t kLeastBytes = offsetof(HostMpegMatrices, coefficients) + 2 * 64 * sizeof(uint16_t);
     if (data.size() < kLeastBytes) return {};

@@ -9,21 +9,27 @@
 
 namespace mmd {
 
-/// The buffer for most of a picture's data. It comes from a ring of buffers for the largest pictures, or from
-/// a pool, as the configuration says.
+/// The GPU buffer for the largest part of a picture's data: its bitstream, or the coefficients where the
+/// application parses the bitstream itself. `DecodeConfig::bitstreamBufferType` says whether it comes from a
+/// ring of equally large buffers, or from a pool with smaller ones for small pictures.
+///
+/// Per picture: `BeginPicture`, `Reserve` before each write, then the operators reach the buffer.
 class PictureData {
 public:
     explicit PictureData(const DecodeEnvironment& environment)
         : environment_(environment), ring_(environment), pool_(environment) {}
 
+    /// Makes the ring or the pool, with `count` buffers if these are distinct ones.
     Status Create(DecodeBufferRing::Kind kind, uint32_t count, const BitstreamPool::Sizes& sizes);
     void Release();
 
-    /// The present picture has no buffer yet.
+    /// Forgets the buffer of the last picture. The new one has none until `Reserve`.
     Status BeginPicture();
-    /// Opens a buffer for so many bytes, or moves to a larger one.
+    /// Finds a buffer for a picture with `bytes` in all. If the present one is too small, the pool moves what
+    /// was written to a larger one; the ring keeps its buffer, which refuses data that don't fit.
     Status Reserve(uint64_t bytes);
 
+    /// Whether the present picture has a buffer.
     explicit operator bool() const { return present_ != nullptr; }
     DecodeBufferRing* operator->() const { return present_; }
     DecodeBufferRing& operator*() const { return *present_; }
@@ -32,7 +38,7 @@ private:
     DecodeEnvironment environment_;
     DecodeBufferRing ring_;
     BitstreamPool pool_;
-    DecodeBufferRing* present_ = nullptr;  // the one that has a buffer for the present picture
+    DecodeBufferRing* present_ = nullptr;  ///< has the present picture's buffer; null before `Reserve`
 };
 
 }  // namespace mmd

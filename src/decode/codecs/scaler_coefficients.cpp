@@ -8,11 +8,13 @@
 namespace mmd {
 namespace {
 
-/// How much is left at the edge of what the smaller picture can show, in decibels, ...
-constexpr std::array<float, 11> kLevels{6.021F, 4.0F,    2.0F,  0.0F,   -1.0F,   -2.0F,
-                                        -4.0F,  -6.021F, -8.0F, -10.0F, -12.041F};
-/// ... and the cut-off frequencies that lead to it, for ratios of an eighth, two eighths and so on.
-constexpr std::array<std::array<float, kLevels.size()>, 8> kCutoffs{{
+/// The columns of `kCutoffs`: gains of a filter in dB, at the highest frequency that the smaller picture can
+/// have (half a cycle per pixel).
+constexpr std::array<float, 11> kGains{6.021F, 4.0F,    2.0F,  0.0F,   -1.0F,   -2.0F,
+                                       -4.0F,  -6.021F, -8.0F, -10.0F, -12.041F};
+/// Cut-off frequencies of the filters that have these gains, relative to the highest frequency of the larger
+/// picture. A row for each ratio of the sizes, from 1/8 to 8/8.
+constexpr std::array<std::array<float, kGains.size()>, 8> kCutoffs{{
     {1.127709F, 1.127709F, 1.127709F, 1, 0.294906F, 0.01F, 0.01F, 0.01F, 0.01F, 0.01F, 0.01F},
     {1.119604F, 1.119604F, 1.119604F, 1, 0.462754F, 0.401887F, 0.301877F, 0.2F, 0.025077F, 0.01F, 0.01F},
     {1.087837F, 1.087837F, 1.087837F, 1, 0.565723F, 0.511811F, 0.437263F, 0.380912F, 0.333771F, 0.291951F,
@@ -29,19 +31,23 @@ constexpr std::array<std::array<float, kLevels.size()>, 8> kCutoffs{{
      0.81475F},
 }};
 
-/// Pictures that shrink little keep more of their finest details.
-float LevelFor(float ratio) {
+/// Returns the gain that a filter should have for a ratio of sizes: half the amplitude, or more and more of
+/// it from a ratio of 0.8 on, so that pictures that shrink little stay sharp.
+float GainFor(float ratio) {
     constexpr float kHalf = -6.0206F, kLittle = 0.8F, kSlope = 30.103F;
     if (ratio < kLittle) return kHalf;
-    return std::clamp((ratio - kLittle) * kSlope + kHalf, kLevels.back(), kLevels.front());
+    return std::clamp((ratio - kLittle) * kSlope + kHalf, kGains.back(), kGains.front());
 }
 
+/// Interpolates `kCutoffs` at a ratio and the gain for it.
 float CutoffFor(float ratio) {
-    const float level = LevelFor(ratio);
-    const auto below = std::find_if(kLevels.begin() + 1, kLevels.end() - 1,
-                                    [level](float candidate) { return candidate <= level; });
-    const auto right = static_cast<size_t>(below - kLevels.begin()), left = right - 1;
+    // The columns with the nearest gains.
+    const float gain = GainFor(ratio);
+    const auto below = std::find_if(kGains.begin() + 1, kGains.end() - 1,
+                                    [gain](float candidate) { return candidate <= gain; });
+    const auto right = static_cast<size_t>(below - kGains.begin()), left = right - 1;
 
+    // The rows with the nearest ratios.
     constexpr float kRatioStep = 0.125F;
     const float next = std::clamp(std::ceil(ratio / kRatioStep), 2.0F, static_cast<float>(kCutoffs.size()));
     const auto upper = static_cast<size_t>(next) - 1, lower = upper - 1;
@@ -51,15 +57,16 @@ float CutoffFor(float ratio) {
         return first + slope * (ratio - (next - 1) * kRatioStep);
     };
     const float first = cutoffAt(left);
-    const float slope = (cutoffAt(right) - first) / (kLevels[right] - kLevels[left]);
-    return first + slope * (level - kLevels[left]);
+    const float slope = (cutoffAt(right) - first) / (kGains[right] - kGains[left]);
+    return first + slope * (gain - kGains[left]);
 }
 
 double Sinc(double x) { return x == 0 ? 1 : std::sin(x) / x; }
 
+/// Converts a coefficient to a signed number with 12 bits, ten of them fractional.
 uint16_t ToFixedPoint(float coefficient) {
     constexpr float kOne = 1024;
-    constexpr int kRange = 4096;
+    constexpr int kRange = 4096;  // that is added to negative numbers
     const auto value = static_cast<int>(std::ceil(coefficient * kOne));
     return static_cast<uint16_t>(value < 0 ? value + kRange : value);
 }
@@ -80,8 +87,10 @@ Status ScalerCoefficients::Build(Size from, Size to) {
     return Status::Ok;
 }
 
+/// Computes the filters of one direction for a ratio of sizes: a sinc with that ratio's cut-off frequency,
+/// within a Lanczos window as long as the eight taps.
 void ScalerCoefficients::BuildFilters(float ratio, std::array<uint16_t, kTaps> Row::*direction) {
-    constexpr size_t kSteps = 16;  // between two samples; the upper half mirrors the lower one
+    constexpr size_t kSteps = 16;  // phases between two samples, of which `kPhases` are needed
     constexpr size_t kSamples = kSteps * kTaps;
     const double stretch = 4 * CutoffFor(ratio);
     std::array<float, kSamples> kernel;
@@ -90,6 +99,7 @@ void ScalerCoefficients::BuildFilters(float ratio, std::array<uint16_t, kTaps> R
         kernel[i] = static_cast<float>(Sinc(x) * Sinc(stretch * x));
     }
     for (size_t phase = 0; phase < kPhases; ++phase) {
+        // The taps of a phase have to add up to 1, or the picture would get brighter or darker.
         double sum = 0;
         for (size_t tap = 0; tap < kTaps; ++tap) sum += kernel[kSteps * tap + phase];
         for (size_t tap = 0; tap < kTaps; ++tap) {

@@ -9,10 +9,12 @@
 
 namespace mmd {
 
-/// The filters with which newer engines scale pictures down while they write them: eight taps for each of
-/// nine positions between two samples, one set for columns and one for rows.
+/// The filters with which newer engines downscale pictures while they write them. They are polyphase filters
+/// with eight taps: for output samples between two input samples there are nine phases, from the first sample
+/// to halfway; the engine mirrors them for the other half.
 class ScalerCoefficients {
 public:
+    /// In pixels.
     struct Size {
         uint32_t width = 0;
         uint32_t height = 0;
@@ -20,18 +22,19 @@ public:
         bool operator==(const Size&) const = default;
     };
 
-    /// For pictures of the size `from` that come out as `to`. Refuses to enlarge a side, and then keeps the
-    /// filters that it has.
+    /// Makes the filters for scaling from one size to another. Returns `NotSupported` if a side would grow,
+    /// and then keeps the filters that it has.
     Status Build(Size from, Size to);
 
-    /// As the engine reads them. The place never changes.
+    /// Returns the filters as the engine reads them. They stay at the same address as long as the object
+    /// does.
     std::span<const std::byte> Bytes() const { return std::as_bytes(std::span(rows_)); }
 
 private:
     static constexpr size_t kTaps = 8;
     static constexpr size_t kPhases = 9;
 
-    /// Signed numbers of 12 bits, ten of them behind the point.
+    /// The taps of a phase, in signed fixed-point numbers of 12 bits, ten of them fractional.
     struct Row {
         std::array<uint16_t, kTaps> vertical{};
         std::array<uint16_t, kTaps> horizontal{};
@@ -41,8 +44,8 @@ private:
 
     void BuildFilters(float ratio, std::array<uint16_t, kTaps> Row::*direction);
 
-    std::array<Size, 2> sizes_{};          // that the filters are for
-    std::array<Row, 2 * kPhases> rows_{};  // each phase twice
+    std::array<Size, 2> sizes_{};          ///< `from` and `to` of the present filters
+    std::array<Row, 2 * kPhases> rows_{};  ///< the engine expects each phase twice
 };
 
 }  // namespace mmd

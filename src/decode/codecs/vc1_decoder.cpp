@@ -13,6 +13,7 @@
 namespace mmd {
 namespace {
 
+/// Returns the profile that the engine should assume: the application's choice, if it makes one.
 uint32_t GetProfile(const HostVc1Parameters& parameters) {
     constexpr uint32_t kNoChoice = 3;
     const uint32_t choice = parameters.choice.isOn ? parameters.choice.profile : kNoChoice;
@@ -20,11 +21,14 @@ uint32_t GetProfile(const HostVc1Parameters& parameters) {
     return parameters.profile.isAdvanced ? Vc1PictureRecord::kAdvanced : Vc1PictureRecord::kMain;
 }
 
+/// Packs `Vc1PictureRecord::display`. Only the advanced profile has these syntax elements.
 uint32_t GetDisplay(const HostVc1Parameters& parameters) {
     const uint32_t bits = parameters.profile.isAdvanced ? parameters.display & 0xFEu : 0;
     return bits | uint32_t{parameters.choice.isOn} << 8;
 }
 
+/// Packs `Vc1PictureRecord::tools`, which lists the bits. Bits 6 to 8 exist in the advanced profile only, and
+/// bits 16 to 21 in the others.
 uint32_t GetTools(const HostVc1Parameters& parameters) {
     const uint32_t sequence = parameters.sequenceTools, frames = parameters.quantizerAndFrames;
     const uint32_t common = (sequence & 0x3F) | (frames & 0xC0) << 3 | (parameters.filters & 0x40u) << 5 |
@@ -53,8 +57,10 @@ std::unique_ptr<DecodeMessage> Vc1Decoder::CreateMessage() const {
     return MakeMessage(codec_, {Picture, Vc1, Output});
 }
 
+/// Returns the bytes that the engine needs for a stream. The last term is four 4:2:0 frames, each with 24
+/// bytes (16 lines x 3/2) per column of a row of macroblocks. What the others are for isn't known.
 uint64_t Vc1Decoder::GetReferenceMemorySize() const {
-    const uint64_t columns = DivideUp(GetWidth(), 16);
+    const uint64_t columns = DivideUp(GetWidth(), 16);  // of macroblocks, as the rows
     const uint64_t rows = AlignUp(DivideUp(GetHeight(), 16), 2);
     return columns * 192 + AlignUp(std::max(columns, rows) * 16, 64) * 7 + rows * columns * 128 +
            AlignUp(columns * 16, targetGranularity_) * rows * 96;
@@ -92,10 +98,12 @@ std::optional<CodedPicture> Vc1Decoder::ReadParameters(std::span<const std::byte
         .status = PictureStatus::Of(status.feedbackNumber, status)};
 }
 
+/// Appends the slices that `sliceControl` lists. In the advanced profile the engine needs start codes, so a
+/// slice that the application sends without one gets that of a frame.
 Status Vc1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
                                     std::span<const std::byte> sliceControl) {
     static constexpr std::array kFrameCode{std::byte{0}, std::byte{0}, std::byte{1}, std::byte{0x0D}};
-    constexpr size_t kPrefix = 3;
+    constexpr size_t kPrefix = 3;  // bytes that all start codes begin with
     HostSlice slice;
     for (; sliceControl.size() >= sizeof slice; sliceControl = sliceControl.subspan(sizeof slice)) {
         std::memcpy(&slice, sliceControl.data(), sizeof slice);
@@ -111,6 +119,7 @@ Status Vc1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
 }
 
 Status Vc1Decoder::FinalizeMessage() {
+    // The engine wants the pitch of the stream, not that of the picture.
     const uint64_t pitch = AlignUp(GetWidth(), targetGranularity_);
     message_->Set(DecodeMessage::Field::Pitch, static_cast<uint32_t>(pitch));
     message_->Set(DecodeMessage::Field::ExplicitProfile, choosesProfile_);

@@ -9,20 +9,22 @@
 
 namespace mmd {
 
-/// Whether the picture may have lines of two fields.
+/// Whether the picture is a field, or a frame that may be interlaced.
 inline bool HasFields(const HostVc1Parameters& parameters) {
-    constexpr uint8_t kFrame = 3, kInterlaced = 1 << 5;
+    constexpr uint8_t kFrame = 3, kInterlaced = 1 << 5;  // the sequence's INTERLACE bit in `display`
     return parameters.structure != kFrame ||
            (parameters.profile.isAdvanced && parameters.display & kInterlaced);
 }
 
+/// In pixels.
 struct Vc1Size {
     uint32_t width = 0;
     uint32_t height = 0;
 };
 
-/// The size of a picture in pixels, given that of its stream; nothing for one that is larger than the
-/// stream's macroblocks. Only the advanced profile counts pixels, but some applications do so always.
+/// Returns the size of a picture, or nothing if it is larger than `stream` filled up to whole macroblocks.
+/// Applications should give pixels for the advanced profile and macroblocks for the others, but some always
+/// give pixels: a count that exceeds the stream's macroblocks must be one of pixels.
 inline std::optional<Vc1Size> GetVc1Size(const HostVc1Parameters& parameters, Vc1Size stream) {
     constexpr uint32_t kMacroblock = 16;
     const auto getSide = [&](uint32_t countMinus1, uint32_t streamSide) {

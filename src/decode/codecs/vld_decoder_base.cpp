@@ -15,9 +15,9 @@
 namespace mmd {
 namespace {
 
-constexpr uint64_t kPaddedStep = 128;  ///< bytes; padded bitstreams fill whole ones
+constexpr uint64_t kPaddingStep = 128;  ///< padded bitstreams have a multiple of these bytes
 
-/// Of the two-plane formats.
+/// Returns the bytes of the luma and the chroma plane of a surface in a semi-planar format.
 uint32_t GetPlaneBytes(VideoSurface& surface) {
     SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
     uint32_t bytes = 0;
@@ -27,7 +27,7 @@ uint32_t GetPlaneBytes(VideoSurface& surface) {
     return bytes;
 }
 
-/// The event log tells where.
+/// Fails, and logs the caller's place.
 Status Refuse(const std::source_location& place = std::source_location::current()) {
     TracePoint(TraceCategory::Decoding, place);
     return Status::Failed;
@@ -39,7 +39,7 @@ VldDecoderBase::VldDecoderBase(const DecodeEnvironment& environment, EngineCodec
                                uint32_t height)
     : DecoderBase(environment, width, height),
       codec_(codec),
-      created_{width, height},
+      createdSize_{width, height},
       internalTargets_(environment),
       bitstream_(environment) {}
 
@@ -58,11 +58,13 @@ bool VldDecoderBase::IsWithinStream(uint32_t width, uint32_t height) const {
            height <= AlignUp(GetHeight(), targetGranularity_);
 }
 
+/// Prepares the filters for pictures of the stream that come out as `width` x `height`.
 Status VldDecoderBase::SetScaledOutputSize(uint32_t width, uint32_t height) {
     if (!coefficients_) return Status::NotSupported;
     return coefficients_->Build({GetWidth(), GetHeight()}, {width, height});
 }
 
+/// Makes the buffers that each picture fills anew, then the engine's own memory.
 Status VldDecoderBase::AllocateCodecBuffers() {
     WriteStreamRecord();
     const HeapType heap = environment_.caps.Heaps().bitstream;
@@ -88,6 +90,8 @@ void VldDecoderBase::ReleaseCodecBuffers() {
     internalTargets_.Release();
 }
 
+/// Writes the record that is the same for all pictures of a stream. All but one of its words are 0; which one
+/// and its value depend on the engine. What the engine reads there isn't known.
 void VldDecoderBase::WriteStreamRecord() {
     std::array<uint32_t, 17> record{};
     if (environment_.caps.Has(DecodeFeature::StreamMark)) {
@@ -98,6 +102,7 @@ void VldDecoderBase::WriteStreamRecord() {
     message_->Place(DecodeMessage::Record::Stream, std::as_bytes(std::span(record)));
 }
 
+/// Makes the engine's memory for references and its work memory as large as the stream needs them now.
 Status VldDecoderBase::AllocateEngineMemory() {
     const DecodeHeaps& heaps = environment_.caps.Heaps();
     referenceBytes_ = GetReferenceMemorySize();
@@ -111,17 +116,19 @@ Status VldDecoderBase::AllocateEngineMemory() {
         if (status != Status::Ok) return status;
     }
     const uint64_t workBytes = GetWorkBufferSize();
-    if (workBytes == work_.bytes) return Status::Ok;
+    if (workBytes == work_.bytes) return Status::Ok;  // without making its first contents in vain
     return Resize(work_, workBytes, heaps.codecBuffer, 0, MakeWorkMemoryStart());
 }
 
+/// Replaces `memory` if its size or its protection changes; 0 bytes release it. `flags` are further
+/// `SurfaceRequest::Flags`. New memory begins with `start` and zeros, or holds anything if `start` is empty.
 Status VldDecoderBase::Resize(EngineMemory& memory, uint64_t bytes, HeapType heap, uint32_t flags,
                               std::span<const std::byte> start) {
     if (environment_.caps.Has(DecodeFeature::SizesTo256)) bytes = AlignUp(bytes, 256);
     const bool isProtected = flags & SurfaceRequest::kProtected;
     if (bytes == memory.bytes && (!memory.buffer || memory.buffer->IsProtected() == isProtected))
         return Status::Ok;
-    // The old memory goes first: both together may be more than there is.
+    // Release the old memory first: there may not be enough for both.
     memory = {};
     if (bytes == 0) return Status::Ok;
     if (bytes > INT32_MAX) return Status::Failed;
@@ -135,7 +142,7 @@ Status VldDecoderBase::Resize(EngineMemory& memory, uint64_t bytes, HeapType hea
     return status;
 }
 
-/// With `start` and zeros behind it.
+/// Fills the first `bytes` of a buffer with `start`, followed by zeros.
 Status VldDecoderBase::FillMemory(VideoSurface& buffer, uint64_t bytes, std::span<const std::byte> start) {
     static constexpr std::array<std::byte, 4096> kZeros{};
     SurfaceLock lock(buffer, VideoSurface::kDoNotFlush);
@@ -149,6 +156,7 @@ Status VldDecoderBase::FillMemory(VideoSurface& buffer, uint64_t bytes, std::spa
     return lock.Unlock();
 }
 
+/// Returns what the message says that opens the engine's stream.
 DecodeMessage::Opening VldDecoderBase::DescribeStream() const {
     return {.codec = codec_,
             .width = GetWidth(),
@@ -178,9 +186,11 @@ Status VldDecoderBase::BeginPicture() {
     return Status::Ok;
 }
 
-/// Applications list the buffers in any order, but the parameters tell what the others mean.
+/// Takes the buffers of one call of the application; a picture may come in several calls. A buffer without
+/// data counts as not sent.
 Status VldDecoderBase::ExecuteBuffers(std::span<const HostBuffer> buffers) {
     if (!IsInitialized()) return Status::Failed;
+    // Applications list the buffers in any order, but the picture parameters say how to read the others.
     for (const HostBuffer& buffer : buffers) {
         if (buffer.kind != SurfaceFormat::PictureParamsData || !buffer.data.data()) continue;
         const std::optional<CodedPicture> picture = ReadParameters(buffer.data);
@@ -195,6 +205,8 @@ Status VldDecoderBase::ExecuteBuffers(std::span<const HostBuffer> buffers) {
         if (isOwn && buffer.data.data() && ProcessCodecBuffer(buffer) != Status::Ok) return Refuse();
     }
 
+    // Each bitstream goes with the slice control that is listed next to it, before or after. One that gets
+    // none until the next bitstream or the end of the list is processed without.
     std::span<const std::byte> bitstream, sliceControl;
     for (const HostBuffer& buffer : buffers) {
         if (!buffer.data.data()) continue;
@@ -215,12 +227,13 @@ Status VldDecoderBase::ExecuteBuffers(std::span<const HostBuffer> buffers) {
     return bitstream.data() ? TakeBitstream(bitstream, {}) : Status::Ok;
 }
 
+/// Has the codec find the slices in a bitstream buffer, and copies them. If one is invalid, fails, but keeps
+/// those before it.
 Status VldDecoderBase::TakeBitstream(std::span<const std::byte> bitstream,
                                      std::span<const std::byte> sliceControl) {
-    pieces_.clear();
-    // Good slices before a bad one are kept.
+    chunks_.clear();
     const Status processed = ProcessBitstream(bitstream, sliceControl);
-    const Status copied = CopyPieces();
+    const Status copied = CopyChunks();
     if (processed == Status::Ok) return copied;
     TracePoint(TraceCategory::Decoding);
     return processed;
@@ -238,27 +251,30 @@ Status VldDecoderBase::ProcessBitstream(std::span<const std::byte> bitstream,
     return Status::Ok;
 }
 
-Status VldDecoderBase::CopyPieces() {
+/// Copies all chunks that the codec has appended, once there is a buffer with enough space for them.
+Status VldDecoderBase::CopyChunks() {
     uint64_t bytes = bitstreamBytes_;
-    for (const auto& piece : pieces_) bytes += piece.size();
-    if (pieces_.empty()) return Status::Ok;
+    for (const auto& chunk : chunks_) bytes += chunk.size();
+    if (chunks_.empty()) return Status::Ok;
     if (!staging_.empty()) {
         if (bytes > staging_.size()) return Status::Failed;
     } else if (const Status status = OpenBitstream(bytes); status != Status::Ok) {
         return status;
     }
-    for (const auto& piece : pieces_) {
-        if (const Status status = CopyPiece(piece); status != Status::Ok) return status;
+    for (const auto& chunk : chunks_) {
+        if (const Status status = CopyChunk(chunk); status != Status::Ok) return status;
     }
     bitstreamReceived_ = true;
     return Status::Ok;
 }
 
-Status VldDecoderBase::CopyPiece(std::span<const std::byte> piece) {
-    if (!environment_.caps.SwapsBitstreamBytes()) return Store(piece);
+/// Appends a chunk to the bitstream. If a setting wants it, reverses the bytes of each 32-bit word on the
+/// way; up to three bytes at the chunk's end stay as they are.
+Status VldDecoderBase::CopyChunk(std::span<const std::byte> chunk) {
+    if (!environment_.caps.SwapsBitstreamBytes()) return Store(chunk);
     std::array<std::byte, 4096> swapped;
-    while (!piece.empty()) {
-        const auto part = piece.first(std::min(piece.size(), swapped.size()));
+    while (!chunk.empty()) {
+        const auto part = chunk.first(std::min(chunk.size(), swapped.size()));
         std::ranges::copy(part, swapped.begin());
         for (size_t i = 0; i + 4 <= part.size(); i += 4) {
             std::reverse(swapped.begin() + i, swapped.begin() + i + 4);
@@ -266,11 +282,12 @@ Status VldDecoderBase::CopyPiece(std::span<const std::byte> piece) {
         if (const Status status = Store(std::span(swapped).first(part.size())); status != Status::Ok) {
             return status;
         }
-        piece = piece.subspan(part.size());
+        chunk = chunk.subspan(part.size());
     }
     return Status::Ok;
 }
 
+/// Appends `data` to the staging memory, or right to the GPU buffer if there is none.
 Status VldDecoderBase::Store(std::span<const std::byte> data) {
     if (!staging_.empty()) {
         std::ranges::copy(data, staging_.begin() + bitstreamBytes_);
@@ -281,10 +298,13 @@ Status VldDecoderBase::Store(std::span<const std::byte> data) {
     return Status::Ok;
 }
 
+/// Gets a GPU buffer for a bitstream of `bytes` in all, and its padding.
 Status VldDecoderBase::OpenBitstream(uint64_t bytes) {
-    return bitstream_.Reserve(padBitstream_ ? AlignUp(bytes, kPaddedStep) : bytes);
+    return bitstream_.Reserve(padBitstream_ ? AlignUp(bytes, kPaddingStep) : bytes);
 }
 
+/// Completes the picture's bitstream in its GPU buffer: copies it there from the staging memory, if that is
+/// used, and pads it.
 Status VldDecoderBase::FinishBitstream() {
     if (bitstreamBytes_ == 0 && environment_.caps.Has(DecodeFeature::RefusesEmptyBitstream)) {
         return Status::Failed;
@@ -296,28 +316,32 @@ Status VldDecoderBase::FinishBitstream() {
         const Status status = bitstream_->Write(std::span(staging_).first(bitstreamBytes_));
         if (status != Status::Ok) return status;
     }
-    return padBitstream_ ? bitstream_->PadTo(static_cast<uint32_t>(AlignUp(bitstreamBytes_, kPaddedStep)))
+    return padBitstream_ ? bitstream_->PadTo(static_cast<uint32_t>(AlignUp(bitstreamBytes_, kPaddingStep)))
                          : Status::Ok;
 }
 
-/// What the engine writes goes by the stream or by the size that it scales to, so neither must be larger than
-/// the memory behind the target. The message tells the latter as a ratio, which stays below 256.
+/// Whether the target has memory for all that the engine will write: a picture in its coded size, or in the
+/// size that it is scaled to. The message has eight integer bits for the scaling ratio, so the ratio must be
+/// below 256.
 bool VldDecoderBase::FitsInto(const VideoSurface& output) const {
-    constexpr uint32_t kRatios = 256;
+    constexpr uint32_t kRatioLimit = 256;
     const uint32_t width = scaledOutput_ ? outputWidth_ : Picture().width;
     const uint32_t height = scaledOutput_ ? outputHeight_ : Picture().height;
-    if (scaledOutput_ && (Picture().width / width >= kRatios || Picture().height / height >= kRatios)) {
+    if (scaledOutput_ &&
+        (Picture().width / width >= kRatioLimit || Picture().height / height >= kRatioLimit)) {
         return false;
     }
     return width <= AlignUp(output.GetWidth(), kTargetStep) &&
            height <= AlignUp(output.GetHeight(), kTargetStep);
 }
 
-/// Where a setting keeps streams from being reset, a picture may have outgrown the engine's memory.
+/// Whether the engine's memory is large enough for the references of the present picture. It may not be if
+/// the setting `HWWim_DisableMemSizeChange` has prevented the reset for a stream that grew.
 bool VldDecoderBase::HasRoomForReferences() const {
     return (UsesInternalTargets() || references_.buffer) && GetReferenceMemorySize() <= referenceBytes_;
 }
 
+/// Completes the bitstream and the message of a picture that the engine will decode into `output`.
 Status VldDecoderBase::EndPicture(VideoSurface& output) {
     if (!IsInitialized()) return Status::Failed;
     if (!IsPictureComplete()) return kPictureIncomplete;
@@ -347,6 +371,7 @@ Status VldDecoderBase::EndPicture(VideoSurface& output) {
     return Status::Ok;
 }
 
+/// Writes the fields of the message that all codecs have.
 void VldDecoderBase::WriteFields(VideoSurface& output) {
     using Field = DecodeMessage::Field;
     const DecodeCaps& caps = environment_.caps;
@@ -361,41 +386,47 @@ void VldDecoderBase::WriteFields(VideoSurface& output) {
     message.Set(Field::Pitch, static_cast<uint32_t>(AlignUp(picture.width, targetGranularity_)));
     message.Set(Field::BitstreamBytes, bitstream_->Used());
     message.Set(Field::ReferenceBytes, references_.buffer ? GetBufferBytes(*references_.buffer) : 0);
-    const bool tellsWork = work_.buffer && caps.Has(DecodeFeature::SizesTo256);
-    message.Set(Field::WorkBytes, tellsWork ? GetBufferBytes(*work_.buffer) : 0);
+    const bool sendsWorkBytes = work_.buffer && caps.Has(DecodeFeature::SizesTo256);
+    message.Set(Field::WorkBytes, sendsWorkBytes ? GetBufferBytes(*work_.buffer) : 0);
     message.Set(Field::AuxBytes, auxBuffer_ ? kAuxBytes : 0);
     message.Set(Field::TargetBytes, IsTwoPlane420(output.GetFormat()) ? GetPlaneBytes(output) : 0);
     message.Set(Field::EngineMark, caps.Has(DecodeFeature::EngineMark));
     WriteScalerFields(output);
 }
 
-/// What comes out as large as the application wants it: the picture without what only fills up its last
-/// blocks, if the decoder was made for that. The engine scales the rest, too, which must have room.
-ScalerCoefficients::Size VldDecoderBase::GetScaledPart(const VideoSurface& output) const {
-    const auto find = [](uint32_t coded, uint32_t created, uint64_t scaled, uint32_t room) {
-        const bool isFilledUp = created <= coded && coded <= AlignUp(created, kTargetStep);
-        const bool fits = isFilledUp && DivideUp(coded * scaled, created) <= AlignUp(room, kTargetStep);
+/// Returns the size of the part of the coded picture that the engine scales to the requested output size.
+///
+/// Coded pictures are filled up to whole blocks: 1088 rows for 1080. If the application created the decoder
+/// for 1080 rows, these should fill the output, and the rest should end up below it. The engine writes the
+/// scaled rest, too, so the target must have memory for that; else the coded size is scaled as a whole.
+ScalerCoefficients::Size VldDecoderBase::GetScaledSource(const VideoSurface& output) const {
+    const auto find = [](uint32_t coded, uint32_t created, uint64_t scaled, uint32_t target) {
+        const bool hasPadding = created <= coded && coded <= AlignUp(created, kTargetStep);
+        const bool fits = hasPadding && DivideUp(coded * scaled, created) <= AlignUp(target, kTargetStep);
         return fits ? created : coded;
     };
-    return {find(Picture().width, created_.width, outputWidth_, output.GetWidth()),
-            find(Picture().height, created_.height, outputHeight_, output.GetHeight())};
+    return {find(Picture().width, createdSize_.width, outputWidth_, output.GetWidth()),
+            find(Picture().height, createdSize_.height, outputHeight_, output.GetHeight())};
 }
 
+/// Tells the engine how to scale the picture, and updates the filters for it. All fields are 0 if it is to
+/// come out in its own size.
 void VldDecoderBase::WriteScalerFields(const VideoSurface& output) {
     using Field = DecodeMessage::Field;
-    constexpr uint32_t kOne = 4096;
+    constexpr uint32_t kOne = 4096;  // 1 with 12 fractional bits
     std::array<uint32_t, 17> phases{};
     std::array<uint32_t, 4> ratios{};
     uint32_t rows = 0;
     if (scaledOutput_) {
-        const auto [width, height] = GetScaledPart(output);
-        // Streams may have become smaller than their output. Such a side needs no smoothing.
+        const auto [width, height] = GetScaledSource(output);
+        // A stream may have become smaller than its output. Filters can't enlarge, so make them for a ratio
+        // of 1 then.
         if (coefficients_)
             coefficients_->Build({std::max(width, outputWidth_), std::max(height, outputHeight_)},
                                  {outputWidth_, outputHeight_});
-        phases = {1, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne};
-        rows = static_cast<uint32_t>(DivideUp(Picture().height, 16) * kOne);
-        // Fractions with 23 and 24 binary digits, of which the last five are not used.
+        phases = {1, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne};  // for any size
+        rows = static_cast<uint32_t>(DivideUp(Picture().height, 16) * kOne);       // of macroblocks
+        // The ratio has 24 fractional bits, and its excess over 1 has 23. The last five are always 0.
         const auto excess = [](uint64_t from, uint64_t to) {
             return static_cast<uint32_t>((from > to ? from - to : 0) * 0x40000 / to * 32);
         };
@@ -405,13 +436,15 @@ void VldDecoderBase::WriteScalerFields(const VideoSurface& output) {
         ratios = {excess(height, outputHeight_), ratio(height, outputHeight_), excess(width, outputWidth_),
                   ratio(width, outputWidth_)};
     }
-    const uint32_t on = scaledOutput_;
-    message_->Set(Field::ScalerOn, {on, on});
+    const uint32_t isOn = scaledOutput_;
+    message_->Set(Field::ScalerOn, {isOn, isOn});
     message_->Set(Field::ScalerPhases, phases);
     message_->Set(Field::ScalerRows, rows);
     message_->Set(Field::ScalerRatios, ratios);
 }
 
+/// Writes the remaining buffers of the picture, closes all of them, so that the engine can have them, and
+/// queues the picture for the engine's report.
 Status VldDecoderBase::HandOver(const VideoSurface& output) {
     Status status = messageRing_.Write(message_->Bytes());
     if (status == Status::Ok) status = messageRing_.Close();
@@ -424,6 +457,7 @@ Status VldDecoderBase::HandOver(const VideoSurface& output) {
     return feedback_.Push({output.GetTicket(), Picture().status}, environment_.caps.GetFirmwareLogMode());
 }
 
+/// Lists the message of the ended picture for the submitter, with all buffers that the engine needs for it.
 Status VldDecoderBase::BuildDecodeMessage(DecodeSubmission& submission) {
     if (!IsInitialized() || !messageReady_) return Status::Failed;
     submission = {};

@@ -13,10 +13,16 @@
 
 namespace mmd {
 
-/// What all decoders share that hand the engine a compressed bitstream. It runs the whole cycle of a picture:
-/// collects the bitstream, writes the fields of the message that all codecs have, and passes every buffer on.
-/// A codec says in its constructor what it needs, supplies the steps below, and writes nothing into the
-/// message but its own records.
+/// The base of all decoders that give the engine a compressed bitstream, for variable-length decoding (VLD).
+/// For each picture it
+///
+/// 1. has the codec read the picture parameters and matrices that the application sends (`ExecuteBuffers`),
+/// 2. copies the codec's slices into a GPU buffer,
+/// 3. writes the message that tells the engine what to decode (`EndPicture`): the fields that all codecs
+///    have, while the codec adds its own record,
+/// 4. lists the message and all buffers that belong to it for the submitter (`BuildDecodeMessage`).
+///
+/// A codec says in its constructor which buffers it needs, and supplies the virtual functions below.
 class VldDecoderBase : public DecoderBase {
 public:
     VldDecoderBase(const DecodeEnvironment& environment, EngineCodec codec, uint32_t width, uint32_t height);
@@ -32,25 +38,29 @@ public:
 protected:
     // What a codec provides.
 
-    /// Reads picture parameters, and fills the codec's own record from them. Nothing, and nothing changed,
-    /// when they make no sense; that fails the host's call.
+    /// Reads picture parameters, and fills the codec's own record from them. If they are invalid, changes
+    /// nothing and returns nothing, which fails the application's call.
     virtual std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data) = 0;
-    /// Takes matrices and the codec's own buffers. A failure fails the host's call.
+    /// Takes matrices and other buffers that only some codecs have. A failure fails the application's call.
     virtual Status ProcessCodecBuffer(const HostBuffer& /*buffer*/) { return Status::Failed; }
-    /// Passes the picture's slices to `AppendBitstream`. Slice control is empty when the host sent none; the
-    /// default takes 22 bytes for each slice and fails without any.
+    /// Finds the slices in a bitstream buffer and passes them to `AppendBitstream`. `sliceControl` says where
+    /// they are; it is null if the application sent none. By default it is a row of `HostSlice`, and
+    /// required.
     virtual Status ProcessBitstream(std::span<const std::byte> bitstream,
                                     std::span<const std::byte> sliceControl);
     virtual bool IsPictureComplete() const { return parametersReceived_ && bitstreamReceived_; }
-    /// The codec's last word: the message has all other fields by now.
+    /// Writes the codec's record into `message_`, whose common fields are complete by now. May overwrite
+    /// them.
     virtual Status FinalizeMessage() { return Status::Ok; }
-    /// Bytes of the engine's memory for reference pictures, and of its work memory, which not every codec
-    /// has. Asked again at each reset; what has another size then is replaced.
+    /// Bytes of memory that the engine needs for the stream: for reference pictures, and for work memory (0
+    /// if the codec has none). Called again at each reset of the stream, which replaces memory of another
+    /// size.
     virtual uint64_t GetReferenceMemorySize() const = 0;
     virtual uint64_t GetWorkBufferSize() const { return 0; }
-    /// What new work memory begins with, ahead of zeros, for engines that read it first.
+    /// Initial contents of new work memory; zeros follow them. If empty, the memory isn't initialised at all.
     virtual std::vector<std::byte> MakeWorkMemoryStart() const { return {}; }
-    /// The engine's references lie in surfaces that the decoder keeps.
+    /// Whether reference pictures lie in surfaces of the decoder (`InternalTargets`), not in one piece of the
+    /// engine's memory. That is so on GPUs whose decode targets are separate textures.
     virtual bool UsesInternalTargets() const { return false; }
 
     // What a codec may extend.
@@ -61,35 +71,38 @@ protected:
 
     // What a codec uses.
 
-    /// With each picture the engine gets a copy of `contents`, which the codec owns and keeps up to date;
-    /// `onlyScaled`: with scaled ones. For the constructor.
+    /// Has the engine get a copy of `contents` in a buffer with each picture, or with each that it scales if
+    /// `onlyScaled` is set. The codec owns `contents` and keeps them up to date. For the constructor.
     void AddPictureBuffer(DecodeBuffer role, std::span<const std::byte> contents, bool onlyScaled = false);
-    /// The engine scales with filters from the library, where it can. For the constructor.
+    /// Provides filters for engines that scale with coefficients from the library. For the constructor.
     void AddScalerCoefficients();
-    /// Whether a picture fits into memory that was made for the stream's.
+    /// Whether a picture fits into memory that was made for pictures of the stream's size.
     bool IsWithinStream(uint32_t width, uint32_t height) const;
-    /// The bytes must stay as they are until `ProcessBitstream` has returned.
-    void AppendBitstream(std::span<const std::byte> data) { pieces_.push_back(data); }
+    /// Adds data to the picture's bitstream. They are copied only after `ProcessBitstream` has returned, so
+    /// they have to last until then.
+    void AppendBitstream(std::span<const std::byte> data) { chunks_.push_back(data); }
 
     const EngineCodec codec_;
-    /// The largest bitstream of a picture, and the sizes for smaller ones. Fixed before the buffers are made.
+    /// Bytes of the buffers for bitstreams: the largest of a picture, and the smaller ones of a pool. A codec
+    /// may change them until `AllocateCodecBuffers`.
     BitstreamPool::Sizes bitstreamSizes_{.maximum = 1'843'200, .base = 512'000, .step = 51'200};
     uint32_t referenceFlags_ = 0;    ///< further `SurfaceRequest::Flags` of the memory for references
-    bool padBitstream_ = true;       ///< with zeros, to a multiple of 128 bytes
-    bool matricesReceived_ = false;  ///< once is enough for a stream
+    bool padBitstream_ = true;       ///< fill the bitstream up to a multiple of 128 bytes, with zeros
+    bool matricesReceived_ = false;  ///< since the stream began: later pictures keep them
     uint32_t bitstreamBytes_ = 0;    ///< of the present picture so far, without padding
 
 private:
+    /// See `AddPictureBuffer`.
     struct PictureBuffer {
         DecodeBuffer role;
         std::span<const std::byte> contents;
         bool onlyScaled;
-        DecodeBufferRing ring;
+        DecodeBufferRing ring;  ///< the copies of `contents`
     };
     /// Memory that only the engine uses.
     struct EngineMemory {
         OwnedSurface buffer;
-        uint64_t bytes = 0;
+        uint64_t bytes = 0;  ///< that were requested; the buffer may have more
     };
 
     void WriteStreamRecord();
@@ -99,30 +112,32 @@ private:
     Status FillMemory(VideoSurface& buffer, uint64_t bytes, std::span<const std::byte> start);
 
     Status TakeBitstream(std::span<const std::byte> bitstream, std::span<const std::byte> sliceControl);
-    Status CopyPieces();
-    Status CopyPiece(std::span<const std::byte> piece);
+    Status CopyChunks();
+    Status CopyChunk(std::span<const std::byte> chunk);
     Status Store(std::span<const std::byte> data);
     Status OpenBitstream(uint64_t bytes);
     Status FinishBitstream();
 
     bool HasRoomForReferences() const;
     void WriteFields(VideoSurface& output);
-    ScalerCoefficients::Size GetScaledPart(const VideoSurface& output) const;
+    ScalerCoefficients::Size GetScaledSource(const VideoSurface& output) const;
     void WriteScalerFields(const VideoSurface& output);
-    /// Gives all of the picture's buffers to the engine.
     Status HandOver(const VideoSurface& output);
 
-    const ScalerCoefficients::Size created_;  ///< as the application knows the stream
+    const ScalerCoefficients::Size createdSize_;  ///< of the stream's pictures, as the application gave it
     std::vector<PictureBuffer> pictureBuffers_;
-    std::optional<ScalerCoefficients> coefficients_;  // of engines that take filters
-    EngineMemory references_;
-    uint64_t referenceBytes_ = 0;  ///< that the stream needed when its memory was made, wherever they lie
+    std::optional<ScalerCoefficients> coefficients_;  ///< only if the engine takes them from the library
+    EngineMemory references_;                         ///< without a buffer if internal targets are used
+    /// `GetReferenceMemorySize` when the memory for references was made, be it `references_` or not.
+    uint64_t referenceBytes_ = 0;
     EngineMemory work_;
     InternalTargets internalTargets_;
 
-    std::vector<std::span<const std::byte>> pieces_;  // of the host's present call
-    std::vector<std::byte> staging_;                  // where the bitstream waits for the end of the picture
+    std::vector<std::span<const std::byte>> chunks_;  ///< what the codec has appended in the present call
+    /// If a setting wants it, collects the bitstream in the CPU's memory until the picture ends. Else empty.
+    std::vector<std::byte> staging_;
     PictureData bitstream_;
+    // Of the present picture.
     bool parametersReceived_ = false;
     bool bitstreamReceived_ = false;
     bool messageReady_ = false;

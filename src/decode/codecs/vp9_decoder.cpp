@@ -11,11 +11,13 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kReferences = 9;  // eight slots and the present picture
+constexpr uint32_t kReferences = 9;  // the eight that a stream keeps, and the present picture
 constexpr uint64_t kLargestPicture = 8192 * 4320;
 
-constexpr uint64_t CountReferenceBytes(uint64_t samples, bool areWide) {
-    return samples * (areWide ? 9 : 6) / 4 * kReferences;
+/// Returns the bytes of all references, in 4:2:0 with `pixels` each: 6/4 of a pixel, or 9/4 with ten bits,
+/// which the engine packs into half as much again.
+constexpr uint64_t CountReferenceBytes(uint64_t pixels, bool hasTenBits) {
+    return pixels * (hasTenBits ? 9 : 6) / 4 * kReferences;
 }
 
 }  // namespace
@@ -43,21 +45,27 @@ std::unique_ptr<DecodeMessage> Vp9Decoder::CreateMessage() const {
     return MakeMessage(codec_, {Picture, Vp9, Output});
 }
 
+/// Returns the bytes for references of the stream's size. An engine that isn't told how they lie in memory
+/// (`DecodeFeature::Vp9References`) needs enough for the largest pictures.
 uint64_t Vp9Decoder::GetReferenceMemorySize() const {
-    const bool isForAll = !environment_.caps.Has(DecodeFeature::Vp9References);
-    return CountReferenceBytes(isForAll ? kLargestPicture : CountSamples(GetWidth(), GetHeight()), isTenBit_);
+    const bool isForLargest = !environment_.caps.Has(DecodeFeature::Vp9References);
+    return CountReferenceBytes(isForLargest ? kLargestPicture : CountPixels(GetWidth(), GetHeight()),
+                               isTenBit_);
 }
 
-uint64_t Vp9Decoder::CountSamples(uint32_t width, uint32_t height) const {
+/// Counts the pixels of a picture whose sides are aligned for the engine.
+uint64_t Vp9Decoder::CountPixels(uint32_t width, uint32_t height) const {
     return AlignUp(width, targetGranularity_) * AlignUp(height, targetGranularity_);
 }
 
+/// Returns the size of the engine's work memory, which depends on the largest picture that the GPU decodes.
 uint64_t Vp9Decoder::GetWorkBufferSize() const {
     const CodecFlag codec = isTenBit_ ? CodecFlag::Vp9Profile2 : CodecFlag::Vp9;
     if (environment_.caps.IsSizeSupported(8192, 4352, codec)) return 10'857'728;
     return isTenBit_ ? 5'123'328 : 5'057'792;
 }
 
+/// The engine reads the stream's first probabilities there, and adapts them.
 std::vector<std::byte> Vp9Decoder::MakeWorkMemoryStart() const {
     const auto bytes = std::as_bytes(std::span(&kDefaultVp9Probabilities, 1));
     return {bytes.begin(), bytes.end()};
@@ -65,31 +73,32 @@ std::vector<std::byte> Vp9Decoder::MakeWorkMemoryStart() const {
 
 bool Vp9Decoder::UsesInternalTargets() const { return message_->Has(DecodeMessage::Record::References); }
 
+/// Whether the engine's memory for references is large enough for pictures like this one.
 bool Vp9Decoder::HasRoomFor(uint32_t width, uint32_t height, bool isHighBitDepth) const {
-    constexpr uint32_t kLongestSide = 0x10000;
+    constexpr uint32_t kLongestSide = 0x10000;  // that the syntax allows
     if (width > kLongestSide || height > kLongestSide) return false;
     if (UsesInternalTargets()) return IsWithinStream(width, height);
     if (environment_.caps.Has(DecodeFeature::Vp9References) && !IsWithinStream(width, height)) return false;
-    return CountReferenceBytes(CountSamples(width, height), isHighBitDepth) <= GetReferenceMemorySize();
+    return CountReferenceBytes(CountPixels(width, height), isHighBitDepth) <= GetReferenceMemorySize();
 }
 
 std::optional<CodedPicture> Vp9Decoder::ReadParameters(std::span<const std::byte> data) {
     HostVp9Parameters parameters;
     if (data.size() != sizeof parameters) return {};
     ReadRecord(data, parameters);
-    if (!parameters.flags.subsamplingX || !parameters.flags.subsamplingY) return {};
+    if (!parameters.flags.subsamplingX || !parameters.flags.subsamplingY) return {};  // not 4:2:0
     if (parameters.width == 0 || parameters.height == 0) return {};
     const bool isHighBitDepth = parameters.bitDepthLumaMinus8 != 0 || parameters.bitDepthChromaMinus8 != 0;
     if (!HasRoomFor(parameters.width, parameters.height, isHighBitDepth)) return {};
 
     FillPictureRecord(parameters, record_);
     buffer_.segments = DescribeSegments(parameters);
-    constexpr uint32_t kWideGranularity = 32;
+    constexpr uint32_t kHighBitDepthGranularity = 32;
     const HostVp9Status status{.feedbackNumber = parameters.feedbackNumber, .picture = parameters.picture};
     CodedPicture picture{.stream = Stream(),
                          .width = parameters.width,
                          .height = parameters.height,
-                         .granularity = isHighBitDepth ? kWideGranularity : 0,
+                         .granularity = isHighBitDepth ? kHighBitDepthGranularity : 0,
                          .status = PictureStatus::Of(parameters.feedbackNumber, status),
                          .references = {.index = record_.picture, .isHighBitDepth = isHighBitDepth}};
     picture.references.references.fill(InternalTargets::kNoPicture);
@@ -97,7 +106,7 @@ std::optional<CodedPicture> Vp9Decoder::ReadParameters(std::span<const std::byte
     return picture;
 }
 
-/// The whole picture, its header first.
+/// Appends the whole buffer, which begins with the picture's header. The engine needs no slice control.
 Status Vp9Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
                                     std::span<const std::byte> /*sliceControl*/) {
     AppendBitstream(bitstream);
@@ -116,7 +125,8 @@ Status Vp9Decoder::FinalizeMessage() {
     } else if (isTenBit_ || isHighBitDepth) {
         record_.output.asCoded = {1, 1};
     }
-    // Nobody counts what goes straight into a ring's buffer.
+    // The engine gets the size in this record only if the bitstream was collected in the CPU's memory, or in
+    // a buffer from the pool; else 0. The message has the size in any case.
     const bool isCounted =
         MessageForm() == DecodeMessage::Form::Items &&
         (config.useIntermediateBuffers || config.bitstreamBufferType == DecodeConfig::BufferType::Pool);
@@ -126,6 +136,8 @@ Status Vp9Decoder::FinalizeMessage() {
     return Status::Ok;
 }
 
+/// Tells the engine how the references lie in their memory, one after the other: the size of their planes
+/// follows that of the present picture.
 void Vp9Decoder::WriteReferenceLayout() {
     struct Layout {
         uint32_t reserved0 = 0;
@@ -141,6 +153,7 @@ void Vp9Decoder::WriteReferenceLayout() {
     const auto width = static_cast<uint32_t>(AlignUp(Picture().width, targetGranularity_));
     const auto height = static_cast<uint32_t>(AlignUp(Picture().height, targetGranularity_));
     const bool isHighBitDepth = isTenBit_ || Picture().references.isHighBitDepth;
+    // The engine packs ten-bit samples into half as much memory again as eight-bit ones.
     const auto bytes = [isHighBitDepth](uint32_t samples) {
         return isHighBitDepth ? samples * 3 / 2 : samples;
     };

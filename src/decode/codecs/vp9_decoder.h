@@ -12,9 +12,10 @@
 
 namespace mmd {
 
-/// Decodes VP9. Its pictures may change their size without a new start of the stream, so all memory has room
-/// for the largest, or for those of the size that the application has told. A decoder for ten bits can have
-/// the engine turn the pictures into eight bits.
+/// Decodes VP9. Pictures may change their size within a stream, and refer to pictures of other sizes, so the
+/// stream isn't reset for that. The engine's memory is made for pictures of the size that the application
+/// gave or, on some GPUs, for the largest that there are. A decoder for profile 2 can have the engine convert
+/// ten-bit pictures to eight bits.
 class Vp9Decoder final : public VldDecoderBase {
 public:
     Vp9Decoder(const DecodeEnvironment& environment, bool isTenBit, uint32_t width, uint32_t height);
@@ -26,14 +27,13 @@ private:
     std::vector<std::byte> MakeWorkMemoryStart() const override;
     bool UsesInternalTargets() const override;
 
-    uint64_t CountSamples(uint32_t width, uint32_t height) const;
+    uint64_t CountPixels(uint32_t width, uint32_t height) const;
     bool HasRoomFor(uint32_t width, uint32_t height, bool isHighBitDepth) const;
     std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data) override;
     Status ProcessBitstream(std::span<const std::byte> bitstream,
                             std::span<const std::byte> sliceControl) override;
     Status FinalizeMessage() override;
 
-    /// Tells an engine that keeps the references in one piece how they lie there.
     void WriteReferenceLayout();
 
     const bool isTenBit_;

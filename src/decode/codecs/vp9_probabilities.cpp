@@ -2,7 +2,7 @@
 
 namespace mmd {
 
-// The probabilities with which a VP9 stream starts, as its standard has them.
+// The default probabilities of the VP9 standard. `Vp9Probabilities` says how each table is laid out.
 constinit const Vp9Probabilities kDefaultVp9Probabilities{
     .reserved0 = {},
     .coefficients =

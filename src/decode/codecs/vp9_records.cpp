@@ -10,7 +10,7 @@ uint8_t ClampFilterLevel(int level) {
     return static_cast<uint8_t>(std::clamp(level, 0, kMost));
 }
 
-/// The level of a segment before the deltas of references and modes.
+/// Returns the loop filter's level in a segment, without the deltas for references and modes.
 int GetFilterLevel(const HostVp9Parameters& host, size_t segment) {
     const bool isOwn =
         host.segmentFlags.enabled && (host.segmentMasks[segment] & HostVp9Parameters::kHasFilterLevel);
@@ -19,9 +19,11 @@ int GetFilterLevel(const HostVp9Parameters& host, size_t segment) {
     return ClampFilterLevel(host.segmentFlags.absoluteValues ? value : host.filterLevel + value);
 }
 
+/// Computes the loop filter's levels in a segment for each reference and mode.
 void FillFilterLevels(const HostVp9Parameters& host, size_t segment, Vp9PictureRecord::FilterLevels& levels) {
     const int level = GetFilterLevel(host, segment);
-    // Strong filters have larger steps. The picture's own level decides for all segments.
+    // Deltas count twice from level 32 on. Here the picture's level decides that for all of its segments,
+    // though the standard goes by the level of each.
     const int step = 1 << (static_cast<uint8_t>(host.filterLevel) >> 5);
     const auto add = [&](int delta) {
         return ClampFilterLevel(host.control.deltasEnabled ? level + delta * step : level);
