@@ -5,12 +5,12 @@
 
 namespace mmd {
 
-/// What a bitmap file tells of its picture.
+/// The information header of a bitmap file.
 struct BitmapHead {
-    static constexpr size_t kOffset = 14;   ///< in the file
-    static constexpr size_t kHeaders = 54;  ///< the rows follow, from the bottom up
+    static constexpr size_t kOffset = 14;   ///< where it is in the file
+    static constexpr size_t kHeaders = 54;  ///< size of all headers; the rows follow, from the bottom up
 
-    uint32_t size = 0;
+    uint32_t size = 0;  ///< of this header
     int32_t width = 0;
     int32_t height = 0;
     uint16_t planes = 0;

@@ -1,3 +1,6 @@
+// `mutex_` only guards the members. Who works on tasks is decided by `inTurn_`: a thread that finds it set
+// waits for `changed_`.
+
 #include "services/blocking_queue.h"
 
 #include <utility>
@@ -27,6 +30,7 @@ bool BlockingQueue::Wake() {
     return true;
 }
 
+/// Keeps the worker from further tasks, and waits for the present one.
 void BlockingQueue::Pause() {
     std::unique_lock lock(mutex_);
     ++pauses_;
@@ -44,6 +48,7 @@ void BlockingQueue::WaitUntilEmpty() {
     changed_.wait(lock, [this] { return !first_ && !inTurn_; });
 }
 
+/// Waits until the queue may run and isn't locked, and returns its first task.
 std::unique_ptr<PoolTask> BlockingQueue::Pop(const ThreadControl& worker) {
     std::unique_lock lock(mutex_);
     const auto mayRun = [this] {
@@ -60,6 +65,7 @@ void BlockingQueue::Interrupt() {
     changed_.notify_all();
 }
 
+/// Waits for the thread that has locked the queue. The worker gets no task meanwhile.
 void BlockingQueue::lock() {
     std::unique_lock lock(mutex_);
     ++waitingControllers_;
@@ -68,6 +74,7 @@ void BlockingQueue::lock() {
     inTurn_ = true;
 }
 
+/// Ends a thread's work on the queue. An empty queue may need to be woken again.
 void BlockingQueue::unlock() {
     const std::scoped_lock lock(mutex_);
     inTurn_ = false;
@@ -80,6 +87,7 @@ std::unique_ptr<PoolTask> BlockingQueue::Take() {
     return Unlink(first_);
 }
 
+/// Takes the first task for which `isWanted` is true.
 template <typename Condition>
 std::unique_ptr<PoolTask> BlockingQueue::TakeIf(Condition isWanted) {
     const std::scoped_lock lock(mutex_);
@@ -103,6 +111,7 @@ size_t BlockingQueue::CountFor(const void* owner) {
     return count;
 }
 
+/// Removes the task that `link` points to from the queue.
 std::unique_ptr<PoolTask> BlockingQueue::Unlink(std::unique_ptr<PoolTask>& link) {
     std::unique_ptr<PoolTask> task = std::move(link);
     if (!task) return nullptr;

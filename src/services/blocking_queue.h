@@ -11,11 +11,12 @@ namespace mmd {
 
 class ThreadControl;
 
-/// The tasks of one kind, in the order of their arrival. One thread at a time has the turn to work on them:
-/// the worker for each task that it pops, or a controller for as long as it locks the queue.
+/// A queue of tasks of one kind, which run in the order in which they were added. Only one thread at a time
+/// may work on them: the worker, which has the queue from `Pop` to `unlock`, or another thread that has
+/// locked it.
 class BlockingQueue {
 public:
-    /// When the worker must be woken before it pops tasks.
+    /// When the worker has to be woken before it gets tasks.
     enum class WakeRule {
         Never,
         Once,
@@ -23,32 +24,34 @@ public:
     };
 
     explicit BlockingQueue(WakeRule rule) : rule_(rule), awake_(rule == WakeRule::Never) {}
-    /// Cancels what is still queued.
+    /// Destroys the tasks that are still in the queue, without running them.
     ~BlockingQueue();
     BlockingQueue(const BlockingQueue&) = delete;
     BlockingQueue& operator=(const BlockingQueue&) = delete;
 
-    /// Needs no memory, so it can't fail.
+    /// Adds a task. That needs no memory, so it can't fail.
     void Push(std::unique_ptr<PoolTask> task);
-    /// False, and without effect, when nothing is queued.
+    /// Lets the worker get tasks. Returns false, and does nothing, if the queue is empty.
     bool Wake();
-    /// Waits for the end of the present turn. The worker gets no other until each pause has its `Resume`.
+    /// Waits until the worker has finished its task. It gets no further one until each `Pause` was followed
+    /// by a `Resume`.
     void Pause();
     void Resume();
-    /// Returns when nothing is queued and nobody has the turn.
+    /// Waits until the queue is empty and no thread works on a task.
     void WaitUntilEmpty();
 
-    /// The worker's next task and the turn with it, once there is one that may run. Null when the worker is
+    /// Waits for a task that may run, and locks the queue for the worker. Returns null if the worker was
     /// asked to stop.
     std::unique_ptr<PoolTask> Pop(const ThreadControl& worker);
-    /// Makes a waiting worker notice that it was asked to stop.
+    /// Has a worker that waits in `Pop` check whether it was asked to stop.
     void Interrupt();
 
-    /// A controller's turn, whether or not the queue is awake or paused. `unlock` ends the worker's turn,
-    /// too.
+    /// Lock the queue for another thread, even if it isn't woken or is paused. `unlock` also ends what `Pop`
+    /// has begun.
     void lock();
     void unlock();
-    /// During a turn: the first queued task, the first of `owner`, or the first that concerns him.
+    /// For a thread that has locked the queue: take the first task, the first one of `owner`, or the first
+    /// one whose result `owner` needs. Null if there is none.
     std::unique_ptr<PoolTask> Take();
     std::unique_ptr<PoolTask> Take(const void* owner);
     std::unique_ptr<PoolTask> TakeFor(const void* owner);
@@ -63,11 +66,11 @@ private:
     std::mutex mutex_;
     std::condition_variable changed_;
     std::unique_ptr<PoolTask> first_;
-    std::unique_ptr<PoolTask>* end_ = &first_;  ///< where the next task goes
-    bool awake_;
-    uint32_t pauses_ = 0;
-    bool inTurn_ = false;
-    uint32_t waitingControllers_ = 0;  ///< they go before the worker
+    std::unique_ptr<PoolTask>* end_ = &first_;  ///< where the next task is stored
+    bool awake_;                                ///< the worker needn't be woken
+    uint32_t pauses_ = 0;                       ///< `Pause` without `Resume`
+    bool inTurn_ = false;                       ///< a thread has locked the queue
+    uint32_t waitingControllers_ = 0;           ///< threads that wait in `lock`; they precede the worker
 };
 
 }  // namespace mmd

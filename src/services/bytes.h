@@ -8,10 +8,11 @@
 namespace mmd {
 
 constexpr uint64_t DivideUp(uint64_t value, uint64_t by) { return (value + by - 1) / by; }
-/// The least multiple of `step` that is not below `value`.
+/// Rounds `value` up to a multiple of `step`.
 constexpr uint64_t AlignUp(uint64_t value, uint64_t step) { return DivideUp(value, step) * step; }
 
-/// The value that lies at `offset`, aligned or not. All of it lies within `bytes`: the caller has made sure.
+/// Reads a value at `offset`, which may be unaligned. The caller has to make sure that it lies within
+/// `bytes`.
 template <typename T>
 T At(std::span<const std::byte> bytes, size_t offset) {
     T value;
@@ -23,13 +24,14 @@ void Put(std::span<std::byte> bytes, size_t offset, const T& value) {
     std::memcpy(bytes.subspan(offset, sizeof value).data(), &value, sizeof value);
 }
 
-/// The bytes of a record that others fill.
+/// The bytes of a record, to be filled by a function.
 template <typename T>
 std::span<std::byte> WritableBytes(T& record) {
     return std::as_writable_bytes(std::span(&record, 1));
 }
 
-/// Takes the record that `bytes` begin with. False when they end before it does; it is untouched then.
+/// Reads a record from the beginning of `bytes`. If they are too short, returns false and leaves `record` as
+/// it is.
 template <typename T>
 bool ReadRecord(std::span<const std::byte> bytes, T& record) {
     if (bytes.size() < sizeof record) return false;

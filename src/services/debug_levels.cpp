@@ -10,6 +10,7 @@ namespace {
 
 constinit std::atomic<DebugLevels*> currentLevels = nullptr;
 
+/// Whether one of the levels in `mask` is set in an entry that exists.
 template <size_t kSize>
 bool IsAnySet(const std::array<uint8_t, kSize>& levels, size_t index, uint8_t mask) {
     return index < kSize && (levels[index] & mask) != 0;
@@ -24,6 +25,7 @@ DebugLevels::DebugLevels() {
 
 DebugLevels::~DebugLevels() { currentLevels.store(nullptr, std::memory_order_release); }
 
+/// Reads the levels from those settings that exist.
 DebugLevels::Use DebugLevels::Apply(const Settings& settings) {
     const std::scoped_lock lock(lock_);
     const auto parse = [&settings](TextSetting id, std::span<uint8_t> levels) {
@@ -38,6 +40,7 @@ DebugLevels::Use DebugLevels::Apply(const Settings& settings) {
     return Use(this);
 }
 
+/// Returns to the defaults when the last adapter is closed.
 void DebugLevels::Release() {
     const std::scoped_lock lock(lock_);
     if (--users_ > 0) return;

@@ -11,11 +11,11 @@ namespace mmd {
 
 class Settings;
 
-/// The levels by which decoders, encoders and video processing decide about optional dumps and traces. They
-/// come from the adapters' settings and fall back to the defaults with the last adapter.
+/// The levels that switch on dumps and traces of decoders, encoders and video processing. They come from the
+/// adapters' settings, and return to the defaults when the last adapter is closed.
 class DebugLevels {
 public:
-    /// An adapter's use of the levels, given back when it goes.
+    /// An adapter's share in the levels, until it is closed.
     class Use {
     public:
         Use() = default;
@@ -40,7 +40,7 @@ public:
     DebugLevels(const DebugLevels&) = delete;
     DebugLevels& operator=(const DebugLevels&) = delete;
 
-    /// Takes over the levels that the settings name; the others stay as an earlier adapter set them.
+    /// Takes over the levels that the settings contain. The others remain as an earlier adapter has set them.
     [[nodiscard]] Use Apply(const Settings& settings);
 
     LogLevelTable Levels() const;
@@ -53,9 +53,10 @@ private:
     uint32_t users_ = 0;
 };
 
-/// The levels of the attached library; the defaults while there is none.
+/// The levels of the attached library, or the defaults if there is none.
 LogLevelTable GetGlobalLogLevels();
-/// Whether one of the levels in `mask` is switched on for a kind of decode dump or of video processing.
+/// Whether one of the levels in `mask` is switched on for a kind of dump: of decoders ("Wim"), or of video
+/// processing ("Vp").
 bool IsWimLogLevelEnabled(size_t index, uint8_t mask);
 bool IsVpLogLevelEnabled(size_t index, uint8_t mask);
 

@@ -10,12 +10,13 @@
 
 namespace mmd {
 
-/// Asks how displays adjust their colours. Empty where the driver doesn't say.
+/// Asks the driver for the colour settings of displays. Returns nothing if it refuses.
 std::optional<DisplayColors> ReadDisplayColors(DriverEscapes& driver);
 
-inline constexpr size_t kDisplayControls = 5;
+inline constexpr size_t kDisplayControls = 5;  ///< brightness, contrast and the like
 using DisplayColorChanges = FixedList<DisplayColorChange, kDisplayControls>;
-/// Sends new values with one of the requests that take them. Without any, nothing is sent.
+/// Sends changed values to the driver. `request` is the command for the kind of value. Does nothing if
+/// `changes` is empty.
 void WriteDisplayColors(DriverEscapes& driver, uint32_t request, const DisplayColorChanges& changes);
 
 }  // namespace mmd

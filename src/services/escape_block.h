@@ -15,12 +15,12 @@
 
 namespace mmd {
 
-/// A zeroed block of an escape, written and read by offset.
+/// The data of an escape: a block of `kSize` bytes that are 0 at first, with values at fixed offsets.
 template <size_t kSize>
 class EscapeBlock {
 public:
     EscapeBlock() = default;
-    /// A block that begins with these words.
+    /// Creates a block that begins with these dwords.
     EscapeBlock(std::initializer_list<uint32_t> words) {
         size_t offset = 0;
         for (uint32_t word : words) {
@@ -45,7 +45,7 @@ private:
     alignas(8) std::array<std::byte, kSize> bytes_{};
 };
 
-/// The block of a driver request.
+/// The data of a driver request: a header with sizes and the command, and then parameters.
 template <size_t kSize>
 class DriverRequest : public EscapeBlock<kSize> {
 public:
@@ -63,7 +63,7 @@ public:
     }
 };
 
-/// A driver request whose parameters are a record.
+/// Creates a driver request whose parameters are a record.
 template <typename Parameters>
 auto RequestWith(uint32_t command, const Parameters& parameters) {
     DriverRequest<driver_request::kParameters + sizeof(Parameters)> request(command);
@@ -71,7 +71,7 @@ auto RequestWith(uint32_t command, const Parameters& parameters) {
     return request;
 }
 
-/// Sends an escape; empty when the driver refuses.
+/// Sends an escape and returns the driver's answer, or nothing if it refuses.
 template <typename Answer, typename Question>
 std::optional<Answer> Ask(DriverEscapes& driver, uint32_t code, const Question& question,
                           EscapeOptions options = {}) {
@@ -81,7 +81,7 @@ std::optional<Answer> Ask(DriverEscapes& driver, uint32_t code, const Question& 
     return answer;
 }
 
-/// Sends a driver request.
+/// Sends a driver request and returns the driver's answer, or nothing if it refuses.
 template <typename Answer, size_t kSize>
 std::optional<Answer> Ask(DriverEscapes& driver, const DriverRequest<kSize>& request) {
     Answer answer;

@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-/// A short list that takes no memory of its own. Throws when it is full.
+/// A list of at most `kMost` items, stored in the object itself. Adding more throws an exception.
 template <typename T, size_t kMost>
 class FixedList {
 public:
@@ -15,7 +15,7 @@ public:
         for (const T& item : items) push_back(item);
     }
     constexpr void push_back(const T& item) { emplace_back() = item; }
-    /// An item to be filled in.
+    /// Adds an item, for the caller to set.
     constexpr T& emplace_back() {
         T& item = items_.at(count_);
         ++count_;

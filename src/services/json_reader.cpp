@@ -1,3 +1,6 @@
+// The reader keeps a stack of places, one for each level of nesting. A value's place is there until the value
+// was read.
+
 #include "services/json_reader.h"
 
 #include <algorithm>
@@ -10,7 +13,7 @@ namespace {
 
 bool IsSpace(char letter) { return letter == ' ' || (letter >= '\t' && letter <= '\r'); }
 
-/// The letter behind a backslash stands for this one.
+/// Returns the character for which a letter after a backslash stands.
 char Unescape(char letter) {
     constexpr std::string_view kNames = "bfnrt", kLetters = "\b\f\n\r\t";
     const size_t name = kNames.find(letter);
@@ -19,6 +22,7 @@ char Unescape(char letter) {
 
 }  // namespace
 
+/// Adds a level of nesting. Returns false if there are too many.
 bool JsonReader::Push(Place place) {
     if (places_.size() == kMostPlaces) return false;
     places_.push_back(place);
@@ -42,6 +46,7 @@ bool JsonReader::Expect(char letter) {
     return true;
 }
 
+/// In an array, a value begins wherever its end doesn't come next.
 void JsonReader::PrepareValue() {
     SkipSpace();
     if (places_.back() != Place::Array) return;
@@ -83,6 +88,7 @@ bool JsonReader::BeginObject() {
     return true;
 }
 
+/// Reads the comma before the key, the key, and the colon after it.
 std::optional<std::string> JsonReader::NextKey() {
     SkipSpace();
     if (places_.back() != Place::Object || rest_.empty()) {
@@ -101,6 +107,7 @@ bool JsonReader::EndObject() {
     return true;
 }
 
+/// Reads a string. Returns nothing if there is none, or if it has no end.
 std::optional<std::string> JsonReader::ParseString() {
     SkipSpace();
     if (!rest_.starts_with('"')) return {};
@@ -124,6 +131,7 @@ std::optional<std::string> JsonReader::ReadString() {
     return text;
 }
 
+/// Returns the characters from here on that can be part of a number.
 std::string_view JsonReader::TakeNumber() {
     const size_t length = std::min(rest_.find_first_not_of("+-.0123456789Ee"), rest_.size());
     const std::string_view number = rest_.substr(0, length);
@@ -150,6 +158,7 @@ bool JsonReader::SkipWord(std::string_view word) {
     return true;
 }
 
+/// Arrays and objects are skipped with all that they contain.
 bool JsonReader::SkipValue() {
     switch (PeekType()) {
         case Type::None:

@@ -9,48 +9,54 @@
 
 namespace mmd {
 
-/// Walks through a JSON text from outside, one token after the other. What isn't there as asked for answers
-/// nothing, and the reader stays where it is.
+/// Reads a JSON text from outside, one value or key after the other. If the next thing isn't what was asked
+/// for, the functions return nothing or false, and the reader stays where it is.
 class JsonReader {
 public:
     enum class Type { None, String, Number, Object, Array, True, False, Null };
 
-    /// The text must stay as long as the reader.
+    /// `text` must stay valid as long as the reader.
     explicit JsonReader(std::string_view text) : rest_(text) {}
 
-    /// Of the value that comes next.
+    /// The type of the next value. `None` if no value comes next.
     Type PeekType();
 
     bool BeginObject();
-    /// The next member of the object; its value must be read or skipped. Nothing at the object's end.
+    /// Returns the next key of the object, or nothing at its end. The value has to be read or skipped before
+    /// the next call.
     std::optional<std::string> NextKey();
     bool EndObject();
 
     std::optional<std::string> ReadString();
-    /// 0 when there is no number, or one beyond 32 bits.
+    /// Returns 0 if the next value isn't a number, or needs more than 32 bits.
     int32_t ReadInt();
-    /// False when there is none, or a broken one.
+    /// Skips the next value with all that it contains. Returns false if there is none, or if it's invalid.
     bool SkipValue();
 
 private:
+    /// What the reader expects at a level of nesting: the end of the text, a value, or more of an array or
+    /// object.
     enum class Place : uint8_t { End, Value, Array, Object };
-    /// A text that nests deeper is no honest answer.
+    /// The deepest nesting. A valid answer needs less.
     static constexpr size_t kMostPlaces = 64;
 
     bool Push(Place place);
+    /// Leaves the level of a value that was read.
     void EndValue();
     void SkipSpace();
-    /// In an array, steps over the comma before the next value.
+    /// In an array, skips the comma before the next value.
     void PrepareValue();
+    /// Skips `letter`, and white space around it. Returns false if something else comes next.
     bool Expect(char letter);
     std::optional<std::string> ParseString();
-    /// The characters of the number that comes next.
+    /// Returns and skips the characters of the next number.
     std::string_view TakeNumber();
+    /// Skips `true`, `false` or `null`.
     bool SkipWord(std::string_view word);
 
-    std::string_view rest_;
-    std::vector<Place> places_{Place::End, Place::Value};  ///< the innermost is the last
-    bool isFirst_ = true;                                  ///< of its object or array
+    std::string_view rest_;                                ///< the text that wasn't read yet
+    std::vector<Place> places_{Place::End, Place::Value};  ///< levels of nesting; the innermost is the last
+    bool isFirst_ = true;  ///< nothing of the innermost object or array was read yet
 };
 
 }  // namespace mmd

@@ -10,6 +10,7 @@ constexpr const char* kVersion = "2.0";
 
 }  // namespace
 
+/// Writes what comes before the report's content.
 JsonWriter& JsonRpcClient::BeginReport() {
     writer_.Reset();
     writer_.BeginObject();
@@ -28,6 +29,7 @@ bool JsonRpcClient::SendReport() {
     return link_.Send(std::as_bytes(std::span(writer_.Text())));
 }
 
+/// Checks the version and the number that come before the result.
 bool JsonRpcClient::CheckResponse(JsonReader& response, int32_t id) {
     if (!response.BeginObject()) return false;
     while (const auto key = response.NextKey()) {

@@ -9,18 +9,18 @@ namespace mmd {
 class JsonReader;
 class RealTimeMonitorClient;
 
-/// Reports to a performance tool in the form of remote calls.
+/// Sends reports to a performance tool, each as a JSON remote call.
 class JsonRpcClient {
 public:
     explicit JsonRpcClient(RealTimeMonitorClient& link) : link_(link) {}
 
-    /// The caller writes the report as one value.
+    /// Begins a report. The caller writes its content as a single value.
     JsonWriter& BeginReport();
-    /// Each report has a number of its own, sent or not.
+    /// Ends and sends the report. Returns false if that fails; the report's number isn't used again.
     bool SendReport();
 
-    /// Whether the text answers the report `id` with a result, at which the reader then stands. For links
-    /// that bring answers back; the present one only sends.
+    /// Whether `response` is the tool's answer to report `id` and contains a result, which the reader is at
+    /// afterwards. For connections with answers: the present one only sends.
     static bool CheckResponse(JsonReader& response, int32_t id);
 
 private:

@@ -12,6 +12,7 @@ void JsonWriter::Reset() {
     isFirst_ = true;
 }
 
+/// In an array, each value gets a level of its own.
 bool JsonWriter::PrepareValue() {
     if (places_.back() == Place::Array) {
         if (!isFirst_) text_ += ',';
@@ -20,6 +21,7 @@ bool JsonWriter::PrepareValue() {
     return places_.back() == Place::Value;
 }
 
+/// Begins an object or an array.
 void JsonWriter::Begin(Place place, char bracket) {
     if (!PrepareValue()) return;
     places_.back() = place;
@@ -77,6 +79,7 @@ void JsonWriter::WriteBool(bool value) {
     EndValue();
 }
 
+/// Writes a string in quotes, with backslashes where they are needed.
 void JsonWriter::WriteQuoted(std::string_view text) {
     constexpr std::string_view kEscaped = "\b\t\n\f\r\"/\\", kNames = "btnfr\"/\\";
     text_ += '"';

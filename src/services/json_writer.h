@@ -7,13 +7,13 @@
 
 namespace mmd {
 
-/// Writes JSON without white space, one token after the other; commas and colons come by themselves. A token
-/// that has no place where it is asked for is left out.
+/// Writes a JSON text without white space, one value or key after the other. Commas and colons are added
+/// automatically. What isn't possible at the present place is left out.
 class JsonWriter {
 public:
     JsonWriter() { Reset(); }
 
-    /// Begins a new text, in the memory of the last one.
+    /// Starts a new text, and reuses the memory of the last one.
     void Reset();
     const std::string& Text() const { return text_; }
 
@@ -21,28 +21,30 @@ public:
     void BeginArray() { Begin(Place::Array, '['); }
     /// Ends the innermost object or array.
     void End();
-    /// The next member of an object. Its value follows.
+    /// Writes the key of an object's next member. Its value has to follow.
     void WriteKey(std::string_view key);
 
-    /// Keeps the printable characters of ASCII and what has a short escape.
+    /// Writes a string. Characters outside of ASCII are left out, and control characters without a short
+    /// escape.
     void WriteString(std::string_view value);
     void WriteInt(int32_t value);
-    /// 17 digits at most; 0 for what JSON can't say.
+    /// Writes up to 17 digits, which identify the number. Infinity and NaN become 0.
     void WriteDouble(double value);
     void WriteBool(bool value);
 
 private:
+    /// As in `JsonReader`.
     enum class Place : uint8_t { End, Value, Array, Object };
 
-    /// False when no value can stand here.
+    /// Writes the comma before a value if necessary. Returns false if there can't be a value here.
     bool PrepareValue();
     void Begin(Place place, char bracket);
     void EndValue();
     void WriteQuoted(std::string_view text);
 
     std::string text_;
-    std::vector<Place> places_;  ///< the innermost is the last
-    bool isFirst_ = true;        ///< of its object or array
+    std::vector<Place> places_;  ///< levels of nesting; the innermost is the last
+    bool isFirst_ = true;        ///< nothing of the innermost object or array was written yet
 };
 
 }  // namespace mmd

@@ -8,7 +8,7 @@
 
 namespace mmd {
 
-/// The folder into which diagnostics write their files. The last opened adapter chooses it for all.
+/// The folder for diagnostic files. All adapters share it, and the one that was opened last chooses it.
 class LogFolder {
 public:
     static constexpr size_t kLongestPath = 1023;
@@ -18,7 +18,7 @@ public:
     LogFolder(const LogFolder&) = delete;
     LogFolder& operator=(const LogFolder&) = delete;
 
-    /// A path that is empty or too long changes nothing.
+    /// Sets the folder. An empty or too long path changes nothing.
     void Set(std::string_view path);
     std::string Path() const;
 
@@ -27,7 +27,7 @@ private:
     std::string path_;
 };
 
-/// The folder of the attached library; the system's temporary folder while nobody chose one.
+/// The attached library's folder for diagnostic files, or the system's temporary folder if none was set.
 std::string GetLogFolder();
 
 }  // namespace mmd

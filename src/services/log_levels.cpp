@@ -5,13 +5,14 @@
 namespace mmd {
 namespace {
 
+/// Trace categories that belong to a group.
 struct CategoryRange {
     uint8_t group;
     uint8_t first;
     uint8_t last;
 };
 
-/// The groups of the trace categories. Category 38 is in two; some are in none.
+/// All groups, by their numbers. Category 38 is in two groups, and some categories are in none.
 constexpr CategoryRange kGroups[] = {
     {0, 99, 100},   {1, 78, 78},  {1, 95, 95},  {2, 65, 66},    {3, 75, 75},    {4, 67, 74},  {5, 49, 50},
     {6, 51, 51},    {6, 53, 53},  {7, 23, 29},  {7, 82, 82},    {8, 32, 35},    {8, 38, 39},  {9, 0, 22},
@@ -20,6 +21,7 @@ constexpr CategoryRange kGroups[] = {
     {18, 56, 56},   {19, 52, 52}, {19, 54, 55}, {20, 102, 103}, {21, 104, 104},
 };
 
+/// The value of a hexadecimal digit, or 16 for other characters.
 uint32_t ValueOf(char digit) {
     if (digit >= '0' && digit <= '9') return static_cast<uint32_t>(digit - '0');
     if (digit >= 'a' && digit <= 'f') return static_cast<uint32_t>(digit - 'a' + 10);
@@ -37,6 +39,7 @@ uint8_t LogLevelTable::GetLevelBits(uint32_t category) const {
     return bits;
 }
 
+/// Each level has two characters.
 void ParseHexLevelString(std::string_view text, std::span<uint8_t> levels) {
     for (uint8_t& level : levels) {
         uint32_t value = 0;

@@ -7,23 +7,24 @@
 
 namespace mmd {
 
-/// Level bytes that switch diagnostics on. Each bit of a byte is a level of its own; bit 0 is the error
-/// level.
+/// Levels that switch diagnostics on: a byte for each kind, whose bits stand for one level each. Bit 0 is the
+/// level of errors.
 struct LogLevelTable {
-    std::array<uint8_t, 22> general{};         ///< one for each group of trace categories
-    std::array<uint8_t, 23> perCategory{};     ///< categories 0 to 22, beside their group's
-    std::array<uint8_t, 6> decoder{};          ///< decode dumps
-    std::array<uint8_t, 4> encoder{};          ///< encode dumps
-    std::array<uint8_t, 5> videoProcessing{};  ///< dumps and traces of video processing
+    std::array<uint8_t, 22> general{};  ///< for each group of trace categories
+    /// For each of the categories 0 to 22, in addition to their group.
+    std::array<uint8_t, 23> perCategory{};
+    std::array<uint8_t, 6> decoder{};          ///< for dumps of decoders
+    std::array<uint8_t, 4> encoder{};          ///< for dumps of encoders
+    std::array<uint8_t, 5> videoProcessing{};  ///< for dumps and traces of video processing
 
-    /// Gives every group the levels that hold while no setting names others.
+    /// Sets the levels that each group has if no setting says otherwise.
     void SetDefaults() { general.fill(0x61); }
-    /// The levels of a trace category; none for a category that is in no group.
+    /// The levels of a trace category: those of its groups, and its own. 0 if it's in no group.
     uint8_t GetLevelBits(uint32_t category) const;
 };
 
-/// Reads two characters for each level byte. What is no hexadecimal digit adds nothing to its byte; bytes
-/// that the text doesn't reach are 0.
+/// Reads the levels as pairs of hexadecimal digits. Other characters are ignored. Levels after the end of the
+/// text become 0.
 void ParseHexLevelString(std::string_view text, std::span<uint8_t> levels);
 
 }  // namespace mmd

@@ -17,6 +17,7 @@ namespace {
 
 constinit std::atomic<Logger*> currentLogger = nullptr;
 
+/// Trace points are errors: their categories are on if the levels contain the first bit.
 void EnableTracePoints(const LogLevelTable& levels) {
     constexpr uint8_t kErrorLevel = 1;
     for (uint32_t category = 0; category < kTraceCategoryCount; ++category) {
@@ -39,6 +40,7 @@ Logger::~Logger() {
     Flush();
 }
 
+/// Reads what to do when all records are in use, and which trace points are on.
 void Logger::ApplySettings(const Settings& settings) {
     const std::scoped_lock lock(lock_);
     emptyOnFull_ = settings.IsOn(Setting::EmptyLogQueueOnFull);
@@ -49,6 +51,7 @@ void Logger::ApplySettings(const Settings& settings) {
     }
 }
 
+/// Records a trace point. If all records are in use, reports them or drops the oldest.
 void Logger::Log(uint32_t fileId, uint32_t line) noexcept {
     if (!eventLog_) return;
     std::vector<std::byte> batch;
@@ -62,7 +65,7 @@ void Logger::Log(uint32_t fileId, uint32_t line) noexcept {
         }
         records_[(first_ + count_++) % kCapacity] = {fileId, line};
     }
-    // Outside the lock: whoever receives the event may raise trace points too.
+    // Without the lock, as the event log's receiver may have trace points of its own.
     Report(std::move(batch));
 }
 
@@ -75,14 +78,15 @@ void Logger::Flush() noexcept {
     Report(std::move(batch));
 }
 
+/// Takes all records and packs them as the data of an event.
 std::vector<std::byte> Logger::PackRecords() {
-    // The records are gone even if there is no memory for the batch.
+    // Even if there is no memory for the batch, the records are removed.
     const size_t count = std::exchange(count_, 0);
     std::vector<std::byte> batch(count * sizeof(std::array<uint32_t, 4>));
     for (size_t i = 0; i < count; ++i) {
         const Record& record = records_[(first_ + i) % kCapacity];
-        // Marker, version, file, line. The upper half of the last word counts further words, of which a trace
-        // point has none.
+        // A marker, a version, the file and the line. The upper half of the last dword is the number of
+        // further dwords: none.
         const std::array<uint32_t, 4> entry{0xDEADBEEF, 0x02EB0001, record.fileId, record.line & 0xFFFF};
         std::memcpy(batch.data() + i * sizeof(entry), entry.data(), sizeof(entry));
     }

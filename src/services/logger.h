@@ -13,27 +13,27 @@ namespace mmd {
 
 class Settings;
 
-/// Collects the trace points that the settings switch on and hands them to the system's event log in batches.
-/// Trace points find the one that exists; without one they do nothing.
+/// Collects the trace points that the settings have switched on, and writes them to the system's event log in
+/// batches. Trace points use the process's logger, and do nothing without one.
 class Logger {
 public:
-    /// As many records wait for the event log. When one more comes, the oldest goes, or, if the settings say
-    /// so, all are reported at once.
+    /// How many records can wait for the event log. If there is one more, the oldest is dropped or, if a
+    /// setting says so, all are reported at once.
     static constexpr size_t kCapacity = 2048;
 
-    /// Opens the event log. If that fails, every record is dropped.
+    /// Opens the event log. If that fails, all records are dropped.
     Logger();
-    /// Reports the records that still wait.
+    /// Reports the records that are still waiting.
     ~Logger();
     Logger(const Logger&) = delete;
     Logger& operator=(const Logger&) = delete;
 
-    /// Switches trace categories on and off, if the settings name any levels.
+    /// Switches the trace points of each category on or off, if the settings contain levels.
     void ApplySettings(const Settings& settings);
 
-    /// Records the place of a trace point.
+    /// Records where a trace point is.
     void Log(uint32_t fileId, uint32_t line) noexcept;
-    /// Reports the records that wait.
+    /// Reports all records that are waiting.
     void Flush() noexcept;
 
 private:
@@ -48,15 +48,15 @@ private:
     const std::unique_ptr<platform::EventLog> eventLog_;
     platform::Mutex lock_;
     bool emptyOnFull_ = false;
-    std::array<Record, kCapacity> records_{};  ///< a ring
+    std::array<Record, kCapacity> records_{};  ///< a ring, from `first_` on
     size_t first_ = 0;
     size_t count_ = 0;
 };
 
-/// The logger of the attached library; null while there is none.
+/// The attached library's logger, or null if there is none.
 Logger* GetLogger();
 
-/// What an event in the system's log stands for.
+/// The severity of an event in the system's log.
 enum class LogEventLevel : uint32_t { Error = 0, Warning = 1, Information = 2 };
 void ReportLogEvent(platform::EventLog& log, LogEventLevel level, std::vector<std::byte> data);
 

@@ -10,7 +10,8 @@ namespace {
 
 constexpr size_t kWord = sizeof(uint32_t);
 
-/// The key runs on from one datagram of a message to the next.
+/// Encodes the data of a datagram. The key changes with each dword, and continues in the message's next
+/// datagram.
 void Scramble(std::span<std::byte> payload, size_t bytes, MonitorScramble& scramble) {
     for (size_t at = 0; at < bytes; at += kWord) {
         uint32_t word;
@@ -23,6 +24,7 @@ void Scramble(std::span<std::byte> payload, size_t bytes, MonitorScramble& scram
 
 }  // namespace
 
+/// A datagram holds up to 1,280 bytes, or as many as the network allows.
 std::unique_ptr<RealTimeMonitorClient> RealTimeMonitorClient::Create(uint32_t address, uint16_t port,
                                                                      MonitorMessageKind kind) {
     constexpr uint32_t kNoAddress = 0xFFFFFFFF, kMostBytes = 1280;
@@ -35,6 +37,8 @@ std::unique_ptr<RealTimeMonitorClient> RealTimeMonitorClient::Create(uint32_t ad
         new RealTimeMonitorClient(std::move(connection), bytes, kind));
 }
 
+/// Each datagram has a header with the message's number and the datagram's own. The last one is filled with
+/// zeros.
 bool RealTimeMonitorClient::Send(std::span<const std::byte> message) {
     const std::span payload = std::span(datagram_).subspan(sizeof(MonitorDatagramHeader));
     const auto count = static_cast<uint32_t>(DivideUp(message.size(), payload.size()));

@@ -4,11 +4,11 @@
 
 namespace mmd {
 
-/// A piece of work for the thread pool. A task that is cancelled is destroyed without having run.
+/// A task for the thread pool. If it's cancelled, it is destroyed without having run.
 class PoolTask {
 public:
-    /// `owner` is how a device finds its own tasks among the queued ones; it is never followed. Whoever needs
-    /// the results of his own needs those of tasks that concern all, too.
+    /// `owner` identifies the tasks of a device or another object among all in the queue; the pointer is
+    /// never dereferenced. With `concernsAll`, every owner needs the task's result.
     explicit PoolTask(const void* owner, bool concernsAll = false)
         : owner_(owner), concernsAll_(concernsAll) {}
     PoolTask(const PoolTask&) = delete;
@@ -24,7 +24,7 @@ private:
 
     const void* const owner_;
     const bool concernsAll_;
-    std::unique_ptr<PoolTask> next_;  ///< behind this one in the queue
+    std::unique_ptr<PoolTask> next_;  ///< the next task in the queue
 };
 
 }  // namespace mmd

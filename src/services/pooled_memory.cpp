@@ -13,9 +13,10 @@
 namespace mmd {
 namespace {
 
-/// Blocks come in few sizes, so that most find another use.
+/// Returns the block size for an allocation. There are only few sizes, so that most blocks can be reused.
 size_t SizeFor(size_t bytes) { return std::bit_ceil(std::max<size_t>(bytes, 64)); }
 
+/// The blocks that wait for another use.
 class Shelf {
 public:
     void Clear() {
@@ -23,13 +24,13 @@ public:
         for (Block& block : blocks_) ::operator delete(std::exchange(block, {}).memory);
     }
 
-    /// Null when there is none of this size.
+    /// Returns a block of this size, or null if there is none.
     void* Take(size_t size) {
         const std::scoped_lock lock(lock_);
         const auto found = std::ranges::find(blocks_, size, &Block::size);
         return found != blocks_.end() ? std::exchange(*found, {}).memory : nullptr;
     }
-    /// Returns what has to go for it.
+    /// Stores a block. Returns an older one that it replaces and that has to be freed, or null.
     void* Put(void* memory, size_t size) {
         const std::scoped_lock lock(lock_);
         auto place = std::ranges::find(blocks_, size_t{0}, &Block::size);
@@ -45,7 +46,7 @@ private:
 
     platform::Mutex lock_;
     std::array<Block, 64> blocks_{};
-    size_t next_ = 0;
+    size_t next_ = 0;  ///< which block is replaced next
 };
 constinit Shelf shelf;
 static_assert(std::is_trivially_destructible_v<Shelf>);

@@ -5,20 +5,23 @@
 
 namespace mmd {
 
-// Memory for what comes and goes with each picture: the next one gets what this one has given back.
+// Memory for objects that are created and destroyed for each picture: it's reused instead of being freed.
 
 void* TakePooledMemory(size_t bytes);
+/// Returns a block to the pool. `bytes` is the size that it was requested with.
 void GiveMemoryBack(void* block, size_t bytes) noexcept;
-/// For the library's end. Nothing does it when the process ends, since other threads may still be at work.
+/// Frees the blocks in the pool when the library is detached. At the end of the process it isn't called, as
+/// other threads may still be running.
 void FreePooledMemory() noexcept;
 
-/// For objects: class Command : public PooledMemory { ... };
+/// Base for classes whose objects lie in pooled memory: `class Command : public PooledMemory { ... };`
 class PooledMemory {
 public:
     static void* operator new(size_t bytes) { return TakePooledMemory(bytes); }
     static void operator delete(void* block, size_t bytes) noexcept { GiveMemoryBack(block, bytes); }
 };
 
+/// An allocator for containers, such as `PooledVector`.
 template <typename T>
 struct PooledAllocator {
     using value_type = T;

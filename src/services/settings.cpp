@@ -14,13 +14,14 @@
 namespace mmd {
 namespace {
 
+/// A row of setting_list.inc.
 struct SettingRow {
     Setting id;
     std::string_view name;
     int32_t fallback;
 };
 
-/// In the order in which names are searched.
+/// All numeric settings, in the order in which names are searched.
 constexpr SettingRow kSettings[] = {
 #define MMD_SETTING(identifier, id, name, fallback) {Setting::identifier, name, fallback},
 #include "services/setting_list.inc"
@@ -33,6 +34,7 @@ static_assert(std::ranges::all_of(kSettings,
                                   }),
               "A setting has no place of its own: raise Settings::kIdCount, or give it another number");
 
+/// In the order of `TextSetting`.
 constexpr std::array<std::string_view, Settings::kTextCount> kTextNames = {
     "LoggerDirectoryPath",       "ThreadTracingDumpPath",    "ThreadTracingShaders", "ThreadTracingFilters",
     "ThreadTracingPerfCounters", "ThreadTracingHostAddress", "DebugLogLevels",       "VQDebugLogLevels",
@@ -50,8 +52,8 @@ bool StartsWithIgnoringCase(std::string_view text, std::string_view start) {
     return EqualsIgnoringCase(text.substr(0, start.size()), start);
 }
 
-/// Reads a number as a C program reads one: the prefix tells its base, and what follows the digits is
-/// ignored. No digits give 0, a number that is too large the largest one.
+/// Reads a number as C does: by its prefix, it's decimal, hexadecimal or octal, and anything after the digits
+/// is ignored. Returns 0 without digits, and the largest number if it's too large.
 uint32_t ParseNumber(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(" \t\n\v\f\r"), text.size()));
     const bool negative = text.starts_with('-');
@@ -69,17 +71,17 @@ uint32_t ParseNumber(std::string_view text) {
     return negative ? 0 - value : value;
 }
 
-constexpr size_t kBufferSize = 256;  ///< for a value's name and for its data
+constexpr size_t kBufferSize = 256;  // for the name and for the data of a value
 constexpr size_t kLongestBinary = 254;
 
-/// The size that the registry reports: it counts the terminator of a text.
+/// The size that the registry reports, which includes the terminator of a text.
 size_t SizeOf(const platform::StoredValue& value) {
     const bool isText =
         value.type == platform::ValueType::Text || value.type == platform::ValueType::ExpandableText;
     return value.data.size() + (isText ? 1 : 0);
 }
 
-/// The value as text; none for a type or size that no setting has.
+/// Converts a value to text. Returns nothing for types and sizes that no setting has.
 std::optional<std::string> TextOf(const platform::StoredValue& value) {
     std::string text;
     switch (value.type) {
@@ -102,7 +104,7 @@ std::optional<std::string> TextOf(const platform::StoredValue& value) {
     return text;
 }
 
-/// Has the kernel-mode driver read a value into `data` or write it from there.
+/// Has the kernel-mode driver read a registry value into `data`, or write it from there.
 bool RequestDriverValue(DriverEscapes& driver, uint32_t command, const char* valueName, DriverValueType type,
                         const void* data, size_t size, const char* subkey) {
     const RegistryValueRequest request{.type = static_cast<uint32_t>(type),
@@ -127,9 +129,10 @@ bool Settings::Load(std::string_view deviceRegistryPath) {
            ReadKeyValues("\\REGISTRY\\MACHINE\\SOFTWARE\\Vyr\\Crispane\\WebSites", {});
 }
 
+/// Takes over the values of a registry key that are settings.
 bool Settings::ReadKeyValues(std::string_view path, std::string_view subkey) {
     constexpr size_t kLongestKey = 255;
-    // What stands before is the kernel's name for the machine root.
+    // The kernel has its own name for the root of the machine's keys, which is left out.
     size_t start = path.find("SYSTEM");
     if (start == std::string_view::npos) start = path.find("SOFTWARE");
     if (start == std::string_view::npos) return false;
@@ -139,13 +142,15 @@ bool Settings::ReadKeyValues(std::string_view path, std::string_view subkey) {
     const auto values = platform::ReadKey(key);
     if (!values) return false;
     for (const platform::StoredValue& value : *values) {
-        // A value that doesn't fit the reader's buffers hides those behind it.
+        // A value that is too large for the buffers hides all values after it.
         if (value.name.size() >= kBufferSize || SizeOf(value) > kBufferSize) break;
         if (const auto text = TextOf(value)) Take(value.name, *text);
     }
     return true;
 }
 
+/// Sets the setting with this name, if there is one. Letter case doesn't matter. Text settings also match
+/// longer names.
 void Settings::Take(std::string_view name, std::string_view text) {
     const auto row = std::ranges::find_if(
         kSettings, [name](const SettingRow& candidate) { return EqualsIgnoringCase(candidate.name, name); });
@@ -155,6 +160,7 @@ void Settings::Take(std::string_view name, std::string_view text) {
     }
 }
 
+/// For tools: names may be followed by anything.
 std::optional<Setting> Settings::FindIdByName(std::string_view name) {
     const auto row = std::ranges::find_if(kSettings, [name](const SettingRow& candidate) {
         return StartsWithIgnoringCase(name, candidate.name);
@@ -167,6 +173,7 @@ std::optional<std::string_view> Settings::GetNameById(Setting id) {
     return row != std::end(kSettings) ? std::optional(row->name) : std::nullopt;
 }
 
+/// The driver has texts in UTF-16.
 bool Settings::ReadDriverValue(DriverEscapes& driver, const char* valueName, std::span<std::byte> out,
                                const char* subkey, DriverValueType type) {
     if (type != DriverValueType::Text) {

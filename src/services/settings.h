@@ -14,48 +14,50 @@ namespace mmd {
 
 class DriverEscapes;
 
-/// The numeric settings, each named like its value in the registry.
+/// The numeric settings. Each has the name of its value in the registry.
 enum class Setting : uint32_t {
 #define MMD_SETTING(identifier, id, name, fallback) identifier = id,
 #include "services/setting_list.inc"
 #undef MMD_SETTING
 };
 
-/// Settings with texts, named like their values as well. None has a default.
+/// The settings that are texts, also with their names in the registry. They have no defaults.
 enum class TextSetting : uint32_t {
-    LoggerDirectoryPath,        ///< a folder for logs and dumps, unless LoggerTempFolderUsage is 1
-    ThreadTracingDumpPath,      ///< another one for thread traces
-    ThreadTracingShaders,       ///< numbers of the work that is traced: `perf_events.h` names it
-    ThreadTracingFilters,       ///< or of whole sections
-    ThreadTracingPerfCounters,  ///< numbers of the counters that traces have
-    ThreadTracingHostAddress,   ///< IPv4 of a tool that takes traces in place of files
-    DebugLogLevels,             ///< pairs of digits that switch trace points on, as the README tells
-    VQDebugLogLevels,           ///< the same for dumps: by category,
-    WimDebugLogLevels,          ///< of decoders,
-    VpDebugLogLevels,           ///< and of video processing; the encoder's are further down
-    QorFWStatsDumpPath,         ///< a folder for what the first encode engine tells of its pictures
-    url0,                       ///< the first web site with good films. GPUs of class 58 then steady films
-    QorDebugLogLevels,
-    WimDownsamplingRatio,  ///< what decoded pictures are made smaller by
+    LoggerDirectoryPath,        ///< folder for logs and dumps, unless LoggerTempFolderUsage is 1
+    ThreadTracingDumpPath,      ///< another folder for thread traces
+    ThreadTracingShaders,       ///< events that are traced, by their numbers (perf_events.h)
+    ThreadTracingFilters,       ///< or sections that are traced, by their numbers (perf_sections.h)
+    ThreadTracingPerfCounters,  ///< GPU counters that traces contain, by their numbers
+    ThreadTracingHostAddress,   ///< IPv4 address of a tool that gets the traces instead of files
+    DebugLogLevels,             ///< pairs of digits that switch on trace points, as the README says
+    VQDebugLogLevels,           ///< the same for dumps of each category
+    WimDebugLogLevels,          ///< the same for dumps of decoders
+    VpDebugLogLevels,           ///< the same for dumps of video processing
+    QorFWStatsDumpPath,         ///< folder for the first encode engine's statistics
+    /// The first web site whose videos are worth improving; GPUs of class 58 stabilise videos if there is
+    /// one.
+    url0,
+    QorDebugLogLevels,     ///< as `DebugLogLevels`, for dumps of encoders
+    WimDownsamplingRatio,  ///< by how much decoded pictures are downscaled
 };
 
-/// How the kernel-mode driver names the type of a registry value. Texts are converted, other types pass as
-/// they are.
+/// The type of a value in the kernel-mode driver's registry key. Texts are converted; other types are passed
+/// as they are.
 enum class DriverValueType : uint32_t { Text = 1 };
 
-/// An adapter's settings: the defaults, overlaid once with what the registry holds for the device. After that
-/// they never change, so any thread may read them.
+/// An adapter's settings: the defaults, replaced by those values that the registry has for the device. They
+/// never change after `Load`, so any thread may read them.
 class Settings {
 public:
     static constexpr uint32_t kIdCount = 465;
     static constexpr uint32_t kTextCount = 14;
-    /// The value of an override that nobody set.
+    /// The value of an override that isn't set.
     static constexpr uint32_t kNotSet = 0xFFFFFFFF;
 
     Settings();
 
-    /// Reads the device's own key and the list of web sites. False when the path names no device key or
-    /// memory has run out; a key that does not exist is no error.
+    /// Reads the device's registry key and the list of web sites. A key that doesn't exist is no error.
+    /// Returns false if the path isn't a device's key, or without memory.
     bool Load(std::string_view deviceRegistryPath);
 
     uint32_t GetValue(Setting id) const {
@@ -66,24 +68,26 @@ public:
         return kNotSet;
     }
     bool IsOn(Setting id) const { return GetValue(id) != 0; }
-    /// The override if it was set, else the default.
+    /// Returns the override if it's set, or else the default.
     uint32_t GetValueOrDefault(Setting overrideId, Setting defaultId) const {
         const uint32_t value = GetValue(overrideId);
         return value != kNotSet ? value : GetValue(defaultId);
     }
-    /// The text that the registry supplied, if it did.
+    /// Returns a text if the registry has it.
     std::optional<std::string_view> GetText(TextSetting id) const { return texts_[static_cast<size_t>(id)]; }
 
-    // For tools that let people name a setting.
+    // For tools in which users enter the name of a setting.
+    //
     /// The first setting whose name begins `name`, whatever the case of its letters.
     static std::optional<Setting> FindIdByName(std::string_view name);
     static std::optional<std::string_view> GetNameById(Setting id);
 
-    /// Reads a value of the driver's own registry key, or of a subkey, through the kernel-mode driver. A text
-    /// is cut to what fits into `out` and terminated. False, and `out` is unchanged, when the driver refuses.
+    /// Reads a value from the driver's registry key, or from its `subkey`, through the kernel-mode driver. A
+    /// text is cut so that it fits into `out` with a terminator. Returns false if the driver refuses; `out`
+    /// then is unchanged.
     static bool ReadDriverValue(DriverEscapes& driver, const char* valueName, std::span<std::byte> out,
                                 const char* subkey = nullptr, DriverValueType type = DriverValueType::Text);
-    /// For tools that change what the driver keeps.
+    /// Writes a value into the driver's registry key. Only tools do this.
     static bool WriteDriverValue(DriverEscapes& driver, const char* valueName, DriverValueType type,
                                  std::span<const std::byte> data, const char* subkey = nullptr);
 

@@ -14,7 +14,7 @@ namespace {
 constexpr std::array<std::string_view, 3> kNames{"Spare", "Frames", "Pictures"};
 constexpr platform::ms kPeriod{1000};
 
-/// A line of a table, whatever the locale.
+/// A row of a table: a time, and then counts. Numbers look the same in all languages of the system.
 class Row {
 public:
     explicit Row(double seconds) {
@@ -36,6 +36,7 @@ private:
     char* end_ = text_.begin();
 };
 
+/// Creates a file for a table in the temporary folder, with a first line that names the columns.
 std::optional<platform::File> CreateTable(const std::string& name, std::string heading) {
     auto file =
         platform::File::Open(platform::PathOf(platform::Place::Temporary) + name, platform::Mode::Create);
@@ -48,6 +49,7 @@ std::optional<platform::File> CreateTable(const std::string& name, std::string h
 
 SoftwareCounters::SoftwareCounters() : start_(platform::Ticks()) {}
 
+/// Opens the tables, and starts a timer that writes a row each second.
 std::unique_ptr<SoftwareCounters> SoftwareCounters::Create(bool listsEvents) {
     std::unique_ptr<SoftwareCounters> counters(new SoftwareCounters);
     if (!counters->OpenFiles(listsEvents)) return nullptr;
@@ -62,11 +64,13 @@ SoftwareCounters::~SoftwareCounters() {
     WriteRow();
 }
 
+/// Creates the table of all counters and, with `listsEvents`, one for each.
 bool SoftwareCounters::OpenFiles(bool listsEvents) {
     for (size_t i = 0; listsEvents && i < kCounters; ++i) {
         const std::string name(kNames[i]);
         states_[i].events = CreateTable("Counter" + name + ".csv", "," + name);
-        if (!states_[i].events) return false;  // nothing is counted then, so the others would stay empty
+        // Nothing is counted, as the other tables would be incomplete, too.
+        if (!states_[i].events) return false;
     }
     std::string heading;
     for (const Counter counter : {kFrames, kPictures}) heading.append(",").append(kNames[counter]);
@@ -78,6 +82,7 @@ double SoftwareCounters::Seconds() const {
     return static_cast<double>(platform::Ticks() - start_) / platform::kTicksPerSecond;
 }
 
+/// Counts an event, and adds it to the counter's own table if there is one.
 void SoftwareCounters::Increment(Counter counter) {
     const std::scoped_lock lock(lock_);
     State& state = states_[counter];
@@ -88,6 +93,7 @@ void SoftwareCounters::Increment(Counter counter) {
     row.WriteTo(*state.events);
 }
 
+/// Writes the counts since the last row, and starts from 0 again.
 void SoftwareCounters::WriteRow() {
     const std::scoped_lock lock(lock_);
     if (!table_) return;
@@ -104,7 +110,7 @@ std::shared_ptr<SoftwareCounters> SharedCounters::Get(bool listsEvents) {
     return {counters_.get(), [this](SoftwareCounters*) { Release(); }};
 }
 
-/// Whoever comes next finds the files free.
+/// Closes the files with the last user, so that they can be created again.
 void SharedCounters::Release() {
     const std::scoped_lock lock(lock_);
     if (--users_ == 0) counters_.reset();

@@ -11,13 +11,14 @@
 
 namespace mmd {
 
-/// Counts what the library does. Once a second the counts go into a table in the temporary folder, and begin
-/// anew. Any thread may count.
+/// Counts what the library does. Once a second, the counts are written to a table in the temporary folder,
+/// and start from 0 again. Any thread may count.
 class SoftwareCounters {
 public:
     enum Counter : size_t { kSpare, kFrames, kPictures };
 
-    /// Null when a file can't be made. With `listsEvents` each counter also gets a table of all its events.
+    /// Returns null if a file can't be created. With `listsEvents`, each counter also gets a table of all its
+    /// events.
     static std::unique_ptr<SoftwareCounters> Create(bool listsEvents);
     SoftwareCounters(const SoftwareCounters&) = delete;
     SoftwareCounters& operator=(const SoftwareCounters&) = delete;
@@ -29,8 +30,8 @@ public:
 private:
     static constexpr size_t kCounters = 3;
     struct State {
-        uint32_t count = 0;
-        std::optional<platform::File> events;
+        uint32_t count = 0;                    ///< since the last row
+        std::optional<platform::File> events;  ///< the counter's own table
     };
 
     SoftwareCounters();
@@ -46,10 +47,11 @@ private:
     std::unique_ptr<platform::Timer> timer_;
 };
 
-/// The counters of the process, which all of its devices share.
+/// The counters that all devices of the process share.
 class SharedCounters {
 public:
-    /// Makes them for the first user. They end with the last one.
+    /// Returns the counters, which are created for the first user and destroyed with the last one. Null if
+    /// that fails.
     std::shared_ptr<SoftwareCounters> Get(bool listsEvents);
 
 private:

@@ -4,7 +4,7 @@
 
 namespace mmd {
 
-/// The answer of a step. Codes of lower layers that have no name here pass through unchanged.
+/// The result of an operation. Results of lower layers without a name here are passed on unchanged.
 enum class Status : uint32_t {
     Failed = 0,
     Ok = 1,
@@ -12,7 +12,7 @@ enum class Status : uint32_t {
     OutOfMemory = 4,
     NotSupported = 6,
     NoAdapter = 7,
-    Adjusted = 8,  ///< the request can be met if it is changed
+    Adjusted = 8,  ///< the request would work if it were changed
 };
 
 }  // namespace mmd

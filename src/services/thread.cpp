@@ -19,6 +19,7 @@ bool ThreadControl::WaitForWake() {
     return !IsStopRequested();
 }
 
+/// Starts a thread, unless there is one. Errors of `body` for lack of memory end the thread, not the process.
 bool Thread::Start(Body body, platform::Priority priority) try {
     const std::scoped_lock lock(lock_);
     if (running_) return true;
@@ -57,6 +58,7 @@ void Thread::RequestStop() {
     if (const auto running = Current()) running->control->RequestStop();
 }
 
+/// Joins the thread without holding the lock, so that it can still be woken meanwhile.
 bool Thread::Stop(std::optional<platform::ms> limit) {
     const auto running = Current();
     if (!running) return true;
@@ -71,6 +73,7 @@ bool Thread::Stop(std::optional<platform::ms> limit) {
     return !hadEnded;
 }
 
+/// Gives up on the thread's end.
 void Thread::Terminate() {
     const auto running = Current();
     if (!running) return;
@@ -84,6 +87,7 @@ std::shared_ptr<Thread::Running> Thread::Current() const {
     return running_;
 }
 
+/// Allows another start, unless there was one already.
 void Thread::Forget(const std::shared_ptr<Running>& running) {
     const std::scoped_lock lock(lock_);
     if (running_ == running) running_.reset();

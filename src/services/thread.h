@@ -10,7 +10,7 @@
 
 namespace mmd {
 
-/// What a thread is told from outside. It lives as long as the thread, also when nobody waits for that any
+/// What other threads tell a thread. It lives as long as the thread, even if nobody waits for its end any
 /// more.
 class ThreadControl {
 public:
@@ -18,7 +18,7 @@ public:
     void RequestStop();
 
     bool IsStopRequested() const { return stopRequested_.load(std::memory_order_acquire); }
-    /// For the thread itself: sleeps until the next wake. False: it is to end.
+    /// Called by the thread itself: sleeps until it's woken. Returns false if it should end.
     bool WaitForWake();
 
 private:
@@ -26,31 +26,33 @@ private:
     platform::ManualResetEvent wake_{false};
 };
 
-/// A thread that its owner can wake and stop. Any thread may call the operations.
+/// A thread that its owner can wake and stop. Any thread may call the functions.
 class Thread {
 public:
     using Body = std::function<void(ThreadControl&)>;
 
     Thread() = default;
-    /// Stops the thread, however long that takes.
+    /// Stops the thread, and waits as long as that takes.
     ~Thread() { Stop(); }
     Thread(const Thread&) = delete;
     Thread& operator=(const Thread&) = delete;
 
-    /// False when there is no thread to be had. Until `Stop` another start has no effect and succeeds.
+    /// Starts the thread, which runs `body`. Returns false if the system refuses. If it was started already
+    /// and not stopped, returns true and does nothing.
     bool Start(Body body, platform::Priority priority = platform::Priority::Normal);
     bool IsRunning() const;
     void Wake();
     void RequestStop();
 
-    /// Asks the thread to stop and waits for its end. False when it had already ended by itself, and when the
-    /// time runs out: then it goes on. It doesn't wait when the thread itself calls.
+    /// Asks the thread to stop, and waits for its end. Returns false if it had already ended on its own, or
+    /// if it doesn't end within `limit`; then it continues. If the thread itself calls this, it doesn't wait.
     bool Stop(std::optional<platform::ms> limit = {});
-    /// For a thread that doesn't end in time: asks it once more and forgets it. What its body uses must live
-    /// on.
+    /// Asks the thread to stop and doesn't wait, for a thread that doesn't end in time. What its `body` uses
+    /// has to remain valid.
     void Terminate();
 
 private:
+    /// A started thread. Calls of several threads share it until the last one is done.
     struct Running {
         std::shared_ptr<ThreadControl> control = std::make_shared<ThreadControl>();
         std::unique_ptr<platform::NativeThread> native{};

@@ -11,12 +11,14 @@
 namespace mmd {
 namespace {
 
+/// How the tasks of a kind are run.
 struct WorkerTraits {
     BlockingQueue::WakeRule wakeRule = BlockingQueue::WakeRule::Never;
-    bool threadPerTask = false;
+    bool threadPerTask = false;  ///< each task runs on a thread of its own, for which the worker waits
     platform::Priority priority = platform::Priority::Normal;
 };
 
+/// In the order of `WorkerKind`.
 constexpr std::array<WorkerTraits, kWorkerKindCount> kWorkerTraits{{
     {.wakeRule = BlockingQueue::WakeRule::AfterEachBatch},
     {.threadPerTask = true},
@@ -25,6 +27,7 @@ constexpr std::array<WorkerTraits, kWorkerKindCount> kWorkerTraits{{
     {.wakeRule = BlockingQueue::WakeRule::Once, .priority = platform::Priority::BelowNormal},
 }};
 
+/// Runs a task on this thread. Without memory, it fails silently except for a trace point.
 void RunHere(PoolTask& task) {
     try {
         task.Run();
@@ -35,6 +38,7 @@ void RunHere(PoolTask& task) {
 
 }  // namespace
 
+/// The queue and the thread of a kind.
 class ThreadPool::Worker {
 public:
     explicit Worker(const WorkerTraits& traits) : queue(traits.wakeRule), traits_(traits) {}
@@ -44,7 +48,7 @@ public:
     bool Start() {
         return thread_.Start([this](ThreadControl& control) { Work(control); }, traits_.priority);
     }
-    /// Waits for the running task; what is queued stays so.
+    /// Waits for the running task and ends the thread. Tasks in the queue remain.
     void End() {
         const std::scoped_lock lock(ending_);
         thread_.RequestStop();
@@ -52,6 +56,7 @@ public:
         thread_.Stop();
     }
 
+    /// Runs a task on a thread of its own or, if there is none to be had or needed, here.
     void Run(PoolTask& task) const {
         Thread thread;
         if (!traits_.threadPerTask || !thread.Start([&](ThreadControl&) { RunHere(task); })) RunHere(task);
@@ -60,6 +65,7 @@ public:
     BlockingQueue queue;
 
 private:
+    /// What the worker's thread does: runs tasks until it's asked to stop.
     void Work(const ThreadControl& control) {
         while (std::unique_ptr<PoolTask> task = queue.Pop(control)) {
             Run(*task);
@@ -69,7 +75,7 @@ private:
     }
 
     const WorkerTraits& traits_;
-    std::mutex ending_;  ///< of two calls at once, one might wait for a new worker that nobody interrupts
+    std::mutex ending_;  // else a second call could wait for a new thread that isn't interrupted
     Thread thread_;
 };
 
@@ -78,7 +84,7 @@ ThreadPool::ThreadPool() {
 }
 
 ThreadPool::~ThreadPool() {
-    // A running task may still push to the other kinds.
+    // A running task may still add tasks of other kinds.
     for (const auto& worker : workers_) worker->End();
 }
 
@@ -98,6 +104,7 @@ void ThreadPool::Wake(WorkerKind kind) {
     if (worker.queue.Wake()) worker.Start();
 }
 
+/// If the worker can't start, runs the tasks on the caller's thread.
 void ThreadPool::WaitIdle(WorkerKind kind) {
     Worker& worker = WorkerOf(kind);
     if (worker.queue.Wake() && !worker.Start()) {
@@ -106,10 +113,10 @@ void ThreadPool::WaitIdle(WorkerKind kind) {
     }
     worker.queue.WaitUntilEmpty();
 
-    // Events are rare: their worker lives only while there are some to deliver.
+    // Events are rare, so their worker's thread only exists while there are some.
     if (kind == WorkerKind::Events) {
         worker.End();
-        Wake(kind);  // for an event that came while the worker was on its way out
+        Wake(kind);  // for an event that was added while the thread was ending
     }
 }
 
@@ -134,7 +141,8 @@ void ThreadPool::PurgeAll(WorkerKind kind) {
     }
 }
 
-/// Tasks that arrive meanwhile wait for their worker: a busy owner would never let the caller go.
+/// Runs the tasks whose results `owner` needs. Those that are added meanwhile are left to the worker, or an
+/// owner that adds many would never let the caller continue.
 void ThreadPool::Flush(WorkerKind kind, const void* owner) {
     Worker& worker = WorkerOf(kind);
     const std::scoped_lock turn(worker.queue);
@@ -143,6 +151,7 @@ void ThreadPool::Flush(WorkerKind kind, const void* owner) {
     }
 }
 
+/// Moves tasks in their order, while neither of them can run.
 void ThreadPool::MoveTasks(WorkerKind from, WorkerKind to, const void* owner) {
     if (from == to) {
         TracePoint(TraceCategory::Arguments);

@@ -8,44 +8,44 @@
 
 namespace mmd {
 
-/// The pool has one queue and one worker for each kind of work.
+/// Kinds of background work. The pool has a queue and a worker thread for each.
 enum class WorkerKind : uint32_t {
-    Events,              ///< queued host events; run when woken
-    Power,               ///< power queue and capability engine; each task on a thread of its own
-    Dx11,                ///< Direct3D 11 front end; each task on a thread of its own
-    TraceDumps,          ///< asynchronous thread-trace dumps
-    CapabilityRequests,  ///< below normal priority; run from the first wake on
+    Events,              ///< events of the host; has to be woken
+    Power,               ///< requests for power and of the capability engine; each task has its own thread
+    Dx11,                ///< work of the Direct3D 11 front end; each task has its own thread
+    TraceDumps,          ///< thread traces that are saved in the background
+    CapabilityRequests,  ///< runs with low priority, after it was woken for the first time
 };
 inline constexpr uint32_t kWorkerKindCount = 5;
 
-/// An adapter's background workers. A worker starts with the first task of its kind, or, for the kinds that
-/// wait to be woken, with the first wake. A task must not wait for its own kind.
+/// An adapter's background workers. A worker's thread starts with the first task of its kind or, if the kind
+/// has to be woken, when it's first woken. A task mustn't wait for others of its own kind.
 class ThreadPool {
 public:
     ThreadPool();
-    /// Waits for the running tasks and cancels the queued ones.
+    /// Waits for running tasks, and cancels those in the queues.
     ~ThreadPool();
 
     void Push(WorkerKind kind, std::unique_ptr<PoolTask> task);
-    /// For callers who can't go on without the task's result.
+    /// Adds a task and waits until its kind has no more tasks, for callers that need the result.
     void PushAndWait(WorkerKind kind, std::unique_ptr<PoolTask> task);
-    /// Lets the queued tasks of a kind that waits to be woken run.
+    /// Has the tasks in the queue run, if their kind has to be woken.
     void Wake(WorkerKind kind);
-    /// Lets the queued tasks run and returns when none of them is left.
+    /// Has the tasks in the queue run, and waits until there are none left.
     void WaitIdle(WorkerKind kind);
 
-    /// Waits for the running task and starts no other until `Resume`, which also wakes the worker. Pauses may
-    /// overlap: the last one's end counts.
+    /// `Pause` waits for the running task, and starts no other until `Resume`, which also wakes the worker.
+    /// If there were several pauses, each needs its own `Resume`.
     void Pause(WorkerKind kind);
     void Resume(WorkerKind kind);
 
-    /// Cancels the queued tasks of `owner`, or all of them. When it returns, none of them runs any more.
+    /// Cancel the tasks of `owner`, or all. When they return, none of these tasks is running.
     void Purge(WorkerKind kind, const void* owner);
     void PurgeAll(WorkerKind kind);
-    /// Runs the queued tasks that concern `owner` now, in their order and even while the kind is paused. The
-    /// others stay queued.
+    /// Runs those tasks of the queue now whose results `owner` needs, in their order, even if the kind is
+    /// paused. The others remain in the queue.
     void Flush(WorkerKind kind, const void* owner);
-    /// For owners whose tasks should run sooner, or no longer side by side.
+    /// Moves the tasks of `owner` to another kind, so that they run sooner, or no longer at the same time.
     void MoveTasks(WorkerKind from, WorkerKind to, const void* owner);
 
 private:

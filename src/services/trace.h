@@ -8,17 +8,17 @@
 
 namespace mmd {
 
-/// What a trace point is about. Levels are switched on for groups of categories.
+/// What a trace point is about. Settings switch on groups of categories.
 enum class TraceCategory : uint8_t {
     VideoProcessing = 1,
-    Motion = 5,  ///< the search for it, and arguments that a kernel refuses
-    Jobs = 16,   ///< also the frame rate's
+    Motion = 5,  ///< the search for motion, and arguments that a kernel refuses
+    Jobs = 16,   ///< jobs of tools, and frame rate conversion
     Compute = 18,
     Decoding = 24,
     JpegDecoding = 25,
-    Queuing = 27,  ///< allocation failures while queuing events
+    Queuing = 27,  ///< there was no memory to queue an event
     Encoding = 28,
-    ProcessorFrames = 34,  ///< of Direct3D 11
+    ProcessorFrames = 34,  ///< frames of Direct3D 11 video processors
     DisplayPlanes = 38,
     Underlay = 39,
     Commands = 41,  ///< command writer, job context and packet writer
@@ -39,10 +39,10 @@ enum class TraceCategory : uint8_t {
     Bindings = 76,
     Performance = 77,
     CommandScopes = 79,
-    Encoders = 82,  ///< what applications ask of encoders
+    Encoders = 82,  ///< requests of applications to encoders
     Surfaces = 95,
     Objects = 99,
-    Arguments = 100,  ///< bad arguments and counts, and the device framework
+    Arguments = 100,  ///< invalid arguments and counts, and the device framework
     Policies = 101,
     FeatureTables = 103,
     CapabilityRequests = 104,
@@ -50,7 +50,7 @@ enum class TraceCategory : uint8_t {
 
 inline constexpr uint32_t kTraceCategoryCount = 105;
 
-/// How the event log names a source file: a hash of its path from the project's root.
+/// The number of a source file in the event log: a hash of its path, relative to the project's root.
 constexpr uint32_t SourceFileId(std::string_view path) {
     uint32_t hash = 2166136261;
     for (const char letter : path) hash = (hash ^ static_cast<uint8_t>(letter)) * 16777619;
@@ -58,12 +58,13 @@ constexpr uint32_t SourceFileId(std::string_view path) {
 }
 
 namespace detail {
-/// Whether a category's error level is switched on; worked out when settings are applied.
+/// Whether errors of a category are switched on. Set when settings are read.
 extern constinit std::array<std::atomic<bool>, kTraceCategoryCount> traceEnabled;
 void RecordTrace(const std::source_location& place) noexcept;
 }  // namespace detail
 
-/// Notes that something failed or was not as expected. The event log gets the source file and line, no text.
+/// Logs that something failed or was unexpected here, if the category is switched on. The system's event log
+/// gets the source file and line, and no text.
 inline void TracePoint(TraceCategory category,
                        const std::source_location& place = std::source_location::current()) noexcept {
     if (detail::traceEnabled[static_cast<size_t>(category)].load(std::memory_order_relaxed)) [[unlikely]] {

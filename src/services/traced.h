@@ -5,7 +5,7 @@
 
 namespace mmd {
 
-/// Notes a step that failed, and hands its answer on.
+/// Returns `status`, and logs the caller's place unless it is `Ok`.
 inline Status Traced(TraceCategory category, Status status,
                      const std::source_location& place = std::source_location::current()) noexcept {
     if (status != Status::Ok) TracePoint(category, place);

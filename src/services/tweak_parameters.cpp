@@ -14,7 +14,7 @@
 namespace mmd {
 namespace {
 
-/// Values that `T` can't hold become its smallest one.
+/// Converts a value to an integer. If `T` can't hold it, the result is the smallest number.
 template <std::signed_integral T>
 T Truncate(float value) {
     constexpr T kSmallest = std::numeric_limits<T>::min();
@@ -32,6 +32,7 @@ TweakParameters::TweakParameters(const Settings& settings) {
 
 TweakParameters::~TweakParameters() = default;
 
+/// Searches the shared memory, which ends with an entry without a name.
 std::optional<float> TweakParameters::Find(std::string_view name) const {
     const std::scoped_lock lock(*block_);
     TuningEntry entry;

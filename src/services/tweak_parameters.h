@@ -12,17 +12,18 @@ class SharedBlock;
 }
 class Settings;
 
-/// Tuning values that a tool of the developers may change while the library runs. The tool writes them into
-/// memory that it shares with every adapter whose settings allow it. Reading takes a lock between processes:
-/// do it once for an operation, not for each pixel.
+/// Tuning values that developers change with a tool while the library runs. The tool writes them to memory
+/// that it shares with all adapters whose settings allow that. Reading takes a lock between processes, so do
+/// it once for an operation and not for each pixel.
 class TweakParameters {
 public:
-    /// Without permission or without the shared memory, every value is its fallback.
+    /// Opens the shared memory. If the settings don't allow that, or if it fails, all values are their
+    /// fallbacks.
     explicit TweakParameters(const Settings& settings);
     ~TweakParameters();
 
-    // The value of that name, or `fallback` when the tool set none. Users have no such tool, and features ask
-    // for dozens of values in each picture.
+    // Return the value with this name, or `fallback` if the tool hasn't set it. Without the tool they must be
+    // fast, as features ask for dozens of values in each picture.
     float GetFloat(std::string_view name, float fallback) const {
         return block_ ? Find(name).value_or(fallback) : fallback;
     }
@@ -41,7 +42,7 @@ private:
     uint32_t FindUInt(std::string_view name, uint32_t fallback) const;
     int64_t FindInt64(std::string_view name, uint32_t fallback) const;
 
-    std::unique_ptr<platform::SharedBlock> block_;
+    std::unique_ptr<platform::SharedBlock> block_;  ///< null without the tool
 };
 
 }  // namespace mmd
