@@ -6,8 +6,7 @@
 // Layouts of graphics engine 10 on family 110. It stores elements in micro tiles of 8 x 8, and macro tiles
 // spread these over the GPU's memory, which has several pipes (channels) with several banks each. The GPU has
 // a table of tile modes, whose rows serve certain surfaces. Thick tiles hold several slices of a volume, thin
-// ones a single slice; partially resident (prt) surfaces have tiles of 64 KiB, of which only some need
-// memory.
+// ones a single slice; partially resident (prt) surfaces have tiles of 64 KiB, and memory for some of them.
 
 namespace mmd {
 namespace {
@@ -74,6 +73,7 @@ AddressingStatus AddressingE10::TileInfoToRegisterFields(const TileInfo& info, T
     return status;
 }
 
+/// Turns the codes of registers back into tile parameters.
 AddressingStatus AddressingE10::RegisterFieldsToTileInfo(const TileInfo& codes, TileInfo& info) const {
     const AddressingStatus status = BankedAddressing::RegisterFieldsToTileInfo(codes, info);
     info.pipeConfig = codes.pipeConfig + 1;
@@ -106,8 +106,7 @@ uint32_t AddressingE10::GetPipes(const TileInfo& info) const {
     }
 }
 
-/// For each bit of the pipe's number, the coordinate bits whose XOR gives it. Bits below 3 lie in a micro
-/// tile.
+/// The coordinate bits whose XOR gives each bit of the pipe's number. Bits 0 to 2 are in a micro tile.
 BitRow AddressingE10::GetPipeBits(const TileInfo& info, bool) const {
     BitRow bits;
     switch (info.pipeConfig) {
@@ -259,8 +258,8 @@ void AddressingE10::ChoosePrtMode(LayoutRequest& request) const {
     request.flags.prt = true;
 }
 
-/// Replaces macro tiles by micro tiles if all slices and levels must be tiled alike, except for a single thin
-/// slice.
+/// Replaces macro tiles by micro tiles if all slices and levels must be tiled alike. A single thin slice
+/// keeps macro tiles.
 void AddressingE10::OptimizeClassTileMode(LayoutRequest& request) const {
     if (!IsMacroTiled(request.tileMode) || !request.flags.arrayTiling || request.numSamples > 1) return;
     if (Thickness(request.tileMode) > 1) {

@@ -9,7 +9,7 @@
 // tiles spread these over the GPU's memory, which has several pipes (channels) with several banks each. The
 // GPU has a table of tile modes, whose rows serve certain surfaces, and another with the shapes of macro
 // tiles (macro modes). Thick tiles hold several slices of a volume, thin ones a single slice; partially
-// resident (prt) surfaces have tiles of 64 KiB, of which only some need memory.
+// resident (prt) surfaces have tiles of 64 KiB, and memory for some of them.
 
 namespace mmd {
 namespace {
@@ -512,12 +512,13 @@ AddressingStatus AddressingE10Macro::ComputeCompressionSize(const CompressionSiz
     return AddressingStatus::Success;
 }
 
-/// Finds the compression key for a byte of a colour surface (4 bits), or of a depth surface (32 bits).
+/// Finds the compression key, of 4 bits, for a byte of a colour surface.
 AddressingStatus AddressingE10Macro::ComputeColorKeyAddress(const CompressionKeyInput& input,
                                                             PixelAddress& key) const {
     return ComputeKeyAddress(input, 4, key);
 }
 
+/// Finds the compression key, of 32 bits, for a byte of a depth surface.
 AddressingStatus AddressingE10Macro::ComputeDepthKeyAddress(const CompressionKeyInput& input,
                                                             PixelAddress& key) const {
     return ComputeKeyAddress(input, 32, key);

@@ -107,6 +107,7 @@ AddressingE6::MacroTile AddressingE6::GetMacroTile(TileMode mode) const {
     return {.width = banks_ * 8 / aspect, .height = pipes_ * 8 * aspect};
 }
 
+/// How a surface of macro tiles is aligned. Nothing for modes that this engine doesn't have.
 std::optional<TileModeAddressing::MacroAlignments> AddressingE6::GetMacroAlignments(
     const LayoutRequest& request) const {
     if (static_cast<uint32_t>(request.tileMode) > 15) return std::nullopt;
@@ -263,8 +264,7 @@ uint32_t AddressingE6::GetBankSwapWidth(TileMode mode, uint32_t bits, uint32_t s
     return swapWidth;
 }
 
-/// For each bit of the pipe's number, the coordinate bits whose XOR gives it. Bits below 3 lie in a micro
-/// tile.
+/// The coordinate bits whose XOR gives each bit of the pipe's number. Bits 0 to 2 are in a micro tile.
 BitRow AddressingE6::GetPipeBits(const TileInfo&, bool) const {
     switch (pipes_) {
         case 2:

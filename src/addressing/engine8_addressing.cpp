@@ -262,8 +262,7 @@ bool AddressingE8::FitRowSize(const LayoutRequest& request, uint32_t samples, ui
     return fits();
 }
 
-/// For each bit of the pipe's number, the coordinate bits whose XOR gives it. Bits below 3 lie in a micro
-/// tile.
+/// The coordinate bits whose XOR gives each bit of the pipe's number. Bits 0 to 2 are in a micro tile.
 BitRow AddressingE8::GetPipeBits(const TileInfo&, bool plainPipes) const {
     switch (pipes_) {
         case 2:

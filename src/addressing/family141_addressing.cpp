@@ -42,6 +42,7 @@ bool Family141Addressing::InitFromRegisters(const SurfaceAddressingCreateInput& 
     return true;
 }
 
+/// The largest base alignment that a surface may need.
 uint64_t Family141Addressing::GetMaxBaseAlignment() const {
     uint32_t most = kPartlyResidentAlignment;
     for (uint32_t mode = 0; mode < kSwizzleModeCount; ++mode) most = std::max(most, GetBlockAlignment(mode));
@@ -58,6 +59,7 @@ uint32_t Family141Addressing::GetBlockAlignment(uint32_t swizzleMode) const {
     return 1u << std::min(blockLog2, config_.interleave + bits.pipe + bits.bank);
 }
 
+/// Whether blocks hold several slices: those of volumes in Z and S modes do.
 bool Family141Addressing::IsThick(ResourceKind kind, uint32_t swizzleMode) const {
     const SwizzleMode mode = Mode(swizzleMode);
     return kind == ResourceKind::Volume && mode.block > SwizzleMode::Block::Linear &&

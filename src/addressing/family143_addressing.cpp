@@ -18,6 +18,7 @@ constexpr uint32_t kLineModes = 0x9000001;
 constexpr uint32_t kPlaneModes = 0xF660667;
 constexpr uint32_t kVolumeModes = 0xF220221;
 
+/// The set of modes that surfaces of this kind may have.
 uint32_t ModesFor(ResourceKind kind) {
     switch (kind) {
         case ResourceKind::Line:
@@ -49,6 +50,7 @@ bool Family143Addressing::InitFromRegisters(const SurfaceAddressingCreateInput& 
 
 uint64_t Family143Addressing::GetMaxBaseAlignment() const { return 65536; }
 
+/// Whether blocks hold several slices: those of volumes in S and D modes do.
 bool Family143Addressing::IsThick(ResourceKind kind, uint32_t swizzleMode) const {
     const SwizzleMode mode = Mode(swizzleMode);
     return kind == ResourceKind::Volume && mode.block > SwizzleMode::Block::Linear &&

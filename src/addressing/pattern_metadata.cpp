@@ -8,8 +8,7 @@
 // How the metadata of surfaces is scattered on GPU families 143 and 146. With metadata, the GPU compresses
 // and clears a surface. A row says which coordinate bits give each bit of an entry's offset in a metadata
 // block. It counts units of four bits, so the bits that choose the pipe (a channel of the GPU's memory) begin
-// one address bit later than in bytes. Each of them XORs a bit of x, a bit of y and a third one
-// (PipeEquations).
+// one bit later than in bytes. Each of them XORs a bit of x, a bit of y and a third one (PipeEquations).
 
 namespace mmd {
 namespace {
@@ -95,6 +94,7 @@ constexpr auto CompressionRow(uint32_t interleave, uint32_t pipes, uint32_t elem
                           PipeSpan(interleave, pipes));
 }
 
+/// A row for each pipe interleave, number of pipes and element size.
 constexpr PipePatterns<17> CompressionPatterns() {
     PipePatterns<17> table{};
     for (uint32_t i = 0; i < kPatternInterleaves; ++i) {
@@ -126,6 +126,7 @@ constexpr std::array<uint64_t, 17> UnalignedCompressionRow(uint32_t pipes, uint3
     return PlacePipes<17>(sets, {}, 1, 17, 13);
 }
 
+/// A table for GPUs with 1, 2 and more pipes each, which has a row for each element size.
 constexpr std::array<PlainPatterns<17>, 3> UnalignedCompressionPatterns() {
     std::array<PlainPatterns<17>, 3> tables{};
     for (uint32_t pipes = 0; pipes < tables.size(); ++pipes) {

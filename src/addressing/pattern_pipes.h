@@ -32,11 +32,9 @@ constexpr BitRow PipeEquations(uint32_t pipesLog2, const BitRow& thirdBits) {
     return row;
 }
 
-/// The equations from address bit `start` on, with the plain bits in their order below and above them. The
-/// row has `length` bits from `leading` up.
-template <size_t kBits>
 /// A row with the equations `pipes` from address bit `start` on, and the plain bits in their order around
 /// them. Bits below `leading` and from `length` on are 0.
+template <size_t kBits>
 constexpr std::array<uint64_t, kBits> PlacePipes(const BitRow& plain, const BitRow& pipes, size_t leading,
                                                  size_t start, size_t length = kBits) {
     std::array<uint64_t, kBits> row{};

@@ -26,11 +26,9 @@ enum class Spread {
     WithinBlock,  ///< T: bits of the block alone
 };
 
-/// What the pipe bits of a row become when it is spread over the pipes: each is XORed with its mirror image
-/// in the bits above them.
-template <size_t kBits>
 /// Makes a row from the plain sequence of coordinate bits. Each bit that chooses the pipe is XORed with its
 /// mirror image in the bits above them.
+template <size_t kBits>
 constexpr std::array<uint64_t, kBits> PlanarRow(const BitRow& sequence, Spread spread, uint32_t interleave,
                                                 uint32_t pipes) {
     std::array<uint64_t, kBits> row{};
@@ -56,6 +54,7 @@ constexpr BitRow Sequence(const std::string_view (&tiles)[kPatternElementSizes],
     return sequence;
 }
 
+/// The table of a mode that isn't spread over pipes: a row for each element size.
 template <size_t kBits>
 constexpr PlainPatterns<kBits> Plain(const std::string_view (&tiles)[kPatternElementSizes]) {
     PlainPatterns<kBits> table{};
@@ -65,6 +64,7 @@ constexpr PlainPatterns<kBits> Plain(const std::string_view (&tiles)[kPatternEle
     return table;
 }
 
+/// The table of a mode that is spread over pipes: a row for each interleave, pipe count and element size.
 template <size_t kBits>
 constexpr PipePatterns<kBits> Piped(const std::string_view (&tiles)[kPatternElementSizes], Spread spread) {
     PipePatterns<kBits> table{};

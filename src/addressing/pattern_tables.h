@@ -22,9 +22,8 @@ constexpr uint32_t kPatternConfigs = kPatternInterleaves * kPatternPipeCounts;
 template <size_t kBits>
 using PlainPatterns = std::array<std::array<uint64_t, kBits>, kPatternElementSizes>;
 
-/// The same for modes that spread their blocks over the pipes: five rows for each pipe configuration.
-template <size_t kBits>
 /// A row for each pipe configuration and element size, for modes that are spread over pipes.
+template <size_t kBits>
 using PipePatterns = std::array<std::array<uint64_t, kBits>, kPatternElementSizes * kPatternConfigs>;
 
 /// The index of a row in PipePatterns.

@@ -22,6 +22,7 @@ constexpr BitRow StandardSequence(uint32_t element) {
     return sequence;
 }
 
+/// Patterns of S modes that aren't spread over pipes: a row for each element size.
 template <size_t kBits>
 constexpr PlainPatterns<kBits> PlainStandard() {
     PlainPatterns<kBits> table{};
@@ -32,11 +33,9 @@ constexpr PlainPatterns<kBits> PlainStandard() {
     return table;
 }
 
-/// Each pipe bit is XORed with two bits from above the pipes, the highest with the next two. `reach` is how
-/// far up the sequence they may come from.
-template <size_t kBits>
 /// Patterns of S modes that are spread over pipes. Each pipe bit is XORed with two bits from above the pipes,
 /// the highest with the next two. `reach`: how far up the sequence these may come from.
+template <size_t kBits>
 constexpr PipePatterns<kBits> PipedStandard(size_t reach) {
     PipePatterns<kBits> table = {};
     for (uint32_t element = 0; element < kPatternElementSizes; ++element) {

@@ -206,6 +206,7 @@ BankSwizzle TileModeAddressing::SplitSwizzle(uint32_t tileSwizzle, const TileInf
     return {.bank = fields / pipes / bankInterleave_ % banks, .pipe = fields % pipes};
 }
 
+/// Puts bank and pipe into a tile swizzle, which counts units of 256 bytes, and XORs it onto `baseAddress`.
 uint32_t TileModeAddressing::JoinSwizzle(const BankSwizzle& swizzle, const TileInfo& info,
                                          uint64_t baseAddress) const {
     const uint32_t fields = swizzle.bank * bankInterleave_ * GetPipes(info) + swizzle.pipe;

@@ -63,11 +63,13 @@ SwizzledAddressing::SwizzledAddressing(const SurfaceAddressingCreateInput& input
     }
 }
 
+/// What a mode is made of. Its block is `None` if the family doesn't have the mode.
 SwizzleMode SwizzledAddressing::Mode(uint32_t swizzleMode) const {
     const bool exists = swizzleMode < kSwizzleModeCount && (modes_ >> swizzleMode & 1);
     return exists ? GetSwizzleMode(swizzleMode) : SwizzleMode{};
 }
 
+/// The size of a mode's blocks, as 2^n bytes. 0 if the family doesn't have the mode.
 uint32_t SwizzledAddressing::BlockLog2(uint32_t swizzleMode) const {
     switch (Mode(swizzleMode).block) {
         case SwizzleMode::Block::None:
@@ -85,6 +87,7 @@ uint32_t SwizzledAddressing::BlockLog2(uint32_t swizzleMode) const {
     return 0;
 }
 
+/// The size of a mode's blocks in elements of 2^elementLog2 bytes.
 BlockBits SwizzledAddressing::BlockOf(ResourceKind kind, uint32_t swizzleMode, uint32_t elementLog2,
                                       uint32_t fragments) const {
     const uint32_t blockLog2 = BlockLog2(swizzleMode);
@@ -107,6 +110,7 @@ void SwizzledAddressing::BuildEquationTables() {
     }
 }
 
+/// The index of the surface's address equation in the table of all equations, or kNoEquation.
 uint32_t SwizzledAddressing::GetEquationIndex(ResourceKind kind, uint32_t swizzleMode,
                                               uint32_t bitsPerElement) const {
     const uint32_t elementLog2 = ElementLog2(bitsPerElement);
@@ -242,6 +246,7 @@ AddressingStatus SwizzledAddressing::MapMipLevel(const SwizzledSurface& describe
     return PlaceInBlock(surface, level, pipeBankXor, map);
 }
 
+/// Finds the offset of an element from the surface's first byte. Refuses elements outside the surface.
 AddressingStatus SwizzledAddressing::ComputeSurfaceAddress(const SwizzledAddressRequest& request,
                                                            uint64_t& offset) const {
     SwizzledLevelMap map;

@@ -16,12 +16,14 @@ uint64_t LowestBit(uint64_t bits) { return bits & -bits; }
 
 }  // namespace
 
+/// An equation of `numBits` address bits, of which only those inside an element are filled in.
 AddressEquation StartEquation(size_t numBits, uint32_t elementLog2) {
     AddressEquation equation{.numBits = static_cast<uint32_t>(numBits)};
     for (uint32_t bit = 0; bit < elementLog2; ++bit) equation.addr[bit] = MakeAddressTerm(Axis::X, bit);
     return equation;
 }
 
+/// The term for a coordinate bit. 0, for no bit, gives no term. Equations count x in bytes, not in elements.
 uint8_t EquationTerm(uint64_t coordBit, uint32_t elementLog2) {
     if (coordBit == 0) return 0;
     const uint32_t position = std::countr_zero(coordBit);

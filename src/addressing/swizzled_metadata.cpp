@@ -10,6 +10,7 @@
 
 namespace mmd {
 
+/// Replaces counts that were left 0 by 1, and by the number of samples for fragments.
 SwizzledMetaSurface Complete(SwizzledMetaSurface surface) {
     for (uint32_t* const count :
          {&surface.width, &surface.height, &surface.slices, &surface.mipLevels, &surface.samples}) {

@@ -2,6 +2,10 @@
 
 #include <iterator>
 
+// What the tile modes of engines 6, 8 and 10 are made of. A mode's tiles are linear rows, micro tiles of 8 x
+// 8 elements, or macro tiles, which spread micro tiles over the pipes and banks of the GPU's memory. Thick
+// tiles hold 4 or 8 slices of a volume.
+
 namespace mmd {
 namespace {
 
@@ -43,6 +47,7 @@ TileModeTraits GetTileModeTraits(TileMode mode) {
     return index < std::size(kTraits) ? kTraits[index] : TileModeTraits{};
 }
 
+/// The same mode with one slice in a tile.
 TileMode ThinMode(TileMode mode) {
     switch (mode) {
         case TileMode::MicroThick:
@@ -68,6 +73,7 @@ TileMode ThinMode(TileMode mode) {
     }
 }
 
+/// The same mode with half as many slices in a tile: 4 instead of 8, or 1 instead of 4.
 TileMode HalfThickMode(TileMode mode) {
     if (mode == TileMode::MacroExtraThick) return TileMode::MacroThick;
     if (mode == TileMode::Macro3dExtraThick) return TileMode::Macro3dThick;

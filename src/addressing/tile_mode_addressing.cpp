@@ -22,6 +22,7 @@ uint64_t PadToPow2(uint64_t value) { return std::min(std::bit_ceil(value), kMaxD
 
 }  // namespace
 
+/// Lays out a surface, if the engine has tile modes.
 AddressingStatus ComputeSurfaceLayout(const SurfaceAddressingLib& library, const SurfaceLayoutInput& input,
                                       SurfaceLayoutOutput& output) {
     const auto* engine = dynamic_cast<const TileModeAddressing*>(&library);
@@ -247,6 +248,7 @@ TileMode TileModeAddressing::DegradeThickMode(TileMode mode, uint32_t bits) cons
     return tileBytes / 2 <= rowSize_ ? HalfThickMode(mode) : ThinMode(mode);
 }
 
+/// Rounds a pitch alignment up for surfaces that are shown by displays.
 uint32_t TileModeAddressing::AlignForDisplay(const SurfaceLayoutFlags& flags, uint32_t pitchAlign) const {
     if (flags.display || flags.displayMinPitch) {
         pitchAlign = static_cast<uint32_t>(AlignUp(pitchAlign, 32));
@@ -270,6 +272,7 @@ TileModeAddressing::Extent TileModeAddressing::PadDimensions(const LayoutRequest
             .slices = AlignUp(slices, thickness)};
 }
 
+/// The next multiple of `alignment` from `length` on that, times `factor`, is a multiple of `modulus`.
 uint64_t TileModeAddressing::GrowSide(uint64_t length, uint64_t alignment, uint64_t factor,
                                       uint64_t modulus) {
     return AlignUp(length, std::lcm(alignment, modulus / std::gcd(modulus, factor)));
@@ -373,6 +376,7 @@ std::optional<uint64_t> TileModeAddressing::GetSurfaceBytes(const Extent& extent
     return bytes;
 }
 
+/// Stores the padded size and the bytes that follow from it. Fails if no memory is that large.
 AddressingStatus TileModeAddressing::StoreExtent(const Extent& extent, uint32_t bits, uint32_t samples,
                                                  SurfaceLayoutOutput& output) {
     const std::optional<uint64_t> bytes = GetSurfaceBytes(extent, uint64_t{bits} * samples);

@@ -108,6 +108,7 @@ BitRow BuildMicroRow(uint32_t bits, TileType type, uint32_t thickness, uint32_t 
     return row;
 }
 
+/// The block of a micro-tiled surface, which is one micro tile with the address bits `row`.
 TiledBlock BuildMicroBlock(const BitRow& row, uint32_t thickness, uint32_t samplesLog2) {
     return {.row = row,
             .sizeLog2 = static_cast<uint32_t>(row.size()),

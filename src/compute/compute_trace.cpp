@@ -26,6 +26,7 @@ public:
     bool IsLost() const override { return isRefused_; }
 
 private:
+    /// Does the action. Returns false if the GPU refuses it.
     bool Run(ThreadTrace& trace) {
         switch (action_) {
             case Action::Begin:
@@ -39,6 +40,7 @@ private:
         }
         return false;
     }
+    /// Starts the trace with the application's parameters and buffers, and keeps the buffers until it ends.
     bool Begin(ThreadTrace& trace) {
         std::vector<const HwSurface*> planes;
         for (const auto& buffer : buffers_)

@@ -53,6 +53,7 @@ public:
     }
 
 private:
+    /// Makes the command, lets other threads have the kernel, and submits.
     CallStatus Run(const NDRange& range, const WaitList& wait, uint32_t commandType) {
         const Result<Command> command = PrepareNDRange(*kernel_, queue_, range, wait);
         lock_.unlock();

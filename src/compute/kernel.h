@@ -16,6 +16,7 @@ namespace mmd::compute {
 /// What a dispatch (run of a kernel) binds for the kernel's arguments. It doesn't keep the objects: these
 /// belong to the caller that sets an argument until the kernel is enqueued, then to the command.
 struct Bindings {
+    /// A plane that the kernel reads or writes as an image.
     struct Image {
         MemObject* object = nullptr;  ///< null for a plane of the library itself
         const HwSurface* plane = nullptr;

@@ -22,6 +22,7 @@ public:
         while (*place != &object) place = &(*place)->next_;
         *place = object.next_;
     }
+    /// The object at this address, or null.
     Object* Find(const void* address) {
         const std::scoped_lock lock(lock_);
         Object* object = ChainOf(address);

@@ -80,6 +80,8 @@ class ImmediateQueue final : public CommandQueue {
 public:
     using CommandQueue::CommandQueue;
 
+    /// Records the command once its events are complete. Only a command that has to complete itself is
+    /// submitted at once, others with the next flush.
     CallStatus Submit(Command& command, bool /*blocking*/) override {
         if (!AwaitEvents(*this, command) || !Record(*this, command)) return CallStatus::InvalidOperation;
         NoteBatch(command);

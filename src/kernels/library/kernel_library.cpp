@@ -25,6 +25,7 @@ KernelLibrary::KernelLibrary(GpuDevice& device)
 
 KernelLibrary::~KernelLibrary() = default;
 
+/// Finds what it takes to run a kernel: the kernel, a context and a queue. All are null if one can't be made.
 ComputeObjects KernelLibrary::GetComputeObjects(KernelName kernel) {
     ComputeObjects objects{.context = GetContext()};
     if (objects.context) objects.queue = GetCommandQueue();
@@ -32,6 +33,7 @@ ComputeObjects KernelLibrary::GetComputeObjects(KernelName kernel) {
     return objects ? objects : ComputeObjects{};
 }
 
+/// The context that the library's kernels run in, made on first use. Null if that fails.
 compute::Context* KernelLibrary::GetContext() {
     if (!context_) {
         const auto gpu = compute::Ref<compute::Device>::Adopt(new compute::Device(device_));
@@ -41,6 +43,7 @@ compute::Context* KernelLibrary::GetContext() {
     return context_.Get();
 }
 
+/// The queue that the library's kernels run in, made on first use. Null if that fails.
 compute::CommandQueue* KernelLibrary::GetCommandQueue() {
     if (!queue_ && GetContext()) {
         queue_ = compute::CommandQueue::Create(*context_, compute::CommandQueue::kImmediate).object;

@@ -157,6 +157,7 @@ void Generator::SetConstants(const FetchTarget& input, uint32_t first) {
         Move(kMove, input.firstRegister + i, i == 3 ? kOne : kZero);
 }
 
+/// Loads the descriptor of a vertex buffer, four dwords, unless the registers hold it already.
 void Generator::LoadDescriptor(uint32_t table, uint32_t buffer) {
     if (descriptor_ == kNone) {
         descriptor_ = (nextScalar_ + 3) & ~3u;
@@ -186,6 +187,7 @@ void Generator::LoadOffset(uint32_t offset) {
     Write({0xB0000000 | (nextScalar_ & 127) << 16 | (offset & 0xFFFF)});
 }
 
+/// Loads `loaded` components of the element at `offset` into vector registers from `destination` on.
 void Generator::LoadElement(const VertexFormat& format, uint32_t loaded, uint32_t offset,
                             uint32_t destination) {
     uint32_t word = 0xE8002000;

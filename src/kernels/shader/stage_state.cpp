@@ -58,6 +58,7 @@ public:
 private:
     bool IsNewest() const { return rules_.packets == PacketSet::From143; }
 
+    /// Writes the vertex program's address, its registers, and where it finds its inputs.
     void WriteVertexStage() {
         if (IsNewest()) {
             writer_.SetContextReg(0xA207, 0);
@@ -94,6 +95,8 @@ private:
         writer_.SetShRegRange(firstRegister, address);
     }
 
+    /// Writes the pixel program's address, its registers, and where it finds what it reads. Before that,
+    /// gives the program the export instructions for the targets' formats.
     void WritePixelStage() {
         const ShaderProgram& program = state_.program;
         const uint32_t forms = TargetForms();

@@ -9,6 +9,7 @@
 namespace mmd {
 namespace {
 
+/// The first of the stage's user-data registers, from which entries count theirs.
 uint32_t FirstUserRegister(ProgramStage stage) {
     switch (stage) {
         case ProgramStage::Vertex:
