@@ -74,11 +74,13 @@ void AddressingE10::BuildEquations() {
             const bool differsBySlice = mode == TileMode::MacroThick || mode == TileMode::Macro3dThin ||
                                         mode == TileMode::Macro3dThick || mode == TileMode::MacroExtraThick ||
                                         mode == TileMode::Macro3dExtraThick;
-            if (IsLinear(mode) || differsBySlice || (type == TileType::Depth && bits > 32)) continue;
+            const bool isTooDeep = type == TileType::Depth && bits > 32;
+            if (IsLinear(mode) || differsBySlice || isTooDeep) continue;
             const TileInfo tile = GetTableTile(i, {}, bits, 1).info;
-            if (IsMacroTiled(mode) && (Thickness(mode) * bits * 8 > tile.tileSplitBytes ||
-                                       (FamilyClass() == 5 && !(kFamily110Sizes[i] >> size & 1)))) {
-                continue;
+            if (IsMacroTiled(mode)) {
+                const bool isSplit = Thickness(mode) * bits * 8 > tile.tileSplitBytes;
+                const bool isUnused = FamilyClass() == 5 && !(kFamily110Sizes[i] >> size & 1);
+                if (isSplit || isUnused) continue;
             }
             const bool wholePrtTile = FamilyClass() == 5 && (kFamily110Prt >> i & 1);
             equationIndex_[size][i] = AddEquation(mode, type, bits, tile, wholePrtTile);
@@ -131,10 +133,10 @@ uint32_t AddressingE10::AddEquation(TileMode mode, TileType type, uint32_t bits,
 void AddressingE10::FindEquation(const LayoutRequest& request, SurfaceLayoutOutput& output) const {
     const SurfaceLayoutFlags& flags = request.flags;
     output.equationIndex = kNoIndex;
-    if ((!flags.arrayTiling && !flags.equation) || output.numSamples != 1 ||
-        output.tileIndex >= tileModeCount_ || request.bpp < 8 || !std::has_single_bit(request.bpp)) {
-        return;
-    }
+    const bool isWanted = flags.arrayTiling || flags.equation;
+    const bool hasTableRow = output.tileIndex < tileModeCount_;
+    const bool hasWholeBytes = request.bpp >= 8 && std::has_single_bit(request.bpp);
+    if (!isWanted || !hasTableRow || !hasWholeBytes || output.numSamples != 1) return;
     const bool macroTiled = IsMacroTiled(output.tileMode);
     const bool slicesDiffer = FamilyClass() == 5 || !GetTileModeTraits(output.tileMode).prt;
     if (request.numSlices > 1 && macroTiled && slicesDiffer) return;
@@ -151,11 +153,10 @@ void AddressingE10::FindEquation(const LayoutRequest& request, SurfaceLayoutOutp
     used.tileSplitBytes = 0;
     const bool isSplit =
         macroTiled && Thickness(tiles.mode) == 1 && request.bpp * 8 > output.tileInfo.tileSplitBytes;
-    if (isSplit || tiles.mode != output.tileMode || tiles.type != OrderOf(output.tileType) ||
-        (macroTiled && used != tiles.info) || output.pitch % tiles.width != 0 ||
-        output.height % tiles.height != 0) {
-        return;
-    }
+    const bool hasSameTiles = tiles.mode == output.tileMode && tiles.type == OrderOf(output.tileType) &&
+                              (!macroTiled || used == tiles.info);
+    const bool hasWholeTiles = output.pitch % tiles.width == 0 && output.height % tiles.height == 0;
+    if (isSplit || !hasSameTiles || !hasWholeTiles) return;
     output.equationIndex = index;
     output.blockWidth = tiles.width;
     output.blockHeight = tiles.height;

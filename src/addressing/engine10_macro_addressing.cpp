@@ -290,8 +290,8 @@ AddressingStatus AddressingE10Macro::LayOutOnce(const LayoutRequest& request,
     if (output.macroModeIndex == kNoMacroMode) output.macroModeIndex = kNoIndex;
 
     // A mip level with another tile mode may have lost the compatible layout of compression metadata.
-    if (request.mipLevel > 0 && output.compatLayout && output.tileMode != request.tileMode &&
-        FamilyClass() == 7) {
+    const bool hasOtherMode = request.mipLevel > 0 && output.tileMode != request.tileMode;
+    if (hasOtherMode && output.compatLayout && FamilyClass() == 7) {
         const uint32_t splitFactor = hasEntry ? tileModes_[output.tileIndex].info.tileSplitBytes : 0;
         const uint32_t splitBytes = std::max(GetTileBytes(output.tileMode, request.bpp) * splitFactor, 256u);
         output.compatLayout = macroTiled && (output.tileType == TileType::Depth || splitBytes <= rowSize_);
@@ -358,8 +358,8 @@ void AddressingE10Macro::ChooseTileInfo(const LayoutRequest& request, TileMode m
     if (!entry) return;
     TableTile tile = GetTableTile(*entry, request.flags, request.bpp, samples);
     const bool residentTiles = mode == TileMode::PrtThin || mode == TileMode::PrtThick;
-    if (GetPipes(tile.info) >= 8 && residentTiles && *entry + 1 < tileModeCount_ &&
-        tileModes_[*entry + 1].mode == mode) {
+    const bool hasSecondRow = *entry + 1 < tileModeCount_ && tileModes_[*entry + 1].mode == mode;
+    if (residentTiles && hasSecondRow && GetPipes(tile.info) >= 8) {
         // The next row spreads its macro tiles over fewer pipes, so that they take 64 KiB.
         const uint64_t macroBytes = uint64_t{GetTileBytes(mode, request.bpp)} * samples *
                                     GetPipes(tile.info) * tile.info.banks * tile.info.bankWidth *
@@ -438,10 +438,9 @@ std::optional<uint32_t> AddressingE10Macro::ChooseEntry(const LayoutRequest& req
 /// Aligns compressed surfaces on other pipes than the GPU's to 256 columns, for some chips of family 130.
 void AddressingE10Macro::AdjustMacroAlignments(const LayoutRequest& request, TileMode mode, uint32_t,
                                                SurfaceLayoutOutput& output) const {
-    if (!alignsCompressed_ || !request.padForCompression || request.flags.prt || request.mipLevel > 0 ||
-        mode != TileMode::PrtThin || !output.otherPipes) {
-        return;
-    }
+    const bool isCompressed = request.padForCompression && request.mipLevel == 0;
+    const bool hasOtherPipes = mode == TileMode::PrtThin && output.otherPipes && !request.flags.prt;
+    if (!alignsCompressed_ || !isCompressed || !hasOtherPipes) return;
     output.pitchAlign = static_cast<uint32_t>(AlignUp(output.pitchAlign, 256));
     output.otherPipes = false;
 }
@@ -452,11 +451,10 @@ void AddressingE10Macro::PadMacroPitch(const LayoutRequest& request, TileMode, u
                                        SurfaceLayoutOutput& output, Extent& extent) const {
     if (FamilyClass() != 7 || !request.flags.compressed || samples == 1 || request.mipLevel > 0) return;
     const uint32_t splitSamples = output.tileInfo.tileSplitBytes / (request.bpp * 8);
+    if (splitSamples == 0 || splitSamples >= samples) return;  // tiles aren't split
     const uint64_t evenBytes = uint64_t{pipeInterleave_} * GetPipes(output.tileInfo) * 256;
-    if (splitSamples == 0 || splitSamples >= samples ||
-        extent.pitch * extent.height * splitSamples * request.bpp / 8 % evenBytes == 0) {
-        return;
-    }
+    const uint64_t splitBytes = extent.pitch * extent.height * splitSamples * request.bpp / 8;
+    if (splitBytes % evenBytes == 0) return;
     const uint64_t evenElements = evenBytes / std::max(request.bpp / 8, 1u) / splitSamples;
     const uint64_t macroElements = uint64_t{output.pitchAlign} * output.heightAlign;
     if (evenElements % macroElements != 0) return;

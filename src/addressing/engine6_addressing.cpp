@@ -237,8 +237,8 @@ AddressingStatus AddressingE6::LayOutMacro(const LayoutRequest& request, TileMod
     const uint32_t tileBytes = request.bpp * samples * 8;
     const bool oneTilePerInterleave =
         output.pitchAlign == GetMacroTile(mode).width && tileBytes >= pipeInterleave_;
-    if (FamilyClass() == 1 && request.mipLevel == 0 && !request.flags.depth && thickness == 1 &&
-        oneTilePerInterleave) {
+    const bool isThinColor = thickness == 1 && !request.flags.depth;
+    if (FamilyClass() == 1 && isThinColor && oneTilePerInterleave && request.mipLevel == 0) {
         const uint64_t columns = extent.pitch / output.pitchAlign;
         const uint64_t rows = extent.height / output.heightAlign;
         if (columns % 2 == 1 && (columns > 1 || rows % 2 == 0)) extent.pitch += output.pitchAlign;

@@ -78,11 +78,10 @@ AddressingStatus AddressingE8::ComputeClassLayout(const LayoutRequest& request,
     if (request.tileMode != TileMode::PlainThin) {
         return BankedAddressing::ComputeClassLayout(request, output);
     }
+    const bool isKnownToGpu = FamilyClass() == 4 && plainThinPipes_ <= pipes_;
     const bool hasTile = GetPlainTile(request.bpp).size() > 0;
-    if (FamilyClass() != 4 || !hasTile || request.numSamples > 1 || request.numSlices > 1 ||
-        request.mipLevel > 0 || plainThinPipes_ > pipes_) {
-        return AddressingStatus::InvalidParameter;
-    }
+    const bool isSinglePlane = request.numSamples <= 1 && request.numSlices <= 1 && request.mipLevel == 0;
+    if (!isKnownToGpu || !hasTile || !isSinglePlane) return AddressingStatus::InvalidParameter;
     ChooseTileInfo(request, request.tileMode, 1, output);
     output.tileMode = request.tileMode;
     output.baseAlign = rowSize_ * banks_ * pipes_;
@@ -155,10 +154,8 @@ TileInfo AddressingE8::ChooseMacroTile(const LayoutRequest& request, TileMode mo
     if (info.banks == 0) {
         info.banks = banks_;
         const bool small = request.width < 64 || request.height < banks_ * 8;
-        const bool fewBanks = pipes_ == 1 && banks_ < 5;
-        if (small && !GetTileModeTraits(mode).shiftsSlices && !fewBanks && tileBytes > 1024 && banks_ >= 8) {
-            info.banks /= 2;
-        }
+        const bool hasLargeTiles = tileBytes > 1024 && !GetTileModeTraits(mode).shiftsSlices;
+        if (small && hasLargeTiles && banks_ >= 8) info.banks /= 2;
     }
     ChooseBankSize(request, mode, samples, tileBytes, info);
     if (info.macroAspect == 0) info.macroAspect = ChooseMacroAspect(request, samples, info);

@@ -25,9 +25,9 @@ AddressingStatus Family141Addressing::LayOut(const SwizzledSurface& surface, Swi
 
     // Displays need a pitch of 32 elements. The caller may ask for a larger pitch than the least.
     uint32_t pitchAlign = block.Width();
-    if ((flags.display || flags.rotatedDisplay) && single && surface.samples == 1 && surface.fragments == 1) {
-        pitchAlign = std::max(pitchAlign, 32u);
-    }
+    const bool isForDisplay = flags.display || flags.rotatedDisplay;
+    const bool hasOneSample = surface.samples == 1 && surface.fragments == 1;
+    if (isForDisplay && single && hasOneSample) pitchAlign = std::max(pitchAlign, 32u);
     layout.pitch = AlignUp(surface.width, pitchAlign);
     if (single && surface.requestedPitch != 0) {
         SwizzledSurface widened = surface;

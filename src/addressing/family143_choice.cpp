@@ -121,10 +121,10 @@ AddressingStatus Family143Addressing::PickSwizzleMode(const SwizzleModeRequest& 
     // If the preferred type isn't allowed, the first that is replaces it: Z, S, D or R.
     SwizzleType type =
         types & TypeBit(preferred) ? preferred : static_cast<SwizzleType>(std::countr_zero(types));
-    if (request.kind == ResourceKind::Volume && type == SwizzleType::Display &&
-        (block != kBlock64k || request.noXor || request.flags.partiallyResident)) {
-        type = SwizzleType::Standard;  // only mode 26 has display order for volumes
-    }
+    // Of the modes for volumes, only number 26 has display order.
+    const bool isMode26 = block == kBlock64k && !request.noXor && !request.flags.partiallyResident;
+    if (request.kind == ResourceKind::Volume && type == SwizzleType::Display && !isMode26)
+        type = SwizzleType::Standard;
     choice.swizzleMode = ModeOf(block, type, request.noXor, request.flags.partiallyResident);
     choice.usesXor =
         type == SwizzleType::Depth || type == SwizzleType::Render || (block != kBlock256 && !request.noXor);

@@ -68,11 +68,10 @@ std::optional<TiledBlock> TileModeAddressing::GetBlock(const PixelSurface& reque
     surface.numSamples = GetSamples(requested);
     surface.samplesInnermost |= surface.tileType == TileType::Depth;
     const uint32_t thickness = Thickness(surface.tileMode);
-    if (IsLinear(surface.tileMode) || thickness == 0 || surface.bpp > 128 ||
-        !std::has_single_bit(surface.bpp) || !std::has_single_bit(surface.numSamples) ||
-        surface.numSamples > maxSamples_) {
-        return std::nullopt;
-    }
+    const bool isTiled = !IsLinear(surface.tileMode) && thickness != 0;
+    const bool hasKnownBits = surface.bpp <= 128 && std::has_single_bit(surface.bpp);
+    const bool hasKnownSamples = surface.numSamples <= maxSamples_ && std::has_single_bit(surface.numSamples);
+    if (!isTiled || !hasKnownBits || !hasKnownSamples) return std::nullopt;
     std::optional<TiledBlock> block;
     if (IsMicroTiled(surface.tileMode)) {
         const uint32_t samplesLog2 = std::countr_zero(surface.numSamples);
@@ -109,11 +108,11 @@ AddressingStatus TileModeAddressing::AddressFromCoord(const PixelSurface& surfac
     const uint32_t samples = GetSamples(surface);
     const uint32_t slices = std::max(surface.numSlices, 1u);
     const Extent extent{.pitch = surface.pitch, .height = surface.height, .slices = slices};
-    if (coord.x >= surface.pitch || coord.y >= surface.height || coord.z >= slices ||
-        coord.sample >= samples || samples > maxSamples_ || surface.bpp == 0 ||
-        !GetSurfaceBytes(extent, uint64_t{surface.bpp} * samples)) {
-        return AddressingStatus::InvalidParameter;
-    }
+    const bool isInside =
+        coord.x < surface.pitch && coord.y < surface.height && coord.z < slices && coord.sample < samples;
+    const bool isPossible = samples <= maxSamples_ && surface.bpp != 0 &&
+                            GetSurfaceBytes(extent, uint64_t{surface.bpp} * samples);
+    if (!isInside || !isPossible) return AddressingStatus::InvalidParameter;
     uint64_t bits = 0;
     if (IsLinear(surface.tileMode)) {
         const uint64_t row = (uint64_t{coord.sample} * slices + coord.z) * surface.height + coord.y;

@@ -54,10 +54,9 @@ AddressingStatus SwizzledAddressing::ComputeMetaAddress(MetadataKind kind,
     if (status != AddressingStatus::Success) return status;
 
     const ElementCoord& at = request.element;
-    if (at.x >= layout.pitch || at.y >= layout.height || at.z >= layout.depth ||
-        at.sample >= request.surface.fragments) {
-        return AddressingStatus::InvalidParameter;
-    }
+    const bool isInside = at.x < layout.pitch && at.y < layout.height && at.z < layout.depth &&
+                          at.sample < request.surface.fragments;
+    if (!isInside) return AddressingStatus::InvalidParameter;
     address = LocateMetadata(kind, request, layout);
     return AddressingStatus::Success;
 }

@@ -225,10 +225,9 @@ AddressingStatus TileModeAddressing::CoordFromMetadataAddress(const MetadataRequ
     const auto confirm = [&](uint32_t x, uint32_t y) {
         const ElementCoord tile{.x = x, .y = y, .z = static_cast<uint32_t>(offset / sliceBits)};
         const PixelAddress expected{.byte = entry / 8, .bit = static_cast<uint32_t>(entry % 8)};
-        if (x >= request.pitch || y >= request.height || tile.z >= std::max(request.numSlices, 1u) ||
-            GetMetadataAddress(request, layout, tile) != expected) {
-            return false;
-        }
+        const bool isInside =
+            x < request.pitch && y < request.height && tile.z < std::max(request.numSlices, 1u);
+        if (!isInside || GetMetadataAddress(request, layout, tile) != expected) return false;
         coord = tile;
         return true;
     };

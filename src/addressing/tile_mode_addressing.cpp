@@ -38,11 +38,11 @@ AddressingStatus TileModeAddressing::ComputeLayout(const SurfaceLayoutInput& inp
     if (options_.checkSizes && (input.size != sizeof(input) || output.size != sizeof(output))) {
         return AddressingStatus::SizeMismatch;
     }
-    const bool autoMode = input.tileMode == TileMode::AutoTileMode;
-    if ((!autoMode && Thickness(input.tileMode) == 0) || (autoMode && input.mipLevel != 0) ||
-        std::max(input.numSamples, input.numFrags) > kMostSamples || input.bpp > 128) {
-        return AddressingStatus::InvalidParameter;
-    }
+    // Only level 0 may leave the mode to the library.
+    const bool isKnownMode =
+        input.tileMode == TileMode::AutoTileMode ? input.mipLevel == 0 : Thickness(input.tileMode) != 0;
+    const bool hasKnownSamples = std::max(input.numSamples, input.numFrags) <= kMostSamples;
+    if (!isKnownMode || !hasKnownSamples || input.bpp > 128) return AddressingStatus::InvalidParameter;
 
     LayoutRequest request{input};
     request.numSamples = std::max(input.numSamples, 1u);
@@ -208,8 +208,9 @@ void TileModeAddressing::SaveSpace(LayoutRequest& request) const {
 
     // Textures: a single row is linear, and macro tiles give way to thinner ones, or to micro tiles.
     if (!flags.displayMinPitch && flags.texture && request.numSamples == 1) {
-        if (request.height == 1 && !IsLinear(request.tileMode) && !IsBlockFormat(request.format) &&
-            !flags.depth && !flags.stencil && linearTextures_ && !flags.noLinear) {
+        const bool isTiledRow = request.height == 1 && !IsLinear(request.tileMode);
+        const bool isPlainColor = !IsBlockFormat(request.format) && !flags.depth && !flags.stencil;
+        if (isTiledRow && isPlainColor && linearTextures_ && !flags.noLinear) {
             request.tileMode = TileMode::LinearAligned;
         } else if (macro && !flags.compatLayout) {
             const TileMode thinner = DegradeThickMode(request.tileMode, request.bpp);

@@ -80,16 +80,23 @@ Result<TraceObject> TraceObject::Create(Device* device) {
 
 /// Stores a parameter, or adds a performance counter.
 CallStatus TraceObject::SetParameter(uint32_t parameter, uint32_t value) {
-    // Which word of the trace's parameters an application's parameter sets.
+    using Parameters = ThreadTraceParameters;
+    // Which word of the trace's parameters an application's parameter sets. Some only have a meaning for the
+    // GPU, and no name.
     struct Row {
         uint32_t parameter;
         size_t word;
         uint64_t end;  // values must be less
     };
     constexpr uint64_t kAny = uint64_t{1} << 32;
-    constexpr Row kRows[] = {{0, 6, 0x10000}, {1, 7, 0x100},
-                             {2, 0, kAny},    {3, 1, kAny},
-                             {4, 3, kAny},    {11, ThreadTraceParameters::kCounterStages, kAny}};
+    constexpr Row kRows[] = {
+        {0, 6, 0x10000},
+        {1, 7, 0x100},
+        {2, Parameters::kTargetUnit, kAny},
+        {3, Parameters::kTargetArray, kAny},
+        {4, 3, kAny},
+        {11, Parameters::kCounterStages, kAny},
+    };
     constexpr uint32_t kFirstCounter = 12, kLastCounter = 27;
     if (parameter >= kFirstCounter && parameter <= kLastCounter)
         return trace_.AddCounter(value, parameter - kFirstCounter) ? CallStatus::Success

@@ -300,9 +300,9 @@ CallStatus EnqueueCopyBufferRect(CommandQueue* queue, BufferRect source, BufferR
                                  const uint64_t* region, const WaitList& wait) {
     if (!queue) return CallStatus::InvalidCommandQueue;
     if (!source.buffer || !target.buffer) return CallStatus::InvalidMemObject;
-    if (!source.origin || !target.origin || !region || region[0] == 0 || region[1] == 0 || region[2] == 0 ||
-        !CheckRect(source, region) || !CheckRect(target, region))
-        return CallStatus::InvalidValue;
+    if (!source.origin || !target.origin || !region) return CallStatus::InvalidValue;
+    const bool isEmpty = region[0] == 0 || region[1] == 0 || region[2] == 0;
+    if (isEmpty || !CheckRect(source, region) || !CheckRect(target, region)) return CallStatus::InvalidValue;
     Launch kernel(*queue, KernelName::CopyBufferRect);
     if (!kernel) return CallStatus::OutOfResources;
     const uint64_t inDwords =
@@ -323,8 +323,8 @@ CallStatus EnqueueFillBuffer(MemObject& buffer, CommandQueue* queue, const void*
                              uint64_t patternSize, uint64_t offset, uint64_t size, const WaitList& wait) {
     constexpr size_t kBlock = 128;
     if (!queue) return CallStatus::InvalidCommandQueue;
-    if (!pattern || !std::has_single_bit(patternSize) || patternSize > kBlock ||
-        !Fits(offset, size, buffer.byteSize) || (size | offset) % patternSize != 0)
+    const bool isPattern = pattern && std::has_single_bit(patternSize) && patternSize <= kBlock;
+    if (!isPattern || !Fits(offset, size, buffer.byteSize) || (size | offset) % patternSize != 0)
         return CallStatus::InvalidValue;
     const bool inDwords = (offset | size) % 4 == 0;
     Launch kernel(*queue, inDwords ? KernelName::FillBufferWords : KernelName::FillBufferBytes);

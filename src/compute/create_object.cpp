@@ -21,9 +21,10 @@ std::optional<SurfaceRequest> RequestFor(const MemRequest& request) {
     constexpr uint64_t kHostAccess =
         MemObject::kHostWriteOnly | MemObject::kHostReadOnly | MemObject::kHostNoAccess;
     constexpr uint64_t kOwnMemory = MemObject::kUseHostPointer | MemObject::kAllocateHostPointer;
-    if (!std::has_single_bit(request.flags & kAccess) || std::popcount(request.flags & kHostAccess) > 1 ||
-        request.flags & kOwnMemory || (request.flags & MemObject::kCopyHostPointer && !request.data))
-        return {};
+    const bool isConsistent =
+        std::has_single_bit(request.flags & kAccess) && std::popcount(request.flags & kHostAccess) <= 1;
+    const bool lacksData = request.flags & MemObject::kCopyHostPointer && !request.data;
+    if (!isConsistent || lacksData || request.flags & kOwnMemory) return {};
     SurfaceRequest surface{.heapType = HeapType::Visible, .cpuUse = CpuUse::Reads};
     if (request.surfaceOptions & 1) {
         surface.flags = SurfaceRequest::kSwizzle;

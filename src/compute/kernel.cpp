@@ -255,10 +255,10 @@ CallStatus Kernel::SetSampler(uint32_t index, const void* value) {
     if (!sampler) return CallStatus::InvalidSampler;
     if (&sampler->GetContext() != &context_) return CallStatus::InvalidContext;
     const Sampler::Modes& modes = sampler->GetModes();
-    uint32_t addressMode = 2;
-    if (modes.addressing == Sampler::kClamp) addressMode = 6;
-    if (modes.addressing == Sampler::kRepeat) addressMode = 0;
-    if (modes.addressing == Sampler::kMirroredRepeat) addressMode = 1;
+    uint32_t addressMode = Bindings::Sampler::kClampToEdge;
+    if (modes.addressing == Sampler::kClamp) addressMode = Bindings::Sampler::kClamp;
+    if (modes.addressing == Sampler::kRepeat) addressMode = Bindings::Sampler::kRepeat;
+    if (modes.addressing == Sampler::kMirroredRepeat) addressMode = Bindings::Sampler::kMirroredRepeat;
     const KernelArgInfo& argument = info_.arguments[index];
     TakeBinding(index, bindings_.samplers) = {
         .slot = argument.resource, .addressMode = addressMode, .filter = modes.filter == Sampler::kLinear};

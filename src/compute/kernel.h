@@ -37,8 +37,11 @@ struct Bindings {
     };
     /// Modes of a sampler, as GPU descriptors have them.
     struct Sampler {
+        /// What the kernel gets outside an image.
+        enum Addressing : uint32_t { kRepeat = 0, kMirroredRepeat = 1, kClampToEdge = 2, kClamp = 6 };
+
         uint32_t slot = 0;
-        uint32_t addressMode = 2;
+        uint32_t addressMode = kClampToEdge;
         uint32_t filter = 0;
     };
 

@@ -83,22 +83,23 @@ CallStatus DivideIntoGroups(const NDRange& range, Groups& groups) {
 
 /// The GPU's description of a sampler: one that the kernel always uses, or the one that was set for it.
 SamplerBinding DescribeSampler(const SamplerInfo& sampler, const Bindings& bindings) {
-    // `mode` is the GPU's code: 0 repeats the image, 1 mirrors it, 2 clamps to its edge, 6 clamps.
+    using GpuSampler = Bindings::Sampler;
     const auto describe = [](uint32_t mode, uint32_t filter) {
         return SamplerBinding{
             .addressModes = {mode, mode, mode}, .magnification = filter, .minification = filter};
     };
     if (!sampler.isConstant) {
         const auto bound = std::ranges::find(bindings.samplers, sampler.index, &Bindings::Sampler::slot);
-        return bound == bindings.samplers.end() ? describe(2, 0)
+        return bound == bindings.samplers.end() ? describe(GpuSampler::kClampToEdge, 0)
                                                 : describe(bound->addressMode, bound->filter);
     }
-    // The value of a constant sampler has its addressing in bits 1 to 3, and its filter in bits 4 and 5.
+    // A constant sampler has its addressing in bits 1 to 3 of its value, and its filter in bits 4 and 5 (2:
+    // linear).
     const uint32_t addressing = sampler.value & 0xE;
-    uint32_t mode = 2;
-    if (addressing == 2) mode = 0;
-    if (addressing == 6) mode = 6;
-    if (addressing == 8) mode = 1;
+    uint32_t mode = GpuSampler::kClampToEdge;
+    if (addressing == 2) mode = GpuSampler::kRepeat;
+    if (addressing == 6) mode = GpuSampler::kClamp;
+    if (addressing == 8) mode = GpuSampler::kMirroredRepeat;
     return describe(mode, (sampler.value & 0x30) == 0x20);
 }
 
