@@ -7,8 +7,8 @@
 
 namespace mmd {
 
-/// A record that belongs to the host. Most of its bytes are the host's own business, and not every field is
-/// aligned, so fields are read and written by their offset.
+/// A record of the host's, as `kSize` bytes. Most of them matter to the host only, and not every field is
+/// aligned, so fields are read and written by their offset in bytes.
 template <size_t kSize>
 struct HostRecord {
     std::array<std::byte, kSize> bytes{};
@@ -23,18 +23,19 @@ struct HostRecord {
     void Put(size_t offset, const T& value) {
         std::memcpy(bytes.data() + offset, &value, sizeof(T));
     }
-    /// The text in a field of `capacity` bytes; a full field has no terminator.
+    /// The string at `offset`. It ends with the first 0, or after `capacity` bytes if there is none.
     std::string_view TextAt(size_t offset, size_t capacity) const {
         const auto* text = reinterpret_cast<const char*>(bytes.data() + offset);
         return {text, strnlen(text, capacity)};
     }
 };
 
-// The two records in which a host describes a GPU. adapter_fields.h names what the library reads of them.
+// The two records in which a host describes a GPU when it opens an adapter (Direct3D 9) or makes a device
+// (Direct3D 11). adapter_fields.h lists the fields that the library reads.
 
-/// What the host says of a GPU when it opens an adapter: identifiers, registry path, switches.
+/// The GPU's identifiers and memory, the device's registry path, and what the host supports.
 struct HostAdapterRecordA : HostRecord<608> {};
-/// The same GPU's units, engines, display pipes and clocks.
+/// The same GPU's shader units, engines, display pipes and clocks.
 struct HostAdapterRecordB : HostRecord<14848> {};
 
 static_assert(sizeof(HostAdapterRecordA) == 608 && sizeof(HostAdapterRecordB) == 14848);

@@ -6,16 +6,17 @@
 
 namespace mmd {
 
-/// The names by which applications ask for decoders. `GetCaps` lists what a GPU has of them (Direct3D 11:
-/// `GetDecoderProfile`). Those with "Vendor" are further names of the same decoders, for applications that
-/// know this library.
+/// Identifiers of the decoders that applications can ask for. On Direct3D 9, `GetCaps` lists those that a GPU
+/// has, on Direct3D 11 `GetDecoderProfile`. "Vendor" stands for further identifiers of the same decoders, for
+/// applications that know this library.
 namespace profile {
 
 inline constexpr Guid kH264 = "1b81be68-a0c7-11d3-b984-00c04f2e73c5"_guid;
-/// Its pictures are marked as decoded.
+/// Each decoded picture is marked as such, so that its surface is shown as decoded video.
 inline constexpr Guid kH264Vendor = "4245f676-2bbc-4166-a0bb-54e7b849c380"_guid;
+/// Streams up to level 5.1, which are larger.
 inline constexpr Guid kH264Level51 = "6719b6fb-5cad-4acb-b00a-f3bfdec38727"_guid;
-/// Several views in one stream. The parameters tell which one a picture is of.
+/// Streams of several views (MVC). The parameters say which view a picture belongs to (`HostH264Views`).
 inline constexpr Guid kH264View = "9901ccd3-ca12-4b7e-867a-e2223d9255c3"_guid;
 inline constexpr Guid kH264StereoProgressive = "d79be8da-0cf1-4c81-b82a-69a4e236f43d"_guid;
 inline constexpr Guid kH264Stereo = "f9aaccbb-c2b6-4cfc-8779-5707b1760552"_guid;
@@ -42,12 +43,12 @@ inline constexpr Guid kMpeg4Vendor = "7c74adc6-e2ba-4ade-86de-30beabb40cc1"_guid
 inline constexpr Guid kVc1 = "1b81bea3-a0c7-11d3-b984-00c04f2e73c5"_guid;
 inline constexpr Guid kVc1Vendor = "ca15d19a-2b48-43d6-979e-7a6e9c802ff8"_guid;
 
-// The application parses the stream and sends macroblocks.
+// For these, the application parses the stream and sends macroblocks.
 inline constexpr Guid kMpeg2Idct = "bf22ad00-03ea-4690-8077-473346209b7e"_guid;
 inline constexpr Guid kVc1Idct = "1b81bea2-a0c7-11d3-b984-00c04f2e73c5"_guid;
 inline constexpr Guid kWmv9Idct = "1b81be94-a0c7-11d3-b984-00c04f2e73c5"_guid;
 
-// Offered, but no decoder is behind them.
+// Listed, because applications look for them, but nothing can be decoded with them.
 inline constexpr Guid kPrivate6 = "9e5a0dca-2b9c-414e-93fb-d2cfae7e8e63"_guid;
 inline constexpr Guid kPrivate8 = "103473e4-10ea-11df-9a92-2ba055d89593"_guid;
 inline constexpr Guid kPrivate14 = "c58b9a06-7e89-11e1-bb00-70b34824019b"_guid;
@@ -55,23 +56,23 @@ inline constexpr Guid kPrivate18 = "5ef7d40d-5b96-49e7-b419-23342094a4cf"_guid;
 
 }  // namespace profile
 
-/// What an application hands a decoder for a picture. These are formats of Direct3D 9: an application makes a
-/// surface of each that the decoder wants, and by its format the library knows what a buffer holds. Direct3D
-/// 11 has a number for each, which counts them from 1.
+/// What a decoder's input buffer holds. On Direct3D 9 these are surface formats: the application makes a
+/// surface of each format that the decoder asks for, and the library tells by the format what a buffer holds.
+/// Direct3D 11 counts the same kinds from 1 on.
 enum class HostDecodeBuffer : uint32_t {
-    Parameters = 150,
-    Macroblocks = 151,
-    Residual = 152,
-    Deblocking = 153,
-    Matrices = 154,
-    SliceControl = 155,
-    Bitstream = 156,
+    Parameters = 150,    ///< picture parameters: a record of the codec, such as `HostH264Parameters`
+    Macroblocks = 151,   ///< macroblock control, of applications that parse the stream
+    Residual = 152,      ///< their coefficients
+    Deblocking = 153,    ///< strengths of the deblocking filter
+    Matrices = 154,      ///< inverse-quantisation matrices
+    SliceControl = 155,  ///< where the bitstream's slices or tiles begin
+    Bitstream = 156,     ///< slices as the stream has them
     MotionVectors = 157,
     FilmGrain = 158,
 };
 
-/// A decoder's function that fills its output with lines of the codec's report, such as `HostH264Status`, the
-/// newest picture first.
+/// The function of a decoder that reports on its last pictures (`HostDecodeExtension::function`). It fills
+/// the output with records of the codec, such as `HostH264Status`, the newest picture first.
 inline constexpr uint32_t kReportStatus = 7;
 
 }  // namespace mmd

@@ -18,7 +18,8 @@ struct Guid {
 };
 static_assert(sizeof(Guid) == 16);
 
-/// "00112233-4455-6677-8899-aabbccddeeff"_guid. A text of another form doesn't compile.
+/// Makes a GUID of its usual text, such as "00112233-4455-6677-8899-aabbccddeeff"_guid. Only 36 characters
+/// with lower-case digits compile.
 consteval Guid operator""_guid(const char* text, size_t length) {
     if (length != 36) throw "a GUID has 36 characters";
     const auto hex = [text](size_t first, size_t digits) {

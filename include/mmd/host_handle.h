@@ -4,11 +4,13 @@
 
 namespace mmd {
 
-/// The host's own name for a device, resource, allocation, context or object. The library only hands it back.
+/// The host's handle for a device, resource, allocation, context or synchronisation object. 0 is none. The
+/// library never looks into it, and only hands it back in callbacks.
 using HostHandle = uint64_t;
 
-/// The library's name for something that it made for the host, such as its half of a surface. It stays good
-/// when the object has ended: then it stands for nothing, and never for another object.
+/// The library's handle for an object that it has made for the host, such as its half of a surface. `None`
+/// says that there is no object. A ticket is never used twice: once its object has ended, calls with it are
+/// refused.
 enum class Ticket : uint64_t { None = 0 };
 
 }  // namespace mmd

@@ -9,37 +9,39 @@
 #include "mmd/color_conversion.h"
 #include "mmd/host_records.h"
 
-// How a Direct3D 9 host and the library work together; `example/` has a host that does it. Entries answer
-// codes of host_result.h, unless they say otherwise.
+// How a Direct3D 9 host and the library work together; `example/direct3d9.cpp` is a host that does it.
+// Entries return codes of host_result.h if nothing else is said.
 //
-// Order. The host loads the library, exchanges callbacks for entries (`mmdllInitUMDFuncs`), opens an adapter
-// for each GPU, makes a device for each of its own and has the table for applications' calls filled in. For
-// each surface of theirs it calls `CreateSurface`, gives it memory as wanted, and calls `SetSurfaceSize`.
+// Order. The host loads the library, exchanges its callbacks for the library's entries (`mmdllInitUMDFuncs`),
+// opens an adapter for each GPU, makes a library device for each of its own devices, and has the library add
+// its entries to the table for applications' calls (`FillHostDeviceTable`). For each surface of an
+// application it calls `CreateSurface`, allocates memory as the library wants it, and calls `SetSurfaceSize`.
 //
-// Threads. What was made on a device works side by side: decoders, video processors, compositions, encoders,
-// surfaces and compute commands, each on any thread. None waits for another's GPU work or notices what the
-// host refuses it. Calls for one and the same object come one after the other, and nothing else is called for
-// a device while it ends. The display has one plane: whoever gets it first, an overlay or a composition,
-// keeps the others from it until he ends. Devices work side by side as well, and any threads open, ask and
-// close adapters. The library calls back on its callers' threads and on its own: callbacks serve several at a
-// time. Within a callback the host calls no entry, but for `CreateSurface`, `SetSurfaceSize` and
-// `DestroySurface` where the library makes or ends a resource.
+// Threads. Decoders, video processors, compositions, encoders, surfaces and compute commands of a device work
+// independently, each on any thread: none waits for another's GPU work, or fails because the host has refused
+// another something. Calls for the same object must not overlap, and no call for a device may overlap its
+// `DestroyDevice`. The display has one plane for video: the overlay or composition that gets it first keeps
+// it until it ends. Devices are independent of each other, too, and any threads may open, query and close
+// adapters. The library calls back on its callers' threads and on threads of its own, several at a time.
+// Within a callback the host mustn't call entries, except `CreateSurface`, `SetSurfaceSize` and
+// `DestroySurface` while the library creates or destroys a resource.
 //
-// Lifetimes. All records belong to the caller and needn't outlive the call, the callback record and the
-// adapter's included; the functions in it stay until the library is closed. An adapter may be closed before
-// its devices. A device ends everything that was made on it and makes no callback after `DestroyDevice`.
-// Tickets of what has ended are refused, and never stand for anything else.
+// Lifetimes. All records belong to the caller and needn't outlive the call; only the functions in the
+// callback record must stay valid until the library is unloaded. An adapter may be closed before its devices.
+// `DestroyDevice` ends everything that was made on the device, and no callback for it follows. Tickets of
+// objects that have ended are refused, and never used again.
 //
-// Ends. A process may end at any moment and on any thread, whatever is open; nothing needs to be closed for
-// that. A library that is closed before its devices and adapters goes with the last of them, and needs the
-// host's functions until then.
+// End of the process. A process may end at any moment and on any thread, whatever is open; nothing has to be
+// closed first. If the host unloads the library before it has closed all devices and adapters, the library
+// stays in memory until the last of them is closed, and needs the host's functions until then.
 //
-// Events. The host tells of displays, power and the user's choices, first as soon as there is a device:
-// event_records.h says what, when and how.
+// Events. The host reports displays, power supply and the user's choices with `PostEvent`, first when it has
+// made a device: see event_records.h.
 //
-// Pictures. A decode needs `DecodeBeginFrame` and `DecodeEndFrame`. A blit needs neither
-// `ExtensionBeginFrame` nor `ExtensionEndFrame`, only a target (`ExtensionSetRenderTarget`), which stays.
-// Entries return when the GPU has its commands; `HostLockAllocation` waits until it is done with a surface.
+// Pictures. Decoding needs `DecodeBeginFrame` and `DecodeEndFrame` around each picture. A blit of a video
+// processor needs neither `ExtensionBeginFrame` nor `ExtensionEndFrame`, but a target
+// (`ExtensionSetRenderTarget`), which stays until another one is set. Entries return when the commands were
+// submitted to the GPU; `HostLockAllocation` waits until the GPU has finished with the surface.
 
 #define MMD_EXPORT extern "C" __attribute__((visibility("default")))
 
@@ -48,46 +50,56 @@ namespace mmd {
 class AdapterCore;
 class GpuDevice;
 
-/// The host's answer to a call that it does not serve.
+/// What a callback returns if the host doesn't serve the call.
 inline constexpr uint32_t kHostCallNotImplemented = 120;
 
-/// The callbacks that the host hands over; the first argument is its name for a device. A field that the
-/// library never calls has no more than its place. Those that return a number answer 0 when it is done and
-/// `kHostCallNotImplemented` when not, unless they say otherwise. Context 0 is the device's own, for
-/// graphics.
+/// The callbacks that the host provides. Their first argument is the host's handle for a device. Fields named
+/// `reserved` or `Unused` are never called and may be null. Callbacks that return a number return 0 for
+/// success and `kHostCallNotImplemented` for failure, if nothing else is said. Context 0 is the device's own
+/// one, for graphics. A missing callback (null) counts as a failure.
 struct MmdllHostRecord {
     using Unused = void (*)();
+    /// Takes the record of overlay_records.h that has the callback's name, such as `HostCreateOverlayRecord`.
     using OverlayCall = uint32_t (*)(HostHandle device, void* record);
 
     Unused reserved0[2]{};
-    /// What `CreateDevice` has answered; null while there is none.
+    /// Returns what `CreateDevice` has returned for this device; null if there is none.
     GpuDevice* (*HostDeviceFromHandle)(HostHandle device){};
     Unused reserved24[2]{};
     Unused kept40[4]{};
-    /// As for an application: the host calls `CreateSurface` and `SetSurfaceSize` on the way. 0: it can't.
+    /// Creates a surface for the library. Before it returns, the host calls `CreateSurface` and
+    /// `SetSurfaceSize` as for an application's surface. Returns the resource; 0: failure.
     HostHandle (*HostCreateResource)(HostHandle device, const HostCreateRecord* record){};
+    /// Destroys such a surface; the host calls `DestroySurface` before it returns. `surface` is the library's
+    /// ticket, or `None` if creating it has failed.
     void (*HostDestroyResource)(HostHandle device, HostHandle resource, Ticket surface){};
-    /// Flags: 1 discard, 2 don't wait. Answers the address of the pixels, or null.
+    /// Returns the address of a surface's pixels; null: failure. Waits until the GPU has finished with them.
+    /// Flags: 1: the old contents aren't needed; 2: fail instead of waiting.
     void* (*HostLockAllocation)(HostHandle device, HostHandle resource, uint32_t subresource, uint32_t flags,
                                 uint64_t zero){};
+    /// Ends the access.
     void (*HostUnlockAllocation)(HostHandle device, HostHandle resource, uint32_t subresource,
                                  uint32_t flags){};
-    /// These two answer 0 when they can't.
+    /// These two return 0 for failure, and other values for success.
     uint32_t (*HostColorFill)(HostHandle device, const HostFillRecord* fill){};
     uint32_t (*HostBlt)(HostHandle device, const HostBltRecord* blit){};
     Unused reserved120{};
-    /// `query` is a `HostSurfaceQuery` (surface_query.h).
+    /// Writes to `answer` what the library asks about a surface's memory. `query` is a `HostSurfaceQuery`
+    /// (surface_query.h).
     void (*HostQueryAllocationInfo)(HostHandle device, HostHandle resource, uint32_t subresource,
                                     uint32_t query, void* answer){};
+    /// Sets how the host converts the surface's YUV into RGB when it copies it; null: its default.
     uint32_t (*HostSetColorConversion)(HostHandle device, HostHandle resource, uint32_t subresource,
                                        const HostColorConversion* conversion){};
-    /// Answers room for so many dwords of commands with so many references to allocations. They run once
-    /// they are committed, in several parts if need be, until the buffer is released.
+    /// Returns memory for that many dwords of commands, which may reference that many allocations; null:
+    /// failure. The library may commit the commands in several parts, until it releases the buffer.
     void* (*HostAcquireCommandBuffer)(HostHandle device, HostHandle context, uint32_t dwords,
                                       uint32_t allocations){};
+    /// Submits the committed commands to the GPU, and ends the use of the buffer.
     void (*HostReleaseCommandBuffer)(HostHandle device, HostHandle context){};
-    /// Says which allocation the address in a command belongs to, before the command is committed. Answers 0
-    /// when there is no such allocation. Newer hosts have the other two forms.
+    /// Says in which allocation an address in a command lies, before the command is committed; the arguments
+    /// are those of `HostAllocationRef`. Returns 0 if there is no such allocation. Newer hosts have
+    /// `HostAddAllocationRefEx` or `HostAddAllocationRefEx2`.
     uint32_t (*HostAddAllocationRef)(HostHandle device, HostHandle context, void* position,
                                      HostHandle allocation, uint32_t value, uint32_t kind, uint32_t lastValue,
                                      uint32_t dword){};
@@ -95,13 +107,15 @@ struct MmdllHostRecord {
     OverlayCall HostDestroyOverlay{};
     OverlayCall HostUpdateOverlay{};
     OverlayCall HostFlipOverlay{};
+    /// Adds the next `dwords` of the buffer to the commands that will run.
     void (*HostCommitCommandBuffer)(HostHandle device, HostHandle context, uint32_t dwords){};
-    /// `engine` is one of those that record B lists. Newer hosts have `HostCreateContextEx`.
+    /// Makes a context for an engine, which is one that `adapter_b::kEngines` lists. Returns 0 for failure.
+    /// Newer hosts have `HostCreateContextEx`.
     HostHandle (*HostCreateContext)(HostHandle device, uint32_t engine, uint32_t zero){};
     uint32_t (*HostDestroyContext)(HostHandle device, HostHandle context){};
     Unused reserved224{};
-    /// Objects by which engines take turns at a surface. A context acquires one behind its work; whichever
-    /// releases it then goes on after that work.
+    /// Synchronisation objects, by which engines use a surface in turn. A context acquires an object after
+    /// its commands. The context that releases the object next has its own commands wait for these.
     HostHandle (*HostCreateObject)(HostHandle device, uint32_t mask, uint32_t zero){};
     uint32_t (*HostDestroyObject)(HostHandle device, HostHandle object){};
     uint32_t (*HostReleaseObject)(HostHandle device, HostHandle context, uint32_t count,
@@ -110,29 +124,36 @@ struct MmdllHostRecord {
                                   HostHandle* objects){};
     Unused HostSetStateWord{};
     Unused reserved272{};
-    /// Answers what the kernel-mode driver does.
+    /// Sends a message to the kernel-mode driver, and returns the driver's result.
     uint32_t (*HostEscape)(HostHandle device, const HostEscapeRecord* escape){};
+    /// Stores a property with a surface, such as a link to another one.
     uint32_t (*HostSetAllocationProperty)(HostHandle device, HostHandle resource, uint32_t subresource,
                                           const HostAllocationProperty* property){};
     Unused reserved296[2]{};
     Unused kept312[2]{};
+    /// As `HostAddAllocationRef`; these two also return 0 for failure.
     uint32_t (*HostAddAllocationRefEx)(HostHandle device, const HostAllocationRef* reference){};
-    /// How many dwords each buffer holds that is acquired before the next release.
+    /// Returns how many dwords the context's buffer holds.
     uint32_t (*HostGetCommandBufferSize)(HostHandle device, HostHandle context){};
+    /// Writes a state of the device to `answer`.
     uint32_t (*HostGetStateWord)(HostHandle device, HostState kind, void* answer){};
-    /// An application's surface is going to be used by the GPU.
+    /// Called before the GPU reads or writes an application's surface. `output` has 128 bytes for the host.
     uint32_t (*HostLockAllocationEx)(HostHandle device, const HostAccessRecord* access, void* output,
                                      GpuDevice* caller){};
-    /// `query` is 1. Answers 0 when it doesn't know the context.
+    /// `query` is always 1. Returns 0 if the host doesn't know the context.
     uint32_t (*HostQueryContextInfo)(HostHandle device, uint32_t query, const HostContextQuery* input,
                                      uint32_t inputSize, HostContextInfo* output, uint32_t outputSize){};
+    /// As `HostAddAllocationRef`, for both halves of an address.
     uint32_t (*HostAddAllocationRefEx2)(HostHandle device, const HostAllocationRef64* reference){};
     uint32_t (*HostCreateContextEx)(HostHandle device, const HostContextRequest* input,
                                     HostCreatedObject* output){};
+    /// Repeats a copy that the host has prepared. Returns 0 for failure.
     uint32_t (*HostBltEx)(HostHandle device, const HostBltExRecord* record){};
+    /// Makes a fence for an engine whose fences the library counts.
     uint32_t (*HostCreateSyncObject)(HostHandle device, const HostSyncObjectRequest* input,
                                      HostCreatedObject* output){};
     uint32_t (*HostDestroySyncObject)(HostHandle device, HostHandle syncObject){};
+    /// Passes on hints about an engine's next work.
     uint32_t (*HostSendEngineValues)(HostHandle device, const HostEngineValues* values){};
 };
 static_assert(sizeof(MmdllHostRecord) == 416);
@@ -143,7 +164,8 @@ static_assert(offsetof(MmdllHostRecord, HostEscape) == 280);
 static_assert(offsetof(MmdllHostRecord, HostAddAllocationRefEx) == 328);
 static_assert(offsetof(MmdllHostRecord, HostSendEngineValues) == 408);
 
-/// Places in the host's table of a device at which the library puts its own entries.
+/// Indices of the library's entries in the host's table of a device. The host calls them for applications.
+/// decode_records.h, extension_records.h and overlay_records.h have their arguments.
 enum class DeviceEntry : size_t {
     CreateDecodeDevice = 69,
     DestroyDecodeDevice,
@@ -166,10 +188,11 @@ enum class DeviceEntry : size_t {
     DestroyOverlay,
 };
 
-/// What the host calls on behalf of the applications that use a device. The library knows its own places
-/// only.
+/// The host's table of functions for a device, which applications' calls go through. The library fills in the
+/// entries of `DeviceEntry`, and leaves all others alone.
 struct HostDeviceTable {
-    /// The argument is a record, or a handle where the entry needs no more.
+    /// `argument` is a record, or the handle itself where the entry needs nothing else (`Destroy...`,
+    /// `ExtensionBeginFrame`).
     using Entry = uint32_t (*)(HostHandle device, void* argument);
 
     Entry& operator[](DeviceEntry place) { return entries[static_cast<size_t>(place)]; }
@@ -177,39 +200,52 @@ struct HostDeviceTable {
     std::array<Entry, 128> entries{};
 };
 
-/// The library's entries. Every adapter and device pointer in them is one that an earlier entry returned.
+/// The library's entries. Each adapter and device pointer that the host passes must come from an earlier
+/// entry.
 struct MmdllEntryTable {
-    uint32_t size = 0;  ///< the host sets it to the bytes that it has room for
+    uint32_t size = 0;  ///< in: bytes of the host's table; out: bytes that the library has
     uint32_t reserved4 = 0;
-    /// `records[1]` is the adapter's `HostAdapterRecordB`; the first place isn't read. Null when the library
-    /// doesn't drive the GPU.
+    /// Opens an adapter for a GPU. `records[1]` is its `HostAdapterRecordB`; `records[0]` isn't read. Returns
+    /// null if the library doesn't support the GPU, or memory runs out.
     AdapterCore* (*OpenAdapter)(void* ignored, const HostAdapterRecordA* a, const void* const* records){};
     void (*CloseAdapter)(AdapterCore* adapter){};
+    /// Answers what the adapter can do: caps_records.h.
     uint32_t (*GetCaps)(AdapterCore* adapter, const HostCapsRequest* request){};
-    /// Changes the places of `DeviceEntry` and no others.
+    /// Puts the library's entries into the device's table, at the indices of `DeviceEntry`.
     void (*FillHostDeviceTable)(GpuDevice* device, HostDeviceTable* table){};
-    /// `allocation` says how large the surface is, and then how the library wants its memory.
+    /// Makes the library's half of a surface, before the host allocates memory. `allocation` says how large
+    /// the surface is; the library changes it to say which memory it needs. Returns `None` for failure.
     Ticket (*CreateSurface)(GpuDevice* device, const HostCreateArguments* arguments, uint32_t subresource,
                             HostAllocationRecord* allocation){};
+    /// Ends the library's half of a surface, and submits commands that still use it.
     void (*DestroySurface)(GpuDevice* device, Ticket surface){};
-    /// 1 or 0.
+    /// Whether the display's overlay can show the format: 1 or 0. `resourceFlags` are those of
+    /// `HostCreateArguments`.
     uint32_t (*IsOverlayFormat)(AdapterCore* adapter, uint32_t format, uint32_t resourceFlags){};
+    /// Gives an application access to a surface that the host can't map itself.
     uint32_t (*LockSurface)(GpuDevice* device, Ticket surface, HostLockArguments* lock){};
+    /// Ends the access, and writes back what the application has changed.
     uint32_t (*UnlockSurface)(GpuDevice* device, Ticket surface, const void* unlock){};
-    /// The host finds `device` in its callbacks from now on. Null when there can't be one.
+    /// Makes the library's half of a device. `HostDeviceFromHandle` must return it from now on. Null:
+    /// failure.
     GpuDevice* (*CreateDevice)(HostHandle device, AdapterCore* adapter){};
     void (*DestroyDevice)(GpuDevice* device){};
     uint32_t (*ReturnZero)(){};
-    /// Writes the number of events that the library wants to hear of, and then their types: room for six.
+    /// Writes the number of event types that the library handles to `types`, and then the types. There must
+    /// be room for six values.
     void (*GetSupportedEvents)(GpuDevice* device, uint32_t* types){};
-    /// `type` is a `HostEvent`, and `data` its record (event_records.h).
+    /// Reports an event. `type` is a `HostEvent`, and `data` its record (event_records.h).
     void (*PostEvent)(GpuDevice* device, uint32_t type, const void* data){};
-    /// These two answer 1 when the host has to do it itself; else the result tells how it went.
+    /// Offer the library a fill or copy. They return 1 if the host has to do it itself; else the library has
+    /// taken it over, and `result` holds the outcome.
     uint32_t (*ColorFillSurface)(GpuDevice* device, const HostFillRequest* request,
                                  HostRequestResult* result){};
     uint32_t (*BltSurface)(GpuDevice* device, const HostBltRequest* request, HostRequestResult* result){};
     uint32_t (*ReturnOne)(){};
+    /// Writes the number of decoders that the kernel-mode driver counts to `answer[1]`. The first value of
+    /// both blocks is their size, at least 64.
     void (*QueryKernelValue)(GpuDevice* device, const uint32_t* request, uint32_t* answer){};
+    /// Tells the library how many bytes the host has allocated for a surface, for its statistics.
     void (*SetSurfaceSize)(GpuDevice* device, Ticket surface, uint64_t size){};
     void (*reserved160[8])(){};
 };
@@ -218,6 +254,7 @@ static_assert(offsetof(MmdllEntryTable, SetSurfaceSize) == 152);
 
 }  // namespace mmd
 
-/// Takes the host's callbacks, and hands out as much of the entry table as the caller's `table->size` has
-/// room for. Functions of the library replace the record's overlay callbacks, so each load wants a new one.
+/// The first call of a host. Takes its callbacks, and fills in as many entries as fit into `table->size`
+/// bytes. Also replaces the overlay callbacks in `record` by functions of the library, so a host that loads
+/// the library again needs a new record. Does nothing if an argument is null or memory runs out.
 MMD_EXPORT void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table);

@@ -7,14 +7,16 @@
 
 namespace mmd {
 
-/// A file beside the library with four bitmaps, for small pictures first: the sign that a film is steadied.
+/// Files beside the library with four scrambled bitmaps, for small pictures first: the logo that marks a
+/// stabilised video.
 inline constexpr const char* kPlainLogoFile = "oxqvvsvl.dat";
 inline constexpr const char* kOtherLogoFile = "oxqvvsva.dat";
 
-/// A plain bitmap: the sign over the better half of a demonstration.
+/// A bitmap, not scrambled: the logo above the improved half of a demonstration.
 inline constexpr const char* kDemoLogoFile = "oxqvvaml.dat";
 
-/// Turns a logo file into what it is stored as, and back.
+/// Scrambles a logo file as it is stored, or restores it: each 32-bit value is XORed with a key, which then
+/// changes. Does nothing if the size isn't a multiple of 4 bytes.
 inline void ScrambleLogo(std::span<std::byte> file) {
     if (file.size() % sizeof(uint32_t) != 0) return;
     uint32_t key = 0x6C3A95D1;

@@ -6,20 +6,20 @@
 
 namespace mmd {
 
-/// Picture parameters of Motion JPEG, with which a whole image comes as the bitstream. They are those of
-/// older codecs, most of which an image doesn't need.
+/// Picture parameters of Motion JPEG: the contents of a `HostDecodeBuffer::Parameters` buffer. The bitstream
+/// buffer holds a whole JPEG image. The record was made for older codecs; an image needs few of its fields.
 ///
-/// Images are baseline, with colours in fewer places than light: 4:2:0, 4:2:2, 4:4:0 or 4:1:1. Grey ones and
-/// 4:4:4 are refused when their data come. Photos use all codes from 0 to 255 and the matrix of BT.601,
-/// whatever their size: whoever shows or encodes them has to say so, or they get too much contrast.
+/// Images have to be baseline JPEG with 4:2:0, 4:2:2, 4:4:0 or 4:1:1 subsampling. Grey and 4:4:4 images are
+/// refused when their data arrive. Decoded images are BT.601 with full range, whatever their size:
+/// applications that show or encode them have to say so, or the contrast is too high.
 struct HostMjpegParameters {
     enum Structure : uint8_t { kTopField = 1, kBottomField = 2, kFrame = 3 };
 
     std::array<uint16_t, 4> reserved0{};
-    uint16_t widthMinus1 = 0;
+    uint16_t widthMinus1 = 0;  ///< width in pixels, minus 1
     uint16_t heightMinus1 = 0;
     std::array<uint8_t, 5> reserved12{};
-    uint8_t structure = kFrame;  ///< the lines of the target that the image fills
+    uint8_t structure = kFrame;  ///< lines of the target that the image fills
     std::array<uint8_t, 26> reserved18{};
 };
 static_assert(sizeof(HostMjpegParameters) == 44 && offsetof(HostMjpegParameters, structure) == 17);

@@ -2,35 +2,38 @@
 
 #include <cstdint>
 
-/// What the library sends to performance tools, in UDP datagrams. All datagrams of a link have the same size:
-/// the header, then a part of the message, then zeros.
+/// Messages of the library to performance tools, as UDP datagrams. A link has one `MonitorMessageKind`, and
+/// all its datagrams have the same size: the header, a part of the message, and zeros.
 namespace mmd {
 
+/// The start of each datagram.
 struct MonitorDatagramHeader {
-    uint32_t message = 0;  ///< counts the messages of the link from 0
-    uint32_t count = 0;    ///< the message's datagrams
-    uint32_t index = 0;
-    uint32_t bytes = 0;  ///< of the message in this datagram
+    uint32_t message = 0;  ///< number of the message, counted from 0 on each link
+    uint32_t count = 0;    ///< datagrams of the message
+    uint32_t index = 0;    ///< of this datagram in the message, from 0 on
+    uint32_t bytes = 0;    ///< bytes of the message in this datagram
 };
 static_assert(sizeof(MonitorDatagramHeader) == 16);
 
-/// What a link is for. Others than these send their messages as they are.
+/// What the messages of a link are about. Kinds without a comment are known to tools only. Messages of other
+/// kinds aren't scrambled.
 enum class MonitorMessageKind : uint32_t {
-    SystemState = 1,  ///< what "GeneratePAMessages" gives
+    SystemState = 1,  ///< state of the video features, with the setting "GeneratePAMessages"
     Second = 2,
     Fourth = 4,
-    Performance = 5,  ///< what "RealTimeMonitoring" gives
+    Performance = 5,  ///< performance of the GPU, with the setting "RealTimeMonitoring"
     First65536 = 65537,
     Second65536 = 65538,
 };
 
-/// Messages are scrambled as 32-bit words, the last one filled up with zeros: each is XORed with the key,
-/// which then grows by the step. Every message begins with the first key.
+/// How messages are scrambled: each 32-bit value is XORed with `key`, which then grows by `step`. Every
+/// message begins with the first key; zeros fill up its last value.
 struct MonitorScramble {
     uint32_t key = 0;
     uint32_t step = 0;
 };
 
+/// Key and step for a kind of messages; both 0 if they aren't scrambled.
 constexpr MonitorScramble MonitorScrambleOf(MonitorMessageKind kind) {
     switch (kind) {
         case MonitorMessageKind::SystemState:

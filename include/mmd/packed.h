@@ -7,7 +7,8 @@
 
 namespace mmd {
 
-/// A number of a record that keeps no alignment.
+/// A number in a record whose fields aren't aligned. It is read and written as a whole, like a plain
+/// `Number`.
 template <typename Number>
 requires std::is_arithmetic_v<Number>
 class Packed {

@@ -4,27 +4,29 @@
 
 #include "mmd/packed.h"
 
-// What applications tell of pictures in the same way for several codecs.
+// Parts of picture parameters, slice control and status reports that several codecs share.
 
 namespace mmd {
 
-/// A surface by the index that the application gave it, and a mark. Without values it is none at all.
+/// A surface, by the index that the application gives it, with one bit more. `HostPicture{}` is none.
 struct HostPicture {
     static constexpr uint8_t kNoIndex = 0x7F;
 
     uint8_t index : 7 = kNoIndex;
-    uint8_t mark : 1 = 1;  ///< the current picture: a bottom field; a reference: kept for long
+    /// Of the current picture: it is a bottom field; of a reference: it is a long-term reference.
+    uint8_t mark : 1 = 1;
 
     constexpr bool IsNone() const { return index == kNoIndex && mark; }
 };
 static_assert(sizeof(HostPicture) == 1);
 
-/// Slice control is a row of these.
+/// Where a slice lies in the bitstream buffer. Slice control is an array of these.
 struct HostShortSlice {
-    /// A slice that one buffer can't hold goes on in the next.
+    /// Which part of a slice the buffer holds: all of it, or its start, end or middle if it goes on in the
+    /// next buffer.
     enum Chopping : uint16_t { kWhole, kStart, kEnd, kMiddle };
 
-    Packed<uint32_t> location{};  ///< in the bitstream buffer
+    Packed<uint32_t> location{};  ///< bytes from the start of the bitstream buffer
     Packed<uint32_t> bytes{};
     Packed<uint16_t> chopping{};
 
@@ -32,7 +34,7 @@ struct HostShortSlice {
 };
 static_assert(sizeof(HostShortSlice) == 10);
 
-/// In status reports, for the buffer that a line is about.
+/// Of a line in a status report: it is about all of the picture's buffers.
 inline constexpr uint8_t kAllBuffers = 0xFF;
 
 }  // namespace mmd

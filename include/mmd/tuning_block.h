@@ -5,19 +5,20 @@
 
 namespace mmd {
 
-/// A value that a tool of the developers sets while the library runs. The tool shares memory full of them
-/// with the library; an empty name ends the list. On this system each user has his own: `-` and his number
-/// follow the names of memory and lock.
+/// A value that a developers' tool changes while the library runs. The tool fills shared memory with such
+/// entries; an empty name ends the list. On this system, names of shared memory and mutex end with "-" and
+/// the user's number, so that each user has his own.
 struct TuningEntry {
-    std::array<char, 60> name{};  ///< ends with the first 0, if there is one
+    std::array<char, 60> name{};  ///< ends with the first 0, or fills the field
     float value = 0;
 };
 static_assert(sizeof(TuningEntry) == 64);
 
+/// The shared memory, and the mutex that guards it.
 struct TuningBlock {
     static constexpr const char* kName = "TweakingParameterDataName";
     static constexpr const char* kMutexName = "TweakingParameterMutexName";
-    static constexpr size_t kSize = 1024 * sizeof(TuningEntry);
+    static constexpr size_t kSize = 1024 * sizeof(TuningEntry);  ///< bytes
 };
 
 }  // namespace mmd

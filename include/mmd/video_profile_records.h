@@ -6,12 +6,13 @@
 
 #include "mmd/packed.h"
 
-// How the kernel-mode driver learns an application's name, and hands out the settings that it keeps for it.
-// Names are texts of 16-bit letters with an end.
+// How the library tells the kernel-mode driver which application runs, and gets the profile that the driver
+// keeps for it: settings that apply to this application only. Names are UTF-16 strings with a terminator.
+// `size` and `sizeAgain` hold the bytes that the driver expects.
 
 namespace mmd {
 
-/// The parameters of a driver request.
+/// Parameters of the driver request `kCommand`: the application that runs.
 struct ApplicationNameNotice {
     static constexpr uint32_t kCommand = 0x0022000D;
 
@@ -21,6 +22,7 @@ struct ApplicationNameNotice {
 };
 static_assert(sizeof(ApplicationNameNotice) == 192 && offsetof(ApplicationNameNotice, flags) == 176);
 
+/// Its answer; nothing in it is read.
 struct ApplicationNameAnswer {
     uint32_t size = 36;
     uint32_t sizeAgain = 36;
@@ -28,7 +30,7 @@ struct ApplicationNameAnswer {
 };
 static_assert(sizeof(ApplicationNameAnswer) == 40);
 
-/// Asks for the profile of an application.
+/// Escape that asks whether there is a profile for an application.
 struct VideoProfileQuestion {
     static constexpr uint32_t kCode = 0x03002903;
 
@@ -40,39 +42,38 @@ struct VideoProfileQuestion {
 };
 static_assert(sizeof(VideoProfileQuestion) == 1156 && offsetof(VideoProfileQuestion, reserved1080) == 1080);
 
-/// Fetches it.
+/// Escape that reads a profile.
 struct VideoProfileRequest {
     static constexpr uint32_t kCode = 0x03002A03;
 
     uint32_t size = 64;
     uint32_t sizeAgain = 64;
-    uint32_t bytes = 0;          ///< of the profile
-    Packed<uint64_t> profile{};  ///< as the answer to the question names it
-    Packed<uint64_t> data{};     ///< address of room for it
+    uint32_t bytes = 0;          ///< size of the profile
+    Packed<uint64_t> profile{};  ///< the driver's handle, from the answer to the question
+    Packed<uint64_t> data{};     ///< address that the profile is written to
     uint32_t reserved28[10]{};
 };
 static_assert(sizeof(VideoProfileRequest) == 68 && offsetof(VideoProfileRequest, data) == 20);
 
-/// Answers both.
+/// Answer to both escapes.
 struct VideoProfileAnswer {
     uint32_t size = 64;
     uint32_t sizeAgain = 64;
-    uint32_t bytes = 0;  ///< of the profile, 0 if there is none; those that were written
-    Packed<uint64_t> profile{};
+    uint32_t bytes = 0;          ///< size of the profile, 0: there is none; or bytes that were written
+    Packed<uint64_t> profile{};  ///< the driver's handle
     uint32_t reserved20[12]{};
 };
 static_assert(sizeof(VideoProfileAnswer) == 68 && offsetof(VideoProfileAnswer, profile) == 12);
 
-/// What a profile begins with. Behind it stand its values, each from a multiple of 8 bytes after the one
-/// before.
+/// The start of a profile. Its values follow, each at the next multiple of 8 bytes.
 struct VideoProfileHeader {
     uint32_t reserved0 = 0;
-    uint32_t count = 0;
+    uint32_t count = 0;  ///< number of values
 };
 
-/// What a value begins with; its data follow.
+/// The start of a value. `bytes` of data follow.
 struct VideoProfileValue {
-    std::array<char, 16> name{};  ///< without an end if it fills the field
+    std::array<char, 16> name{};  ///< has no terminator if it fills the field
     uint32_t bytes = 0;
 };
 static_assert(sizeof(VideoProfileValue) == 20);
