@@ -2,61 +2,64 @@
 
 #include <cstdint>
 
-// The container in which `ComputeCreateProgram` (compute_records.h) takes kernels. Compilers write it; for
-// the simulated GPU `sim::Compile` does (simulator/host/outside_kernel.h).
+// The container of kernels that `ComputeCreateProgram` (compute_records.h) takes. Compilers write it; for the
+// simulated GPU `sim::Compile` does (simulator/host/outside_kernel.h).
 //
-// It is made of chunks: four letters, a size in bytes of 32 bits, and contents, behind which zeros fill whole
-// groups of four bytes. The size doesn't count those. Contents are other chunks, a number of 32 bits, or a
-// text with the zero that ends it. Chunks of other letters are passed over, and those that an argument
-// doesn't need may be missing.
+// It consists of chunks: a name of four letters, the size of the contents in bytes (32 bits), and the
+// contents, filled up with zeros to a multiple of four bytes. The size doesn't include these zeros. Contents
+// are other chunks, a 32-bit number, or a string with its terminator. Chunks with unknown names are skipped.
+// Chunks that an argument doesn't need may be missing.
 //
-//   FILE              all
+//   FILE              the container
 //     PROG            a program
-//       KERN          a kernel; all of one name are one
-//         KNAM        its name, first
+//       KERN          a kernel; kernels with the same name are one
+//         KNAM        its name; the first chunk of KERN
 //         CSDA        its code
-//           SCRA      dwords of its own memory for each thread
-//           REGS      five numbers: the two resource registers of compute programs, and the size of a group
-//           UECO      how many entries UETA has
-//           UETA      what its user registers hold: kind, 0, slot, 0, first register and their number each.
-//                     Addresses of tables take two registers and have slot 0: kind 17 is that of images to
-//                     read, 19 of samplers, 20 of constants, 23 of written images and memory
+//           SCRA      dwords of private memory of each thread
+//           REGS      five numbers: both resource registers of compute programs, and the size of a group
+//           UECO      number of entries of UETA
+//           UETA      what the user registers hold. Each entry has six numbers: kind, 0, slot, 0, first
+//                     register, number of registers. Addresses of descriptor tables take two registers and
+//                     have slot 0: kind 17 of images that are read, 19 of samplers, 20 of constants, 23 of
+//                     written images and buffers
 //           ISAB      machine code
 //         LDSS        bytes of memory that the threads of a group share
-//         WGRO        three numbers: the size of a group, if it must have one
-//         KARG        an argument, in their order
+//         WGRO        three numbers: the required size of a group
+//         KARG        an argument, in the order of the arguments
 //           ANAM      its name
-//           ATYP      a `ComputeArgumentType`
-//           AACC      2 for an image that the kernel reads, 3 for one that it writes
-//           ASIZ      how many values a vector has, 1 for others
-//           ASID      the slot of an image, among those that are read or written
-//           CBOF      where it lies in the block of arguments: each begins with a multiple of 16
-//           MEMT      a `ComputeArgumentMemory`
-//           BUFN      the slot of memory: from 12 on, and of constants from 2 on
-//           DALG      bytes of an element of that memory
-//           POIN      1 for memory
+//           ATYP      its type: `ComputeArgumentType`
+//           AACC      of an image: 2: the kernel reads it, 3: it writes it
+//           ASIZ      components of a vector; 1 for other types
+//           ASID      of an image: its slot among those that are read, or among those that are written
+//           CBOF      offset in the block of arguments, a multiple of 16 bytes
+//           MEMT      where the value lies: `ComputeArgumentMemory`
+//           BUFN      slot of its buffer: from 12 on, of constants from 2 on
+//           DALG      bytes of an element of the buffer
+//           POIN      1 for buffers
 //         SAAI        a sampler
 //           SANA      its name
 //           SAID      its slot
-//           SALO      0: it is the argument of that name; 1: it always has the value
-//           SAVA      which is 20 or 36 to count elements, from the nearest or between them, and 37 for parts
-//         DSUA        the slot of the program's data
-//       DSIN          data that all its kernels read
-//         DSLO        1: as constants, 2: as memory
-//         DSCB        the slot of constants
+//           SALO      0: the argument with that name sets it; 1: it always has the value SAVA
+//           SAVA      coordinates in elements: 20 nearest, 36 linear filter; 37 normalised coordinates,
+//           linear
+//         DSUA        slot of the program's data
+//       DSIN          data that all kernels of the program read
+//         DSLO        1: as constants, 2: as a buffer
+//         DSCB        slot of the constants
 //         DASE        the data
 
 namespace mmd {
 
+/// Where an argument's value lies (MEMT).
 enum class ComputeArgumentMemory : uint32_t {
-    Value = 0,  ///< none: the argument itself
-    Global = 4,
-    TypedConstants = 5,
-    Local = 7,  ///< that the threads of a group share
-    Constants = 9,
+    Value = 0,           ///< nowhere else: the argument is the value itself
+    Global = 4,          ///< in a buffer
+    TypedConstants = 5,  ///< a kind of constants that compilers distinguish
+    Local = 7,           ///< in memory that the threads of a group share
+    Constants = 9,       ///< in a buffer that the kernel reads as constants
 };
 
-/// Of a value, or of what lies in memory.
+/// Type of an argument, or of the values in its memory (ATYP).
 enum class ComputeArgumentType : uint32_t {
     Bool = 1,
     Char = 2,

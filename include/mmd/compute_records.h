@@ -3,38 +3,41 @@
 #include <cstddef>
 #include <cstdint>
 
-// How applications compute on the GPU with kernels of their own, beside or upon its video surfaces.
+// How applications run kernels of their own on the GPU, also on its video surfaces. The runtime works like
+// OpenCL: where nothing else is said, objects, rules and status codes are those of the OpenCL call with the
+// same name.
 //
-// An application makes a device of `private_device::kCompute` (private_devices.h) and sends it commands, each
-// of which has a record below:
+// An application makes a device of `private_device::kCompute` (private_devices.h) and sends it commands. Each
+// command has a record below, whose `kCommand` is its number:
 //
 //   Direct3D 9    `HostExtensionBlit.data` is a `ComputeEnvelope` with the record's `kCommand` and address
 //   Direct3D 11   `DxxDecoderExtension`: `function` is the record's `kCommand`, `output` the record
 //
-// With Direct3D 9, `HostExtensionRequest.video.width` and `HostExtensionBlit.function` stay 0, and
+// On Direct3D 9, `HostExtensionRequest.video.width` and `HostExtensionBlit.function` stay 0, and
 // `ComputeEnvelope.argumentSize` is the record's size.
 //
-// The host's entry answers 0 if there is such a command. How it went stands in the record's `status`, or
-// where that points to, and what it has made in the record's first field.
+// The host's entry returns 0 if there is such a command. Its outcome is in the record's `status`, or at the
+// address that is there. What a command creates is in the record's first field.
 //
-// The order of things: `ComputeDeviceList` tells the GPU, `ComputeCreateContext` begins, `ComputeCreateQueue`
-// makes a queue for all that follows. There are buffers, images and, by `ComputeSurfaceImage`, the host's
-// surfaces. `ComputeCreateProgram` takes a container of kernels (compute_container.h), `ComputeBuildProgram`
-// reads it, `ComputeCreateKernel` takes one out by its name. `ComputeSetArgument` and `ComputeRunKernel` are
-// sent again and again, `ComputeFinish` waits for the GPU: what hasn't begun may be lost when the device
-// ends. In the end each object is released (`ComputeUse`); who has made it has one use of it. The end of the
-// runtime's device releases none, and each context keeps half a MiB of GPU memory.
+// In order: `ComputeDeviceList` returns the GPU, `ComputeCreateContext` a context on it, and
+// `ComputeCreateQueue` a queue for all that follows. Kernels work on buffers, images, and the host's surfaces
+// (`ComputeSurfaceImage`). `ComputeCreateProgram` takes a container of kernels (compute_container.h),
+// `ComputeBuildProgram` reads it, and `ComputeCreateKernel` returns a kernel by its name.
+// `ComputeSetArgument` and `ComputeRunKernel` are repeated as often as needed; `ComputeFinish` waits for the
+// GPU. Without it, commands that haven't begun may be lost when the device ends. Finally each object is
+// released (`ComputeUse`); whoever creates one has one reference to it. The end of the device releases none,
+// and each context occupies half a MiB of GPU memory.
 //
-// Any thread may send commands, but one at a time sets a kernel's arguments and runs it. A queue keeps the
-// order of its commands, which may begin after their call has returned; what they read of the application's
-// memory must stay until then, unless they wait (`blocks`). Handles of objects that have ended are recognised
-// and refused, and so are objects of different contexts in one command (`InvalidContext`).
+// Any thread may send commands, but only one at a time may set a kernel's arguments and run it. A queue runs
+// its commands in order, perhaps after their call has returned. Memory of the application that they read must
+// stay valid until then, unless the call waits (`blocks`). Handles of objects that have ended are refused,
+// and so are objects of different contexts in one command (`InvalidContext`).
 
 namespace mmd {
 
-/// An object of the runtime's, or the address of one that a command makes.
-using ComputeHandle = void*;
+using ComputeHandle = void*;  ///< handle of an object of the runtime
 
+/// The outcome of a command: OpenCL's codes.
 enum class ComputeStatus : int32_t {
     Success = 0,
     OutOfResources = -5,
@@ -71,59 +74,59 @@ enum class ComputeStatus : int32_t {
     InvalidDx9Surface = -1011,
 };
 
+/// How a command is sent on Direct3D 9.
 struct ComputeEnvelope {
     uint32_t size = sizeof(ComputeEnvelope);
     uint32_t version = 1;
-    uint32_t command = 0;
+    uint32_t command = 0;  ///< the record's `kCommand`
     uint32_t reserved12 = 0;
-    void* arguments = nullptr;
-    uint32_t argumentSize = 0;
+    void* arguments = nullptr;  ///< address of the record
+    uint32_t argumentSize = 0;  ///< size of the record
     uint32_t reserved28 = 0;
 };
 static_assert(sizeof(ComputeEnvelope) == 32 && offsetof(ComputeEnvelope, arguments) == 16);
 
-/// All GPUs belong to this platform.
-inline constexpr uint64_t kComputePlatform = 1;
+inline constexpr uint64_t kComputePlatform = 1;  ///< the only platform
 
-/// The GPU of the host's device. Either output may be null, but not both.
+/// Returns the GPU of the host's device. Either `devices` or `count` may be null, but not both.
 struct ComputeDeviceList {
     static constexpr uint32_t kCommand = 0x20000;
     enum Type : uint32_t { kDefault = 1, kGpu = 4, kAll = 0xFFFFFFFF };
 
     int32_t status = 0;
     uint64_t platform = kComputePlatform;
-    uint32_t type = kDefault;
+    uint32_t type = kDefault;  ///< a `Type`
     uint32_t reserved20 = 0;
-    uint32_t entries = 0;  ///< room in `devices`
+    uint32_t entries = 0;  ///< handles that fit into `devices`
     uint64_t reserved32 = 0;
     ComputeHandle* devices = nullptr;
-    uint32_t* count = nullptr;
+    uint32_t* count = nullptr;  ///< gets the number of devices: 1
 };
 
 static_assert(sizeof(ComputeDeviceList) == 56 && offsetof(ComputeDeviceList, entries) == 24 &&
               offsetof(ComputeDeviceList, devices) == 40);
 
-/// The same for applications that come from a media adapter.
+/// The same for applications that begin with a media adapter.
 struct ComputeAdapterDeviceList {
     static constexpr uint32_t kCommand = 0x3E80014;
-    static constexpr uint32_t kDx11Command = 0x3E80000;
+    static constexpr uint32_t kDx11Command = 0x3E80000;  ///< number on Direct3D 11
 
     int32_t status = 0;
     uint64_t platform = kComputePlatform;
-    uint64_t adapter = 0;
+    uint64_t adapter = 0;  ///< ignored
     uint32_t entries = 0;
     ComputeHandle* devices = nullptr;
     uint32_t* count = nullptr;
 };
 static_assert(sizeof(ComputeAdapterDeviceList) == 48 && offsetof(ComputeAdapterDeviceList, devices) == 32);
 
-/// Makes an image of a surface of the host's, which the application then neither draws on nor ends while
-/// kernels use it. With Direct3D 9 that is the first sample's, and the image shows one plane of it; with
-/// Direct3D 11 it is the only resource, `plane` its slice, and the image shows all planes
-/// (`ComputeCreatePlane`). Protected surfaces read as zeros, and what is written there is lost.
+/// Makes an image of a surface of the host's. While kernels use it, the application must neither draw on the
+/// surface nor destroy it. On Direct3D 9 it is the surface of the first sample, and the image is one of its
+/// planes. On Direct3D 11 it is the only resource, `plane` is its slice, and the image has all planes
+/// (`ComputeCreatePlane`). Protected surfaces read as zeros, and writes to them are lost.
 struct ComputeSurfaceImage {
     static constexpr uint32_t kCommand = 0x3E80015;
-    static constexpr uint32_t kDx11Command = 0x3E80003;
+    static constexpr uint32_t kDx11Command = 0x3E80003;  ///< number on Direct3D 11
 
     ComputeHandle image = nullptr;
     ComputeHandle context = nullptr;
@@ -134,40 +137,43 @@ struct ComputeSurfaceImage {
 };
 static_assert(sizeof(ComputeSurfaceImage) == 48 && offsetof(ComputeSurfaceImage, status) == 40);
 
-// Parts of the records.
+// Records that several commands contain.
 
-/// Which events a command waits for, and where it puts one of its own that tells when it is done.
+/// Events that a command waits for, and an event for the command itself.
 struct ComputeWait {
-    uint32_t count = 0;
+    uint32_t count = 0;  ///< number of `events`
     const ComputeHandle* events = nullptr;
-    ComputeHandle* event = nullptr;  ///< may be null
+    /// Gets a new event, which the application releases; null: it wants none.
+    ComputeHandle* event = nullptr;
 };
 
-/// A question about an object. A size tells how much room there is for the answer; with a null value the
-/// command tells how much it needs. About samplers and events it does so only if the size is right.
+/// A query about an object. With a null `value`, the command only returns how many bytes the answer needs;
+/// about samplers and events it does so only if `size` is right.
 struct ComputeQuestion {
-    uint32_t parameter = 0;
-    uint64_t size = 0;
+    uint32_t parameter = 0;  ///< a `Parameter` of the record that contains this
+    uint64_t size = 0;       ///< bytes at `value`
     void* value = nullptr;
-    uint64_t* answerSize = nullptr;  ///< may be null
+    uint64_t* answerSize = nullptr;  ///< gets the bytes of the answer; may be null
 };
 
-/// Flags of new buffers and images. One of the first three says what kernels do with it.
+/// Flags of new buffers and images. One of the first three is needed: it says what kernels do with the
+/// memory.
 struct ComputeMemory {
     enum Flag : uint64_t {
         kReadWrite = 0x1,
         kWriteOnly = 0x2,
         kReadOnly = 0x4,
-        kUseHostPointer = 0x8,        ///< refused,
-        kAllocateHostPointer = 0x10,  ///< as this is: the memory is the GPU's
-        kCopyHostPointer = 0x20,      ///< it begins with the contents at `data`
+        kUseHostPointer = 0x8,        ///< refused, as the next one: the memory is always the GPU's
+        kAllocateHostPointer = 0x10,  ///< refused
+        kCopyHostPointer = 0x20,      ///< the first contents are copied from `data`
         kCpuVisible = 0x40,           ///< for memory that the application reads often
-        kHostWriteOnly = 0x80,
+        kHostWriteOnly = 0x80,        ///< what the application does with the memory, as the next two
         kHostReadOnly = 0x100,
         kHostNoAccess = 0x200,
     };
 };
 
+/// Channels of an image's element, as in OpenCL.
 enum class ComputeChannelOrder : uint32_t {
     R = 0x10B0,
     A = 0x10B1,
@@ -182,11 +188,12 @@ enum class ComputeChannelOrder : uint32_t {
     Rx = 0x10BA,
     RGx = 0x10BB,
     RGBx = 0x10BC,
-    Nv12 = 0x20001,  ///< whole video surfaces, from here on
+    Nv12 = 0x20001,  ///< this and the next two: video surfaces with all planes
     Yuy2 = 0x20002,
     P010 = 0x20003,
 };
 
+/// Type of an image's channels, as in OpenCL.
 enum class ComputeChannelType : uint32_t {
     SnormInt8 = 0x10D0,
     SnormInt16 = 0x10D1,
@@ -205,7 +212,7 @@ enum class ComputeChannelType : uint32_t {
     Float = 0x10DE,
 };
 
-/// One element of an image. `ComputeImageFormats` lists those that images of the application's may have.
+/// Format of an image. `ComputeImageFormats` lists those that an application can create.
 struct ComputeImageFormat {
     ComputeChannelOrder order{};
     ComputeChannelType type{};
@@ -214,16 +221,17 @@ struct ComputeImageFormat {
 };
 static_assert(sizeof(ComputeImageFormat) == 8);
 
+/// Size of an image. Fields without a comment stay 0.
 struct ComputeImageShape {
     static constexpr uint32_t k2D = 0x10F1;
     static constexpr uint32_t k1D = 0x10F4;
 
-    uint32_t type = k2D;
-    uint64_t width = 0;  ///< elements
-    uint64_t height = 0;
+    uint32_t type = k2D;  ///< `k2D` or `k1D`
+    uint64_t width = 0;   ///< elements
+    uint64_t height = 0;  ///< rows
     uint64_t depth = 0;
     uint64_t arraySize = 0;
-    uint64_t rowPitch = 0;  ///< bytes, of the contents that it begins with; 0: rows follow each other
+    uint64_t rowPitch = 0;  ///< of the first contents: bytes from row to row; 0: without gaps
     uint64_t slicePitch = 0;
     uint32_t mipLevels = 0;
     uint32_t samples = 0;
@@ -231,12 +239,12 @@ struct ComputeImageShape {
 };
 static_assert(sizeof(ComputeImageShape) == 72 && offsetof(ComputeImageShape, mipLevels) == 56);
 
-// Objects.
+// Platforms, devices, contexts, queues and samplers.
 
-/// Adds a use of an object, or gives one back; the last one ends the object. What a queue holds goes to
-/// the GPU before.
+/// Adds a reference to an object, or releases one. Releasing the last one ends the object, after all that its
+/// queue contains was submitted.
 struct ComputeUse {
-    /// The commands.
+    /// The numbers of the commands.
     enum Command : uint32_t {
         kRetainContext = 0x40002,
         kReleaseContext = 0x40003,
@@ -260,45 +268,49 @@ struct ComputeUse {
     ComputeHandle object = nullptr;
 };
 
+/// Lists the platforms: `kComputePlatform`. Either output may be null.
 struct ComputePlatforms {
     static constexpr uint32_t kCommand = 0x10000;
 
     ComputeStatus status{};
-    uint32_t entries = 0;
+    uint32_t entries = 0;  ///< platforms that fit
     uint64_t* platforms = nullptr;
     uint32_t* count = nullptr;
 };
 
+/// Describes the platform.
 struct ComputePlatformInfo {
     static constexpr uint32_t kCommand = 0x10001;
-    enum Parameter : uint32_t { kProfile = 0x900, kVersion, kName, kVendor, kExtensions };  ///< texts
+    /// All answers are strings.
+    enum Parameter : uint32_t { kProfile = 0x900, kVersion, kName, kVendor, kExtensions };
 
     ComputeStatus status{};
     uint64_t platform = kComputePlatform;
     ComputeQuestion question{};
 };
 
+/// Describes the GPU.
 struct ComputeDeviceInfo {
     static constexpr uint32_t kCommand = 0x20001;
     enum Parameter : uint32_t {
         kType = 0x1000,      ///< 64 bits
-        kVendorId = 0x1001,  ///< 32 bits, as all that say nothing else
+        kVendorId = 0x1001,  ///< 32 bits, as all without a comment
         kComputeUnits = 0x1002,
         kDimensions = 0x1003,
-        kMostThreads = 0x1004,      ///< 64 bits: in a group
-        kMostThreadsEach = 0x1005,  ///< three times 64 bits: in each dimension of it
+        kMostThreads = 0x1004,      ///< 64 bits: threads of a group
+        kMostThreadsEach = 0x1005,  ///< three times 64 bits: threads of a group in each dimension
         kAddressBits = 0x100D,
-        kLargestBuffer = 0x1010,  ///< 64 bits
-        kImageWidth = 0x1011,     ///< 64 bits
+        kLargestBuffer = 0x1010,  ///< 64 bits: bytes
+        kImageWidth = 0x1011,     ///< 64 bits: elements of the largest image
         kImageHeight = 0x1012,    ///< 64 bits
-        kArgumentBytes = 0x1017,  ///< 64 bits
-        kMemory = 0x101F,         ///< 64 bits
-        kLocalMemory = 0x1023,    ///< 64 bits
-        kVendor = 0x102C,         ///< a text
-        kProfile = 0x102E,        ///< a text
-        kVersion = 0x102F,        ///< a text
-        kExtensions = 0x1030,     ///< a text
-        kGeneration = 0x21001,    ///< for which container
+        kArgumentBytes = 0x1017,  ///< 64 bits: all arguments of a kernel together
+        kMemory = 0x101F,         ///< 64 bits: bytes of GPU memory
+        kLocalMemory = 0x1023,    ///< 64 bits: bytes that the threads of a group share
+        kVendor = 0x102C,         ///< string
+        kProfile = 0x102E,        ///< string
+        kVersion = 0x102F,        ///< string
+        kExtensions = 0x1030,     ///< string
+        kGeneration = 0x21001,    ///< generation of GPUs for which containers must be compiled
     };
 
     ComputeStatus status{};
@@ -306,8 +318,8 @@ struct ComputeDeviceInfo {
     ComputeQuestion question{};
 };
 
-/// Everything that works together. Of the devices only the first one counts, and nobody reads the
-/// properties.
+/// Creates a context: objects can only be used together if they have the same one. Only the first device is
+/// used, and `properties` is ignored.
 struct ComputeCreateContext {
     static constexpr uint32_t kCommand = 0x40000;
 
@@ -315,15 +327,17 @@ struct ComputeCreateContext {
     const void* properties = nullptr;
     uint32_t count = 1;
     const ComputeHandle* devices = nullptr;
-    const void* callback = nullptr;
+    const void* callback = nullptr;  ///< never called
     const void* callbackData = nullptr;
     ComputeStatus* status = nullptr;
 };
 
+/// Creates a queue, which runs commands in order.
 struct ComputeCreateQueue {
     static constexpr uint32_t kCommand = 0x50000;
-    /// Commands go to the GPU one by one, not together. One that waits for events returns only when they are
-    /// done; an event of your own must be set by another thread.
+    /// In `properties`: commands are submitted to the GPU one by one. A command that waits for events returns
+    /// only when these are complete, so an event of the application's own must be completed by another
+    /// thread.
     static constexpr uint64_t kImmediate = 0x10000;
 
     ComputeHandle queue = nullptr;
@@ -333,7 +347,7 @@ struct ComputeCreateQueue {
     ComputeStatus* status = nullptr;
 };
 
-/// Sends what the queue holds to the GPU.
+/// Submits all commands of a queue to the GPU.
 struct ComputeFlush {
     static constexpr uint32_t kCommand = 0xC0000;
 
@@ -341,7 +355,7 @@ struct ComputeFlush {
     ComputeHandle queue = nullptr;
 };
 
-/// The same, and waits until the GPU has done it.
+/// Submits all commands of a queue, and waits until the GPU has finished them.
 struct ComputeFinish {
     static constexpr uint32_t kCommand = 0xC0001;
 
@@ -349,19 +363,20 @@ struct ComputeFinish {
     ComputeHandle queue = nullptr;
 };
 
-/// How kernels read between the elements of an image.
+/// Creates a sampler: how kernels read an image between its elements and beyond its edges.
 struct ComputeCreateSampler {
     static constexpr uint32_t kCommand = 0x70000;
     enum Mode : uint32_t { kClampToEdge = 0x1131, kNearest = 0x1140, kLinear = 0x1141 };
 
     ComputeHandle sampler = nullptr;
     ComputeHandle context = nullptr;
-    uint32_t countsFromOne = 0;  ///< the image's size is 1
+    uint32_t countsFromOne = 0;  ///< 1: coordinates are normalised: the image's size is 1
     uint32_t addressing = kClampToEdge;
     uint32_t filter = kNearest;
     ComputeStatus* status = nullptr;
 };
 
+/// Describes a sampler.
 struct ComputeSamplerInfo {
     static constexpr uint32_t kCommand = 0x70003;
     enum Parameter : uint32_t { kContext = 0x1151, kCountsFromOne, kAddressing, kFilter };
@@ -373,6 +388,7 @@ struct ComputeSamplerInfo {
 
 // Buffers and images.
 
+/// Creates a buffer.
 struct ComputeCreateBuffer {
     static constexpr uint32_t kCommand = 0x60000;
 
@@ -380,10 +396,11 @@ struct ComputeCreateBuffer {
     ComputeHandle context = nullptr;
     uint64_t flags = ComputeMemory::kReadWrite;  ///< of `ComputeMemory`
     uint64_t size = 0;                           ///< bytes
-    const void* data = nullptr;
+    const void* data = nullptr;                  ///< first contents, with `kCopyHostPointer`; else null
     ComputeStatus* status = nullptr;
 };
 
+/// Creates an image.
 struct ComputeCreateImage {
     static constexpr uint32_t kCommand = 0x60002;
 
@@ -392,11 +409,11 @@ struct ComputeCreateImage {
     uint64_t flags = ComputeMemory::kReadWrite;  ///< of `ComputeMemory`
     const ComputeImageFormat* format = nullptr;
     const ComputeImageShape* shape = nullptr;
-    const void* data = nullptr;
+    const void* data = nullptr;  ///< first contents, with `kCopyHostPointer`; else null
     ComputeStatus* status = nullptr;
 };
 
-/// The same, in a layout that suits the GPU if the application wants it so.
+/// Creates an image, and chooses its memory layout.
 struct ComputeCreateLaidOutImage {
     static constexpr uint32_t kCommand = 0x13880006;
     static constexpr uint32_t kForGpu = 1;
@@ -406,11 +423,12 @@ struct ComputeCreateLaidOutImage {
     uint64_t flags = ComputeMemory::kReadWrite;  ///< of `ComputeMemory`
     const ComputeImageFormat* format = nullptr;
     const ComputeImageShape* shape = nullptr;
-    uint32_t options = kForGpu;
+    uint32_t options = kForGpu;  ///< `kForGpu`: a layout that is fast for the GPU; 0: linear
     const void* data = nullptr;
     ComputeStatus* status = nullptr;
 };
 
+/// Lists the formats in which images can be created. Either output may be null.
 struct ComputeImageFormats {
     static constexpr uint32_t kCommand = 0x60005;
 
@@ -418,21 +436,22 @@ struct ComputeImageFormats {
     ComputeHandle context = nullptr;
     uint64_t flags = 0;
     uint32_t type = 0;
-    uint32_t entries = 0;  ///< room in `formats`
+    uint32_t entries = 0;  ///< formats that fit
     ComputeImageFormat* formats = nullptr;
     uint32_t* count = nullptr;
 };
 
+/// Describes a buffer or an image.
 struct ComputeMemoryInfo {
     static constexpr uint32_t kCommand = 0x60006;
     enum Parameter : uint32_t {
-        kFlags = 0x1101,  ///< 64 bits
-        kSize = 0x1102,   ///< 64 bits
-        kMaps = 0x1104,   ///< 32 bits: how often it is mapped
-        kUses = 0x1105,   ///< 32 bits
-        kContext = 0x1106,
-        kDx9Surface = 0x2029,
-        kDx11Resource = 0x401E,
+        kFlags = 0x1101,         ///< 64 bits
+        kSize = 0x1102,          ///< 64 bits
+        kMaps = 0x1104,          ///< 32 bits: how often it is mapped at the moment
+        kUses = 0x1105,          ///< 32 bits: references
+        kContext = 0x1106,       ///< handle
+        kDx9Surface = 0x2029,    ///< handle of the host's resource, of images from `ComputeSurfaceImage`
+        kDx11Resource = 0x401E,  ///< the same on Direct3D 11
     };
 
     ComputeStatus status{};
@@ -440,16 +459,17 @@ struct ComputeMemoryInfo {
     ComputeQuestion question{};
 };
 
+/// Describes an image.
 struct ComputeImageInfo {
     static constexpr uint32_t kCommand = 0x60007;
     enum Parameter : uint32_t {
-        kFormat = 0x1110,
-        kElementSize,  ///< 64 bits, as all that follow
+        kFormat = 0x1110,  ///< `ComputeImageFormat`
+        kElementSize,      ///< 64 bits, as all after it; bytes
         kRowPitch,
         kSlicePitch,
         kWidth,
         kHeight,
-        kTiling = 0x22001,  ///< 32 bits: 0 for rows that lie one after the other
+        kTiling = 0x22001,  ///< 32 bits: memory layout; 0: linear
     };
 
     ComputeStatus status{};
@@ -457,7 +477,8 @@ struct ComputeImageInfo {
     ComputeQuestion question{};
 };
 
-/// Views show an object in another way: one plane of a video surface, as an image,
+/// Makes an image of one plane of a video surface. This and the next two are views: they share the memory of
+/// the object that they show.
 struct ComputeCreatePlane {
     static constexpr uint32_t kCommand = 0x13880002;
 
@@ -468,7 +489,7 @@ struct ComputeCreatePlane {
     ComputeStatus* status = nullptr;
 };
 
-/// the same elements in another format,
+/// Makes an image with the same elements in another format.
 struct ComputeCreateFormatView {
     static constexpr uint32_t kCommand = 0x13880003;
 
@@ -479,7 +500,7 @@ struct ComputeCreateFormatView {
     ComputeStatus* status = nullptr;
 };
 
-/// or an image as plain memory.
+/// Makes a buffer of an image's memory.
 struct ComputeCreateBufferView {
     static constexpr uint32_t kCommand = 0x13880004;
 
@@ -489,7 +510,7 @@ struct ComputeCreateBufferView {
     ComputeStatus* status = nullptr;
 };
 
-/// The image itself has another format from now on.
+/// Changes the format of an image itself.
 struct ComputeChangeFormat {
     static constexpr uint32_t kCommand = 0x13880005;
 
@@ -498,23 +519,26 @@ struct ComputeChangeFormat {
     const ComputeImageFormat* format = nullptr;
 };
 
-// What a queue does with them. Origins and regions are three numbers each: elements, rows and 0, or 1 for a
-// region; of buffers the first one counts bytes. The GPU families from 143 on bring no kernels for copies and
-// fills, which are refused there with `OutOfResources`: applications have their own.
+// Commands of a queue for buffers and images. Origins and regions have three values: column, row and 0;
+// width, height and 1. Columns and widths are elements of an image, or bytes of a buffer. On GPU families
+// from 143 on there are no kernels for copies and fills, which return `OutOfResources`: applications bring
+// their own.
 
+/// Copies from a buffer to the application's memory.
 struct ComputeReadBuffer {
     static constexpr uint32_t kCommand = 0xD0000;
 
     ComputeStatus status{};
     ComputeHandle queue = nullptr;
     ComputeHandle buffer = nullptr;
-    uint32_t blocks = 1;  ///< 1: the call returns when it is done
-    uint64_t offset = 0;
-    uint64_t size = 0;
+    uint32_t blocks = 1;  ///< 1: the call returns when the copy is done
+    uint64_t offset = 0;  ///< bytes
+    uint64_t size = 0;    ///< bytes
     void* data = nullptr;
     ComputeWait wait{};
 };
 
+/// Copies from the application's memory to a buffer. Fields mean the same as in `ComputeReadBuffer`.
 struct ComputeWriteBuffer {
     static constexpr uint32_t kCommand = 0xD0002;
 
@@ -528,7 +552,7 @@ struct ComputeWriteBuffer {
     ComputeWait wait{};
 };
 
-/// Sizes of patterns are powers of two up to 128; offset and size are multiples of them.
+/// Repeats a pattern. Its size is a power of two up to 128; `offset` and `size` are multiples of it.
 struct ComputeFillBuffer {
     static constexpr uint32_t kCommand = 0xD0004;
 
@@ -542,7 +566,8 @@ struct ComputeFillBuffer {
     ComputeWait wait{};
 };
 
-/// In whole groups of four bytes. Within one buffer, the two ranges mustn't even touch.
+/// Copies between buffers. Offsets and size are multiples of four bytes. Within one buffer, the two ranges
+/// mustn't overlap, and not even adjoin.
 struct ComputeCopyBuffer {
     static constexpr uint32_t kCommand = 0xD0005;
 
@@ -556,7 +581,8 @@ struct ComputeCopyBuffer {
     ComputeWait wait{};
 };
 
-/// Parts of rows, in whole groups of four bytes as well. A pitch of 0 follows from the region.
+/// Copies a rectangle between buffers. Its left edges and width are multiples of four bytes. A pitch of 0
+/// follows from the region.
 struct ComputeCopyRect {
     static constexpr uint32_t kCommand = 0xD0006;
 
@@ -574,7 +600,8 @@ struct ComputeCopyRect {
     ComputeWait wait{};
 };
 
-/// Of an NV12 or P010 image that is all planes one after the other: half as much room again as for luma.
+/// Copies from an image to the application's memory. Of whole NV12 and P010 images, it gets all planes one
+/// after the other: one and a half times the size of luma.
 struct ComputeReadImage {
     static constexpr uint32_t kCommand = 0xD0007;
 
@@ -584,12 +611,13 @@ struct ComputeReadImage {
     uint32_t blocks = 1;
     const uint64_t* origin = nullptr;
     const uint64_t* region = nullptr;
-    uint64_t rowPitch = 0;    ///< of the data; 0: rows follow each other
-    uint64_t slicePitch = 0;  ///< from plane to plane
+    uint64_t rowPitch = 0;    ///< of the application's memory, in bytes; 0: without gaps
+    uint64_t slicePitch = 0;  ///< bytes from plane to plane
     void* data = nullptr;
     ComputeWait wait{};
 };
 
+/// Copies from the application's memory to an image. Fields mean the same as in `ComputeReadImage`.
 struct ComputeWriteImage {
     static constexpr uint32_t kCommand = 0xD0008;
 
@@ -605,7 +633,7 @@ struct ComputeWriteImage {
     ComputeWait wait{};
 };
 
-/// The colour is four numbers of 32 bits: `float`, or whole ones for images of such.
+/// Fills a part of an image. The colour is four `float`s, or four 32-bit integers for images of integers.
 struct ComputeFillImage {
     static constexpr uint32_t kCommand = 0xD0009;
 
@@ -618,7 +646,8 @@ struct ComputeFillImage {
     ComputeWait wait{};
 };
 
-/// Between images of one format. Within one image, the two regions mustn't even touch.
+/// Copies between images of the same format. Within one image, the two regions mustn't overlap, and not even
+/// adjoin.
 struct ComputeCopyImage {
     static constexpr uint32_t kCommand = 0xD000A;
 
@@ -632,7 +661,8 @@ struct ComputeCopyImage {
     ComputeWait wait{};
 };
 
-/// The offset, the left edge and the rows, both the region's and the image's, are whole groups of four bytes.
+/// Copies from an image to a buffer. The offset, the left edge, and the rows of region and image are
+/// multiples of four bytes.
 struct ComputeCopyToBuffer {
     static constexpr uint32_t kCommand = 0xD000B;
 
@@ -642,11 +672,11 @@ struct ComputeCopyToBuffer {
     ComputeHandle buffer = nullptr;
     const uint64_t* origin = nullptr;
     const uint64_t* region = nullptr;
-    uint64_t offset = 0;  ///< in the buffer
+    uint64_t offset = 0;  ///< in the buffer, in bytes
     ComputeWait wait{};
 };
 
-/// The same the other way round.
+/// Copies from a buffer to an image, with the same rules.
 struct ComputeCopyToImage {
     static constexpr uint32_t kCommand = 0xD000C;
 
@@ -654,16 +684,17 @@ struct ComputeCopyToImage {
     ComputeHandle queue = nullptr;
     ComputeHandle buffer = nullptr;
     ComputeHandle image = nullptr;
-    uint64_t offset = 0;  ///< in the buffer
+    uint64_t offset = 0;  ///< in the buffer, in bytes
     const uint64_t* origin = nullptr;
     const uint64_t* region = nullptr;
     ComputeWait wait{};
 };
 
-/// Gives the application an address for the contents until `ComputeUnmap`.
+/// Returns an address at which the application can access a part of a buffer until `ComputeUnmap`.
 struct ComputeMapBuffer {
     static constexpr uint32_t kCommand = 0xD000D;
-    enum Access : uint64_t { kRead = 1, kWrite = 2, kOverwrite = 4 };  ///< one of them
+    /// What the application does: one of these. With `kOverwrite` the old contents aren't copied.
+    enum Access : uint64_t { kRead = 1, kWrite = 2, kOverwrite = 4 };
 
     void* address = nullptr;
     ComputeHandle queue = nullptr;
@@ -676,6 +707,7 @@ struct ComputeMapBuffer {
     ComputeStatus* status = nullptr;
 };
 
+/// The same for a part of an image.
 struct ComputeMapImage {
     static constexpr uint32_t kCommand = 0xD000E;
 
@@ -683,16 +715,16 @@ struct ComputeMapImage {
     ComputeHandle queue = nullptr;
     ComputeHandle image = nullptr;
     uint32_t blocks = 1;
-    uint64_t access = ComputeMapBuffer::kRead;  ///< of `ComputeMapBuffer`
+    uint64_t access = ComputeMapBuffer::kRead;  ///< a `ComputeMapBuffer::Access`
     const uint64_t* origin = nullptr;
     const uint64_t* region = nullptr;
-    uint64_t* rowPitch = nullptr;    ///< gets it
-    uint64_t* slicePitch = nullptr;  ///< may be null
+    uint64_t* rowPitch = nullptr;    ///< gets the bytes from row to row
+    uint64_t* slicePitch = nullptr;  ///< gets the bytes from plane to plane; may be null
     ComputeWait wait{};
     ComputeStatus* status = nullptr;
 };
 
-/// With a null address it ends the newest map.
+/// Ends a map, and writes back what the application has changed. A null `address` ends the newest map.
 struct ComputeUnmap {
     static constexpr uint32_t kCommand = 0xD000F;
 
@@ -705,7 +737,7 @@ struct ComputeUnmap {
 
 // Programs and kernels.
 
-/// Of the containers only the first one counts.
+/// Creates a program from containers, of which only the first one is used.
 struct ComputeCreateProgram {
     static constexpr uint32_t kCommand = 0x80001;
 
@@ -713,12 +745,13 @@ struct ComputeCreateProgram {
     ComputeHandle context = nullptr;
     uint32_t count = 1;
     const ComputeHandle* devices = nullptr;
-    const uint64_t* sizes = nullptr;
+    const uint64_t* sizes = nullptr;  ///< bytes of each container
     const std::byte* const* containers = nullptr;
-    int32_t* containerStatus = nullptr;  ///< nobody writes it
+    int32_t* containerStatus = nullptr;  ///< never written
     ComputeStatus* status = nullptr;
 };
 
+/// Reads the container, after which kernels can be created.
 struct ComputeBuildProgram {
     static constexpr uint32_t kCommand = 0x80005;
 
@@ -726,14 +759,15 @@ struct ComputeBuildProgram {
     ComputeHandle program = nullptr;
 };
 
+/// Describes a program.
 struct ComputeProgramInfo {
     static constexpr uint32_t kCommand = 0x80009;
     enum Parameter : uint32_t {
-        kUses = 0x1160,  ///< 32 bits
-        kContext = 0x1161,
+        kUses = 0x1160,           ///< 32 bits: references
+        kContext = 0x1161,        ///< handle
         kContainerSize = 0x1165,  ///< 64 bits
         kKernelCount = 0x1167,    ///< 64 bits
-        kKernelNames = 0x1168,    ///< a text, with semicolons between them
+        kKernelNames = 0x1168,    ///< string: the names, separated by semicolons
     };
 
     ComputeStatus status{};
@@ -741,6 +775,7 @@ struct ComputeProgramInfo {
     ComputeQuestion question{};
 };
 
+/// Creates a kernel of a program by its name.
 struct ComputeCreateKernel {
     static constexpr uint32_t kCommand = 0x90000;
 
@@ -750,58 +785,62 @@ struct ComputeCreateKernel {
     ComputeStatus* status = nullptr;
 };
 
-/// All of a program.
+/// Creates all kernels of a program. Either output may be null.
 struct ComputeCreateKernels {
     static constexpr uint32_t kCommand = 0x90001;
 
     ComputeStatus status{};
     ComputeHandle program = nullptr;
-    uint32_t entries = 0;  ///< room in `kernels`
+    uint32_t entries = 0;  ///< kernels that fit
     ComputeHandle* kernels = nullptr;
     uint32_t* count = nullptr;
 };
 
-/// A value, or the handle of a buffer, an image or a sampler. Of local memory there is only a size.
+/// Sets an argument of a kernel: a value, or the handle of a buffer, an image or a sampler. Of memory that a
+/// group shares, only the size is given.
 struct ComputeSetArgument {
     static constexpr uint32_t kCommand = 0x90004;
 
     ComputeStatus status{};
     ComputeHandle kernel = nullptr;
     uint32_t index = 0;
-    uint64_t size = 0;            ///< of the value or handle
-    const void* value = nullptr;  ///< points to it
+    uint64_t size = 0;            ///< bytes at `value`
+    const void* value = nullptr;  ///< address of the value or handle; null for shared memory
 };
 
+/// Describes a kernel.
 struct ComputeKernelInfo {
     static constexpr uint32_t kCommand = 0x90005;
-    static constexpr uint32_t kArguments = 0x1191;  ///< 32 bits: how many there are
+    static constexpr uint32_t kArguments = 0x1191;  ///< 32 bits: number of arguments
 
     ComputeStatus status{};
     ComputeHandle kernel = nullptr;
     ComputeQuestion question{};
 };
 
+/// Describes an argument of a kernel.
 struct ComputeArgumentInfo {
     static constexpr uint32_t kCommand = 0x90006;
     enum Parameter : uint32_t {
-        kMemory = 0x1196,  ///< 32 bits: 0x119B for global memory, then local, constant and none
-        kType = 0x1198,    ///< a text
+        kMemory = 0x1196,  ///< 32 bits: 0x119B global, 0x119C local, 0x119D constant, 0x119E none
+        kType = 0x1198,    ///< string
     };
 
     ComputeStatus status{};
     ComputeHandle kernel = nullptr;
     uint32_t index = 0;
     uint32_t parameter = 0;
-    uint64_t size = 0;  ///< of the room at `value`
+    uint64_t size = 0;  ///< bytes at `value`
     void* value = nullptr;
     uint64_t* answerSize = nullptr;  ///< may be null
 };
 
+/// Describes the groups of threads of a kernel.
 struct ComputeGroupInfo {
     static constexpr uint32_t kCommand = 0x90007;
     enum Parameter : uint32_t {
-        kMostThreads = 0x11B0,   ///< 64 bits
-        kRequiredSize = 0x11B1,  ///< three times 64 bits; 0: any
+        kMostThreads = 0x11B0,   ///< 64 bits: threads of a group
+        kRequiredSize = 0x11B1,  ///< three times 64 bits: threads in each dimension; 0: any
     };
 
     ComputeStatus status{};
@@ -810,7 +849,7 @@ struct ComputeGroupInfo {
     ComputeQuestion question{};
 };
 
-/// For each item of a range of up to three dimensions.
+/// Runs a kernel once for each item of a range with up to three dimensions.
 struct ComputeRunKernel {
     static constexpr uint32_t kCommand = 0xE0000;
 
@@ -818,14 +857,16 @@ struct ComputeRunKernel {
     ComputeHandle queue = nullptr;
     ComputeHandle kernel = nullptr;
     uint32_t dimensions = 1;
-    const uint64_t* offset = nullptr;     ///< a number for each dimension; null: 0
-    const uint64_t* items = nullptr;      ///< in whole groups
-    const uint64_t* groupSize = nullptr;  ///< null: the runtime chooses
+    const uint64_t* offset = nullptr;  ///< first item in each dimension; null: 0
+    const uint64_t* items = nullptr;   ///< items in each dimension: a multiple of the group's size
+    /// Threads of a group in each dimension; null: the runtime chooses.
+    const uint64_t* groupSize = nullptr;
     ComputeWait wait{};
 };
 
 // Events tell how far a command is.
 
+/// Waits until all events are complete.
 struct ComputeWaitForEvents {
     static constexpr uint32_t kCommand = 0xA0000;
 
@@ -834,17 +875,23 @@ struct ComputeWaitForEvents {
     const ComputeHandle* events = nullptr;
 };
 
+/// Describes an event.
 struct ComputeEventInfo {
     static constexpr uint32_t kCommand = 0xA0001;
-    static constexpr uint32_t kProgress = 0x11D3;  ///< 32 bits
-    enum Progress : int32_t { kDone = 0, kRunning = 1, kAtGpu = 2, kQueued = 3 };
+    static constexpr uint32_t kProgress = 0x11D3;  ///< 32 bits: a `Progress`
+    enum Progress : int32_t {
+        kDone = 0,
+        kRunning = 1,
+        kAtGpu = 2,  ///< submitted to the GPU
+        kQueued = 3
+    };
 
     ComputeStatus status{};
     ComputeHandle event = nullptr;
     ComputeQuestion question{};
 };
 
-/// One that the application completes itself, with `ComputeSetEvent`.
+/// Creates an event that the application completes itself, with `ComputeSetEvent`.
 struct ComputeCreateEvent {
     static constexpr uint32_t kCommand = 0xA0002;
 
@@ -853,7 +900,7 @@ struct ComputeCreateEvent {
     ComputeStatus* status = nullptr;
 };
 
-/// From 0 to 3: such an event can't fail.
+/// Sets the progress of such an event. Errors are refused: such an event can't fail.
 struct ComputeSetEvent {
     static constexpr uint32_t kCommand = 0xA0005;
 
@@ -862,9 +909,11 @@ struct ComputeSetEvent {
     int32_t progress = ComputeEventInfo::kDone;
 };
 
-/// Calls back once, when the event has come so far. A negative number says that it never will.
+/// Has a function called once, when an event has reached `progress`. A negative number tells the function
+/// that the command has failed.
 struct ComputeSetNotice {
     static constexpr uint32_t kCommand = 0xA0006;
+    /// Passed to the function; null: the event.
     using Callback = void (*)(void* object, int32_t progress, void* data);
 
     ComputeStatus status{};
@@ -875,8 +924,9 @@ struct ComputeSetNotice {
     void* object = nullptr;  ///< null: the event
 };
 
-/// When the GPU began and ended the command, in nanoseconds of its clock. What the CPU does, as it reads and
-/// writes buffers, has the times of the GPU's last work before; an event of the application's own has 0.
+/// Returns when the GPU has begun and ended a command, in nanoseconds of its clock. Commands that the CPU
+/// does, such as reading a buffer, have the times of the GPU's work before them; events of the application's
+/// own have 0.
 struct ComputeEventTimes {
     static constexpr uint32_t kCommand = 0xB0000;
     enum Parameter : uint32_t { kStart = 0x1282, kEnd = 0x1283 };  ///< 64 bits
@@ -886,9 +936,10 @@ struct ComputeEventTimes {
     ComputeQuestion question{};
 };
 
-// Traces record what the GPU's shader engines do, as the setting `EnableThreadTracing` has it done
-// (trace_file.h).
+// Thread traces record what the GPU's shader engines do while commands run, like those of the setting
+// `EnableThreadTracing` (trace_file.h).
 
+/// Creates a thread trace.
 struct ComputeCreateTrace {
     static constexpr uint32_t kCommand = 0x13880008;
 
@@ -897,6 +948,7 @@ struct ComputeCreateTrace {
     ComputeStatus* status = nullptr;
 };
 
+/// Sets a parameter of the trace, by the hardware's numbers.
 struct ComputeSetTraceParameter {
     static constexpr uint32_t kCommand = 0x1388000B;
 
@@ -906,6 +958,7 @@ struct ComputeSetTraceParameter {
     uint32_t value = 0;
 };
 
+/// Describes a trace.
 struct ComputeTraceInfo {
     static constexpr uint32_t kCommand = 0x1388000C;
 
@@ -914,7 +967,7 @@ struct ComputeTraceInfo {
     ComputeQuestion question{};
 };
 
-/// One for each engine.
+/// Sets the buffers that the data are written to, one for each shader engine.
 struct ComputeSetTraceBuffers {
     static constexpr uint32_t kCommand = 0x1388000D;
 
@@ -922,9 +975,10 @@ struct ComputeSetTraceBuffers {
     ComputeHandle trace = nullptr;
     uint32_t count = 0;
     const ComputeHandle* buffers = nullptr;
-    uint32_t bytes = 0;  ///< of each
+    uint32_t bytes = 0;  ///< size of each
 };
 
+/// Begins, pauses, resumes or ends a trace, in order with the queue's commands.
 struct ComputeTraceAction {
     static constexpr uint32_t kCommand = 0x1388000E;
     enum Action : uint32_t { kBegin, kEnd, kPause, kResume };
@@ -935,7 +989,7 @@ struct ComputeTraceAction {
     uint32_t action = kBegin;
     uint32_t eventCount = 0;
     const ComputeHandle* events = nullptr;
-    ComputeHandle* event = nullptr;  ///< may be null
+    ComputeHandle* event = nullptr;  ///< gets an event for the action; null: the application wants none
 };
 
 }  // namespace mmd

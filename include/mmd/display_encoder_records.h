@@ -6,24 +6,25 @@
 
 #include "mmd/h264_encoder_records.h"
 
-// What a display shows, as a stream for another display. The first H.264 encoder has commands for that; its
-// engine takes the pictures itself, and puts the stream into transport packets where that is wanted.
+// Encoding what a display shows, for a wireless display. These commands belong to
+// `EncoderInterface::FirstH264` (h264_encoder_records.h). The engine captures the pictures itself, and can
+// put the stream into transport packets.
 //
-// An application asks whether there is such an engine (`EncodeH264Query::kDisplays`), exchanges versions,
-// makes the stream, changes its settings, starts it, and then takes outputs and releases them like those of
-// recordings. The simulated engine takes a picture with each start. A start is `Busy` while the engine has no
-// room for another picture: three may be on their way, fewer where outputs wait to be released. Where there
-// is no such engine, applications draw the display into surfaces and send them to an `EncodeH264Stream` that
-// `isWireless`.
+// An application asks whether the GPU has such an engine (`EncodeH264Query::kDisplays`), exchanges versions,
+// creates the stream, changes its settings, starts it, and then takes and releases outputs like those of
+// recordings. `StartDisplay` returns `Busy` while too many pictures are pending: three at most, fewer while
+// outputs wait to be released. Without such an engine, an application draws the display into surfaces and
+// encodes these with an `EncodeH264Stream` that `isWireless`.
 
 namespace mmd {
 
+/// Argument of `CreateDisplay`. Fields with a flag are only read if that is set.
 struct EncodeDisplayRequest {
     /// The newest version of these commands that applications may ask for.
     static constexpr uint32_t kVersion = 0x60000;
 
     enum Flags : uint32_t { kHasProtection = 1, kHasStreamWord = 4, kHasRecords = 8, kHasPictureWord = 16 };
-    /// What outputs hold. Pictures and sound come together or apart.
+    /// What outputs contain: transport packets or plain streams, of video and sound together or of one.
     enum Kind : uint32_t {
         kPackets = 1,
         kVideoAndSound = 2,
@@ -36,27 +37,28 @@ struct EncodeDisplayRequest {
     uint32_t size = sizeof(EncodeDisplayRequest);
     uint32_t flags = 0;
     uint32_t reserved8 = 0;
-    uint32_t packetFlavour = 0;  ///< 0 to 2: which displays the packets are for
-    uint32_t width = 0;          ///< 640 to 1920
-    uint32_t height = 0;         ///< 480 to 1088
-    uint32_t profile = 77;
-    uint32_t level = 40;
-    uint32_t rateNumerator = 30;  ///< 23 to 60 pictures in a second
+    uint32_t packetFlavour = 0;   ///< 0 to 2: kind of display that the packets are for
+    uint32_t width = 0;           ///< 640 to 1920
+    uint32_t height = 0;          ///< 480 to 1088
+    uint32_t profile = 77;        ///< profile_idc
+    uint32_t level = 40;          ///< 10 times the level
+    uint32_t rateNumerator = 30;  ///< pictures per second: 23 to 60
     uint32_t rateDenominator = 1;
     uint32_t reserved40 = 0;
     uint32_t kind = kPackets;
     std::array<uint32_t, 2> reserved48{};
-    uint32_t protection = 0;  ///< version of the link's content protection in BCD; 0: there is none
-    uint32_t streamWord = 0;
-    uint32_t records = 0;  ///< outputs that can wait; 0: as many as usual
+    uint32_t protection = 0;  ///< version of the link's content protection, as BCD; 0: none
+    uint32_t streamWord = 0;  ///< passed on to the engine, as `pictureWord`
+    uint32_t records = 0;     ///< outputs that may wait for the application; 0: default
     uint32_t pictureWord = 1;
 };
 static_assert(sizeof(EncodeDisplayRequest) == 72 && offsetof(EncodeDisplayRequest, kind) == 44 &&
               offsetof(EncodeDisplayRequest, protection) == 56);
 
-/// The same settings as in h264_encoder_settings.h. Words with a number have that of the record there.
+/// Settings of the stream, which `GetDisplaySettings` reads and `EncodeDisplayChange` changes. They are those
+/// of h264_encoder_settings.h; numbered fields have the number of the field there.
 struct EncodeDisplaySettings {
-    /// Fields with a flag are only read and written with it.
+    /// Which fields are read and written besides those without a flag.
     enum Flags : uint32_t {
         kHasRefreshed = 1,
         kHasSound = 2,
@@ -78,15 +80,16 @@ struct EncodeDisplaySettings {
 
     uint32_t size = sizeof(EncodeDisplaySettings);
     uint32_t flags = 0;
-    uint32_t idrPeriod = 0;  ///< pictures; 0: only the first one, and each start's
+    /// Pictures between IDR pictures; 0: only the first one and that of each start.
+    uint32_t idrPeriod = 0;
     uint32_t pictureWord19 = 0;
     uint32_t pictureWord0 = 0;
-    uint32_t method = 0;   ///< `EncodeH264RateSettings::Method`
+    uint32_t method = 0;   ///< an `EncodeH264RateSettings::Method`
     uint32_t bitrate = 0;  ///< bits per second
     uint32_t peakBitrate = 0;
-    uint32_t ratePeriod = 0;  ///< pictures
-    uint32_t refreshed = 0;   ///< macroblocks that each picture refreshes; 0: none
-    uint32_t sound = 0;       ///< lowest five bits: 1 LPCM, 2 AAC, 3 AC-3; bits 12 to 15: channels
+    uint32_t ratePeriod = 0;  ///< pictures over which the rate is kept
+    uint32_t refreshed = 0;   ///< intra refresh: macroblocks in each picture; 0: none
+    uint32_t sound = 0;       ///< bits 0 to 4: 1 LPCM, 2 AAC, 3 AC-3; bits 12 to 15: channels
     uint32_t bufferBits = 0;
     uint32_t fullness = 0;
     uint32_t rateWord16 = 0;
@@ -104,24 +107,26 @@ struct EncodeDisplaySettings {
 static_assert(sizeof(EncodeDisplaySettings) == 100 && offsetof(EncodeDisplaySettings, sound) == 40 &&
               offsetof(EncodeDisplaySettings, tellsTiming) == 96);
 
+/// Argument of `SetDisplaySettings`.
 struct EncodeDisplayChange {
     uint32_t size = sizeof(EncodeDisplayChange);
     uint32_t flags = 0;
     EncodeDisplaySettings* settings = nullptr;
-    void* further = nullptr;  ///< for tools
+    void* further = nullptr;  ///< for tools; else null
 };
 static_assert(sizeof(EncodeDisplayChange) == 24);
 
-/// From version 5 on.
+/// What `DescribeDisplays` returns, from version 5 on: kinds of output that the engine has.
 struct EncodeDisplayAbilities {
     uint32_t size = sizeof(EncodeDisplayAbilities);
     uint32_t flags = 0;
     uint32_t kindCount = 0;
-    std::array<uint32_t, 8> kinds{};
+    std::array<uint32_t, 8> kinds{};  ///< `EncodeDisplayRequest::Kind`s
 };
 
-/// Outputs lie one after the other.
+/// An output of the engine. `GetDisplayOutputs` writes one after the other.
 struct EncodeDisplayOutput {
+    /// Which of the application's records (the last four fields) are filled in.
     enum Flags : uint32_t {
         kWantsPicture = 1,
         kWantsStatistics = 2,
@@ -129,7 +134,7 @@ struct EncodeDisplayOutput {
         kWantsThirdStatistics = 8
     };
 
-    /// What the application wants to know besides; each with room for it.
+    /// A record of the application's for further information.
     template <size_t kWords>
     struct Details {
         uint32_t size = sizeof(Details);
@@ -139,15 +144,16 @@ struct EncodeDisplayOutput {
 
     uint32_t size = sizeof(EncodeDisplayOutput);
     uint32_t flags = 0;
-    uint32_t number = 0;
+    uint32_t number = 0;  ///< of the picture
     uint32_t status = 0;  ///< 1: ready; 2: lost
-    uint32_t type = 0;    ///< packets: 1 of both, 2 of video, 3 of sound; without packets: 4 video, 5 sound
+    /// Packets: 1 with video and sound, 2 with video, 3 with sound; without packets: 4 video, 5 sound.
+    uint32_t type = 0;
     uint32_t reserved20 = 0;
-    const std::byte* data = nullptr;
+    const std::byte* data = nullptr;  ///< valid until the output is released
     uint32_t bytes = 0;
     uint32_t reserved36 = 0;
-    uint64_t word = 0;              ///< the engine's
-    Details<2>* picture = nullptr;  ///< its type, and flags
+    uint64_t word = 0;              ///< a value of the engine
+    Details<2>* picture = nullptr;  ///< type of the picture, and flags
     Details<2>* statistics = nullptr;
     Details<4>* secondStatistics = nullptr;
     Details<5>* thirdStatistics = nullptr;

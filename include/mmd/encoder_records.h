@@ -6,7 +6,7 @@
 #include "mmd/private_devices.h"
 
 // How applications reach encoders. They make the private device `private_device::kEncoders`, with the number
-// of an interface as the width of the video, and send it commands. A command is a record of the
+// of an `EncoderInterface` as the width of the video, and send it commands. A command is a record of the
 // application's:
 //
 // - On Direct3D 9 it is the `data` of a `HostExtensionBlit`. Surfaces that it is about are the blit's samples
@@ -14,58 +14,64 @@
 // - On Direct3D 11 the input of a `DxxDecoderExtension` is an `EncodeInput`, and its resources are the
 //   surfaces.
 //
-// Its `function` doesn't count. Entries answer whether the interface has such a command; how it went stands
-// in the command.
+// The `function` of the call is ignored. The host's entry returns an error only if the interface has no such
+// command; otherwise the outcome is in the command's `status`.
 
 namespace mmd {
 
-/// All can be reached on each GPU. Where it has no such encoder, or settings forbid it, the command that
-/// makes a session answers `Failed`. GPUs are named by family and revision here.
+/// The encoders, and the headers with their commands. Each interface can be reached on each GPU. If the GPU
+/// has no such encoder, or settings forbid it, the command that creates a session returns `Failed`. GPUs are
+/// given by family and revision.
 enum class EncoderInterface : uint32_t {
-    Libraries = 1,    ///< loads an encoder library for the application
-    FirstH264 = 101,  ///< where `CountCodecs` finds some: h264_encoder_records.h, and what a display shows
-    /// 130 from revision 80 on, 141, 142, 143 but for revisions 70 to 191, and 146:
+    Libraries = 1,  ///< loads an encoder library for the application
+    /// GPUs for which `CountCodecs` isn't 0: h264_encoder_records.h; also encodes what a display shows
+    /// (display_encoder_records.h).
+    FirstH264 = 101,
+    /// Family 130 from revision 80 on, 141, 142, 143 except revisions 70 to 191, and 146:
     /// property_encoder_records.h, as are the next two and `Analysis`.
     Hevc = 102,
-    H264 = 103,              ///< the same from 142 on
-    DecodeEngineHevc = 106,  ///< only where the setting `HevcEncEnable` is 1; `Hevc` can do more
-    Analysis = 108,          ///< as `H264`, but for 142 below revision 145. For encoders on the processor
-    Simple = 104,            ///< pictures in one size, without any choices: engine_job_records.h
-    Messages = 105,          ///< jobs of single engines, on Direct3D 11: the same, as is the next
+    H264 = 103,  ///< the same GPUs from family 142 on
+    /// HEVC on a decode engine; only if the setting `HevcEncEnable` is 1. `Hevc` can do more.
+    DecodeEngineHevc = 106,
+    /// Finds motion and costs of pictures for encoders on the CPU; GPUs of `H264`, but not 142 below revision
+    /// 145.
+    Analysis = 108,
+    Simple = 104,    ///< encodes pictures of one size, without further choices: engine_job_records.h
+    Messages = 105,  ///< jobs of single engines, Direct3D 11 only: engine_job_records.h, as is the next one
     Registers = 107,
     External = 201,  ///< for applications with an encoder library of their own: external_encoder_records.h
 };
 
-/// A command's outcome.
+/// The outcome of a command.
 enum class ClientStatus : uint32_t {
     Ok = 0,
-    NothingYet = 1,
-    /// There is no such command or property.
-    Unknown = 0x40000000,
+    NothingYet = 1,        ///< there is no result yet: ask again later
+    Unknown = 0x40000000,  ///< there is no such command or property
     Failed = 0x80000000,
     OutOfMemory = 0x80000001,
     InvalidArgument = 0x80000002,
     UnknownCommand = 0x80000004,
-    Busy = 0x80000005,  ///< the same command may work later
+    Busy = 0x80000005,  ///< not at this moment: the same command may succeed later
     WrongVersion = 0x80000006,
     UnsupportedVersion = 0x80000007,
-    ArrayTooSmall = 0x80000008,
-    NotAllowed = 0x80000009,  ///< not in the session's present state
+    ArrayTooSmall = 0x80000008,  ///< the application's array has too few entries
+    NotAllowed = 0x80000009,     ///< not in the session's present state
 };
 
-/// What the commands of all interfaces with sessions begin with.
+/// The start of each command of an interface with sessions.
 struct EncodeCommand {
-    uint32_t number = 0;
+    uint32_t number = 0;  ///< command, by the interface's numbers
     uint32_t reserved4 = 0;
-    uint64_t session = 0;
+    uint64_t session = 0;   ///< handle that the command which has created the session returned
     ClientStatus status{};  ///< out
     uint32_t reserved20 = 0;
 };
 static_assert(sizeof(EncodeCommand) == 24 && offsetof(EncodeCommand, status) == 16);
 
+/// Direct3D 11: how a command is passed. Its surfaces are the call's resources.
 struct EncodeInput {
-    void* command = nullptr;
-    const uint32_t* slices = nullptr;  ///< of each surface; null without any
+    void* command = nullptr;           ///< address of the command
+    const uint32_t* slices = nullptr;  ///< slice of each resource; may be null if there are no resources
 };
 
 }  // namespace mmd

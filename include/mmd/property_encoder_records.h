@@ -6,66 +6,72 @@
 
 #include "mmd/encoder_records.h"
 
-// Encoding on newer GPUs: the interfaces `Hevc`, `H264`, `DecodeEngineHevc` and `Analysis`. All that can be
-// chosen is a property of the session. To record, an application
+// Encoding on newer GPUs, with the interfaces `Hevc`, `H264`, `DecodeEngineHevc` and `Analysis` of
+// `EncoderInterface` (encoder_records.h says how commands are sent). Whatever can be chosen is a property of
+// the session. To record a video, an application
 //
-// 1. makes a session (`PropertySessionRequest`) and sets width, height, rates and whatever else it wants. The
-//    session begins with 30 pictures a second and a fixed quantiser: bit rates need a rate control, too,
-// 2. lets it run (`PropertyStateChange`), which fixes most properties,
-// 3. for each picture sets the input surface and encodes it (`PropertyEncode`), after which it may draw the
-//    next picture there. `Busy`: many wait for the GPU, or to be polled, and this one has to be left out,
-// 4. polls until there is `NothingYet`. After each `Ok` it reads the output's properties. Each `Failed`
+// 1. creates a session (`PropertySessionRequest`) and sets width, height, rates and whatever else it wants.
+//    The session begins with 30 pictures a second and a fixed quantiser: for a bit rate, rate control has to
+//    be set, too,
+// 2. lets it run (`PropertyStateChange`), after which most properties can't be changed,
+// 3. for each picture sets the input surface and encodes it (`PropertyEncode`). It may then draw the next
+//    picture on that surface. `Busy`: too many pictures wait for the GPU or to be polled, and this one has to
+//    be dropped,
+// 4. polls until the status is `NothingYet`. After each `Ok` it reads the output's properties. Each `Failed`
 //    stands for a picture that the engine has lost; the session goes on,
-// 5. sets the session idle. Pictures that were accepted still come out: it polls once more, also when it has
-//    given the session another size meanwhile and let it run again.
+// 5. sets the session idle. Pictures that were accepted still come out, so it polls once more; it may first
+//    give the session another size and let it run again.
 //
-// Surfaces are NV12, P010, or RGB as windows have it: 32 bits a pixel with 8 or 10 for each colour, in any
-// order but X8B8G8R8. They may be larger than the stream's pictures, which are their upper left part. Players
-// show even sizes only: odd ones grow by one. RGB gets the colours that the application has the stream tell
-// (`EncodeSignal`). Where it says nothing, the stream tells BT.601 of small pictures and BT.709 of others.
-// Which colours NV12 and P010 have only the application knows: players guess if it doesn't tell.
+// Input surfaces are NV12, P010, or RGB with 32 bits per pixel: 8 or 10 bits for each colour, in any order
+// but X8B8G8R8. They may be larger than the stream's pictures, which are their upper left part. Players only
+// show even sizes: an odd size grows by one. RGB is converted to the colours that the stream signals
+// (`EncodeSignal`). If the application sets none, the stream signals BT.601 up to 768 x 576 pixels and BT.709
+// above. Only the application knows the colours of NV12 and P010: if it doesn't set them, players have to
+// guess.
 //
-// Where pictures get lost on their way, the stream can go on from one that has arrived, without a key
-// picture. The application lets the session keep some pictures (`kLongTermCount`, and 1 for `kLongTermMode`),
+// If pictures get lost on a network, the stream can go on from one that has arrived, without a key picture.
+// For that the application reserves long-term references (`kLongTermCount`, and 1 for `kLongTermMode`). Then
+// it
 //
-// 1. now and then has one kept (`kMarkLongTerm`), never under the number of the last one that its viewer has
-//    reported. `OutputProperty::LongTermIndex` tells which pictures were kept,
-// 2. sets `kUseLongTermOnly`, and the bit of the last reported one in `kLongTermMask`: for one picture after
-//    each loss; or for all of them, which grow by that, but can be shown whatever else was lost.
+// 1. sometimes makes a picture a long-term reference (`kMarkLongTerm`), but never under the number of the
+//    last one that its viewer has reported. `OutputProperty::LongTermIndex` says which pictures became
+//    references,
+// 2. sets `kUseLongTermOnly`, and in `kLongTermMask` the bit of the last reported one: either for one picture
+//    after each loss, or for all pictures. Those get larger, but can be shown whatever else was lost.
 //
-// `DecodeEngineHevc` has no `kLongTermMode`, and forgets pictures whose bit is missing: after a loss the
-// application has others kept once more.
+// `DecodeEngineHevc` has no `kLongTermMode`, and drops long-term references whose bit isn't set: after a loss
+// the application has to mark others again.
 
 namespace mmd {
 
-/// The numbers of commands, for `H264`. The records behind them stand below; those that no record is named
-/// for are an `EncodeCommand` alone.
+/// Commands of `H264`. Comments name the record of each; a command without one is a plain `EncodeCommand`.
 enum class PropertyEncoderCommand : uint32_t {
-    GetVersion = 1,   ///< `PropertyQuestion`: a number
+    GetVersion = 1,   ///< `PropertyQuestion`: one number
     Create = 2,       ///< `PropertySessionRequest`
     SetState = 3,     ///< `PropertyStateChange`
     GetProperty = 4,  ///< `PropertyRead`
     SetProperty = 5,  ///< `PropertyWrite`
-    GetRange = 6,     ///< `PropertyLimits`: both ends, as `PropertyValue`s
-    GetChoices = 7,   ///< `PropertyLimits`: a count, which is the room at first, and the `PropertyValue`s
-    HasProperty = 8,  ///< `PropertyRead`, with a number in place of the value: 1 or 0
-    SetPreset = 9,    ///< `PropertyPreset`
-    WriteSequenceSet = 11,  ///< `PropertyHeader`
-    WritePictureSet = 12,   ///< `PropertyHeader`
+    GetRange = 6,     ///< `PropertyLimits`: lowest and highest value, as `PropertyValue`s
+    /// `PropertyLimits`: number of values (in: how many fit), and an array of `PropertyValue`.
+    GetChoices = 7,
+    HasProperty = 8,        ///< `PropertyRead`, whose `value` is the address of a `uint32_t`: 1 or 0
+    SetPreset = 9,          ///< `PropertyPreset`
+    WriteSequenceSet = 11,  ///< `PropertyHeader`: SPS
+    WritePictureSet = 12,   ///< `PropertyHeader`: PPS
     Encode = 13,            ///< `PropertyEncode`
-    /// `NothingYet`; or `Ok`, and the output properties are those of the next piece; or `Failed` for a lost
-    /// picture.
+    /// Asks for the next output. Status `NothingYet`: there is none; `Ok`: the output properties describe it;
+    /// `Failed`: a picture was lost.
     Poll = 14,
     Destroy = 15,
     SetUsability = 16,      ///< `PropertyUsability`
-    QueryEngine = 17,       ///< `PropertyQuestion`: two words that the host knows of the engine
+    QueryEngine = 17,       ///< `PropertyQuestion`: two values that the host knows about the engine
     CreateWithNotice = 18,  ///< `PropertyNoticedRequest`
 };
 
-/// The same for `Hevc` and `DecodeEngineHevc`. Up to `SetPreset` they are those above. The last four are for
-/// `Hevc` alone.
+/// Commands of `Hevc` and `DecodeEngineHevc`. Those up to `SetPreset`, and the records, are the same as for
+/// `H264`. Only `Hevc` has the last four.
 enum class HevcEncoderCommand : uint32_t {
-    WriteVideoSet = 11,
+    WriteVideoSet = 11,  ///< `PropertyHeader`: VPS
     WriteSequenceSet = 12,
     WritePictureSet = 13,
     Encode = 14,
@@ -77,40 +83,45 @@ enum class HevcEncoderCommand : uint32_t {
     CreateWithNotice = 20,
 };
 
-/// The same for `Analysis`, which has no more.
+/// Commands of `Analysis`. Those up to `SetPreset` are the same as for `H264`; there are no others.
 enum class AnalysisCommand : uint32_t {
     DescribeOutput = 10,  ///< `AnalysisDescription`, while the session runs
-    Analyze = 11,         ///< looks at the pictures that the properties name; done when the engine is
+    Analyze = 11,  ///< compares the pictures that the properties name, and returns when the engine is done
     Destroy = 12,
 };
 
+/// Types of property values.
 enum class PropertyType : uint32_t { Flag = 0, Signed = 1, Unsigned = 2, Handle = 3, Wide = 4 };
 
-/// A property's value as applications pass it.
+/// Value of a property.
 struct PropertyValue {
-    PropertyType type = PropertyType::Unsigned;  ///< has to be the property's own: reading it tells
+    /// Must be the property's own type, which reading it returns.
+    PropertyType type = PropertyType::Unsigned;
     uint32_t reserved = 0;
     uint64_t value = 0;
-    uint64_t extra = 0;  ///< kept with the value, without a meaning
+    uint64_t extra = 0;  ///< stored with the value; has no meaning
 };
 static_assert(sizeof(PropertyValue) == 24);
 
+/// `Create`.
 struct PropertySessionRequest {
     EncodeCommand command{.number = 2};
     uint32_t version = 0;  ///< 0: any
-    /// The engine's, from 1 on, as far as the GPU has so many; 0: the first one, too.
+    /// Number of the encode engine, from 1 on, if the GPU has so many; 0: the first one.
     int32_t instance = 0;
-    uint64_t* session = nullptr;  ///< gets the name that all other commands need; 0 when there is no session
+    uint64_t* session = nullptr;  ///< gets the handle for `EncodeCommand::session`; 0: there is no session
 };
 static_assert(sizeof(PropertySessionRequest) == 40 && offsetof(PropertySessionRequest, session) == 32);
 
-/// Called on a thread of the library's whenever a picture is coded. It has to wake whoever polls, not to wait
-/// for another call or its lock: those that end, pause or resize the session wait for it.
+/// Called on a thread of the library's whenever a picture is encoded. Commands that end, pause or resize the
+/// session wait for the function to return, so it must only wake the thread that polls: it mustn't wait for
+/// other commands, or for a lock that their callers hold.
 struct PropertyNotice {
-    void* context = nullptr;
+    void* context = nullptr;  ///< argument of `function`
     void (*function)(void* context) = nullptr;
 };
 
+/// `CreateWithNotice`. Fields mean the same as in `PropertySessionRequest`.
 struct PropertyNoticedRequest {
     EncodeCommand command{};
     uint32_t version = 0;
@@ -120,24 +131,31 @@ struct PropertyNoticedRequest {
 };
 static_assert(sizeof(PropertyNoticedRequest) == 48);
 
+/// `SetState`.
 struct PropertyStateChange {
-    enum State : uint32_t { kIdle = 0, kRunning = 1, kHeld = 2 };  ///< held: it takes no pictures for a while
+    /// held: it takes no pictures for a while
+    enum State : uint32_t {
+        kIdle = 0,
+        kRunning = 1,
+        kHeld = 2  ///< paused: no pictures are accepted
+    };
 
     EncodeCommand command{.number = 3};
     uint32_t state = kRunning;
     uint32_t reserved28 = 0;
 };
 
+/// `GetProperty` and `HasProperty`.
 struct PropertyRead {
     EncodeCommand command{.number = 4};
-    uint32_t property = 0;
+    uint32_t property = 0;  ///< number of the property, such as `EncodeH264Property::kWidth`
     uint32_t reserved28 = 0;
-    PropertyValue* value = nullptr;
+    PropertyValue* value = nullptr;  ///< gets the value
 };
 static_assert(sizeof(PropertyRead) == 40);
 
-/// A surface comes with the command, like an encoder's other surfaces; of the value only the type counts
-/// then, which is `Handle`. Without a surface the property has none any more.
+/// `SetProperty`. A surface comes with the command, like all surfaces of encoders; `value` then only has the
+/// type `Handle`. Without a surface, the property is cleared.
 struct PropertyWrite {
     EncodeCommand command{.number = 5};
     uint32_t property = 0;
@@ -146,17 +164,20 @@ struct PropertyWrite {
 };
 static_assert(sizeof(PropertyWrite) == 56);
 
+/// `GetRange` and `GetChoices`.
 struct PropertyLimits {
     EncodeCommand command{.number = 6};
     uint32_t property = 0;
-    uint32_t isAlone = 0;  ///< 1: whatever the other properties hold
-    /// Of a range the highest value; `DecodeEngineHevc` tells the lowest one first.
+    /// 1: all values that the encoder knows; 0: those that suit the other properties.
+    uint32_t isAlone = 0;
+    /// Highest value of a range, or the number of choices. `DecodeEngineHevc` returns the lowest value of a
+    /// range here.
     void* first = nullptr;
-    void* second = nullptr;
+    void* second = nullptr;  ///< lowest value of a range, or the choices
 };
 static_assert(sizeof(PropertyLimits) == 48);
 
-/// While the session is idle.
+/// `SetPreset`: sets many properties for speed or quality. Only while the session is idle.
 struct PropertyPreset {
     enum Preset : uint32_t { kFast = 0, kMedium = 5, kGood = 10 };
 
@@ -165,68 +186,74 @@ struct PropertyPreset {
     uint32_t reserved28 = 0;
 };
 
-/// A parameter set alone, with its start code, for files that keep them apart.
+/// Returns a parameter set with its start code, for files that store them apart from the pictures.
 struct PropertyHeader {
     EncodeCommand command{};
-    void* unit = nullptr;      ///< null: only the size is wanted
-    uint32_t* size = nullptr;  ///< the room, then what was needed
+    void* unit = nullptr;      ///< gets it; null: only the size is asked
+    uint32_t* size = nullptr;  ///< in: bytes that fit; out: bytes of the parameter set
 };
 static_assert(sizeof(PropertyHeader) == 40);
 
+/// `GetVersion` and `QueryEngine`.
 struct PropertyQuestion {
     EncodeCommand command{.number = 1};
-    uint32_t* answer = nullptr;
+    uint32_t* answer = nullptr;  ///< gets one or two values
 };
 
+/// `Encode`: encodes the surface that is set as `kInputPicture`.
 struct PropertyEncode {
     EncodeCommand command{};
-    uint32_t* number = nullptr;  ///< needed; gets the picture's, by which its output can be told
+    /// Gets the picture's number, which `OutputProperty::Number` returns with its output; mustn't be null.
+    uint32_t* number = nullptr;
 };
 static_assert(sizeof(PropertyEncode) == 32);
 
-/// What the stream tells players, part by part, while the session is idle. A part without values is left out.
-/// Codes are those of the standards, H.264 annex E and HEVC annex E.
+/// `SetUsability`: a part of the video usability information (VUI), which the stream signals to players. Only
+/// while the session is idle. Codes are those of H.264, annex E, and HEVC, annex E.
 struct PropertyUsability {
     enum Part : uint32_t {
-        kAspectRatio = 0,     ///< code; width and height where that is 255
-        kOverscan = 1,        ///< 1: players may cut the edges off
-        kSignal = 2,          ///< `EncodeSignal`
-        kChromaLocation = 3,  ///< of the top and of the bottom field; that of RGB is put where the first says
-        // H.264 has no window, and its timing is 4.
-        kWindow = 4,  ///< left, right, top, bottom, in units of two samples
-        kTiming = 5,  ///< `EncodeTiming`; the rate properties say it, too
-        kH264Timing = 4,
+        kAspectRatio = 0,  ///< aspect_ratio_idc; with 255 also sar_width and sar_height
+        kOverscan = 1,     ///< overscan_appropriate_flag
+        kSignal = 2,       ///< `EncodeSignal`
+        /// Chroma_sample_loc_type of top and bottom field. RGB input gets the first one.
+        kChromaLocation = 3,
+        // H.264 has no default display window; its timing has the number 4.
+        /// Default display window: left, right, top and bottom offset, in units of two samples.
+        kWindow = 4,
+        kTiming = 5,      ///< `EncodeTiming`; otherwise it is that of the rate properties
+        kH264Timing = 4,  ///< the same for `H264`
     };
 
     EncodeCommand command{};
     uint32_t part = kSignal;
     uint32_t reserved28 = 0;
-    const void* values = nullptr;  ///< 32-bit numbers
+    const void* values = nullptr;  ///< 32-bit values of the part; null: the stream doesn't signal it
 };
 static_assert(sizeof(PropertyUsability) == 40);
 
+/// The video signal type: colours of the stream.
 struct EncodeSignal {
-    uint32_t format = 5;       ///< 5: unspecified
-    uint32_t isFullRange = 0;  ///< 0: black is 16
-    uint32_t hasColors = 1;    ///< whether the next ones count
-    uint32_t primaries = 1;    ///< 1 BT.709, 9 BT.2020
-    uint32_t transfer = 1;     ///< 1 BT.709, 16 PQ, 18 HLG
-    uint32_t matrix = 1;       ///< 1 BT.709, 6 BT.601, 9 BT.2020
+    uint32_t format = 5;       ///< video_format; 5: unspecified
+    uint32_t isFullRange = 0;  ///< 0: studio range, 1: full range
+    uint32_t hasColors = 1;    ///< 1: the next three are signalled
+    uint32_t primaries = 1;    ///< colour_primaries: 1 BT.709, 9 BT.2020
+    uint32_t transfer = 1;     ///< transfer_characteristics: 1 BT.709, 16 PQ, 18 HLG
+    uint32_t matrix = 1;       ///< matrix_coefficients: 1 BT.709, 6 BT.601, 9 BT.2020
 
     bool operator==(const EncodeSignal&) const = default;
 };
 
+/// The stream's timing information.
 struct EncodeTiming {
-    uint32_t unitsInTick = 1;
-    uint32_t timeScale = 60;   ///< ticks in a second. In H.264 a frame has two
-    uint32_t isFixed = 0;      ///< HEVC: order counts are proportional to time
-    uint32_t ticksMinus1 = 0;  ///< of HEVC alone: from one order count to the next
+    uint32_t unitsInTick = 1;  ///< num_units_in_tick
+    uint32_t timeScale = 60;   ///< time_scale: ticks per second; a frame of H.264 has two ticks
+    uint32_t isFixed = 0;      ///< fixed_frame_rate_flag; HEVC: poc_proportional_to_timing_flag
+    uint32_t ticksMinus1 = 0;  ///< HEVC: num_ticks_poc_diff_one_minus1
 
     bool operator==(const EncodeTiming&) const = default;
 };
 
-/// What bright displays need to know (HDR). The stream tells it with pictures that others can join at, or
-/// with each one.
+/// `SetDisplayMetadata`: HDR metadata, which the stream has as SEI messages.
 struct PropertyDisplayMetadata {
     enum Kind : uint32_t { kMasteringDisplay = 0, kContentLight = 1 };
 
@@ -234,163 +261,173 @@ struct PropertyDisplayMetadata {
     uint32_t kind = kMasteringDisplay;
     uint32_t reserved28 = 0;
     const void* values = nullptr;  ///< `EncodeMasteringDisplay` or `EncodeContentLight`
-    uint32_t onlyAtEntries = 1;
+    uint32_t onlyAtEntries = 1;    ///< 1: only with random access points; 0: with each picture
     uint32_t reserved44 = 0;
 };
 static_assert(sizeof(PropertyDisplayMetadata) == 48);
 
-/// The display on which the film was made. Colours are in steps of 0.00002, light is in 0.0001 nits.
+/// Mastering display colour volume. Colours are x and y in units of 0.00002, luminance in units of 0.0001
+/// nit.
 struct EncodeMasteringDisplay {
     std::array<uint32_t, 3> x{};  ///< green, blue, red
     std::array<uint32_t, 3> y{};
-    uint32_t whiteX = 0;
+    uint32_t whiteX = 0;  ///< white point
     uint32_t whiteY = 0;
     uint32_t brightest = 0;
     uint32_t darkest = 0;
 };
 
-/// In nits.
+/// Content light level, in nits.
 struct EncodeContentLight {
-    uint32_t brightest = 0;      ///< of all pixels
-    uint32_t brightestMean = 0;  ///< of a picture
+    uint32_t brightest = 0;      ///< MaxCLL
+    uint32_t brightestMean = 0;  ///< MaxFALL
 };
 
-/// Which parts the output buffer will have.
+/// `DescribeOutput`: the parts of the output buffer, and where they lie in it.
 struct AnalysisDescription {
     struct Part {
-        uint32_t kind = 0;  ///< a bit of `kOutputParts`
-        uint32_t offset = 0;
+        uint32_t kind = 0;    ///< a bit of `kOutputParts`
+        uint32_t offset = 0;  ///< bytes from the start of the buffer
         uint32_t bytes = 0;
         std::array<uint32_t, 29> reserved12{};
     };
 
     EncodeCommand command{.number = 10};
-    Part* parts = nullptr;      ///< room for three
-    uint32_t* count = nullptr;  ///< gets their number
+    Part* parts = nullptr;      ///< array of three
+    uint32_t* count = nullptr;  ///< gets the number of valid parts
 };
 static_assert(sizeof(AnalysisDescription) == 40 && sizeof(AnalysisDescription::Part) == 128);
 
-/// Properties that tell about the output of the last poll, from the interface's `kFirstOutput` on.
+/// Properties of the output that the last poll has returned. Their numbers count from the interface's
+/// `kFirstOutput`.
 enum class OutputProperty : uint32_t {
-    Number,
-    Data,  ///< address; good until the next poll, or until the session stops
+    Number,  ///< that of `PropertyEncode`
+    Data,    ///< address; valid until the next poll, or until the session stops
     Bytes,
-    IsFirst,  ///< a picture may come in several pieces
-    IsLast,
-    Tag,            ///< 0: headers that come before what the engine wrote
-    LongTermIndex,  ///< under which the picture is kept; -1: it isn't
-    LongTermMask,   ///< of what it refers to. HEVC: the number alone; 65535 where none was asked for
+    IsFirst,        ///< 1: the first piece of a picture, which may come in several
+    IsLast,         ///< 1: the last piece
+    Tag,            ///< 0: parameter sets, before what the engine has written
+    LongTermIndex,  ///< number of the long-term reference that the picture became; -1: none
+    /// Long-term references that it refers to, a bit for each. HEVC: number of one; 65535: any.
+    LongTermMask,
 };
 
-// Values that properties of both codecs have.
+// Values of properties that both codecs have.
 
-/// For `kPictureTypeRequest`, which stays as it is set for all pictures to come.
+/// Values of `kPictureTypeRequest`, which applies to all pictures until it is changed.
 enum class EncodePictureType : uint32_t {
     Automatic = 0,
-    Key = 1,  ///< decoders can begin with it: an IDR picture, with the parameter sets in front
+    Key = 1,  ///< an IDR picture with parameter sets: a random access point
     Intra = 2,
     Predicted = 3,
-    OtherPredicted = 4,  ///< the engine's other way; can't become a long-term picture
+    OtherPredicted = 4,  ///< predicted in another way of the engine's; can't become a long-term reference
 };
 
-/// For `kRateControlMethod`.
+/// Values of `kRateControlMethod`.
 enum class EncodeRateMethod : uint32_t {
-    FixedQuantizer = 0,  ///< that of the quantiser properties: bit rates don't count
-    Limited = 1,         ///< between target and peak, as are the next one and 4, which few GPUs have
+    FixedQuantizer = 0,  ///< no rate control: the quantiser properties are used
+    Limited = 1,         ///< variable, between target and peak; as the next one and 4, which few GPUs have
     LimitedToo = 2,
-    Constant = 3,  ///< at the target
+    Constant = 3,  ///< constant, at the target
 };
 
-/// For `kRefreshMode`: columns that refer to no earlier picture take the place of key
-/// pictures, which spares a link their size. The refresh period counts the pictures of a wave; of temporal
-/// layers those of the lowest. Players can join at a wave if parameter sets come with it (`EachPeriod`).
+/// Values of `kRefreshMode`: intra refresh. Columns of intra blocks move across `kRefreshPeriod` pictures
+/// instead of key pictures, which saves a network the size of these. With temporal layers, only pictures of
+/// the lowest one are counted. Players can join at the start of a refresh if parameter sets come with it
+/// (`EachPeriod`).
 enum class EncodeRefreshMode : uint32_t {
     None = 0,
-    OncePerPeriod = 1,  ///< a wave begins where a key picture would come
-    Always = 2,         ///< one wave after the other
+    OncePerPeriod = 1,  ///< a refresh begins where a key picture would come
+    Always = 2,         ///< each refresh follows the last one directly
 };
 
-/// For `kHeaderRepeatMode`: where parameter sets come besides the first picture and key pictures that were
-/// asked for. Without them players can't begin in the middle of a file whose pictures change their size.
+/// Values of `kHeaderRepeatMode`: where parameter sets come, besides the first picture and key pictures that
+/// were asked for. Players need them to begin in the middle of a file whose pictures change their size.
 enum class EncodeHeaderRepeat : uint32_t {
     Never = 0,
-    EachPeriod = 1,  ///< and with each wave
-    EachIdr = 2,
+    EachPeriod = 1,  ///< with the first picture of each key period, and of each intra refresh
+    EachIdr = 2,     ///< with each IDR picture
 };
 
-/// Of `H264`. Those without a comment or a telling name are the engine's own; their first values are right.
-/// Properties can be set while the session is idle; those marked "always" also between pictures.
+/// Properties of `H264`. Those without a comment are named after the standard's syntax elements, or go to the
+/// engine as they are; their first values are right. Properties can be set while the session is idle; those
+/// marked "always" also between pictures. Flags are 1 or 0.
 struct EncodeH264Property {
-    static constexpr uint32_t kFirstOutput = 96;
-    /// Further outputs: 0 IDR, 1 intra, 2 predicted.
-    static constexpr uint32_t kOutputKind = 104;
-    /// Whether there are two words of statistics, and these.
+    static constexpr uint32_t kFirstOutput = 96;  ///< number of `OutputProperty::Number`
+    static constexpr uint32_t kOutputKind = 104;  ///< another output property: 0 IDR, 1 intra, 2 predicted
+    /// Two more: whether the engine has returned statistics, and these.
     static constexpr uint32_t kOutputHasStatistics = 117, kOutputStatistics = 118;
 
     enum Id : uint8_t {
         kInputKind = 0,
-        /// 1: each picture is a field, and height and rate are those of fields. The surface holds the frame;
-        /// `kIsBottomField` says which of its fields is next.
+        /// 1: each picture is a field, and height and rate are those of fields. The input surface holds the
+        /// frame; `kIsBottomField` says which field is encoded.
         kFieldCoding = 1,
-        kWidth = 2,  ///< from 112 on
+        kWidth = 2,  ///< pixels; at least 112
         kHeight = 3,
-        kProfile = 4,  ///< 66, 77 or 100
-        /// 10 times the level, which the size has to fit: a higher one comes before a larger size, a lower
-        /// one behind a smaller size. Not set: 41, or as high as the stream needs.
+        kProfile = 4,  ///< profile_idc: 66, 77 or 100
+        /// 10 times the level. The size has to fit it: set a higher level before a larger size, and a lower
+        /// one after a smaller size. Unless set: 41, or as high as the stream needs.
         kLevel = 5,
-        /// The standard's constraint_set0_flag in bit 7, the next one in bit 6 and so on. What isn't true of
-        /// the stream is left out.
+        /// Constraint_set0_flag in bit 7, constraint_set1_flag in bit 6, and so on. Flags that aren't true of
+        /// the stream are left out.
         kConstraintFlags = 6,
-        /// 1, with 3 layers 2, with 4 layers 4; one more for each kept picture. Set it before these.
+        /// Max_num_ref_frames: 1; 2 with three temporal layers, 4 with four; one more for each long-term
+        /// reference. Set it before these.
         kNumRefFrames = 7,
-        kPocType = 8,  ///< 2: slices don't tell the order of pictures, which spares two bytes in each
+        kPocType = 8,  ///< pic_order_cnt_type; 2 saves two bytes in each slice
         kAnalysisMode = 9,
         kInitFlag10 = 10,
         kSliceMode = 11,
         kMacroblocksPerSlice = 12,  ///< always
-        kOutputsPerPicture = 13,    ///< pieces in which a picture may come
-        kPeriodsByNumber = 14,      ///< 0: key pictures come by `kKeyPeriod`; 1: by the next one
-        /// In pictures, counted from the last key picture, whoever wanted it (fields: from the first one);
-        /// 0: only the first one, and on request. Who needs them at the same places in several streams asks
-        /// for each. So that players can jump to them, set `kHeaderRepeatMode`, too.
+        kOutputsPerPicture = 13,    ///< most pieces in which a picture comes out
+        kPeriodsByNumber = 14,      ///< 0: key pictures come by `kKeyPeriod`; 1: by `kKeyNumberPeriod`
+        /// Pictures between key pictures, counted from the last one, requested ones included (fields: from
+        /// the first one); 0: only the first picture and on request. An application that needs key pictures
+        /// at the same positions in several streams requests each. Set `kHeaderRepeatMode`, too, if players
+        /// shall be able to seek to them.
         kKeyPeriod = 15,
-        kKeyNumberPeriod = 16,  ///< in the application's own numbers, `kPictureNumber`
+        kKeyNumberPeriod = 16,  ///< the same, in the application's own numbers (`kPictureNumber`)
         kReserved17 = 17,
-        kHeaderRepeatMode = 18,  ///< `EncodeHeaderRepeat`
-        /// Up to 4, which have to be made active, too; who leaves out the highest sees half of the pictures.
+        kHeaderRepeatMode = 18,  ///< an `EncodeHeaderRepeat`
+        /// Most temporal layers, up to 4; `kActiveTemporalLayers` switches them on. Without the highest
+        /// layer, half of the pictures remain.
         kTemporalLayerCount = 19,
-        kActiveTemporalLayers = 20,  ///< always; how many of them there are at the moment
-        /// Always; the layer, from 0 on, whose rates and quantisers are read and set. The rate of a layer is
-        /// that of all pictures up to it. What layers don't have is `Unknown` until this is 0 again.
+        kActiveTemporalLayers = 20,  ///< always; how many layers there are at the moment
+        /// Always; the temporal layer, from 0 on, whose rates and quantisers the other properties read and
+        /// set. The rate of a layer is that of all pictures up to it. Until this is 0 again, properties that
+        /// layers don't have return `Unknown`.
         kLayerSelect = 21,
-        kLongTermCount = 22,  ///< pictures that can be kept
-        /// Always; the picture is kept under the next number. H.264 encoders keep the first ones behind each
-        /// key picture without being asked, one under each number, whatever number is set; HEVC's don't.
-        /// Only pictures of the lowest layer are kept: behind others the next one of it is. It stays set: the
-        /// next picture would take the place of the kept one.
+        kLongTermCount = 22,  ///< most long-term references
+        /// Always; flag: the next picture becomes the long-term reference `kLongTermIndex`. It stays set:
+        /// clear it, or the picture after that replaces the reference. With temporal layers, the next picture
+        /// of the lowest one is marked. After each key picture, H.264 encoders also mark the first pictures
+        /// automatically, one for each number, whatever number is set; HEVC encoders don't.
         kMarkLongTerm = 23,
-        kLongTermIndex = 24,  ///< always
-        /// Always; for the next one: a bit for each kept picture to which others may refer from now on.
+        kLongTermIndex = 24,  ///< always; number of the long-term reference
+        /// Always; for `kUseLongTermOnly`: long-term references to which pictures may refer from now on, a
+        /// bit for each.
         kLongTermMask = 25,
-        kUseLongTermOnly = 26,  ///< always; the picture refers to kept ones only, to the latest of these
-        kRefreshMode = 27,      ///< `EncodeRefreshMode`
-        kRefreshPeriod = 28,    ///< pictures of a wave
+        /// Always; flag: pictures refer only to the latest long-term reference that the mask allows.
+        kUseLongTermOnly = 26,
+        kRefreshMode = 27,    ///< an `EncodeRefreshMode`
+        kRefreshPeriod = 28,  ///< pictures of an intra refresh
         kConstrainedIntraPred = 29,
         kCabacEntropyCoding = 30,
         kCabacInitIdc = 31,
-        kRateControlMethod = 32,  ///< `EncodeRateMethod`
-        /// Always; pictures in `kFrameRateDenominator` seconds. Players hear of new rates with the next key
-        /// picture that has parameter sets, such as one that is asked for.
+        kRateControlMethod = 32,  ///< an `EncodeRateMethod`
+        /// Always; pictures in `kFrameRateDenominator` seconds. The stream signals a new rate with the next
+        /// key picture that has parameter sets, such as a requested one.
         kFrameRateNumerator = 33,
         kFrameRateDenominator = 34,  ///< always
         kTargetBitrate = 35,         ///< always; bits per second
-        kPeakBitrate = 36,           ///< always
-        /// Always; bits that a player keeps. Together with `kMaxPictureSize` it has to follow the rate, or a
-        /// delay of one picture becomes one of many.
+        kPeakBitrate = 36,           ///< always; bits per second
+        /// Always; bits in the players' buffer. Change it together with the bit rate, as `kMaxPictureSize`,
+        /// or a delay of one picture becomes one of many.
         kRateBufferSize = 37,
-        kInitialBufferLevel = 38,
+        kInitialBufferLevel = 38,  ///< how full that buffer is when the stream begins
         kReserved39 = 39,
-        kMaxPictureSize = 40,  ///< always; in bits
+        kMaxPictureSize = 40,  ///< always; bits
         kMaxQpIntra = 41,
         kMinQpIntra = 42,
         kQpIntra = 43,
@@ -428,12 +465,12 @@ struct EncodeH264Property {
         kTuning86 = 86,
         kTuning87 = 87,
         kTuning88 = 88,
-        kInputPicture = 89,        ///< always
-        kIsBottomField = 90,       ///< always; a flag
-        kPictureNumber = 91,       ///< always
-        kReconstructed = 92,       ///< always; an NV12 surface that gets what decoders will show
-        kPictureTypeRequest = 93,  ///< always; `EncodePictureType`
-        kRepeatHeaders = 94,       ///< always; a flag: parameter sets come with the picture
+        kInputPicture = 89,        ///< always; the surface to encode
+        kIsBottomField = 90,       ///< always; flag, with `kFieldCoding`
+        kPictureNumber = 91,       ///< always; the application's own number for the next picture
+        kReconstructed = 92,       ///< always; an NV12 surface that gets the picture as decoders will show it
+        kPictureTypeRequest = 93,  ///< always; an `EncodePictureType`
+        kRepeatHeaders = 94,       ///< always; flag: parameter sets come with the next picture
         kReserved95 = 95,
         kReadBuffer = 105,
         kQpMapBuffer = 106,
@@ -450,8 +487,8 @@ struct EncodeH264Property {
         kSessionWord = 120,
         kPreEncodeMode = 121,
         kAdaptiveQpStrength = 122,
-        kInsertDelimiters = 123,  ///< always; a delimiter in front of each picture
-        kBPictureCount = 124,     ///< headers leave room for them, but none are coded
+        kInsertDelimiters = 123,  ///< always; flag: an access unit delimiter precedes each picture
+        kBPictureCount = 124,     ///< without effect: no B pictures are encoded
         kReserved125 = 125,
         kReserved126 = 126,
         kWeightedBipredMode = 127,
@@ -459,39 +496,40 @@ struct EncodeH264Property {
         kWrittenBuffer = 129,
         kWritesBuffer = 130,
         kReadPicture = 131,
-        /// 0: kept pictures whose bit is missing in `kLongTermMask` are forgotten; 1: it may come back later.
+        /// 0: a long-term reference whose bit in `kLongTermMask` isn't set is dropped; 1: it stays, and can
+        /// be allowed again.
         kLongTermMode = 132,
     };
 };
 
-/// Of `Hevc`. What has a name that H.264 has, too, means the same.
+/// Properties of `Hevc`. Those with a name that `EncodeH264Property` has, too, mean the same.
 struct EncodeHevcProperty {
-    static constexpr uint32_t kFirstOutput = 100;
-    /// Further outputs: 1 intra, 2 predicted.
-    static constexpr uint32_t kOutputKind = 108;
-    /// 1 IDR, 2 another one that players can begin with, 3 of an upper layer and no reference, 4 of an upper
-    /// layer, 5 of the lowest and no reference, 6 others.
+    static constexpr uint32_t kFirstOutput = 100;  ///< number of `OutputProperty::Number`
+    static constexpr uint32_t kOutputKind = 108;   ///< another output property: 1 intra, 2 predicted
+    /// Another one: 1 IDR picture, 2 other random access point; of upper temporal layers: 3 non-reference
+    /// picture, 4 reference picture; of the lowest layer: 5 non-reference picture, 6 reference picture.
     static constexpr uint32_t kOutputType = 110;
 
     enum Id : uint8_t {
         kInputKind = 0,
-        kWidth = 1,   ///< from 192 on
-        kHeight = 2,  ///< from 128 on
+        kWidth = 1,   ///< pixels; at least 192
+        kHeight = 2,  ///< pixels; at least 128
         kProfile = 3,
         kTier = 4,
-        kLevel = 5,  ///< 30 times the level; not set: as high as the stream needs
+        kLevel = 5,  ///< 30 times the level; unless set: as high as the stream needs
         kReserved6 = 6,
         kCtbSize = 7,
         kMinCuSize = 8,
         kAnalysisMode = 9,
         kInitFlag10 = 10,
         kSliceMode = 11,
-        kCtbsPerSlice = 12,  ///< always; blocks of 64 x 64 samples
+        kCtbsPerSlice = 12,  ///< always; coding tree blocks of 64 x 64 pixels
         kCtbsPerSliceSegment = 13,
         kOutputsPerPicture = 14,
-        kPeriodsByNumber = 15,  ///< 1: periods count `kPictureNumber`
-        kIdrInterval = 16,      ///< of so many pictures that begin a period one is an IDR picture; 0: none
-        kKeyPeriod = 17,        ///< in pictures; 0: only the first one, and on request
+        kPeriodsByNumber = 15,  ///< 1: periods are counted in `kPictureNumber`
+        /// Every so many key periods, the key picture is an IDR picture; 0: none of them.
+        kIdrInterval = 16,
+        kKeyPeriod = 17,  ///< pictures between key pictures; 0: only the first picture and on request
         kKeyNumberPeriod = 18,
         kReserved19 = 19,
         kHeaderRepeatMode = 20,
@@ -570,14 +608,14 @@ struct EncodeHevcProperty {
         kTuning93 = 93,
         kInputPicture = 94,
         kPictureNumber = 95,
-        kReconstructed = 96,  ///< always; a surface of the stream's depth
+        kReconstructed = 96,  ///< always; a surface with the stream's bit depth
         kPictureTypeRequest = 97,
         kRepeatHeaders = 98,
         kReserved99 = 99,
         kReadBuffer = 109,
         kQpMapBuffer = 111,
         kQpMapMode = 112,
-        kBlockRateLimit = 113,  ///< only told; blocks of 64 x 64 samples that the engine codes in a second
+        kBlockRateLimit = 113,  ///< only read: blocks of 64 x 64 pixels that the engine encodes in a second
         kInputOption = 114,
         kInputFlagB = 115,
         kInputFlagC = 116,
@@ -585,7 +623,7 @@ struct EncodeHevcProperty {
         kInputFlagA = 118,
         kOutputOption = 119,
         kOutputFlagC = 120,
-        kHasTenBits = 121,  ///< 1: the stream's samples have ten bits, where that is among the choices
+        kHasTenBits = 121,  ///< 1: the stream has ten bits per sample, if `GetChoices` lists that
         kOutputFlagA = 122,
         kSaoDisabled = 123,
         kSessionWord = 124,
@@ -600,11 +638,11 @@ struct EncodeHevcProperty {
     };
 };
 
-/// Of `DecodeEngineHevc`. What has a name that the others have, too, means the same, but the rate of pictures
-/// stays while the session runs.
+/// Properties of `DecodeEngineHevc`. Those with a name that the others have, too, mean the same, but the
+/// frame rate can't be changed while the session runs.
 struct DecodeEngineHevcProperty {
-    static constexpr uint32_t kFirstOutput = 96;
-    /// Further outputs: microseconds that the engine took, and a mode of its own, 1 or 2.
+    static constexpr uint32_t kFirstOutput = 96;  ///< number of `OutputProperty::Number`
+    /// Two more output properties: microseconds that the engine has taken, and a mode of its own, 1 or 2.
     static constexpr uint32_t kOutputTime = 104, kOutputMode = 109;
 
     enum Id : uint8_t {
@@ -623,7 +661,7 @@ struct DecodeEngineHevcProperty {
         kCtbsPerSliceSegment = 12,
         kOutputsPerPicture = 13,
         kPeriodsByNumber = 14,
-        kIdrInterval = 15,  ///< without effect: the first picture is an IDR one, later ones on request
+        kIdrInterval = 15,  ///< without effect: only the first picture and requested ones are IDR pictures
         kKeyPeriod = 16,
         kKeyNumberPeriod = 17,
         kReserved18 = 18,
@@ -711,18 +749,19 @@ struct DecodeEngineHevcProperty {
     };
 };
 
-/// Of `Analysis`.
+/// Properties of `Analysis`, which compares two pictures for an encoder on the CPU. Those without a comment
+/// go to the engine as they are.
 struct EncodeAnalysisProperty {
     enum Id : uint8_t {
         kWidth = 0,
-        kHeight = 1,  ///< 1088 unless set; both pictures need memory for as many rows
+        kHeight = 1,  ///< first value 1088; the memory of both pictures must have as many rows
         kGranularity = 2,
         kSessionLevel = 3,
-        kOutputParts = 4,  ///< a bit for each
+        kOutputParts = 4,  ///< which parts the output has: a bit for each
         kInputPicture = 5,
-        kSecondPicture = 6,
-        kOutputBuffer = 7,
-        kStandard = 8,
+        kSecondPicture = 6,  ///< the picture that it is compared with
+        kOutputBuffer = 7,   ///< surface that gets the parts of `AnalysisDescription`
+        kStandard = 8,       ///< a `Standard`
         kQp = 9,
         kMode = 10,
         kSessionFlag11 = 11,
@@ -735,7 +774,7 @@ struct EncodeAnalysisProperty {
         kHevcFlag37 = 37,
         kHevcFlag38 = 38,
         kH264Tuning39 = 39,
-        kCount = 55,
+        kCount = 55,  ///< number of properties
     };
     enum Standard : uint32_t { kH264 = 0, kHevc = 1 };
 };

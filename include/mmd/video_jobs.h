@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string_view>
 
-// Single steps of video processing, for tools that want to see what the GPU's programs do. A device of
+// Single steps of video processing ("jobs"), for tools that check what the GPU's programs do. A device of
 // `private_device::kShaderTests` (private_devices.h) runs them by their number:
 //
 //              Direct3D 9, `HostExtensionBlit`     Direct3D 11, `DxxDecoderExtension`
@@ -14,67 +14,67 @@
 //   answers    in the place of the words           in `output`, or else in the place of the words
 //   runs       `repeat`: address of their number   1
 //
-// 0 says that it is done. Errors stand for a surface or word that is missing, too small or doesn't fit, and
-// for programs that this GPU lacks; job 202 tells which it has. Only words that a job answers are written.
+// The host's entry returns 0 for success. Errors mean that a surface or value is missing, too small or
+// unsuitable, or that the GPU lacks the program; job 202 lists those that it has. Only words that are an
+// answer of the job are written.
 
 namespace mmd {
 
-/// Lists name surfaces and words in their order, and mark with a star what the job writes. Words are numbers
-/// of 32 bits, whole ones unless they are called `float`; those called `byte` lie one after the other in a
-/// single word. Luma, chroma and pictures are NV12 where nothing else is said; a name with a number of bytes
-/// stands for plain memory of at least that size. Places in a picture are its top, bottom, left and right
-/// edge.
+/// A job, with its surfaces and words (32-bit values) in order. A star marks what the job writes. Words are
+/// integers unless they are called `float`; those called `byte` follow each other in a single word. A number
+/// in brackets means so many words. Surfaces are NV12 if nothing else is said; a name with a number of bytes
+/// is a buffer of at least that size. Rectangles are top, bottom, left and right edge.
 struct VideoJob {
-    uint32_t number = 0;
-    std::string_view task{};
-    std::string_view surfaces{};
-    std::string_view words{};
+    uint32_t number = 0;          ///< by which tools ask for it
+    std::string_view task{};      ///< what it does
+    std::string_view surfaces{};  ///< in order, separated by commas
+    std::string_view words{};     ///< the same
 };
 
-/// How light is told, for the jobs that change it.
+/// HDR metadata of a display or a video, for the jobs that tone-map.
 struct JobLight {
-    std::array<float, 8> primaries{};  ///< x and y of red, green, blue and white
-    float most = 0;                    ///< nits
-    float least = 0;
+    std::array<float, 8> primaries{};  ///< x and y in the CIE diagram of red, green, blue and white
+    float most = 0;                    ///< highest luminance, in nits
+    float least = 0;                   ///< lowest luminance
     std::array<uint32_t, 4> reserved{};
 };
 static_assert(sizeof(JobLight) == 56);
 
 /// The words of job 201.
 struct JobToneWords {
-    uint32_t keepsTones = 0;
+    uint32_t keepsTones = 0;  ///< 1: no tone mapping
     JobLight display;
     JobLight film;
 };
 static_assert(sizeof(JobToneWords) == 116);
 
-/// How colours are told: whether they are, matrix (0 BT.601, 1 BT.709, 3 BT.2020), range (1: studio) and
-/// curve (0 usual, 1 PQ, 2 linear, 3 HLG).
+/// Colours of a picture: whether they are known (1), matrix (0 BT.601, 1 BT.709, 3 BT.2020), range (1:
+/// studio) and transfer function (0 SDR, 1 PQ, 2 linear, 3 HLG).
 using JobColors = std::array<uint32_t, 4>;
 
-/// The words of jobs 351 to 354.
+/// The words of jobs 351 to 354, which convert HDR.
 struct JobLightWords {
-    uint32_t size = sizeof(JobLightWords);
-    uint32_t fitsColors = 0;
-    uint32_t curve = 0;  ///< not heeded: `source` tells it
-    uint32_t keepsTones = 0;
+    uint32_t size = sizeof(JobLightWords);  ///< bytes of the record
+    uint32_t fitsColors = 0;                ///< 1: the gamut is mapped to the display's
+    uint32_t curve = 0;                     ///< ignored: `source` has the transfer function
+    uint32_t keepsTones = 0;                ///< 1: no tone mapping
     JobLight display;
     JobLight film;
-    std::array<float, 4> from{};  ///< left, top, right, bottom
-    std::array<float, 4> to{};
-    const JobColors* source = nullptr;
-    const JobColors* target = nullptr;
+    std::array<float, 4> from{};        ///< part of the source: left, top, right, bottom
+    std::array<float, 4> to{};          ///< part of the target
+    const JobColors* source = nullptr;  ///< colours of the source
+    const JobColors* target = nullptr;  ///< colours of the target
 };
 static_assert(sizeof(JobLightWords) == 176);
 
-/// One of the 357 answers of job 202.
+/// One of the 357 answers of job 202: a GPU program, and whether this GPU has it.
 struct JobProgram {
-    uint8_t isThere = 0;
-    uint8_t computes = 0;
-    uint8_t draws = 0;
-    uint8_t isKernelThere = 0;
-    uint32_t program = 0;
-    uint32_t kernel = 0;  ///< the tool names one that does the same, or 0
+    uint8_t isThere = 0;        ///< 1: the GPU has it, in one form at least
+    uint8_t computes = 0;       ///< 1: it runs as a compute program
+    uint8_t draws = 0;          ///< 1: it draws
+    uint8_t isKernelThere = 0;  ///< 1: the GPU has `kernel`
+    uint32_t program = 0;       ///< its number
+    uint32_t kernel = 0;        ///< in: a kernel that does the same, or 0
 };
 static_assert(sizeof(JobProgram) == 12);
 

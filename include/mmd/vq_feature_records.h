@@ -108,7 +108,7 @@ static_assert(offsetof(VqCapabilities, demo) == 52 && offsetof(VqCapabilities, a
 
 /// Codes of the escapes between library and driver. A `VqListHeader` precedes names, entries and states.
 struct VqEscapes {
-    static constexpr uint32_t kNames = 0x06003203;     ///< reads the names of all rows that the driver knows
+    static constexpr uint32_t kNames = 0x06003203;     ///< reports the names of all rows, before `kEntries`
     static constexpr uint32_t kEntries = 0x06003503;   ///< reports `FeatureEntry`s
     static constexpr uint32_t kSetState = 0x06003703;  ///< changes a `FeatureState`
     static constexpr uint32_t kStates = 0x06003803;    ///< reads all `FeatureState`s
