@@ -482,7 +482,6 @@ static_assert(sizeof(DxxCreatedSurface) == 40);
 
 /// Argument of `AllocateMemory`.
 struct DxxMemoryRequest {
-    /// Hosts know another one, 0x8, for a wish about the place that nobody in the library has.
     enum Flags : uint32_t {
         /// Only a range of GPU addresses, to which `MapRange` maps memory; hosts have a further flag, 0x8,
         /// that the library doesn't use.

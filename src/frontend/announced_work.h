@@ -7,8 +7,9 @@
 
 namespace mmd {
 
-/// Lives during work on a device that one thread does at a time, such as making a decoder. Others are told,
-/// and can wait for its end.
+/// Announces work on a device while this object lives, such as creating a decoder. Only one thread at a time
+/// does each kind of work on a device. Objects that have registered for the kind are notified when it begins
+/// and ends, and set the device's event for it, on which the next thread waits.
 class AnnouncedWork {
 public:
     AnnouncedWork(GpuDevice& device, NoticeKind kind)
@@ -18,6 +19,7 @@ public:
     }
     AnnouncedWork(const AnnouncedWork&) = delete;
     AnnouncedWork& operator=(const AnnouncedWork&) = delete;
+    /// Notifies the registered objects. `begins` is false when the work has ended.
     ~AnnouncedWork() { Announce(false); }
 
 private:

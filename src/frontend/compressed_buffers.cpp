@@ -6,6 +6,7 @@
 namespace mmd {
 
 bool CompressedBuffers::Lock(VideoSurface& surface, const BufferRange& range) {
+    // Listed before it is locked: if the list can't grow, nothing stays locked.
     surfaces_.push_back(&surface);
     if (surface.Lock(VideoSurface::kDoNotFlush) != Status::Ok) {
         surfaces_.pop_back();

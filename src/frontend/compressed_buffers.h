@@ -10,29 +10,31 @@ namespace mmd {
 
 class VideoSurface;
 
-/// Where a part of a picture lies in one of an application's buffers.
+/// Where data of a picture lie in one of the application's input buffers.
 struct BufferRange {
-    uint32_t offset = 0;
-    uint32_t size = 0;
-    uint32_t macroblockCount = 0;
+    uint32_t offset = 0;           ///< bytes from the start of the buffer
+    uint32_t size = 0;             ///< bytes
+    uint32_t macroblockCount = 0;  ///< for decoders whose application parses the stream
 };
 
-/// The buffers with which an application feeds a decoder, while the decoder may read them. Keeps its memory
-/// from call to call.
+/// The input buffers of a decode call, locked so that the decoder can read them. The object lives as long as
+/// the decoder, to reuse its lists' memory.
 class CompressedBuffers {
 public:
-    /// False when the buffer can't be had as it is described.
+    /// Locks a buffer and adds its range to `All`. Returns false if the buffer can't be locked, or the range
+    /// ends after it.
     bool Lock(VideoSurface& surface, const BufferRange& range);
+    /// Unlocks all buffers, and empties the lists.
     void Unlock();
 
     std::span<const HostBuffer> All() const { return buffers_; }
 
 private:
-    std::vector<VideoSurface*> surfaces_;
+    std::vector<VideoSurface*> surfaces_;  ///< that are locked
     std::vector<HostBuffer> buffers_;
 };
 
-/// Unlocks the buffers at the end of a call.
+/// Unlocks all buffers at the end of a decode call.
 class CompressedBuffersUse {
 public:
     explicit CompressedBuffersUse(CompressedBuffers& buffers) : buffers_(buffers) {}

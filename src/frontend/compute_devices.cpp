@@ -8,7 +8,8 @@
 namespace mmd {
 namespace {
 
-/// The one GPU behind the host's device.
+/// Writes the GPU's compute device to an application's list. Either of the list's two outputs may be null,
+/// but not both. `isOfType` says whether the application wants GPUs at all.
 template <typename List>
 compute::CallStatus AnswerDevices(GpuDevice& device, const List& list, bool isOfType = true) try {
     if ((!list.devices && !list.count) || (list.devices && list.entries == 0))

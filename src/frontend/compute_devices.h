@@ -6,7 +6,8 @@ namespace mmd {
 
 class GpuDevice;
 
-/// Tells an application about the one GPU behind the host's device.
+/// Answers a compute application's query for devices: the GPU behind the host's device is the only one. The
+/// outcome is written to `list.status`.
 void ListComputeDevices(GpuDevice& device, ComputeDeviceList& list);
 void ListComputeDevices(GpuDevice& device, ComputeAdapterDeviceList& list);
 

@@ -30,6 +30,7 @@ Status ThreadedDecodeDevice::Create(const DecodeStreamInfo& info) {
     constexpr bool kDelayedStart = true;
     info_ = info;
     isPromised_ = isCreating_ = worker_.Start([this](ThreadControl&) {
+        // Releasing a surface here mustn't submit commands: only the host's own thread may.
         const MakesSurfacesOnly scope;
         CreateCodecDecoder(info_, kDelayedStart);
     });
@@ -46,7 +47,7 @@ DecodeSession& ThreadedDecodeDevice::Session() {
     if (!isPromised_) return session_;
     if (std::exchange(isCreating_, false)) worker_.Stop();
     if (!session_.IsInitialized()) {
-        // Memory may have been short for a moment only.
+        // The thread has failed, perhaps because memory was short for a moment: try again.
         session_.Destroy();
         if (DecodeDevice::Create(info_) != Status::Ok) return session_;
     }
@@ -82,6 +83,7 @@ void ThreadedDecodeDevice::WaitForOutput() {
 }
 
 bool ForbidsDecoding(DriverEscapes& driver) {
+    // The request has no parameters, so its block is only the frame of 20 bytes.
     using Answer = DecodePermissionAnswer;
     const auto answer = Ask<Answer>(driver, DriverRequest<20>(driver_request::kDecodePermission));
     return answer && answer->isValid & 1 && (answer->forbidden & Answer::kForbidden) == Answer::kForbidden;

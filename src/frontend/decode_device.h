@@ -11,7 +11,8 @@ namespace mmd {
 
 class DriverEscapes;
 
-/// The front ends' way to a decode session. This one makes the session's decoder at once.
+/// Creates and ends a `DecodeSession` for the front ends' decoders. This class creates the session's codec
+/// decoder at once; `ThreadedDecodeDevice` does so on a thread.
 class DecodeDevice {
 public:
     explicit DecodeDevice(const DecodeEnvironment& environment,
@@ -19,56 +20,61 @@ public:
         : environment_(environment), session_(environment, findDecoder) {}
     virtual ~DecodeDevice() = default;
 
-    /// Only once, until `Destroy`.
+    /// Starts a stream. Must be called only once before `Destroy`.
     virtual Status Create(const DecodeStreamInfo& info);
     virtual void Destroy() { session_.Destroy(); }
-    /// The session, as soon as its decoder is there or it is clear that there will be none.
+    /// Returns the session. Waits until its codec decoder exists, or it is certain that there will be none.
     virtual DecodeSession& Session() { return session_; }
 
-    // These needn't wait for the decoder.
+    // Options of the session. They don't wait for the codec decoder.
+    /// Whether targets are marked as decoded video.
     virtual Status SetMarkDecoded(bool mark) { return session_.SetMarkDecoded(mark); }
+    /// Whether the host is told when a target was written.
     virtual Status SetHostNotify(bool notify) { return session_.SetHostNotify(notify); }
 
     virtual Status EndFrame() { return session_.EndFrame(); }
 
 protected:
+    /// `delayedStart`: the engine gets the decoder's first message only with the first picture.
     Status CreateCodecDecoder(const DecodeStreamInfo& info, bool delayedStart = false);
 
     const DecodeEnvironment environment_;
     DecodeSession session_;
 };
 
-/// Makes the decoder on a thread of its own, so that the host's application doesn't wait for it. Until
-/// somebody asks for the session, it is that thread's.
+/// Creates the codec decoder on a thread of its own, so that the application needn't wait for it. Until
+/// `Session` is called, only that thread uses the session.
 class ThreadedDecodeDevice final : public DecodeDevice {
 public:
     using DecodeDevice::DecodeDevice;
 
     Status Create(const DecodeStreamInfo& info) override;
     void Destroy() override;
-    /// Where the thread couldn't make the decoder, each call tries again until there is one.
+    /// If the thread couldn't create the decoder, each call tries again until it succeeds.
     DecodeSession& Session() override;
 
     Status SetMarkDecoded(bool mark) override;
     Status SetHostNotify(bool notify) override;
 
-    /// A stream's first pictures are complete when it returns; how many, the GPU decides. It doesn't wait for
-    /// those that are yet to be converted where the host refuses to lock them.
+    /// Also waits for the GPU after a stream's first pictures; the GPU's family decides how many. Doesn't
+    /// wait for pictures that still have to be converted if the host refuses to lock them.
     Status EndFrame() override;
 
 private:
     void WaitForOutput();
 
     DecodeStreamInfo info_;
-    bool isPromised_ = false;  ///< the application believes in a decoder that nobody has seen yet
-    bool isCreating_ = false;
-    std::optional<bool> marksDecoded_;  ///< for the session, once it is back
+    /// `Create` has reported success, but nobody knows yet whether the decoder exists.
+    bool isPromised_ = false;
+    bool isCreating_ = false;  ///< the thread may still run
+    /// Option that was set meanwhile; `Session` applies it, as the next one.
+    std::optional<bool> marksDecoded_;
     std::optional<bool> notifiesHost_;
-    uint32_t framesAwaited_ = 0;
-    Thread worker_;  // the last member: its end comes before theirs
+    uint32_t framesAwaited_ = 0;  ///< first pictures after which `EndFrame` has waited
+    Thread worker_;               // the last member: its end comes before theirs
 };
 
-/// Whether the kernel-mode driver forbids decoders on its device.
+/// Whether the kernel-mode driver forbids decoding on its device.
 bool ForbidsDecoding(DriverEscapes& driver);
 
 }  // namespace mmd

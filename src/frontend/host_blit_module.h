@@ -4,7 +4,8 @@
 
 namespace mmd {
 
-/// The copies and fills of both hosts: what the GPU's programs do is the same.
+/// Copies and fills surfaces with GPU programs. These are the same for both hosts; the derived classes add
+/// what the host itself can copy and fill.
 class HostBlitModule : public BlitModule {
 public:
     Status Blit(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,

@@ -16,7 +16,7 @@
 namespace mmd {
 namespace {
 
-constexpr uint64_t kStandardDefinition = 768 * 576;
+constexpr uint64_t kStandardDefinition = 768 * 576;  // pixels
 
 }  // namespace
 
@@ -55,6 +55,8 @@ bool HostDecoder::IsRefused(const DecodeStreamInfo& info) const {
     if (!caps.Has(DecodeFeature::SkipsDriverQuery) && ForbidsDecoding(device_)) return true;
     constexpr uint64_t kHighDefinition = 1920 * 1088;
     const uint64_t pixels = uint64_t{info.width} * info.height;
+    // Some GPUs only decode MPEG-2 up to standard definition. Pictures above high definition were refused
+    // before.
     const bool isMpeg2 = info.codec == CodecFlag::Mpeg2 || info.codec == CodecFlag::Mpeg2Idct;
     return isMpeg2 && caps.GetForceMpeg2SdOnly() && pixels > kStandardDefinition && pixels <= kHighDefinition;
 }
@@ -68,6 +70,7 @@ uint32_t HostDecoder::StartDecoder(const Guid& profile, const DecodeStreamInfo& 
     } else {
         decoder = std::make_unique<DecodeDevice>(environment);
     }
+    // Tell the capability manager first: it requests the clocks that the decoder needs.
     const bool aboveSd = uint64_t{info.width} * info.height > kStandardDefinition;
     if (QualityOf(device_).OpenDevice(device_, aboveSd) != Status::Ok) return host_result::kFailed;
 

@@ -20,10 +20,11 @@ class VideoSurface;
 enum class Setting : uint32_t;
 struct DecodeStreamInfo;
 
-/// An application's decoder with its stream: what both hosts' decoders share.
+/// An application's decoder, with its stream: what the decoders of both front ends share. Derived classes
+/// translate the host's calls.
 class HostDecoder : public HostedObject {
 public:
-    /// A kind of notice that a decoder hears of while a setting wants it.
+    /// A kind of `AnnouncedWork` of which decoders are notified if a setting is on.
     struct NoticeRule {
         Setting setting;
         NoticeKind kind;
@@ -32,40 +33,43 @@ public:
     ~HostDecoder() override;
 
     GpuDevice& Device() const { return device_; }
+    /// A thread may be creating the decoder.
     bool HasWorker() const override { return true; }
 
-    /// Ends the stream, after which nothing can be decoded.
+    /// Ends the stream. Nothing can be decoded afterwards.
     void ReleaseDecoder();
 
-    // For those who got hold of it through an extension.
+    // For applications that have got the decoder's ticket through an extension.
     const Guid& GetGuid() const { return profile_; }
     CodecFlag GetId() const { return codec_; }
     uint32_t GetFrameCount() const;
 
 protected:
-    /// The list stays where it is.
+    /// `notices` must outlive the decoder.
     HostDecoder(GpuDevice& device, std::span<const NoticeRule> notices);
 
-    /// The kernel-mode driver forbids decoders, or pictures of this size.
+    /// Whether the kernel-mode driver forbids decoding, or a setting forbids MPEG-2 of this size.
     bool IsRefused(const DecodeStreamInfo& info) const;
-    /// 0, or `failure` when the engine won't have the stream. With `hasThread` the decoder is made on a
-    /// thread of its own.
+    /// Starts the stream. Returns 0, or `failure` if the engine doesn't accept it. `hasThread`: a thread of
+    /// its own creates the codec decoder.
     uint32_t StartDecoder(const Guid& profile, const DecodeStreamInfo& info, bool hasThread,
                           uint32_t failure);
-    /// Makes a surface what applications see of it before its first picture is complete.
+    /// Fills a new target, so that an application that shows it too early sees black.
     Status FillBlack(VideoSurface& target) const;
-    /// Fills `out` with what the engine says of the last pictures. False for codecs without such reports;
-    /// `others` adds those that only one of the hosts asks for.
+    /// Fills `out` with the engine's report on the last pictures. Returns false if the codec has no reports,
+    /// or there is none yet. `others`: codecs, as a `CodecSet`, of which only one of the hosts asks for
+    /// reports.
     bool ReportStatus(std::span<std::byte> out, uint32_t others = 0);
 
     GpuDevice& device_;
-    std::unique_ptr<DecodeDevice> decoder_;
+    std::unique_ptr<DecodeDevice> decoder_;  ///< null before `StartDecoder`, and if the GPU lacks the codec
     CodecFlag codec_ = CodecFlag::None;
     Guid profile_;
     CompressedBuffers buffers_;
 
 private:
-    /// Hears of other decoders, on their threads, so it is complete while it listens.
+    /// Keeps the device's events for decoding up to date, on which `AnnouncedWork` waits. It is notified on
+    /// threads of other decoders, so it must be complete before it registers: hence a class of its own.
     class Listener final : public TrackedObject {
     public:
         Listener(GpuDevice& device, std::span<const NoticeRule> notices);
@@ -74,6 +78,7 @@ private:
         void OnRegistryNotification(RegistryNotice& notice) override;
 
     private:
+        /// Whether the settings want notices of this kind.
         bool HearsOf(const NoticeRule& notice) const;
 
         GpuDevice& device_;

@@ -19,16 +19,21 @@
 namespace mmd {
 namespace {
 
+/// Sets values that the kernel-mode driver keeps for an engine: workload and stream handle. Returns the
+/// driver's result.
 uint32_t SendWords(GpuDevice& device, const EngineWordsRequest& request, const EscapeOptions& stream) {
     EngineWordsAnswer answer;
     return device.Escape(driver_escape::kEngineWords, std::as_bytes(std::span(&request, 1)),
                          WritableBytes(answer), stream);
 }
 
-/// Flags of contexts and fences.
+/// Flags with which the host makes contexts and fences. `kOwnContext` is in all of the library's; bits 1 to 5
+/// are the handle of a power state.
 constexpr uint32_t kOwnContext = 0x80;
 constexpr uint32_t PowerStateFlags(uint32_t handle) { return (handle & 0x1F) << 1; }
 
+/// The flag by which the host distinguishes kinds of encoders. What each stands for is known to the host
+/// only.
 constexpr uint32_t EncoderFlags(EngineKind kind) {
     switch (kind) {
         case EngineKind::OldDisplayEncode:
@@ -47,6 +52,7 @@ constexpr uint32_t EncoderFlags(EngineKind kind) {
 
 bool HostGpuContext::IsTracked() const { return device_.Adapter().Fences().IsTracked(kind_); }
 
+/// Flags for the first context and for fences. `powerLevel` of encoders is the handle of their power state.
 uint32_t HostGpuContext::FlagsFor(const EngineRequest& request) const {
     if (form_ != ContextForm::Encoder) return kOwnContext;
     return kOwnContext | PowerStateFlags(request.powerLevel) | EncoderFlags(kind_);
@@ -71,7 +77,8 @@ Status HostGpuContext::Open(const EngineRequest& request, EngineStream& stream) 
 
 Status HostGpuContext::CreateContext(const EngineRequest& request) {
     if (form_ == ContextForm::None) return Status::Ok;
-    if (context_ != 0) {  // the host has no way to end one
+    // An earlier context is still there if the host couldn't end it: use it again.
+    if (context_ != 0) {
         TracePoint(TraceCategory::Commands);
         return Status::Ok;
     }
@@ -96,6 +103,8 @@ void HostGpuContext::DestroyContext() {
     if (context_ != 0) EndContext();
 }
 
+/// Requests a power state for the context from the driver, unless a setting has the clocks requested per
+/// context elsewhere, or the driver has no power states.
 Status HostGpuContext::TakePowerState() {
     if (SettingsOf(device_).IsOn(Setting::Cm_EnableContextBasedPowerManagement) ||
         !QueryPowerEscapeSupport(device_)) {
@@ -114,6 +123,7 @@ void HostGpuContext::ReleasePowerState() {
     if (powerState_ != 0) QualityOf(device_).RemovePowerContext(std::exchange(powerState_, 0));
 }
 
+/// Gets a fence for a use: from the host if the library counts the fences, else from the kernel-mode driver.
 Status HostGpuContext::OpenStream(const EngineRequest& request, EngineStream& stream) {
     Status status = Status::Failed;
     if (IsTracked()) {
@@ -129,6 +139,7 @@ Status HostGpuContext::OpenStream(const EngineRequest& request, EngineStream& st
     return status;
 }
 
+/// Makes a fence with the next number that is free on this engine.
 Status HostGpuContext::CreateFence(uint32_t flags, EngineStream& stream) {
     GpuJobFence& fences = device_.Adapter().Fences();
     const uint32_t value = fences.NextValue(kind_);
@@ -155,6 +166,8 @@ void HostGpuContext::Close(const EngineStream& stream) {
     if (last) DestroyContext();
 }
 
+/// Ends the fence of a use. Some engines' fences end with their context, so the driver isn't told of the last
+/// one.
 void HostGpuContext::EndStream(const EngineStream& stream, bool last) {
     const bool fenceEndsWithContext = last && (form_ == ContextForm::Plain || IsJpeg());
     if (IsTracked()) {
@@ -171,6 +184,7 @@ void HostGpuContext::FlushEngineValues() {
     if (!device_.UsesClockTable()) return;
     const std::scoped_lock lock(valuesLock_);
     if (changedValues_ == 0) return;
+    // Only changed values are sent, without gaps. The first value isn't used, so value `i` has bit `i - 1`.
     EngineValues changed{};
     auto* next = changed.data();
     for (size_t i = 1; i < engineValues_.size(); ++i) {

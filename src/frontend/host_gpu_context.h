@@ -5,65 +5,77 @@
 
 namespace mmd {
 
-/// The job contexts of both hosts: when the host makes a context and when it ends, the power state behind it,
-/// and the fences of its streams.
+/// What the job contexts of both hosts share. A context is opened by each of its users: the first one makes
+/// the host's context, and a power state for it. Each use is a stream with a fence of its own, where the
+/// driver has to distinguish them; the last `Close` ends everything. Derived classes translate this into
+/// calls of their host.
 class HostGpuContext : public GpuJobContext {
 public:
+    /// Begins a use, and fills in its `stream`. After a failure nothing of it remains.
     Status Open(const EngineRequest& request, EngineStream& stream) final;
     void Close(const EngineStream& stream) final;
+    /// Whether commands can reach the engine.
     bool IsReachable() const final { return form_ != ContextForm::None || kind_ == EngineKind::Graphics; }
 
+    /// Sends the hints about the engine's next work that have changed since the last call.
     void FlushEngineValues() final;
 
+    /// Ends the request for clocks that `SetWorkload` has made.
     uint32_t ClearWorkload(const EngineStream& stream) const final;
+    /// Reads the two values that the driver keeps for the engine.
     Status QueryEngineWords(uint32_t& first, uint32_t& second) const final;
     uint32_t SendEscape(uint32_t code, std::span<const std::byte> input,
                         std::span<std::byte> output) const final;
 
 protected:
-    /// What a host's contexts for a kind of engine are like.
+    /// What the host's context for a kind of engine needs.
     enum class ContextForm : uint8_t {
-        None,     ///< the host's own stream, or engines that the host has no contexts for
-        Plain,    ///< there is no more to them
-        Encoder,  ///< the opener brings its power state
-        Powered,  ///< the library asks for a power state
+        /// There is no context: graphics uses the host's own one, and this host has none for other kinds.
+        None,
+        Plain,    ///< no power state
+        Encoder,  ///< the power state comes with the `EngineRequest`
+        Powered,  ///< the library requests a power state
     };
 
     HostGpuContext(GpuDevice& device, EngineKind kind, ContextForm form)
         : GpuJobContext(device, kind), form_(form) {}
 
     bool IsJpeg() const { return kind_ == EngineKind::Jpeg || kind_ == EngineKind::NewJpeg; }
-    /// Commands for an engine without a context would run on the graphics engine.
+    /// Whether the host runs the context's commands on the right engine. Without a context it would run them
+    /// on the graphics engine.
     bool HasStream() const { return kind_ == EngineKind::Graphics || context_ != 0; }
-    /// Whether the fences of the engine's streams are the library's to count.
+    /// Whether the library counts the fences of the engine's streams itself. Else the kernel-mode driver
+    /// does.
     bool IsTracked() const;
-    /// Each host's driver wants the load and the stream's handle in an order of its own.
+    /// Tells the driver how much work the stream will do, so that it chooses suitable clocks. Each host's
+    /// driver expects load and stream handle in another order, so `first` and `second` come from the derived
+    /// class.
     uint32_t SendWorkload(const EngineStream& stream, uint32_t first, uint32_t second) const;
-    /// What the power state adds to the flags of the context.
+    /// Bits of the context's power state in the host's flags.
     uint32_t PowerFlags() const;
-    /// Destructors need it while the host's part is still there.
+    /// Ends power state and context. Derived destructors call it, because it needs their functions.
     void DestroyContext();
 
-    /// The host's number of the engine.
+    /// The host's number for the engine.
     virtual uint32_t HostEngine() const = 0;
-    /// Whether a use of the context is a stream that the driver has to know.
+    /// Whether this use needs a stream. `first`: nobody else uses the context.
     virtual bool NeedsStream(bool first) const = 0;
-    /// 0 when the host refuses.
+    /// Makes the host's context. Returns 0 if the host refuses.
     virtual HostHandle MakeContext(const EngineRequest& request, uint32_t flags) = 0;
     virtual void EndContext() = 0;
-    /// Both follow when the first use opens: a context has been made, and then its stream. If the latter
-    /// fails, neither stays.
+    /// Called when the first use has made the context, and then when its stream is open. If the latter fails,
+    /// both are ended again.
     virtual void OnContextMade() {}
     virtual Status OnFirstStreamOpen() { return Status::Ok; }
-    /// False when the host refuses.
+    /// Makes a fence with the number `value`. Returns false if the host refuses.
     virtual bool MakeFence(uint32_t value, uint32_t flags, HostHandle& syncObject) = 0;
     virtual void EndFence(HostHandle syncObject) = 0;
-    /// Whether a driver that counts the fences may hear that a stream ends. What it doesn't hear ends with
-    /// the context.
+    /// Whether the driver may be told that a stream has ended, if it counts the fences. Not while the GPU
+    /// hangs: the fence then ends with the context.
     virtual bool MayCloseFence(bool /*last*/) { return IsContextHealthy(); }
-    /// The values whose bits `mask` has. False without a way to send them.
+    /// Sends a value for each bit of `mask`. Returns false if the host can't.
     virtual bool SendEngineValues(const uint32_t* values, uint32_t mask) = 0;
-    /// How escapes name the engine, or one of its streams.
+    /// What an escape carries so that the driver knows the engine, or one of its streams.
     virtual EscapeOptions NameEngine() const = 0;
     virtual EscapeOptions NameStream(HostHandle syncObject) const = 0;
 
@@ -78,7 +90,7 @@ private:
     void EndStream(const EngineStream& stream, bool last);
     Status CreateFence(uint32_t flags, EngineStream& stream);
 
-    uint32_t powerState_ = 0;  ///< of the context; 0 where the driver has none
+    uint32_t powerState_ = 0;  ///< handle of the context's power state; 0: the driver has none
 };
 
 }  // namespace mmd

@@ -9,6 +9,8 @@
 namespace mmd {
 namespace {
 
+/// Whether the adapter offers a profile. `row.offer` is the profile's own condition, besides that the GPU has
+/// its codec.
 bool IsOffered(const CodecProfile& row, const AdapterCore& adapter, ProfileOrder order) {
     using enum CodecProfile::Offer;
     if (row.offer == Direct3d11) return order == ProfileOrder::Dxx;
@@ -28,7 +30,7 @@ bool IsOffered(const CodecProfile& row, const AdapterCore& adapter, ProfileOrder
     }
 }
 
-/// The codecs in the order of Direct3D 11.
+/// The codecs in the order in which Direct3D 11 hosts expect their profiles.
 constexpr CodecFlag kDxxOrder[] = {
     CodecFlag::Mpeg2,
     CodecFlag::Mpeg2Idct,

@@ -10,10 +10,11 @@ namespace mmd {
 
 class AdapterCore;
 
-/// The order in which a host hears of the profiles.
+/// In which order profiles are listed: each host expects its own.
 enum class ProfileOrder : uint8_t { Dx9, Dxx };
 
-/// Writes the profiles that applications are told of, as far as `out` has room, and tells how many there are.
+/// Writes the decoder profiles that the adapter offers to applications to `out`, as many as fit. Returns how
+/// many there are.
 size_t ListProfiles(const AdapterCore& adapter, ProfileOrder order, std::span<Guid> out);
 
 }  // namespace mmd

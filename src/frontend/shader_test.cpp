@@ -18,7 +18,8 @@
 namespace mmd {
 namespace {
 
-/// For tools that compare programs: how long the last submission took.
+/// Appends the duration of the last submission to a file, if a setting wants it, for tools that compare
+/// programs.
 void WriteTime(const GpuDevice& device) {
     if (SettingsOf(device).GetValue(Setting::SubmitOnDraw) != 1) return;
     auto file = platform::File::Open(
@@ -30,7 +31,8 @@ void WriteTime(const GpuDevice& device) {
     file->Write(std::as_bytes(std::span(text.data(), std::strlen(text.data()))));
 }
 
-/// What a job gets of the application's block: whole words, unless it needs less than one.
+/// Returns how many bytes of the tool's words the job gets: whole words, except for jobs that take less than
+/// one.
 size_t CountBytes(uint32_t job, size_t surfaces, const ShaderTestWords& words) {
     if (!words.data) return 0;
     const size_t least = ShortBlockBytes(job);
@@ -39,7 +41,8 @@ size_t CountBytes(uint32_t job, size_t surfaces, const ShaderTestWords& words) {
                                                : *words.bytes - *words.bytes % sizeof(uint32_t);
 }
 
-/// The application's block may be constant, as most jobs have nothing to tell.
+/// Returns the job's words to the tool. Without a place for answers only changed bytes are written back,
+/// since the tool's own words may lie in constant memory, and most jobs change none.
 void Answer(const ShaderTestWords& words, std::span<const std::byte> given,
             std::span<const std::byte> results) {
     if (!words.answers.empty()) {
@@ -58,7 +61,7 @@ bool RunShaderTest(GpuDevice& device, uint32_t job, std::span<VideoSurface* cons
                    const ShaderTestWords& words, uint32_t repeats) {
     const QueuePause pause(device);
     const size_t bytes = CountBytes(job, surfaces.size(), words);
-    // The application's words may lie at any address.
+    // Copied, since the tool's words may be unaligned.
     std::vector<uint32_t> given(DivideUp(bytes, sizeof(uint32_t)));
     if (bytes != 0) std::memcpy(given.data(), words.data, bytes);
     std::vector<uint32_t> results = given;

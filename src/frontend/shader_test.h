@@ -10,14 +10,16 @@ namespace mmd {
 class GpuDevice;
 class VideoSurface;
 
-/// What a tool hands over for a job.
+/// Input and output of a job besides its surfaces: 32-bit words of the tool.
 struct ShaderTestWords {
-    const void* data = nullptr;
-    std::optional<size_t> bytes{};   ///< where it isn't known, there are as many as the job takes
-    std::span<std::byte> answers{};  ///< get all words; without such a place, `data` gets those that changed
+    const void* data = nullptr;  ///< null: the job gets no words
+    /// Size of `data`; empty: it isn't known, and the job takes as much as it needs.
+    std::optional<size_t> bytes{};
+    /// Gets all words after the job; if it is empty, `data` gets those that have changed.
+    std::span<std::byte> answers{};
 };
 
-/// Runs a job of video processing as a tool asks for it (video_jobs.h), `repeats` times. False when one run
+/// Runs a job of video processing for a tool (mmd/video_jobs.h), `repeats` times. Returns false if a run
 /// fails.
 bool RunShaderTest(GpuDevice& device, uint32_t job, std::span<VideoSurface* const> surfaces,
                    const ShaderTestWords& words, uint32_t repeats = 1);

@@ -12,7 +12,8 @@
 namespace mmd {
 namespace {
 
-/// Bits of a request, and what the host calls them.
+/// Flags of a `SurfaceRequest`, and those of the host's record that mean the same. Those without a name are
+/// known to the host only.
 struct FlagRule {
     uint32_t request;
     uint32_t host;
@@ -25,6 +26,7 @@ constexpr FlagRule kFlagRules[] = {
     {SurfaceRequest::kPhysicalAccess, 0x800},
 };
 
+/// Translates all flags. 0x4 and 0x8 exclude each other for the host, and 0x4 takes precedence.
 uint32_t HostFlags(uint32_t request) {
     uint32_t flags = request & 0x4 ? 0x4 : request & 0x8;
     for (const FlagRule& rule : kFlagRules) {
@@ -33,8 +35,8 @@ uint32_t HostFlags(uint32_t request) {
     return flags;
 }
 
-/// The format under which the host knows such a surface; 0 for none. Formats of one or two bytes lie in
-/// 32-bit elements, and all layouts of NV12 are one to the host.
+/// The Direct3D 9 format with which the host makes such a surface; 0: it can't. Elements of one or two bytes
+/// lie in 32-bit pixels, and all layouts of NV12 are the same to the host.
 uint32_t HostFormat(SurfaceFormat format) {
     using enum SurfaceFormat;
     switch (format) {
@@ -42,9 +44,9 @@ uint32_t HostFormat(SurfaceFormat format) {
         case XX88:
             return SurfaceFormatToD3dFormat(XRGB8888);
         case ARGB1555:
-            return 24;
+            return 24;  // D3DFMT_X1R5G5B5
         case X32B32G32R32F:
-            return 116;
+            return 116;  // D3DFMT_A32B32G32R32F
         case NV12Tiled:
         case NV12Stacked:
             return SurfaceFormatToD3dFormat(NV12);
@@ -53,7 +55,9 @@ uint32_t HostFormat(SurfaceFormat format) {
     }
 }
 
-/// Notes requests that look like mistakes.
+/// Traces requests that look like mistakes: a swizzled surface in a format that the host knows by other
+/// pixels, an odd width of laid-out NV12, two swizzles at once, or a fixed heap that isn't one of the two
+/// that can be fixed.
 void CheckRequest(const SurfaceRequest& request, const HostCreateRecord& record, SurfaceFormat format) {
     using enum SurfaceFormat;
     constexpr uint32_t kSwizzles = SurfaceRequest::kSwizzle | SurfaceRequest::kDefaultSwizzle;
@@ -89,6 +93,8 @@ Status AllocationDesc::Fill(GpuDevice& device, const SurfaceRequest& request, ui
         if (request.alignment != 0 && !std::has_single_bit(request.alignment)) return Status::Failed;
     }
 
+    // `alignment` is a bit for a swizzle mode, of which the host wants the number. Older GPUs have an
+    // alignment, of which it takes 17 bits.
     constexpr uint32_t kSwizzleBits = 0x1FFFF;
     if (request.flags & SurfaceRequest::kSwizzle) {
         const bool isMode = hasSwizzleModes && request.alignment != 0;

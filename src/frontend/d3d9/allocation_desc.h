@@ -6,18 +6,19 @@
 
 namespace mmd {
 
-/// Elements of less than four bytes lie side by side in larger pixels.
+/// How many elements of the format lie in a pixel as the host counts them. The host only knows pixels of at
+/// least four bytes: smaller elements lie side by side in one.
 uint32_t ElementsInHostPixel(SurfaceFormat format);
 
-/// A request for a surface in the words of the Direct3D 9 host.
+/// Translates a request for one of the library's own surfaces into the record that the Direct3D 9 host takes.
 struct AllocationDesc {
-    /// Fails for formats that the host has no surfaces for, and for an alignment that is no power of two
-    /// where swizzle modes are meant.
+    /// Fills in `record` and `heapType`. Fails for formats in which the host has no surfaces, and for an
+    /// alignment that is no power of two if it stands for a swizzle mode.
     Status Fill(GpuDevice& device, const SurfaceRequest& request, uint32_t width, uint32_t height,
                 SurfaceFormat format);
 
     HostCreateRecord record;
-    HeapType heapType = HeapType::HostsChoice;
+    HeapType heapType = HeapType::HostsChoice;  ///< the type that was chosen, for statistics
 };
 
 }  // namespace mmd

@@ -8,6 +8,7 @@ namespace mmd {
 
 uint32_t CapsProviderCommand::Execute(const HostExtensionBlit& blit) {
     constexpr uint32_t kDone = 1;
+    // Direct3D 9 has no number for the video processor that asks.
     return HandleCapabilityProviderRequest(blit.data, Device(), 0) == kDone ? host_result::kOk
                                                                             : host_result::kFailed;
 }

@@ -5,7 +5,8 @@
 
 namespace mmd {
 
-/// The way of Direct3D 9 applications that provide capabilities, or ask for them.
+/// The private device of programs that choose which video features run, or ask for them
+/// (mmd/capability_provider.h).
 class CapsProviderCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kCapabilityProvider;

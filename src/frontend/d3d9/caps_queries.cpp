@@ -28,6 +28,7 @@ namespace {
 
 using namespace host_result;
 
+/// Describes the display's plane for video. The bits are Direct3D 9's.
 uint32_t DescribeOverlay(const AdapterCore& adapter, HostOverlayCaps* overlay) {
     const bool hasOverlay = adapter.Info().Hardware().hasOverlays;
     if (!overlay) return hasOverlay ? kInvalidArgument : kOk;
@@ -44,9 +45,9 @@ uint32_t DescribeOverlay(const AdapterCore& adapter, HostOverlayCaps* overlay) {
     return kOk;
 }
 
-/// Fills the host's room. Since it asked how many items there are, the list may have grown or shrunk: on line
-/// there are more processors than on battery. The host takes what lies behind a shorter list for items, too,
-/// so the last one stands there again.
+/// Writes a list to the host's memory. The host has asked for the number of items before, and the list may
+/// have grown or shrunk since: there are more processors on mains than on battery. The host reads as many
+/// items as it has asked for, so a shorter list repeats its last one.
 template <typename Item>
 uint32_t List(const std::vector<Item>& items, const HostCapsRequest& request) {
     const size_t room = request.dataSize == 0 ? items.size() : request.dataSize / sizeof(Item);
@@ -56,14 +57,15 @@ uint32_t List(const std::vector<Item>& items, const HostCapsRequest& request) {
     return kOk;
 }
 
-/// The formats as Direct3D names them.
+/// Writes a list of formats, as Direct3D 9 numbers.
 uint32_t ListFormats(std::span<const SurfaceFormat> formats, const HostCapsRequest& request) {
     std::vector<uint32_t> names(formats.size());
     std::ranges::transform(formats, names.begin(), SurfaceFormatToD3dFormat);
     return List(names, request);
 }
 
-/// Buffers are described as pictures with rows of one alignment unit.
+/// Writes which input buffers a decoder needs. The host makes buffers as pictures: each row has the bytes of
+/// one alignment unit.
 uint32_t ListBuffers(std::span<const DecodeBufferRequirement> buffers, HostDecodeBufferInfo* out) {
     constexpr uint32_t kSystemMemoryPool = 1;
     for (const DecodeBufferRequirement& buffer : buffers) {
@@ -75,6 +77,7 @@ uint32_t ListBuffers(std::span<const DecodeBufferRequirement> buffers, HostDecod
     return kOk;
 }
 
+/// Writes a decoder's configurations. `numbers` has a bit for the number of each.
 uint32_t ListConfigs(uint64_t numbers, HostDecodeConfig* out) {
     for (; numbers != 0; numbers &= numbers - 1) {
         const auto config = DecodeCaps::GetDecodeConfig(static_cast<uint32_t>(std::countr_zero(numbers)));
@@ -84,11 +87,13 @@ uint32_t ListConfigs(uint64_t numbers, HostDecodeConfig* out) {
     return kOk;
 }
 
+/// Writes a count. A decoder without any such item is an error.
 uint32_t Count(size_t count, void* out) {
     *static_cast<uint32_t*>(out) = static_cast<uint32_t>(count);
     return count != 0 ? kOk : kFailed;
 }
 
+/// Answers queries about one decoder.
 uint32_t AnswerForDecoder(const DecodeCaps& caps, const HostCapsRequest& request) {
     using enum HostCapsQuery;
     if (!request.info || !request.data) return kInvalidArgument;
@@ -103,7 +108,7 @@ uint32_t AnswerForDecoder(const DecodeCaps& caps, const HostCapsRequest& request
     const auto& decoder = *static_cast<const HostDecoderDescription*>(request.info);
     const CodecFlag codec = decoder.profile ? FindCodec(*decoder.profile) : CodecFlag::None;
     if (codec == CodecFlag::None) return kInvalidArgument;
-    // Nothing but the profile is sure to be there.
+    // For this query the record may end after the profile.
     if (request.type == DecodeBufferCount) return Count(caps.GetBufferTypeCount(codec), request.data);
     if (request.type == DecodeBuffers) {
         const auto buffers = caps.GetBufferRequirements(codec, decoder.width, decoder.height);
@@ -119,8 +124,9 @@ uint32_t AnswerForDecoder(const DecodeCaps& caps, const HostCapsRequest& request
     return configs != 0 ? ListConfigs(configs, static_cast<HostDecodeConfig*>(request.data)) : kFailed;
 }
 
-/// Devices that take private commands. Those who know of them ask with a format of their own; the first ones
-/// are then listed beside the processors. Only these count: a host would take the rest of its room for GUIDs.
+/// Devices that take private commands. An application that knows them asks for processors with
+/// `kPrivateFormat` in the format word, and then finds the first `kListedPrivateDevices` after the
+/// processors. The count includes no others, because the host reads a GUID for each item that was counted.
 constexpr Guid kPrivateDevices[] = {CompositionCommand::kGuid,   EncodeSupportCommand::kGuid,
                                     ComputeCommand::kGuid,       EncoderCommand::kGuid,
                                     CapsProviderCommand::kGuid,  CapsReportCommand::kGuid,
@@ -128,6 +134,7 @@ constexpr Guid kPrivateDevices[] = {CompositionCommand::kGuid,   EncodeSupportCo
 constexpr size_t kListedPrivateDevices = 3;
 constexpr uint32_t kPrivateFormat = 100;
 
+/// Lists the processors for a video, and private devices for applications that ask for them.
 std::vector<Guid> ListDevices(const AdapterCore& adapter, const HostVideoDescription& video) {
     std::vector<Guid> kinds = ListProcessors(adapter, video);
     if ((video.extendedFormat & 0xFF) == kPrivateFormat)
@@ -135,7 +142,8 @@ std::vector<Guid> ListDevices(const AdapterCore& adapter, const HostVideoDescrip
     return kinds;
 }
 
-/// Private devices say the least that lets an application make them.
+/// Answers queries about a private device with the least that an application needs to create one: an output
+/// format, and no abilities.
 uint32_t AnswerForPrivateDevice(const Guid& device, const HostCapsRequest& request) {
     using enum HostCapsQuery;
     const uint32_t format = SurfaceFormatToD3dFormat(SurfaceFormat::NV12);
@@ -160,11 +168,13 @@ uint32_t AnswerForPrivateDevice(const Guid& device, const HostCapsRequest& reque
     }
 }
 
+/// In the host's units of 1/65536.
 HostControlRange ToFixed(const ControlRange& range) {
     const auto fixed = [](float value) { return static_cast<int32_t>(value * 65536); };
     return {fixed(range.least), fixed(range.most), fixed(range.usual), fixed(range.step)};
 }
 
+/// Answers queries about video processors and private devices.
 uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& request) {
     using enum HostCapsQuery;
     if (!request.info || !request.data) return kInvalidArgument;
@@ -213,6 +223,7 @@ uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& r
     }
 }
 
+/// Passes a query to the function for its subject.
 uint32_t AnswerQuery(const AdapterCore& adapter, const HostCapsRequest& request) {
     using enum HostCapsQuery;
     switch (request.type) {

@@ -8,7 +8,8 @@ namespace mmd {
 
 class AdapterCore;
 
-/// Answers what the Direct3D 9 host asks of an adapter before there is a device. The result is an HRESULT.
+/// Answers a query of the Direct3D 9 host about an adapter (mmd/caps_records.h). Returns a code of
+/// host_result.h.
 uint32_t AnswerCapsQuery(const AdapterCore& adapter, const HostCapsRequest* request);
 
 }  // namespace mmd

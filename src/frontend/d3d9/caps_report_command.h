@@ -5,14 +5,15 @@
 
 namespace mmd {
 
-/// Tells programs which features of video quality would run on a computer that they describe.
+/// The private device of programs that ask which video features would run on a computer that they describe
+/// (mmd/system_description.h).
 class CapsReportCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kCapabilityReport;
 
     explicit CapsReportCommand(Dx9GpuDevice& device) : ExtensionDevice(device) {}
 
-    /// 1 after a report, 0 without one.
+    /// Returns 1 after a report, and 0 without one, unlike other devices.
     uint32_t Execute(const HostExtensionBlit& blit) override;
 };
 

@@ -6,9 +6,11 @@
 
 namespace mmd {
 
-/// Remembers where a format word has the chroma of a picture. Who doesn't say has it at the left pixels, as
-/// most films do.
+/// Stores with a 4:2:0 picture where its chroma is sited, as bits 8 to 11 of a Direct3D 9 format word say.
+/// Without these bits it is sited left, as in most videos. Other formats have no siting.
 inline void NoteChromaSiting(VideoSurface& picture, uint32_t formatWord = 0) {
+    // Flags of the word: chroma lies on luma rows, and on luma columns, not between them. Between two luma
+    // samples is position 0; on the first of them is -0.5.
     constexpr uint32_t kOnLines = 2, kOnColumns = 4;
     const uint32_t place = formatWord >> 8 & 0xF;
     if (!IsTwoPlane420(picture.GetFormat())) return;

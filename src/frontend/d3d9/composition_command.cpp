@@ -17,7 +17,7 @@
 namespace mmd {
 namespace {
 
-/// The record that a call carries.
+/// The record in a call, or the one `offset` bytes further on.
 template <typename Record>
 Record& At(CompositionCall& call, size_t offset = 0) {
     return *reinterpret_cast<Record*>(call.record.data() + offset);
@@ -31,7 +31,7 @@ CompositionCommand::CompositionCommand(Dx9GpuDevice& device)
 uint32_t CompositionCommand::Execute(const HostExtensionBlit& blit) try {
     auto* const call = static_cast<CompositionCall*>(blit.data);
     if (call && call->size == sizeof(*call)) {
-        call->result = CompositionResult::NoRoom;  // if memory runs out on the way
+        call->result = CompositionResult::NoRoom;  // stays if memory runs out
         call->result = Run(*call, blit);
     }
     return host_result::kOk;
@@ -40,6 +40,7 @@ uint32_t CompositionCommand::Execute(const HostExtensionBlit& blit) try {
     return host_result::kOutOfMemory;
 }
 
+/// Finds the surfaces of the blit's samples, and passes them to the function that the call wants.
 CompositionResult CompositionCommand::Run(CompositionCall& call, const HostExtensionBlit& blit) {
     using enum CompositionFunction;
     const std::vector<Dx9VideoSurface*>& found = SurfacesOf(blit);
@@ -81,13 +82,16 @@ CompositionResult CompositionCommand::Describe(CompositionQuery& query) {
     return CompositionResult::Ok;
 }
 
+/// Opens the session and, if the application wants it, the overlay. Stereo modes with two pictures per frame
+/// also need the display to take pairs.
 CompositionResult CompositionCommand::OpenSession(const CompositionOpening& opening,
                                                   CompositionOpened& opened) {
     using Opening = CompositionOpening;
     constexpr uint32_t kToOverlay = Opening::kDrawsToOverlay, kToHost = Opening::kDrawsToHostSurfaces;
     const bool toOverlay =
         (opening.flags & (kToOverlay | kToHost)) == kToOverlay && InfoOf(Device()).Hardware().hasOverlays;
-    // To the session, the overlay's surfaces are like any others.
+    // The session draws on the overlay's surfaces like on an application's, so it needn't know of the
+    // overlay.
     Opening plain = opening;
     if (toOverlay) plain.flags = (opening.flags & ~(kToOverlay | Opening::kTellsFlips)) | kToHost;
     CompositionResult result = session_.Open(plain, opened, toOverlay);
@@ -110,6 +114,8 @@ CompositionResult CompositionCommand::OpenSession(const CompositionOpening& open
     return result;
 }
 
+/// Begins a frame on the application's surface, or on the next free one of the overlay. Whether the frame is
+/// interlaced, and its HDR metadata, only matter to the display.
 CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output, Dx9VideoSurface* target) {
     if (!overlay_.IsOpen())
         return session_.SetOutput(output, target, {.beginsWithRed = target && target->BeginsWithRed()});
@@ -133,6 +139,7 @@ CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output,
     return result;
 }
 
+/// Composes the frame and queues it for the overlay.
 CompositionResult CompositionCommand::Compose(const CompositionRequest& request) {
     const CompositionResult result = session_.Blit(request);
     if ((request.flags & CompositionRequest::kDrawsNothing) != 0) return result;
@@ -140,6 +147,7 @@ CompositionResult CompositionCommand::Compose(const CompositionRequest& request)
     return result == CompositionResult::Ok && overlay_.IsOpen() ? overlay_.Queue() : result;
 }
 
+/// Waits until the overlay has shown all frames. Videos that follow have nothing to do with the earlier ones.
 CompositionResult CompositionCommand::Finish() {
     if (!session_.HasBegun()) return CompositionResult::Refused;
     const CompositionResult result = overlay_.WaitIdle();

@@ -8,18 +8,21 @@
 
 namespace mmd {
 
-/// The way of a Direct3D 9 application to the video processor that lays streams over each other.
+/// The private device through which Direct3D 9 applications have several videos and graphics composed into a
+/// frame (mmd/composition_records.h). `CompositionSession` composes; this class finds the surfaces and, for
+/// applications that want it, shows the frames on the display's overlay (`OutputChain`).
 class CompositionCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kComposition;
 
     explicit CompositionCommand(Dx9GpuDevice& device);
 
-    /// The result goes into the command.
+    /// Runs a `CompositionCall`. Its outcome is written to the call.
     uint32_t Execute(const HostExtensionBlit& blit) override;
 
 private:
     CompositionResult Run(CompositionCall& call, const HostExtensionBlit& blit);
+    /// Each of these answers or runs one `CompositionFunction`.
     CompositionResult Describe(CompositionQuery& query);
     CompositionResult OpenSession(const CompositionOpening& opening, CompositionOpened& opened);
     CompositionResult SetTarget(const CompositionOutput& output, Dx9VideoSurface* target);
@@ -29,7 +32,7 @@ private:
     CompositionSession session_;
     OutputChain overlay_;
     DisplayRequests display_;
-    bool isDeep_ = false;  ///< the overlay's frames are YUV of ten bits
+    bool isDeep_ = false;  ///< the overlay's frames are YUV with ten bits
 };
 
 }  // namespace mmd

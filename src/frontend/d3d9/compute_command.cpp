@@ -14,6 +14,7 @@ uint32_t ComputeCommand::Execute(const HostExtensionBlit& blit) {
 }
 
 uint32_t ComputeCommand::Run(const HostExtensionBlit& blit) {
+    // Applications also send these commands, which need nothing done and have no record.
     constexpr uint32_t kFirstIgnored = 0x3E80016, kLastIgnored = 0x3E80017;
     const auto* const envelope = static_cast<const ComputeEnvelope*>(blit.data);
     if (!envelope || envelope->size != sizeof(*envelope)) return host_result::kFailed;

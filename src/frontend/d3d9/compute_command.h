@@ -8,19 +8,22 @@
 
 namespace mmd {
 
-/// The way of a Direct3D 9 application to the compute runtime. It may take several commands at a time.
+/// The private device through which Direct3D 9 applications reach the compute runtime
+/// (mmd/compute_records.h). Several threads of the application may send commands at the same time.
 class ComputeCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kCompute;
 
+    /// The calls that run at the moment, whose end the destructor waits for.
     explicit ComputeCommand(Dx9GpuDevice& device) : ExtensionDevice(device), calls_(GetTicket(), device) {}
 
     uint32_t Execute(const HostExtensionBlit& blit) override;
-    /// The application's.
+    /// The application's threads count as workers, which may still run a command when the device ends.
     bool HasWorker() const override { return true; }
 
 private:
     uint32_t Run(const HostExtensionBlit& blit);
+    /// Makes an image of the blit's first surface.
     void MakeImage(ComputeSurfaceImage& request, const HostExtensionBlit& blit);
 
     compute::ApplicationCalls calls_;

@@ -14,7 +14,7 @@ namespace {
 
 using namespace host_result;
 
-/// Null unless the host has such a decoder on this device.
+/// The decoder with that handle; null if there is none, or it belongs to another device.
 Dx9Decoder* FindDecoder(HostHandle host, HostHandle decoder) {
     auto* const found = Find<Dx9Decoder>(Ticket{decoder});
     return found && host != 0 && Dx9GpuDevice::FromHostHandle(host) == &found->Device() ? found : nullptr;
@@ -30,6 +30,7 @@ uint32_t MmdCreateDecodeDevice(HostHandle host, void* argument) try {
     auto decoder = std::make_unique<Dx9Decoder>(*device);
     uint32_t result = kOk;
     {
+        // Only one decoder at a time is created or ended on a device.
         const AnnouncedWork work(*device, NoticeKind::DecodeDevice);
         result = decoder->CreateDecoder(*request);
     }
@@ -52,7 +53,7 @@ uint32_t MmdDestroyDecodeDevice(HostHandle host, void* argument) {
 
 template <auto kOperation>
 struct Entry;
-/// An entry that is an operation of a decode device.
+/// An entry that finds the decoder which its record names, and calls the operation `kOperation` of it.
 template <typename Request, uint32_t (Dx9Decoder::*kOperation)(const Request&)>
 struct Entry<kOperation> {
     static uint32_t Call(HostHandle host, void* argument) try {

@@ -4,8 +4,8 @@ namespace mmd {
 
 struct HostDeviceTable;
 
-/// Puts the entries into a device's table through which the host's applications decode. Their arguments are
-/// the records of `mmd/decode_records.h`; they answer 0 or one of the host's error codes.
+/// Puts the entries through which the host's applications decode into a device's table. Their arguments are
+/// the records of mmd/decode_records.h; they return codes of host_result.h.
 void FillDecodeEntries(HostDeviceTable& table);
 
 }  // namespace mmd

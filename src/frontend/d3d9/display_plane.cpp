@@ -16,7 +16,7 @@
 namespace mmd {
 namespace {
 
-/// A host without the callback refuses.
+/// Calls one of the host's overlay callbacks. Returns false if it fails or is missing.
 template <typename Record>
 bool CallHost(MmdllHostRecord::OverlayCall call, const GpuDevice& device, Record& record) {
     return call && call(device.HostDevice(), &record) == 0;
@@ -104,7 +104,8 @@ void DisplayPlane::Release() {
     if (uses_ != 0 && --uses_ == 0) plane_.Release();
 }
 
-/// A driver that can't tell how far the display is doesn't stop the film.
+/// The driver knows the last flip that the display has done. If it doesn't answer, the surface counts as
+/// free, so that the video goes on.
 bool DisplayPlane::AcquireNext(size_t& buffer) const {
     const OverlayFlipsQuestion question{.isUnderlay = mode_ == PlaneMode::Underlay};
     const auto answer = Ask<OverlayFlipsAnswer>(device_, driver_escape::kFlipsDone, question);
@@ -115,7 +116,7 @@ bool DisplayPlane::AcquireNext(size_t& buffer) const {
     return true;
 }
 
-// What is told of the plane.
+// State of the plane.
 
 void DisplayPlane::SetRects(const SurfaceRect& destination) {
     state_.destination = {static_cast<int32_t>(destination.left), static_cast<int32_t>(destination.top),
@@ -144,6 +145,7 @@ void DisplayPlane::SetSourceColorKey(std::optional<HostColorKey> key) {
     state_.changes |= OverlayState::kSourceKey;
 }
 
+/// Takes over format, size and memory layout of the surface that is shown next.
 void DisplayPlane::Describe(const VideoSurface& surface) {
     constexpr uint32_t kLayoutBits = 0x7FFFFF00;
     const HwSurface& plane = *surface.MainPlane();
@@ -152,9 +154,11 @@ void DisplayPlane::Describe(const VideoSurface& surface) {
     state_.width = surface.GetWidth();
     state_.height = surface.GetHeight();
     state_.pitch = PitchInDwords(plane);
+    // The tile mode replaces the lowest byte of the layout's register value.
     state_.layout = (plane.GetHostTileMode() & 0xFF) | (plane.layoutWordA & kLayoutBits);
 }
 
+/// `flag` says who shows the plane.
 OverlayDescription DisplayPlane::MakeDescription(OverlayDescription::Flags flag) const {
     return {.sourceKeyOn = state_.sourceKeyOn,
             .sourceKeyHigh = state_.sourceKeyHigh,
@@ -178,6 +182,7 @@ HostOverlayInfo DisplayPlane::MakeInfo(const VideoSurface& surface,
             .description = &description};
 }
 
+/// Sends an escape about the plane to the kernel-mode driver. Returns false if it fails.
 bool DisplayPlane::Tell(uint32_t code, std::span<const std::byte> request, OverlayFlipAnswer& answer,
                         bool flag) {
     return device_.Escape(code, request, std::as_writable_bytes(std::span(&answer, 1)), {.flag = flag}) == 0;
@@ -217,7 +222,7 @@ DisplayPlane::Answer DisplayPlane::Hide() {
         // Where the host has no such call, the overlay ends with its surfaces.
         const auto destroy = Host().HostDestroyOverlay;
         if (destroy && !CallHost(destroy, device_, record)) return Answer::Failed;
-        state_.flip = 0;
+        state_.flip = 0;  // the host counts the flips of the next overlay from the start
     } else {
         const EscapeBlock<32> request{32};
         OverlayFlipAnswer answer;
@@ -286,6 +291,8 @@ DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
     return Answer::Done;
 }
 
+/// Writes the plane's state after the picture's commands, as data that the GPU skips. The host finds it by
+/// the references to the surface before it, and reads it in the form that the display can take.
 void DisplayPlane::WriteFlipData(const HwSurface& plane) {
     const auto writer = device_.MainWriter();
     if (abilities_ & OverlayAbilitiesRecord::kTakesRecords) {
@@ -299,6 +306,8 @@ void DisplayPlane::WriteFlipData(const HwSurface& plane) {
     state_.changes = 0;
 }
 
+/// Marks the end of the picture's commands with a reference to the surface, from which the display learns the
+/// number of the flip.
 void DisplayPlane::WriteFlipMarker(const HwSurface& plane) {
     uint32_t kind = field::kFlip, display = 0;
     if (IsHostMode()) {
@@ -322,7 +331,8 @@ DisplayPlane::Answer DisplayPlane::Flip(size_t buffer, const OverlayPresentation
         const Answer answer = UpdatePosition(buffer);
         state_.changes &= ~kMoved;
         isMoveDue_ = answer != Answer::Done;
-        // Whoever moves the plane hears of a refusal. The film goes on at the old place until it can move.
+        // If the display refuses a new move, the caller gets the failure. If it refuses again, the video goes
+        // on at the old place. A host that has moved the plane shows the surface already, so no flip follows.
         if (isMoveDue_ ? isNew : IsHostMode()) return answer;
     }
     if (!IsHostMode()) return FlipByDriver(buffer, presentation);
@@ -333,7 +343,9 @@ DisplayPlane::Answer DisplayPlane::Flip(size_t buffer, const OverlayPresentation
     return isKnown && CallHost(Host().HostFlipOverlay, device_, record) ? Answer::Done : Answer::Failed;
 }
 
+/// Has the kernel-mode driver show the surface, with its colours and HDR metadata.
 DisplayPlane::Answer DisplayPlane::FlipByDriver(size_t buffer, const OverlayPresentation& presentation) {
+    // Compositions ask again when the display is ready; for other planes the driver waits.
     const bool answersBusy = mode_ == PlaneMode::Immediate || mode_ == PlaneMode::FieldPairs;
     const uint32_t format = GetOverlayFourcc(GetBuffer(buffer)->GetFormat());
     const SentColors colors =

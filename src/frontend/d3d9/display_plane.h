@@ -11,70 +11,84 @@
 
 namespace mmd {
 
-/// What a flip tells of its picture.
+/// What the display has to know about a picture on a plane.
 struct OverlayPresentation {
-    std::optional<std::array<uint32_t, 5>> metadata{};  ///< new metadata of an HDR picture
+    /// HDR metadata that has changed; empty: the last one stays.
+    std::optional<std::array<uint32_t, 5>> metadata{};
     bool isInterlaced = false;
 };
 
-/// A display plane that the host shows, or else the kernel-mode driver: a ring of surfaces, and where and how
-/// they appear. Whoever writes into a surface queues its flip, so that the display knows when the GPU has
-/// come so far, and then flips.
+/// A plane of the display that shows video, above the desktop (overlay) or below it (underlay). It has a ring
+/// of surfaces (`PlaneRing`).
+/// To show a picture, the caller moves on to a free surface (`AcquireNext`), writes commands that draw it,
+/// queues a flip after them (`QueueFlip`), so that the display notices when the GPU has finished the picture,
+/// and flips to the surface (`Flip`).
+/// Either the host shows the plane, through its callbacks, or the kernel-mode driver does, through escapes:
+/// `PlaneMode` of the first use decides.
 class DisplayPlane {
 public:
+    /// Outcome of a call to the display. Busy: earlier flips are pending; Waiting: the GPU hasn't finished
+    /// the picture.
     enum class Answer : uint32_t { Done = 0, Failed = 1, Busy = 5, Waiting = 6 };
 
     explicit DisplayPlane(GpuDevice& device) : device_(device), plane_(device) {}
     DisplayPlane(const DisplayPlane&) = delete;
     DisplayPlane& operator=(const DisplayPlane&) = delete;
-    /// A display that still refuses to hide the plane keeps its memory.
+    /// If the display refuses to hide the plane, the surfaces stay in memory.
     ~DisplayPlane() {
         if (isLeft_) GiveUp();
         if (isShown_) plane_.LeaveSurfaces();
     }
 
-    /// Each success is one use of the ring, until `Release`. The mode of the first use says who shows the
-    /// plane.
+    /// Begins a use of the ring, which is made for the first one. Each success needs a `Release`.
     Status Create(const PlaneRequest& request);
-    /// With the size and depth of a display; `sourceId` 0xFFFFFFFF stands for the first.
+    /// The same, with the size and depth of a display; `sourceId` 0xFFFFFFFF is the first one.
     Status CreateForSource(uint32_t sourceId, PlaneRequest request);
-    /// As large as the largest display; the host shows the plane.
+    /// The same, for a plane that the host shows. It is as large as the largest display.
     Status CreateForHost(SurfaceFormat format);
     void Release();
     size_t GetBufferCount() const { return plane_.GetSurfaceCount(); }
+    /// A surface of the ring; `second`: that for the other eye. Null if there is none.
     VideoSurface* GetBuffer(size_t index, bool second = false) const {
         return plane_.GetSurface(index, second);
     }
-    /// Moves on to the next buffer. False while the display still needs all others.
+    /// Moves `buffer` to the next surface. Returns false while the display still needs all others.
     bool AcquireNext(size_t& buffer) const;
 
-    // What the next call that shows or moves the plane tells of it.
+    // State of the plane, which takes effect when it is next shown, moved or flipped.
+    /// What the display knows, or will learn next.
     void SetSourceId(uint32_t sourceId) { state_.displaySource = sourceId; }
     void SetRects(const SurfaceRect& destination);
+    /// The plane is visible where the desktop has these colours; empty: everywhere.
     void SetDestColorKey(std::optional<HostColorKey> key);
+    /// Pixels with these colours are transparent; empty: none.
     void SetSourceColorKey(std::optional<HostColorKey> key);
 
-    /// What the graphics stream holds so far is the buffer's picture. Submits it.
+    /// Marks the end of the picture that was drawn on `buffer` in the graphics commands, and submits them.
     Answer QueueFlip(size_t buffer);
 
+    /// Shows the plane with this surface.
     Answer Show(size_t buffer);
+    /// Shows another surface on the plane that is shown.
     Answer Flip(size_t buffer, const OverlayPresentation& presentation = {});
+    /// Moves the plane to the rectangle that was set.
     Answer UpdatePosition(size_t buffer);
-    /// Who shows the plane may refuse, and then goes on with the surfaces.
+    /// Hides the plane. The display may refuse, and then keeps using the surfaces.
     Answer Hide();
     bool IsShown() const { return isShown_; }
-    /// Hides the plane and ends a use of the ring. If that is refused, the use lasts until somebody else
-    /// wants the plane.
+    /// Hides the plane and ends a use of the ring. If the display refuses, the use lasts until `IsFree`
+    /// succeeds in hiding it.
     void GiveUp();
+    /// Whether nothing shows the plane. First tries again to hide one that was given up.
     bool IsFree();
-    /// For a display that goes on with them when the device ends.
+    /// Keeps the surfaces in memory when the device ends, for a display that still uses them.
     void LeaveSurfaces() { plane_.LeaveSurfaces(); }
-    /// The host finds the flips' data in the graphics stream, also where the plane moves.
+    /// Whether the host shows the plane, and not the kernel-mode driver.
     bool FlipsByStream() const { return IsHostMode() && FlipsCarryState(); }
-    /// What the driver told of the last flip.
+    /// What the driver has returned for the last flip; only applications know its meaning.
     uint32_t GetFlipValue() const { return flipValue_; }
 
-    /// How the display names a surface's format.
+    /// The display's number for a surface format.
     static uint32_t GetOverlayFourcc(SurfaceFormat format);
 
 private:
@@ -91,10 +105,10 @@ private:
     Answer FlipByDriver(size_t buffer, const OverlayPresentation& presentation);
     bool Tell(uint32_t code, std::span<const std::byte> request, OverlayFlipAnswer& answer, bool flag = true);
 
-    /// Of the last flip that the driver took.
+    /// Colours of the last flip that the driver has accepted; it needs a flag when they change.
     struct SentColors {
         uint32_t isHdr = 0;
-        uint32_t colors = 0;
+        uint32_t colors = 0;  ///< colour space: 0 SDR, 2 HDR
         uint32_t format = 0;
         bool operator==(const SentColors&) const = default;
     };
@@ -103,13 +117,14 @@ private:
     PlaneRing plane_;
     PlaneMode mode_ = PlaneMode::None;
     bool isHdr_ = false;
-    uint32_t uses_ = 0;
-    uint32_t abilities_ = 0;
+    uint32_t uses_ = 0;       ///< `Create`s without a `Release`
+    uint32_t abilities_ = 0;  ///< bits of `OverlayAbilitiesRecord::Ability`
     OverlayState state_;
     bool isShown_ = false;
-    bool isLeft_ = false;     ///< shown for nobody
-    bool isMoveDue_ = false;  ///< refused when it was asked for
-    uint32_t hostOverlay_ = 0;
+    bool isLeft_ = false;       ///< given up, but the display has refused to hide it
+    bool isMoveDue_ = false;    ///< the display has refused the last move, which is repeated with each flip
+    uint32_t hostOverlay_ = 0;  ///< the host's number for the overlay
+    /// Number of the flip that was last queued for each surface.
     std::array<uint32_t, PlaneRing::kMostSurfaces> lastFlips_{};
     SentColors sentColors_;
     uint32_t flipValue_ = 0;

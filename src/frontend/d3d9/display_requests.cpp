@@ -15,12 +15,14 @@ namespace {
 
 constexpr size_t kMostModes = 1024;
 
+/// Sends an escape; false if the driver refuses.
 template <typename Request, typename Answer>
 bool Send(GpuDevice& device, const Request& request, Answer& answer) {
     return device.Escape(request.kCode, std::as_bytes(std::span(&request, 1)),
                          std::as_writable_bytes(std::span(&answer, 1))) == 0;
 }
 
+/// The display's 32-bit modes, each once, for the driver to say which are stereo.
 std::vector<StereoDisplayMode> ModesOf(const platform::Display& display) {
     std::vector<StereoDisplayMode> modes;
     for (const platform::DisplayMode& mode : display.modes) {
@@ -33,7 +35,7 @@ std::vector<StereoDisplayMode> ModesOf(const platform::Display& display) {
     return modes;
 }
 
-/// As a fraction. Films and television run a thousandth slower than whole numbers.
+/// The rate as a fraction. Video rates such as 23.976 are a thousandth below whole numbers: 24000/1001.
 std::pair<uint32_t, uint32_t> FractionOf(float rate) {
     const float whole = std::ceil(rate);
     if (whole == rate) return {static_cast<uint32_t>(whole), 1};
@@ -57,7 +59,7 @@ void ListStereoModes(GpuDevice& device, uint64_t window, CompositionCaps& caps) 
                                     .modes = reinterpret_cast<uint64_t>(modes.data())};
     const auto answer = Ask<StereoModesAnswer>(device, request.kCode, request);
     if (!answer || answer->status != 0) return;
-    // The best modes come last.
+    // The system lists the best modes last, and the list may not have room for all.
     for (auto mode = modes.rbegin(); mode != modes.rend(); ++mode) {
         const bool isPair = mode->kind == mode->kFirst || mode->kind == mode->kSecond;
         if (!isPair || mode->isSupported != 1) continue;
@@ -68,7 +70,7 @@ void ListStereoModes(GpuDevice& device, uint64_t window, CompositionCaps& caps) 
 }
 
 void DisplayRequests::MoveTo(uint32_t display) {
-    // What the driver doesn't take back goes on.
+    // If the driver doesn't end a request, it still holds.
     const bool stays = display == display_;
     if (hasRate_) hasRate_ = !RequestRate(DisplayRateEscape::kRelease) && stays;
     if (hasPairs_) hasPairs_ = !SwitchPairs(DisplayStreamEscape::kStop) && stays;

@@ -8,27 +8,30 @@ namespace mmd {
 
 class GpuDevice;
 
-/// The number of the display that shows a window.
+/// The number of the display that shows a window; 0, the first one, if none does.
 uint32_t DisplaySourceOf(uint64_t window);
 
-/// The modes of the window's display that show a picture for each eye, in two lists. They stay empty if the
-/// driver knows of none.
+/// Lists the stereo modes of the window's display in `caps.displayModes`. The lists stay empty if the driver
+/// knows of none.
 void ListStereoModes(GpuDevice& device, uint64_t window, CompositionCaps& caps);
 
-/// What the kernel-mode driver does for a display as long as composed frames go there.
+/// What a composition asks of the kernel-mode driver for its display: a refresh rate that suits the video,
+/// and a picture for each eye.
 class DisplayRequests {
 public:
     explicit DisplayRequests(GpuDevice& device) : device_(device) {}
     DisplayRequests(const DisplayRequests&) = delete;
     DisplayRequests& operator=(const DisplayRequests&) = delete;
-    /// Takes all requests back.
+    /// Ends requests for another display. A request for the same display that the driver doesn't end stays
+    /// known, so that it is ended later.
     ~DisplayRequests() { MoveTo(0); }
 
     /// Requests for another display end.
     void MoveTo(uint32_t display);
-    /// The display may refresh in step with a video of so many frames in a second. Told with each frame.
+    /// Asks for a refresh rate that suits `rate` pictures a second. Called with each frame; rates that make
+    /// no sense are ignored.
     void SuitRate(float rate);
-    /// Pictures come in pairs from now on. False if the driver refuses.
+    /// Has the display take a picture for each eye. Returns false if the driver refuses.
     bool StartPairs();
 
 private:
@@ -37,8 +40,8 @@ private:
 
     GpuDevice& device_;
     uint32_t display_ = 0;
-    bool hasRate_ = false;
-    bool hasPairs_ = false;
+    bool hasRate_ = false;   ///< the driver has accepted a rate
+    bool hasPairs_ = false;  ///< the driver has accepted pairs of pictures
 };
 
 }  // namespace mmd

@@ -22,14 +22,16 @@ bool IsFractional(float coordinate) {
     return std::abs(coordinate - std::trunc(coordinate)) > kTolerance;
 }
 
-/// The host has no formats for mere numbers, and would take them for colours.
+/// Whether the surface's elements are numbers, not colours. The host has no formats for these, and would
+/// convert them.
 bool HoldsNumbers(const VideoSurface& surface) {
     using enum SurfaceFormat;
     constexpr std::array kFormats{X8, XX88, R32, R32G32, X32B32G32R32F};
     return std::ranges::find(kFormats, surface.GetFormat()) != kFormats.end();
 }
 
-/// The host works on the stream of graphics, and in its turn at surfaces that engines share.
+/// Runs a copy or fill of the host, which goes into the graphics commands: in turn with engines that share
+/// the surfaces (`SyncSide`). Such engines wait for submitted commands only, so these are submitted at once.
 template <typename Work>
 Status RunInTurn(GpuDevice& device, std::span<VideoSurface* const> surfaces, Work work) {
     const std::scoped_lock graphics(device.GraphicsLock());
@@ -43,11 +45,12 @@ Status RunInTurn(GpuDevice& device, std::span<VideoSurface* const> surfaces, Wor
     return isDone ? Status::Ok : Status::Failed;
 }
 
-/// As the host counts its pixels. Nothing when an edge lies within one.
+/// The rectangle in the host's pixels, which may contain several elements. Empty if an edge lies within such
+/// a pixel.
 std::optional<SurfaceRect> InHostPixels(const Dx9VideoSurface& surface, SurfaceRect rect) {
     const auto count = static_cast<float>(surface.ElementsInHostPixel());
     if (count == 1) return rect;
-    // What fills up the last pixel is nobody's.
+    // Elements that fill up the last pixel of a row may be overwritten.
     if (rect.right >= static_cast<float>(surface.GetWidth()))
         rect.right = std::ceil(rect.right / count) * count;
     rect.left /= count;
@@ -94,7 +97,7 @@ Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
     if (!fill) return Status::Failed;
     const Status status =
         RunInTurn(device_, std::array{&surface}, [&] { return fill(device_.HostDevice(), &record) != 0; });
-    // The host may have filled the surface that stands in for this one.
+    // The host may have filled a surface that is linked to this one (`LinkTo`).
     if (auto* filled = Dx9VideoSurface::ResolveHostBuffer(device_, target.Resource(), target.Subresource())) {
         filled->AnnounceUse(VideoSurface::kReadUse | VideoSurface::kWriteUse);
     } else {
@@ -104,6 +107,7 @@ Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
 }
 
 Status Dx9BlitModule::HostBltEx(const CachedBlit& blit) {
+    // The host's record takes the first four values of each block.
     const auto start = [](const auto& block) { return std::array{block[0], block[1], block[2], block[3]}; };
     const HostBltExRecord record{.longWord8 = blit.firstWord,
                                  .longWord16 = blit.secondWord,

@@ -6,7 +6,7 @@ namespace mmd {
 
 class GpuDevice;
 
-/// The copies and fills of the Direct3D 9 host.
+/// Copies and fills of the Direct3D 9 host. `NotSupported` means that a GPU program has to do it.
 class Dx9BlitModule final : public HostBlitModule {
 public:
     explicit Dx9BlitModule(GpuDevice& device) : device_(device) {}

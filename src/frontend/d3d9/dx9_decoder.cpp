@@ -23,8 +23,7 @@ namespace {
 
 using namespace host_result;
 
-/// What an application may call besides decoding. Of the last two, as of `kReportStatus`, only the low byte
-/// counts.
+/// Functions of `ExtensionExecute`. Of the last two, and of `kReportStatus`, only the lowest byte counts.
 enum Function : uint32_t {
     kPing = 1,
     kGetDecodeDevice = 0x725,
@@ -56,6 +55,7 @@ uint32_t Dx9Decoder::CreateDecoder(const HostDecodeDeviceRequest& request) try {
     if (info.codec == CodecFlag::None || !caps.IsSizeSupported(info.width, info.height, info.codec)) {
         return kFailed;
     }
+    // Nothing decodes `Private6`, though it is listed.
     if (!caps.HasCodec(info.codec) || info.codec == CodecFlag::Private6) return kOk;
     if (IsRefused(info)) return kFailed;
 
@@ -68,6 +68,8 @@ uint32_t Dx9Decoder::CreateDecoder(const HostDecodeDeviceRequest& request) try {
     return kOutOfMemory;
 }
 
+/// A new target becomes black, if a setting wants that: applications may show it before its first picture is
+/// complete.
 uint32_t Dx9Decoder::SetRenderTarget(const HostDecodeTarget& request) {
     if (!decoder_) return kUnexpected;
     Dx9VideoSurface* const target =
@@ -113,10 +115,11 @@ uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
     const EngineKind engine = session.GetEngine();
     const uint32_t failure = session.HasFrame() ? kStillDrawing : kInvalidCall;
 
-    // The engine's work counts as either side's turn, so that whoever comes next waits for it.
+    // The engine's work counts as a use by graphics, so that both graphics and other engines wait for it
+    // before they use the target.
     if (output) device_.GetEngineWriter(engine)->Context().BeginAccess(SyncSide::Graphics, *output.Get());
     const Status status = decoder_->EndFrame();
-    // A session that gave up has none of its own surfaces any more.
+    // `output` is kept by a reference, because a session that fails releases its surfaces.
     if (output) device_.GetEngineWriter(engine)->Context().EndAccess(SyncSide::Graphics, *output.Get());
     session.CompleteFrame();
     if (status == Status::Ok && session.GetLastResult() == Status::Ok && session.NeedsOutputConversion()) {
@@ -171,18 +174,18 @@ uint32_t Dx9Decoder::ExtensionExecute(const HostDecodeExtension& request) {
     }
 }
 
-/// The CPU gets copies of the pictures to come, as the application wants them.
+/// Reads the size and format of the copies, and returns their pitch.
 uint32_t Dx9Decoder::ConfigureAuxiliaryOutput(const HostPrivateData& input, const HostPrivateData& output) {
     struct Request {
         uint32_t reserved0[6];
         uint32_t mode;  ///< 0 to 2; 0: the surfaces are as large as the targets
         uint32_t width, height;
-        uint32_t kind;
+        uint32_t kind;  // index in `kFormats`
     };
     static_assert(sizeof(Request) == 40);
-    constexpr size_t kPitch = 4;
+    constexpr size_t kPitch = 4;  // offset of the pitch in the output
     constexpr SurfaceFormat kFormats[] = {SurfaceFormat::NV12, SurfaceFormat::YV12, SurfaceFormat::YUY2};
-    constexpr uint32_t kOfDecodersSize = 2;
+    constexpr uint32_t kOfDecodersSize = 2;  // YUY2 copies always have the stream's size
 
     if (!DecodeCapsOf(device_).Has(DecodeFeature::AuxiliaryOutput)) return kNotImplemented;
     Request request;

@@ -10,13 +10,14 @@ namespace mmd {
 class DecodeSession;
 class Dx9GpuDevice;
 
-/// What the Direct3D 9 host calls a decode device. All operations answer 0 or one of the host's error codes.
+/// An application's decoder on Direct3D 9. Each operation is one of the host's entries
+/// (mmd/decode_records.h), and returns a code of host_result.h.
 class Dx9Decoder final : public HostDecoder {
 public:
     explicit Dx9Decoder(Dx9GpuDevice& device);
 
-    /// Succeeds without a decoder for codecs that the adapter doesn't have; the application then learns it
-    /// from its first picture.
+    /// Starts the stream. If the GPU lacks the codec it succeeds without a decoder, and the application gets
+    /// an error with its first picture, as Direct3D 9 hosts expect.
     uint32_t CreateDecoder(const HostDecodeDeviceRequest& request);
 
     uint32_t SetRenderTarget(const HostDecodeTarget& request);
@@ -26,10 +27,12 @@ public:
     uint32_t ExtensionExecute(const HostDecodeExtension& request);
 
 private:
-    /// What the engine could not write into the target itself.
+    /// Converts the picture into the target if the engine couldn't write there itself.
     uint32_t ConvertOutput(DecodeSession& session) const;
+    /// Locks the application's input buffers. Returns false if one is missing or too small.
     bool LockBuffers(const HostDecodeBuffers& request);
 
+    /// Has the CPU get copies of the next pictures.
     uint32_t ConfigureAuxiliaryOutput(const HostPrivateData& input, const HostPrivateData& output);
 };
 

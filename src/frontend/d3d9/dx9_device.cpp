@@ -24,6 +24,7 @@
 namespace mmd {
 namespace {
 
+/// Asks the host for a state of the device; 0 if it can't tell.
 uint32_t HostStateWord(HostHandle device, HostState kind) {
     uint32_t word = 0;
     if (const auto getState = Host().HostGetStateWord) getState(device, kind, &word);
@@ -37,6 +38,7 @@ GpuDevice* Dx9GpuDevice::Create(HostHandle hostDevice, AdapterCore* adapter) try
     auto device = std::make_unique<Dx9GpuDevice>(*adapter, hostDevice);
     if (device->Init() != Status::Ok) return nullptr;
     adapter->PowerQueue().AttachDevice(*device);
+    // The library stays loaded as long as the device exists.
     return platform::HoldOwnLibrary() ? device.release() : nullptr;
 } catch (const std::bad_alloc&) {
     return nullptr;
@@ -68,6 +70,7 @@ Dx9GpuDevice::Dx9GpuDevice(AdapterCore& adapter, HostHandle hostDevice)
 
 Dx9GpuDevice::~Dx9GpuDevice() {
     Hosted().EndAll();
+    // Services of the adapter may still use the device's parts, so they let go of it first.
     Adapter().OnDeviceDestroyed(*this);
     Teardown();
 }
@@ -95,7 +98,7 @@ uint32_t Dx9GpuDevice::Escape(uint32_t code, std::span<const std::byte> input, s
     record.word = options.word.value_or(0);
     record.longWord = options.longWord.value_or(0);
 
-    if (Adapter().Info().Hardware().forbidsEscapes) return 0;
+    if (Adapter().Info().Hardware().forbidsEscapes) return 0;  // as if the driver had done it
     const auto escape = Host().HostEscape;
     if (!escape) {
         TracePoint(TraceCategory::Arguments);

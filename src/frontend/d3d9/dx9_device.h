@@ -6,28 +6,34 @@ namespace mmd {
 
 struct HostDeviceTable;
 
-/// The device of the Direct3D 9 front end: one for each device of the host.
+/// The library's half of a Direct3D 9 host's device. The host's entries for its device, and the way back to
+/// its callbacks.
 class Dx9GpuDevice final : public GpuDevice {
 public:
-    /// The host's entries. Null when the device can't be made.
+    /// Entries of the host. `Create` returns null if the device can't be made.
     static GpuDevice* Create(HostHandle hostDevice, AdapterCore* adapter);
     static void Destroy(GpuDevice* device);
     /// Puts the library's entries into the host's table for this device.
     static void FillHostDeviceTable(GpuDevice* device, HostDeviceTable* table);
 
-    /// The device that the host keeps under this name; null when it knows none.
+    /// The library's device for the host's handle; null if there is none.
     static Dx9GpuDevice* FromHostHandle(HostHandle hostDevice);
 
     Dx9GpuDevice(AdapterCore& adapter, HostHandle hostDevice);
     ~Dx9GpuDevice() override;
 
+    /// Sends an escape through the host. One at a time is under way for a device.
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                     EscapeOptions options = {}) override;
     bool HasDisplayPlane() const override { return true; }
+    /// Tells the kernel-mode driver that an application begins or stops to fill the screen. Returns false if
+    /// a setting forbids it, or the driver refuses.
     bool SetFullScreenOptimization(bool on) override;
 
+    /// Whether an application uses the display exclusively.
     bool IsExclusive() override;
     bool QueryHostState3() override;
+    /// Whether the display shows a picture for each eye.
     bool IsStereo() override;
 
 private:

@@ -21,15 +21,16 @@
 namespace mmd {
 namespace {
 
+/// The start of a job tag: data about a job for the kernel-mode driver's log.
 struct JobTagHead {
     uint32_t size = 0;
-    Guid type{};  ///< the driver knows the kinds of tags by it
+    Guid type{};  ///< kind of the tag
     uint16_t reserved20 = 0;
     uint16_t payloadSize = 0;
 };
 static_assert(sizeof(JobTagHead) == 24 && offsetof(JobTagHead, payloadSize) == 22);
 
-/// Tells a job from others in the kernel-mode driver's log.
+/// The block of an escape with a job tag, whose payload follows the head.
 template <size_t kSize>
 class JobTag : public EscapeBlock<kSize> {
 public:
@@ -39,11 +40,12 @@ public:
         this->Put(0, JobTagHead{.size = kSize, .type = type, .payloadSize = payloadSize});
     }
 };
+// Kinds of tags, as the driver knows them.
 constexpr Guid kPassTags{0x5B1D2F6E, 0x81C4, 0x4E0B, {0x9A, 0x37, 0x6C, 0xD2, 0x15, 0xF8, 0x40, 0xB3}};
 constexpr Guid kSubmissionTag{0xC07A94D1, 0x3E52, 0x47F6, {0xB5, 0x0C, 0x29, 0x8E, 0x71, 0xDA, 0x63, 0x1F}};
 
-/// What the host knows of a context; empty when it doesn't tell. Programs can't run then, so it is asked
-/// twice.
+/// Asks the host where a context's commands lie, and whether it hangs. Empty if it doesn't answer. GPU
+/// programs can't run without the addresses, so a host that refuses is asked twice.
 std::optional<HostContextInfo> QueryContext(HostHandle device, HostHandle context) {
     constexpr uint32_t kStream = 1;
     const auto query = Host().HostQueryContextInfo;
@@ -56,6 +58,7 @@ std::optional<HostContextInfo> QueryContext(HostHandle device, HostHandle contex
 
 }  // namespace
 
+/// Direct3D 9 hosts have no contexts for the first group, besides graphics.
 HostGpuContext::ContextForm Dx9GpuContext::FormOf(EngineKind kind) {
     switch (kind) {
         case EngineKind::Graphics:
@@ -81,11 +84,11 @@ Dx9GpuContext::~Dx9GpuContext() { DestroyContext(); }
 
 uint32_t Dx9GpuContext::HostEngine() const { return InfoOf(device_).GetHostEngine(kind_); }
 
-/// The first user of a JPEG engine needs none.
+/// The fence of a JPEG engine's first use is that of its context.
 bool Dx9GpuContext::NeedsStream(bool first) const { return !(first && IsJpeg()); }
 
 HostHandle Dx9GpuContext::MakeContext(const EngineRequest&, uint32_t flags) {
-    constexpr uint32_t kGraphics = 0;  // stands in the table where the host lacks the last encode engine
+    constexpr uint32_t kGraphics = 0;  // the engine's number if the host doesn't list the last encode engine
     if (HostEngine() == kGraphics) return 0;
     const HostCallbacks& host = Host();
     if (host.HostCreateContextEx) {
@@ -134,7 +137,7 @@ Status Dx9GpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) try {
     buffer_ = nullptr;
     pending_ = committed_ = 0;
     if (kind_ == EngineKind::Graphics) {
-        // What follows must not fail halfway.
+        // Reserve the memory now: `AddAllocation` and `ReleaseBuffer` can't report that it has run out.
         named_.reserve(named_.size() + allocations);
         inTurn_.reserve(named_.capacity());
     }
@@ -146,7 +149,7 @@ Status Dx9GpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) try {
         return Status::Failed;
     }
     capacity_ = Room();
-    // One answer has both addresses, and then they belong together.
+    // CPU and GPU address must be from the same answer, or they may belong to different buffers.
     const HostContextInfo info = QueryContext(device_.HostDevice(), context_).value_or(HostContextInfo{});
     streamStart_ = info.streamStart;
     streamAddress_ = info.streamAddress;
@@ -179,8 +182,9 @@ bool Dx9GpuContext::ReleaseBuffer() {
     if (release) release(device_.HostDevice(), context_);
     for (const auto& objects : inTurn_) objects->EndAccess(SyncSide::Graphics, context_);
     inTurn_.clear();
-    // The host doesn't say whether it has run them. It is asked once more before a surface goes. It has no
-    // other way to hear that something is to run, so one that ignored this twice would show no frames at all.
+    // The host doesn't say whether it has run the commands. `committed_` stays set after a release that had
+    // some, so that the host is asked again before a surface is released. Only once: there is no other way to
+    // make it run commands, and one that ignored both requests would never show a frame.
     committed_ = std::exchange(hasCommitted_, false);
     return release != nullptr;
 }
@@ -198,14 +202,14 @@ void Dx9GpuContext::AddAllocation(const Relocation& relocation) {
     if (kind_ == EngineKind::Graphics && (named_.empty() || named_.back() != relocation.allocation))
         named_.push_back(relocation.allocation);
     if (relocation.highKind == 0 ? NameLowHalf(relocation, 0) : NameBothHalves(relocation)) return;
-    DropBuffer();  // the GPU would read or write anywhere
+    DropBuffer();  // the GPU would read or write at a wrong address
     TracePoint(TraceCategory::Commands);
 }
 
 bool Dx9GpuContext::NameBothHalves(const Relocation& relocation) const {
     const auto nameBoth = Host().HostAddAllocationRefEx2;
     if (!nameBoth) {
-        // The oldest hosts know where the other half is.
+        // The oldest hosts only take the low half, and find the other one themselves.
         if (!Host().HostAddAllocationRefEx) return NameLowHalf(relocation, 0);
         const Relocation high{.allocation = relocation.allocation,
                               .lowValue = relocation.highValue,
@@ -305,6 +309,7 @@ EscapeOptions Dx9GpuContext::NameStream(HostHandle syncObject) const {
     return options;
 }
 
+/// Reports what the submission did, for the driver's log: `tags` has a bit for each `pass_tag`.
 void Dx9GpuContext::SendPassTags(uint64_t tags) {
     if (!SettingsOf(device_).IsOn(Setting::JobTagging)) return;
     JobTag<67> tag(kPassTags, 40);

@@ -9,7 +9,10 @@
 
 namespace mmd {
 
-/// A job context of the Direct3D 9 host.
+/// A job context of the Direct3D 9 host. The context for graphics also keeps graphics and video engines apart
+/// on surfaces that both use: `SyncSide` explains how. To that end it remembers which allocations its
+/// commands reference, and acquires the synchronisation objects of those that are shared when the host runs
+/// the commands.
 class Dx9GpuContext final : public HostGpuContext {
 public:
     Dx9GpuContext(GpuDevice& device, EngineKind kind) : HostGpuContext(device, kind, FormOf(kind)) {}
@@ -29,12 +32,14 @@ public:
         return SendWorkload(stream, load, stream.handle);
     }
 
-    /// Prepares the turns of a video engine, which would otherwise get ahead of graphics.
+    /// Makes the synchronisation objects of surfaces that a video engine is going to use. Without these, the
+    /// engine could begin before graphics has finished.
     Status MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* read) override;
     void BeginAccess(SyncSide side, VideoSurface& surface) override;
     void EndAccess(SyncSide side, VideoSurface& surface) override;
-    /// Graphics takes turns at this memory from now on, whenever its commands name it. What it has done so
-    /// far counts as the first. All surfaces in the memory get the same objects; null where there are none.
+    /// Returns the synchronisation objects of an allocation, and makes them for the first caller. From then
+    /// on graphics acquires them whenever its commands reference the allocation; commands so far count as its
+    /// first access. All surfaces in the allocation share the objects. Null if the host can't make them.
     std::shared_ptr<SyncObjects> Share(HostHandle allocation) const;
 
     void SendPassTags(uint64_t tags) override;
@@ -42,10 +47,10 @@ public:
 
 private:
     static ContextForm FormOf(EngineKind kind);
-    /// False when the host doesn't take them.
+    /// Report a GPU address to the host, as both halves or as one. They return false if the host refuses.
     bool NameBothHalves(const Relocation& relocation) const;
     bool NameLowHalf(const Relocation& relocation, uint32_t flags) const;
-    /// Finds the shared surfaces that the next commands to run name.
+    /// Finds the synchronisation objects of all allocations that the next commands reference.
     void FindShared();
 
     uint32_t HostEngine() const override;
@@ -60,11 +65,13 @@ private:
     EscapeOptions NameEngine() const override;
     EscapeOptions NameStream(HostHandle syncObject) const override;
 
-    // Of graphics.
-    bool hasCommitted_ = false;                         ///< since the last release
-    std::vector<HostHandle> named_;                     ///< allocations, by commands that don't run yet
-    std::vector<std::shared_ptr<SyncObjects>> inTurn_;  ///< while the host runs them
-    mutable platform::Mutex sharedLock_;                ///< guards the next
+    // Only used by the context for graphics.
+    bool hasCommitted_ = false;      ///< commands were committed since the last release
+    std::vector<HostHandle> named_;  ///< allocations that commands reference which don't run yet
+    /// Objects that are acquired while the host runs the commands.
+    std::vector<std::shared_ptr<SyncObjects>> inTurn_;
+    mutable platform::Mutex sharedLock_;  ///< guards `shared_`
+    /// Synchronisation objects of each shared allocation.
     mutable std::unordered_map<HostHandle, std::weak_ptr<SyncObjects>> shared_;
 };
 

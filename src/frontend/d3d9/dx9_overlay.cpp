@@ -22,7 +22,7 @@ namespace {
 
 using Answer = DisplayPlane::Answer;
 
-/// Cuts the destination's part below `low` or above `high` off, and the same share of the source.
+/// Clips one dimension of the destination to `low` and `high`, and the source in proportion.
 void Clip(float& start, float& end, float& sourceStart, float& sourceEnd, float low, float high) {
     const float from = std::clamp(start, low, high), to = std::clamp(end, low, high);
     const float scale = end != start ? (sourceEnd - sourceStart) / (end - start) : 0;
@@ -32,12 +32,14 @@ void Clip(float& start, float& end, float& sourceStart, float& sourceEnd, float 
     end = to;
 }
 
+/// The device's overlay that the display has refused to hide; null if there is none.
 struct LeftOverlay {
     Ref<Dx9Overlay> overlay;
 };
 
 bool IsEmpty(const SurfaceRect& rect) { return rect.left >= rect.right || rect.top >= rect.bottom; }
 
+/// The key if it is switched on.
 std::optional<HostColorKey> KeyIf(bool isOn, const HostColorKey& key) {
     return isOn ? std::optional(key) : std::nullopt;
 }
@@ -66,7 +68,7 @@ void Dx9Overlay::Leave() { device_.Get<LeftOverlay>()->overlay = this; }
 Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& picture) {
     displaySource_ = displaySource;
     picture_ = picture;
-    const BlitPause pause(device_);  // before the plane, which stays ours from here on if it is free
+    const BlitPause pause(device_);  // locked before the plane, which is held from here on
     const auto plane = Plane();
     if (!plane->IsFree()) return Status::Failed;
     const Status status = Begin();
@@ -92,7 +94,7 @@ Status Dx9Overlay::Begin() {
 }
 
 Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
-    // Until the display lets go of the plane, the picture ends where the display did.
+    // If the display refuses to hide the plane, the picture is clipped at the old edge.
     if (IsBeyondPlane(picture)) Hide();
     if (!usesPlane_) return Show(displaySource_, picture);
     picture_ = picture;
@@ -111,8 +113,8 @@ Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fiel
     const BlitPause pause(device_);
     size_t next = backBuffer_;
     const bool isNext = Plane()->AcquireNext(next);
-    // After a move, no buffer fits the new place. If none is free, the last one is drawn anew, unless the
-    // plane only moves with the next flip.
+    // After a move, no surface of the plane has the picture at the new place. If none is free, the last one
+    // is drawn again, unless the plane only moves with the next flip.
     if (isNext || (isMoved_ && !Plane()->FlipsByStream())) {
         const Status status = Present(next, isNext, resource, subresource, fields);
         if (status != Status::Ok) return status;
@@ -172,7 +174,7 @@ Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint
     NoteChromaSiting(*source);
     const SequenceWatch watch;
     VideoSurface* picture = source;
-    // Only video has fields.
+    // Graphics have no fields, whatever the application says.
     const bool isField =
         (fields & (Request::kEvenField | Request::kOddField)) != 0 && !IsRgb(source->GetFormat());
     if (!isField) frames_.EndFields();
@@ -185,12 +187,12 @@ Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint
     if (status == Status::Ok) Mirror()->Show(*picture);
     if (status == Status::Ok && isNext && plane->QueueFlip(buffer) != Answer::Done) status = Status::Failed;
     if (!isNext) device_.MainWriter()->SubmitAndTime();
-    if (status != Status::Ok) frames_.Restart();  // they may lack this picture
+    if (status != Status::Ok) frames_.Restart();  // their history may lack this picture
     DispatcherOf(device_).DeliverQueued();
     return status;
 }
 
-/// Better filters are for pictures up to standard definition only.
+/// Only pictures up to standard definition are scaled with better filters.
 Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
     constexpr uint32_t kManyPixels = 768 * 576;
     const bool isSmooth =
@@ -198,7 +200,7 @@ Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
     const auto parts = device_.Get<BlitResources>();
     const VideoScaler videoScaler{parts->scaler, {.isForced = true}};
     const bool isFilm = isSmooth && source.GetFormat() == SurfaceFormat::NV12 && IsRgb(target.GetFormat());
-    // What the display's edges cut off belongs to the picture.
+    // The unclipped rectangles: the filters also read what lies beyond the display's edges.
     return BlitSurface(target, source, ToSurfaceRect(picture_.destination), ToSurfaceRect(picture_.source),
                        {.isSmooth = isSmooth, .videoScaler = isFilm ? &videoScaler : nullptr});
 }

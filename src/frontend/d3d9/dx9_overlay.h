@@ -16,40 +16,48 @@ class DisplayPlane;
 class OverlayMirror;
 class VideoSurface;
 
-/// An application's video on the device's display plane. Each picture is copied into the next surface of the
-/// plane's ring that the display has done with; while there is none, pictures are skipped, unless they move.
+/// An application's video on the display's plane (`DisplayPlane`). Each picture is copied to the next surface
+/// of the plane that the display has finished with. While there is none, pictures are skipped, unless the
+/// video has moved.
 class Dx9Overlay final : public HostedObject {
 public:
     explicit Dx9Overlay(Dx9GpuDevice& device);
-    /// Hides it.
+    /// Hides the overlay. If the display refuses, the plane is given up, and hidden later.
     ~Dx9Overlay() override;
 
     Dx9GpuDevice& Device() const { return device_; }
 
-    /// The display has one plane. What the host refused to hide gives way to who needs the plane next.
+    /// Whether a new overlay can have the display's plane. First tries again to hide an overlay that the
+    /// display has refused to hide before.
     static bool IsPlaneFree(GpuDevice& device);
-    /// An overlay that the application is done with, but that the host refused to hide.
+    /// Remembers the overlay for `IsPlaneFree`: the application is done with it, but the display has refused
+    /// to hide it.
     void Leave();
 
+    /// Begins to show a picture on a display. Fails if something else has the plane.
     Status Show(uint32_t displaySource, const HostOverlayPicture& picture);
-    /// Another picture, at another place.
+    /// Shows another picture, at another place.
     Status Update(const HostOverlayPicture& picture);
-    /// The next picture, or one field of it: `fields` as in `HostFlipOverlayRequest`.
+    /// Shows the next picture at the same place, or one of its fields. `fields` are flags of
+    /// `HostFlipOverlayRequest`; 0: the whole frame.
     Status Flip(HostHandle resource, uint32_t subresource, uint32_t fields = 0);
-    /// False when the display refuses. The overlay then stays as it is.
+    /// Hides the video and releases the plane. If the display refuses, returns false and changes nothing.
     bool Hide();
 
 private:
-    /// Shows `picture_`.
+    /// Makes the plane's surfaces, and shows `picture_` on one.
     Status Begin();
-    /// Whether the picture's new place lies on a part of the displays that they didn't have before.
+    /// Whether the picture's new place isn't covered by the plane, because the displays have grown since the
+    /// plane was made.
     bool IsBeyondPlane(const HostOverlayPicture& picture) const;
-    /// The one that is shown, as far as it lies on the display.
+    /// Sets source and destination of the next pictures, clipped to the display.
     void SetPlace(const HostOverlayPicture& picture);
     void SetColorKeys(const HostOverlayPicture& picture);
-    /// Brings the picture into a buffer of the plane, and queues its flip if it's the next one.
+    /// Draws the picture on a surface of the plane. `isNext`: the surface isn't shown yet, and its flip is
+    /// queued.
     Status Present(size_t buffer, bool isNext, HostHandle resource, uint32_t subresource,
                    uint32_t fields = 0);
+    /// Scales and converts the picture to the plane's surface.
     Status Copy(VideoSurface& target, VideoSurface& source) const;
 
     platform::Locked<DisplayPlane> Plane() const;
@@ -57,13 +65,14 @@ private:
 
     Dx9GpuDevice& device_;
     OverlayFrames frames_;
-    bool usesPlane_ = false;  ///< not while a display that changed has no room for the film
+    /// False before `Show`, and while a display that has changed has no memory for the video.
+    bool usesPlane_ = false;
     uint32_t displaySource_ = 0;
-    HostOverlayPicture picture_;  ///< the last one
-    SurfaceRect destination_;
+    HostOverlayPicture picture_;  ///< as the application has described it last
+    SurfaceRect destination_;     ///< on the display, clipped; `source_` is what is visible of the picture
     SurfaceRect source_;
-    size_t backBuffer_ = 0;  ///< with the last picture
-    bool isMoved_ = false;   ///< since then
+    size_t backBuffer_ = 0;  ///< index of the plane's surface with the last picture
+    bool isMoved_ = false;   ///< since the last picture was drawn
 };
 
 }  // namespace mmd

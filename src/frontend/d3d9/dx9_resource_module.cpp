@@ -15,6 +15,7 @@ Status Dx9ResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, 
     if (status != Status::Ok) return status;
     if (!host.HostCreateResource) return Status::Failed;
 
+    // The host calls `Dx9VideoSurface::Create` here. The surface belongs to the host until it is taken below.
     const HostHandle resource = host.HostCreateResource(device_.HostDevice(), &desc.record);
     if (resource == 0) return Status::Failed;
     VideoSurface* const created = Dx9VideoSurface::Find(device_, resource, 0);
@@ -33,9 +34,10 @@ Status Dx9ResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, 
 void Dx9ResourceModule::DestroySurface(VideoSurface& surface) {
     const auto destroy = Host().HostDestroyResource;
     const HostHandle resource = static_cast<Dx9VideoSurface&>(surface).Resource();
+    // The host ends the surface by its ticket, so it gets the surface back first.
     const Ticket ticket = device_.Hosted().Add(std::unique_ptr<VideoSurface>(&surface));
     if (destroy) destroy(device_.HostDevice(), resource, ticket);
-    HostedObjects::Take<VideoSurface>(ticket);  // a host that refuses doesn't call back
+    HostedObjects::Take<VideoSurface>(ticket);  // if the host has refused, nothing else ends the surface
 }
 
 }  // namespace mmd

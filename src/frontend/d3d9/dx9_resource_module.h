@@ -6,7 +6,8 @@ namespace mmd {
 
 class GpuDevice;
 
-/// Has the Direct3D 9 host create surfaces, which asks the library for its half of each on the way.
+/// Creates and destroys the library's own surfaces through the Direct3D 9 host. Before its callbacks return,
+/// the host calls the library's entries for surfaces, which make or end the `Dx9VideoSurface`.
 class Dx9ResourceModule final : public ResourceModule {
 public:
     explicit Dx9ResourceModule(GpuDevice& device) : device_(device) {}

@@ -25,20 +25,21 @@
 namespace mmd {
 namespace {
 
-/// What the library tells the host about a surface's memory.
+/// Flags of `HostAllocationRecord`: what the library says about a surface's memory.
 enum HostAllocationFlags : uint32_t {
-    kNoOverlay = 0x1,
+    kNoOverlay = 0x1,  ///< the host sets it; removed for surfaces of overlays
     kIsBuffer = 0x10,
-    kHasHeaps = 0x40,
-    kHasLayout = 0x120,
+    kHasHeaps = 0x40,    ///< `heaps` is the library's choice
+    kHasLayout = 0x120,  ///< `layoutSize` and `layoutAlignment` are valid
     kPhysicalAccess = 0x800,
 };
 
-/// The host's memory pools: 1 for system memory, 5 for the host's choice.
-constexpr uint32_t kAbgr2101010 = 31;
+constexpr uint32_t kAbgr2101010 = 31;  // Direct3D 9 format number
+/// What memory each of the host's pools is (`HostCreateArguments::Pool`). There is no pool 0.
 constexpr HeapType kHeapOfPool[] = {HeapType::HostsChoice, HeapType::System, HeapType::Video,
                                     HeapType::Video,       HeapType::Upload, HeapType::HostsChoice};
 
+/// Whether the pool exists, and suits the surface: GPU programs can't write to system memory.
 bool IsValid(const HostCreateArguments& arguments) {
     constexpr uint32_t kSystemPool = 1;
     constexpr uint32_t kProcessorTarget = 1 << 23;
@@ -46,6 +47,7 @@ bool IsValid(const HostCreateArguments& arguments) {
     return arguments.pool != kSystemPool || (arguments.flags & kProcessorTarget) == 0;
 }
 
+/// Asks the host about a surface. Returns `answer` as it was given if the host doesn't know.
 template <typename Answer>
 Answer QueryHost(const GpuDevice& device, HostHandle resource, uint32_t subresource, HostSurfaceQuery query,
                  Answer answer = {}) {
@@ -55,6 +57,7 @@ Answer QueryHost(const GpuDevice& device, HostHandle resource, uint32_t subresou
     return answer;
 }
 
+/// Whether planes for one layout also suit the other.
 bool AreSame(const AllocationLayout& one, const AllocationLayout& other) {
     const auto words = [](const AllocationLayout& layout) {
         return std::tie(layout.pitch, layout.height, layout.gpuAddress, layout.tileSwizzle, layout.tileMode,
@@ -64,7 +67,8 @@ bool AreSame(const AllocationLayout& one, const AllocationLayout& other) {
     return words(one) == words(other);
 }
 
-/// For the host's calls, which name a device too.
+/// Finds the surface for an entry of the host. Null if the host passes no device, which the entry needs as
+/// well.
 VideoSurface* FindOn(const GpuDevice* device, Ticket ticket) {
     return device ? Find<VideoSurface>(ticket) : nullptr;
 }
@@ -112,9 +116,10 @@ Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arg
     return Ticket::None;
 }
 
-/// The plane then has its ring before the application wants to show the surface.
+/// Makes the plane's surfaces now, so that there is memory for them when the application shows this one.
 bool Dx9VideoSurface::UseOverlayPlane() {
-    Dx9Overlay::IsPlaneFree(device_);  // one that was left there may hold surfaces of another format
+    Dx9Overlay::IsPlaneFree(
+        device_);  // an overlay that couldn't be hidden may hold surfaces of another format
     usesOverlayPlane_ = device_.Get<DisplayPlane>()->CreateForHost(format_) == Status::Ok;
     return usesOverlayPlane_;
 }
@@ -161,7 +166,7 @@ uint32_t Dx9VideoSurface::LockByHost(GpuDevice* device, Ticket ticket, HostLockA
 uint32_t Dx9VideoSurface::UnlockByHost(GpuDevice* device, Ticket ticket, const void* unlock) try {
     VideoSurface* const surface = FindOn(device, ticket);
     if (!surface || !unlock || !surface->IsCopyLocked()) return 0;
-    // What the application wrote may not have come back, and nothing else tells it.
+    // If what the application has written couldn't be copied back, only this result tells it.
     return host_result::From(surface->UnlockCopy(), host_result::kFailed);
 } catch (const std::bad_alloc&) {
     return host_result::kFailed;
@@ -223,7 +228,8 @@ Status Dx9VideoSurface::SetupAllocation() {
     if (width_ == 0 || height_ == 0) return Status::Failed;
     const bool hasSwizzleModes = InfoOf(device_).Hardware().hasSwizzleModes;
     AllocationLayout layout = planesBuilt_ ? layout_ : AllocationLayout{};
-    // Nothing else tells that the host keeps quiet, and 0 would be an answer: tiles would be taken for rows.
+    // If the host doesn't know an answer, it leaves the value as it is. 0 would be a valid answer, and tiled
+    // memory would be taken for linear.
     constexpr uint32_t kNoAnswer = 0xFFFFFFFE;
     bool isAnswered = true;
     const auto ask = [&](HostSurfaceQuery query) {
@@ -253,14 +259,14 @@ Status Dx9VideoSurface::SetupAllocation() {
             layout.layoutWordB = ask(HostSurfaceQuery::LayoutWordB);
         }
     }
-    // Rows are the same whatever else there is to tell.
+    // Linear memory needs no further values, so missing answers don't matter.
     const bool isInRows = !planesBuilt_ && layout.tileMode == 0 && layout.swizzleMode == 0;
     if (!isAnswered && !isInRows) return Status::Failed;
-    // The host counts the chroma rows too: half as many as luma rows.
+    // `Rows` includes chroma, which has half as many rows as luma: two thirds of all rows are luma.
     if (format_ == SurfaceFormat::NV12 || format_ == SurfaceFormat::P010) {
         layout.chromaOffset = uint64_t{layout.pitch} * layout.height * 2 / 3;
     }
-    // Others may be reading planes that stay where they are.
+    // Keep planes whose memory hasn't moved: other threads may be using them.
     if (MainPlane() && laidOutAs_ == format_ && AreSame(layout, layout_)) {
         if (planesBuilt_ && !gpuAccessible_) gpuAccessible_ = true;
         return Status::Ok;
@@ -275,7 +281,8 @@ Status Dx9VideoSurface::SetupAllocation() {
 Status Dx9VideoSurface::RefreshAllocation() {
     {
         const std::scoped_lock turn(layoutLock_);
-        if (laidOutAs_ != format_) return Status::Ok;  // whoever changes the format sees to the rest
+        if (laidOutAs_ != format_)
+            return Status::Ok;  // after a change of format, the caller makes the planes
     }
     return SetupAllocation();
 }
@@ -292,7 +299,7 @@ uint32_t Dx9VideoSurface::GetSwizzleMode(uint32_t hostMode) const {
 
 Status Dx9VideoSurface::Lock(uint32_t flags) {
     const auto lock = Host().HostLockAllocation;
-    // `Busy` would have callers ask forever where there is no lock to be had.
+    // Not `Busy`: callers would repeat the lock forever.
     if (!lock || !lockable_ || locked_) return Status::Failed;
     if ((flags & kDoNotFlush) == 0) device_.MainWriter()->SubmitAndTime();
 
@@ -300,7 +307,7 @@ Status Dx9VideoSurface::Lock(uint32_t flags) {
         lock(device_.HostDevice(), resource_, subresource_, flags & (kDiscard | kDoNotWait), 0));
     if (!data) return flags & kDoNotWait ? Status::Busy : Status::Failed;
     locked_ = true;
-    // What was discarded may now lie elsewhere.
+    // The host may have replaced discarded memory by other memory.
     if (flags & kDiscard) {
         if (const Status status = SetupAllocation(); status != Status::Ok) {
             Unlock();
@@ -374,6 +381,7 @@ void Dx9VideoSurface::AnnounceUse(uint32_t uses) {
     if (const auto announce = Host().HostLockAllocationEx) {
         const HostAccessRecord access{
             .resource = resource_, .subresource = subresource_, .flags = uses & (kReadUse | kWriteUse)};
+        // The host writes an answer that the library doesn't need.
         std::array<uint64_t, 16> answer{};
         announce(device_.HostDevice(), &access, &answer, &device_);
     }

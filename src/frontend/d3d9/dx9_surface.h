@@ -9,11 +9,12 @@
 
 namespace mmd {
 
-/// A surface of the Direct3D 9 host. The host makes its memory, asks the library for this object, and names
-/// it by resource and subresource in every callback.
+/// A surface of the Direct3D 9 host, of an application or of the library. When the host makes a surface, it
+/// has the library make this object, which says how the memory has to be, and allocates the memory
+/// afterwards. Callbacks name the surface by the host's resource and the index in it (subresource).
 class Dx9VideoSurface : public VideoSurface {
 public:
-    // The host's entries.
+    // Entries of the host: `MmdllEntryTable` explains them.
     static Ticket Create(GpuDevice* device, const HostCreateArguments* arguments, uint32_t subresource,
                          HostAllocationRecord* allocation);
     static void Destroy(GpuDevice* device, Ticket ticket);
@@ -21,11 +22,12 @@ public:
     static uint32_t UnlockByHost(GpuDevice* device, Ticket ticket, const void* unlock);
     static void SetSize(GpuDevice* device, Ticket ticket, uint64_t size);
 
-    /// The library's surface for one of the host's; null when it has none.
+    /// The library's surface for one of the host's; null if there is none on this device.
     static Dx9VideoSurface* Find(GpuDevice& device, HostHandle resource, uint32_t subresource);
-    /// The surface that takes its place, ready for use.
+    /// The same, ready for use by the CPU: its memory is known. If it is linked to another surface, that one
+    /// is returned.
     static Dx9VideoSurface* ResolveHostBuffer(GpuDevice& device, HostHandle resource, uint32_t subresource);
-    /// The same for engines; null where they can't reach it.
+    /// The same, ready for use by engines; null if they can't access its memory.
     static Dx9VideoSurface* ResolveHostSurface(GpuDevice& device, HostHandle resource, uint32_t subresource);
 
     Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& arguments, uint32_t subresource,
@@ -34,11 +36,12 @@ public:
 
     HostHandle Resource() const { return resource_; }
     uint32_t Subresource() const { return subresource_; }
-    /// Engines can't reach an application's system memory.
+    /// Whether the surface has a GPU address. An application's system memory has none.
     bool HasAddress() const { return hasAddress_; }
-    /// The host knows the library's surfaces of one or two bytes only by larger pixels.
+    /// Elements in a pixel as the host counts them: more than one in the library's surfaces with elements of
+    /// one or two bytes.
     uint32_t ElementsInHostPixel() const;
-    /// Null until `PrepareSync`.
+    /// Synchronisation objects for surfaces that graphics and video engines share; null before `PrepareSync`.
     std::shared_ptr<SyncObjects> GetSyncObjects() const;
 
     Status SetupAllocation() override;
@@ -51,21 +54,23 @@ public:
     void ReportToHost() override;
     void AnnounceUse(uint32_t uses) override;
     void SetColorConversion(const HostColorConversion* conversion) override;
-    /// Ties the surface to another one of its device, which then takes its place; null ends that.
+    /// Has another surface of the device stand in for this one; null ends that.
     void LinkTo(Dx9VideoSurface* other);
 
     uint32_t AllocationNumber() const override;
-    /// The same, asked once.
+    /// The same, but the host is only asked once.
     uint32_t CachedAllocationNumber();
-    /// Words that the host keeps for the surface; their meaning is the host's business.
+    /// Values that the host keeps for the surface. Only the host knows their meaning.
     bool IsHostInfo13Set() const;
     uint32_t QueryHostInfo14() const;
     uint32_t QueryHostInfo15() const;
 
 private:
-    /// False when the display's plane shows surfaces of another format.
+    /// Begins a use of the display's plane, on which the application is going to show the surface. Returns
+    /// false if the plane has surfaces of another format.
     bool UseOverlayPlane();
-    /// Has the host take enough memory for any layout of decode targets. False when there is none.
+    /// Has the host allocate enough memory for each layout that a decode target may get. Returns false if the
+    /// layouts can't be computed.
     bool AskForRoom(HostAllocationRecord& allocation) const;
 
     uint32_t GetTileMode(uint32_t hostMode) const override;
@@ -74,21 +79,21 @@ private:
     template <typename Answer>
     Answer Query(HostSurfaceQuery query) const;
     void SetProperty(const HostAllocationProperty& property);
-    /// 0 when the host doesn't tell. Another use may ask again.
+    /// Handle of the surface's memory; 0: the host doesn't answer, and is asked again next time.
     HostHandle AskForAllocation();
 
     const HostHandle resource_;
     const uint32_t subresource_;
     const bool hasAddress_;
-    const SurfaceFormat hostFormat_;
+    const SurfaceFormat hostFormat_;      ///< format with which the host has made the surface
     mutable platform::Mutex layoutLock_;  // several threads may begin to use a surface at a time
     HostHandle allocation_ = 0;           // 0: not known yet
-    AllocationLayout layout_;             ///< that the planes were made for
-    SurfaceFormat laidOutAs_ = SurfaceFormat::Invalid;
+    AllocationLayout layout_;             ///< memory layout for which the planes were made
+    SurfaceFormat laidOutAs_ = SurfaceFormat::Invalid;  ///< format for which the planes were made
     std::shared_ptr<SyncObjects> syncObjects_;
-    bool usesOverlayPlane_ = false;
+    bool usesOverlayPlane_ = false;  ///< the display's plane is released with the surface
     uint32_t allocationNumber_ = 0;  // 0: not asked yet
-    Ref<Dx9VideoSurface> linked_;
+    Ref<Dx9VideoSurface> linked_;    ///< stands in for this surface; null: none does
 };
 
 }  // namespace mmd

@@ -10,7 +10,7 @@
 namespace mmd {
 namespace {
 
-/// Programs needn't align their records.
+/// Answers a question with `query`, on a copy of the program's record, which may be unaligned.
 template <typename Record, typename Source>
 uint32_t AnswerQuestion(void* data, void (*query)(Source&, Record&), Source& source) {
     Record record;

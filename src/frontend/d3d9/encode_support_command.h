@@ -9,7 +9,8 @@
 
 namespace mmd {
 
-/// Tells programs that encode a video anew what the GPU does for them.
+/// The private device of programs that transcode: tells which videos the GPU decodes for them
+/// (mmd/encode_support.h).
 class EncodeSupportCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kEncodeSupport;
@@ -21,7 +22,9 @@ public:
     uint32_t Execute(const HostExtensionBlit& blit) override;
 
 private:
-    std::optional<QueuePause> pause_;  ///< within a frame all answers agree
+    /// Exists between `BeginFrame` and `EndFrame`, so that features don't change and all answers of a frame
+    /// agree.
+    std::optional<QueuePause> pause_;
 };
 
 }  // namespace mmd

@@ -7,8 +7,8 @@
 
 namespace mmd {
 
-/// The way of a Direct3D 9 application to an encoder. A blit carries a command; its first sample is the
-/// host's, the others are surfaces that the command is about.
+/// The private device through which Direct3D 9 applications reach encoders (mmd/encoder_records.h). A blit
+/// carries a command. Its first sample is the host's own; the others are surfaces that the command is about.
 class EncoderCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kEncoders;

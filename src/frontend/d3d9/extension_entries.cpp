@@ -29,6 +29,7 @@ std::unique_ptr<ExtensionDevice> MakeExtension(Dx9GpuDevice& device) {
     return std::make_unique<Kind>(device);
 }
 
+/// The class that serves each identifier.
 struct ExtensionKind {
     Guid guid;
     std::unique_ptr<ExtensionDevice> (*make)(Dx9GpuDevice& device);
@@ -51,11 +52,12 @@ constexpr ExtensionKind kExtensionKinds[] = {
     {EncodeSupportCommand::kGuid, MakeExtension<EncodeSupportCommand>},
 };
 
-/// Null unless the host has such an extension on this device.
+/// The extension with that handle; null if there is none, or it belongs to another device.
 ExtensionDevice* FindExtension(HostHandle host, HostHandle extension) {
     auto* const found = Find<ExtensionDevice>(Ticket{extension});
     if (!found || host == 0) return nullptr;
-    // A frame that has begun doesn't end with an answer that the host fails to give.
+    // Compare the handles first: the host may fail to find its device, and a frame that has begun must still
+    // be able to end.
     const bool isItsOwn = host == found->Device().HostDevice();
     return isItsOwn || Dx9GpuDevice::FromHostHandle(host) == &found->Device() ? found : nullptr;
 }
@@ -93,7 +95,8 @@ uint32_t MmdExtensionBeginFrame(HostHandle host, void* argument) try {
     return kOutOfMemory;
 }
 
-/// An entry that passes its record on to the extension that the record names.
+/// An entry that finds the extension which its record names, and calls the operation `kOperation` of it.
+/// `ApplicationCalls::Call` keeps a compute device from ending while one of its commands runs.
 template <auto kOperation>
 struct ExtensionEntry;
 template <typename Request, uint32_t (ExtensionDevice::*kOperation)(const Request&)>

@@ -4,7 +4,8 @@
 
 namespace mmd {
 
-/// Puts the entries of video processors and private devices into the host's table.
+/// Puts the entries for video processors and private devices into a device's table. Their arguments are the
+/// records of mmd/extension_records.h.
 void FillExtensionEntries(HostDeviceTable& table);
 
 }  // namespace mmd

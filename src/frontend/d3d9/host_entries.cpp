@@ -1,4 +1,5 @@
-// The hand-over between the host and the library, and the entries that have no class of their own.
+// The first call of a Direct3D 9 host, in which it exchanges its callbacks for the library's entries, and the
+// entries that belong to no class.
 
 #include <algorithm>
 #include <cstring>
@@ -17,7 +18,8 @@
 namespace mmd {
 namespace {
 
-/// Stands in the host's record where the host had one of its overlay callbacks.
+/// Calls the host's overlay callback `kCallback`. The library puts these functions into the host's record in
+/// place of the callbacks.
 template <MmdllHostRecord::OverlayCall MmdllHostRecord::*kCallback>
 uint32_t HostOverlayForwarder(HostHandle device, void* record) {
     const ProcessState* state = ProcessState::Get();
@@ -25,19 +27,21 @@ uint32_t HostOverlayForwarder(HostHandle device, void* record) {
     return callback ? callback(device, record) : kHostCallNotImplemented;
 }
 
+/// Keeps one of the host's overlay callbacks, and puts its forwarder into the record.
 template <MmdllHostRecord::OverlayCall MmdllHostRecord::*kCallback>
 void ExchangeOverlayCall(MmdllHostRecord& record, HostCallbacks& kept) {
-    // A record that was handed over before has the forwarder already, which must not forward to itself.
+    // A host that passes the same record again passes the forwarder, which must not forward to itself.
     if (!(record.*kCallback) || record.*kCallback == HostOverlayForwarder<kCallback>) return;
     const auto given = std::exchange(record.*kCallback, HostOverlayForwarder<kCallback>);
     if (kept.*kCallback != given) kept.*kCallback = given;
 }
 
+/// Formats are FOURCCs and Direct3D 9 numbers of RGB formats.
 uint32_t MmdIsOverlayFormat(AdapterCore* adapter, uint32_t format, uint32_t resourceFlags) {
     constexpr uint32_t kOverlayResource = 1u << 26;
     constexpr uint32_t kFormats[] = {
         Fourcc("YUY2"), Fourcc("UYVY"), Fourcc("YV12"), Fourcc("NV12"), 20, 21, 22, 23, 24, 25};
-    // Newer GPUs have no programs for these.
+    // From this GPU family on, no GPU program reads YV12 and UYVY.
     constexpr uint32_t kFirstWithout = 143;
     const bool isOld = format == Fourcc("YV12") || format == Fourcc("UYVY");
     return adapter && adapter->Info().Hardware().hasOverlays && resourceFlags & kOverlayResource &&
@@ -45,6 +49,7 @@ uint32_t MmdIsOverlayFormat(AdapterCore* adapter, uint32_t format, uint32_t reso
            !(isOld && adapter->Info().GetFamilyId() >= kFirstWithout);
 }
 
+/// Returns how many decoders the kernel-mode driver counts. The first value of both blocks is their size.
 void MmdQueryKernelValue(GpuDevice* device, const uint32_t* request, uint32_t* answer) {
     if (!device || !request || !answer || request[0] < 64 || answer[0] < 64) return;
     answer[1] = device->Adapter().Info().GetActiveDecodeContexts(*device);

@@ -61,7 +61,7 @@ void OutputChain::FollowDisplay() {
 
 CompositionResult OutputChain::Begin() {
     const auto plane = Plane();
-    // There is one. Until somebody shows it, only its buffers tell.
+    // There is only one plane. If it has surfaces, something else is going to show it.
     if (!plane->IsFree() || plane->GetBufferCount() != 0) return NoRoom;
     const PlaneRequest ring{.format = request_.isDeep ? SurfaceFormat::AYUV8888 : SurfaceFormat::XRGB8888,
                             .fewestSurfaces = 3,
@@ -104,6 +104,7 @@ CompositionResult OutputChain::Queue() {
 }
 
 CompositionResult OutputChain::Present(CompositionPresentation& presentation) {
+    // half a second
     constexpr uint32_t kMostTries = 500;
     if (presentation.size != sizeof(presentation)) return Invalid;
     CompositionResult result = Refused;
@@ -119,7 +120,7 @@ CompositionResult OutputChain::Present(CompositionPresentation& presentation) {
 }
 
 CompositionResult OutputChain::WaitIdle() {
-    constexpr uint32_t kMostTries = 10'000;  // a display that hangs
+    constexpr uint32_t kMostTries = 10'000;  // ten seconds, in case the display hangs
     if (!IsOpen()) return Refused;
     while (queued_ != 0) {
         const CompositionResult result = ShowNext(kMostTries);
@@ -128,7 +129,6 @@ CompositionResult OutputChain::WaitIdle() {
     return Ok;
 }
 
-/// A frame that the display doesn't take yet stays the next one.
 CompositionResult OutputChain::ShowNext(uint32_t mostTries) {
     constexpr platform::ms kPoll{1};
     const Frame& frame = frames_[read_];

@@ -14,17 +14,19 @@ namespace mmd {
 class Dx9GpuDevice;
 class VideoSurface;
 
-/// What the frames of a chain are.
+/// How an `OutputChain` shows its frames.
 struct OutputChainRequest {
-    uint32_t display = 0;
-    uint32_t desktopKey = 0;  ///< they are seen where the desktop has this colour
-    bool isDeep = false;      ///< YUV of ten bits in place of RGB
-    bool hasPairs = false;    ///< a picture for each eye
-    bool neverWaits = false;
-    bool tellsFlips = false;
+    uint32_t display = 0;     ///< number of the display
+    uint32_t desktopKey = 0;  ///< frames are visible where the desktop has this colour
+    bool isDeep = false;      ///< frames are YUV with ten bits, not RGB
+    bool hasPairs = false;    ///< frames have a picture for each eye
+    bool neverWaits = false;  ///< `Present` tries once, and then returns `Busy` or `Waiting`
+    bool tellsFlips = false;  ///< `Present` returns what the display reports about the flip
 };
 
-/// Composed frames on their way to the display's plane: one is shown, others wait, and one is drawn.
+/// Shows composed frames on the display's plane. Its surfaces are a ring: one is shown, some wait to be
+/// presented, and one is being drawn. For each frame the caller asks for `NextSurface`, draws, and calls
+/// `SetPicture` and `Queue`; `Present` shows the frames in order.
 class OutputChain {
 public:
     explicit OutputChain(Dx9GpuDevice& device);
@@ -32,35 +34,42 @@ public:
     OutputChain& operator=(const OutputChain&) = delete;
     ~OutputChain();
 
+    /// Fails if something else has the plane.
     CompositionResult Open(const OutputChainRequest& request);
-    /// Hides the plane.
+    /// Hides the plane. If the display refuses, the plane is given up, and hidden later.
     void Close();
     bool IsOpen() const { return isOpen_; }
-    /// For the next frame: displays turn and change their modes while a film runs. Frames that wait were made
-    /// for the old one, so the next frame takes their place.
+    /// Makes new surfaces if the display's size or rotation has changed. Called before each frame. Frames
+    /// that still wait are dropped, since they suited the old display.
     void FollowDisplay();
-    /// Frames that may wait at once.
+    /// Frames that may wait at the same time.
     uint32_t MostQueued() const;
 
-    /// What the next frame is drawn on; null while the queue is full.
+    /// The surface for the next frame; `second`: that for the other eye. Null if too many frames wait.
     VideoSurface* NextSurface(bool second = false) const;
-    /// The display that shows the frames is turned clockwise by so many degrees.
+    /// As it was when the ring was made.
     uint32_t GetRotation() const { return display_.rotation; }
-    /// Where the next frame is shown, and what the display learns of it.
+    /// Sets where the next frame is shown, and what the display has to know about it.
     void SetPicture(const SurfaceRect& place, const OverlayPresentation& presentation);
-    /// The frame is recorded.
+    /// The next frame is drawn: submits it to the GPU, and has it wait for `Present`.
     CompositionResult Queue();
 
+    /// Shows the next frame that waits.
     CompositionResult Present(CompositionPresentation& presentation);
+    /// Shows all frames that wait, each as soon as the display is ready.
     CompositionResult WaitIdle();
 
 private:
+    /// What belongs to a surface of the ring.
     struct Frame {
         SurfaceRect place;
         OverlayPresentation presentation;
     };
 
+    /// Makes the ring for the display.
     CompositionResult Begin();
+    /// Shows the next frame, and asks the display up to `mostTries` times, once in a millisecond. A frame
+    /// that isn't shown stays the next one.
     CompositionResult ShowNext(uint32_t mostTries);
 
     platform::Locked<DisplayPlane> Plane() const;
@@ -69,13 +78,16 @@ private:
     OutputChainRequest request_;
     DisplayTarget display_{};  ///< when it began
     bool isOpen_ = false;
-    std::array<Frame, PlaneRing::kMostSurfaces> frames_;  ///< by their place in the ring
-    std::optional<SurfaceRect> shownPlace_;
-    uint32_t length_ = 0;  ///< 0 also while the open chain finds no surfaces
-    uint32_t write_ = 0;
-    uint32_t read_ = 0;
-    uint32_t queued_ = 0;
-    uint32_t leftOut_ = 0;  ///< frames that a display didn't wait for, and the application may still present
+    std::array<Frame, PlaneRing::kMostSurfaces> frames_;  ///< by index in the ring
+    std::optional<SurfaceRect> shownPlace_;               ///< where the plane is shown; empty: nowhere yet
+    /// Surfaces of the ring; 0 if it is closed, or there was no memory for the display's new size.
+    uint32_t length_ = 0;
+    uint32_t write_ = 0;   ///< index of the surface that is drawn next
+    uint32_t read_ = 0;    ///< index of the frame that is shown next
+    uint32_t queued_ = 0;  ///< frames that wait
+    /// Frames that were dropped for a display that has changed. The application still presents them, which
+    /// succeeds without effect.
+    uint32_t leftOut_ = 0;
 };
 
 }  // namespace mmd

@@ -10,13 +10,14 @@
 namespace mmd {
 namespace {
 
-/// A control as the host counts it. Displays have the same three marks on a scale of their own.
+/// A colour control on the host's scale. Displays have a scale of their own for each, also with lowest,
+/// neutral and highest value.
 struct Control {
-    HostOverlayColors::Flags flag;
+    HostOverlayColors::Flags flag;  ///< in `HostOverlayColors::flags`
     int32_t HostOverlayColors::*value;
-    DisplayColors::Kind kind;
+    DisplayColors::Kind kind;  ///< the display's control
     int64_t low;
-    int64_t middle;
+    int64_t middle;  ///< changes nothing
     int64_t high;
 };
 constexpr Control kControls[] = {
@@ -29,16 +30,17 @@ constexpr Control kControls[] = {
     {HostOverlayColors::kHue, &HostOverlayColors::hue, DisplayColors::kHue, -180, 0, 180},
 };
 
-/// A control of the displays, in whole numbers.
+/// A control of the displays on their own scale, rounded.
 struct Adjustment {
     int64_t low = 0;
-    int64_t middle = 0;
+    int64_t middle = 0;  ///< changes nothing
     int64_t high = 0;
     int64_t now = 0;
     bool isSupported = false;
 };
 using Adjustments = std::array<Adjustment, std::size(kControls)>;
 
+/// Asks the driver for the displays' controls; empty if it doesn't answer.
 std::optional<Adjustments> ReadAdjustments(DriverEscapes& driver) {
     const std::optional<DisplayColors> colors = ReadDisplayColors(driver);
     if (!colors) return {};
@@ -55,11 +57,13 @@ std::optional<Adjustments> ReadAdjustments(DriverEscapes& driver) {
     return adjustments;
 }
 
-/// Keeps the distance from the middle in proportion. A value outside of its scale is the middle. What players
-/// read and write back stays as it is, since both ways lead to the nearest number.
+/// Converts a value from one scale to another. Its distance from the neutral value stays in proportion; a
+/// value outside its scale becomes the neutral one. Results are rounded to the nearest number, so that a
+/// player which reads a value and writes it back changes nothing.
 template <typename From, typename To>
 int64_t Translate(int64_t value, const From& from, const To& to) {
     const auto share = [](int64_t part, int64_t of, int64_t whole) {
+        // part * of / whole, rounded
         return (2 * part * of + whole) / (2 * whole);
     };
     if (value >= from.low && value < from.middle)

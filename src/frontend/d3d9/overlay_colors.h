@@ -6,9 +6,10 @@ namespace mmd {
 
 class DriverEscapes;
 
-/// Fills in the colour controls that the displays have; without an answer of the driver, none.
+/// Writes the colour controls that the displays have to `colors`, with their present values. If the driver
+/// doesn't answer, `colors` stays as it is.
 void ReadOverlayColors(DriverEscapes& driver, HostOverlayColors& colors);
-/// Sets those that the flags name, if the displays have them and their values are possible.
+/// Sets the controls whose flags are set, if the displays have them and the values are within their range.
 void WriteOverlayColors(DriverEscapes& driver, const HostOverlayColors& colors);
 
 }  // namespace mmd

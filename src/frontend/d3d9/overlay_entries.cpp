@@ -31,7 +31,8 @@ uint32_t MmdCreateOverlay(HostHandle host, void* argument) try {
     return kOutOfMemory;
 }
 
-/// What the host asks of an overlay that this device has, or else why it gets nothing.
+/// Finds the overlay that the host's record names on this device, and returns what `action` does with it, or
+/// the error if there is none.
 template <typename Request, typename Action>
 uint32_t WithOverlay(HostHandle host, void* argument, Action action) try {
     const auto* const request = static_cast<const Request*>(argument);
@@ -70,8 +71,8 @@ uint32_t MmdDestroyOverlay(HostHandle host, void* argument) {
     });
 }
 
-/// The colours are those of the display, so no overlay is needed. Hosts expect this answer to both, also when
-/// all was done.
+/// Reads or writes colour controls. They belong to the display, so no overlay is needed. Hosts expect
+/// `kInvalidArgument` from both entries, also after a success.
 template <auto kTransfer>
 uint32_t MmdTransferColors(HostHandle host, void* argument) {
     Dx9GpuDevice* const device = host != 0 && argument ? Dx9GpuDevice::FromHostHandle(host) : nullptr;

@@ -19,7 +19,7 @@ namespace mmd {
 
 namespace {
 
-/// Whatever the layout of a picture is, its copies are plain.
+/// Format for copies of the picture: NV12 in any memory layout is copied to plain NV12.
 SurfaceFormat CopyFormat(const VideoSurface& picture) {
     return IsNv12Layout(picture.GetFormat()) ? SurfaceFormat::NV12 : picture.GetFormat();
 }
@@ -27,6 +27,8 @@ SurfaceFormat CopyFormat(const VideoSurface& picture) {
 }  // namespace
 
 bool OverlayPace::IsFast(uint32_t now) {
+    // Pictures that come within 22 ms are fast: 50 or 60 a second. The average begins again with the first
+    // interval, and then weighs the last five.
     constexpr uint32_t kLongest = 22, kSteady = 5;
     if (last_) {
         const uint32_t interval = now - *last_;
@@ -59,7 +61,7 @@ void OverlayFrames::Restart() {
 }
 
 DeintMode OverlayFrames::ChooseDeinterlacer(const VideoSurface& picture) const {
-    // Supported, not current: none runs before the first field.
+    // Ask for supported modes, not for those that run: before the first field none does.
     const uint32_t methods = QualityOf(device_).QuerySupported(VqFeature::Deinterlace);
     const SurfaceFormat format = picture.GetFormat();
     const bool hasPlanes = IsNv12Layout(format) || format == SurfaceFormat::YV12;
@@ -71,7 +73,9 @@ bool OverlayFrames::IsSamePicture(const VideoSurface& picture, bool isOdd) const
     if (last_ != picture.GetTicket() || remembered_ == 0) return false;
     const bool startsOdd = history_.back().startsOdd, isSecond = isOdd != startsOdd,
                wasFirst = wasOdd_ == startsOdd;
-    // Displays may show a field for several frames. But all pictures may lie in one surface, too.
+    // With several surfaces, the same surface means the same picture, even if the display shows a field more
+    // than once. An application with a single surface draws all pictures there: then only the second field
+    // after the first one belongs to the same picture.
     return takesTurns_ ? isSecond || wasFirst : isSecond && wasFirst;
 }
 
@@ -96,7 +100,7 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     VideoSurface& shown = *picture;
     const DeintMode deinterlacer = ChooseDeinterlacer(shown);
     if (deinterlacer == DeintMode::None) return Status::Ok;
-    // The better ones look at one more each.
+    // Each better deinterlacer needs one more picture, up to three.
     const uint32_t count = std::min(static_cast<uint32_t>(deinterlacer), kMostPictures);
     const int64_t now = platform::Ticks();
     if (now - std::exchange(flipped_, now) > kLongestGap) ForgetFields();
@@ -106,7 +110,8 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
         playback_.GoOn();
     }
     Status status = Status::Ok;
-    // Paused players may write another picture into the same surface without a word.
+    // A paused player may draw another picture on the same surface unnoticed, so the copy is renewed from
+    // time to time.
     const bool isStale = !isSame || now - read_ > kLongestGap;
     if (count > 1 && isStale) {
         read_ = now;
@@ -134,7 +139,8 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     AddSamples(params, samples, isNextNear ? std::nullopt : std::optional<uint32_t>(0));
     params.showsOddField = isOdd;
     delay_.ChooseField(params);
-    // Nobody tells times, but features want to know how the film goes on.
+    // The application gives no times, but features need them to follow playback. The picture that is shown
+    // may be delayed: it has the times at which it came.
     const size_t later = params.pictures.size() - 1 - params.current;
     const PlaybackPace& pace = count > 1 ? history_[count - 1 - later].pace : playback_;
     BlitSample& present = params.pictures[params.current];
@@ -156,7 +162,7 @@ void OverlayFrames::Announce(const BlitParams& params, VideoSurface& shown) {
     QualityManager& manager = QualityOf(device_);
     StreamDescriptor streams = DescribeStreams(params, *frame_);
     streams.processor = number_;
-    streams.isDecoded = PictureFlags(shown).isDecoded;  // which its copies don't tell
+    streams.isDecoded = PictureFlags(shown).isDecoded;  // its copies lack this flag
     manager.AddHoldReference();
     manager.SetStreamInfoDX9(device_, streams);
     manager.ReleaseHoldReference();
@@ -171,7 +177,7 @@ Status OverlayFrames::Smooth(VideoSurface*& picture) {
         return Status::Ok;
     }
     if (picture != frame_.get()) {
-        // The application's own picture stays as it is.
+        // Blend a copy: the application's own picture must not change.
         Status status = EnsureSurface(device_, frame_, *picture, CopyFormat(*picture));
         if (status == Status::Ok) status = BlitSurface(*frame_, *picture);
         if (status != Status::Ok) return status;

@@ -13,63 +13,73 @@
 
 namespace mmd {
 
-/// Notices when pictures have followed each other fast for a while.
+/// Notices when pictures of an overlay have followed each other fast for a while.
 class OverlayPace {
 public:
-    /// With each picture. Times are in milliseconds.
+    /// Called with each picture; `now` is in milliseconds. Returns true from the sixth picture in a row that
+    /// came quickly.
     bool IsFast(uint32_t now);
+    /// Pictures in a row that came quickly.
     void Restart() { count_ = 0; }
 
 private:
-    std::optional<uint32_t> last_;
-    uint32_t interval_ = 0;  ///< between pictures, on average
-    uint32_t count_ = 0;     ///< of fast ones
+    std::optional<uint32_t> last_;  ///< time of the last picture
+    uint32_t interval_ = 0;         ///< milliseconds between pictures, on average
+    uint32_t count_ = 0;            ///< of fast ones
 };
 
-/// What becomes of an overlay's pictures before they are shown.
+/// Processes an overlay's pictures before they are shown: deinterlaces those that come as fields, and blends
+/// each picture with the last one on slow displays. Applications say neither when a picture is due nor
+/// whether it is new, so both are found out from surfaces and times.
 class OverlayFrames {
 public:
     explicit OverlayFrames(GpuDevice& device);
 
-    /// Forgets the last pictures.
+    /// Drops the history of all pictures.
     void Restart();
-    /// Those with fields. They come late, and none of them is due once a whole frame was shown.
+    /// Drops the history of interlaced pictures. Called when a whole frame was shown: delayed fields from
+    /// before it must not follow.
     void EndFields();
-    /// Makes a frame of one field of the picture and those before it. `picture` is then the frame, unless no
-    /// deinterlacer may run.
+    /// Makes a frame of one field of the picture, and of pictures before it. `picture` is then that frame; it
+    /// stays as it is if no deinterlacer may run.
     Status MakeFrame(VideoSurface*& picture, bool isOdd);
-    /// Lets the last picture shine through on displays that are slow, as long as pictures come fast.
+    /// Blends the picture with the last one, on displays that need it and while pictures come fast
+    /// (`OverlayPace`).
     Status Smooth(VideoSurface*& picture);
 
 private:
+    /// A copy of an interlaced picture.
     struct Fields {
         OwnedSurface picture{};
-        bool startsOdd = false;
-        PlaybackPace pace{};  ///< when it came
+        bool startsOdd = false;  ///< its lower field is shown first
+        PlaybackPace pace{};     ///< how playback had gone on when it came
     };
 
     void ForgetFields();
-    /// The best one for such pictures, as its place in the list that applications choose from.
+    /// The best deinterlacer for the picture's format that the GPU supports.
     DeintMode ChooseDeinterlacer(const VideoSurface& picture) const;
-    /// Whether the application shows the last picture's second field, or the same field again.
+    /// Whether the application shows another field of the last picture, or the same field again, and not a
+    /// new picture.
     bool IsSamePicture(const VideoSurface& picture, bool isOdd) const;
+    /// Copies a new picture to the history, which holds `count` of them.
     Status Remember(VideoSurface& picture, bool isOdd, size_t count);
-    /// Tells the capability manager what is about to be shown, and takes the clocks for it.
+    /// Tells the capability manager what is about to be shown, which decides on features and requests clocks.
     void Announce(const BlitParams& params, VideoSurface& shown);
 
     GpuDevice& device_;
-    const uint32_t number_;  ///< by which a capability provider knows the overlay
+    const uint32_t number_;  ///< number of the overlay for capability providers
     std::unique_ptr<VideoProcess> process_;
     TemporalBlend blend_;
     OverlayPace pace_;
-    OwnedSurface frame_;
-    std::vector<Fields> history_;  ///< the newest one last
-    size_t remembered_ = 0;
-    Ticket last_ = Ticket::None;  ///< of the last picture
-    bool wasOdd_ = false;         ///< the field of it that was shown last
-    bool takesTurns_ = false;     ///< it came in another surface than the one before
-    int64_t flipped_ = 0;         ///< when anything was shown last, in ticks
-    int64_t read_ = 0;            ///< when the last picture was copied
+    OwnedSurface frame_;           ///< the frame that is shown
+    std::vector<Fields> history_;  ///< copies of the last pictures, the newest one last
+    size_t remembered_ = 0;        ///< how many of them are valid
+    Ticket last_ = Ticket::None;   ///< surface of the last picture
+    bool wasOdd_ = false;          ///< the lower field of it was shown last
+    /// The application uses several surfaces: the last picture came in another one than that before it.
+    bool takesTurns_ = false;
+    int64_t flipped_ = 0;  ///< when a field was shown last, in ticks of `platform::Ticks`
+    int64_t read_ = 0;     ///< when the last picture was copied, in ticks
     PlaybackPace playback_;
     DelayWatch delay_;
 };

@@ -21,7 +21,7 @@ OverlayMirror::~OverlayMirror() {
 }
 
 void OverlayMirror::Begin(const VideoSurface& picture) {
-    constexpr uint32_t kMostWidth = 1024, kMostHeight = 768;
+    constexpr uint32_t kMostWidth = 1024, kMostHeight = 768;  // larger videos are reduced to this
     Hide();
     format_ = picture.GetFormat();
     width_ = std::min(picture.GetWidth(), kMostWidth);

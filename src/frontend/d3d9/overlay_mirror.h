@@ -14,8 +14,8 @@ class GpuDevice;
 class DisplayPlane;
 class VideoSurface;
 
-/// Shows an overlay's pictures once more, on the plane below the desktop, while the user wants it. The device
-/// has one such plane, which may outlast the overlay.
+/// Shows an overlay's video once more on the underlay, a plane below the desktop, if the user has chosen
+/// that. The device has one underlay, which may outlast the overlay.
 class OverlayMirror {
 public:
     explicit OverlayMirror(GpuDevice& device);
@@ -23,24 +23,26 @@ public:
     OverlayMirror& operator=(const OverlayMirror&) = delete;
     ~OverlayMirror();
 
-    /// For an overlay that begins with such a picture. The driver learns how large the underlay would be.
+    /// Tells the driver how large the underlay for such pictures would be. Called when an overlay begins.
     void Begin(const VideoSurface& picture);
-    /// Skips pictures that the display has no room for. Nothing that fails here concerns the overlay.
+    /// Shows the overlay's next picture. Skips it while the display still uses all surfaces. Failures don't
+    /// affect the overlay.
     void Show(VideoSurface& picture);
-    /// The driver may refuse, and then goes on showing the surfaces: they stay until it has hidden them.
+    /// Hides the underlay. The driver may refuse: the surfaces then stay until a later call succeeds.
     void Hide();
 
 private:
     Status CreateUnderlay();
+    /// Tells the driver about the underlay. Returns false if it refuses.
     bool Notify(OverlayNotice::State state);
 
     GpuDevice& device_;
     SurfaceFormat format_{};
     uint32_t width_ = 0;
     uint32_t height_ = 0;
-    std::unique_ptr<DisplayPlane> underlay_;  ///< only while it is on
-    bool isShown_ = false;                    ///< as the driver said
-    bool isLeft_ = false;                     ///< shown for nobody
+    std::unique_ptr<DisplayPlane> underlay_;  ///< null while the underlay is off
+    bool isShown_ = false;                    ///< the driver has switched it on
+    bool isLeft_ = false;                     ///< it should be hidden, but the driver has refused
     size_t buffer_ = 0;
 };
 

@@ -5,7 +5,7 @@
 
 namespace mmd {
 
-/// Lets tools run single jobs of video processing.
+/// The private device of tools that run single jobs of video processing (mmd/video_jobs.h).
 class ShaderTestCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kShaderTests;

@@ -6,7 +6,8 @@
 
 namespace mmd {
 
-/// Searches for motion, scales and converts frame rates for applications that steady films themselves.
+/// The private device of applications that stabilise videos themselves: searches for motion, scales, and
+/// converts frame rates (mmd/steadying_records.h).
 class StabilizationCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kStabilization;

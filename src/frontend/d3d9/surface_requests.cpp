@@ -22,17 +22,18 @@ namespace {
 
 enum RequestAnswer : uint32_t { kHandled = 0, kLeftToHost = 1 };
 
-/// Whoever copies a surface marks it meanwhile like a decoder that has written it.
+/// Sets the flag by which a decoded surface is known while it is copied, as a decoder does after writing it.
 void SetInUse(VideoSurface& surface, bool inUse) {
     PictureRecordOf(surface)[kDecodedByte] = std::byte{inUse};
 }
 
-/// Whoever writes the surface now, copies of what it held are outdated. Hosts that write need no word of
-/// that.
+/// Tells the surface that its contents change, so that copies for the CPU become outdated. The host, which
+/// may do the work itself, needn't be told.
 void NoteWrite(VideoSurface& surface) { surface.VideoSurface::AnnounceUse(VideoSurface::kWriteUse); }
 
 bool HasPixels(const HostRect& rect) { return rect.right > rect.left && rect.bottom > rect.top; }
 
+/// Prepares both surfaces for GPU programs. Returns false if the GPU can't access one of them.
 bool AreReady(Dx9VideoSurface& destination, Dx9VideoSurface& source) {
     if (!source.HasAddress() || !destination.HasAddress()) return false;
     if (source.SetupAllocation() != Status::Ok || destination.SetupAllocation() != Status::Ok) return false;
@@ -41,8 +42,8 @@ bool AreReady(Dx9VideoSurface& destination, Dx9VideoSurface& source) {
     return true;
 }
 
-/// With better filters than the host's, while the capability manager lets them run. Hosts have no way to keep
-/// single surfaces from that.
+/// Scales RGB with better filters than the host's, while the capability manager allows that. Returns false if
+/// the host has to do it. Hosts can't exclude single surfaces.
 bool ScaleRgb(Dx9VideoSurface& destination, Dx9VideoSurface& source, const SurfaceRect& to,
               const SurfaceRect& from) {
     GpuDevice& device = source.Device();
@@ -55,10 +56,11 @@ bool ScaleRgb(Dx9VideoSurface& destination, Dx9VideoSurface& source, const Surfa
     return watch.Judge(status) == Status::Ok;
 }
 
-/// What the host can't do: RGB into a video's two planes. `wanted` names the colours.
+/// Converts RGB to NV12, which the host can't. `wanted` is `HostBltRequest::conversion`. Returns false for
+/// other formats, and for a conversion that isn't known.
 bool ConvertToVideo(Dx9VideoSurface& destination, Dx9VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, uint32_t wanted) {
-    constexpr uint32_t kUnknown = 4;
+    constexpr uint32_t kUnknown = 4;  // a conversion that only the host knows
     constexpr std::array kNamed{ColorConversion::RgbToBt709, ColorConversion::RgbToBt601,
                                 ColorConversion::RgbToFullBt2020};  // from 1 on
     const bool isNamed = wanted != 0 && wanted < kUnknown;
@@ -104,7 +106,7 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
     const SurfaceRect toRect = ToSurfaceRect(request->destinationRect),
                       fromRect = ToSurfaceRect(request->sourceRect);
     const bool arePictures = HasPixels(request->destinationRect) && HasPixels(request->sourceRect);
-    // The host can't read what the library has laid out.
+    // The host can't access surfaces in a memory layout of the library's.
     if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors()) {
         const SequenceWatch watch;
         Status status = Status::Failed;
@@ -114,7 +116,7 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
         result->result = host_result::From(watch.Judge(status), host_result::kFailed);
         return kHandled;
     }
-    if (!arePictures) return kLeftToHost;  // which refuses it
+    if (!arePictures) return kLeftToHost;  // empty rectangles, which the host refuses
     const bool scalesRgb = source.GetFormat() == SurfaceFormat::XRGB8888 &&
                            destination.GetFormat() == SurfaceFormat::XRGB8888 && !fromRect.HasSizeOf(toRect);
     const auto answer = [&](bool isDone) {
@@ -122,6 +124,8 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
         return isDone ? kHandled : kLeftToHost;
     };
     if (scalesRgb && ScaleRgb(destination, source, toRect, fromRect)) return answer(true);
+    // Surfaces that only graphics uses, and decoded ones, are left to the host, except for conversions to
+    // NV12. For YUV it needs to know the colours.
     if (scalesRgb || !source.GetSyncObjects() || PictureFlags(source).isDecoded) {
         if (IsYuv(source.GetFormat()) && IsRgb(destination.GetFormat())) {
             const HostColorConversion conversion = CscMatrix(source).ForHost();

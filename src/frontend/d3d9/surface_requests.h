@@ -4,8 +4,8 @@
 
 namespace mmd {
 
-// Fills and copies that the host offers to the library. A request that the library answers with 1 is left to
-// the host; otherwise the result says how it went.
+// Entries with which the host offers a fill or copy to the library. They return 1 if the host has to do it
+// itself, and 0 if the library has done it: `result` then says whether it has succeeded.
 
 uint32_t MmdColorFillSurface(GpuDevice* device, const HostFillRequest* request, HostRequestResult* result);
 uint32_t MmdBltSurface(GpuDevice* device, const HostBltRequest* request, HostRequestResult* result);

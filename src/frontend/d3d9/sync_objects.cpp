@@ -9,7 +9,7 @@
 namespace mmd {
 namespace {
 
-/// A callback that is missing or refuses is noted and changes nothing else.
+/// Calls the host. Traces and returns false if it refuses, or lacks the callback.
 template <typename Callback, typename... Arguments>
 bool CallHost(Callback callback, Arguments... arguments) {
     if (callback && callback(arguments...) != kHostCallNotImplemented) return true;
@@ -20,7 +20,8 @@ bool CallHost(Callback callback, Arguments... arguments) {
 }  // namespace
 
 std::unique_ptr<HostSyncObject> HostSyncObject::Create(HostHandle device) {
-    constexpr uint32_t kObjectKind = 0x0FFFFFFF;  // known to the host alone
+    constexpr uint32_t kObjectKind =
+        0x0FFFFFFF;  // the only kind that the library needs; known to the host only
     std::unique_ptr<HostSyncObject> object(new (std::nothrow) HostSyncObject(device));
     const auto create = Host().HostCreateObject;
     if (object && create) object->object_ = create(device, kObjectKind, 0);
@@ -65,6 +66,7 @@ void SyncObjects::BeginAccess(SyncSide side, HostHandle context) {
     const bool isGraphics = side == SyncSide::Graphics;
     HostSyncObject& own = isGraphics ? *graphics_ : *videoEngines_;
     HostSyncObject& others = isGraphics ? *videoEngines_ : *graphics_;
+    // Wait for the other side's last access; if it had none, for this side's own.
     if (!others.Release(context)) own.Release(context);
 }
 

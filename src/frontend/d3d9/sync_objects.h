@@ -8,25 +8,28 @@
 
 namespace mmd {
 
-/// An object of the host by which engines take turns, as `SyncSide` explains.
+/// A synchronisation object of the host, by which engines use a surface in turn. `SyncSide` explains how.
 class HostSyncObject {
 public:
-    /// Null when the host makes none.
+    /// Returns null if the host can't make one.
     static std::unique_ptr<HostSyncObject> Create(HostHandle device);
     ~HostSyncObject();
     HostSyncObject(const HostSyncObject&) = delete;
     HostSyncObject& operator=(const HostSyncObject&) = delete;
 
-    /// Gives an earlier acquisition back first: there is one at most.
+    /// Acquires the object after the context's commands. The object can only be acquired once, so an earlier
+    /// acquisition is released first.
     void Acquire(HostHandle context);
-    /// False when there was none.
+    /// Releases the object: the context's next commands wait for those before the acquisition. Returns false
+    /// if it wasn't acquired.
     bool Release(HostHandle context);
 
 private:
     using PassCallback = decltype(MmdllHostRecord::HostAcquireObject);
 
     explicit HostSyncObject(HostHandle device) : device_(device) {}
-    /// Nothing else has engines wait for each other, so a host that refuses is asked twice.
+    /// Calls the host's function for acquiring or releasing. Nothing else makes engines wait for each other,
+    /// so a host that refuses is asked twice.
     void Pass(PassCallback callback, HostHandle context);
 
     const HostHandle device_;
@@ -34,19 +37,20 @@ private:
     bool acquired_ = false;
 };
 
-/// Those of a surface, one for each side.
+/// The two synchronisation objects of a surface that graphics and video engines share, one for each side.
 class SyncObjects {
 public:
-    /// Null unless the host makes both.
+    /// Returns null if the host can't make both.
     static std::shared_ptr<SyncObjects> Create(HostHandle device);
 
+    /// Called around each access. `context` is the accessing engine's.
     void BeginAccess(SyncSide side, HostHandle context);
     void EndAccess(SyncSide side, HostHandle context);
 
 private:
     SyncObjects() = default;
 
-    platform::Mutex lock_;  ///< engines have threads of their own
+    platform::Mutex lock_;  ///< guards both objects, as each engine has its own thread
     std::unique_ptr<HostSyncObject> videoEngines_;
     std::unique_ptr<HostSyncObject> graphics_;
 };

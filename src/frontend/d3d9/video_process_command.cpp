@@ -27,12 +27,14 @@ namespace {
 
 using namespace host_result;
 
-constexpr size_t kMostSamples = 16;
+constexpr size_t kMostSamples = 16;  // most pictures and subtitles of a blit
 
+/// From the host's units of 1/65536.
 float FromFixed(int32_t value) { return static_cast<float>(value) / 65536; }
 
-/// Colours have 16 bits, all of which are set for 255. Codes that nobody has set would be green, and without
-/// an alpha what lies behind a window would show beside its film.
+/// The background as ARGB-like bytes: alpha, Y, U, V. The host's values have 16 bits, with 0xFFFF for 255. If
+/// the application has set no colour, 0 would be green, so it becomes black. If it has set no alpha, the
+/// background is opaque: otherwise whatever lies behind the window would show through.
 uint32_t PackBackground(const std::array<uint16_t, 4>& color) {
     constexpr uint32_t kBlack = 0x108080, kOpaque = 255;
     const auto byte = [](uint16_t value) { return uint32_t{value} / 257; };
@@ -62,7 +64,7 @@ uint32_t VideoProcessCommand::Create(const HostExtensionRequest& request) {
 uint32_t VideoProcessCommand::SetRenderTarget(const HostExtensionTarget& target) {
     VideoSurface* const surface =
         Dx9VideoSurface::ResolveHostSurface(Device(), target.resource, target.subresource);
-    if (!surface) return kOutOfMemory;  // the last one stays
+    if (!surface) return kOutOfMemory;  // the old target stays
     target_ = surface;
     return kOk;
 }
@@ -77,7 +79,7 @@ void VideoProcessCommand::FindProgress(BlitParams& params) {
 
 uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
     const BlitPause pause(Device());
-    // The application may have destroyed it since it was set.
+    // Null if the application has destroyed the target since it was set.
     VideoSurface* const target = target_.Get();
     if (!target || !blit.samples || blit.sampleCount == 0 || blit.sampleCount > kMostSamples) return kFailed;
     if (target->RefreshAllocation() != Status::Ok) return kFailed;
@@ -113,7 +115,7 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
                         .overlays = std::move(params.overlays),
                         .wantedDeinterlacer = deinterlacer_};
     AddSamples(params, samples);
-    if (params.pictures.empty()) return kFailed;  // texts alone aren't video
+    if (params.pictures.empty()) return kFailed;  // subtitles alone aren't a video
     FindProgress(params);
     AdapterCore& adapter = Device().Adapter();
     StreamDescriptor streams = DescribeStreams(params, *target);

@@ -10,7 +10,9 @@
 
 namespace mmd {
 
-/// A video processor of an application.
+/// An application's video processor on Direct3D 9. A blit has the video's pictures and subtitles. This class
+/// translates them, finds out how playback has gone on since the last blit, and has `DemoSplit` show the
+/// picture that is due.
 class VideoProcessCommand final : public ExtensionDevice {
 public:
     explicit VideoProcessCommand(Dx9GpuDevice& device);
@@ -21,16 +23,16 @@ public:
     uint32_t Execute(const HostExtensionBlit& blit) override;
 
 private:
-    /// Finds out how the blit goes on from the last one.
+    /// Chooses the field to show, and finds out whether frames can be interpolated.
     void FindProgress(BlitParams& params);
 
     DemoSplit processor_;
-    const uint32_t number_;     ///< counts the processors of the process
-    DeintMode deinterlacer_{};  ///< that the application has chosen
-    Ref<VideoSurface> target_;
+    const uint32_t number_;     ///< number of the processor in the process, for capability providers
+    DeintMode deinterlacer_{};  ///< chosen by the application with the processor's identifier
+    Ref<VideoSurface> target_;  ///< empty once the application has destroyed it
     FieldWatch fields_;
     RateWatch rates_;
-    // Of the last blit, for the memory of their lists.
+    // Members only to reuse the memory of their lists from blit to blit.
     std::vector<BlitSample> samples_;
     BlitParams params_;
 };
