@@ -52,6 +52,7 @@ SurfaceAddressingLib::SurfaceAddressingLib(const SurfaceAddressingCreateInput& i
       minPitchAlign_(std::bit_ceil(std::clamp(input.minPitchAlignPixels, 1u, 1u << 16))),
       client_(input.client) {}
 
+/// Destroys the object and releases its memory through the client's callback.
 void SurfaceAddressingLib::operator delete(SurfaceAddressingLib* library, std::destroying_delete_t) {
     // The callbacks are still needed once the destructor has run.
     const SurfaceAddressingClient client = library->client_;

@@ -114,9 +114,19 @@ public:
     /// Destroys the object and releases its memory through the client's callback.
     static void operator delete(SurfaceAddressingLib* library, std::destroying_delete_t);
 
-    /// Groups GPU families with the same rules: 1 and 2 have engine 6; 3 and 4 engine 8; 5 is family 110, 6
-    /// families 120 and 125, 7 families 130 and 135; 8 is 141 and 142, 9 is 143 and 146. 0 stands for unknown
-    /// families, whose requests are refused.
+    /// Classes of GPU families that follow the same rules. Later families have higher numbers.
+    enum : uint32_t {
+        kUnknownFamily = 0,  ///< requests are refused
+        kFamily70 = 1,       ///< 70 to 75, engine 6
+        kFamily81 = 2,       ///< 81 to 85, engine 6
+        kEarlyEngine8 = 3,   ///< the first chips of engine 8
+        kLateEngine8 = 4,
+        kFamily110 = 5,  ///< engine 10, as the next two
+        kFamily120 = 6,  ///< 120 and 125
+        kFamily130 = 7,  ///< 130 and 135
+        kFamily141 = 8,  ///< 141 and 142, engine 13
+        kFamily143 = 9,  ///< 143 and 146, engine 13
+    };
     uint32_t FamilyClass() const { return familyClass_; }
 
     /// The largest base alignment that any surface can need, in bytes.
@@ -142,7 +152,7 @@ private:
                                                     struct SurfaceAddressingCreateOutput& output);
 
     SurfaceAddressingClient client_;
-    uint32_t familyClass_ = 0;
+    uint32_t familyClass_ = kUnknownFamily;
 };
 
 /// The answer to CreateSurfaceAddressing.

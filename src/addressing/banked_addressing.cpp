@@ -72,10 +72,10 @@ bool BankedAddressing::InitMemory(const SurfaceAddressingCreateInput& input) {
     return true;
 }
 
-/// How many values are stored for each pixel. From family class 4 on (later engine 8), these are its
-/// fragments, which can be fewer than its samples.
+/// How many values are stored for each pixel. From later engine 8 on, these are its fragments, which can
+/// be fewer than its samples.
 uint32_t BankedAddressing::GetStoredSamples(const LayoutRequest& request) const {
-    return FamilyClass() >= 4 && request.numFrags != 0 ? request.numFrags : request.numSamples;
+    return FamilyClass() >= kLateEngine8 && request.numFrags != 0 ? request.numFrags : request.numSamples;
 }
 
 /// Finds the alignments that the request's tile mode would need, or nothing if it can't be laid out.
@@ -207,10 +207,10 @@ TileMode BankedAddressing::GetLevelTileMode(TileMode mode, uint32_t bits, uint32
 }
 
 /// Whether padding to whole macro tiles would give a mip level another pitch than its alignment does. Family
-/// 110 (class 5) then has no macro tiles on any level.
+/// 110 then has no macro tiles on any level.
 bool BankedAddressing::ChangesPitchInChain(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                            const Extent& extent, const SurfaceLayoutOutput& output) const {
-    if (FamilyClass() != 5 || !request.flags.arrayTiling || request.mipLevel != 0) return false;
+    if (FamilyClass() != kFamily110 || !request.flags.arrayTiling || request.mipLevel != 0) return false;
     for (uint32_t i = 1; i < std::min(request.numMipLevels, 32u); ++i) {
         const uint64_t slices =
             request.flags.volume ? std::max(request.numSlices >> i, 1u) : request.numSlices;

@@ -185,7 +185,7 @@ void AddressingE10::AdjustLayoutInput(LayoutRequest& request) const {
 /// Takes tile mode, type and parameters from the row of the tile-mode table that the caller chose.
 AddressingStatus AddressingE10::ResolveTileIndex(LayoutRequest& request, uint32_t& macroModeIndex) const {
     if (request.tileIndex == kLinearGeneralIndex) {
-        if (FamilyClass() == 5) {  // on later families the request's own mode holds
+        if (FamilyClass() == kFamily110) {  // on later families the request's own mode holds
             request.tileMode = TileMode::LinearGeneral;
             request.tileType = TileType::Display;
         }

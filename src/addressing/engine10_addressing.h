@@ -54,7 +54,7 @@ protected:
         uint32_t macroModeIndex = kNoMacroMode;  ///< row of the macro-mode table, if it took part
     };
 
-    uint32_t ClassifyFamily(uint32_t, uint32_t) override { return 5; }
+    uint32_t ClassifyFamily(uint32_t, uint32_t) override { return kFamily110; }
     bool InitFromRegisters(const SurfaceAddressingCreateInput& input) override;
 
     void AdjustLayoutInput(LayoutRequest& request) const override;

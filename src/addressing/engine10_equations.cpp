@@ -22,6 +22,9 @@ constexpr uint8_t kFamily110Sizes[] = {
 /// The rows of family 110 for partially resident surfaces, whose tiles take 64 KiB.
 constexpr uint32_t kFamily110Prt = 1u << 3 | 1u << 5 | 1u << 6 | 1u << 7 | 0x1Fu << 21 | 1u << 30;
 
+/// The row of the tile-mode table that partially resident surfaces of family 110 share with others.
+constexpr uint32_t kSharedRow = 3;
+
 /// The tile type by which equations are found. Depth tiles of one sample have the order of thin ones.
 TileType OrderOf(TileType type) { return type == TileType::Depth ? TileType::Thin : type; }
 
@@ -47,7 +50,7 @@ std::optional<AddressEquation> ToEquation(const TiledBlock& block, uint32_t bits
                 ++count;
             }
         };
-        // The first term is the coordinate bit that changes inside the block, the others are XORed onto it.
+        // The first term is the lowest bit of x, if there is one. For the bank, it must lie in the block.
         const uint64_t word = block.row[i + 3];
         const uint64_t columns = word & LowCoordBits(Axis::X, kBitsPerAxis);
         const bool inBankField = i + 3 >= block.bank.shift && i + 3 < block.bank.shift + block.bank.log2;
@@ -79,16 +82,17 @@ void AddressingE10::BuildEquations() {
             const TileInfo tile = GetTableTile(i, {}, bits, 1).info;
             if (IsMacroTiled(mode)) {
                 const bool isSplit = Thickness(mode) * bits * 8 > tile.tileSplitBytes;
-                const bool isUnused = FamilyClass() == 5 && !(kFamily110Sizes[i] >> size & 1);
+                const bool isUnused = FamilyClass() == kFamily110 && !(kFamily110Sizes[i] >> size & 1);
                 if (isSplit || isUnused) continue;
             }
-            const bool wholePrtTile = FamilyClass() == 5 && (kFamily110Prt >> i & 1);
+            const bool wholePrtTile = FamilyClass() == kFamily110 && (kFamily110Prt >> i & 1);
             equationIndex_[size][i] = AddEquation(mode, type, bits, tile, wholePrtTile);
         }
     }
+    // Family 110 uses this row for partially resident surfaces, and for others, whose equations are these.
     entry3Equations_.fill(kNoIndex);
-    for (uint32_t size = 0; FamilyClass() == 5 && size < kElementSizes; ++size) {
-        const auto& [mode, type, info] = tileModes_[3];
+    for (uint32_t size = 0; FamilyClass() == kFamily110 && size < kElementSizes; ++size) {
+        const auto& [mode, type, info] = tileModes_[kSharedRow];
         if (IsMacroTiled(mode)) entry3Equations_[size] = AddEquation(mode, type, 8u << size, info, false);
     }
 }
@@ -138,12 +142,12 @@ void AddressingE10::FindEquation(const LayoutRequest& request, SurfaceLayoutOutp
     const bool hasWholeBytes = request.bpp >= 8 && std::has_single_bit(request.bpp);
     if (!isWanted || !hasTableRow || !hasWholeBytes || output.numSamples != 1) return;
     const bool macroTiled = IsMacroTiled(output.tileMode);
-    const bool slicesDiffer = FamilyClass() == 5 || !GetTileModeTraits(output.tileMode).prt;
+    const bool slicesDiffer = FamilyClass() == kFamily110 || !GetTileModeTraits(output.tileMode).prt;
     if (request.numSlices > 1 && macroTiled && slicesDiffer) return;
 
     const uint32_t size = std::countr_zero(request.bpp / 8);
     uint32_t index = equationIndex_[size][output.tileIndex];
-    if (!flags.prt && output.tileIndex == 3 && entry3Equations_[size] != kNoIndex)
+    if (!flags.prt && output.tileIndex == kSharedRow && entry3Equations_[size] != kNoIndex)
         index = entry3Equations_[size];
     if (index == kNoIndex) return;
 

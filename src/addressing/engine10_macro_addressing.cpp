@@ -65,19 +65,19 @@ uint32_t AddressingE10Macro::ClassifyFamily(uint32_t familyId, uint32_t revision
             thickAsThin_ = isIn(20, 39);
             if (isIn(20, 39)) pipes_ = 4;
             if (isIn(40, 59)) pipes_ = 16;
-            return 6;
+            return kFamily120;
         case 125:
             if (isIn(1, 64)) pipes_ = 4;
-            return 6;
+            return kFamily120;
         case 130:
             if (isIn(20, 39) || isIn(80, 89)) pipes_ = 8;
             if (isIn(90, 109)) pipes_ = 4;
             if (isIn(60, 79) || revision >= 110) pipes_ = 16;
             alignsCompressed_ = isIn(60, 79);
             movesPipeBits_ = revision >= 110;
-            return 7;
+            return kFamily130;
         default:
-            return 7;
+            return kFamily130;
     }
 }
 
@@ -291,7 +291,7 @@ AddressingStatus AddressingE10Macro::LayOutOnce(const LayoutRequest& request,
 
     // A mip level with another tile mode may have lost the compatible layout of compression metadata.
     const bool hasOtherMode = request.mipLevel > 0 && output.tileMode != request.tileMode;
-    if (hasOtherMode && output.compatLayout && FamilyClass() == 7) {
+    if (hasOtherMode && output.compatLayout && FamilyClass() == kFamily130) {
         const uint32_t splitFactor = hasEntry ? tileModes_[output.tileIndex].info.tileSplitBytes : 0;
         const uint32_t splitBytes = std::max(GetTileBytes(output.tileMode, request.bpp) * splitFactor, 256u);
         output.compatLayout = macroTiled && (output.tileType == TileType::Depth || splitBytes <= rowSize_);
@@ -336,7 +336,7 @@ TileType AddressingE10Macro::ChooseTileType(const LayoutRequest& request, TileMo
 void AddressingE10Macro::ChooseTileInfo(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                         SurfaceLayoutOutput& output) const {
     const bool isDepth = request.flags.depth || request.flags.stencil;
-    bool compatLayout = request.flags.compatLayout && FamilyClass() == 7;
+    bool compatLayout = request.flags.compatLayout && FamilyClass() == kFamily130;
     if (isDepth && rowSize_ < GetTileBytes(mode, request.bpp) * samples) compatLayout = false;
     output.tileType = ChooseTileType(request, mode);
     output.compatLayout = compatLayout;
@@ -449,7 +449,8 @@ void AddressingE10Macro::AdjustMacroAlignments(const LayoutRequest& request, Til
 /// evenly. Micro tiles are split if their samples take too many bytes.
 void AddressingE10Macro::PadMacroPitch(const LayoutRequest& request, TileMode, uint32_t samples,
                                        SurfaceLayoutOutput& output, Extent& extent) const {
-    if (FamilyClass() != 7 || !request.flags.compressed || samples == 1 || request.mipLevel > 0) return;
+    if (FamilyClass() != kFamily130 || !request.flags.compressed || samples == 1 || request.mipLevel > 0)
+        return;
     const uint32_t splitSamples = output.tileInfo.tileSplitBytes / (request.bpp * 8);
     if (splitSamples == 0 || splitSamples >= samples) return;  // tiles aren't split
     const uint64_t evenBytes = uint64_t{pipeInterleave_} * GetPipes(output.tileInfo) * 256;
@@ -491,7 +492,7 @@ AddressingStatus AddressingE10Macro::ComputeFragmentMaskLayout(const FragmentMas
 /// pipe interleaves.
 AddressingStatus AddressingE10Macro::ComputeCompressionSize(const CompressionSizeInput& input,
                                                             CompressionSize& size) const {
-    if (FamilyClass() != 7 || !IsMacroTiled(input.tileMode)) return AddressingStatus::NotSupported;
+    if (FamilyClass() != kFamily130 || !IsMacroTiled(input.tileMode)) return AddressingStatus::NotSupported;
     const uint32_t interleaves = pipeInterleave_ * GetPipes(input.tileInfo);
     size = {.bytes = input.surfSize / 256, .baseAlign = interleaves * input.alignFactor};
     size.clearBytes = size.bytes;
@@ -526,7 +527,7 @@ AddressingStatus AddressingE10Macro::ComputeDepthKeyAddress(const CompressionKey
 /// the tile itself. There, the keys of the first tiles of all banks come first, then those of the second.
 AddressingStatus AddressingE10Macro::ComputeKeyAddress(const CompressionKeyInput& input, uint32_t keyBits,
                                                        PixelAddress& key) const {
-    if (FamilyClass() != 7 || !input.compatLayout) return AddressingStatus::NotSupported;
+    if (FamilyClass() != kFamily130 || !input.compatLayout) return AddressingStatus::NotSupported;
     if (input.bpp == 0 || input.bpp > 128 || !std::has_single_bit(input.tileInfo.banks))
         return AddressingStatus::InvalidParameter;
     const uint32_t interleaveLog2 = std::countr_zero(pipeInterleave_);

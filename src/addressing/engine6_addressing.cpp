@@ -67,7 +67,7 @@ TileMode DropPipeShift(TileMode mode) {
 
 }  // namespace
 
-/// Returns the family's class: 1 for 70 to 75, 2 for 81 to 85, and 0 for unknown ones.
+/// Returns the family's class. The oldest families pad the slices of cube maps only if callers ask for it.
 uint32_t AddressingE6::ClassifyFamily(uint32_t familyId, uint32_t) {
     switch (familyId) {
         case 70:
@@ -75,13 +75,13 @@ uint32_t AddressingE6::ClassifyFamily(uint32_t familyId, uint32_t) {
         case 72:
         case 75:
             options_.plainCubes = true;
-            return 1;
+            return kFamily70;
         case 81:
         case 82:
         case 85:
-            return 2;
+            return kFamily81;
         default:
-            return 0;
+            return kUnknownFamily;
     }
 }
 
@@ -91,14 +91,16 @@ bool AddressingE6::InitFromRegisters(const SurfaceAddressingCreateInput& input) 
     const auto field = [&input](uint32_t first, uint32_t count) {
         return input.configWord >> first & ((1u << count) - 1);
     };
-    if (field(1, 3) > 3 || field(4, 2) > 1 || field(6, 2) > 1 || field(11, 3) > 3) return false;
-    pipes_ = 1 << field(1, 3);
-    banks_ = 4 << field(4, 2);
-    pipeInterleave_ = 256 << field(6, 2);
-    rowSize_ = 1024 << field(8, 2);
+    const uint32_t pipeCode = field(1, 3), bankCode = field(4, 2), interleaveCode = field(6, 2);
+    const uint32_t rowCode = field(8, 2), groupCode = field(11, 3), splitCode = field(14, 2);
+    if (pipeCode > 3 || bankCode > 1 || interleaveCode > 1 || groupCode > 3) return false;
+    pipes_ = 1 << pipeCode;
+    banks_ = 4 << bankCode;
+    pipeInterleave_ = 256 << interleaveCode;
+    rowSize_ = 1024 << rowCode;
     widerBankRule_ = field(10, 1) != 0;
-    groupSize_ = 128 << field(11, 3);
-    splitSize_ = 1024 << field(14, 2);
+    groupSize_ = 128 << groupCode;
+    splitSize_ = 1024 << splitCode;
     return true;
 }
 
@@ -133,14 +135,14 @@ TileModeAddressing::MacroAlignments AddressingE6::ComputeMacroAlignments(const L
     // Splits of micro tiles are stored apart, so each has its share only.
     uint64_t base = 0;
     if (thickness == 1) {
-        const uint32_t tiles = FamilyClass() == 1 && samples == 1 ? 2 : samples;
+        const uint32_t tiles = FamilyClass() == kFamily70 && samples == 1 ? 2 : samples;
         base = std::max<uint64_t>(uint64_t{macroBytes} * tiles, rowBytes * samples);
     } else {
         base = std::max<uint64_t>(pipeInterleave_, rowBytes * 4);
     }
     base /= std::max(tileBytes / splitSize_, 1u);
     // On the oldest chips, two macro tiles share a memory page.
-    if (FamilyClass() == 1 && base / macroBytes % 2 == 1) base += macroBytes;
+    if (FamilyClass() == kFamily70 && base / macroBytes % 2 == 1) base += macroBytes;
     align.base = static_cast<uint32_t>(std::min<uint64_t>(base, UINT32_MAX));
     return align;
 }
@@ -233,12 +235,12 @@ AddressingStatus AddressingE6::LayOutMacro(const LayoutRequest& request, TileMod
     output.depthAlign = thickness;
     Extent extent = PadDimensions(request, mode, output.pitchAlign, output.heightAlign);
 
-    // Two macro tiles share a memory page on the oldest chips (class 1), so their number should be even.
+    // Two macro tiles share a memory page on the oldest chips, so their number should be even.
     const uint32_t tileBytes = request.bpp * samples * 8;
     const bool oneTilePerInterleave =
         output.pitchAlign == GetMacroTile(mode).width && tileBytes >= pipeInterleave_;
     const bool isThinColor = thickness == 1 && !request.flags.depth;
-    if (FamilyClass() == 1 && isThinColor && oneTilePerInterleave && request.mipLevel == 0) {
+    if (FamilyClass() == kFamily70 && isThinColor && oneTilePerInterleave && request.mipLevel == 0) {
         const uint64_t columns = extent.pitch / output.pitchAlign;
         const uint64_t rows = extent.height / output.heightAlign;
         if (columns % 2 == 1 && (columns > 1 || rows % 2 == 0)) extent.pitch += output.pitchAlign;

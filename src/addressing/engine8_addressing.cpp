@@ -38,18 +38,17 @@ BitRow GetPlainTile(uint32_t bits) {
 
 uint64_t AddressingE8::GetMaxBaseAlignment() const { return uint64_t{rowSize_} * banks_ * pipes_; }
 
-/// Returns the family's class: 3 for the first chips, 4 for the others, which have up to 16 samples and
-/// PlainThin surfaces.
+/// Returns the family's class. Later chips have up to 16 samples, and PlainThin surfaces.
 uint32_t AddressingE8::ClassifyFamily(uint32_t familyId, uint32_t revision) {
     switch (familyId) {
         case 90:
         case 91:
         case 95:
-            return 3;
+            return kEarlyEngine8;
         case 100:
-            return revision < 20 || revision >= 80 ? 4 : 3;
+            return revision < 20 || revision >= 80 ? kLateEngine8 : kEarlyEngine8;
         default:
-            return 4;
+            return kLateEngine8;
     }
 }
 
@@ -59,16 +58,16 @@ bool AddressingE8::InitFromRegisters(const SurfaceAddressingCreateInput& input) 
     const auto field = [&input](uint32_t first, uint32_t count) {
         return input.configWord >> first & ((1u << count) - 1);
     };
-    if (!InitMemory(input) || field(0, 3) > 3 || field(8, 3) > 3 || field(12, 2) > 1 || field(16, 3) > 1) {
-        return false;
-    }
-    pipes_ = 1 << field(0, 3);
-    bankInterleave_ = 1 << field(8, 3);
-    pipeRule_ = 1 + field(12, 2);
-    groupWidth_ = 16 << field(16, 3);
+    const uint32_t pipeCode = field(0, 3), bankCode = field(8, 3);
+    const uint32_t ruleCode = field(12, 2), groupCode = field(16, 3);
+    if (!InitMemory(input) || pipeCode > 3 || bankCode > 3 || ruleCode > 1 || groupCode > 1) return false;
+    pipes_ = 1 << pipeCode;
+    bankInterleave_ = 1 << bankCode;
+    pipeRule_ = 1 + ruleCode;
+    groupWidth_ = 16 << groupCode;
     plainThinPipes_ = 1 << field(30, 1);
     linearTextures_ = false;
-    if (FamilyClass() == 4) maxSamples_ = 16;
+    if (FamilyClass() == kLateEngine8) maxSamples_ = 16;
     return bankInterleave_ * pipeInterleave_ <= rowSize_;
 }
 
@@ -78,7 +77,7 @@ AddressingStatus AddressingE8::ComputeClassLayout(const LayoutRequest& request,
     if (request.tileMode != TileMode::PlainThin) {
         return BankedAddressing::ComputeClassLayout(request, output);
     }
-    const bool isKnownToGpu = FamilyClass() == 4 && plainThinPipes_ <= pipes_;
+    const bool isKnownToGpu = FamilyClass() == kLateEngine8 && plainThinPipes_ <= pipes_;
     const bool hasTile = GetPlainTile(request.bpp).size() > 0;
     const bool isSinglePlane = request.numSamples <= 1 && request.numSlices <= 1 && request.mipLevel == 0;
     if (!isKnownToGpu || !hasTile || !isSinglePlane) return AddressingStatus::InvalidParameter;
@@ -115,7 +114,7 @@ void AddressingE8::ChooseTileInfo(const LayoutRequest& request, TileMode mode, u
 /// Chooses the order of elements in a micro tile. Thick tiles and elements of 128 bits lack some.
 TileType AddressingE8::ChooseTileType(const LayoutRequest& request, TileMode mode) const {
     if (!IsColor(request.flags)) return TileType::Depth;
-    if (IsLinear(mode) || FamilyClass() == 3) return request.tileType;
+    if (IsLinear(mode) || FamilyClass() == kEarlyEngine8) return request.tileType;
     if (request.bpp == 128) return request.flags.displayOrder ? TileType::Display : TileType::Thin;
     return Thickness(mode) > 1 ? TileType::Thin : request.tileType;
 }

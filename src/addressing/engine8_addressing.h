@@ -22,6 +22,7 @@ protected:
     uint32_t ClassifyFamily(uint32_t familyId, uint32_t revision) override;
     bool InitFromRegisters(const SurfaceAddressingCreateInput& input) override;
 
+    // The steps of BankedAddressing's layouts that depend on the engine.
     AddressingStatus ComputeClassLayout(const LayoutRequest& request,
                                         SurfaceLayoutOutput& output) const override;
     void ChooseTileInfo(const LayoutRequest& request, TileMode mode, uint32_t samples,
@@ -30,6 +31,7 @@ protected:
     bool FitRowSize(const LayoutRequest& request, uint32_t samples, uint32_t tileBytes,
                     TileInfo& info) const override;
 
+    // Which pipe and address an element has.
     BitRow GetPipeBits(const TileInfo& info, bool plainPipes) const override;
     std::optional<TiledBlock> BuildMacroBlock(const PixelSurface& surface) const override;
 
@@ -42,7 +44,7 @@ private:
 
     /// From the GPU's configuration register.
     uint32_t pipeRule_ = 1;        ///< 1 or 2: by which bits eight pipes are chosen
-    uint32_t groupWidth_ = 16;     ///< 16 or 32: the same, within rule 2
+    uint32_t groupWidth_ = 16;     ///< 16 or 32: which of two forms rule 2 has
     uint32_t plainThinPipes_ = 1;  ///< the fewest pipes with which PlainThin surfaces work
 };
 

@@ -29,7 +29,7 @@ Family141Addressing::Family141Addressing(const SurfaceAddressingCreateInput& inp
 uint32_t Family141Addressing::ClassifyFamily(uint32_t familyId, uint32_t revision) {
     if (familyId == 141 && revision < 40) revision_ = Revision::Early141;
     if (familyId == 142 && revision >= 1 && revision <= 130) revision_ = Revision::Early142;
-    return 8;
+    return kFamily141;
 }
 
 /// Decodes the configuration register and builds the equations. Variable blocks can have 128 KiB to 1 MiB.

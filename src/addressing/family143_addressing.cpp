@@ -36,7 +36,7 @@ uint32_t ModesFor(ResourceKind kind) {
 Family143Addressing::Family143Addressing(const SurfaceAddressingCreateInput& input)
     : SwizzledAddressing(input, kPlaneModes) {}
 
-uint32_t Family143Addressing::ClassifyFamily(uint32_t, uint32_t) { return 9; }
+uint32_t Family143Addressing::ClassifyFamily(uint32_t, uint32_t) { return kFamily143; }
 
 /// Decodes the configuration register and builds the equations. Returns false for pipe interleaves that the
 /// pattern tables lack.

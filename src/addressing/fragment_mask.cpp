@@ -18,7 +18,7 @@ FragmentMaskFormat TileModeAddressing::GetFragmentMaskFormat(uint32_t numSamples
         return {.bits = hasMask ? static_cast<uint32_t>(std::countr_zero(samples)) : 0, .samples = samples};
     }
     uint32_t frags = numFrags != 0 ? numFrags : samples;
-    if (FamilyClass() == 3) {  // engine 8's first chips store every sample
+    if (FamilyClass() == kEarlyEngine8) {  // engine 8's first chips store every sample
         if (samples == 2) samples = 4;
         frags = samples;
     }

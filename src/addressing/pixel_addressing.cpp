@@ -56,9 +56,9 @@ private:
 
 }  // namespace
 
-/// How many samples of each pixel are stored. From family class 4 on (later engine 8): its fragments.
+/// How many samples of each pixel are stored. From later engine 8 on: its fragments.
 uint32_t TileModeAddressing::GetSamples(const PixelSurface& surface) const {
-    const bool storesFragments = FamilyClass() >= 4 && surface.numFrags != 0;
+    const bool storesFragments = FamilyClass() >= kLateEngine8 && surface.numFrags != 0;
     return std::max(storesFragments ? surface.numFrags : surface.numSamples, 1u);
 }
 
@@ -227,7 +227,8 @@ AddressingStatus TileModeAddressing::ComputeSliceSwizzle(TileMode mode, const Ti
     return AddressingStatus::Success;
 }
 
-/// Finds the tile swizzle with which the n-th of several surfaces begins on another bank than its neighbours.
+/// Finds the tile swizzle with which the n-th of several surfaces begins on another bank than its neighbours:
+/// three banks on from the one before, or one with `everyBank`.
 uint32_t TileModeAddressing::ComputeSurfaceSwizzle(TileMode mode, const TileInfo& info, uint32_t surfaceIndex,
                                                    bool everyBank) const {
     if (GetBanks(info) == 0) return 0;

@@ -51,7 +51,7 @@ struct TileModeTraits {
 
     Kind kind = Kind::Other;
     uint8_t thickness = 0;      ///< slices in a tile; 0 for numbers that are no tile mode
-    bool shiftsSlices = false;  ///< a 3d mode
+    bool shiftsSlices = false;  ///< 3d modes: each slice begins on another pipe
     bool prt = false;           ///< partially resident
     bool bankSwapped = false;   ///< exchanges banks every so many columns
 };

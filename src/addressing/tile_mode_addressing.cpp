@@ -26,7 +26,8 @@ uint64_t PadToPow2(uint64_t value) { return std::min(std::bit_ceil(value), kMaxD
 AddressingStatus ComputeSurfaceLayout(const SurfaceAddressingLib& library, const SurfaceLayoutInput& input,
                                       SurfaceLayoutOutput& output) {
     const auto* engine = dynamic_cast<const TileModeAddressing*>(&library);
-    if (!engine || engine->FamilyClass() == 0) return AddressingStatus::NotSupported;
+    if (!engine || engine->FamilyClass() == SurfaceAddressingLib::kUnknownFamily)
+        return AddressingStatus::NotSupported;
     return engine->ComputeLayout(input, output);
 }
 
@@ -139,9 +140,9 @@ bool TileModeAddressing::SettleSize(LayoutRequest& request) const {
             basePitch *= format.expandX;
             width *= format.expandX;
         } else {
-            // Engine 8's first chips (family class 3) leave incomplete blocks at the edges to the padding.
+            // Engine 8's first chips leave incomplete blocks at the edges to the padding.
             const bool truncate =
-                FamilyClass() == 3 && format.packing == ElementFormat::Packing::CompressedBlock;
+                FamilyClass() == kEarlyEngine8 && format.packing == ElementFormat::Packing::CompressedBlock;
             const auto toElements = [truncate](uint64_t pixels, uint32_t expand) {
                 return (truncate ? pixels : pixels + expand - 1) / expand;
             };
