@@ -51,11 +51,13 @@ Types PossibleTypes(const SwizzleModeRequest& request, uint32_t block) {
     if (IsBlockFormat(request.format)) return {kTypeD, Display};
     if (IsPackedPair(request.format)) return {kTypeS, Standard};
 
+    // Lines and planes prefer display order, colour targets in blocks of 64 KiB render order.
     if (request.kind != ResourceKind::Volume) {
         if (HasManySamples(request)) return {kTypeR, Render};
         if (!spreads) return {kTypeS | kTypeD, Display};
         return {kTypeS | kTypeD | kTypeR, flags.colorTarget && block == kBlock64k ? Render : Display};
     }
+    // Volumes: only spread blocks of 64 KiB have other orders than the standard one.
     if (!spreads || block != kBlock64k) return {kTypeS, Standard};
     // A volume with at least as many slices as columns and rows.
     const bool deepChain =
@@ -66,7 +68,7 @@ Types PossibleTypes(const SwizzleModeRequest& request, uint32_t block) {
     return request.bitsPerElement <= 64 ? Types{kAll, Depth} : Types{kTypeS, Standard};
 }
 
-/// The number of the mode with this block size and type.
+/// The number of the mode with this block size and type, from the list at the head of this file.
 uint32_t ModeOf(uint32_t block, SwizzleType type, bool noXor, bool partiallyResident) {
     const uint32_t offset = static_cast<uint32_t>(type);
     switch (block) {

@@ -143,7 +143,7 @@ private:
 
     const InstructionSet set_;
     FetchSubroutine fetch_;
-    uint32_t nextScalar_;
+    uint32_t nextScalar_;  // the first free registers
     uint32_t nextVector_;
     uint32_t descriptor_ = kNone;  // the first of four registers
     uint32_t buffer_ = kNone;      // whose descriptor they hold
