@@ -15,7 +15,7 @@ constinit CallbackThread timerThread;
 constinit CallbackThread powerThread;
 constinit std::atomic<uint32_t> startedCallbackThreads = 0;
 
-/// What exists only while the thread does. The mutex of CallbackThread guards it.
+/// The thread's data, which only exist as long as it does. `CallbackThread::mutex_` guards them.
 struct CallbackThread::Worker {
     int64_t NextDue() const {
         int64_t next = CallbackEntry::kNever;
@@ -25,14 +25,15 @@ struct CallbackThread::Worker {
     bool IsCurrentThread() const { return self == std::this_thread::get_id(); }
 
     std::vector<std::shared_ptr<CallbackEntry>> entries;
-    const CallbackEntry* running = nullptr;
-    uint32_t waiting = 0;  ///< threads that still use this object
+    const CallbackEntry* running = nullptr;  ///< the entry whose callback is running
+    uint32_t waiting = 0;                    ///< threads that still use this object
     bool quit = false;
     std::condition_variable changed;
     std::thread::id self;
     std::unique_ptr<NativeThread> thread;
 };
 
+/// Sets the times of an entry, and starts the thread if there is none.
 bool CallbackThread::Arm(const std::shared_ptr<CallbackEntry>& entry, int64_t due, int64_t period) {
     return OrNothing([&] {
         const std::scoped_lock lock(mutex_);
@@ -56,6 +57,7 @@ bool CallbackThread::Arm(const std::shared_ptr<CallbackEntry>& entry, int64_t du
     });
 }
 
+/// Ends the thread with the last entry.
 void CallbackThread::Remove(const CallbackEntry* entry) {
     std::unique_lock lock(mutex_);
     if (!worker_) return;
@@ -76,6 +78,7 @@ void CallbackThread::Wake() {
     if (worker_) worker_->changed.notify_all();
 }
 
+/// Waits until no callback is running or due.
 void CallbackThread::Settle() {
     std::unique_lock lock(mutex_);
     if (!worker_ || worker_->IsCurrentThread()) return;
@@ -101,11 +104,12 @@ void CallbackThread::WaitUntil(std::unique_lock<std::mutex>& lock, Condition con
 }
 
 void CallbackThread::FinishIfUnused(std::unique_lock<std::mutex> lock) {
-    // A callback that removed its own entry may still run. It may need a lock that the caller holds, so
-    // nobody waits for it here.
+    // A callback that has removed its own entry may still be running. It may need a lock that the caller has,
+    // so don't wait for it here.
     if (worker_->entries.empty() && !worker_->running && worker_->waiting == 0) Finish(std::move(lock));
 }
 
+/// Ends the thread, and waits for it without the lock.
 void CallbackThread::Finish(std::unique_lock<std::mutex> lock) {
     const std::unique_ptr<Worker> worker(std::exchange(worker_, nullptr));
     worker->quit = true;
@@ -114,6 +118,7 @@ void CallbackThread::Finish(std::unique_lock<std::mutex> lock) {
     worker->thread->Join();
 }
 
+/// The mutex is released during each callback.
 void CallbackThread::Run(Worker& worker) {
     std::unique_lock lock(mutex_);
     worker.self = std::this_thread::get_id();
@@ -130,7 +135,7 @@ void CallbackThread::Run(Worker& worker) {
             continue;
         }
 
-        // The times are settled first: the callback may arm its entry anew or remove it.
+        // Set the next time before the callback, which may change or remove its own entry.
         std::shared_ptr<CallbackEntry> entry = *next;
         const int64_t following = entry->due + entry->period;
         entry->due = entry->period == 0 ? CallbackEntry::kNever
@@ -138,7 +143,7 @@ void CallbackThread::Run(Worker& worker) {
                                         : now + entry->period;
         worker.running = entry.get();
         lock.unlock();
-        OrNothing([&] { entry->callback(); });  // one that lacks memory must not end the process
+        OrNothing([&] { entry->callback(); });  // a callback without memory must not end the process
         entry.reset();
         lock.lock();
         worker.running = nullptr;

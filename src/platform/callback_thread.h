@@ -9,51 +9,55 @@
 
 namespace mmd::platform {
 
-/// Something to call back, at most once at a time. Times are in ticks.
+/// A function to call at certain times. It's never called several times at once. Times are in ticks.
 struct CallbackEntry {
     static constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
 
     explicit CallbackEntry(std::function<void()> call) : callback(std::move(call)) {}
 
     const std::function<void()> callback;
-    int64_t due = kNever;
-    int64_t period = 0;  ///< 0: one call
+    int64_t due = kNever;  ///< when it's called next
+    int64_t period = 0;    ///< time between calls; 0: it's called once
 };
 
-/// The one thread that all callbacks of a kind share. It starts with the first entry and ends with the last,
-/// so it leaves nothing behind that would need a destructor.
+/// A thread that makes all callbacks of a kind. It's started for the first entry and ends with the last one,
+/// so that nothing needs a destructor when the process ends.
 class CallbackThread {
 public:
-    /// Takes the entry in or changes its times. False when the thread can't be started.
+    /// Adds an entry or changes its times. Returns false if the thread can't be started.
     bool Arm(const std::shared_ptr<CallbackEntry>& entry, int64_t due, int64_t period = 0);
-    /// Waits for the entry's running callback, except on the thread itself.
+    /// Removes an entry, and waits until its callback has returned, except on the thread itself.
     void Remove(const CallbackEntry* entry);
 
-    /// When the next call is due; kNever without one.
+    /// When the next callback is due, or `kNever`.
     int64_t NextDue();
-    /// Makes the thread look at the clock again.
+    /// Has the thread check the time, after a test has changed it.
     void Wake();
-    /// Waits until all that is due has been called, except on the thread itself.
+    /// Waits until all callbacks that are due have returned, except on the thread itself.
     void Settle();
-    /// Drops what is left and ends the thread. The last entry can't end it when it is removed in a callback.
+    /// Removes all entries and ends the thread. That's also needed when the last entry was removed in a
+    /// callback, as that can't end the thread.
     void End();
 
 private:
     struct Worker;
 
+    /// What the thread does: makes the callbacks that are due, and sleeps until the next one.
     void Run(Worker& worker);
+    /// Waits for `condition`. The worker isn't deleted meanwhile.
     template <class Condition>
     void WaitUntil(std::unique_lock<std::mutex>& lock, Condition condition);
+    /// Ends the thread if it has no entries and nobody waits.
     void FinishIfUnused(std::unique_lock<std::mutex> lock);
     void Finish(std::unique_lock<std::mutex> lock);
 
     std::mutex mutex_;
-    Worker* worker_ = nullptr;
+    Worker* worker_ = nullptr;  ///< null while there is no thread
 };
 
 extern CallbackThread timerThread;
 extern CallbackThread powerThread;
-/// How often such threads have started. Tests look at it to know of others.
+/// How many such threads were ever started. Tests use it to notice them.
 extern std::atomic<uint32_t> startedCallbackThreads;
 
 }  // namespace mmd::platform

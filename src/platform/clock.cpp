@@ -13,10 +13,11 @@ namespace {
 
 constexpr int64_t kTicksPerMs = kTicksPerSecond / 1000;
 
-constinit std::atomic<int64_t> manualNow = 0;   // 0: time runs by itself
-constinit std::atomic<int64_t> manualDate = 0;  // time of day at tick 0 while it doesn't
-constinit std::atomic<int64_t> lead = 0;        // by how much past manual clocks were fast
+constinit std::atomic<int64_t> manualNow = 0;   // in ticks; 0: time is real
+constinit std::atomic<int64_t> manualDate = 0;  // time of day at tick 0, if time isn't real
+constinit std::atomic<int64_t> lead = 0;        // by how much manual clocks were ahead of real time
 
+/// A standard clock's time in ticks.
 template <class Clock>
 int64_t TicksOf() {
     return std::chrono::duration_cast<TickDuration>(Clock::now().time_since_epoch()).count();
@@ -38,21 +39,25 @@ int64_t TimeOfDayMs() {
     return now / kTicksPerMs;
 }
 
+/// Sleeping advances a manual clock at once.
 void Sleep(ms time) {
     if (time <= ms{0}) {
         std::this_thread::yield();
     } else if (IsTimeManual()) {
         manualNow.fetch_add(TickDuration(time).count());
         timerThread.Wake();
-        // Whoever polls for another thread's work leaves it some real time.
+        // The caller may be polling for another thread's result, which needs some real time.
         std::this_thread::sleep_for(std::chrono::microseconds(50));
     } else {
         std::this_thread::sleep_for(time);
     }
 }
 
+/// Sleeps for `time`, and subtracts it from what is left. If the computer was suspended meanwhile, only the
+/// usual time counts.
 void Timeout::Pause(ms time) {
-    // Who could run had its turn by then, also on a busy computer.
+    // However busy the computer is, a thread gets its turn within this time. A longer gap means that the
+    // computer was suspended.
     constexpr int64_t kLongestTurn = kTicksPerSecond / 10;
     Sleep(time);
     const int64_t now = Ticks();
@@ -67,6 +72,7 @@ ManualClock::ManualClock() {
     manualNow = Ticks();
 }
 
+/// Time continues from where the manual clock was.
 ManualClock::~ManualClock() {
     lead = manualNow - TicksOf<std::chrono::steady_clock>();
     manualNow = 0;
@@ -80,6 +86,7 @@ void ManualClock::Suspend(ms time) {
 
 void ManualClock::ChangeTimeOfDay(ms by) { manualDate += TickDuration(by).count(); }
 
+/// Advances from one timer to the next.
 void ManualClock::Advance(ms time) {
     const int64_t target = Ticks() + TickDuration(time).count();
     int64_t now = 0;

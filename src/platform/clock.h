@@ -6,33 +6,35 @@
 
 namespace mmd::platform {
 
+/// Ticks are the unit of all times that are measured.
 inline constexpr int64_t kTicksPerSecond = 10'000'000;
 
-/// Steady time for measuring, in units of 1 / kTicksPerSecond s.
+/// Steady time, for measuring.
 int64_t Ticks();
-/// Steady time since the computer started; wraps after 49 days.
+/// Steady time since the computer was started, in ms. It starts from 0 again after 49 days.
 uint32_t UptimeMs();
-/// Time of day, since 1970. It leaps and goes back when somebody sets it: nothing that lasts is measured by
-/// it.
+/// Time of day since 1970. It jumps when somebody sets the clock, so don't measure with it.
 int64_t TimeOfDayMs();
-/// No time at all: lets other threads run.
+/// Sleeps. If `time` is 0, just lets other threads run.
 void Sleep(ms time);
 
-/// How long somebody may still wait. The time counts in which this process could run: whatever it waits for
-/// stood still as well while the computer slept.
+/// Time that is left for waiting. Only time counts in which the process could run: while the computer is
+/// suspended, what it waits for can't happen either.
 class Timeout {
 public:
     explicit Timeout(ms limit) : left_(limit.count() * (kTicksPerSecond / 1000)) {}
 
     bool IsOver() const { return left_ < 0; }
+    /// Sleeps for `time`, and counts it.
     void Pause(ms time);
 
 private:
-    int64_t left_;
-    int64_t last_ = Ticks();
+    int64_t left_;            ///< ticks
+    int64_t last_ = Ticks();  ///< when the last pause ended
 };
 
-/// Asks `isDone` again and again, with a pause between. False when it hasn't said so in time.
+/// Calls `isDone` until it returns true, with a pause after each call. Returns false if that takes longer
+/// than `limit`.
 template <class Condition>
 bool WaitUntil(Condition&& isDone, ms limit, ms pause = ms{1}) {
     for (Timeout timeout(limit); !isDone(); timeout.Pause(pause)) {
@@ -41,8 +43,9 @@ bool WaitUntil(Condition&& isDone, ms limit, ms pause = ms{1}) {
     return true;
 }
 
-/// Time for tests. While one exists, time moves only by its functions and by sleeping, and due timers fire on
-/// the way. Limits of signals and threads stay real. Afterwards time runs on from where it stood.
+/// Controls the time in tests. As long as one exists, time only advances by these functions and by sleeping,
+/// and timers that become due are called. Limits for waiting on events and threads remain real time. After
+/// that, time continues from where it was.
 class ManualClock {
 public:
     ManualClock();
@@ -50,12 +53,12 @@ public:
     ManualClock(const ManualClock&) = delete;
     ManualClock& operator=(const ManualClock&) = delete;
 
-    /// Returns when every timer that was due on the way has called back, each at its own time.
+    /// Advances the time. Returns when all timers that were due have been called, each at its own time.
     void Advance(ms time);
-    /// The computer sleeps: nothing runs meanwhile, and timers that were due call back afterwards. Steady
-    /// time goes on as well, as it does on some systems.
+    /// Suspends the computer: nothing runs meanwhile, and timers that are due are called afterwards. Steady
+    /// time advances, too, as it does on some systems.
     void Suspend(ms time);
-    /// Somebody sets the time of day forward, or back.
+    /// Sets the time of day forward or back.
     void ChangeTimeOfDay(ms by);
 };
 

@@ -11,6 +11,7 @@ std::vector<Display> Displays() {
     return OrNothing([] { return MachineInForce()->displays; });
 }
 
+/// Windows that the machine's description doesn't mention are on the first display.
 std::optional<Display> DisplayOfWindow(uint64_t window) {
     return OrNothing([&]() -> std::optional<Display> {
         const MachineInForce machine;

@@ -15,18 +15,20 @@ struct DisplayMode {
     bool interlaced = false;
 };
 
+/// A display that the computer has, with all modes that it offers.
 struct Display {
     std::string name{};
     bool attached = false;  ///< part of the desktop
-    uint32_t source = 0;    ///< number of the picture source that feeds it
+    uint32_t source = 0;    ///< number of the output of the GPU that it shows
     DisplayMode current{};
     std::vector<DisplayMode> modes{};
 };
 
-/// All display devices, in the system's order.
+/// All displays, in the system's order.
 std::vector<Display> Displays();
-/// The display that shows the window or is next to it.
+/// The display that shows a window or, if it isn't on any, the nearest one.
 std::optional<Display> DisplayOfWindow(uint64_t window);
+/// Whether the system composes the desktop from windows that applications draw separately.
 bool IsCompositionOn();
 
 }  // namespace mmd::platform

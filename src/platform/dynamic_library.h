@@ -7,10 +7,11 @@
 
 namespace mmd::platform {
 
-/// A library loaded while the process runs; unloaded with the last object that opened it.
+/// A library that is loaded while the process runs, and unloaded with the last object that has opened it.
 class DynamicLibrary {
 public:
-    /// From `directory`, which the name follows directly; without one from the system directory only.
+    /// Loads a library from `directory`, which has to end with a separator. Without a directory, only loads
+    /// from the system's.
     static std::optional<DynamicLibrary> Open(const std::string& name, const std::string& directory = {});
     ~DynamicLibrary();
     DynamicLibrary(DynamicLibrary&& other) noexcept : handle_(std::exchange(other.handle_, nullptr)) {}
@@ -19,11 +20,11 @@ public:
         return *this;
     }
 
-    /// Null when the library has no such symbol.
+    /// Returns the address of a symbol, or null if the library doesn't have it.
     void* Find(const char* symbol) const;
-    /// Hands the handle over: the library stays loaded.
+    /// Returns the handle, and leaves the library loaded.
     uint64_t Release();
-    /// Gives back a handle that was handed over. False for a number that is none.
+    /// Unloads a library by such a handle. Returns false if it isn't one.
     static bool Free(uint64_t handle);
 
 private:

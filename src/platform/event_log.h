@@ -11,6 +11,7 @@ namespace mmd::platform {
 
 enum class Severity { Error, Warning, Information };
 
+/// An entry of the event log.
 struct LogEvent {
     std::string source{};
     Severity severity = Severity::Error;
@@ -20,11 +21,11 @@ struct LogEvent {
     std::vector<std::byte> data{};
 };
 
-/// The system's log of events. What can't be written is dropped.
+/// The system's event log. Events that can't be written are lost.
 class EventLog {
 public:
     static std::unique_ptr<EventLog> Open(std::string source);
-    /// The event's source is that of the log.
+    /// Writes an event. Its source becomes that of the log.
     void Report(LogEvent event);
 
 private:
@@ -33,7 +34,7 @@ private:
     std::string source_;
 };
 
-/// Shows a line to whoever debugs the process. The text brings its own line end.
+/// Shows a line in the debugger. The caller adds the line end.
 void DebugOutput(std::string_view line);
 
 }  // namespace mmd::platform

@@ -9,29 +9,32 @@
 
 namespace mmd::platform {
 
+/// A folder that the system provides.
 enum class Place {
     System,
-    Temporary,      ///< the user's own part of the temporary folder, which others can't enter
-    ShaderResults,  ///< in that one
+    Temporary,      ///< the user's own part of the temporary folder, which other users can't access
+    ShaderResults,  ///< a folder in that one
 };
-/// The folder's path. It ends in a separator: names are joined to it with nothing between.
+/// The path of the folder, with a separator at its end: just append a file's name.
 std::string PathOf(Place place);
 
-/// The path with a separator at its end, unless it has one or is empty.
+/// Adds a separator to the path, unless it has one or is empty.
 std::string AsFolder(std::string path);
-/// What can't be removed stays.
+/// Deletes a file, if that's possible.
 void RemoveFile(const std::string& path);
 
+/// What a file is opened for.
 enum class Mode {
     Read,       ///< an existing file
     Create,     ///< a new or emptied file, for writing
     Append,     ///< a new or existing file, for writing at its end
-    Join,       ///< the same, beside other writers who do so
-    ReadWrite,  ///< a new or emptied file, for both
+    Join,       ///< as `Append`, but other processes may write to the file at the same time
+    ReadWrite,  ///< a new or emptied file, for reading and writing
 };
 
-/// An open file. Readers may share a file; while one writer has it open, a second one can't open it. Writers
-/// get files of their user's alone, which others can't read, and no links.
+/// An open file. Several readers can share a file, but only one writer can have it open, except with
+/// `Mode::Join`. Files that are written must belong to the user, and mustn't be links; other users can't read
+/// new ones.
 class File {
 public:
     static std::optional<File> Open(const std::string& path, Mode mode);
@@ -42,19 +45,20 @@ public:
         return *this;
     }
 
-    /// The number of bytes read: fewer than asked for at the end of the file or on an error.
+    /// Returns the number of bytes that were read: fewer than `into` has room for at the end of the file, or
+    /// after an error.
     size_t Read(std::span<std::byte> into);
-    /// True when everything was written.
+    /// Returns false if not everything was written.
     bool Write(std::span<const std::byte> data);
-    /// 0 when it can't be told.
+    /// Size in bytes; 0 if it's unknown.
     uint64_t Size() const;
-    /// Moves on from the present position.
+    /// Skips bytes from the current position.
     bool Skip(uint64_t bytes);
 
 private:
     explicit File(int handle) : handle_(handle) {}
 
-    int handle_;
+    int handle_;  ///< file descriptor; -1 after a move
 };
 
 }  // namespace mmd::platform

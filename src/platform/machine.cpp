@@ -1,3 +1,6 @@
+// The description of the machine comes from a `ScopedMachine`, else from the user's file, else from the
+// defaults.
+
 #include "platform/machine.h"
 
 #include <memory>
@@ -13,16 +16,18 @@ namespace mmd::platform {
 
 namespace {
 
-// Guards the two pointers and every use of the machines behind them.
+// Guards both pointers, and each use of the descriptions that they point to.
 constinit Mutex machineMutex;
 constinit const Machine* scopedMachine = nullptr;
 
+/// The description in the user's file.
 struct DescribedMachine {
     std::string file;
     Machine machine;
 };
 constinit DescribedMachine* attachedMachine = nullptr;
 
+/// Reads and parses a description, or returns nothing if there is no such file.
 std::optional<Machine> ReadMachine(const std::string& path) {
     std::optional<File> file = File::Open(path, Mode::Read);
     if (!file) return {};
@@ -42,6 +47,7 @@ void AttachPlatform() {
     });
 }
 
+/// Only the registry keys are read again.
 void RefreshKeys() {
     OrNothing([] {
         const std::scoped_lock lock(machineMutex);

@@ -23,53 +23,58 @@
 
 namespace mmd::platform {
 
-/// Keys and their values have one name whatever the case of its letters.
+/// Compares names of keys and values without regard to letter case.
 struct IgnoringCase {
     using is_transparent = void;
     bool operator()(std::string_view a, std::string_view b) const;
 };
 
-/// What this computer can't tell about itself, and where its services report to.
+/// A description of the computer, for what the system can't say about itself, and functions that get what the
+/// library reports. Tests make their own; otherwise, a file of the user's contains it (machine_file.h).
 struct Machine {
-    Machine();  // Not inline: hundreds of tests make one, and would take longer to compile.
+    Machine();  // not inline, as hundreds of tests create one, and would take longer to compile
     Machine(const Machine&);
     Machine(Machine&&) noexcept;
     Machine& operator=(const Machine&);
     Machine& operator=(Machine&&) noexcept;
     ~Machine();
 
-    std::string systemDirectory{};     ///< empty: beside the library
-    std::string temporaryDirectory{};  ///< empty: TMPDIR
+    std::string systemDirectory{};     ///< if empty, the library's own folder
+    std::string temporaryDirectory{};  ///< if empty, that of the environment variable TMPDIR
     SystemVersion system{10, 0, 0};
     bool composition = true;
     std::vector<Display> displays{{.name = "\\\\.\\DISPLAY1",
                                    .attached = true,
                                    .current = {1920, 1080, 32, 60, false},
                                    .modes = {{1920, 1080, 32, 60, false}}}};
-    std::map<uint64_t, std::string> windows{};  ///< window -> display name; others: the first display
+    /// Window and name of its display; all others are on the first display.
+    std::map<uint64_t, std::string> windows{};
     PowerStatus power{1, 255};
     Guid scheme = kBalancedScheme;
-    std::map<Guid, std::pair<uint32_t, uint32_t>> schemeValues{};  ///< setting -> AC and DC index
-    /// Settings; `*\NAME` serves any key that ends so.
+    /// Setting, and its index on mains and on battery.
+    std::map<Guid, std::pair<uint32_t, uint32_t>> schemeValues{};
+    /// Registry keys and their values. `*\NAME` stands for all keys that end with `NAME`.
     std::map<std::string, std::vector<StoredValue>, IgnoringCase> keys{};
-    std::optional<ProcessInfo> process{};                             ///< unset: the real one
-    std::map<std::string, std::string> environment{};                 ///< before the real one
-    std::map<std::string, std::map<std::string, void*>> libraries{};  ///< built in, before files
+    std::optional<ProcessInfo> process{};              ///< if empty, the real process
+    std::map<std::string, std::string> environment{};  ///< replaces the real environment's variables
+    /// Libraries that are used instead of files: symbols and their addresses.
+    std::map<std::string, std::map<std::string, void*>> libraries{};
+    /// Get events and debug output, instead of the system. They may be empty.
     std::function<void(const LogEvent&)> onEvent{};
     std::function<void(std::string_view)> onDebugOutput{};
 
-    /// Stores a value; it takes the place of one with the same name.
+    /// Sets a value, instead of an earlier one with the same name.
     void SetValue(std::string_view key, StoredValue value);
     void SetText(std::string_view key, std::string_view name, std::string_view value);
 };
 
-/// Begins and ends the process's use of this layer. Attaching puts the machine that the user's file describes
-/// in force; detaching drops it and ends the threads that are left. Both may be called again and again.
+/// Begin and end the process's use of this folder's functions. `AttachPlatform` reads the description in the
+/// user's file, and `DetachPlatform` discards it and ends all threads. Both can be called repeatedly.
 void AttachPlatform();
 void DetachPlatform();
 
-/// Puts a machine in place of the present one until the end of the scope. Install it before the library
-/// attaches, and let it outlive the detach. Change it only while no other thread asks.
+/// Replaces the machine's description until the end of the scope. Create it before the library is attached,
+/// and destroy it after that is detached. Change the description only while no other thread reads it.
 class ScopedMachine {
 public:
     explicit ScopedMachine(Machine machine);
@@ -79,7 +84,7 @@ public:
 
     Machine* operator->() { return &machine_; }
 
-    /// Reports a changed power setting. Returns after every callback has run.
+    /// Reports a changed power setting to the library. Returns when all callbacks have returned.
     void ChangePower(const Guid& setting, std::vector<std::byte> data);
 
 private:
@@ -87,7 +92,8 @@ private:
     const Machine* previous_;
 };
 
-/// The machine in force, for the services that answer from it. Others can't replace it meanwhile.
+/// Access to the current description: that of a `ScopedMachine`, of the user's file, or the defaults. It
+/// can't be replaced meanwhile.
 class MachineInForce {
 public:
     MachineInForce();

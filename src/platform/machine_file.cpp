@@ -13,6 +13,7 @@ namespace mmd::platform {
 
 namespace {
 
+/// Removes white space at both ends.
 std::string_view Trimmed(std::string_view text) {
     constexpr std::string_view kBlank = " \t\r";
     const size_t first = text.find_first_not_of(kBlank);
@@ -20,7 +21,7 @@ std::string_view Trimmed(std::string_view text) {
                               : text.substr(first, text.find_last_not_of(kBlank) + 1 - first);
 }
 
-/// Takes a number off the front of `text`.
+/// Reads a number at the beginning of `text`, and removes it there. Returns false if there is none.
 template <class Number>
 bool Take(std::string_view& text, Number& number, int base = 10) {
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, base);
@@ -28,6 +29,7 @@ bool Take(std::string_view& text, Number& number, int base = 10) {
     return error == std::errc{};
 }
 
+/// Removes `separator` from the beginning of `text`. Returns false if something else is there.
 bool Take(std::string_view& text, char separator) {
     if (!text.starts_with(separator)) return false;
     text.remove_prefix(1);
@@ -39,10 +41,10 @@ bool IsSame(std::string_view a, std::string_view b) {
     return !isBefore(a, b) && !isBefore(b, a);
 }
 
-/// One description that is being read.
+/// Reads a description line by line.
 class MachineReader {
 public:
-    /// False: the line makes no sense.
+    /// Reads a line. Returns false if it's invalid.
     bool ReadLine(std::string_view line);
 
     Machine machine;
@@ -53,12 +55,13 @@ private:
     bool ReadValue(std::string_view name, std::string_view value);
 
     std::string section_;
-    /// Of values, by section and name: files may have many thousands.
+    /// Index of each value in its key, by section and name, as files may have thousands of values.
     std::map<std::string, std::unordered_map<std::string, size_t>, IgnoringCase> places_;
-    bool isMachine_ = false;
-    bool ownDisplays_ = false;
+    bool isMachine_ = false;    ///< the section is [machine], not a registry key
+    bool ownDisplays_ = false;  ///< a display was read, which replaces the default one
 };
 
+/// A line is empty, a comment, the beginning of a section, or a value.
 bool MachineReader::ReadLine(std::string_view line) {
     line = Trimmed(line);
     if (line.empty() || line.front() == '#' || line.front() == ';') return true;
@@ -76,6 +79,7 @@ bool MachineReader::ReadLine(std::string_view line) {
     return isMachine_ ? ReadProperty(name, value) : ReadValue(name, value);
 }
 
+/// Reads a line of [machine].
 bool MachineReader::ReadProperty(std::string_view name, std::string_view value) {
     if (name == "system directory") {
         machine.systemDirectory = value;
@@ -93,7 +97,7 @@ bool MachineReader::ReadProperty(std::string_view name, std::string_view value) 
         return value == "on" || value == "off";
     }
     if (name == "power") {
-        // The source, and how full the battery is if there is one: "battery 40".
+        // "line" or "battery", and perhaps how full the battery is: "battery 40".
         const std::string_view source = value.substr(0, value.find(' '));
         std::string_view percent = Trimmed(value.substr(source.size()));
         if (source != "line" && source != "battery") return false;
@@ -103,8 +107,8 @@ bool MachineReader::ReadProperty(std::string_view name, std::string_view value) 
     return name == "display" && ReadDisplay(value);
 }
 
-/// Width x height x bits per pixel @ refresh rate, with an "i" behind it if the mode is interlaced. Each line
-/// adds a display.
+/// Reads a display: width x height x bits per pixel @ refresh rate, and "i" if it's interlaced. Each line
+/// adds one.
 bool MachineReader::ReadDisplay(std::string_view text) {
     DisplayMode mode;
     if (!Take(text, mode.width) || !Take(text, 'x') || !Take(text, mode.height) || !Take(text, 'x') ||
@@ -123,7 +127,7 @@ bool MachineReader::ReadDisplay(std::string_view text) {
     return true;
 }
 
-/// A value is text unless it says otherwise in front: the store also holds binary values and numbers.
+/// Reads a value of a registry key: text, or binary data or a number if it begins with such a prefix.
 bool MachineReader::ReadValue(std::string_view name, std::string_view value) {
     const auto store = [&](ValueType type, const auto& content) {
         const auto bytes = std::as_bytes(std::span(content));
@@ -160,6 +164,7 @@ bool MachineReader::ReadValue(std::string_view name, std::string_view value) {
 
 }  // namespace
 
+/// Reports each invalid line to the debugger, and ignores it.
 Machine ParseMachine(std::string_view text) {
     constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
     constexpr size_t kMostNamed = 80;

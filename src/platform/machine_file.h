@@ -7,7 +7,7 @@
 
 namespace mmd::platform {
 
-/// Path of the user's description of the machine; empty when the user can't have one.
+/// Path of the file in which the user describes the machine, or nothing if the user can't have one.
 std::string MachineFilePath();
 
 /// Reads a description; every line is optional:
@@ -25,10 +25,9 @@ std::string MachineFilePath();
 ///     Raw = hex:01 02 FF                    # binary
 ///     Ignored = number:5
 ///
-/// `[*\DXVA]` serves every key of that last name which has no section of its own. Names of sections may have
-/// letters of any case.
-/// Comments stand on lines of their own. Lines that make no sense are named on the debugger's output and left
-/// out.
+/// `[*\DXVA]` stands for all keys with this last name that have no section of their own. Letter case doesn't
+/// matter in the names of sections. Comments need lines of their own. Invalid lines are reported to the
+/// debugger, and ignored.
 Machine ParseMachine(std::string_view text);
 
 }  // namespace mmd::platform

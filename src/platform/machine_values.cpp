@@ -4,8 +4,8 @@
 
 #include "platform/machine.h"
 
-// What a machine is by itself. The simulated host for outside programs takes this file and nothing of the
-// services that answer from machines.
+// Only the description itself. The simulated host for other programs links this file, and not the functions
+// that answer from descriptions.
 
 namespace mmd::platform {
 

@@ -9,7 +9,7 @@ namespace mmd::platform {
 
 using TickDuration = std::chrono::duration<int64_t, std::ratio<1, kTicksPerSecond>>;
 
-/// Whether a ManualClock is in force: then waiting doesn't bring a time nearer.
+/// Whether a `ManualClock` exists: time then doesn't advance by waiting.
 bool IsTimeManual();
 
 }  // namespace mmd::platform

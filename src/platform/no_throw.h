@@ -4,8 +4,8 @@
 
 namespace mmd::platform {
 
-/// Nothing throws out of this layer. What `work` answers, or an empty answer when memory or another resource
-/// has run out.
+/// Returns the result of `work`, or an empty one if it throws because memory or another resource has run out.
+/// Functions of this folder never throw.
 template <class Work>
 auto OrNothing(Work&& work) noexcept -> decltype(work()) {
     try {

@@ -2,14 +2,15 @@
 
 namespace mmd::platform {
 
-// Who uses the library keeps it in memory, also when its host closes it first. Both do nothing in a program
-// that the code is linked into.
+// Keep the library loaded while something uses it, even if the host unloads it. In a program that is linked
+// with the code, these do nothing.
 
-/// False when the system refuses.
+/// Returns false if the system refuses.
 bool HoldOwnLibrary();
 
-/// Functions that end with a call of another one must leave it to that one to return: no code of the library
-/// runs after it. Optimised builds do so anyway, others and the sanitizers' need to be told.
+/// For functions whose last call may unload the library, so that nothing of it may run afterwards: the
+/// compiler has to jump there instead of calling. Optimised builds do that anyway; others, and those with
+/// sanitizers, need to be told.
 #if defined(__clang__)
 #define MMD_ENDS_WITH_CALL __attribute__((noinline, no_sanitize("address", "thread", "undefined")))
 #else
@@ -17,9 +18,9 @@ bool HoldOwnLibrary();
     __attribute__((noinline, optimize("O2"), no_sanitize("address", "thread", "undefined")))
 #endif
 
-/// Gives a hold back. It may have been the last one, so this is the last thing that an entry does.
+/// Releases the library. That may unload it, so this has to be the last thing that an entry does.
 MMD_ENDS_WITH_CALL void LetOwnLibraryGo();
-/// Gives a hold back when the current thread has left the library for good.
+/// Releases the library when the current thread ends, and has left it.
 void LetOwnLibraryGoWithThread();
 
 }  // namespace mmd::platform

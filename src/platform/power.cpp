@@ -20,7 +20,8 @@ NoticeData DataOf(const Value& value) {
     return {bytes.begin(), bytes.end()};
 }
 
-/// What the system would report for a setting now; nothing when the machine doesn't know.
+/// Returns the data with which the system would report a setting's current value, or nothing if the machine's
+/// description doesn't contain it.
 std::optional<NoticeData> PresentValue(const Guid& setting) {
     const MachineInForce machine;
     const auto [acLine, batteryPercent] = machine->power;
@@ -43,11 +44,12 @@ std::optional<NoticeData> PresentValue(const Guid& setting) {
 
 }  // namespace
 
-/// What one subscriber has yet to be told.
+/// The notices that a subscriber hasn't got yet.
 struct PowerNotices : CallbackEntry, std::enable_shared_from_this<PowerNotices> {
     PowerNotices(const Guid& guid, PowerSubscription::Callback call)
         : CallbackEntry([this] { Deliver(); }), setting(guid), subscriber(std::move(call)) {}
 
+    /// Queues a notice, and has the thread call the subscriber.
     bool Add(NoticeData data) {
         pending.push_back(std::move(data));
         return powerThread.Arm(shared_from_this(), 0);
@@ -62,11 +64,12 @@ struct PowerNotices : CallbackEntry, std::enable_shared_from_this<PowerNotices> 
 
 namespace {
 
-constinit Mutex noticesMutex;  // guards the list of subscribers and what is pending
+constinit Mutex noticesMutex;  // guards the list of subscribers, and their pending notices
 constinit PowerNotices* firstNotices = nullptr;
 
 }  // namespace
 
+/// Calls the subscriber for each notice, without the lock.
 void PowerNotices::Deliver() {
     for (;;) {
         std::unique_lock lock(noticesMutex);
@@ -88,6 +91,7 @@ std::optional<Guid> ActiveScheme() {
     return scheme;
 }
 
+/// The machine's description has values for its current scheme only.
 std::optional<uint32_t> SchemeValue(const Guid& scheme, const Guid& /*subgroup*/, const Guid& setting,
                                     bool onAc) {
     return OrNothing([&]() -> std::optional<uint32_t> {
@@ -98,6 +102,7 @@ std::optional<uint32_t> SchemeValue(const Guid& scheme, const Guid& /*subgroup*/
     });
 }
 
+/// Adds the subscriber to the list, and queues a notice with the current value.
 std::unique_ptr<PowerSubscription> PowerSubscription::Open(const Guid& setting, Callback callback) {
     return OrNothing([&]() -> std::unique_ptr<PowerSubscription> {
         auto notices = std::make_shared<PowerNotices>(setting, std::move(callback));
@@ -111,6 +116,7 @@ std::unique_ptr<PowerSubscription> PowerSubscription::Open(const Guid& setting, 
     });
 }
 
+/// Removes the subscriber from the list, and waits for its callback.
 PowerSubscription::~PowerSubscription() {
     std::unique_lock lock(noticesMutex);
     PowerNotices** place = &firstNotices;
@@ -121,6 +127,7 @@ PowerSubscription::~PowerSubscription() {
     powerThread.Remove(notices_.get());
 }
 
+/// Tells all subscribers of the setting.
 void ScopedMachine::ChangePower(const Guid& setting, std::vector<std::byte> data) {
     OrNothing([&] {
         const std::scoped_lock lock(noticesMutex);

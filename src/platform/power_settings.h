@@ -6,7 +6,7 @@
 
 namespace mmd::platform {
 
-/// How the system names its power settings.
+/// The system's identifiers of power settings.
 namespace power_setting {
 inline constexpr Guid kPowerSource{
     0x5D3E9A59, 0xE9D5, 0x4B00, {0xA6, 0xBD, 0xFF, 0x34, 0xFF, 0x51, 0x65, 0x48}};
@@ -18,15 +18,15 @@ inline constexpr Guid kSchemePersonality{
     0x245D8541, 0x3943, 0x4422, {0xB0, 0x25, 0x13, 0xA7, 0x84, 0xF6, 0x79, 0xB7}};
 }  // namespace power_setting
 
-/// What notices of the video-playback setting carry, by the index that power schemes hold for it: quality,
-/// balanced, power saving.
+/// What notices about video playback contain, by the index that power schemes have for the setting: quality,
+/// balanced, and power saving.
 inline constexpr std::array<Guid, 3> kVideoPlaybackLevels{{
     {0x5C67A112, 0xA4C9, 0x483F, {0xB4, 0xA7, 0x1D, 0x47, 0x3B, 0xEC, 0xAF, 0xDC}},
     {0x651288E5, 0xA7ED, 0x4076, {0xA9, 0x6B, 0x6C, 0xC6, 0x2D, 0x84, 0x8F, 0xE1}},
     {0x16260968, 0xC914, 0x4AA1, {0x87, 0x36, 0xB7, 0xA6, 0xF3, 0xC5, 0xAE, 0x9B}},
 }};
 
-/// The power scheme of a machine that doesn't name another one.
+/// The power scheme, unless the machine's description has another one.
 inline constexpr Guid kBalancedScheme{
     0x381B4222, 0xF694, 0x41F0, {0x96, 0x85, 0xFF, 0x5B, 0xB2, 0x60, 0xDF, 0x2E}};
 

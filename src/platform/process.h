@@ -7,13 +7,13 @@
 
 namespace mmd::platform {
 
-/// What the system tells about a process; a name that can't be found out is empty.
+/// What the system knows about a process. Names that can't be found out are empty.
 struct ProcessInfo {
     uint32_t id = 0;
     uint32_t parentId = 0;
     std::string imagePath{};
     std::string parentImagePath{};
-    std::optional<std::string> package{};
+    std::optional<std::string> package{};  ///< name of the application's package, if it has one
 };
 
 ProcessInfo CurrentProcess();

@@ -5,6 +5,7 @@
 
 namespace mmd::platform {
 
+/// A key without a section of its own may have one for all keys with its last name.
 std::optional<std::vector<StoredValue>> ReadKey(std::string_view key) {
     return OrNothing([&]() -> std::optional<std::vector<StoredValue>> {
         const MachineInForce machine;

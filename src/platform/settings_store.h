@@ -10,16 +10,17 @@ namespace mmd::platform {
 
 enum class ValueType { Text, ExpandableText, Binary, Number };
 
+/// A value of a registry key.
 struct StoredValue {
     std::string name{};
     ValueType type = ValueType::Text;
     std::vector<std::byte> data{};  ///< text without a terminator, UTF-16 and numbers in little-endian order
 };
 
-/// Takes over what has changed since the keys were read last, if the user's file is still there.
+/// Reads the user's file again, if it still exists, so that changed settings take effect.
 void RefreshKeys();
-/// The values of a key under the machine root, in stored order; a key that doesn't exist has none. Empty when
-/// memory has run out.
+/// Returns the values of a registry key of the machine, in their order. A key that doesn't exist has none.
+/// Returns nothing without memory.
 std::optional<std::vector<StoredValue>> ReadKey(std::string_view key);
 
 }  // namespace mmd::platform

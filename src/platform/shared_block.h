@@ -9,21 +9,22 @@
 
 namespace mmd::platform {
 
-/// Memory that a user's processes share by name, with a lock that they share by name. It exists as long as
-/// somebody has it open.
+/// Memory that all processes of a user can open by its name, with a lock that has a name, too. It exists as
+/// long as a process has it open.
 class SharedBlock {
 public:
-    /// Null when the system refuses it, a block of this name is smaller or another user has laid one in the
-    /// way.
+    /// Opens the memory, or creates it. Returns null if the system refuses, if the existing memory is smaller
+    /// than `size`, or if another user has taken the name.
     static std::unique_ptr<SharedBlock> Open(std::string_view name, std::string_view lockName, size_t size);
     ~SharedBlock();
     SharedBlock(const SharedBlock&) = delete;
     SharedBlock& operator=(const SharedBlock&) = delete;
 
-    /// Whether this object made the block, which is then full of zeros.
+    /// Whether this object has created the memory, which is then full of zeros.
     bool Created() const { return created_; }
     std::span<std::byte> Data() { return data_; }
-    /// Waits without limit. A process that ends while it holds the lock gives it back. Not recursive.
+    /// Waits as long as necessary. If a process ends while it has the lock, the lock is released. Not
+    /// recursive.
     void lock();
     void unlock();
 
@@ -34,9 +35,9 @@ private:
     std::string lockName_;
     std::span<std::byte> data_;
     bool created_ = false;
-    int block_ = -1;
+    int block_ = -1;  ///< file descriptors; -1 before they are opened
     int lock_ = -1;
-    std::mutex threads_;  ///< the named lock tells objects apart, not threads
+    std::mutex threads_;  ///< `lock_` only excludes other objects, not other threads
 };
 
 }  // namespace mmd::platform

@@ -9,26 +9,27 @@
 
 namespace mmd::platform {
 
-/// The address in network byte order.
+/// Returns the address in network byte order, or nothing if `text` isn't one.
 std::optional<uint32_t> ParseIpv4(std::string_view text);
 
-/// A socket that is connected to one peer.
+/// A connection to another program on the network.
 class Connection {
 public:
     enum class Kind { Stream = 1, Datagram = 2 };
 
-    /// `address` is in network byte order, `port` is not.
+    /// `address` is in network byte order, and `port` isn't.
     static std::unique_ptr<Connection> Open(Kind kind, uint32_t address, uint16_t port);
     ~Connection();
     Connection(const Connection&) = delete;
     Connection& operator=(const Connection&) = delete;
 
-    /// The number of bytes sent; 0 on error. A stream whose peer doesn't take all of them in time ends.
+    /// Returns the number of bytes that were sent, or 0 after an error. If the peer of a stream doesn't take
+    /// everything in time, the stream ends.
     size_t Send(std::span<const std::byte> data);
-    /// The number of bytes received; 0 on error. A stream waits for all of them, a datagram socket for one
-    /// message.
+    /// Returns the number of bytes that were received, or 0 after an error. A stream waits until `into` is
+    /// full, and a datagram socket for one message.
     size_t Receive(std::span<std::byte> into);
-    /// The most bytes that one message can carry.
+    /// The largest message in bytes; 0 for streams, which have no limit.
     uint32_t LargestMessage() const;
 
 private:

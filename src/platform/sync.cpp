@@ -23,7 +23,7 @@ void Mutex::GiveBack() {
     mutex_.unlock();
 }
 
-// The waiters are told before the lock is given back, so that one of them may delete the signal at once.
+// Notifies with the lock, as a waiting thread may destroy the event as soon as it gets the lock.
 void ManualResetEvent::Set() {
     const std::scoped_lock lock(mutex_);
     set_ = true;
@@ -36,7 +36,7 @@ void ManualResetEvent::Reset() {
 }
 
 bool ManualResetEvent::Wait(std::optional<ms> limit) const {
-    // A longer limit would overflow the clock and is none in practice.
+    // A longer limit would overflow the clock, and makes no difference.
     constexpr ms kLongest = std::chrono::years(100);
     const auto isSet = [this] { return set_; };
     std::unique_lock lock(mutex_);

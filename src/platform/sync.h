@@ -11,8 +11,8 @@
 
 namespace mmd::platform {
 
-/// Recursive lock; works with std::scoped_lock and std::unique_lock. It has neither a constructor nor a
-/// destructor that runs, so it may guard process-wide data.
+/// A recursive lock, for std::scoped_lock and std::unique_lock. Neither its constructor nor its destructor
+/// runs any code, so it can guard data of the whole process at any time.
 class Mutex {
 public:
     constexpr Mutex() = default;
@@ -24,13 +24,14 @@ public:
         ++depth_;
     }
     bool try_lock();
-    /// No effect on a thread that doesn't hold the lock.
+    /// Does nothing on a thread that doesn't have the lock.
     void unlock() {
         if (IsOwn() && --depth_ == 0) GiveBack();
     }
 
 private:
-    /// A thread's pointer tells it from all others that run, and costs no call.
+    /// Identifies the thread by its thread pointer, which is different for all running threads and costs no
+    /// call.
     bool IsOwn() const { return owner_.load(std::memory_order_relaxed) == __builtin_thread_pointer(); }
     void Take();
     void GiveBack();
@@ -40,19 +41,20 @@ private:
     uint32_t depth_ = 0;
 };
 
-/// A pointer to something that several threads share: whoever has it has the lock.
+/// A pointer to an object that threads share, together with its lock: the lock is held as long as the pointer
+/// exists.
 template <typename T>
 class Locked {
 public:
     Locked(Mutex& lock, T* object) : lock_(lock), object_(object) {}
-    /// For objects that others may end: `find` runs with the lock.
+    /// For objects that other threads may destroy: `find` is called with the lock.
     template <std::invocable Find>
     Locked(Mutex& lock, Find find) : lock_(lock), object_(find()) {}
 
     explicit operator bool() const { return object_ != nullptr; }
     T* operator->() const { return object_; }
     T& operator*() const& { return *object_; }
-    /// What it stands for would outlive the lock.
+    /// A reference from a temporary pointer would outlive the lock.
     T& operator*() const&& = delete;
 
 private:
@@ -60,14 +62,14 @@ private:
     T* const object_;
 };
 
-/// Manual-reset event. Nobody destroys one that others wait for.
+/// An event that stays set until it's reset. It mustn't be destroyed while threads wait for it.
 class ManualResetEvent {
 public:
     explicit ManualResetEvent(bool set) : set_(set) {}
 
     void Set();
     void Reset();
-    /// False: time ran out. Without a limit it waits until the signal is set.
+    /// Waits until the event is set. Returns false if that takes longer than `limit`.
     bool Wait(std::optional<ms> limit = {}) const;
 
 private:

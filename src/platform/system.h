@@ -12,8 +12,9 @@ struct SystemVersion {
 };
 
 SystemVersion CurrentSystem();
-/// Whether the process runs under the hypervisor with this 12-character vendor text.
+/// Whether the process runs in a virtual machine of the hypervisor with this vendor name, of 12 characters.
 bool HasHypervisor(std::string_view vendor);
+/// Whether this is a 32-bit process on a 64-bit system.
 bool Is32BitOn64Bit();
 
 }  // namespace mmd::platform

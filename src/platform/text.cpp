@@ -8,7 +8,8 @@ namespace {
 
 constexpr char32_t kReplacement = 0xFFFD;
 
-/// Takes one character off the front of `text`; a malformed sequence costs one byte.
+/// Removes the first character from UTF-8 text and returns it. Of an invalid sequence, it removes one byte,
+/// and returns U+FFFD.
 char32_t TakeCharacter(std::string_view& text) {
     const auto lead = static_cast<uint8_t>(text.front());
     const size_t length = lead < 0x80   ? 1
@@ -31,6 +32,7 @@ char32_t TakeCharacter(std::string_view& text) {
     return valid ? character : kReplacement;
 }
 
+/// Adds a character to UTF-8 text.
 void Append(std::string& text, char32_t character) {
     if (character < 0x80) {
         text += static_cast<char>(character);
@@ -43,6 +45,7 @@ void Append(std::string& text, char32_t character) {
 
 }  // namespace
 
+/// Characters from U+10000 on become two units.
 std::u16string ToUtf16(std::string_view text) {
     std::u16string result;
     result.reserve(text.size());

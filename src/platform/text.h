@@ -5,8 +5,8 @@
 
 namespace mmd::platform {
 
-/// Conversions between the driver's UTF-16 texts and the library's own, which are UTF-8. Units that form no
-/// character become U+FFFD.
+/// Convert between the driver's texts, which are UTF-16, and the library's, which are UTF-8. Invalid
+/// sequences become U+FFFD.
 std::u16string ToUtf16(std::string_view text);
 std::string ToUtf8(std::u16string_view text);
 

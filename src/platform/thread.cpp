@@ -6,6 +6,7 @@
 
 namespace mmd::platform {
 
+/// An abandoned thread keeps the library loaded until it has ended.
 std::unique_ptr<NativeThread> NativeThread::Start(std::function<uint32_t()> body) {
     return OrNothing([&] {
         std::unique_ptr<NativeThread> started(new NativeThread);
@@ -35,13 +36,14 @@ bool NativeThread::Join(std::optional<ms> limit) {
     return true;
 }
 
+/// Lets the thread end on its own. If it's ending already, waits for it instead.
 void NativeThread::Abandon() {
     const std::scoped_lock lock(joining_);
     if (!thread_.joinable()) return;
-    // Its code must stay until it ends, also when the library is closed before.
+    // The library must stay loaded until the thread has ended, even if the host unloads it.
     const bool isHeld = HoldOwnLibrary();
     if (!progress_->isLeft.exchange(isHeld)) return thread_.detach();
-    thread_.join();  // it is just about to end
+    thread_.join();  // it is about to end
     if (isHeld) LetOwnLibraryGo();
 }
 

@@ -14,31 +14,33 @@ namespace mmd::platform {
 
 enum class Priority { BelowNormal, Normal, Highest };
 
-/// One thread of the operating system.
+/// A thread of the operating system.
 class NativeThread {
 public:
-    /// Null when the system has no thread left.
+    /// Returns null if the system can't start a thread.
     static std::unique_ptr<NativeThread> Start(std::function<uint32_t()> body);
-    /// Waits for the thread's end, unless it was abandoned or destroys its own object.
+    /// Waits until the thread has ended, unless it was abandoned or is the one that runs this.
     ~NativeThread();
     NativeThread(const NativeThread&) = delete;
     NativeThread& operator=(const NativeThread&) = delete;
 
     bool IsRunning() const;
-    /// True: it has ended, and everything that its body held is released.
+    /// Waits until the thread has ended, and everything that `body` contained was destroyed. Returns false if
+    /// that takes longer than `limit`.
     bool Join(std::optional<ms> limit = {});
-    /// For a thread that does not end in time: it goes on by itself, with what its body holds.
+    /// Doesn't wait for the thread any more: it continues on its own, and keeps what `body` contains.
     void Abandon();
-    /// A change that the system refuses has no effect.
+    /// If the system refuses, the priority doesn't change.
     void SetPriority(Priority priority);
     uint32_t Id() const;
 
 private:
+    /// What the object and its thread both know, whichever ends first.
     struct Progress {
         ManualResetEvent started{false};
         ManualResetEvent ended{false};
         uint32_t id = 0;
-        std::atomic<bool> isLeft = false;  ///< by its owner or its body, whoever is first
+        std::atomic<bool> isLeft = false;  ///< the owner has abandoned the thread, or the thread has ended
     };
 
     NativeThread() = default;

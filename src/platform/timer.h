@@ -9,17 +9,18 @@ namespace mmd::platform {
 
 struct CallbackEntry;
 
-/// Calls back on the timer thread, which all timers share: once, or again and again.
+/// Calls a function once or repeatedly, on a thread that all timers share.
 class Timer {
 public:
     explicit Timer(std::function<void()> callback);
-    /// No callback runs afterwards: waits for a running one, except inside the callback itself.
+    /// Waits until a running callback has returned, except in the callback itself. It isn't called any more
+    /// after that.
     ~Timer();
     Timer(const Timer&) = delete;
     Timer& operator=(const Timer&) = delete;
 
-    /// First call after `due`, then every `period` if that isn't 0. Again: re-arms. False when the timer
-    /// thread can't be started.
+    /// Calls the function after `due`, and then every `period` if that isn't 0. If the timer was started
+    /// already, changes its times. Returns false if there is no thread for it.
     bool Start(ms due, ms period = ms{0});
 
 private:

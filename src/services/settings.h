@@ -77,8 +77,8 @@ public:
     std::optional<std::string_view> GetText(TextSetting id) const { return texts_[static_cast<size_t>(id)]; }
 
     // For tools in which users enter the name of a setting.
-    //
-    /// The first setting whose name begins `name`, whatever the case of its letters.
+
+    /// Returns the first setting whose name `name` begins with. Letter case doesn't matter.
     static std::optional<Setting> FindIdByName(std::string_view name);
     static std::optional<std::string_view> GetNameById(Setting id);
 

@@ -11,7 +11,8 @@ namespace mmd::platform {
 
 namespace {
 
-/// The symbols of a library that the machine brings along; null for another handle.
+/// Returns the symbols of a library that the machine's description contains, or null if `handle` is that of a
+/// loaded one.
 const std::map<std::string, void*>* BuiltIn(const MachineInForce& machine, const void* handle) {
     for (const auto& [name, symbols] : machine->libraries) {
         if (&symbols == handle) return &symbols;
@@ -19,13 +20,13 @@ const std::map<std::string, void*>* BuiltIn(const MachineInForce& machine, const
     return nullptr;
 }
 
-/// Closing anything but a loaded library would crash.
+/// Whether `handle` is that of a loaded library: closing any other number would crash.
 bool IsLoaded(const void* handle) {
     struct Search {
         const void* handle;
         bool found;
     } search{handle, false};
-    // Inside the callback nobody else changes the loader's list.
+    // Called with the loader's lock, so its list can't change.
     dl_iterate_phdr(
         [](dl_phdr_info*, size_t, void* data) {
             auto& wanted = *static_cast<Search*>(data);
@@ -40,6 +41,7 @@ bool IsLoaded(const void* handle) {
 
 }  // namespace
 
+/// Tests can provide libraries in the machine's description (machine.h). These come first.
 std::optional<DynamicLibrary> DynamicLibrary::Open(const std::string& name, const std::string& directory) {
     return OrNothing([&]() -> std::optional<DynamicLibrary> {
         {
@@ -73,6 +75,7 @@ void* DynamicLibrary::Find(const char* symbol) const {
 
 uint64_t DynamicLibrary::Release() { return reinterpret_cast<uintptr_t>(std::exchange(handle_, nullptr)); }
 
+/// Built-in libraries aren't unloaded.
 bool DynamicLibrary::Free(uint64_t handle) {
     void* const library = reinterpret_cast<void*>(static_cast<uintptr_t>(handle));
     if (OrNothing([&] { return BuiltIn(MachineInForce(), library) != nullptr; })) return true;

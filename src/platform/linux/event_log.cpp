@@ -26,6 +26,7 @@ std::string_view NameOf(Severity severity) {
     return "error";
 }
 
+/// Formats an event as a line of text, with its data in hexadecimal.
 std::string LineOf(const LogEvent& event) {
     const std::time_t seconds = TimeOfDayMs() / 1000;
     std::tm utc{};
@@ -51,17 +52,20 @@ std::unique_ptr<EventLog> EventLog::Open(std::string source) {
     return OrNothing([&] { return std::unique_ptr<EventLog>(new EventLog(std::move(source))); });
 }
 
+/// Reports an event to the function in the machine's description (machine.h), or else appends it to a file in
+/// the temporary folder.
 void EventLog::Report(LogEvent event) {
     OrNothing([&] {
         event.source = source_;
         if (const auto listener = MachineInForce()->onEvent) return listener(event);
-        // Each event is one write at the file's end, so several processes may share the file.
+        // Each event is written at once at the end of the file, so several processes can share it.
         const std::string line = LineOf(event);
         if (auto file = File::Open(PathOf(Place::Temporary) + "mmd-events.log", Mode::Join))
             file->Write(std::as_bytes(std::span(line)));
     });
 }
 
+/// Prints a line to the function in the machine's description, or else to stderr.
 void DebugOutput(std::string_view line) {
     OrNothing([&] {
         if (const auto listener = MachineInForce()->onDebugOutput) return listener(line);

@@ -15,7 +15,7 @@ namespace mmd::platform {
 
 namespace {
 
-/// The file that this code was loaded from: the library, or a program that it is linked into.
+/// The path of the library that contains this code, or of the program if it's linked statically.
 std::string OwnImagePath() {
     Dl_info info{};
     std::error_code error;
@@ -26,12 +26,15 @@ std::string OwnImagePath() {
     return std::filesystem::read_symlink("/proc/self/exe", error).string();
 }
 
+/// The folder in the machine's description (machine.h), or else the library's own.
 std::string SystemDirectory() {
     if (std::string path = MachineInForce()->systemDirectory; !path.empty()) return path;
     const std::string image = OwnImagePath();
     return image.substr(0, image.rfind('/') + 1);
 }
 
+/// Returns the user's own folder in the temporary one, and creates it if necessary. It must belong to the
+/// user, and nobody else may write to it.
 std::string TemporaryDirectory() {
     if (std::string path = MachineInForce()->temporaryDirectory; !path.empty()) return path;
     const std::optional<std::string> shared = Environment("TMPDIR");
@@ -41,9 +44,10 @@ std::string TemporaryDirectory() {
     struct stat status {};
     const bool isOwn = lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
                        status.st_uid == geteuid() && (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
-    return isOwn ? path : "/dev/null";  // in which nobody finds or makes a file
+    return isOwn ? path : "/dev/null";  // so that no file can be opened or created
 }
 
+/// A file that is written is created if necessary, and mustn't be a symbolic link.
 int OpenFlags(Mode mode) {
     constexpr int kWrites = O_CREAT | O_NOFOLLOW;
     switch (mode) {
@@ -78,8 +82,9 @@ std::string PathOf(Place place) {
     });
 }
 
+/// Refuses everything but regular files, and files that other users could change or read.
 std::optional<File> File::Open(const std::string& path, Mode mode) {
-    // Pipes would have the library wait for somebody at their other end.
+    // O_NONBLOCK: opening a pipe would wait for its other end.
     const int handle = open(path.c_str(), OpenFlags(mode) | O_CLOEXEC | O_NONBLOCK, 0600);
     if (handle < 0) return {};
     File file(handle);
@@ -87,10 +92,10 @@ std::optional<File> File::Open(const std::string& path, Mode mode) {
     struct stat status {};
     if (fstat(handle, &status) != 0 || !S_ISREG(status.st_mode)) return {};
     if (mode == Mode::Read) return file;
-    // Another user could read it, or has led the library to a file by a second name.
+    // Another user could read the file, or the name could be a second one of some other file of the user's.
     if (status.st_uid != geteuid() || status.st_nlink > 1) return {};
     if (mode == Mode::Join) return file;
-    // The file is emptied only once no other writer can have it. Some file systems know no locks.
+    // Empty the file only when no other writer has it. Some file systems don't support locks.
     if (flock(handle, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) return {};
     if (mode != Mode::Append && status.st_size > 0 && ftruncate(handle, 0) != 0) return {};
     return file;

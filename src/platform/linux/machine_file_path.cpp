@@ -4,8 +4,8 @@
 
 namespace mmd::platform {
 
-// A program that runs with more rights than its user doesn't take the machine from that user: the file names
-// the folder that libraries are loaded from.
+// `secure_getenv` ignores the environment if the program has more rights than its user. The file contains the
+// folder from which libraries are loaded, so the user must not choose it then.
 std::string MachineFilePath() {
     if (const char* path = secure_getenv("MMD_MACHINE")) return path;
     constexpr const char* kName = "/mmd/machine.ini";

@@ -7,7 +7,8 @@
 namespace mmd::platform {
 namespace {
 
-/// Null for a program, which has no name in the loader's list.
+/// The loader's entry for the library that contains this code. Null in a program that is linked with it,
+/// which has no name there.
 [[gnu::noinline]] link_map* OwnLibrary() {
     Dl_info info{};
     link_map* library = nullptr;
@@ -20,6 +21,7 @@ MMD_ENDS_WITH_CALL void Close(void* library) { dlclose(library); }
 
 }  // namespace
 
+/// Opening the library once more keeps it loaded.
 bool HoldOwnLibrary() {
     const link_map* const library = OwnLibrary();
     return !library || dlopen(library->l_name, RTLD_NOW | RTLD_NOLOAD) != nullptr;
@@ -31,7 +33,8 @@ void LetOwnLibraryGo() {
 
 void LetOwnLibraryGoWithThread() {
     void* const library = OwnLibrary();
-    // The last argument names a library that stays until then: one of the system's, not the one to close.
+    // The last argument is a library that has to stay loaded until then. It must not be the one that is
+    // closed, so take one of the system's.
     if (library) abi::__cxa_thread_atexit(Close, library, reinterpret_cast<void*>(&dlclose));
 }
 

@@ -18,6 +18,7 @@ std::string ImagePath(const std::string& process) {
 
 }  // namespace
 
+/// The machine's description may contain another process, for tests.
 ProcessInfo CurrentProcess() {
     ProcessInfo info{.id = CurrentProcessId(), .parentId = static_cast<uint32_t>(getppid())};
     OrNothing([&] {
@@ -35,6 +36,7 @@ uint32_t CurrentProcessId() { return static_cast<uint32_t>(getpid()); }
 
 uint32_t CurrentThreadId() { return static_cast<uint32_t>(gettid()); }
 
+/// Variables in the machine's description (machine.h) come first.
 std::optional<std::string> Environment(std::string_view name) {
     return OrNothing([&]() -> std::optional<std::string> {
         const std::string key(name);

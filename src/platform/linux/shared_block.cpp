@@ -13,13 +13,13 @@ namespace mmd::platform {
 
 namespace {
 
-/// The name among those of all users.
+/// The system's name for the user's block or lock: all users share the names.
 std::string OwnName(std::string_view name) {
     return std::string("/").append(name).append("-").append(std::to_string(geteuid()));
 }
 
-/// Negative when there is none that belongs to the user. He may have other memory there, to which somebody
-/// has given this name, too.
+/// Opens shared memory with this name, and creates it if necessary. Returns -1 if it doesn't belong to the
+/// user. If it has a second name, it could be other memory of the user's, and is refused, too.
 int OpenShared(const std::string& name) {
     const int handle = shm_open(name.c_str(), O_RDWR | O_CREAT | O_NONBLOCK, 0600);
     struct stat status {};
@@ -30,6 +30,7 @@ int OpenShared(const std::string& name) {
     return -1;
 }
 
+/// Locks the file, also if signals interrupt that.
 bool Lock(int handle, int kind) {
     while (flock(handle, kind) != 0) {
         if (errno != EINTR) return false;
@@ -37,6 +38,7 @@ bool Lock(int handle, int kind) {
     return true;
 }
 
+/// Whether the last user of the file has removed its name.
 bool IsRemoved(int handle) {
     struct stat status {};
     return fstat(handle, &status) == 0 && status.st_nlink == 0;
@@ -44,8 +46,9 @@ bool IsRemoved(int handle) {
 
 }  // namespace
 
-// Whoever has the block open holds a shared lock on it, so an exclusive one tells that nobody else has.
-// Opening and closing happen under the named lock. The last to close removes both names.
+// Each process that has the block open has a shared lock on it. If an exclusive lock is possible, nobody else
+// has it. Blocks are opened and closed with the named lock, and the last one to close a block removes both
+// names.
 
 std::unique_ptr<SharedBlock> SharedBlock::Open(std::string_view name, std::string_view lockName,
                                                size_t size) {
@@ -78,6 +81,7 @@ std::unique_ptr<SharedBlock> SharedBlock::Open(std::string_view name, std::strin
     });
 }
 
+/// Removes the names if no other process has the block open.
 SharedBlock::~SharedBlock() {
     if (!data_.empty()) munmap(data_.data(), data_.size());
     if (block_ >= 0) {
@@ -90,6 +94,7 @@ SharedBlock::~SharedBlock() {
     if (lock_ >= 0) close(lock_);
 }
 
+/// The named lock only excludes other objects, so threads have one of their own.
 void SharedBlock::lock() {
     threads_.lock();
     Lock(lock_, LOCK_EX);

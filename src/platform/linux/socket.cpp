@@ -13,7 +13,7 @@
 namespace mmd::platform {
 namespace {
 
-/// For a peer that is silent or doesn't read.
+/// Limit for a peer that doesn't answer or read.
 constexpr timeval kPatience{.tv_sec = 2, .tv_usec = 0};
 
 }  // namespace
@@ -26,13 +26,15 @@ std::optional<uint32_t> ParseIpv4(std::string_view text) {
     });
 }
 
+/// For a datagram socket, this only sets the address.
 std::unique_ptr<Connection> Connection::Open(Kind kind, uint32_t address, uint16_t port) {
     return OrNothing([&]() -> std::unique_ptr<Connection> {
         const int type = kind == Kind::Stream ? SOCK_STREAM : SOCK_DGRAM;
         const int handle = socket(AF_INET, type | SOCK_CLOEXEC, 0);
         if (handle < 0) return {};
         std::unique_ptr<Connection> connection(new Connection(kind, handle));
-        setsockopt(handle, SOL_SOCKET, SO_SNDTIMEO, &kPatience, sizeof(kPatience));  // of connect, too
+        // Also the limit for `connect`.
+        setsockopt(handle, SOL_SOCKET, SO_SNDTIMEO, &kPatience, sizeof(kPatience));
 
         sockaddr_in peer{};
         peer.sin_family = AF_INET;
@@ -51,13 +53,15 @@ Connection::~Connection() {
 size_t Connection::Send(std::span<const std::byte> data) {
     size_t sent = 0;
     while (sent < data.size()) {
-        // A peer that has gone is an error to report, not a signal that ends the process.
+        // MSG_NOSIGNAL: if the peer has gone, that is an error and not a signal that ends the process.
         const ssize_t count = send(handle_, data.data() + sent, data.size() - sent, MSG_NOSIGNAL);
         if (count < 0 && errno == EINTR) continue;
-        // Nobody listened to an earlier datagram. That says nothing about this one, which hasn't left yet.
+        // ECONNREFUSED is about an earlier datagram, which nobody received. This one wasn't sent yet, so try
+        // again.
         if (count < 0 && errno == ECONNREFUSED && kind_ == Kind::Datagram) continue;
         if (count <= 0) {
-            // A part of the message may have left. What follows would be taken for its rest.
+            // A part of the message may have been sent. The peer would take the next one for the rest, so end
+            // the stream.
             if (kind_ == Kind::Stream) shutdown(handle_, SHUT_RDWR);
             return 0;
         }

@@ -18,9 +18,10 @@ SystemVersion CurrentSystem() {
     return OrNothing([] { return MachineInForce()->system; });
 }
 
+/// Compares the names that hypervisors report in the CPU's identification.
 bool HasHypervisor([[maybe_unused]] std::string_view vendor) {
 #if defined(__x86_64__) || defined(__i386__)
-    // Hypervisors that offer several interfaces put them 256 leaves apart.
+    // Hypervisors can have several interfaces, each 256 CPUID leaves after the last.
     for (uint32_t base = 0x40000000; base < 0x40010000; base += 0x100) {
         uint32_t lastLeaf = 0;
         std::array<uint32_t, 3> words{};

@@ -4,6 +4,7 @@
 
 namespace mmd::platform {
 
+/// Priorities are nice values.
 void NativeThread::SetPriority(Priority priority) {
     int nice = 0;
     switch (priority) {
@@ -17,7 +18,7 @@ void NativeThread::SetPriority(Priority priority) {
             nice = -10;
             break;
     }
-    // Linux keeps this value per thread, and thread ids are process ids here.
+    // On Linux, each thread has a nice value of its own, by its thread id.
     if (IsRunning()) setpriority(PRIO_PROCESS, Id(), nice);
 }
 
