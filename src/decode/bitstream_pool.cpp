@@ -4,7 +4,8 @@ namespace mmd {
 
 Status BitstreamPool::Create(DecodeBufferRing::Kind kind, uint32_t count, const Sizes& sizes, HeapType heap) {
     Release();
-    // Most pictures are small. One buffer must be there for the largest.
+    // How many distinct buffers each size gets: 4% and 28% for the two in the middle, one for the largest,
+    // and the rest for the smallest. A size without buffers is left out.
     const uint32_t large = count * 4 / 100, medium = count * 28 / 100;
     const std::array<uint32_t, kSizes> counts{count - medium - large - 1, medium, large, 1};
     for (uint32_t i = 0; i < kSizes; ++i) {
@@ -25,8 +26,8 @@ void BitstreamPool::Release() {
     current_ = nullptr;
 }
 
-/// The first ring whose next buffer the engine has given back; else the first that is large enough, whose
-/// opening waits for the engine.
+/// Finds the smallest sufficient buffer that the engine doesn't use. If it uses all of them, returns the
+/// smallest sufficient one; opening that waits for the engine. Fails if `bytes` fit into none.
 Status BitstreamPool::Find(uint32_t bytes, DecodeBufferRing*& found) {
     found = nullptr;
     for (auto& ring : rings_) {
@@ -41,7 +42,9 @@ Status BitstreamPool::Find(uint32_t bytes, DecodeBufferRing*& found) {
     return found ? Status::Ok : Status::Failed;
 }
 
+/// Opens a buffer for a new picture.
 Status BitstreamPool::Acquire(uint32_t bytes) {
+    // The last picture's buffer is still open if that picture never ended.
     if (current_) {
         if (const Status status = current_->Close(); status != Status::Ok) return status;
     }
@@ -52,6 +55,7 @@ Status BitstreamPool::Acquire(uint32_t bytes) {
     return status;
 }
 
+/// Moves the present picture's data to a larger buffer, unless `bytes` fit into its own.
 Status BitstreamPool::Reserve(uint32_t bytes) {
     if (!current_) return Status::Failed;
     if (bytes <= current_->Capacity()) return Status::Ok;

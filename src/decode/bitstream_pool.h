@@ -11,27 +11,28 @@
 
 namespace mmd {
 
-/// Bitstream buffers in four sizes, so that small pictures need not wait until the engine is done with a
-/// large one.
+/// Bitstream buffers in four sizes. There is only one of the largest size, but most pictures are small, and
+/// needn't wait until the engine is done with that one.
 class BitstreamPool {
 public:
+    /// The sizes in bytes: `base` plus one, two and three times `step`, and `maximum`.
     struct Sizes {
         uint32_t maximum = 0;
-        uint32_t base = 0;  ///< the smaller ones are larger than this by one, two and three steps
+        uint32_t base = 0;
         uint32_t step = 0;
     };
 
     explicit BitstreamPool(const DecodeEnvironment& environment) : environment_(environment) {}
 
-    /// Spreads `count` distinct buffers over the sizes, or makes one renamed buffer of each.
+    /// Makes `count` distinct buffers, most of them small, or one renamed buffer of each size.
     Status Create(DecodeBufferRing::Kind kind, uint32_t count, const Sizes& sizes, HeapType heap);
     void Release();
 
-    /// Opens a buffer for `bytes`, waiting until the engine gives one back. Too large a size fails.
+    /// Opens a buffer for a new picture with `bytes`. May wait for the engine. Fails if `bytes` are too many.
     Status Acquire(uint32_t bytes);
-    /// Moves what was written on to a larger buffer unless `bytes` fit into the present one.
+    /// If the present picture's buffer is smaller than `bytes`, copies its contents to a larger one.
     Status Reserve(uint32_t bytes);
-    /// The ring with the buffer that was taken last.
+    /// Returns the ring whose present buffer is that of the present picture, or null before `Acquire`.
     DecodeBufferRing* Current() const { return current_; }
 
 private:
@@ -40,8 +41,9 @@ private:
     Status Find(uint32_t bytes, DecodeBufferRing*& found);
 
     DecodeEnvironment environment_;
-    std::array<std::optional<DecodeBufferRing>, kSizes> rings_;
-    DecodeBufferRing* current_ = nullptr;
+    std::array<std::optional<DecodeBufferRing>, kSizes>
+        rings_;                            ///< by size, smallest first; some may be missing
+    DecodeBufferRing* current_ = nullptr;  ///< see `Current`
 };
 
 }  // namespace mmd

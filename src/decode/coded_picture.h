@@ -8,30 +8,29 @@
 
 namespace mmd {
 
-/// What the engine's stream and its memory are made for. When it changes, the stream is closed and opened
-/// anew. Codecs set what matters to them and leave the rest.
+/// What the engine's memory for a stream depends on. If a picture changes it, the stream is reset: closed,
+/// and opened again with other memory. A codec only sets what its memory depends on.
 struct StreamShape {
     uint32_t width = 0;
     uint32_t height = 0;
-    std::optional<uint32_t> references{};  ///< as the latest picture has it; nothing before the first one
-    uint32_t log2CodingTree = 0;
+    std::optional<uint32_t> references{};  ///< frames that are kept; nothing before the first picture
+    uint32_t log2CodingTree = 0;           ///< side of a coding tree block (HEVC)
     bool isHighBitDepth = false;
-    bool hasProfile = false;  ///< told by the application
+    bool hasProfile = false;  ///< the application names the profile (H.264)
 
     bool operator==(const StreamShape&) const = default;
 };
 
-/// All that a decoder's base class wants to know of a picture. The codec reads it from the application's
-/// picture parameters.
+/// What a codec has read in the application's picture parameters, for the base classes of its decoder.
 struct CodedPicture {
     StreamShape stream;
     uint32_t width = 0;  ///< of this picture; some codecs change it within a stream
     uint32_t height = 0;
-    uint32_t granularity = 0;   ///< the least that the widths of targets are rounded up to from now on
-    bool engineOption = false;  ///< goes with the submission
+    uint32_t granularity = 0;   ///< from now on, widths of targets are rounded up to a multiple of it or more
+    bool engineOption = false;  ///< passed on to the submitter, which has no use for it
     bool hasFields = false;     ///< a field, or a frame that may be interlaced
-    PictureStatus status{};
-    InternalTargets::Picture references{};
+    PictureStatus status{};     ///< the report that the application can ask for
+    InternalTargets::Picture references{};  ///< only set by codecs that may use internal targets
 };
 
 }  // namespace mmd

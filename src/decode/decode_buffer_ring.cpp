@@ -16,7 +16,7 @@ namespace {
 
 constexpr uint32_t kMiB = 0x100000;
 
-/// For memory that takes nothing but aligned words.
+/// Copies data to memory that takes nothing but aligned 32-bit words, and single bytes around them.
 void CopyWords(std::byte* destination, std::span<const std::byte> data) {
     constexpr size_t kWord = sizeof(uint32_t);
     const size_t misaligned = -reinterpret_cast<uintptr_t>(destination) % kWord;
@@ -26,7 +26,8 @@ void CopyWords(std::byte* destination, std::span<const std::byte> data) {
     const std::span head = data.first(std::min(data.size(), misaligned));
     copyBytes(destination, head);
 
-    // The processor's own copy of words; a loop that the compiler must not widen takes many times as long.
+    // Use the processor's instruction that copies words. Compilers may merge the writes of a loop into wider
+    // ones; a loop where they must not takes many times as long.
     std::byte* to = destination + head.size();
     const std::byte* from = data.data() + head.size();
     size_t words = (data.size() - head.size()) / kWord;
@@ -38,13 +39,13 @@ void CopyWords(std::byte* destination, std::span<const std::byte> data) {
 
 Status AllocateDecodeBuffer(const DecodeEnvironment& environment, const DecodeBufferRequest& request,
                             OwnedSurface& buffer) {
-    // Nearly square, since surfaces have a limit to each side.
+    // Buffers are surfaces of one-byte elements. Make it nearly square, since each side has a limit.
     constexpr uint32_t kWidthStep = 1024;
     const auto root = static_cast<uint32_t>(std::sqrt(static_cast<double>(request.bytes)));
     const uint32_t width = (root + kWidthStep) / kWidthStep * kWidthStep;
     const uint32_t height = request.bytes / width + (request.bytes % width != 0);
 
-    constexpr uint32_t kHostFlag = 0x400;
+    constexpr uint32_t kHostFlag = 0x400;  // only the host knows what it means
     uint32_t flags = SurfaceRequest::kUseHeapType | kHostFlag | request.flags;
     if (environment.caps.Has(DecodeFeature::PhysicalAccess)) flags |= SurfaceRequest::kPhysicalAccess;
     return CreateSurface(
@@ -52,12 +53,14 @@ Status AllocateDecodeBuffer(const DecodeEnvironment& environment, const DecodeBu
         {.heapType = request.heap, .flags = flags, .alignment = 1, .cpuUse = request.cpuUse});
 }
 
-/// Graphics has no use for these buffers, and another thread may be writing its commands.
+/// Doesn't submit pending graphics commands first: they don't use the buffer.
 Status LockDecodeBuffer(const DecodeEnvironment& environment, const DecodeBufferRequest& request,
                         OwnedSurface& buffer) {
     GpuHangWatch& hangWatch = environment.device.Get<GpuHangWatch>();
     const Status status =
         buffer->Lock(VideoSurface::kDoNotFlush | hangWatch.LockFlags(SyncSide::VideoEngines));
+    // After a timeout the hanging engine may still use the buffer. It becomes the fence that shows when the
+    // engine works again.
     OwnedSurface other;
     if (status == Status::Failed && AllocateDecodeBuffer(environment, request, other) == Status::Ok) {
         std::swap(buffer, other);
@@ -105,6 +108,7 @@ void DecodeBufferRing::Release() {
     open_ = false;
 }
 
+/// Locks the present buffer, unless it is open already.
 Status DecodeBufferRing::Lock() {
     if (open_) return Status::Ok;
     const Status status = kind_ == Kind::Renamed
@@ -115,6 +119,7 @@ Status DecodeBufferRing::Lock() {
     return status;
 }
 
+/// Moves on to the next buffer and locks it, or empties the present one if it is still open.
 Status DecodeBufferRing::Open() {
     if (!IsReady()) return Status::Failed;
     if (!open_) {
@@ -136,7 +141,7 @@ Status DecodeBufferRing::Write(std::span<const std::byte> data) {
     if (!IsReady()) return Status::Failed;
     if (data.empty()) return Status::Ok;
     const auto bytes = data.size();
-    if (const Status status = MakeRoom(bytes, false); status != Status::Ok) return status;
+    if (const Status status = EnsureCapacity(bytes, false); status != Status::Ok) return status;
     CopyToBuffer(environment_, Data(), data);
     used_ = static_cast<uint32_t>(bytes);
     return Status::Ok;
@@ -146,7 +151,7 @@ Status DecodeBufferRing::Append(std::span<const std::byte> data) {
     if (!IsReady()) return Status::Failed;
     if (data.empty()) return Status::Ok;
     const uint64_t end = uint64_t{used_} + data.size();
-    if (const Status status = MakeRoom(end, true); status != Status::Ok) return status;
+    if (const Status status = EnsureCapacity(end, true); status != Status::Ok) return status;
     CopyToBuffer(environment_, Data() + used_, data);
     used_ = static_cast<uint32_t>(end);
     return Status::Ok;
@@ -155,7 +160,7 @@ Status DecodeBufferRing::Append(std::span<const std::byte> data) {
 Status DecodeBufferRing::PadTo(uint32_t bytes) {
     if (!IsReady()) return Status::Failed;
     if (bytes <= used_) return Status::Ok;
-    if (const Status status = MakeRoom(bytes, true); status != Status::Ok) return status;
+    if (const Status status = EnsureCapacity(bytes, true); status != Status::Ok) return status;
     static constexpr std::array<std::byte, 128> kZeros{};
     while (used_ < bytes) {
         const auto part = std::span(kZeros).first(std::min<size_t>(bytes - used_, kZeros.size()));
@@ -167,14 +172,15 @@ Status DecodeBufferRing::PadTo(uint32_t bytes) {
 
 std::byte* DecodeBufferRing::Data() const { return Current()->MainPlane()->cpuAddress; }
 
-/// Locks the present buffer and sees to it that it can hold so much.
-Status DecodeBufferRing::MakeRoom(uint64_t bytes, bool keepContents) {
+/// Locks the present buffer, and replaces it if it is smaller than `bytes` and the ring is growable.
+Status DecodeBufferRing::EnsureCapacity(uint64_t bytes, bool keepContents) {
     if (const Status status = Lock(); status != Status::Ok) return status;
     if (bytes <= capacity_) return Status::Ok;
     if (!growable_ || bytes > UINT32_MAX - kMiB) return Status::Failed;
     return Grow(static_cast<uint32_t>(bytes), keepContents);
 }
 
+/// Replaces the present buffer by one that is larger by as many whole MiB as `bytes` need.
 Status DecodeBufferRing::Grow(uint32_t bytes, bool keepContents) {
     DecodeBufferRequest request = request_;
     request.bytes = capacity_ + ((bytes - capacity_) / kMiB + 1) * kMiB;
@@ -192,7 +198,7 @@ Status DecodeBufferRing::Grow(uint32_t bytes, bool keepContents) {
 
 Status DecodeBufferRing::IsNextFree(bool& isFree) {
     isFree = true;
-    if (kind_ == Kind::Renamed) return Status::Ok;
+    if (kind_ == Kind::Renamed) return Status::Ok;  // the host provides other memory
     const size_t next = (current_ + 1) % buffers_.size();
     if (next == current_ && open_) {
         isFree = false;

@@ -11,7 +11,7 @@
 
 namespace mmd {
 
-/// How a buffer for the engine is asked for.
+/// How to make a buffer for the engine.
 struct DecodeBufferRequest {
     uint32_t bytes = 0;
     HeapType heap = HeapType::Visible;
@@ -19,53 +19,56 @@ struct DecodeBufferRequest {
     uint32_t flags = 0;  ///< further `SurfaceRequest::Flags`
 };
 
-/// A failure leaves `buffer` empty.
+/// Makes a buffer of at least `request.bytes`. If that fails, `buffer` is empty.
 Status AllocateDecodeBuffer(const DecodeEnvironment& environment, const DecodeBufferRequest& request,
                             OwnedSurface& buffer);
-/// Locks a buffer that the engine has got with an earlier job, and waits for that. An engine that hangs keeps
-/// it: who has waited in vain gets another one for his next job.
+/// Locks a buffer for the CPU, and waits for an earlier job of the engine that uses it. If the engine hangs,
+/// fails, but replaces `buffer` by a new one like `request`, so that the next call succeeds.
 Status LockDecodeBuffer(const DecodeEnvironment& environment, const DecodeBufferRequest& request,
                         OwnedSurface& buffer);
-/// The bytes that a buffer really has.
+/// Returns the size of a buffer's memory, which may be larger than was requested.
 uint32_t GetBufferBytes(VideoSurface& buffer);
-/// Writes into a locked buffer the way its memory needs it.
+/// Copies data into a locked buffer. Some GPUs' memory takes nothing but aligned 32-bit words.
 void CopyToBuffer(const DecodeEnvironment& environment, std::byte* destination,
                   std::span<const std::byte> data);
 
-/// GPU buffers of one size that take turns, so that the next picture's data can be written while the engine
-/// still reads the last one's. Usually it is a single buffer, behind which the host puts fresh memory each
-/// time. The present buffer is written between `Open` and `Close`.
+/// GPU buffers of one size, one for each of the last pictures, so that the CPU can write the next picture's
+/// data while the engine still reads those of the last ones. Usually it is a single buffer, for which the
+/// host provides other memory each time it is locked. For each picture: `Open`, the writes, `Close`.
 class DecodeBufferRing {
 public:
     enum class Kind : uint8_t {
-        Renamed,   ///< one buffer, locked with the old contents given up
-        Distinct,  ///< as many buffers as asked for
+        Renamed,   ///< one buffer, locked with `VideoSurface::kDiscard`: the host provides memory
+        Distinct,  ///< several buffers, which are used in turn
     };
 
     explicit DecodeBufferRing(const DecodeEnvironment& environment) : environment_(environment) {}
     DecodeBufferRing(DecodeBufferRing&&) = default;
     ~DecodeBufferRing() { Release(); }
 
-    /// `count` matters for distinct buffers only. A growable ring replaces a buffer that turns out too small.
+    /// Makes the buffers: `count` distinct ones, or a renamed one. If `growable` is set, a buffer that turns
+    /// out too small is replaced by a larger one; else data that don't fit are refused.
     Status Create(Kind kind, uint32_t count, const DecodeBufferRequest& request, bool growable = false);
     void Release();
     bool IsReady() const { return !buffers_.empty(); }
 
-    /// Moves on to the next buffer, or empties the present one if it was never closed.
+    /// Makes the next buffer the present one and locks it, which may wait for the engine. If the present one
+    /// is still open, empties that instead.
     Status Open();
-    /// The three open the ring's present buffer themselves if need be. What doesn't fit fails and changes
-    /// nothing.
+    // These write to the present buffer, and lock it first if it isn't open. If the data don't fit, they fail
+    // and change nothing.
+    /// Replaces the contents.
     Status Write(std::span<const std::byte> data);
     Status Append(std::span<const std::byte> data);
-    /// Fills up with zeros.
+    /// Appends zeros until the contents have `bytes`.
     Status PadTo(uint32_t bytes);
-    /// Hands the present buffer over to the engine.
+    /// Unlocks the present buffer, so that the engine can use it.
     Status Close();
 
-    /// Whether the buffer after the present one could be written without waiting for the engine.
+    /// Finds out whether `Open` would get the next buffer without waiting for the engine.
     Status IsNextFree(bool& isFree);
 
-    /// What was written since the last opening. Slow to read.
+    /// Returns what was written since `Open`. Slow to read, as it is GPU memory.
     std::span<const std::byte> Contents() const { return {Data(), used_}; }
     VideoSurface* Current() const { return IsReady() ? buffers_[current_].get() : nullptr; }
     bool IsOpen() const { return open_; }
@@ -75,18 +78,18 @@ public:
 private:
     Status Lock();
     std::byte* Data() const;
-    Status MakeRoom(uint64_t bytes, bool keepContents);
+    Status EnsureCapacity(uint64_t bytes, bool keepContents);
     Status Grow(uint32_t bytes, bool keepContents);
 
     DecodeEnvironment environment_;
     DecodeBufferRequest request_;
     Kind kind_ = Kind::Renamed;
     bool growable_ = false;
-    bool open_ = false;
-    std::vector<OwnedSurface> buffers_;
-    size_t current_ = 0;
-    uint32_t used_ = 0;
-    uint32_t capacity_ = 0;
+    bool open_ = false;                  ///< the present buffer is locked
+    std::vector<OwnedSurface> buffers_;  ///< empty before `Create`
+    size_t current_ = 0;                 ///< index of the present buffer
+    uint32_t used_ = 0;                  ///< bytes written to it
+    uint32_t capacity_ = 0;              ///< its size in bytes
 };
 
 }  // namespace mmd

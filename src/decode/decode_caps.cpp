@@ -10,20 +10,23 @@ namespace {
 using enum CodecFlag;
 using enum SurfaceFormat;
 
+/// Codecs whose pictures the engine can scale while it decodes them.
 constexpr uint32_t kScalableCodecs = CodecSet(H264, NewH264Engine, H264View, H264Stereo, Hevc, HevcMain10);
 
 bool IsAnyOf(CodecFlag codec, uint32_t codecs) { return CodecSet(codec) & codecs; }
 
+/// Makes a set of numbers below 64: a bit for each.
 constexpr uint64_t Numbers(std::initializer_list<uint32_t> numbers) {
     uint64_t bits = 0;
     for (const uint32_t number : numbers) bits |= uint64_t{1} << number;
     return bits;
 }
 
+/// The configurations of a codec, by their numbers in `kConfigs`.
 struct CodecConfigs {
     CodecFlag codec;
     uint64_t all;
-    uint32_t first;  ///< 0: none is the default
+    uint32_t first;  ///< the default one; 0: there is none
 };
 
 constexpr CodecConfigs kCodecConfigs[] = {
@@ -54,10 +57,10 @@ const CodecConfigs* FindConfigs(CodecFlag codec) {
     return found != std::end(kCodecConfigs) ? &*found : nullptr;
 }
 
-/// Configurations as an application sees them, but for what is 0 or the same in all.
+/// Fields of `HostDecodeConfig` that differ between configurations. They say how to send pictures.
 struct ConfigRow {
     uint32_t number;
-    uint32_t bitstreamRaw;
+    uint32_t bitstreamRaw;  ///< 0: it sends macroblocks; else the form of slice control
     uint32_t macroblockRasterOrder;
     uint32_t residualsByAccelerator;
     uint32_t inverseScanByHost;
@@ -74,8 +77,7 @@ constexpr ConfigRow kConfigs[] = {
     {58, 1, 0, 0, 0, 0, 0},
 };
 
-/// What streams of several views are decoded into, and how often.
-constexpr uint32_t kViewCount = 2;
+constexpr uint32_t kViewCount = 2;  // of stereo streams
 constexpr uint64_t kConfigsWithViews = Numbers({16, 47});
 
 constexpr Guid kNoEncryption = "1b81bed0-a0c7-11d3-b984-00c04f2e73c5"_guid;
@@ -132,12 +134,15 @@ bool DecodeCaps::IsTargetFormat(CodecFlag codec, SurfaceFormat format) const {
     return std::ranges::find(GetOutputFormats(codec), format) != GetOutputFormats(codec).end();
 }
 
+/// Lists the buffers in which applications send a codec's pictures of this size.
 DecodeBufferRequirements DecodeCaps::GetBufferRequirements(CodecFlag codec, uint32_t width,
                                                            uint32_t height) const {
+    // Parameters and matrices have the size of the codec's records, such as `HostH264Parameters`.
     constexpr uint32_t kParameters = 44;
     constexpr uint32_t kMpegMatrices = 516;
     constexpr uint32_t kHevcBitstream = 7'077'888;
-    constexpr uint32_t kRows = 1920;
+    constexpr uint32_t kRows = 1920;  // of the largest picture
+    // Slice control for a slice in each row of macroblocks.
     const auto slices = [](uint32_t bytesEach, uint32_t rows) { return bytesEach * DivideUp(rows, 16); };
 
     DecodeBufferRequirements buffers;
@@ -148,6 +153,7 @@ DecodeBufferRequirements DecodeCaps::GetBufferRequirements(CodecFlag codec, uint
         buffers.Add(BitStreamData, traits_.h264BitstreamSize);
     };
     const auto addMacroblocks = [&](bool hasDeblocking) {
+        // The bytes for each macroblock are those of `IdctDecoder`, which takes one macroblock too many, too.
         constexpr uint64_t kCoefficientBytes = 1536;
         const uint64_t macroblocks = DivideUp(width, 16) * DivideUp(height, 16) + 1;
         if (macroblocks > UINT32_MAX / kCoefficientBytes) {
@@ -178,7 +184,7 @@ DecodeBufferRequirements DecodeCaps::GetBufferRequirements(CodecFlag codec, uint
             break;
         case H264View:
             addH264();
-            buffers.Add(MacroBlockData, kViewCount * 132 - 124);
+            buffers.Add(MacroBlockData, kViewCount * 132 - 124);  // in place of a kind for views
             break;
         case H264Stereo:
             buffers.Add(PictureParamsData, 2411);
@@ -290,6 +296,7 @@ bool DecodeCaps::IsOutputDescriptionSupported(CodecFlag codec, const PictureDesc
 PictureDescription DecodeCaps::RecommendOutputDescription(CodecFlag codec,
                                                           const PictureDescription& decoded) const {
     if (traits_.scaling != OutputScaling::Half) return Downsample(codec, decoded);
+    // GPUs that only scale 2:1 should do so with 4K, and convert ten-bit pictures.
     PictureDescription output = decoded;
     if (decoded.width >= 3840 && decoded.height >= 2160) {
         const PictureDescription half{decoded.width / 2, decoded.height / 2, decoded.format};
@@ -303,6 +310,7 @@ bool DecodeCaps::GetDownsamplingRealTimeHint(CodecFlag codec) const {
     return traits_.scaling != OutputScaling::None && codec == HevcMain10;
 }
 
+/// Returns `decoded` with the smaller size that a setting wants, if there is one and the engine can do it.
 PictureDescription DecodeCaps::Downsample(CodecFlag codec, const PictureDescription& decoded) const {
     const double ratio = traits_.downsamplingRatio;
     if (!(ratio > 1)) return decoded;
@@ -315,6 +323,7 @@ bool DecodeCaps::IsScaleRatioSupported(CodecFlag codec, const PictureDescription
                                        const PictureDescription& target) const {
     if (!SupportsOutputScaling(codec) || target.width == 0 || target.height == 0) return false;
     const bool halvesOnly = traits_.scaling == OutputScaling::Half;
+    // The engine can't enlarge pictures.
     const double smallest = halvesOnly ? 2 : 1;
     const double largest = halvesOnly ? 2 : 12;
     const auto isPossible = [&](uint32_t from, uint32_t to) {
@@ -327,7 +336,7 @@ bool DecodeCaps::IsScaleRatioSupported(CodecFlag codec, const PictureDescription
 bool DecodeCaps::IsFormatConversionSupported(CodecFlag codec, SurfaceFormat decoded,
                                              SurfaceFormat requested) const {
     if (!SupportsFormatConversion(codec)) return false;
-    return codec == Av1 || (decoded == P010 && requested == NV12);
+    return codec == Av1 || (decoded == P010 && requested == NV12);  // AV1 streams may have either depth
 }
 
 }  // namespace mmd

@@ -19,44 +19,44 @@ namespace mmd {
 class AdapterInfo;
 class Settings;
 
-/// How a GPU's engines want to be driven, each a thing that one GPU has and another has not.
+/// What distinguishes GPUs in how their decode engines have to be driven.
 enum class DecodeFeature : uint8_t {
-    SkipsDriverQuery,  ///< the kernel-mode driver is not asked whether it allows decoding
-    StreamMark,        ///< the stream record ends with another word
-    RefusesEmptyBitstream,
-    AuxiliaryOutput,         ///< applications may have copies of pictures for the CPU
-    ExtendedVc1,             ///< VC-1 with the configuration for extended streams
-    HevcMark,                ///< a bit in the HEVC record
-    LargeFeedback,           ///< feedback of 128 KiB
-    FilteredCopy,            ///< copies of pictures can be made smaller with a filter
-    JpegEngine,              ///< Motion JPEG has an engine of its own
-    EndsJobs,                ///< each job ends with a command
-    ShortTargetDescription,  ///< of tiled targets, in which another copy of chroma follows the first
-    PhysicalAccess,          ///< buffers are asked for with `SurfaceRequest::kPhysicalAccess`
+    SkipsDriverQuery,        ///< don't ask the kernel-mode driver whether it allows decoding
+    StreamMark,              ///< another word of the message's stream record is set
+    RefusesEmptyBitstream,   ///< pictures without a bitstream fail
+    AuxiliaryOutput,         ///< applications can have CPU-readable copies of decoded pictures
+    ExtendedVc1,             ///< VC-1 has another configuration
+    HevcMark,                ///< a bit in the HEVC record is set
+    LargeFeedback,           ///< the engine reports in a block of 128 KiB
+    FilteredCopy,            ///< CPU-readable copies can be downscaled with a filter
+    JpegEngine,              ///< the JPEG engine decodes Motion JPEG
+    EndsJobs,                ///< jobs end with a command that says so
+    ShortTargetDescription,  ///< messages leave out a value about tiled targets
+    PhysicalAccess,          ///< buffers need `SurfaceRequest::kPhysicalAccess`
     SizesTo256,              ///< sizes of the engine's memory are multiples of 256
-    WordCopies,              ///< the CPU fills GPU memory with aligned words only
-    ItemFeedback,            ///< feedback made of items
-    ItemMessage,             ///< messages made of items
-    Vp9References,           ///< VP9 tells the layout of its references
-    ArrayOfTextures,         ///< decode targets are separate textures, and the decoder keeps the references
-    EngineMark,              ///< a word in the picture record
+    WordCopies,              ///< the CPU may write aligned 32-bit words only to GPU memory
+    ItemFeedback,            ///< the engine reports in a list of items
+    ItemMessage,             ///< messages are lists of items: `DecodeMessage::Form::Items`
+    Vp9References,           ///< messages describe the layout of VP9's references
+    ArrayOfTextures,         ///< decode targets are separate textures: the decoder needs `InternalTargets`
+    EngineMark,              ///< a word in messages is set
     ScalerTable,             ///< the engine scales with coefficients from the library
-    AuxBuffer,
-    SeparateWorkBuffer,  ///< apart from the memory for references
-    SwizzleModes,        ///< targets have swizzle modes, and widths are multiples of 32
-    NewerJobTags,
-    SecondEngine,  ///< decoding runs on the newer engine
-    ShortPrefix,   ///< form of what a job begins with
-    ThirdHeap,     ///< the host has more heaps for the library's surfaces
-    FourthHeap,
-    BufferTable,  ///< the engine takes its buffers in a table
+    AuxBuffer,               ///< the engine needs a buffer for its own use
+    SeparateWorkBuffer,      ///< H.264: the engine's work memory isn't part of that for references
+    SwizzleModes,            ///< surfaces have swizzle modes; widths of targets are multiples of 32
+    NewerJobTags,            ///< Motion JPEG: tools expect another tag for its jobs
+    SecondEngine,            ///< the newer engine decodes
+    ShortPrefix,             ///< jobs begin with another packet
+    ThirdHeap,               ///< Direct3D 11 hosts have a third heap for the library's surfaces
+    FourthHeap,              ///< and a fourth one
+    BufferTable,             ///< the engine gets the addresses of its buffers in a table
     kCount,
 };
 
-/// The types of feedback items whose contents the library knows.
+/// The types of items in the engine's reports that the library reads. The others are for tools.
 inline constexpr uint32_t kFeedbackTimes = 1, kFeedbackLog = 7, kFeedbackExtra = 9;
 
-/// Which features a GPU has.
+/// A set of features.
 class DecodeFeatures {
 public:
     constexpr DecodeFeatures() = default;
@@ -87,7 +87,7 @@ private:
 };
 static_assert(static_cast<uint8_t>(DecodeFeature::kCount) <= 64);
 
-/// The heaps in which the buffers of decoders lie.
+/// The heaps for the buffers of decoders.
 struct DecodeHeaps {
     HeapType bitstream = HeapType::Visible;
     HeapType references = HeapType::Visible;
@@ -95,36 +95,37 @@ struct DecodeHeaps {
     HeapType feedback = HeapType::Visible;
     HeapType target = HeapType::Visible;
     HeapType aux = HeapType::GpuOnly;
-    HeapType codecBuffer = HeapType::Visible;
+    HeapType codecBuffer = HeapType::Visible;  ///< the engine's work memory
 };
 
-/// The largest picture of some codecs.
+/// The size of the largest picture that a codec takes.
 struct PictureLimit {
     uint32_t width = 2048;
     uint32_t height = 2048;
 };
-/// Of streams that the application parses itself.
+/// That of MPEG-2 and VC-1 if the application parses the bitstream itself.
 inline constexpr PictureLimit kIdctLimit{1920, 1152};
 
-/// What the planes of decode targets are made of, and how messages name that.
+/// A way to tile decode targets: the elements of both planes, and the engine's number for it.
 struct TargetTiling {
     HwFormat luma = HwFormat::None;
     HwFormat chroma = HwFormat::None;
     uint32_t mode = 0;
 };
-/// The engine's own tiling, and the one that it shares with the rest of the GPU.
+/// Tiles that only the decode engine knows.
 inline constexpr TargetTiling kEngineTiling{HwFormat::TiledLuma, HwFormat::TiledChroma, 3};
-inline constexpr TargetTiling kPlainTiling{HwFormat::R8, HwFormat::R8G8, 2};
+/// Tiles that the rest of the GPU can use, too.
+inline constexpr TargetTiling kSharedTiling{HwFormat::R8, HwFormat::R8G8, 2};
 
-/// Into what smaller pictures the engine can scale while it decodes.
+/// How the engine can downscale pictures while it decodes them: not at all, 2:1, or up to 12:1.
 enum class OutputScaling : uint8_t { None, Half, AnyRatio };
 
-/// One of the buffers in which an application hands a decoder its input.
+/// A buffer in which applications send a codec's data.
 struct DecodeBufferRequirement {
     static constexpr uint32_t kAlignment = 2048;
 
-    SurfaceFormat kind = SurfaceFormat::Invalid;
-    uint32_t size = 0;
+    SurfaceFormat kind = SurfaceFormat::Invalid;  ///< what the data are: `PictureParamsData`, ...
+    uint32_t size = 0;                            ///< in bytes
     constexpr uint32_t Units() const { return size / kAlignment + (size % kAlignment != 0); }
 };
 
@@ -138,50 +139,52 @@ private:
     size_t count_ = 0;
 };
 
-/// What an adapter can decode, and how its engines want to be driven. Nothing of it changes while the adapter
-/// lives, but the level of the firmware's log; any thread may ask.
+/// What an adapter can decode, and how its decode engines have to be driven. Only the level of the firmware's
+/// log ever changes. Any thread may ask.
 class DecodeCaps {
 public:
+    /// The values behind the functions below, which explain those without a comment.
     struct Traits {
         DecodeFeatures features{};
         DecodeHeaps heaps{};
-        uint32_t codecs = 0;  ///< a union of `CodecFlag`
+        uint32_t codecs = 0;  ///< a set of `CodecFlag`
 
         PictureLimit h264Limit{};
         PictureLimit jpegLimit{};
         PictureLimit hevcLimit{};
         PictureLimit vp9Limit{};
         PictureLimit av1Limit{};
-        uint32_t h264Macroblocks = 14'400;
-        bool limitsSizes = true;
+        uint32_t h264Macroblocks = 14'400;  ///< the most that an H.264 picture has
+        bool limitsSizes = true;            ///< false: a setting allows pictures of any size
         bool limitsMpeg2ToSd = false;
-        bool isBoundByMemory = true;  ///< too little memory rules out H.264 of level 5.1
+        bool isBoundByMemory = true;  ///< adapters with little memory don't decode H.264 of level 5.1
         uint32_t h264Level51Mode = 2;
         uint32_t bitstreamSize = 1'843'200;
         uint32_t h264BitstreamSize = 1'843'200;
-        uint32_t h264Rows =
-            1920;  ///< as many macroblock rows as these have, an application may put in slices
+        /// Rows of the largest H.264 picture. It may have a slice for each row of macroblocks.
+        uint32_t h264Rows = 1920;
 
         OutputScaling scaling = OutputScaling::None;
-        uint32_t yuy2Codecs = 0;        ///< unions of codecs: decode into YUY2 besides NV12,
-        uint32_t p010Codecs = 0;        ///< or into P010,
-        uint32_t convertingCodecs = 0;  ///< and turn P010 into NV12 while they decode
-        double downsamplingRatio = 0;   ///< as the settings want it; up to 1 they don't
-        bool tellsDecoderCaps = false;
+        // Sets of codecs.
+        uint32_t yuy2Codecs = 0;        ///< that can decode to YUY2 besides NV12
+        uint32_t p010Codecs = 0;        ///< that can decode to P010 besides NV12
+        uint32_t convertingCodecs = 0;  ///< whose ten-bit pictures the engine can convert to NV12
+        double downsamplingRatio = 0;   ///< by which a setting wants pictures to be downscaled; up to 1: not
+        bool tellsDecoderCaps = false;  ///< see `GetDecoderCapsRecord`
 
         TargetTiling tiling = kEngineTiling;
         std::optional<uint32_t> tilingOverride{};
         uint32_t tenBitTargetGranularity = 0;
 
         uint32_t feedbackItems = 0;     ///< of `ItemFeedback`: a bit for the type of each
-        uint32_t commandAlignment = 0;  ///< in dwords; 0: jobs are not padded
+        uint32_t commandAlignment = 0;  ///< dwords that jobs are padded to a multiple of; 0: they aren't
         uint32_t startupSyncFrames = 0;
         uint32_t delayedSubmissions = 0;
         uint32_t firmwareLogMode = 0;
         bool swapsBitstreamBytes = false;
         bool conservesMemory = true;
     };
-    /// Of a GPU as its adapter and the settings have it.
+    /// Returns the values for a GPU, with the changes that the adapter and the settings make.
     static Traits ReadTraits(GpuVariant variant, const Settings& settings, const AdapterInfo& info);
 
     explicit DecodeCaps(const Traits& traits) : traits_(traits), firmwareLogMode_(traits.firmwareLogMode) {}
@@ -191,69 +194,75 @@ public:
     uint32_t GetSupportedCodecs() const { return traits_.codecs; }
     const DecodeHeaps& Heaps() const { return traits_.heaps; }
 
-    // What applications are told of a codec.
+    // What applications can find out about a codec.
     bool IsSizeSupported(uint32_t width, uint32_t height, CodecFlag codec) const;
-    /// MPEG-2 pictures above standard definition are refused.
+    /// Whether MPEG-2 pictures above standard definition are refused.
     bool GetForceMpeg2SdOnly() const { return traits_.limitsMpeg2ToSd; }
-    /// What hosts are offered for the data of a picture, for most codecs.
+    /// The size of the buffer for a picture's bitstream, in bytes. H.264 and HEVC have others.
     uint32_t GetBitstreamSize() const { return traits_.bitstreamSize; }
-    /// 0: H.264 of level 5.1 is not offered.
+    /// 0: H.264 goes up to level 4.1. 1: up to 5.1, if the application names the level. 2: up to 5.1, which
+    /// large pictures are assumed to have.
     uint32_t GetH264Level51Mode() const { return traits_.h264Level51Mode; }
-    /// The formats of decode targets, the usual one first.
+    /// The formats that decode targets can have, the preferred one first.
     std::span<const SurfaceFormat> GetOutputFormats(CodecFlag codec) const;
     bool IsTargetFormat(CodecFlag codec, SurfaceFormat format) const;
-    /// Empty for what is no codec, and for pictures whose buffers can't be that large.
+    /// Returns the buffers in which applications send pictures of this size. Returns none if `codec` isn't a
+    /// codec, or if they would be too large.
     DecodeBufferRequirements GetBufferRequirements(CodecFlag codec, uint32_t width, uint32_t height) const;
-    /// How many of these a codec has, which doesn't depend on its pictures.
+    /// The number of these buffers, which doesn't depend on the pictures.
     size_t GetBufferTypeCount(CodecFlag codec) const {
         return GetBufferRequirements(codec, 0, 0).All().size();
     }
-    /// A bit for the number of each configuration that the codec has; 0 for a codec without any.
+    /// Returns a bit for the number of each configuration that the codec has; 0 if it has none.
     uint64_t GetSupportedConfigs(CodecFlag codec) const;
-    /// The number of its first one; 0 for a codec without a default.
+    /// Returns the number of the codec's default configuration, or 0 if it has none.
     static uint32_t GetDefaultConfig(CodecFlag codec);
+    /// Returns a configuration by its number, as applications see it.
     static std::optional<HostDecodeConfig> GetDecodeConfig(uint32_t number);
-    /// A flag and the granularity of pictures in their surfaces.
+    /// For Direct3D 11: 1, then what widths and heights of surfaces are rounded up to. Zeros if not known.
     std::array<uint32_t, 3> GetDecoderCapsRecord(CodecFlag codec) const;
 
-    // Pictures that are scaled or converted while they are decoded.
+    // Scaling and converting pictures while they are decoded.
     bool SupportsOutputScaling(CodecFlag codec) const;
     bool SupportsFormatConversion(CodecFlag codec) const;
     bool IsOutputFormatSupported(CodecFlag codec, SurfaceFormat format) const;
     bool IsOutputDescriptionSupported(CodecFlag codec, const PictureDescription& decoded,
                                       const PictureDescription& requested) const;
+    /// Returns in which size and format the engine should best output pictures like `decoded`.
     PictureDescription RecommendOutputDescription(CodecFlag codec, const PictureDescription& decoded) const;
-    /// Whether a picture is scaled as fast as it is decoded.
+    /// Whether scaling doesn't make decoding slower.
     bool GetDownsamplingRealTimeHint(CodecFlag codec) const;
 
     // Decode targets.
-    /// What widths are rounded up to.
+    /// Widths are rounded up to a multiple of this.
     uint32_t GetTargetGranularity() const { return Has(DecodeFeature::SwizzleModes) ? 32 : 16; }
-    /// The same for ten-bit HEVC; 0: as for the others.
+    /// The same for decoders of ten-bit HEVC and VP9; 0 if they have no other one.
     uint32_t GetTenBitTargetGranularity() const { return traits_.tenBitTargetGranularity; }
-    /// How the engine's own tiling is named in messages.
+    // The tiling of targets: the engine's number for it, and the elements of both planes.
     uint32_t GetTileMode() const { return traits_.tiling.mode; }
-    /// What the planes of targets in that tiling are made of.
     HwFormat GetLumaTileFormat() const { return traits_.tiling.luma; }
     HwFormat GetChromaTileFormat() const { return traits_.tiling.chroma; }
-    /// Another choice of tiling by the settings or the adapter, if there is one.
+    /// The layout that NV12 targets should get, if any: 0 linear, 1 tiled, 2 stacked.
     std::optional<uint32_t> GetTilingOverride() const { return traits_.tilingOverride; }
 
-    // How jobs go to the engines, and what comes back.
+    // Submitting jobs, and the engine's reports.
+    /// Whether the engine's report has items of this type.
     bool HasFeedbackItem(uint32_t type) const { return traits_.feedbackItems >> type & 1; }
     uint32_t GetCommandAlignment() const { return traits_.commandAlignment; }
-    /// While a stream has fewer pictures than this, a decoder with a thread of its own waits for each.
+    /// For decoders with a thread of their own: the number of first pictures that callers wait for.
     uint32_t GetStartupSyncFrames() const { return traits_.startupSyncFrames; }
+    /// A setting that nothing in the library needs.
     uint32_t GetDelayedSubmissions() const { return traits_.delayedSubmissions; }
-    /// The engine wants the bytes of each word of the bitstream in reverse.
+    /// Whether the engine wants the bytes of each 32-bit word of the bitstream in reverse order.
     bool SwapsBitstreamBytes() const { return traits_.swapsBitstreamBytes; }
+    /// Whether the adapter has little memory. Nothing in the library needs it.
     bool GetMemConserve() const { return traits_.conservesMemory; }
 
+    /// How much the engine's firmware logs: 0 to 4.
     uint32_t GetFirmwareLogMode() const { return firmwareLogMode_.load(std::memory_order_relaxed); }
     void SetFirmwareLogMode(uint32_t mode) { firmwareLogMode_.store(mode, std::memory_order_relaxed); }
 
 private:
-    /// As large as the settings want it; unchanged when they don't care or the engine can't.
     PictureDescription Downsample(CodecFlag codec, const PictureDescription& decoded) const;
     bool IsScaleRatioSupported(CodecFlag codec, const PictureDescription& source,
                                const PictureDescription& target) const;

@@ -9,16 +9,16 @@
 namespace mmd {
 namespace {
 
-/// For settings that choose one of three ways; there is no fourth.
+/// Replaces `choice` if a setting has one of its three values. Others are ignored.
 template <typename Choice>
 void TakeChoice(const Settings& settings, Setting id, Choice& choice) {
     const uint32_t setting = settings.GetValue(id);
     if (setting <= 2) choice = Choice{setting};
 }
 
-/// The setting has to carry this pattern, so that nobody switches statistics on by chance.
+/// The setting for statistics only counts with these bits, so that nobody switches them on by chance.
 constexpr uint32_t kStatisticsPattern = 0x5A3C9600;
-constexpr uint32_t kInvertedSwitch = 2;
+constexpr uint32_t kInvertedSwitch = 2;  // `kCompletesRecords` is on unless the setting has its bit
 
 }  // namespace
 
@@ -57,7 +57,7 @@ void DecodeConfig::LoadSettings(const Settings& settings) {
 }
 
 HeapType PictureHeap(const AdapterInfo& info, HeapType heapType, bool isProtected) {
-    constexpr uint32_t kFirstWithoutHeap = 144;
+    constexpr uint32_t kFirstWithoutHeap = 144;  // the first family without a heap for protected surfaces
     return isProtected && info.GetFamilyId() < kFirstWithoutHeap ? HeapType::Video : heapType;
 }
 

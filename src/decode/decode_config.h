@@ -10,7 +10,7 @@ class DecodeCaps;
 class Settings;
 enum class HeapType : uint32_t;
 
-/// A word that a notice may change while other threads read it.
+/// A number that one thread may change while others read it, which are told about a changed setting this way.
 class SharedWord {
 public:
     SharedWord(uint32_t value = 0) : value_(value) {}
@@ -26,19 +26,20 @@ private:
     std::atomic<uint32_t> value_;
 };
 
-/// How a device's decoders and submitters work, as the settings have it.
+/// How a device's decoders and submitters work. Most of it are settings for tests and measurements.
 struct DecodeConfig {
-    /// What a bitstream, or an application's coefficients, are collected in.
+    /// Where a picture's bitstream, or its coefficients, are collected: in a ring of buffers with one size,
+    /// or in a pool of several sizes. `OtherRing` is the same as `Ring`.
     enum class BufferType : uint32_t { Ring = 0, OtherRing = 1, Pool = 2 };
 
-    /// Where the copies of pictures lie that the CPU reads.
+    /// Where the CPU-readable copies of decode targets lie.
     enum class IntermediateMode : uint32_t {
-        Shared = 0,  ///< in a pool of surfaces that all targets use in turn
-        PerUse = 1,  ///< in a surface for each target, which goes with each use
-        Kept = 2,    ///< in a surface for each target
+        Shared = 0,  ///< in a pool of surfaces that all targets share
+        PerUse = 1,  ///< in a surface for each target, which is released once the application has read it
+        Kept = 2,    ///< in a surface for each target, which is kept for its next pictures
     };
 
-    /// Cuts of the pipeline, for tests: the step succeeds without doing its work.
+    /// Steps that succeed without doing their work, to measure or to test the others.
     enum TossPoint : uint32_t {
         kCreateSubmitter = 0x1,
         kTeardown = 0x2,
@@ -46,41 +47,42 @@ struct DecodeConfig {
         kExecute = 0x8,
         kExtension = 0x10,
         kQuerySurface = 0x20,
-        kSubmit = 0x40,
-        kSendCommands = 0x200,
-        kFeedback = 0x400,
+        kSubmit = 0x40,         ///< messages are made, but no submitter gets them
+        kSendCommands = 0x200,  ///< commands are written, but the engine doesn't get them
+        kFeedback = 0x400,      ///< the engine's reports are dropped
     };
     bool Tosses(TossPoint point) const { return tossPoints & point; }
 
-    /// Halves of the statistics on pictures. With the first alone, only those pictures have a record whose
-    /// reports nobody has asked for by the decoder's end; with the second alone, none has.
+    /// The statistics of a picture are a record in a file, which is begun when the picture is submitted and
+    /// completed when the engine reports on it. Without the second switch, only the pictures that are in the
+    /// queue when the stream ends get a record; without the first, none does.
     enum StatisticsSwitch : uint32_t { kBeginsRecords = 1, kCompletesRecords = 2 };
 
-    /// What a device starts with.
+    /// Returns the configuration of a new device: `start`, with what the GPU and the settings change.
     static DecodeConfig Load(const Settings& settings, const DecodeCaps& caps, const AdapterInfo& info,
                              DecodeConfig start);
     static DecodeConfig Load(const Settings& settings, const DecodeCaps& caps, const AdapterInfo& info);
-    /// Replaces what the settings have a value for.
+    /// Changes the values that the settings set.
     void LoadSettings(const Settings& settings);
 
-    uint32_t numInputBuffers = 32;
-    bool disableRenaming = false;  ///< several buffers in place of one that the host renames
+    uint32_t numInputBuffers = 32;  ///< the most pictures that a stream decodes at a time
+    bool disableRenaming = false;   ///< use `DecodeBufferRing::Kind::Distinct`
     BufferType bitstreamBufferType = BufferType::Pool;
-    BufferType idctBufferType = BufferType::Pool;
-    bool useIntermediateBuffers = false;  ///< collect the bitstream in the CPU's memory
-    bool copiesWords = false;             ///< fill GPU memory with aligned words only
-    bool delayedCreate = false;           ///< the engine hears of a stream with its first picture
+    BufferType idctBufferType = BufferType::Pool;  ///< nothing needs it
+    bool useIntermediateBuffers = false;           ///< collect bitstreams in the CPU's memory first
+    bool copiesWords = false;                      ///< write aligned 32-bit words only to GPU memory
+    bool delayedCreate = false;                    ///< open the engine's stream with the first picture
     IntermediateMode intermediateMode = IntermediateMode::Kept;
-    uint32_t intermediateSurfaces = 16;  ///< in the shared pool
-    bool copiesAtOnce = true;            ///< each picture right after its submission, not when it is used
-    SharedWord tossPoints{};
-    uint32_t profiling = 0;
-    uint32_t statistics = 0;  ///< a union of `StatisticsSwitch`
-    uint32_t performanceMode = 0;
+    uint32_t intermediateSurfaces = 16;  ///< in the pool of `IntermediateMode::Shared`
+    bool copiesAtOnce = true;  ///< copy targets for the CPU as they are submitted, not when they are locked
+    SharedWord tossPoints{};   ///< a union of `TossPoint`
+    uint32_t profiling = 0;    ///< nothing needs it
+    uint32_t statistics = 0;   ///< a union of `StatisticsSwitch`
+    uint32_t performanceMode = 0;  ///< passed on to the engine with H.264 and HEVC
 };
 
-/// Where a decoder's pictures lie for which `heapType` is the GPU's choice. Older GPUs have protected ones
-/// apart.
+/// Returns the heap for decoded pictures, given the one that the GPU prefers. Up to family 143, protected
+/// pictures lie in a heap of their own.
 HeapType PictureHeap(const AdapterInfo& info, HeapType heapType, bool isProtected);
 
 }  // namespace mmd

@@ -21,16 +21,15 @@
 namespace mmd {
 namespace {
 
-/// The level bytes of decoding.
+/// The debug levels of decoding are bytes, whose bits are the switches for dumps.
 enum DumpSwitches : size_t { kHostBuffers, kEngineBuffers, kPictures, kFeedback, kCreate, kDestroy };
 enum PictureSwitches : uint8_t { kDecodedPicture = 0x01, kReferencePicture = 0x02 };
 
-/// The largest message that some engines know. Dumps end with the buffer where it is smaller.
-constexpr uint32_t kMessageBytes = 3556;
+constexpr uint32_t kMessageBytes = 3556;  // the most that is written of a message
 
 struct HostBufferDump {
     SurfaceFormat kind;
-    uint8_t level;
+    uint8_t level;  ///< the switch in `kHostBuffers`
     const char* ending;
 };
 constexpr HostBufferDump kHostBufferDumps[] = {
@@ -42,10 +41,9 @@ constexpr HostBufferDump kHostBufferDumps[] = {
 
 struct EngineBufferDump {
     DecodeBuffer buffer;
-    uint8_t level;
+    uint8_t level;  ///< the switch in `kEngineBuffers`
     const char* name;
 };
-/// Whatever has a level of its own.
 constexpr EngineBufferDump kEngineBufferDumps[] = {
     {DecodeBuffer::Bitstream, 0x02, "BitstreamBuffer"},
     {DecodeBuffer::PictureParameters, 0x04, "PicParamBuffer"},
@@ -56,6 +54,7 @@ constexpr EngineBufferDump kEngineBufferDumps[] = {
     {DecodeBuffer::Probabilities, 0x80, "ProbSegBuffer"},
 };
 
+/// Returns the path of a file in the log folder, whose name is made like one of `printf`.
 template <typename... Values>
 std::string DumpPath(const char* format, Values... values) {
     std::array<char, 128> name;
@@ -63,7 +62,7 @@ std::string DumpPath(const char* format, Values... values) {
     return GetLogFolder() + name.data();
 }
 
-/// A part of a buffer, up to its end. A file stays empty when the buffer can't be read.
+/// Writes up to `bytes` of a buffer. If the CPU can't read the buffer, the file stays empty.
 void WriteBuffer(VideoSurface& buffer, uint32_t offset, uint32_t bytes, const std::string& path,
                  platform::Mode mode = platform::Mode::Create) {
     std::optional<platform::File> file = platform::File::Open(path, mode);
@@ -74,15 +73,16 @@ void WriteBuffer(VideoSurface& buffer, uint32_t offset, uint32_t bytes, const st
     if (!rest.empty()) file->Write(rest.first(std::min<size_t>(bytes, rest.size())));
 }
 
+/// Whether the CPU can read a surface, and finds its picture row by row.
 bool IsReadable(const VideoSurface& surface) {
     const SurfaceFormat format = surface.GetFormat();
-    const bool isPlain = format == SurfaceFormat::NV12 || !IsNv12Layout(format);
-    // The CPU sees only a part of the video memory.
+    const bool isLinear = format == SurfaceFormat::NV12 || !IsNv12Layout(format);
+    // `HeapType::Video` may be memory that the CPU can't access.
     const bool isVisible = surface.IsLockable() && surface.GetHeapType() != HeapType::Video;
-    return isPlain && format != SurfaceFormat::P010 && isVisible;
+    return isLinear && format != SurfaceFormat::P010 && isVisible;
 }
 
-/// For pictures that the CPU can't read where they are. Null when the copy fails.
+/// Has the GPU copy a picture to a surface that the CPU can read. Returns null if that fails.
 OwnedSurface MakeReadableCopy(VideoSurface& surface) {
     const SurfaceFormat format =
         IsNv12Layout(surface.GetFormat()) ? SurfaceFormat::NV12 : surface.GetFormat();
@@ -98,6 +98,7 @@ OwnedSurface MakeReadableCopy(VideoSurface& surface) {
     return copy;
 }
 
+/// Writes a surface if the switch `level` is on. `surface` may be null.
 void DumpPicture(VideoSurface* surface, PictureSwitches level, uint32_t picture) {
     if (!surface || !IsWimLogLevelEnabled(kPictures, level)) return;
     OwnedSurface copy;
@@ -151,8 +152,8 @@ void DecodeDumper::DumpDestroyMessage(VideoSurface* message, uint32_t streamHand
 
 void DecodeDumper::DumpFeedbackLog(VideoSurface* feedback, uint32_t picture) const {
     if (!IsWimLogLevelEnabled(kFeedback, 0x01) || !feedback) return;
-    constexpr uint32_t kLogStart = 180;
-    // Each level of the firmware's log adds a part.
+    constexpr uint32_t kLogStart = 180;  // its offset in the feedback buffer
+    // From each level to the next, the firmware's log gets longer by so many bytes.
     constexpr uint32_t kPartBytes[] = {28, 48, 320, 112};
     const size_t parts = std::min<size_t>(environment_.caps.GetFirmwareLogMode(), std::size(kPartBytes));
     uint32_t bytes = 0;

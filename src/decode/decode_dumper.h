@@ -12,24 +12,24 @@ namespace mmd {
 
 class VideoSurface;
 
-/// Writes what goes into the decode engine and comes out of it as files into the log folder. The debug levels
-/// of decoding have a switch for each kind of file. What can't be written is left out: decoding never
-/// notices. `picture` is the session's number; streams that are at the same number overwrite each other's
-/// files.
+/// Writes the input and the output of the decode engine to files in the log folder, for debugging. The debug
+/// levels of decoding (`IsWimLogLevelEnabled`) have a switch for each kind of file. Files that can't be
+/// written are left out, and decoding goes on. `picture` is the session's picture number, which is part of
+/// the name; streams with the same number overwrite each other's files.
 class DecodeDumper {
 public:
     explicit DecodeDumper(const DecodeEnvironment& environment) : environment_(environment) {}
 
     void SetCodec(CodecFlag codec) { codec_ = codec; }
 
-    /// The application's buffers. The last call for a picture wins.
+    /// Writes the buffers that the application has sent, the last one of each kind.
     void DumpHostBuffers(std::span<const HostBuffer> buffers, uint32_t picture) const;
-    /// The message and the buffers that go with it.
+    /// Writes a message and its buffers.
     void DumpSubmission(const DecodeSubmission& submission, uint32_t picture) const;
     void DumpCreateMessage(VideoSurface* message, uint32_t streamHandle) const;
     void DumpDestroyMessage(VideoSurface* message, uint32_t streamHandle) const;
-    /// What the firmware has logged, behind what the file has already. Waits for the engine, as do the next
-    /// two.
+    // These wait for the engine.
+    /// Appends what the engine's firmware has logged.
     void DumpFeedbackLog(VideoSurface* feedback, uint32_t picture) const;
     void DumpDecodedPicture(VideoSurface* target, uint32_t picture) const;
     void DumpReferencePicture(VideoSurface* references, uint32_t picture) const;

@@ -6,7 +6,7 @@ class DecodeCaps;
 class GpuDevice;
 struct DecodeConfig;
 
-/// What a session, its decoder and its submitter work with. All of it outlives them.
+/// What a decode session, its decoder and its submitter work with. All of it outlives them.
 struct DecodeEnvironment {
     GpuDevice& device;
     const DecodeCaps& caps;

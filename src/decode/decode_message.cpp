@@ -6,13 +6,14 @@
 namespace mmd {
 namespace {
 
+// A message of items begins with a header, and a directory with an entry for each item (its type, offset and
+// size, and 0). The items follow after a gap.
 constexpr uint32_t kBlockBytes = 3556;
 constexpr uint32_t kMotionJpegBytes = 164;
 constexpr uint32_t kItemHeaderBytes = 24;
 constexpr uint32_t kItemEntryBytes = 16;
-/// Between the directory and the first item.
 constexpr uint32_t kItemGap = 16;
-constexpr uint32_t kItemMessageMark = 40;
+constexpr uint32_t kItemMessageMark = 40;  // what such a message begins with; a block begins with its size
 
 enum MessageType : uint32_t { kCreateMessage = 0, kDecodeMessage = 1, kDestroyMessage = 2 };
 
@@ -20,12 +21,12 @@ constexpr uint32_t kNowhere = UINT32_MAX;
 constexpr auto kHeader = DecodeMessage::Record::None, kPicture = DecodeMessage::Record::Picture,
                kOutput = DecodeMessage::Record::Output;
 
-/// Where a word stands in each form.
+/// The offsets of a field in each layout, in bytes; `kNowhere` if the layout doesn't have it.
 struct FieldPlace {
     uint32_t block;
-    DecodeMessage::Record item;
-    uint32_t offset;                 ///< in the item, or in the message's header
-    uint32_t motionJpeg = kNowhere;  ///< where it differs from `block`
+    DecodeMessage::Record item;      ///< `kHeader`: the header of a message of items
+    uint32_t offset;                 ///< in this item
+    uint32_t motionJpeg = kNowhere;  ///< in the short block, if it differs from `block`
 };
 
 constexpr std::array<FieldPlace, DecodeMessage::kFieldCount> kFields{{
@@ -54,9 +55,9 @@ constexpr std::array<FieldPlace, DecodeMessage::kFieldCount> kFields{{
     {144, kPicture, 128},         // LumaTiling
     {148, kPicture, 132},         // ChromaTiling
     {128, kPicture, 136},         // LumaOffset
-    {132, kPicture, 140},         // WholeLumaOffset
+    {132, kPicture, 140},         // BottomLumaOffset
     {136, kPicture, 144},         // ChromaOffset
-    {140, kPicture, 148},         // WholeChromaOffset
+    {140, kPicture, 148},         // BottomChromaOffset
     {3304, kOutput, 4},           // ScaledTarget
     {kNowhere, kOutput, 124},     // ScaledTileInfo
     {3428, kHeader, kNowhere},    // ScaledChromaTiling
@@ -68,7 +69,7 @@ constexpr std::array<FieldPlace, DecodeMessage::kFieldCount> kFields{{
     {3296, kHeader, kNowhere},    // ExplicitProfile
 }};
 
-/// How large a record is, and where the block form has it.
+/// The size of a record as an item, and its offset and size in a block.
 struct RecordPlace {
     uint32_t bytes = 0;
     uint32_t block = kNowhere;
@@ -76,7 +77,7 @@ struct RecordPlace {
 };
 
 constexpr RecordPlace PlaceOf(DecodeMessage::Record record) {
-    constexpr uint32_t kCodecArea = 224;
+    constexpr uint32_t kCodecArea = 224;  // the offset of the codec's own record in a block
     using enum DecodeMessage::Record;
     switch (record) {
         case None:
@@ -113,12 +114,14 @@ constexpr uint32_t ItemTypeOf(DecodeMessage::Record record) {
     return static_cast<uint32_t>(isLayout ? DecodeMessage::Record::References : record);
 }
 
+/// Writes 32-bit words to the beginning of a buffer, as many as it has space for.
 void Write(std::span<std::byte> buffer, std::initializer_list<uint32_t> words) {
     std::memcpy(buffer.data(), words.begin(), std::min(buffer.size(), words.size() * sizeof(uint32_t)));
 }
 
 }  // namespace
 
+/// Makes the message for pictures, with everything but the values of fields and records.
 DecodeMessage::DecodeMessage(Form form, EngineCodec codec, std::initializer_list<Record> records)
     : layout_(form == Form::Block                ? Layout::Block
               : codec == EngineCodec::MotionJpeg ? Layout::MotionJpeg
@@ -152,13 +155,14 @@ DecodeMessage::DecodeMessage(Form form, EngineCodec codec, std::initializer_list
 
 void DecodeMessage::SetStreamHandle(uint32_t handle) {
     streamHandle_ = handle;
+    // After size and type, or the corresponding words of a message of items.
     WriteWord(layout_ == Layout::Items ? 16 : 8, handle);
 }
 
 void DecodeMessage::Set(Field field, std::span<const uint32_t> values) {
     size_t offset = OffsetOf(field);
     if (offset == kNowhere) return;
-    // The short block repeats this word at its end.
+    // The short block has this field at its end once more.
     if (layout_ == Layout::MotionJpeg && field == Field::TileInfo) WriteWord(160, values[0]);
     for (const uint32_t value : values) {
         WriteWord(offset, value);
@@ -173,6 +177,7 @@ void DecodeMessage::SetBits(Field field, uint32_t bits, bool on) {
     WriteWord(offset, on ? others | bits : others);
 }
 
+/// Copies a record to its place in the message, if there is one.
 void DecodeMessage::Place(Record record, std::span<const std::byte> bytes) {
     const RecordPlace place = PlaceOf(record);
     uint32_t offset = kNowhere, room = 0;
@@ -199,7 +204,7 @@ void DecodeMessage::WriteCreate(std::span<std::byte> buffer, const Opening& open
                        opening.height, 0, opening.referenceBytes});
         return;
     }
-    // The size is that of the pictures' messages.
+    // One item. In the header, the engine expects the size of the pictures' messages.
     constexpr uint32_t kCreateItem = 1, kItemAt = kItemHeaderBytes + kItemEntryBytes + kItemGap,
                        kItemBytes = 16;
     Write(buffer, {kItemMessageMark, itemBytes_, 1, kCreateMessage, streamHandle_, 0, kCreateItem, kItemAt,
@@ -216,7 +221,7 @@ void DecodeMessage::WriteDestroy(std::span<std::byte> buffer) const {
     }
 }
 
-/// `kNowhere` when the present form has no place for the field.
+/// Returns the offset of a field in the message, or `kNowhere` if the layout doesn't have it.
 uint32_t DecodeMessage::OffsetOf(Field field) const {
     const FieldPlace& place = kFields[static_cast<size_t>(field)];
     switch (layout_) {

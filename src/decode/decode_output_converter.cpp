@@ -14,19 +14,21 @@
 namespace mmd {
 namespace {
 
+/// Returns a plane with these lines of a surface, or null if its layout has none.
 HwSurface* PlaneOf(VideoSurface& surface, PlaneRole lines, size_t index) {
     const SurfaceView* const view = surface.GetPlane(lines);
     return view ? view->GetPlaneResource(index) : nullptr;
 }
 
 Status Pack(VideoSurface& destination, VideoSurface& source, PlaneRole lines) {
-    const SurfaceRect all = WholeRect(destination);  // the source may be cropped
+    const SurfaceRect all = WholeRect(destination);  // of the source, too, though that may be cropped now
     return lines == PlaneRole::Frame
                ? BlitSurface(destination, source, all, all)
                : destination.Device().Get<PackedFields>()->Pack(destination, source, lines);
 }
 
-/// Planes of a field have its lines alone.
+/// The planes only have the given lines. The pass has to know which, since each field's chroma is sited
+/// differently.
 Status Unpack(HwSurface& luma, HwSurface& chroma, HwSurface& packed, PlaneRole lines) {
     using enum FrameLines;
     const SurfaceRect all = WholeRect(luma);
@@ -40,8 +42,9 @@ Status Copy(HwSurface& destination, HwSurface& source) {
     return ScalePlane(destination, source, WholeRect(destination), WholeRect(source));
 }
 
-/// Whether passes can write these lines where they lie. In tiles nobody finds those of a field alone.
-bool IsReachable(VideoSurface& target, PlaneRole lines) {
+/// Whether passes can write these lines of the target. They can't write `NV12Tiled`, nor a single field whose
+/// lines lie between those of the other one in tiled memory.
+bool IsWritable(VideoSurface& target, PlaneRole lines) {
     const HwSurface* const plane = PlaneOf(target, lines, 0);
     if (!plane || target.GetFormat() == SurfaceFormat::NV12Tiled) return false;
     return lines == PlaneRole::Frame || target.GetFormat() == SurfaceFormat::NV12Stacked || plane->IsLinear();
@@ -51,9 +54,11 @@ bool IsReachable(VideoSurface& target, PlaneRole lines) {
 
 const OutputPasses kOutputPasses{.pack = Pack, .unpack = Unpack, .copy = Copy};
 
+/// Returns the next surface of a ring. Makes one if it is missing or doesn't have the target's size and
+/// protection. `flags` are further `SurfaceRequest::Flags`.
 VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target, SurfaceFormat format,
                                           uint32_t flags) {
-    constexpr uint32_t kLinear = 1;
+    constexpr uint32_t kLinear = 1;  // the layout that `kSwizzle` asks for
     OwnedSurface& surface = ring.surfaces[ring.next];
     if (surface && (surface->GetWidth() != target.GetWidth() || surface->GetHeight() != target.GetHeight() ||
                     surface->IsProtected() != target.IsProtected() ||
@@ -74,6 +79,7 @@ VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target
     return surface.get();
 }
 
+/// Returns a surface for the engine to write. The second field of a frame gets that of the first.
 VideoSurface* DecodeOutputConverter::TakeSurface(const VideoSurface& target, SurfaceFormat format,
                                                  PlaneRole lines) {
     const bool isField = lines != PlaneRole::Frame;
@@ -87,6 +93,7 @@ VideoSurface* DecodeOutputConverter::TakeSurface(const VideoSurface& target, Sur
     return surface;
 }
 
+/// Draws a decoded picture into the application's target.
 Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lines, VideoSurface& picture,
                                       VideoSurface& target) {
     const SequenceWatch watch;
@@ -94,17 +101,17 @@ Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lin
     switch (conversion) {
         case OutputConversion::None:
             return Status::Ok;
-        case OutputConversion::Format:
+        case OutputConversion::ToYuy2:
             if (passes_.pack) status = passes_.pack(target, picture, lines);
             break;
-        case OutputConversion::Scaler:
+        case OutputConversion::ToNv12:
             status = Fill(target, lines, [&](VideoSurface& rows) { return Unpack(rows, picture, lines); });
             break;
-        case OutputConversion::Lines:
+        case OutputConversion::CopyField:
             status = Fill(target, lines, [&](VideoSurface& rows) { return Copy(rows, picture, lines); });
             break;
     }
-    // Also what came before a failure, since it names surfaces that may go.
+    // Submit the commands even after a failure: they may reference surfaces that are released next.
     environment_.device.MainWriter()->SubmitAndTime();
     status = watch.Judge(status);
     if (status != Status::Ok) {
@@ -118,17 +125,20 @@ Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lin
     return Status::Ok;
 }
 
+/// Has `write` write the lines of an NV12 target. If passes can't write these, it writes to a linear copy,
+/// which then is copied to the target as a whole.
 template <typename Write>
 Status DecodeOutputConverter::Fill(VideoSurface& target, PlaneRole lines, Write write) {
-    if (IsReachable(target, lines)) return write(target);
+    if (IsWritable(target, lines)) return write(target);
     VideoSurface* const copy = Take(copies_, target, SurfaceFormat::NV12, 0);
     if (!copy) return Status::Failed;
-    // The other field stays.
+    // With a single field, the copy needs the other one from the target.
     Status status = lines == PlaneRole::Frame ? Status::Ok : Copy(*copy, target, PlaneRole::Frame);
     if (status == Status::Ok) status = write(*copy);
     return status == Status::Ok ? Copy(target, *copy, PlaneRole::Frame) : status;
 }
 
+/// Converts lines of a YUY2 picture to NV12.
 Status DecodeOutputConverter::Unpack(VideoSurface& destination, VideoSurface& picture,
                                      PlaneRole lines) const {
     HwSurface* const luma = PlaneOf(destination, lines, 0);
@@ -138,10 +148,12 @@ Status DecodeOutputConverter::Unpack(VideoSurface& destination, VideoSurface& pi
                                                       : Status::Failed;
 }
 
+/// Copies lines between two layouts of NV12.
 Status DecodeOutputConverter::Copy(VideoSurface& destination, VideoSurface& source, PlaneRole lines) const {
     const auto isStacked = [](const VideoSurface& surface) {
         return surface.GetFormat() == SurfaceFormat::NV12Stacked;
     };
+    // Stacked surfaces have no planes for whole frames.
     if (lines == PlaneRole::Frame && (isStacked(destination) || isStacked(source))) {
         const Status status = Copy(destination, source, PlaneRole::TopField);
         return status == Status::Ok ? Copy(destination, source, PlaneRole::BottomField) : status;

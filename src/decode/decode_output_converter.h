@@ -10,51 +10,52 @@
 
 namespace mmd {
 
-/// A pass after decoding that brings the picture into the application's target.
+/// What a graphics pass after decoding does to bring the picture into the application's target.
 enum class OutputConversion : uint32_t {
     None = 0,
-    Format = 1,
-    Scaler = 2,
-    Lines = 3,  ///< of one field, which the engine can't write between those of the other
+    ToYuy2 = 1,
+    ToNv12 = 2,
+    CopyField = 3,  ///< copies a field of NV12, which the engine can't write into a tiled target
 };
 
-/// Passes of the GPU that draw whole planes in another format.
+/// The functions that run these passes. `lines` are those that the picture fills: all, or those of a field.
 struct OutputPasses {
-    /// From two planes to packed pixels.
+    /// From NV12 or YUY2 to YUY2.
     Status (*pack)(VideoSurface& destination, VideoSurface& source, PlaneRole lines) = nullptr;
-    /// From packed pixels to two planes.
+    /// From YUY2 to the planes of NV12.
     Status (*unpack)(HwSurface& luma, HwSurface& chroma, HwSurface& packed, PlaneRole lines) = nullptr;
     Status (*copy)(HwSurface& destination, HwSurface& source) = nullptr;
 };
 
-/// Those that the device has.
+/// The real ones. Tests have others.
 extern const OutputPasses kOutputPasses;
 
-/// For pictures that the engine cannot write in the format of the application's target. They go into surfaces
-/// of the stream's own, which take turns, and from there through a pass of the GPU into the target.
+/// Converts decoded pictures for targets that the engine can't write. That is so with Motion JPEG only: its
+/// engine writes YUY2 or NV12 as the image has it, and fields only into linear memory. The engine decodes
+/// such a picture into a surface from `TakeSurface`; `Convert` then draws it into the target.
 class DecodeOutputConverter {
 public:
-    /// Conversions fail that the GPU has no passes for.
+    /// Conversions without a pass fail.
     explicit DecodeOutputConverter(const DecodeEnvironment& environment, const OutputPasses& passes = {})
         : environment_(environment), passes_(passes) {}
 
-    /// The surface for the next picture, as large as the target; null when there is no memory for it. Both
-    /// fields of a frame share one, however often they come.
+    /// Returns a surface for the next picture, as large as the target, or null if there is no memory for one.
+    /// The second field of a frame gets the same surface as the first.
     VideoSurface* TakeSurface(const VideoSurface& target, SurfaceFormat format,
                               PlaneRole lines = PlaneRole::Frame);
-    /// Draws a picture into the target. `lines` are those that it fills.
+    /// Draws a picture into the target's `lines`.
     Status Convert(OutputConversion conversion, PlaneRole lines, VideoSurface& picture, VideoSurface& target);
+    /// Releases all surfaces.
     void Release();
 
 private:
-    /// Surfaces that are used again as long as targets keep their size.
+    /// Surfaces that are used in turn, and replaced if the next target has another size.
     struct Ring {
         std::array<OwnedSurface, 32> surfaces;
         size_t next = 0;
     };
 
     VideoSurface* Take(Ring& ring, const VideoSurface& target, SurfaceFormat format, uint32_t flags);
-    /// Has `write` fill the target's lines, or those of a copy that the target gets as a whole.
     template <typename Write>
     Status Fill(VideoSurface& target, PlaneRole lines, Write write);
     Status Unpack(VideoSurface& destination, VideoSurface& picture, PlaneRole lines) const;
@@ -62,15 +63,14 @@ private:
 
     const DecodeEnvironment environment_;
     const OutputPasses passes_;
-    Ring pictures_;
-    /// The latest first field, whose frame the other one may complete.
+    Ring pictures_;  ///< the surfaces of `TakeSurface`
     struct Field {
         Ticket target = Ticket::None;
         PlaneRole lines = PlaneRole::Frame;
         VideoSurface* surface = nullptr;
     };
-    Field firstField_;
-    Ring copies_;  ///< for targets in tiles, which the passes write plane by plane
+    Field firstField_;  ///< the last picture, if it was a field whose frame may still lack the other one
+    Ring copies_;       ///< for targets whose lines the passes can't write: see `Fill`
 };
 
 }  // namespace mmd

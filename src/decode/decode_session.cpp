@@ -23,13 +23,14 @@
 namespace mmd {
 namespace {
 
-/// In the record that the submitter has made for the target. What others knew of its last picture is over.
+/// Marks a target as decoded in its record about the present picture, if the submitter has made one. Clears
+/// what video processors noted there about the last picture.
 void MarkDecoded(VideoSurface& target) {
-    constexpr size_t kOfOthers = 2;
+    constexpr size_t kFlags = 2;  // bytes of the decoder; the others belong to video processors
     const std::span<std::byte> marks = target.Blobs().Blob(kPictureBlob);
     if (marks.empty()) return;
     marks[kDecodedByte] = std::byte{1};
-    std::ranges::fill(marks.subspan(kOfOthers), std::byte{0});
+    std::ranges::fill(marks.subspan(kFlags), std::byte{0});
 }
 
 }  // namespace
@@ -42,7 +43,7 @@ DecodeSession::DecodeSession(const DecodeEnvironment& environment, FindDecoder f
       outputConverter_(environment, kOutputPasses) {}
 
 DecodeSession::~DecodeSession() {
-    if (submitter_ || decoder_) TracePoint(TraceCategory::Decoding);
+    if (submitter_ || decoder_) TracePoint(TraceCategory::Decoding);  // `Destroy` wasn't called
 }
 
 bool DecodeSession::UsesJpegEngine() const {
@@ -70,6 +71,7 @@ Status DecodeSession::CreateSubmitter(const DecodeStreamInfo& info) {
     return status;
 }
 
+/// Makes the decoder, opens the engine's stream and announces it to the quality manager.
 Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedStart) {
     const DecoderCreator create = findDecoder_(info.codec);
     if (!create || decoder_) return Status::Failed;
@@ -86,16 +88,19 @@ Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedSt
     if (status == Status::Ok) {
         GpuDevice& device = environment_.device;
         QualityManager& quality = QualityOf(device);
-        DispatcherOf(device).HandleQueued(device);  // no blit may follow that would do it
+        // Handle changes in the control panel now. Else the next frame that is shown would.
+        DispatcherOf(device).HandleQueued(device);
         status = quality.RegisterDecodeStream(device, info, decoder_->StreamHandle());
         if (status != Status::Ok) quality.UnregisterDecodeStream(device, decoder_->StreamHandle());
     }
     initialized_ = status == Status::Ok;
-    // A thread of its own leaves that to the host's, whose other decoders may be using the engine.
+    // With `delayedStart` this may be a thread of the decoder's own. Only the host's thread may close the
+    // stream, as its other decoders may be using the engine.
     if (!initialized_ && !delayedStart) Destroy();
     return status;
 }
 
+/// Opens the file with statistics, if a setting asks for it.
 void DecodeSession::StartStatistics() {
     constexpr uint32_t kBoth = DecodeConfig::kBeginsRecords | DecodeConfig::kCompletesRecords;
     if ((environment_.config.statistics & kBoth) == 0) return;
@@ -105,6 +110,7 @@ void DecodeSession::StartStatistics() {
     }
 }
 
+/// Completes the statistics with the reports on the last pictures, and closes the file.
 void DecodeSession::FinishStatistics() {
     if (!statistics_) return;
     decoder_->FlushStatistics(*statistics_);
@@ -112,6 +118,7 @@ void DecodeSession::FinishStatistics() {
     statistics_.reset();
 }
 
+/// Closes the engine's stream and releases everything.
 void DecodeSession::Destroy() {
     if (environment_.config.Tosses(DecodeConfig::kTeardown)) return;
     FinishStatistics();
@@ -132,10 +139,12 @@ void DecodeSession::Destroy() {
     pictureBegun_ = pictureHasBuffers_ = false;
 }
 
+/// Whether messages are submitted: a setting for tests can prevent it.
 bool DecodeSession::Submits() const {
     return submitter_ && !environment_.config.Tosses(DecodeConfig::kSubmit);
 }
 
+/// Opens the engine's stream, unless it is open.
 Status DecodeSession::SendCreateMessage() {
     if (createSent_) return Status::Ok;
     DecodeSubmission submission;
@@ -146,6 +155,7 @@ Status DecodeSession::SendCreateMessage() {
     return SubmitStreamMessage(submission, true);
 }
 
+/// Closes the engine's stream, if it is open.
 Status DecodeSession::SendDestroyMessage() {
     if (!createSent_) return Status::Ok;
     DecodeSubmission submission;
@@ -156,13 +166,15 @@ Status DecodeSession::SendDestroyMessage() {
     return SubmitStreamMessage(submission, false);
 }
 
-/// The next message would be written over one that the engine hasn't read.
+/// Has the host run deferred messages. Messages that open or close the stream share a buffer, so the next one
+/// would overwrite one that the engine hasn't read.
 Status DecodeSession::SendHeldBack() { return Submits() ? submitter_->SendHeldBack() : Status::Ok; }
 
+/// Submits a message that opens the stream, or closes it if `creates` isn't set, and waits for the engine.
 Status DecodeSession::SubmitStreamMessage(const DecodeSubmission& submission, bool creates) {
     if (!Submits()) return Status::Ok;
     const Status status = submitter_->Submit(submission, false);
-    // The engine still gets what the host holds back, and mustn't be told twice.
+    // A message that the host has deferred counts as sent: the engine still gets it.
     if (status == Status::Ok || submitter_->IsHeldBack()) createSent_ = creates;
     if (status == Status::Ok) decoder_->AwaitStreamMessage();
     return status;
@@ -174,6 +186,7 @@ void DecodeSession::SetRenderTarget(VideoSurface* surface) {
     SetOutput(surface);
 }
 
+/// Sets the surface that the engine writes.
 void DecodeSession::SetOutput(VideoSurface* surface) {
     outputSurface_ = surface;
     if (decoder_) decoder_->SetOutputSurface(surface);
@@ -184,12 +197,14 @@ void DecodeSession::BeginFrame() {
     pictureBegun_ = pictureHasBuffers_ = false;
 }
 
+/// Passes the application's buffers on to the decoder.
 Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
     if (environment_.config.Tosses(DecodeConfig::kExecute)) {
         pictureHasBuffers_ = true;
         return Status::Ok;
     }
     if (!initialized_) return Status::Failed;
+    // Open the stream if that was delayed. One that is being reset is opened in `FinishPicture`.
     if (!resetPending_) {
         if (const Status status = SendCreateMessage(); status != Status::Ok) return status;
     }
@@ -206,14 +221,15 @@ Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
     return status;
 }
 
-/// Any of a picture's buffers may be the one that tells the format. Before it, the last picture's holds.
+/// Chooses the surface that the engine writes: the target, or another one if the picture has to be converted.
+/// Called after each call with buffers, since any of them may have told the decoder the picture's format.
 Status DecodeSession::ChooseOutput() {
     VideoSurface* const target = renderTarget_.Get();
     if (!decoder_->NeedsIntermediateOutput(target)) {
         SetOutput(target);
         return Status::Ok;
     }
-    if (NeedsOutputConversion()) return Status::Ok;
+    if (NeedsOutputConversion()) return Status::Ok;  // the picture has another surface already
     VideoSurface* const surface =
         outputConverter_.TakeSurface(*target, decoder_->GetOutputFormat(), decoder_->GetOutputLines());
     if (!surface) return Status::Failed;
@@ -221,6 +237,7 @@ Status DecodeSession::ChooseOutput() {
     return Status::Ok;
 }
 
+/// Completes and submits the picture.
 Status DecodeSession::EndFrame() {
     const bool hasBuffers = std::exchange(pictureHasBuffers_, false);
     pictureBegun_ = false;
@@ -243,12 +260,13 @@ Status DecodeSession::EndFrame() {
     return lastResult_;
 }
 
+/// Resets the engine's stream if the picture needs that, then has the decoder complete its message.
 Status DecodeSession::FinishPicture() {
     const Settings& settings = SettingsOf(environment_.device);
     VideoSurface* const output = outputSurface_.Get();
     VideoSurface* const target = renderTarget_.Get();
     if (!output || !target) return Status::Failed;
-    // The engine would write the wrong format.
+    // The application may have changed the target since `ChooseOutput`. Fail if the engine can't write that.
     if (!decoder_->Writes(output->GetFormat())) return Status::Failed;
     if (NeedsOutputConversion() != decoder_->NeedsIntermediateOutput(target)) return Status::Failed;
     const bool mayReset = !settings.IsOn(Setting::HWWim_DisableMemSizeChange);
@@ -260,8 +278,8 @@ Status DecodeSession::FinishPicture() {
     return decoder_->EndPicture(*output);
 }
 
-/// Closes the engine's stream and opens it anew at the decoder's present size. The next picture tries again
-/// when a message or the memory for that size is refused.
+/// Closes the engine's stream, and opens it again with memory for pictures as they are now. If the host
+/// refuses a message or the memory, the next picture tries again.
 Status DecodeSession::ResetStream() {
     const uint32_t width = decoder_->GetWidth(), height = decoder_->GetHeight();
     if (const Status status = SendDestroyMessage(); status != Status::Ok) return status;
@@ -272,10 +290,12 @@ Status DecodeSession::ResetStream() {
     resetPending_ = false;
     status = SendCreateMessage();
     GpuDevice& device = environment_.device;
-    const Status told = QualityOf(device).ResizeDecodeStream(device, width, height, decoder_->StreamHandle());
-    return status == Status::Ok ? told : status;
+    const Status resized =
+        QualityOf(device).ResizeDecodeStream(device, width, height, decoder_->StreamHandle());
+    return status == Status::Ok ? resized : status;
 }
 
+/// Submits the message of the ended picture, and notes in the target that it was decoded.
 Status DecodeSession::SubmitPicture() {
     DecodeSubmission submission;
     Status status = decoder_->BuildDecodeMessage(submission);
@@ -295,7 +315,7 @@ Status DecodeSession::SubmitPicture() {
         dumper_.DumpFeedbackLog(submission[DecodeBuffer::Feedback], pictureNumber_);
         dumper_.DumpReferencePicture(submission[DecodeBuffer::Reference], pictureNumber_);
     }
-    // The engine reports on what it got only.
+    // The engine won't report on a picture that it didn't get.
     const bool isSent = Submits() && !environment_.config.Tosses(DecodeConfig::kSendCommands);
     if (status != Status::Ok || !isSent) {
         decoder_->WithdrawPicture();
@@ -311,10 +331,12 @@ void DecodeSession::CompleteFrame() {
     ++pictureNumber_;
 }
 
+/// Draws the picture into the target, if the engine had to write another surface.
 Status DecodeSession::ConvertOutput() {
     VideoSurface* const picture = outputSurface_.Get();
     VideoSurface* const target = renderTarget_.Get();
     if (!picture || !target || picture == target) return Status::Failed;
+    // The surface is cropped to the picture for the conversion only.
     const uint32_t width = picture->GetWidth(), height = picture->GetHeight();
     decoder_->FitOutput(*picture);
     const Status status = outputConverter_.Convert(decoder_->GetOutputConversionMode(),
@@ -353,8 +375,9 @@ Status DecodeSession::SetVideoDescription(const PictureDescription& description)
         decoder_->SetScaledOutput(0, 0);
     }
     GpuDevice& device = environment_.device;
-    const Status told = QualityOf(device).SetDecodeStreamValue(device, description, decoder_->StreamHandle());
-    if (told != Status::Ok) TracePoint(TraceCategory::Decoding);
+    const Status noted =
+        QualityOf(device).SetDecodeStreamValue(device, description, decoder_->StreamHandle());
+    if (noted != Status::Ok) TracePoint(TraceCategory::Decoding);
     return Status::Ok;
 }
 

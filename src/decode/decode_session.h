@@ -25,71 +25,79 @@ class FrameRateTracker;
 class VideoSurface;
 struct PictureDescription;
 
-/// One stream of pictures on its way through the GPU's decode engine: owns the codec's decoder and the
-/// submitter, and leads each picture from the host's buffers to the submission. One thread at a time uses it.
+/// Decodes one stream with the GPU's decode engine. The session owns the codec's decoder, which makes
+/// messages for the engine from the application's buffers, and the submitter, which sends them. It opens and
+/// closes the engine's stream, resets it when a picture needs that, and converts pictures that the engine
+/// can't write into their targets. One thread at a time uses it.
 class DecodeSession {
 public:
     using FindDecoder = DecoderCreator (*)(CodecFlag codec);
 
+    /// Tests have another `findDecoder`.
     explicit DecodeSession(const DecodeEnvironment& environment,
                            FindDecoder findDecoder = FindDecoderCreator);
     DecodeSession(const DecodeSession&) = delete;
     DecodeSession& operator=(const DecodeSession&) = delete;
     ~DecodeSession();
 
-    /// First this, which opens the engine's stream, then the decoder. With `delayedStart` the engine hears of
-    /// the decoder only with the first picture.
+    /// Makes the submitter. The first step; `CreateDecoder` is the second.
     Status CreateSubmitter(const DecodeStreamInfo& info);
+    /// Makes the decoder and opens the engine's stream, or has the first picture open it if `delayedStart` or
+    /// a setting wants that. After a failure everything is released, except with `delayedStart`: then the
+    /// caller calls `Destroy`.
     Status CreateDecoder(const DecodeStreamInfo& info, bool delayedStart = false);
-    /// Closes and releases everything; the session can be created anew. Must come before the destructor.
+    /// Closes the stream and releases everything; after that, both can be made again. Must be called before
+    /// the destructor.
     void Destroy();
-    /// The decoder is there. Without it all of the following fail.
+    /// Whether there is a decoder. Without one, the functions below fail.
     bool IsInitialized() const { return initialized_; }
     /// The engine that decodes the stream.
     EngineKind GetEngine() const;
 
     // For each picture, in this order.
 
-    /// Null takes the target away.
+    /// Sets the application's surface for the picture; null removes it.
     void SetRenderTarget(VideoSurface* surface);
-    /// What was executed of a picture that never ended is forgotten.
+    /// Begins a picture. If the last one hasn't ended, its buffers are forgotten.
     void BeginFrame();
     /// Whether a picture has begun and not yet ended.
     bool HasFrame() const { return framesBegun_ != 0; }
-    /// Once or more.
+    /// Takes some or all buffers of the picture.
     Status Execute(std::span<const HostBuffer> buffers);
-    /// Submits the picture. A picture without buffers succeeds with nothing to submit.
+    /// Submits the picture. Succeeds, too, if there were no buffers, and so nothing to submit.
     Status EndFrame();
+    /// Counts the picture, and dumps it if a setting wants that.
     void CompleteFrame();
-    /// How the last picture ended: `Ok` when it was submitted.
+    /// How the last picture ended: `Ok` if it was submitted, `kNothingSubmitted`, or an error.
     Status GetLastResult() const { return lastResult_; }
     static constexpr Status kNothingSubmitted{2};
-    /// The picture lies in a surface of the session's, from where `ConvertOutput` brings it into the target.
+    /// Whether the engine writes the picture into another surface than the target, so that `ConvertOutput`
+    /// must be called once it was submitted.
     bool NeedsOutputConversion() const { return outputSurface_ != renderTarget_; }
     Status ConvertOutput();
 
     uint32_t GetPictureNumber() const { return pictureNumber_; }
-    /// Those of the decoder, 0 without one.
+    /// The size of the stream's pictures; 0 without a decoder.
     uint32_t GetWidth() const;
     uint32_t GetHeight() const;
     VideoSurface* GetRenderTarget() const { return renderTarget_.Get(); }
     /// The surface that the engine writes.
     VideoSurface* GetOutputSurface() const { return outputSurface_.Get(); }
 
-    /// Fills `out` with the engine's reports on the last pictures.
+    /// Fills `out` with the status of the last pictures, in the codec's records (`HostH264Status`, ...).
     Status ReadStatus(std::span<std::byte> out);
-    /// Whether the engine is done with a surface, so that it can be decoded into.
+    /// Sets `reusable` if `surface` can be decoded into. With null: if the decoder takes another picture.
     Status QuerySurfaceBusy(const VideoSurface* surface, bool& reusable);
 
-    /// The engine scales or converts the pictures to come; the stream's own description ends that.
+    /// Has the engine scale or convert later pictures to this description. The stream's own one ends that.
     Status SetVideoDescription(const PictureDescription& description);
-    /// Buffers that an application has for the engine. The first one goes with each picture.
+    /// The number of buffers that an application can set for the engine. Only the first one is ever used.
     static constexpr size_t kExternalBuffers = 4;
-    /// The engine works in it from `offset` on, which must lie in the buffer.
+    /// Lets the engine use `buffer` from `offset` on, which must lie in the buffer, with each later picture.
     Status SetExternalBuffer(size_t index, uint64_t offset, VideoSurface* buffer);
     void ClearExternalBuffers() { externalBuffers_ = {}; }
 
-    // As in `Submitter`.
+    // These call the functions of `Submitter`.
     Status ConfigureIntermediateSurfaces(const Submitter::IntermediateRequest& request, uint32_t& pitch);
     void ReleaseIntermediateSurfaces();
     Status SetMarkDecoded(bool mark);
@@ -104,12 +112,10 @@ private:
     bool UsesJpegEngine() const;
     void StartStatistics();
     void FinishStatistics();
-    /// The messages that open and close the engine's stream.
     Status SendCreateMessage();
     Status SendDestroyMessage();
     Status SendHeldBack();
     Status SubmitStreamMessage(const DecodeSubmission& submission, bool creates);
-    /// Neither the submitter nor the tests' cuts keep messages from the engine.
     bool Submits() const;
 
     void SetOutput(VideoSurface* surface);
@@ -127,19 +133,19 @@ private:
     std::unique_ptr<DecoderBase> decoder_;
     std::unique_ptr<DecodeStatsWriter> statistics_;  ///< null unless a setting asks for it
     DecodeDumper dumper_;
-    uint32_t streamHandle_ = 0;  ///< the engine's; 0 where the decoder's own counts
+    uint32_t streamHandle_ = 0;  ///< by which the host knows the stream; 0: the decoder's handle is used
     bool initialized_ = false;
-    bool createSent_ = false;    ///< the engine knows the stream
-    bool resetPending_ = false;  ///< the stream is closed, and still lacks memory to be opened anew
+    bool createSent_ = false;    ///< the engine's stream is open
+    bool resetPending_ = false;  ///< the stream was closed for a reset, but couldn't be opened again yet
 
-    // The host may destroy them at any time.
-    Ref<VideoSurface> renderTarget_;
-    Ref<VideoSurface> outputSurface_;
+    // The host may destroy these surfaces at any time; the references are null then.
+    Ref<VideoSurface> renderTarget_;   ///< see `SetRenderTarget`
+    Ref<VideoSurface> outputSurface_;  ///< see `GetOutputSurface`
     DecodeOutputConverter outputConverter_;
-    uint32_t framesBegun_ = 0;
-    bool pictureBegun_ = false;       ///< for the decoder
+    uint32_t framesBegun_ = 0;        ///< and not yet ended
+    bool pictureBegun_ = false;       ///< `DecoderBase::BeginPicture` has succeeded for the present picture
     bool pictureHasBuffers_ = false;  ///< so there is something to submit
-    uint32_t pictureNumber_ = 0;
+    uint32_t pictureNumber_ = 0;      ///< of pictures that were completed
     Status lastResult_ = kNothingSubmitted;
     std::array<ExternalBuffer, kExternalBuffers> externalBuffers_;
 };

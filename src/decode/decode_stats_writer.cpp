@@ -13,18 +13,19 @@ namespace {
 
 constexpr size_t kRecordsOfAWrite = 21'600;
 
-/// The records of a file are one stream of words, each mixed with a key that grows from word to word.
+/// The words of all records are scrambled by a key, which grows by `kKeyStep` from word to word.
 constexpr uint32_t kFirstKey = 0x9E3779B9, kKeyStep = 0x7F4A7C15;
 
-/// Behind the end there are zeros.
+/// Returns the word at an offset, or 0 past the end.
 uint32_t ReadStatsWord(std::span<const std::byte> bytes, uint64_t offset) {
     uint32_t word = 0;
     if (offset + sizeof word <= bytes.size()) std::memcpy(&word, bytes.data() + offset, sizeof word);
     return word;
 }
 
-/// The last item of a type, up to the block's end; empty without one.
+/// Returns a report, which is a list of items, from the last item of a type on; nothing without one.
 std::span<const std::byte> FindFeedbackItem(std::span<const std::byte> block, uint32_t type) {
+    // Offsets of the number of items, and of the directory with the type and the offset of each.
     constexpr size_t kCount = 8, kDirectory = 28, kEntryBytes = 16;
     std::span<const std::byte> item;
     const auto count = static_cast<int32_t>(ReadStatsWord(block, kCount));
@@ -37,10 +38,10 @@ std::span<const std::byte> FindFeedbackItem(std::span<const std::byte> block, ui
     return item;
 }
 
-/// Words that the engine's report and a record have in common.
+/// Words of the engine's report that a record has, too.
 struct CommonWords {
-    size_t place;   ///< in the record
-    size_t offset;  ///< in the report, in bytes
+    size_t place;   ///< index of the first one in the record
+    size_t offset;  ///< its offset in the report, or in an item of that, in bytes
     size_t count;
 };
 
@@ -51,11 +52,15 @@ void CopyWords(std::span<const std::byte> report, std::span<const CommonWords> p
     }
 }
 
+/// Copies the engine's report into a record. Word 3 is the picture's feedback number, word 4 the time that
+/// decoding took, and word 5 that time with the engine's overhead; tools know the others.
 void TakeFeedback(std::span<const std::byte> feedback, std::span<uint32_t> record) {
+    // If the report is a block ...
     constexpr CommonWords kPlain[] = {{3, 4, 1}, {4, 20, 20}, {26, 100, 10}};
+    // ... or a list of items: from its header, and from two of the items.
     constexpr CommonWords kNumber[] = {{3, 12, 1}}, kLast[] = {{35, 24, 1}};
     constexpr CommonWords kOfTimes[] = {{4, 4, 20}, {26, 84, 9}}, kOfExtra[] = {{36, 4, 2}};
-    constexpr uint32_t kItemsMark = 44;
+    constexpr uint32_t kItemsMark = 44;  // what a list of items begins with
     if (ReadStatsWord(feedback, 0) != kItemsMark) return CopyWords(feedback, kPlain, record);
 
     CopyWords(feedback, kNumber, record);
@@ -74,6 +79,7 @@ DecodeStatsWriter::DecodeStatsWriter(uint32_t streamHandle) : key_(kFirstKey) {
     std::array<char, 32> name;
     std::snprintf(name.data(), name.size(), "/WimStats.%08X.bin", streamHandle);
     file_ = platform::File::Open(GetLogFolder() + name.data(), platform::Mode::Create);
+    // The last two words mean something to tools.
     constexpr std::array<uint32_t, 8> kHeader{'S' | 'T' << 8 | 'A' << 16 | 'T' << 24, 8, 0x3FFFFFFF};
     if (file_) file_->Write(std::as_bytes(std::span(kHeader)));
 }
@@ -83,7 +89,7 @@ DecodeStatsWriter::Entry* DecodeStatsWriter::Find(Ticket target) {
     return entry == entries_.end() ? nullptr : &*entry;
 }
 
-/// Later pictures for a target stand behind the earliest, so that `Find` comes to that one first.
+/// Uses the first free entry after the oldest one for the same target, so that `Find` gets that one first.
 void DecodeStatsWriter::Begin(Ticket target, const Picture& picture) {
     if (!file_) return;
     if (target == Ticket::None) return TracePoint(TraceCategory::Decoding);
@@ -91,6 +97,7 @@ void DecodeStatsWriter::Begin(Ticket target, const Picture& picture) {
     const auto behind = entries_.begin() + (earliest ? earliest - entries_.data() : 0) + 1;
     const auto free = std::ranges::find(behind, entries_.end(), Ticket::None, &Entry::target);
     if (free == entries_.end()) {
+        // The table is full: overwrite the first entry, without the picture's values.
         entries_[0] = {target, {}};
     } else {
         *free = {target, {picture.number, picture.bitstreamBytes, picture.streamHandle}};
@@ -107,6 +114,7 @@ void DecodeStatsWriter::Complete(Ticket target, std::span<const std::byte> feedb
     entry->target = Ticket::None;
 }
 
+/// Scrambles a complete record and keeps it for the file.
 void DecodeStatsWriter::Keep(Record record) {
     for (uint32_t& word : record) {
         word ^= key_;

@@ -12,9 +12,9 @@
 
 namespace mmd {
 
-/// Keeps a file with a record of each picture that a stream decodes, among them the time that it took. A
-/// record begins with the picture's submission and is complete when the engine has reported on it. Complete
-/// ones are written many at a time. Without a file nothing happens.
+/// Writes a file with statistics of a stream: a record for each picture with its size and, from the engine's
+/// report, the time that decoding took. `Begin` starts a record when the picture is submitted, `Complete`
+/// adds the report. Complete records are written many at a time. Without a file nothing happens.
 class DecodeStatsWriter {
 public:
     struct Picture {
@@ -29,13 +29,16 @@ public:
     DecodeStatsWriter& operator=(const DecodeStatsWriter&) = delete;
     ~DecodeStatsWriter() { Write(); }
 
+    /// `target` identifies the surface that the picture is decoded into.
     void Begin(Ticket target, const Picture& picture);
-    /// `feedback` is all that the engine says about the oldest picture that was begun for `target`.
+    /// Completes the oldest record of `target` with the engine's report, a whole feedback buffer.
     void Complete(Ticket target, std::span<const std::byte> feedback);
 
 private:
+    /// As tools expect it: the fields of `Picture`, then words of the engine's report.
     using Record = std::array<uint32_t, 38>;
 
+    /// A record that isn't complete.
     struct Entry {
         Ticket target = Ticket::None;  ///< `None`: the entry is free
         Record record{};
@@ -47,8 +50,8 @@ private:
 
     std::optional<platform::File> file_;
     std::array<Entry, 64> entries_;
-    std::vector<Record> complete_;  ///< as they will stand in the file
-    uint32_t key_;
+    std::vector<Record> complete_;  ///< scrambled as in the file
+    uint32_t key_;                  ///< for the next word of the file
 };
 
 }  // namespace mmd

@@ -8,44 +8,48 @@ namespace mmd {
 
 class VideoSurface;
 
-/// The buffers that go to the engine with a message. It knows them by other numbers, which the submitter has.
+/// The buffers that the engine needs with a message, as indices of `DecodeSubmission::buffers`. The engine
+/// has other numbers for them (`programs::decode_buffers::Use`).
 enum class DecodeBuffer : uint8_t {
     Message = 0,
     Bitstream = 1,
-    Aux = 3,
-    Feedback = 4,
+    Aux = 3,        ///< memory for the engine's own use, of the same size for all streams
+    Feedback = 4,   ///< where the engine reports on the picture
     Reference = 5,  ///< the engine's memory for reference pictures
+    // Only if the application parses the bitstream itself.
     PictureParameters = 6,
-    Residual = 7,
+    Residual = 7,  ///< transform coefficients
     MacroblockControl = 8,
     Deblocking = 9,
+    // Only of some codecs.
     Matrices = 10,  ///< scaling lists
-    Work = 11,
+    Work = 11,      ///< memory for the engine's own use, as the stream needs it
     Target = 12,
-    ScaledTarget = 13,
-    Probabilities = 14,  ///< VP9; AV1: segmentation, film grain and scaling tables
+    ScaledTarget = 13,   ///< instead of `Target` if the engine scales the picture
+    Probabilities = 14,  ///< VP9: probabilities and segmentation; AV1: segmentation and film grain
     ScalerCoefficients = 15,
-    External = 16,
+    External = 16,  ///< a buffer that the application has set for the engine
 };
 inline constexpr size_t kDecodeBufferCount = 17;
 
-/// One message with everything that the engine needs for it, on its way from the decoder to the submitter.
-/// Nothing here is owned, and nothing is kept after the submission.
+/// A message for the engine with all buffers that belong to it, which a decoder gives the submitter. It owns
+/// none of them, and the submitter keeps none.
 struct DecodeSubmission {
     VideoSurface*& operator[](DecodeBuffer buffer) { return buffers[static_cast<size_t>(buffer)]; }
     VideoSurface* operator[](DecodeBuffer buffer) const { return buffers[static_cast<size_t>(buffer)]; }
 
     std::array<VideoSurface*, kDecodeBufferCount> buffers{};  ///< null: the message has no such buffer
-    /// What the bitstream buffer and the codec's buffers can hold, in bytes.
+    /// Sizes of the bitstream buffer and of the codec's buffers, in bytes. Dumps have that much of them.
     std::array<uint32_t, kDecodeBufferCount> capacities{};
-    uint32_t bitstreamBytes = 0;
-    uint32_t bitstreamOffset = 0;
-    uint32_t externalOffset = 0;
-    /// When the decoder keeps its reference pictures in surfaces of its own: that of the current picture,
-    /// then the others. The first null ends the list.
+    uint32_t bitstreamBytes = 0;   ///< for statistics: the engine reads the size in the message
+    uint32_t bitstreamOffset = 0;  ///< where the bitstream begins in its buffer
+    uint32_t externalOffset = 0;   ///< where the engine may use the external buffer
+    /// The surfaces of `InternalTargets`, if the decoder uses these: that of the present picture, then those
+    /// of its references. The first null ends the list.
     std::array<VideoSurface*, 17> internalTargets{};
-    bool engineOption = false;  ///< told by the codec; no submitter needs it
-    bool hasFields = false;     ///< may be interlaced: fields have their own chroma
+    bool engineOption = false;  ///< of the codec; no submitter needs it
+    bool hasFields =
+        false;  ///< a field, or a frame that may be interlaced, where fields have their own chroma
 };
 
 }  // namespace mmd

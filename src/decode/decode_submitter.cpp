@@ -20,13 +20,13 @@ namespace {
 
 namespace engine = programs::decode_buffers;
 
-/// What the engine is told that a buffer is for: in a command, or by its place in a table.
+/// A buffer of a submission, and the engine's number for what it is.
 struct BufferRole {
     DecodeBuffer buffer;
     engine::Use use;
 };
 
-/// In the order of the commands.
+/// In the order in which the engine gets them.
 constexpr BufferRole kBufferRoles[] = {
     {DecodeBuffer::Aux, engine::Auxiliary},
     {DecodeBuffer::Message, engine::Message},
@@ -46,7 +46,8 @@ constexpr BufferRole kBufferRoles[] = {
     {DecodeBuffer::External, engine::External},
 };
 
-uint32_t StartOf(const DecodeSubmission& submission, DecodeBuffer buffer) {
+/// Returns the offset in a buffer from which the engine uses it.
+uint32_t OffsetOf(const DecodeSubmission& submission, DecodeBuffer buffer) {
     if (buffer == DecodeBuffer::Bitstream) return submission.bitstreamOffset;
     if (buffer == DecodeBuffer::External) return submission.externalOffset;
     return 0;
@@ -61,13 +62,14 @@ EngineKind EngineOf(const DecodeEnvironment& environment) {
     return environment.caps.Has(DecodeFeature::SecondEngine) ? EngineKind::NewDecode : EngineKind::Decode;
 }
 
-/// What jobs begin with on newer GPUs. `tableBytes` is the size of a job with a table, 0 for other jobs.
+/// Writes the packet that a job begins with on newer GPUs: its size in bytes, its type, the kind of the job,
+/// and the bytes of the job if it has a table of its buffers.
 void BeginJob(PacketWriter& writer, uint32_t tableBytes = 0) {
     namespace submission = programs::submission;
     writer.WriteDwords({16, submission::kPacket, submission::kDecode, tableBytes});
 }
 
-/// Where a submission's picture goes; nowhere in the case of the other messages.
+/// The surfaces that a submission writes its picture to; none for messages that open or close a stream.
 class Targets {
 public:
     explicit Targets(const DecodeSubmission& submission) {
@@ -88,10 +90,12 @@ private:
 DecodeSubmitter::DecodeSubmitter(const DecodeEnvironment& environment)
     : EngineSubmitter(environment, EngineOf(environment)), copies_(environment, EngineOf(environment)) {}
 
+/// Has the engine execute a message, and copies the picture for the CPU if the application wants that.
 Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPicture) {
     if (!IsInitialized()) return Status::Failed;
     const Targets targets(submission);
-    if (std::ranges::any_of(targets.All(), IsInHand)) return Status::Failed;
+    if (std::ranges::any_of(targets.All(), IsLockedByCpu)) return Status::Failed;
+    // The CPU-readable copies of these targets are out of date now.
     for (VideoSurface* target : targets.All()) {
         if (!copies_.IsActive()) {
             target->SetCpuPicture(nullptr);
@@ -100,6 +104,7 @@ Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPictur
         }
     }
 
+    // A buffer that no other job uses.
     VideoSurface* const own = submission[isPicture ? DecodeBuffer::Feedback : DecodeBuffer::Message];
     {
         const auto writer = Writer();
@@ -107,26 +112,30 @@ Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPictur
         if (status != Status::Ok) return status;
     }
     for (VideoSurface* target : targets.All()) {
-        // The first lock makes up for a copy that fails. The application must not send the picture again,
-        // which the engine has already.
+        // Ignore a copy that fails: the CPU's first lock tries again. An error would make the application
+        // send the picture once more, though the engine has it.
         if (copies_.IsActive() && environment_.config.copiesAtOnce) copies_.Copy(*target);
         MarkTarget(*target);
     }
     return Status::Ok;
 }
 
+/// Writes the commands for a message, but doesn't submit them. Returns false if a buffer has no memory, or if
+/// there is no space for all commands.
 bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPicture) const {
-    constexpr uint32_t kBudget = 256;  // for every buffer at once
+    constexpr uint32_t kBudget = 256;  // dwords; enough for a submission with every buffer
     const DecodeCaps& caps = environment_.caps;
     const bool hasPrefix = InfoOf(environment_.device).Hardware().hasSharedCores;
     const auto writer = Writer();
     writer->BeginCommands(kBudget, true);
     if (!writer->EnsureRoom(kBudget)) return false;
 
+    // Newest GPUs: all buffers in a table, which also starts the engine.
     if (hasPrefix && caps.Has(DecodeFeature::BufferTable)) {
         writer->WriteFenceMarker(StreamHandle());
         return WriteBufferTable(submission);
     }
+    // Others: a command for each buffer. `hasPrefix` alone wants another packet, whose meaning isn't known.
     if (hasPrefix && caps.Has(DecodeFeature::ShortPrefix)) BeginJob(*writer);
     if (hasPrefix && !caps.Has(DecodeFeature::ShortPrefix)) writer->WriteDwords({24, 1, 0, 0, 0, 2, 0, 2});
     writer->WriteFenceMarker(StreamHandle());
@@ -137,21 +146,24 @@ bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPictur
     return true;
 }
 
+/// Writes a command for each buffer with its address and its use. Returns false if one has no memory.
 bool DecodeSubmitter::WriteBufferCommands(const DecodeSubmission& submission) const {
     for (const auto& [role, use] : kBufferRoles) {
-        if (role == DecodeBuffer::Bitstream) NameInternalTargets(submission);
+        if (role == DecodeBuffer::Bitstream) ReferenceInternalTargets(submission);
         VideoSurface* const buffer = submission[role];
         if (!buffer) continue;
         if (role == DecodeBuffer::ScaledTarget && !CanScaleInto(buffer->GetFormat())) continue;
         const HwSurface* const plane = EnginePlane(*buffer);
         if (!plane) return false;
-        plane->SendDecodeCommand(use, StartOf(submission, role));
+        plane->SendDecodeCommand(use, OffsetOf(submission, role));
     }
     return true;
 }
 
+/// Writes a packet with the addresses of all buffers. Returns false if one has no memory.
 bool DecodeSubmitter::WriteBufferTable(const DecodeSubmission& submission) const {
-    // A packet's size in bytes, its type, and then what it holds.
+    // The packet has its size in bytes, its type, a bit for each buffer that is present, and two words for
+    // the address of each buffer that there may be.
     constexpr uint32_t kTablePlaces = std::size(engine::kTable),
                        kTablePacket = 4 * (2 + 1 + 2 * kTablePlaces);
     std::array<uint32_t, 2 + 1 + 2 * kTablePlaces> packet{kTablePacket, 1};
@@ -159,14 +171,14 @@ bool DecodeSubmitter::WriteBufferTable(const DecodeSubmission& submission) const
 
     const auto writer = Writer();
     BeginJob(*writer, 16 + kTablePacket);
-    NameInternalTargets(submission);
+    ReferenceInternalTargets(submission);
     for (const auto& [role, use] : kBufferRoles) {
         VideoSurface* const buffer = submission[role];
         const auto* const place = std::ranges::find(engine::kTable, use, &engine::TablePlace::use);
         if (!buffer || place == std::end(engine::kTable)) continue;
         const HwSurface* const plane = EnginePlane(*buffer);
         if (!plane) return false;
-        const uint64_t address = plane->GetGpuAddress() + StartOf(submission, role);
+        const uint64_t address = plane->GetGpuAddress() + OffsetOf(submission, role);
         const auto index = static_cast<uint32_t>(place - engine::kTable);
         const uint32_t high = kFirstPlace + 2 * index, low = high + 1;
         packet[kPresent] |= place->bit;
@@ -184,8 +196,9 @@ bool DecodeSubmitter::WriteBufferTable(const DecodeSubmission& submission) const
     return true;
 }
 
-/// The engine finds these surfaces through addresses in the message.
-void DecodeSubmitter::NameInternalTargets(const DecodeSubmission& submission) const {
+/// Tells the host that the engine will use the surfaces of the references. No command has their addresses:
+/// the engine reads them in the message.
+void DecodeSubmitter::ReferenceInternalTargets(const DecodeSubmission& submission) const {
     if (!environment_.caps.Has(DecodeFeature::ArrayOfTextures)) return;
     for (VideoSurface* surface : submission.internalTargets) {
         const HwSurface* const plane = surface ? EnginePlane(*surface) : nullptr;
@@ -194,6 +207,7 @@ void DecodeSubmitter::NameInternalTargets(const DecodeSubmission& submission) co
     }
 }
 
+/// Pads the commands to a multiple of dwords, with commands of two dwords that do nothing.
 void DecodeSubmitter::PadCommands() const {
     const size_t step = environment_.caps.GetCommandAlignment();
     if (step == 0) return;
@@ -202,6 +216,7 @@ void DecodeSubmitter::PadCommands() const {
     for (size_t i = 0; i < missing / 2; ++i) Writer()->WriteEngineClear();
 }
 
+/// External targets get no copies, so this ends them.
 Status DecodeSubmitter::SetExternalTarget(bool external) {
     const Status status = EngineSubmitter::SetExternalTarget(external);
     if (status == Status::Ok && external && copies_.IsActive()) {

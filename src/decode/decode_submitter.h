@@ -6,7 +6,8 @@
 
 namespace mmd {
 
-/// Hands messages with their buffers to the engine for video.
+/// Submits messages to the video decode engine: writes commands that tell it where the message and its
+/// buffers are. On request, makes CPU-readable copies of the decoded pictures.
 class DecodeSubmitter final : public EngineSubmitter {
 public:
     explicit DecodeSubmitter(const DecodeEnvironment& environment);
@@ -25,7 +26,7 @@ private:
     bool WriteJob(const DecodeSubmission& submission, bool isPicture) const;
     bool WriteBufferCommands(const DecodeSubmission& submission) const;
     bool WriteBufferTable(const DecodeSubmission& submission) const;
-    void NameInternalTargets(const DecodeSubmission& submission) const;
+    void ReferenceInternalTargets(const DecodeSubmission& submission) const;
     void PadCommands() const;
 
     IntermediateTargets copies_;

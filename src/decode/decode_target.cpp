@@ -13,11 +13,12 @@ using Field = DecodeMessage::Field;
 
 const Settings& SettingsOf(const DecodeEnvironment& environment) { return SettingsOf(environment.device); }
 
-/// An unused target may be laid out as the settings want it.
+/// Changes the layout of an NV12 target to the one that a setting chooses, if the host has provided memory
+/// for any layout and the CPU isn't using it.
 void ApplyTilingOverride(const DecodeEnvironment& environment, VideoSurface& target, bool isScaled) {
     constexpr SurfaceFormat kLayouts[] = {SurfaceFormat::NV12, SurfaceFormat::NV12Tiled,
                                           SurfaceFormat::NV12Stacked};
-    const uint32_t layouts = isScaled ? 2 : 3;
+    const uint32_t layouts = isScaled ? 2 : 3;  // the engine can't scale into stacked targets
     const uint32_t choice = SettingsOf(environment).GetValue(Setting::HWWim_OverrideTiling);
     const SurfaceFormat before = target.GetFormat();
     if (choice >= layouts || !IsNv12Layout(before) || before == kLayouts[choice]) return;
@@ -28,34 +29,38 @@ void ApplyTilingOverride(const DecodeEnvironment& environment, VideoSurface& tar
         target.SetFormat(format);
         return target.SetupAllocation();
     };
-    // Without planes the target would be lost.
+    // If the new layout fails, restore the old one: nobody could use a target without planes.
     if (layOut(kLayouts[choice]) != Status::Ok) layOut(before);
 }
 
-/// How the planes of a picture lie in their surface. The planes of a stacked one are those of its first
-/// field, the others those of the second.
+/// How the planes of a target lie in its memory, in the engine's terms. A stacked target has the lines of the
+/// top field first, and all of the bottom field after them.
 struct TargetDescription {
+    // In elements of the plane, or in dwords for the engine's own tiling.
     uint32_t lumaPitch = 0;
     uint32_t chromaPitch = 0;
-    uint32_t tileMode = 0;
-    uint32_t tileInfo = 0;
-    uint32_t tiledMark = 0;
-    uint32_t stackedMark = 0;
+    uint32_t tileMode = 0;     ///< `TargetTiling::mode`; 0: linear
+    uint32_t tileInfo = 0;     ///< the swizzle mode, on GPUs that have these
+    uint32_t tiledMark = 0;    ///< 4 for a tiled target, on other GPUs
+    uint32_t stackedMark = 0;  ///< 1 for a stacked target
+    // The sizes of tiles, packed by `PackTiling`; 0 for linear targets.
     uint32_t lumaTiling = 0;
     uint32_t chromaTiling = 0;
+    // In bytes, from the beginning of the surface. Those of the bottom field only if the target is stacked.
     uint32_t lumaOffset = 0;
-    uint32_t otherLumaOffset = 0;
+    uint32_t bottomLumaOffset = 0;
     uint32_t chromaOffset = 0;
-    uint32_t otherChromaOffset = 0;
+    uint32_t bottomChromaOffset = 0;
 };
 
-/// The sizes of a plane's tiles, in the order of the engine's registers.
+/// Packs the sizes of a plane's tiles as the engine's registers have them.
 uint32_t PackTiling(const HwSurface& plane) {
     const uint32_t word = plane.layoutWordA;
     const auto bits = [word](uint32_t first, uint32_t count) { return word >> first & ((1u << count) - 1); };
     return bits(3, 9) | bits(0, 3) << 9 | bits(20, 5) << 12 | bits(12, 4) << 17 | bits(25, 3) << 20;
 }
 
+/// Describes a target. If it has no memory yet, all but `stackedMark` is 0.
 TargetDescription Describe(const DecodeEnvironment& environment, VideoSurface& target) {
     const DecodeCaps& caps = environment.caps;
     const bool isTiled = target.GetFormat() == SurfaceFormat::NV12Tiled;
@@ -66,6 +71,7 @@ TargetDescription Describe(const DecodeEnvironment& environment, VideoSurface& t
     TargetDescription description{.stackedMark = isStacked};
     if (!luma) return description;
 
+    // NV12 in tiles has a format of its own, but hosts may tile other surfaces, too.
     bool hasTiles = isTiled || isStacked;
     if (caps.Has(DecodeFeature::SwizzleModes)) {
         description.tileInfo = luma->GetHostSwizzleMode();
@@ -77,7 +83,7 @@ TargetDescription Describe(const DecodeEnvironment& environment, VideoSurface& t
     if (hasTiles) description.tileMode = caps.GetTileMode();
 
     const bool countsDwords = (isTiled && description.tileMode == kEngineTiling.mode) ||
-                              (isStacked && description.tileMode != kPlainTiling.mode);
+                              (isStacked && description.tileMode != kSharedTiling.mode);
     const auto pitchOf = [&](const HwSurface& plane) {
         return countsDwords ? plane.GetPitchInFormat(HwFormat::R8G8B8A8) : plane.pitch;
     };
@@ -92,12 +98,13 @@ TargetDescription Describe(const DecodeEnvironment& environment, VideoSurface& t
     }
     if (isStacked) {
         const SurfaceView& other = *target.GetPlane(PlaneRole::BottomField);
-        description.otherLumaOffset = static_cast<uint32_t>(other.GetPlaneResource(0)->offset);
-        description.otherChromaOffset = static_cast<uint32_t>(other.GetPlaneResource(1)->offset);
+        description.bottomLumaOffset = static_cast<uint32_t>(other.GetPlaneResource(0)->offset);
+        description.bottomChromaOffset = static_cast<uint32_t>(other.GetPlaneResource(1)->offset);
     }
     return description;
 }
 
+/// Replaces the luma pitch if a setting has another one.
 void ApplyPitchOverride(const DecodeEnvironment& environment, TargetDescription& description) {
     const uint32_t pitch = SettingsOf(environment).GetValue(Setting::WimTilePitch);
     if (pitch != 0) description.lumaPitch = pitch;
@@ -105,11 +112,13 @@ void ApplyPitchOverride(const DecodeEnvironment& environment, TargetDescription&
 
 }  // namespace
 
+/// Writes the layout of a decode target into the message.
 void WriteTargetDescription(const DecodeEnvironment& environment, VideoSurface& target, bool isShort,
                             DecodeMessage& message) {
     ApplyTilingOverride(environment, target, false);
     TargetDescription description = Describe(environment, target);
     if (target.GetFormat() == SurfaceFormat::NV12Tiled) {
+        // What is left out depends on the tiling.
         if (isShort && description.tileMode == kEngineTiling.mode) description.chromaPitch = 0;
         if (isShort && description.tileMode != kEngineTiling.mode) description.tileInfo = 0;
         ApplyPitchOverride(environment, description);
@@ -123,24 +132,26 @@ void WriteTargetDescription(const DecodeEnvironment& environment, VideoSurface& 
     message.Set(Field::LumaTiling, description.lumaTiling);
     message.Set(Field::ChromaTiling, description.chromaTiling);
     message.Set(Field::LumaOffset, description.lumaOffset);
-    message.Set(Field::WholeLumaOffset, description.otherLumaOffset);
+    message.Set(Field::BottomLumaOffset, description.bottomLumaOffset);
     message.Set(Field::ChromaOffset, description.chromaOffset);
-    message.Set(Field::WholeChromaOffset, description.otherChromaOffset);
+    message.Set(Field::BottomChromaOffset, description.bottomChromaOffset);
 }
 
+/// Writes the layout of a target that the engine scales into.
 Status WriteScaledTargetDescription(const DecodeEnvironment& environment, VideoSurface& target,
                                     DecodeMessage& message) {
     ApplyTilingOverride(environment, target, true);
     if (target.GetFormat() == SurfaceFormat::NV12Stacked) return Status::Failed;
     TargetDescription description = Describe(environment, target);
     if (target.GetFormat() == SurfaceFormat::NV12Tiled) {
+        // While it scales, the engine expects no pitches for its own tiling.
         if (description.tileMode == kEngineTiling.mode) description.lumaPitch = description.chromaPitch = 0;
         ApplyPitchOverride(environment, description);
     }
     message.Set(Field::ScaledTarget,
                 {description.lumaPitch, description.chromaPitch, description.tileMode, description.tiledMark,
-                 description.stackedMark, description.lumaOffset, description.otherLumaOffset,
-                 description.chromaOffset, description.otherChromaOffset, description.lumaTiling});
+                 description.stackedMark, description.lumaOffset, description.bottomLumaOffset,
+                 description.chromaOffset, description.bottomChromaOffset, description.lumaTiling});
     message.Set(Field::ScaledTileInfo, description.tileInfo);
     message.Set(Field::ScaledChromaTiling, description.chromaTiling);
     return Status::Ok;

@@ -8,12 +8,12 @@ namespace mmd {
 class DecodeMessage;
 class VideoSurface;
 
-/// Tells the engine where the planes of a decode target lie and how they are tiled. A setting may have the
-/// target laid out anew first. `isShort` leaves out what the engines with `ShortTargetDescription` do not
-/// want from some codecs.
+/// Writes into the message where the planes of a decode target lie and how they are tiled. If a setting wants
+/// another layout, the target gets that first. `isShort` leaves out one value about tiled targets, for
+/// engines with `DecodeFeature::ShortTargetDescription` and some codecs.
 void WriteTargetDescription(const DecodeEnvironment& environment, VideoSurface& target, bool isShort,
                             DecodeMessage& message);
-/// The same for a target that the engine scales into. It can't for one whose fields are stacked.
+/// The same for a target that the engine scales into. Fails for `NV12Stacked`, where it can't.
 Status WriteScaledTargetDescription(const DecodeEnvironment& environment, VideoSurface& target,
                                     DecodeMessage& message);
 

@@ -1,4 +1,5 @@
-// What each GPU can decode and how its engines are driven, and what the adapter and the settings change.
+// The values of `DecodeCaps` for each GPU, and how the adapter and the settings change them. Each GPU is
+// described by its differences to an older one.
 
 #include <algorithm>
 #include <charconv>
@@ -17,6 +18,7 @@ using Traits = DecodeCaps::Traits;
 using enum CodecFlag;
 using enum DecodeFeature;
 
+// Sets of features, by the first GPU family that has them.
 constexpr DecodeFeatures kOfAll{SkipsDriverQuery, StreamMark,   RefusesEmptyBitstream, AuxiliaryOutput,
                                 ExtendedVc1,      FilteredCopy, PhysicalAccess};
 constexpr DecodeFeatures kOf110 = kOfAll.With({EndsJobs});
@@ -28,10 +30,12 @@ constexpr DecodeFeatures kOf142 =
         .With({HevcMark, ItemFeedback, ItemMessage, ScalerTable, SecondEngine, Vp9References});
 constexpr DecodeFeatures kOf143 = kOf142.With({ShortPrefix});
 
+/// Codecs of the oldest GPUs, and those of most later ones.
 constexpr uint32_t kFirstCodecs = CodecSet(Mpeg2Idct, H264, Vc1, Mpeg2, Mpeg4Vendor, H264View,
                                            EncoderCommands, H264Stereo, Mpeg4, Private14, ComputeCommands);
 constexpr uint32_t kNewerCodecs = kFirstCodecs | CodecSet(NewH264Engine, MotionJpeg, Hevc);
 
+/// Uses a heap for everything but `aux`.
 constexpr DecodeHeaps AllIn(HeapType heap) {
     return {.bitstream = heap,
             .references = heap,
@@ -55,7 +59,7 @@ constexpr DecodeHeaps kHeaps142{.bitstream = HeapType::Staging,
                                 .target = HeapType::GpuOnly,
                                 .codecBuffer = HeapType::Dynamic};
 
-/// The traits of a GPU that differs a little from an older one.
+/// Returns `traits`, those of an older GPU, with a change.
 template <typename Change>
 constexpr Traits Newer(Traits traits, Change change) {
     change(traits);
@@ -63,6 +67,8 @@ constexpr Traits Newer(Traits traits, Change change) {
 }
 
 constexpr uint32_t kLargeBitstream = 7'077'888;
+
+// By `GpuVariant`: family, and a letter for a range of revisions.
 
 constexpr Traits k110a{.features = kOf110, .codecs = kFirstCodecs | CodecSet(Private8)};
 
@@ -107,7 +113,7 @@ constexpr Traits k130c = Newer(k130b, [](Traits& t) {
 
 constexpr Traits k141 = Newer(k130c, [](Traits& t) {
     t.features = kOf130.With(kSinceSwizzleModes);
-    t.tiling = kPlainTiling;
+    t.tiling = kSharedTiling;
 });
 
 constexpr Traits k135b = Newer(k130b, [](Traits& t) {
@@ -115,7 +121,7 @@ constexpr Traits k135b = Newer(k130b, [](Traits& t) {
     t.heaps = AllIn(HeapType::Staging);
     t.jpegLimit = {8096, 8096};
     t.isBoundByMemory = false;
-    t.tiling = kPlainTiling;
+    t.tiling = kSharedTiling;
 });
 
 constexpr Traits k135a = Newer(k135b, [](Traits& t) { t.features = kOf135.With({HevcMark}); });
@@ -216,7 +222,7 @@ constexpr const Traits& TraitsOf(GpuVariant variant) {
     return k110a;
 }
 
-/// Where an adapter's memory is unusual, buffers lie elsewhere; some chips have more heaps.
+/// Changes what depends on the adapter, not only on its GPU: mostly the heaps, as its memory may be unusual.
 void ApplyAdapter(Traits& traits, GpuVariant variant, const AdapterInfo& info) {
     switch (variant) {
         using enum GpuVariant;
@@ -243,7 +249,7 @@ void ApplyAdapter(Traits& traits, GpuVariant variant, const AdapterInfo& info) {
     }
 }
 
-/// Codecs that a setting of 0 takes away.
+/// Settings that remove a codec if they are 0.
 constexpr std::pair<Setting, CodecFlag> kCodecSettings[] = {
     {Setting::VForceWimH264, H264},
     {Setting::VForceWimH264MVC, H264View},
@@ -260,6 +266,7 @@ constexpr std::pair<Setting, CodecFlag> kCodecSettings[] = {
     {Setting::VForceZup, ComputeCommands},
 };
 
+/// Removes codecs and features, or adds some, as the settings want it.
 void ApplyCodecSettings(Traits& traits, const Settings& settings) {
     for (const auto& [setting, codec] : kCodecSettings) {
         if (!settings.IsOn(setting)) traits.codecs &= ~CodecSet(codec);
@@ -275,6 +282,7 @@ void ApplyCodecSettings(Traits& traits, const Settings& settings) {
     traits.limitsSizes = OverrideOf(settings, Setting::VForceDisableVideoSizeCheck).value_or(0) == 0;
 }
 
+/// Changes what depends on the size of the video memory, and the heaps that settings choose.
 void ApplyMemory(Traits& traits, const Settings& settings, uint64_t memorySize) {
     constexpr uint64_t kPlenty = 192 << 20;
     const std::optional<uint64_t> testSize = OverrideOf(settings, Setting::VTestAperture);
@@ -297,9 +305,10 @@ void ApplyMemory(Traits& traits, const Settings& settings, uint64_t memorySize) 
     }
 }
 
+/// Changes the tiling of decode targets as the settings want it, as a whole or in parts.
 void ApplyTilingSettings(Traits& traits, const Settings& settings) {
     const uint32_t format = settings.GetValue(Setting::WimTileFormat);
-    if (HwFormat{format} == kPlainTiling.luma) traits.tiling = kPlainTiling;
+    if (HwFormat{format} == kSharedTiling.luma) traits.tiling = kSharedTiling;
     if (HwFormat{format} == kEngineTiling.luma) traits.tiling = kEngineTiling;
     if (const uint32_t luma = settings.GetValue(Setting::WimYPlaneTileFormat)) {
         traits.tiling.luma = HwFormat{luma};
@@ -310,7 +319,7 @@ void ApplyTilingSettings(Traits& traits, const Settings& settings) {
     if (const uint32_t mode = settings.GetValue(Setting::WimTileMode)) traits.tiling.mode = mode;
 }
 
-/// 0 for a text that doesn't begin with a number.
+/// Reads the number that a string begins with, or returns 0 if it doesn't begin with one.
 double ToNumber(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(" \t+"), text.size()));
     double number = 0;
@@ -318,7 +327,8 @@ double ToNumber(std::string_view text) {
     return number;
 }
 
-/// What the engines beside the display pipes add, or take away when no pipe has a decoder.
+/// Some GPUs have a decoder or a JPEG decoder in each display pipe, and a host may have disabled it. Without
+/// any decoder, no codec is left but the devices that decode nothing.
 void ApplyPipes(Traits& traits, const AdapterInfo& info) {
     bool hasDecoder = false;
     bool hasJpegDecoder = false;
@@ -338,12 +348,12 @@ DecodeCaps::Traits DecodeCaps::ReadTraits(GpuVariant variant, const Settings& se
     ApplyAdapter(traits, variant, info);
     ApplyCodecSettings(traits, settings);
     ApplyMemory(traits, settings, info.Hardware().memorySize);
-    // There, hosts of Direct3D 9 leave the layout of targets to the library, and those of Direct3D 11 have
-    // their own.
+    // With family 135, Direct3D 9 hosts let the library choose the layout of targets, which then are tiled;
+    // those of Direct3D 11 have a layout of their own.
     const bool dependsOnHost = info.GetFamilyId() == 135, isDx11 = info.GetFrontEnd() == FrontEnd::Direct3d11;
     if (dependsOnHost && isDx11)
-        traits.tiling = {kEngineTiling.luma, kEngineTiling.chroma, kPlainTiling.mode};
-    // These GPUs know one tiling only.
+        traits.tiling = {kEngineTiling.luma, kEngineTiling.chroma, kSharedTiling.mode};
+    // These families have only one tiling.
     const bool hasFixedTiling = info.GetFamilyId() == 110 || info.GetFamilyId() == 125;
     if (!hasFixedTiling) ApplyTilingSettings(traits, settings);
     traits.tilingOverride = OverrideOf(settings, Setting::HWWim_OverrideTiling);

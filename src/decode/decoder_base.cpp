@@ -13,7 +13,7 @@
 namespace mmd {
 namespace {
 
-/// Several streams may begin at the same time.
+/// Returns a number that no other stream has. Several may begin at the same time.
 uint32_t NewStreamHandle() {
     static std::atomic<uint32_t> next = static_cast<uint32_t>(platform::Ticks());
     return next++;
@@ -38,14 +38,15 @@ Status DecoderBase::Init() {
     return status;
 }
 
+/// Makes the message and the buffers that all codecs need, then those of the codec.
 Status DecoderBase::AllocateBuffers() {
     const DecodeCaps& caps = environment_.caps;
     const DecodeConfig& config = environment_.config;
-    constexpr uint32_t kShortestQueue = 3;
+    constexpr uint32_t kShortestQueue = 3;  // whatever a setting says
     queueLength_ = std::max(config.numInputBuffers, kShortestQueue);
     picture_ = {.stream = {.width = GetWidth(), .height = GetHeight()}};
     if (targetGranularity_ == 0) targetGranularity_ = caps.GetTargetGranularity();
-    kept_ = {Stream(), targetGranularity_};
+    confirmed_ = {Stream(), targetGranularity_};
 
     message_ = CreateMessage();
     message_->SetStreamHandle(NewStreamHandle());
@@ -86,16 +87,18 @@ DecodeMessage::Form DecoderBase::MessageForm() const {
                                                              : DecodeMessage::Form::Block;
 }
 
+/// Describes the buffer for messages that open or close the stream.
 DecodeBufferRequest DecoderBase::StreamMessageRequest() const {
     return {
         .bytes = message_->BufferBytes(), .heap = environment_.caps.Heaps().message, .cpuUse = CpuUse::Reads};
 }
 
+/// Has `write` write a message that opens or closes the stream, and fills `submission` with it.
 template <typename Write>
 Status DecoderBase::FillStreamMessage(DecodeSubmission& submission, Write write) {
     if (!initialized_) return Status::Failed;
     constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    // An engine that hangs has yet to read the last one.
+    // If the engine still has to read the last one, it hangs (see `AwaitStreamMessage`): take another buffer.
     if (SurfaceLock(*streamMessage_, kTry).Result() != Status::Ok) {
         OwnedSurface next;
         const Status status = AllocateDecodeBuffer(environment_, StreamMessageRequest(), next);
@@ -135,11 +138,12 @@ void DecoderBase::TakePicture(const CodedPicture& picture) {
 
 bool DecoderBase::WritesProtected() const { return outputSurface_ && outputSurface_->IsProtected(); }
 
-void DecoderBase::KeepStream() {
-    resetRequested_ = NeedsReset();
-    kept_ = {Stream(), targetGranularity_};
+void DecoderBase::ConfirmStream() {
+    resetRequested_ = NeedsReset();  // a reset that is due stays so, though the shapes are equal now
+    confirmed_ = {Stream(), targetGranularity_};
 }
 
+/// Takes the reports on all pictures that the engine has decoded, without waiting.
 Status DecoderBase::CollectFeedback() {
     if (!initialized_) return Status::Failed;
     while (!feedback_.IsEmpty()) {
@@ -150,15 +154,17 @@ Status DecoderBase::CollectFeedback() {
         FeedbackQueue::Picture picture;
         PictureReport report;
         if (feedback_.TakeOldest(false, picture, report) != Status::Ok) break;
-        // A wrong report is gone, too, or the stream would never get past it.
+        // The picture has left the queue, even if its report is wrong: else the stream would never go on.
         if (const Status status = KeepReport(picture, report); status != Status::Ok) return status;
     }
     return Status::Ok;
 }
 
+/// Adds the engine's report to the status history. If it isn't about this picture, counts an error instead.
 Status DecoderBase::KeepReport(FeedbackQueue::Picture& picture, const PictureReport& report) {
     PictureStatus& status = picture.status;
-    // An engine that says nothing of two pictures in a row has forgotten the stream.
+    // The number is 0 if the engine hasn't written the report. After two in a row, it seems not to know the
+    // stream.
     hasReports_ = report.feedbackNumber != 0 || (hasReports_ && errorCount_ == 0);
     if (status.bytes != 0) {
         if (!status.IsAbout(report)) return RecordError();
@@ -169,25 +175,29 @@ Status DecoderBase::KeepReport(FeedbackQueue::Picture& picture, const PictureRep
     return Status::Ok;
 }
 
+/// Counts a wrong report, and fails from the fourth in a row on. Requests a reset of the stream if the codec
+/// wants that after errors, or if the engine doesn't seem to know the stream: the host may have dropped the
+/// message that opened it, or may have reset the GPU.
 Status DecoderBase::RecordError() {
     constexpr uint32_t kMostErrors = 3;
-    // A host may have dropped the stream's start without a word, or reset the GPU, and that more than once.
     if (resetsAfterErrors_ || !hasReports_) resetRequested_ = true;
     if (errorCount_ >= kMostErrors) return Status::Failed;
     ++errorCount_;
     return Status::Ok;
 }
 
+/// Opens the buffers for the next picture's message and report.
 Status DecoderBase::OpenPictureBuffers() {
-    picture_.stream = kept_.stream;
-    targetGranularity_ = kept_.granularity;
+    // Undo the changes of a picture that hasn't ended.
+    picture_.stream = confirmed_.stream;
+    targetGranularity_ = confirmed_.granularity;
     if (const Status status = CollectFeedback(); status != Status::Ok) return status;
     if (feedback_.IsFull()) {
-        // The next buffer is the oldest picture's.
+        // The next picture needs the buffer of the oldest one, so wait for the report on that.
         FeedbackQueue::Picture picture;
         PictureReport report;
         Status status = feedback_.TakeOldest(true, picture, report);
-        if (status == Status::Busy) return status;  // the engine hangs, and may still report
+        if (status == Status::Busy) return status;  // the engine hangs, but may report later
         if (status == Status::Ok) {
             status = KeepReport(picture, report);
             if (status != Status::Ok) return status;

@@ -19,9 +19,10 @@
 
 namespace mmd {
 
-/// The codec's side of a decode stream: makes the messages to the engine from the buffers of the host, and
-/// keeps what the engine reports. The session calls it from one thread at a time, for each picture
-/// `BeginPicture`, `ExecuteBuffers` once or more, `EndPicture` and `BuildDecodeMessage`.
+/// Makes the messages that tell the decode engine what to do with a stream, from the buffers that an
+/// application sends, and keeps what the engine reports. There is a derived class for each codec.
+/// `DecodeSession` owns a decoder, and sends its messages. It calls, from one thread at a time and for each
+/// picture, `BeginPicture`, `ExecuteBuffers` once or more, `EndPicture` and `BuildDecodeMessage`.
 class DecoderBase {
 public:
     DecoderBase(const DecodeEnvironment& environment, uint32_t width, uint32_t height);
@@ -29,141 +30,160 @@ public:
     DecoderBase& operator=(const DecoderBase&) = delete;
     virtual ~DecoderBase() = default;
 
-    /// Makes all buffers. After a failure none is left.
+    /// Makes all buffers, or none if it fails.
     Status Init();
     void ReleaseBuffers();
     bool IsInitialized() const { return initialized_; }
 
-    /// Those that the engine's stream is made for.
+    /// The size of the pictures that the engine's stream is made for.
     uint32_t GetWidth() const { return Stream().width; }
     uint32_t GetHeight() const { return Stream().height; }
 
-    /// The messages carry a handle of the decoder's own until the session knows the engine's.
+    /// The number by which the engine knows the stream, in all messages. The decoder chooses one itself; if
+    /// the engine's host has another one, the session sets that.
     void SetStreamHandle(uint32_t handle) { message_->SetStreamHandle(handle); }
     uint32_t StreamHandle() const { return message_->StreamHandle(); }
-    /// Fill a submission with the message that opens the engine's stream, or closes it.
+    // Fill `submission` with the message that opens the engine's stream, or closes it.
     Status BuildCreateMessage(DecodeSubmission& submission);
     Status BuildDestroyMessage(DecodeSubmission& submission);
-    /// Returns once the engine has done what that message told it, unless it hangs.
+    /// Waits until the engine has executed such a message, unless it hangs.
     void AwaitStreamMessage();
 
-    /// The stream must be closed and opened anew, with `Reconfigure` in between, before the picture ends.
+    /// Whether the engine's stream has to be reset before the picture ends: closed, and opened again after
+    /// `Reconfigure`.
     bool NeedsReset() const {
-        return resetRequested_ || picture_.stream != kept_.stream || NeedsOtherMemory();
+        return resetRequested_ || picture_.stream != confirmed_.stream || NeedsOtherMemory();
     }
-    /// The same, whatever settings say: the engine must not keep protected pictures in plain memory.
+    /// Whether it has to be reset even if a setting forbids that for other reasons: the engine must not keep
+    /// protected pictures in unprotected memory.
     bool NeedsOtherMemory() const { return WritesProtected() != isProtected_; }
-    /// Whether the engine can write pictures of this format.
+    /// Whether the engine can write pictures in this format.
     virtual bool Writes(SurfaceFormat format) const { return IsTwoPlane420(format); }
-    /// Whether the picture fits into the memory of its target. No stream is reset for one that doesn't.
+    /// Whether the picture fits into the memory of its target. If not, it fails without a reset.
     virtual bool FitsInto(const VideoSurface& output) const = 0;
     /// Makes the engine's memory fit the stream as it is now. After a failure some of it is missing, so this
     /// must succeed before a message is built or a picture ends.
     virtual Status Reconfigure() = 0;
 
+    /// Opens the buffers for a new picture.
     virtual Status BeginPicture() = 0;
+    /// Takes the buffers that the application sends for it.
     virtual Status ExecuteBuffers(std::span<const HostBuffer> buffers) = 0;
-    /// Writes the picture's message. `kPictureIncomplete`: the host sent too little, so there is nothing to
-    /// submit.
+    /// Writes the picture's message. Returns `kPictureIncomplete` if the application has sent too little.
     virtual Status EndPicture(VideoSurface& output) = 0;
-    /// Fills a submission with that message and with all buffers that go along.
+    /// Fills `submission` with that message, and with all buffers that belong to it.
     virtual Status BuildDecodeMessage(DecodeSubmission& submission) = 0;
-    /// The picture that ended last was not submitted after all.
+    /// Forgets the picture that ended last, since the engine didn't get it and won't report on it.
     void WithdrawPicture() { feedback_.DropNewest(); }
     static constexpr Status kPictureIncomplete{3};
 
-    /// The engine's reports feed a file of statistics. The flush adds those on the last pictures.
+    /// Passes all later reports of the engine on to `statistics`; null ends that.
     void SetStatistics(DecodeStatsWriter* statistics) { feedback_.SetStatistics(statistics); }
+    /// Passes on the reports on pictures that are still being decoded, and waits for them.
     void FlushStatistics(DecodeStatsWriter& statistics) { feedback_.FlushStatistics(statistics); }
 
-    /// Takes what the engine has reported so far.
+    /// Takes the reports on all pictures that the engine has decoded so far. Never waits.
     Status CollectFeedback();
-    /// Whether `surface` can be decoded into; null asks whether the decoder takes another picture at all.
+    /// Sets `reusable` if `surface` can be decoded into: the engine isn't writing it, and the decoder takes
+    /// another picture. With null, only the latter counts.
     Status QuerySurfaceBusy(const VideoSurface* surface, bool& reusable);
-    /// The application's question about its last pictures; fails for codecs that report no status.
+    /// Writes the status of the last pictures into `out`. Fails for codecs that have none.
     Status ReadStatus(std::span<std::byte> out);
 
-    /// The surface that the engine writes; null until the session has one.
+    /// Sets the surface that the engine writes: the application's target, or one of the session's if the
+    /// picture has to be converted. May be null between pictures.
     void SetOutputSurface(VideoSurface* surface) { outputSurface_ = surface; }
-    /// The engine scales pictures down to this size, made even; 0 × 0 ends that.
+    /// Has the engine scale pictures to this size, rounded down to even numbers; 0 x 0 ends that.
     void SetScaledOutput(uint32_t width, uint32_t height);
-    /// The size for scalers with coefficients; `NotSupported` without one.
+    /// Prepares filters for scaling to this size. Returns `NotSupported` if the engine has its own.
     virtual Status SetScaledOutputSize(uint32_t /*width*/, uint32_t /*height*/) {
         return Status::NotSupported;
     }
+    /// Whether the picture's submission will have an external buffer: the message says so.
     void SetExternalBufferAttached(bool attached) { externalBufferAttached_ = attached; }
 
-    /// Whether pictures must be decoded into a surface of another format and then converted. The getters
-    /// below tell what the conversion needs.
+    /// Whether pictures for `renderTarget` must be decoded into another surface first, and then converted.
     virtual bool NeedsIntermediateOutput(const VideoSurface* /*renderTarget*/) { return false; }
     OutputConversion GetOutputConversionMode() const { return outputConversionMode_; }
+    /// The format that the engine writes.
     virtual SurfaceFormat GetOutputFormat() const;
+    /// The lines that the picture fills: those of the frame, or of one field.
     virtual PlaneRole GetOutputLines() const { return PlaneRole::Frame; }
-    /// Crops that surface to the picture where the conversion would filter in samples from outside, which the
-    /// engine hasn't written.
+    /// Crops the other surface to the picture if the conversion would else filter in samples from outside of
+    /// it, which the engine hasn't written.
     virtual void FitOutput(VideoSurface& /*surface*/) const {}
 
 protected:
     // What a codec provides.
 
-    /// The message that pictures are sent with. Called at the start of `Init`.
+    /// Makes the message with the records that the codec's pictures need. The first step of `Init`.
     virtual std::unique_ptr<DecodeMessage> CreateMessage() const = 0;
+    /// Returns the contents of the message that opens the engine's stream.
     virtual DecodeMessage::Opening DescribeStream() const = 0;
-    /// The last step of `Init`; the first of `ReleaseBuffers`, also after a failure.
+    /// The last step of `Init`.
     virtual Status AllocateCodecBuffers() = 0;
+    /// The first step of `ReleaseBuffers`, also after `AllocateCodecBuffers` has failed.
     virtual void ReleaseCodecBuffers() = 0;
-    /// Whether samples of ten bits come out as eight, since the target has no room for more.
+    /// Whether the engine has to convert ten-bit samples to eight bits, as the target has no more.
     bool NarrowsSamples() const { return GetOutputFormat() != SurfaceFormat::P010; }
-    /// Tells the engine where the planes of the target lie.
+    /// Writes into the message where the planes of the target lie.
     virtual void WriteTargetDescription(VideoSurface& target);
 
-    /// Takes over what the codec has read in a picture's parameters.
+    // What codecs use.
+
+    /// Makes `picture`, which the codec has read in the application's parameters, the present one.
     void TakePicture(const CodedPicture& picture);
     const CodedPicture& Picture() const { return picture_; }
     const StreamShape& Stream() const { return picture_.stream; }
 
+    /// The form of message that the GPU's engine reads.
     DecodeMessage::Form MessageForm() const;
     std::unique_ptr<DecodeMessage> MakeMessage(EngineCodec codec,
                                                std::initializer_list<DecodeMessage::Record> records) const {
         return std::make_unique<DecodeMessage>(MessageForm(), codec, records);
     }
+    /// The kind of all rings of buffers. A setting may want distinct ones.
     DecodeBufferRing::Kind RingKind() const;
-    /// As the target is, so are the engine's own pictures.
+    /// Whether the target is protected. The engine's memory for references must be, too, then.
     bool WritesProtected() const;
-    /// The engine follows the latest picture. Whatever a picture tells is forgotten if this doesn't come.
-    void KeepStream();
-    /// Collects what the engine has reported and gets the buffers of the next picture's message and feedback
-    /// ready. Waits for the engine when no more pictures may be under way.
+    /// Notes that the engine's stream is as the present picture has it. Call it when a picture has ended; the
+    /// changes of one that fails are undone when the next one begins.
+    void ConfirmStream();
+    /// Collects the engine's reports, and opens the buffers for the next picture's message and report. Waits
+    /// for the engine if `queueLength_` pictures are being decoded.
     Status OpenPictureBuffers();
 
     const DecodeEnvironment environment_;
-    uint32_t queueLength_ = 0;
-    /// What the widths of targets are rounded up to; a codec may want more than the GPU asks for.
+    uint32_t queueLength_ = 0;  ///< the most pictures that are decoded at a time
+    /// Widths of targets are rounded up to a multiple of this. A codec may need a larger one than the GPU.
     uint32_t targetGranularity_ = 0;
-    bool reportsStatus_ = true;            ///< the application can ask for the engine's reports
-    bool resetsAfterErrors_ = true;        ///< a wrong report makes the engine's stream begin anew
-    bool shortTargetDescription_ = false;  ///< for codecs that heed `DecodeFeature::ShortTargetDescription`
-    OutputConversion outputConversionMode_ = OutputConversion::None;
+    // A codec's constructor may change these.
+    bool reportsStatus_ = true;            ///< the application can ask for the status of pictures
+    bool resetsAfterErrors_ = true;        ///< a report on another picture than expected resets the stream
+    bool shortTargetDescription_ = false;  ///< see `mmd::WriteTargetDescription`
+    OutputConversion outputConversionMode_ = OutputConversion::None;  ///< see `NeedsIntermediateOutput`
 
-    Ref<VideoSurface> outputSurface_;
-    bool isProtected_ = false;  ///< the engine's memory for pictures is
+    Ref<VideoSurface> outputSurface_;  ///< see `SetOutputSurface`
+    bool isProtected_ = false;         ///< the engine's memory for references is protected
+    // See `SetScaledOutput`.
     uint32_t outputWidth_ = 0;
     uint32_t outputHeight_ = 0;
     bool scaledOutput_ = false;
     bool externalBufferAttached_ = false;
 
     std::unique_ptr<DecodeMessage> message_;
-    DecodeBufferRing messageRing_;
+    DecodeBufferRing messageRing_;  ///< buffers with the messages of pictures
     FeedbackQueue feedback_;
-    static constexpr uint32_t kTargetStep = 32;  ///< targets have memory for their last blocks, too
+    static constexpr uint32_t kTargetStep =
+        32;  ///< targets have memory for a multiple of it in both directions
     static constexpr uint32_t kAuxBytes = 131072;
-    OwnedSurface auxBuffer_;  ///< for the engine's own use, where it wants that
-    bool resetRequested_ = false;
+    OwnedSurface auxBuffer_;       ///< for the engine's own use; null on GPUs that don't need it
+    bool resetRequested_ = false;  ///< see `NeedsReset`
 
 private:
-    struct Kept {
+    struct ConfirmedStream {
         StreamShape stream;
-        uint32_t granularity = 0;
+        uint32_t granularity = 0;  ///< `targetGranularity_`
     };
 
     Status AllocateBuffers();
@@ -171,14 +191,13 @@ private:
     template <typename Write>
     Status FillStreamMessage(DecodeSubmission& submission, Write write);
     Status KeepReport(FeedbackQueue::Picture& picture, const PictureReport& report);
-    /// Marks the stream for a reset where that helps; fails from the fourth in a row on.
     Status RecordError();
 
     bool initialized_ = false;
-    CodedPicture picture_;  ///< the latest; before the first one only the stream's size is known
-    Kept kept_;
-    uint32_t errorCount_ = 0;
-    bool hasReports_ = false;     ///< of the engine, since it was told of the stream
+    CodedPicture picture_;        ///< the latest; before the first one only the stream's size is set
+    ConfirmedStream confirmed_;   ///< as of the last picture that ended
+    uint32_t errorCount_ = 0;     ///< reports in a row that were wrong
+    bool hasReports_ = false;     ///< the engine reports on the stream: else it may not know it
     OwnedSurface streamMessage_;  ///< for the messages that open and close the stream
     StatusHistory history_;
 };

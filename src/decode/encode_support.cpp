@@ -11,7 +11,8 @@ namespace {
 using enum EncodeSupport;
 using enum VqFeature;
 
-// The classes of streams in H.264, VC-1 and MPEG-2, all of which must be there.
+// The capability engine describes what can be decoded by a bit for each class of streams. These are the
+// classes of H.264, VC-1 and MPEG-2, in standard and in high definition.
 constexpr uint32_t kSdProgressive = 0x7, kSdInterlaced = 0x38;
 constexpr uint32_t kHdProgressive = 0x1C0, kHdInterlaced = 0xE00;
 
@@ -19,7 +20,9 @@ constexpr EncodeSupport YesIf(bool isSupported) { return isSupported ? Yes : No;
 
 }  // namespace
 
+/// Answers which videos the GPU can decode for programs that transcode them.
 void QueryEncodeFeatureSupport(QualityManager& manager, EncodeStreamSupport& answer) {
+    // The modes of composing frames, and of decoding a first and a second stream.
     uint32_t composes = 0, first = 0, second = 0;
     manager.WithEngine([&](const CapabilityEngine& engine) {
         const FeatureModes &modes = engine.GetSupportedModes(), &composing = engine.GetPcomSupportedModes();
@@ -33,6 +36,7 @@ void QueryEncodeFeatureSupport(QualityManager& manager, EncodeStreamSupport& ans
     const uint32_t decodeId = ProviderIdOf(Decode1stStream);
     first = manager.AskProvider(decodeId, first, true);
     second = manager.AskProvider(decodeId, second, true);
+    // Answer "yes" only if streams of all three codecs can be decoded.
     const auto has = [](uint32_t classes, uint32_t all) { return (classes & all) == all; };
     const bool progressive = has(first, kHdProgressive), interlaced = has(first, kHdInterlaced);
     answer.status = Yes;

@@ -16,7 +16,7 @@
 namespace mmd {
 namespace {
 
-/// Whether an engine has work that names the buffer.
+/// Whether the GPU has work that uses the buffer.
 bool IsInUse(VideoSurface& buffer) {
     constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
     return SurfaceLock(buffer, kAsks).Result() != Status::Ok;
@@ -28,7 +28,8 @@ EngineSubmitter::EngineSubmitter(const DecodeEnvironment& environment, EngineKin
     : environment_(environment), engine_(engine) {}
 
 EngineSubmitter::~EngineSubmitter() {
-    if (initialized_) TracePoint(TraceCategory::Decoding);  // the engine keeps the stream
+    if (initialized_)
+        TracePoint(TraceCategory::Decoding);  // without `Release`, the engine's stream stays open
 }
 
 platform::Locked<PacketWriter> EngineSubmitter::Writer() const {
@@ -66,7 +67,7 @@ const HwSurface* EngineSubmitter::EnginePlane(VideoSurface& surface) {
     return view ? view->GetPlaneResource(0) : nullptr;
 }
 
-bool EngineSubmitter::IsInHand(const VideoSurface* target) {
+bool EngineSubmitter::IsLockedByCpu(const VideoSurface* target) {
     const CpuPicture* const copy = target->GetCpuPicture();
     return target->IsLocked() || (copy && copy->IsLocked());
 }
@@ -77,6 +78,7 @@ Status EngineSubmitter::SendHeldBack() {
     return writer->IsHeldBack() ? Status::Failed : Status::Ok;
 }
 
+/// Has the engine run the commands of the writer's present sequence, or drops them if they aren't complete.
 Status EngineSubmitter::RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets,
                                VideoSurface* own) {
     isHeldBack_ = false;
@@ -89,6 +91,8 @@ Status EngineSubmitter::RunJob(bool isWritten, uint32_t tag, std::span<VideoSurf
     return SendCommands(targets, own);
 }
 
+/// Commits the writer's sequence, and has the host run it between the work of other engines on the targets.
+/// Fails if the host has lost or deferred it.
 Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets, VideoSurface* own) {
     const auto writer = Writer();
     GpuJobContext& graphics = environment_.device.MainWriter()->Context();
@@ -101,9 +105,10 @@ Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets, Vid
     {
         const SurfaceAccess access(writer->Context(), SyncSide::VideoEngines, targets);
         writer->SubmitAndTime();
-        // Direct3D 9 hosts can hold a job back without a word, until the next picture's.
-        const bool isAnswered = InfoOf(environment_.device).GetFrontEnd() == FrontEnd::Direct3d11;
-        if (isCommitted && !isAnswered && own && !IsInUse(*own)) writer->SubmitAndTime();
+        // Direct3D 9 hosts can defer a job silently until the next picture's. Then its buffer isn't in use,
+        // and submitting again makes the host run it.
+        const bool reportsDeferred = InfoOf(environment_.device).GetFrontEnd() == FrontEnd::Direct3d11;
+        if (isCommitted && !reportsDeferred && own && !IsInUse(*own)) writer->SubmitAndTime();
     }
     isHeldBack_ = isCommitted && writer->IsHeldBack();
     if (waitsForGraphics)
@@ -111,6 +116,7 @@ Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets, Vid
     return watch.Judge(Status::Ok);
 }
 
+/// Notes in a target that it has got a picture, and tells the host.
 void EngineSubmitter::MarkTarget(VideoSurface& target) const {
     const std::span<std::byte> marks = PictureRecordOf(target);
     marks[kBypassedByte] = std::byte{externalTarget_};

@@ -13,8 +13,8 @@ class HwSurface;
 class PacketWriter;
 class VideoSurface;
 
-/// What submitting to the engine for video and to the one for JPEG have in common: the engine's stream, the
-/// turns that engines take at a target, and what is noted about a target.
+/// The common base of the submitters for the video engine and for the JPEG engine. Opens the engine's stream,
+/// has the host run its commands in step with other engines, and marks targets.
 class EngineSubmitter : public Submitter {
 public:
     ~EngineSubmitter() override;
@@ -32,20 +32,24 @@ public:
 protected:
     EngineSubmitter(const DecodeEnvironment& environment, EngineKind engine);
 
+    /// The writer of the engine's commands, locked.
     platform::Locked<PacketWriter> Writer() const;
     bool IsInitialized() const { return initialized_; }
     bool HasExternalTarget() const { return externalTarget_; }
     uint32_t StreamHandle() const { return stream_.handle; }
 
-    /// The plane by whose address an engine knows a surface; null when the surface has no memory yet.
+    /// Returns the plane whose address the engine wants for a surface, or null if it has no memory yet.
     static const HwSurface* EnginePlane(VideoSurface& surface);
-    /// The CPU has the surface or its copy.
-    static bool IsInHand(const VideoSurface* target);
-    /// Lets the engine run the job in the writer's sequence, which its owner keeps until then, once other
-    /// engines are done with the targets. Fails when it wasn't written whole, and when the engine doesn't get
-    /// it. `tag` tells tools what kind of job it is. `own`: a buffer that no earlier job uses.
+    /// Whether the CPU has locked the target or its copy, so that the engine can't write it.
+    static bool IsLockedByCpu(const VideoSurface* target);
+    /// Has the engine run the commands of the writer's present sequence, after other engines are done with
+    /// the targets. The caller has kept the writer locked since it began the sequence. Fails if the engine
+    /// doesn't get them, or if `isWritten` isn't set, as some didn't fit.
+    ///
+    /// `tag` is a `pass_tag`, for tools. `own` is a buffer that only this job uses: it shows whether the job
+    /// runs.
     Status RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets, VideoSurface* own);
-    /// Notes in a target that a picture went there.
+    /// Marks a target that has got a picture, as the functions above say.
     void MarkTarget(VideoSurface& target) const;
 
     const DecodeEnvironment environment_;
@@ -54,9 +58,9 @@ private:
     Status SendCommands(std::span<VideoSurface* const> targets, VideoSurface* own);
 
     const EngineKind engine_;
-    EngineStream stream_;
+    EngineStream stream_;  ///< of the host, for the engine
     bool initialized_ = false;
-    bool isHeldBack_ = false;
+    bool isHeldBack_ = false;  ///< see `IsHeldBack`
     bool externalTarget_ = false;
     bool marksDecoded_ = false;
     bool notifiesHost_ = false;

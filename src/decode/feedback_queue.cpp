@@ -11,11 +11,11 @@
 namespace mmd {
 namespace {
 
-/// In the order in which a block has them.
 struct FeedbackItem {
     uint32_t type;
     uint32_t bytes;
 };
+/// In the order that the engine expects. The library doesn't read those without a named type.
 constexpr FeedbackItem kItems[] = {{kFeedbackTimes, 140},
                                    {kFeedbackExtra, 12},
                                    {2, 8800},
@@ -27,16 +27,19 @@ constexpr FeedbackItem kItems[] = {{kFeedbackTimes, 140},
                                    {8, 1072}};
 
 constexpr uint32_t kLargeBytes = 131072;
-constexpr uint32_t kPlainBytes = 2048;
-constexpr size_t kPlainLogLevel = 184;
+constexpr uint32_t kSmallBytes = 2048;
+constexpr size_t kSmallLogLevel = 184;  // its offset in the small block
+/// A list of items begins with a header and a directory with an entry for each; the items follow after a gap.
 constexpr uint32_t kFeedbackHeader = 28, kFeedbackEntry = 16, kFeedbackGap = 16;
 
+/// Writes words at an offset.
 void Put(std::vector<std::byte>& bytes, size_t offset, std::initializer_list<uint32_t> words) {
     std::memcpy(&bytes[offset], words.begin(), words.size() * sizeof(uint32_t));
 }
 
 }  // namespace
 
+/// Makes the template of the feedback buffer in the GPU's layout.
 FeedbackLayout::FeedbackLayout(const DecodeCaps& caps) {
     if (caps.Has(DecodeFeature::LargeFeedback)) {
         template_.resize(kLargeBytes);
@@ -44,9 +47,9 @@ FeedbackLayout::FeedbackLayout(const DecodeCaps& caps) {
         return;
     }
     if (!caps.Has(DecodeFeature::ItemFeedback)) {
-        template_.resize(kPlainBytes);
-        Put(template_, 0, {kPlainBytes});
-        logLevel_ = kPlainLogLevel;
+        template_.resize(kSmallBytes);
+        Put(template_, 0, {kSmallBytes});
+        logLevel_ = kSmallLogLevel;
         return;
     }
 
@@ -76,7 +79,7 @@ void FeedbackLayout::SetLogLevel(uint32_t level) {
 }
 
 void FeedbackLayout::RequestStatistics() {
-    constexpr size_t kSwitch = 16;
+    constexpr size_t kSwitch = 16;  // its offset in both blocks
     const bool hasItems = report_ != 4;
     if (!hasItems) Put(template_, kSwitch, {1});
 }
@@ -115,9 +118,11 @@ bool FeedbackQueue::HoldsTarget(Ticket target) const {
     return false;
 }
 
+/// Removes the oldest picture if the engine has reported on it, or after a wait.
 Status FeedbackQueue::TakeOldest(bool wait, Picture& picture, PictureReport& report) {
     if (IsEmpty()) return Status::Failed;
     OwnedSurface& buffer = slots_[first_].buffer;
+    // Wait in a way that copes with a hanging engine; the lock after it then succeeds at once.
     if (wait) {
         const Status status = LockDecodeBuffer(environment_, Request(), buffer);
         if (status != Status::Ok) return status;
@@ -148,6 +153,7 @@ Status FeedbackQueue::Open() {
     return status;
 }
 
+/// Fills the open buffer for the engine, and adds its picture to the queue.
 Status FeedbackQueue::Push(const Picture& picture, uint32_t logLevel) {
     if (!open_) return Status::Failed;
     Slot& slot = slots_[IndexOf(count_)];

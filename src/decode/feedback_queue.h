@@ -16,63 +16,69 @@ namespace mmd {
 
 class DecodeStatsWriter;
 
-/// The block in which the engine reports on a picture. GPUs have one of three layouts; the host fills in the
-/// beginning and what it wants of the engine.
+/// The layout of the feedback buffer, in which the engine reports on a picture. The library writes its
+/// beginning, and what the engine should report. Depending on the GPU, it is a block of 2 KiB, a block of 128
+/// KiB, or a list of items like that of a decode message.
 class FeedbackLayout {
 public:
     explicit FeedbackLayout(const DecodeCaps& caps);
 
-    /// What a block holds before the engine gets it.
+    /// Returns what the buffer contains when the engine gets it.
     std::span<const std::byte> Template() const { return template_; }
-    /// How much the engine's firmware is to log, up to 4; not every layout has a place for it.
+    /// Sets how much the engine's firmware should log, up to 4. Has no effect with blocks of 128 KiB.
     void SetLogLevel(uint32_t level);
-    /// Wants the times and counts of each picture, which one of the layouts always has.
+    /// Has the engine report times and counts of each picture. Lists of items always have them.
     void RequestStatistics();
 
+    /// Reads the report in a buffer that the engine has written.
     PictureReport Read(std::span<const std::byte> feedback) const;
 
 private:
     std::vector<std::byte> template_;
-    size_t report_ = 4;  ///< three words: feedback number, status, affected blocks
-    size_t logLevel_ = 0;
+    // Offsets in the buffer.
+    size_t report_ = 4;    ///< of three words: feedback number, status, affected blocks
+    size_t logLevel_ = 0;  ///< 0: the layout doesn't have it
 };
 
-/// The pictures that the engine has not yet reported on, in the order of their submission. Each has a
-/// feedback buffer of its own.
+/// The pictures that the engine has not yet reported on, in the order of their submission, and a ring with a
+/// feedback buffer for each.
 class FeedbackQueue {
 public:
     struct Picture {
-        Ticket target = Ticket::None;
+        Ticket target = Ticket::None;  ///< identifies the surface that the engine writes
         PictureStatus status;
     };
 
     explicit FeedbackQueue(const DecodeEnvironment& environment);
 
+    /// Makes the buffers for up to `length` pictures.
     Status Create(uint32_t length);
     void Release();
 
     bool IsEmpty() const { return count_ == 0; }
     bool IsFull() const { return count_ == slots_.size(); }
+    /// Whether a picture in the queue is decoded into this surface.
     bool HoldsTarget(Ticket target) const;
 
-    /// Takes the oldest picture out together with the engine's report. `Status::Busy` while the engine still
-    /// works on it, or hangs if `wait`. After any answer but `Ok` the picture stays.
+    /// Removes the oldest picture, and returns it with the engine's report. While the engine still decodes
+    /// it, waits if `wait` is set, else returns `Busy`. A wait that times out fails; once the engine is known
+    /// to hang, the result is `Busy` at once. The picture stays unless the result is `Ok`.
     Status TakeOldest(bool wait, Picture& picture, PictureReport& report);
+    /// Removes the oldest picture without its report.
     void DropOldest();
 
-    /// Gets a feedback buffer ready for the next picture; one that no picture took stays ready. Not for a
-    /// full queue.
+    /// Locks a feedback buffer for the next picture, unless one is locked. The queue must not be full.
     Status Open();
-    /// Hands the buffer over to the engine, which also writes as much of a log as it is asked for. The
-    /// picture is the newest one from now on.
+    /// Adds a picture to the queue, and unlocks its buffer for the engine. `logLevel` as in `FeedbackLayout`.
     Status Push(const Picture& picture, uint32_t logLevel = 0);
-    /// Null in an empty queue.
+    /// Returns the buffer of the picture that was added last, or null if the queue is empty.
     VideoSurface* NewestBuffer() const;
 
-    /// Gets all reports from now on; null ends that.
+    /// Passes all later reports on to `statistics`; null ends that.
     void SetStatistics(DecodeStatsWriter* statistics);
-    /// Hands it those on the pictures that are still in the queue, and waits for the engine.
+    /// Passes the reports on the pictures in the queue on, and waits for the engine. The pictures stay.
     void FlushStatistics(DecodeStatsWriter& statistics);
+    /// Removes the picture that was added last: the engine didn't get it.
     void DropNewest();
 
 private:
@@ -81,20 +87,22 @@ private:
         Picture picture;
     };
 
+    /// Describes a feedback buffer.
     DecodeBufferRequest Request() const {
         return {.bytes = static_cast<uint32_t>(layout_.Template().size()),
                 .heap = environment_.caps.Heaps().feedback,
                 .cpuUse = CpuUse::Reads};
     }
-    size_t IndexOf(size_t place) const { return (first_ + place) % slots_.size(); }
+    /// Returns the index in `slots_` of a picture by its position in the queue.
+    size_t IndexOf(size_t position) const { return (first_ + position) % slots_.size(); }
 
     DecodeEnvironment environment_;
     FeedbackLayout layout_;
-    std::vector<Slot> slots_;
-    size_t first_ = 0;
-    size_t count_ = 0;
-    bool open_ = false;
-    DecodeStatsWriter* statistics_ = nullptr;
+    std::vector<Slot> slots_;                  ///< the ring
+    size_t first_ = 0;                         ///< index of the oldest picture
+    size_t count_ = 0;                         ///< pictures in the queue
+    bool open_ = false;                        ///< the buffer after the newest picture is locked
+    DecodeStatsWriter* statistics_ = nullptr;  ///< see `SetStatistics`
 };
 
 }  // namespace mmd

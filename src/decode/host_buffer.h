@@ -8,12 +8,12 @@
 
 namespace mmd {
 
-/// A buffer in which the application hands the decoder a part of a picture. Whoever makes one has locked the
-/// surface behind it, added the descriptor's offset and checked that the bytes lie within the surface.
+/// A buffer in which the application gives the decoder a part of a picture, such as its parameters or its
+/// bitstream. The front end has locked the surface that holds it, and checked that the data lie within.
 struct HostBuffer {
-    SurfaceFormat kind = SurfaceFormat::Invalid;  ///< PictureParamsData to BitStreamData and their like
-    std::span<const std::byte> data;
-    uint32_t macroblocks = 0;  ///< that the data are about, where the application parses the stream
+    SurfaceFormat kind = SurfaceFormat::Invalid;  ///< what the data are: `PictureParamsData`, ...
+    std::span<const std::byte> data;              ///< null if the application gave none
+    uint32_t macroblocks = 0;  ///< their number in `data`, if the application parses the bitstream itself
 };
 
 }  // namespace mmd

@@ -28,10 +28,10 @@ namespace {
 
 using Mode = DecodeConfig::IntermediateMode;
 
-/// A surface for copies, in the size and the format of the request.
+/// Makes a surface for a copy like `request`. `flags` are further `SurfaceRequest::Flags`.
 Status CreateCopySurface(GpuDevice& device, OwnedSurface& surface,
                          const IntermediateTargets::Request& request, uint32_t flags) {
-    constexpr uint32_t kHostFlag = 0x20;
+    constexpr uint32_t kHostFlag = 0x20;  // only the host knows what it means
     Status status = CreateSurface(device, surface, request.width, request.height, request.format,
                                   {.heapType = HeapType::Cached,
                                    .flags = SurfaceRequest::kUseHeapType | kHostFlag | flags,
@@ -41,13 +41,14 @@ Status CreateCopySurface(GpuDevice& device, OwnedSurface& surface,
     return status;
 }
 
+/// In bytes.
 uint32_t PitchOf(const VideoSurface& surface) { return surface.MainPlane()->GetPitchInFormat(HwFormat::R8); }
 
 SurfaceRect RectOf(uint32_t width, uint32_t height) {
     return {.right = static_cast<float>(width), .bottom = static_cast<float>(height)};
 }
 
-/// Without the rows that only fill up macroblocks.
+/// Returns the height without the rows that only fill up the last macroblocks, for two usual heights.
 uint32_t VisibleRows(uint32_t height) {
     if (height == 1088) return 1080;
     return height == 368 ? 360 : height;
@@ -55,85 +56,90 @@ uint32_t VisibleRows(uint32_t height) {
 
 }  // namespace
 
-/// The surfaces that all targets share.
+/// The surfaces for copies that all targets share, with `IntermediateMode::Shared`.
 struct IntermediateTargets::Pool {
     explicit Pool(const DecodeEnvironment& like) : environment(like) {}
 
-    struct Place {
-        OwnedSurface surface;
-        Picture* owner = nullptr;  ///< whose copy it holds
+    struct Slot {
+        OwnedSurface surface;      ///< null if the last owner has taken it along
+        Picture* owner = nullptr;  ///< whose copy it holds; null: it is free
     };
 
-    Place* Find(size_t index) { return index < places.size() ? &places[index] : nullptr; }
-    /// Makes do with fewer surfaces than the settings want.
+    Slot* Find(size_t index) { return index < slots.size() ? &slots[index] : nullptr; }
+    /// Replaces all surfaces by new ones like `newRequest`. There may be fewer than the settings want.
     Status Fill(const Request& newRequest) {
         request = newRequest;
-        places.clear();
+        slots.clear();
         next = roundRobin = 0;
         Status status = Status::Ok;
-        while (status == Status::Ok && places.size() < environment.config.intermediateSurfaces) {
-            Place place;
-            status = Equip(place);
-            if (status == Status::Ok) places.push_back(std::move(place));
+        while (status == Status::Ok && slots.size() < environment.config.intermediateSurfaces) {
+            Slot slot;
+            status = Equip(slot);
+            if (status == Status::Ok) slots.push_back(std::move(slot));
         }
-        return places.empty() ? Status::OutOfMemory : Status::Ok;
+        return slots.empty() ? Status::OutOfMemory : Status::Ok;
     }
-    Status Equip(Place& place) const {
+    /// Makes the surface of a slot.
+    Status Equip(Slot& slot) const {
         uint32_t flags = 0;
         if (environment.caps.Has(DecodeFeature::PhysicalAccess)) flags = SurfaceRequest::kPhysicalAccess;
-        return CreateCopySurface(environment.device, place.surface, request, flags);
+        return CreateCopySurface(environment.device, slot.surface, request, flags);
     }
-    /// Chooses the place of the next copy, a free one if possible.
+    /// Chooses the slot for the next picture: a free one or, if there is none, each in turn.
     void Advance() {
-        const auto free = std::ranges::find(places, nullptr, &Place::owner);
-        next = static_cast<size_t>(free - places.begin());
-        if (free == places.end()) next = std::exchange(roundRobin, (roundRobin + 1) % places.size());
+        const auto free = std::ranges::find(slots, nullptr, &Slot::owner);
+        next = static_cast<size_t>(free - slots.begin());
+        if (free == slots.end()) next = std::exchange(roundRobin, (roundRobin + 1) % slots.size());
     }
 
     const DecodeEnvironment environment;
     Request request;
-    std::vector<Place> places;
-    size_t next = 0;
-    size_t roundRobin = 0;
+    std::vector<Slot> slots;
+    size_t next = 0;        ///< the slot for the next picture
+    size_t roundRobin = 0;  ///< the slot that is next if none is free
 };
 
-/// Applications read pictures on one thread while another one decodes, and whoever draws on a target gives
-/// its copy up: all with the device's lock. Pictures may have no pool.
-class IntermediateTargets::PoolTurn {
+/// Keeps a pool locked, as an application may read pictures on one thread while another one decodes. The lock
+/// is the device's graphics lock, which is recursive: functions that need it may call each other. Without a
+/// pool there is nothing to lock.
+class IntermediateTargets::PoolLock {
 public:
-    explicit PoolTurn(std::shared_ptr<Pool> pool) : pool_(std::move(pool)) {
-        if (pool_) turn_ = std::unique_lock(pool_->environment.device.GraphicsLock());
+    explicit PoolLock(std::shared_ptr<Pool> pool) : pool_(std::move(pool)) {
+        if (pool_) lock_ = std::unique_lock(pool_->environment.device.GraphicsLock());
     }
 
 private:
-    const std::shared_ptr<Pool> pool_;  ///< goes after its turn
-    std::unique_lock<platform::Mutex> turn_;
+    const std::shared_ptr<Pool> pool_;  ///< released after the lock, which needs its device
+    std::unique_lock<platform::Mutex> lock_;
 };
 
-/// The copy of one target's picture. The target owns it.
+/// The CPU-readable copy of one target's picture. The target owns it, and may live longer than the pool. The
+/// copy is in one of three places: in a slot of the pool, in a surface of its own, or in ordinary memory if
+/// another picture needed the slot.
 class IntermediateTargets::Picture final : public CpuPicture {
 public:
     Picture(VideoSurface& target, const Tools& tools) : target_(target), tools_(tools) {}
     ~Picture() override { Unlock(); }
 
-    /// Forgets the old copy. `pool` is null when the target has a surface of its own.
+    /// Drops the copy of the last picture. `pool` is null if targets have surfaces of their own.
     void Renew(const Request& request, const std::shared_ptr<Pool>& pool, bool hasFields);
+    /// Has the GPU copy the target's picture, after the engine has written it.
     Status Copy();
-    /// Another copy needs the place, or the place goes. The CPU gets this copy from ordinary memory then; a
-    /// surface that it has in hand stays until it is unlocked.
-    Status Leave(Pool::Place& place);
+    /// Frees the slot for another picture. Saves the copy to ordinary memory; if the CPU has locked the
+    /// slot's surface, takes that along instead.
+    Status GiveUpSlot(Pool::Slot& slot);
 
+    /// Gives the CPU the copy, and makes it first if necessary.
     Status Lock(uint32_t flags, std::byte*& data, uint32_t& pitch) override;
-    /// Forgets the copy, whether it was locked or not.
+    /// Drops the copy, whether it was locked or not.
     Status Unlock() override;
     bool IsLocked() const override { return isLocked_; }
 
 private:
     Mode GetMode() const { return tools_.environment.config.intermediateMode; }
-    Pool::Place* FindPlace(const std::shared_ptr<Pool>& pool) const {
-        return pool ? pool->Find(place_) : nullptr;
+    Pool::Slot* FindSlot(const std::shared_ptr<Pool>& pool) const {
+        return pool ? pool->Find(slot_) : nullptr;
     }
-    /// Null before there is one, and when the pool is gone.
     VideoSurface* Surface() const;
     Status LockCopied(uint32_t flags, std::byte*& data, uint32_t& pitch);
     Status CopyToOwnSurface();
@@ -143,87 +149,93 @@ private:
     VideoSurface& target_;
     const Tools tools_;
     Request request_;
-    bool hasFields_ = false;
-    std::atomic<bool> isCopied_ = false;
+    bool hasFields_ = false;              ///< as in `DecodeSubmission`
+    std::atomic<bool> isCopied_ = false;  ///< there is a copy of the present picture
     bool isLocked_ = false;
 
-    OwnedSurface own_;
-    std::weak_ptr<Pool> pool_;
-    size_t place_ = 0;
-    std::vector<std::byte> saved_;
+    OwnedSurface ownSurface_;           ///< the copy's own surface; null if it is elsewhere
+    std::weak_ptr<Pool> pool_;          ///< empty if the pool is gone, or wasn't used
+    size_t slot_ = 0;                   ///< index of its slot in the pool
+    std::vector<std::byte> savedCopy_;  ///< the copy, if it had to leave its slot; else empty
     uint32_t savedPitch_ = 0;
 };
 
+/// Returns the surface with the copy, or null if there is none.
 VideoSurface* IntermediateTargets::Picture::Surface() const {
-    if (own_) return own_.get();
-    const Pool::Place* const place = FindPlace(pool_.lock());
-    return place ? place->surface.get() : nullptr;
+    if (ownSurface_) return ownSurface_.get();
+    const Pool::Slot* const slot = FindSlot(pool_.lock());
+    return slot ? slot->surface.get() : nullptr;
 }
 
 void IntermediateTargets::Picture::Renew(const Request& request, const std::shared_ptr<Pool>& pool,
                                          bool hasFields) {
     Drop();
-    const PoolTurn turn(pool);
+    const PoolLock lock(pool);
     hasFields_ = hasFields;
     request_ = request;
     pool_ = pool;
     if (!pool) return;
-    place_ = pool->next;
-    // The engine must not get ahead of the copies.
-    VideoSurface* const surface = pool->places[place_].surface.get();
-    if (surface && tools_.KeepsOrder())
+    slot_ = pool->next;
+    // Have the engine wait until earlier copies in this slot are done, or it would get ahead of them.
+    VideoSurface* const surface = pool->slots[slot_].surface.get();
+    if (surface && tools_.WaitsForCopies())
         tools_.EngineWriter()->Context().BeginAccess(SyncSide::VideoEngines, *surface);
 }
 
+/// Forgets the copy, and frees its slot.
 void IntermediateTargets::Picture::Drop() {
-    const PoolTurn turn(pool_.lock());
+    const PoolLock lock(pool_.lock());
     isCopied_ = false;
-    saved_ = {};
-    if (GetMode() != Mode::Kept) own_.reset();
+    savedCopy_ = {};
+    if (GetMode() != Mode::Kept) ownSurface_.reset();
     const std::shared_ptr<Pool> pool = pool_.lock();
-    Pool::Place* const place = FindPlace(pool);
-    if (!place || place->owner != this) return;
-    place->owner = nullptr;
-    pool->next = place_;
+    Pool::Slot* const slot = FindSlot(pool);
+    if (!slot || slot->owner != this) return;
+    slot->owner = nullptr;
+    pool->next = slot_;
 }
 
 Status IntermediateTargets::Picture::Copy() {
-    const PoolTurn turn(pool_.lock());
+    const PoolLock lock(pool_.lock());
     if (GetMode() != Mode::Shared) return CopyToOwnSurface();
     const std::shared_ptr<Pool> pool = pool_.lock();
-    Pool::Place* const place = FindPlace(pool);
-    if (!place) return Status::Failed;
-    const bool isForOthers = request_.fixedSize == 0 && (pool->request.width != target_.GetWidth() ||
-                                                         pool->request.height != target_.GetHeight());
-    if (isForOthers) return CopyToOwnSurface();  // the stream has changed its size
-    Status status = place->owner ? place->owner->Leave(*place) : Status::Ok;
-    if (status == Status::Ok && !place->surface) status = pool->Equip(*place);
-    if (status == Status::Ok) status = CopyTo(*place->surface);
+    Pool::Slot* const slot = FindSlot(pool);
+    if (!slot) return Status::Failed;
+    // After the stream has changed its size, the pool's surfaces don't fit the older targets.
+    const bool hasOtherSize = request_.fixedSize == 0 && (pool->request.width != target_.GetWidth() ||
+                                                          pool->request.height != target_.GetHeight());
+    if (hasOtherSize) return CopyToOwnSurface();
+    Status status = slot->owner ? slot->owner->GiveUpSlot(*slot) : Status::Ok;
+    if (status == Status::Ok && !slot->surface) status = pool->Equip(*slot);
+    if (status == Status::Ok) status = CopyTo(*slot->surface);
     if (status != Status::Ok) return status;
-    place->owner = this;
-    if (pool->next == place_) pool->Advance();
+    slot->owner = this;
+    if (pool->next == slot_) pool->Advance();
     isCopied_ = true;
     return Status::Ok;
 }
 
+/// Copies the picture to a surface that only this target uses, and makes that first if necessary.
 Status IntermediateTargets::Picture::CopyToOwnSurface() {
     Request request = request_;
     if (request.fixedSize == 0) {
         request.width = target_.GetWidth();
         request.height = target_.GetHeight();
     }
-    if (!own_ || own_->GetWidth() != request.width || own_->GetHeight() != request.height ||
-        own_->GetFormat() != request.format) {
+    if (!ownSurface_ || ownSurface_->GetWidth() != request.width ||
+        ownSurface_->GetHeight() != request.height || ownSurface_->GetFormat() != request.format) {
         const Status status =
-            CreateCopySurface(tools_.environment.device, own_, request, SurfaceRequest::kFixedHeap);
+            CreateCopySurface(tools_.environment.device, ownSurface_, request, SurfaceRequest::kFixedHeap);
         if (status != Status::Ok) return status;
     }
-    const Status status = CopyTo(*own_);
+    const Status status = CopyTo(*ownSurface_);
     isCopied_ = status == Status::Ok;
     return status;
 }
 
+/// Draws the target's picture into `surface`, converted and scaled as the application has requested.
 Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
+    // How to scale. Copies of another height don't get the rows that only fill up macroblocks.
     const bool isFixed = request_.fixedSize != 0, isFiltered = request_.fixedSize == 2;
     const uint32_t width = target_.GetWidth();
     const bool isCut = isFixed && surface.GetHeight() != target_.GetHeight();
@@ -236,14 +248,17 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
         options.isSmooth = isFiltered;
     }
 
+    // Graphics commands copy the picture; the engine leaves the surface to them.
     const auto graphics = tools_.environment.device.MainWriter();
     const SequenceWatch watch;
     tools_.EngineWriter()->Context().EndAccess(SyncSide::VideoEngines, surface);
     graphics->SubmitAndTime();
+    // Fields have their own chroma. Unless the picture is scaled, convert each on its own.
     const bool packsFields = hasFields_ && surface.GetFormat() == SurfaceFormat::YUY2 &&
                              target_.GetPlane(PlaneRole::TopField) && width == surface.GetWidth() &&
                              height == surface.GetHeight();
-    // Most films have chroma where packed pictures have it. Whoever shows this one may have said otherwise.
+    // Assume that chroma is sited at the left, as in most videos and in YUY2, whatever the player has set for
+    // showing this one: then the copy needn't resample it.
     const ChromaSiting siting = target_.GetChromaSiting();
     for (VideoSurface* const picture : {&target_, &surface}) picture->SetChromaSiting(ChromaSiting::Left);
     const Status status =
@@ -254,52 +269,58 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
     return watch.Judge(status);
 }
 
-Status IntermediateTargets::Picture::Leave(Pool::Place& place) {
-    place.owner = nullptr;
-    if (place.surface->IsLocked()) {
-        own_ = std::move(place.surface);
+Status IntermediateTargets::Picture::GiveUpSlot(Pool::Slot& slot) {
+    // The owner goes first, so that the slot is free even if saving fails.
+    slot.owner = nullptr;
+    if (slot.surface->IsLocked()) {
+        ownSurface_ = std::move(slot.surface);
         return Status::Ok;
     }
     isCopied_ = false;
-    const SurfaceLock lock(*place.surface);
+    const SurfaceLock lock(*slot.surface);
     if (lock.Result() != Status::Ok) return lock.Result();
     const std::span<const std::byte> bytes = lock.Bytes();
-    saved_.assign(bytes.begin(), bytes.end());
-    savedPitch_ = PitchOf(*place.surface);
+    savedCopy_.assign(bytes.begin(), bytes.end());
+    savedPitch_ = PitchOf(*slot.surface);
     isCopied_ = true;
     return Status::Ok;
 }
 
 Status IntermediateTargets::Picture::Lock(uint32_t flags, std::byte*& data, uint32_t& pitch) {
     if (isLocked_) return Status::Failed;
-    if (!isCopied_) WaitUntilIdle(target_);  // the engine may still be at work
+    if (!isCopied_) WaitUntilIdle(target_);  // the engine may still write the picture
     constexpr platform::ms kLongestWait{2000};
     constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    // Copies the picture unless that is done, and tries to lock the copy, with `how` as further flags.
+    // Returns false if the GPU is still copying.
     Status status = Status::Busy;
-    const auto isAnswered = [&](uint32_t how) {
-        const PoolTurn turn(pool_.lock());
+    const auto tryLock = [&](uint32_t how) {
+        const PoolLock lock(pool_.lock());
         status = isCopied_ ? Status::Ok : Copy();
         if (status == Status::Ok) status = LockCopied(flags | how, data, pitch);
         isLocked_ = status == Status::Ok;
         return status != Status::Busy;
     };
-    if (isAnswered(VideoSurface::kDoNotWait) || (flags & VideoSurface::kDoNotWait) != 0) return status;
+    if (tryLock(VideoSurface::kDoNotWait) || (flags & VideoSurface::kDoNotWait) != 0) return status;
     if (target_.Device().Get<GpuHangWatch>().IsHung(SyncSide::Graphics)) return status;
-    // Others go on while the GPU makes the copy. A host that has lost it only tells who would wait.
-    if (!platform::WaitUntil([&] { return isAnswered(kTry); }, kLongestWait)) isAnswered(0);
+    // Wait for the GPU without the device's lock, so that other threads go on meanwhile. If the host has lost
+    // the copy, it stays busy for such tries; only a lock that waits returns an error.
+    if (!platform::WaitUntil([&] { return tryLock(kTry); }, kLongestWait)) tryLock(0);
     return status;
 }
 
+/// Locks the copy where it is now, in memory or in a surface.
 Status IntermediateTargets::Picture::LockCopied(uint32_t flags, std::byte*& data, uint32_t& pitch) {
-    if (!saved_.empty()) {
-        data = saved_.data();
+    if (!savedCopy_.empty()) {
+        data = savedCopy_.data();
         pitch = savedPitch_;
         return Status::Ok;
     }
     VideoSurface* const surface = Surface();
     if (!surface) return Status::Failed;
-    constexpr uint32_t kWhole = VideoSurface::kDiscard | VideoSurface::kReadOnly | VideoSurface::kWriteOnly;
-    const Status status = target_.Device().Get<GpuHangWatch>().LockUnlessHung(*surface, flags & ~kWhole);
+    // Ignore what the application will do with its target: the copy must keep its contents.
+    constexpr uint32_t kUses = VideoSurface::kDiscard | VideoSurface::kReadOnly | VideoSurface::kWriteOnly;
+    const Status status = target_.Device().Get<GpuHangWatch>().LockUnlessHung(*surface, flags & ~kUses);
     if (status != Status::Ok) return status;
     data = surface->MainPlane()->cpuAddress;
     pitch = PitchOf(*surface);
@@ -307,13 +328,13 @@ Status IntermediateTargets::Picture::LockCopied(uint32_t flags, std::byte*& data
 }
 
 Status IntermediateTargets::Picture::Unlock() {
-    const PoolTurn turn(pool_.lock());
+    const PoolLock lock(pool_.lock());
     if (!std::exchange(isLocked_, false)) {
         Drop();
         return Status::Failed;
     }
     VideoSurface* const surface = Surface();
-    const Status status = !saved_.empty() ? Status::Ok : surface ? surface->Unlock() : Status::Failed;
+    const Status status = !savedCopy_.empty() ? Status::Ok : surface ? surface->Unlock() : Status::Failed;
     Drop();
     return status;
 }
@@ -327,6 +348,7 @@ bool IntermediateTargets::IsShared() const {
     return tools_.environment.config.intermediateMode == Mode::Shared;
 }
 
+/// Starts making copies like `request`.
 Status IntermediateTargets::Configure(const Request& request, uint32_t& pitch) {
     Release();
     const bool isFixed = request.fixedSize != 0;
@@ -338,8 +360,9 @@ Status IntermediateTargets::Configure(const Request& request, uint32_t& pitch) {
     request_ = request;
     if (isFixed && IsShared()) {
         if (const Status status = CreatePool(); status != Status::Ok) return status;
-        pitch = PitchOf(*pool_->places[0].surface);
+        pitch = PitchOf(*pool_->slots[0].surface);
     } else if (isFixed) {
+        // There are no copies yet: make one to find out what pitch they will have.
         OwnedSurface example;
         const Status status = CreateCopySurface(tools_.environment.device, example, request, 0);
         if (status != Status::Ok) return status;
@@ -356,17 +379,18 @@ Status IntermediateTargets::CreatePool() {
     return status;
 }
 
+/// Replaces the pool after the stream has changed its size; pictures keep their copies.
 Status IntermediateTargets::Resize(uint32_t width, uint32_t height) {
     if (!isActive_ || request_.fixedSize != 0 || !pool_) return Status::Ok;
-    const PoolTurn turn(pool_);
+    const PoolLock lock(pool_);
     Status status = Status::Ok;
-    for (Pool::Place& place : pool_->places) {
-        if (place.owner && status == Status::Ok) status = place.owner->Leave(place);
+    for (Pool::Slot& slot : pool_->slots) {
+        if (slot.owner && status == Status::Ok) status = slot.owner->GiveUpSlot(slot);
     }
     request_.width = width;
     request_.height = height;
     if (status == Status::Ok) status = pool_->Fill(request_);
-    if (status != Status::Ok) ReleasePool();  // the next picture makes one
+    if (status != Status::Ok) ReleasePool();  // `Renew` makes a new one
     return status;
 }
 
@@ -376,22 +400,25 @@ void IntermediateTargets::Release() {
     ReleasePool();
 }
 
+/// Releases the pool, except for surfaces that the CPU has locked: these go to their pictures.
 void IntermediateTargets::ReleasePool() {
     if (!pool_) return;
-    const PoolTurn turn(pool_);
-    for (Pool::Place& place : pool_->places) {
-        if (place.owner && place.surface->IsLocked()) place.owner->Leave(place);
+    const PoolLock lock(pool_);
+    for (Pool::Slot& slot : pool_->slots) {
+        if (slot.owner && slot.surface->IsLocked()) slot.owner->GiveUpSlot(slot);
     }
     pool_.reset();
 }
 
+/// Drops the copy of a target's last picture, and prepares for that of the next one.
 Status IntermediateTargets::Renew(VideoSurface& target, bool hasFields) {
+    // Without a requested size, the pool is made for the first target.
     if (IsShared() && !pool_) {
         request_.width = target.GetWidth();
         request_.height = target.GetHeight();
         if (const Status status = CreatePool(); status != Status::Ok) return status;
     }
-    // No other class makes these.
+    // Only this class gives targets a `CpuPicture`.
     auto* picture = static_cast<Picture*>(target.GetCpuPicture());
     if (!picture) {
         target.ReportToHost();
@@ -412,7 +439,8 @@ platform::Locked<PacketWriter> IntermediateTargets::Tools::EngineWriter() const 
     return environment.device.GetEngineWriter(engine);
 }
 
-bool IntermediateTargets::Tools::KeepsOrder() const {
+/// Whether the engine waits for earlier copies before it writes the next picture. A setting can forbid that.
+bool IntermediateTargets::Tools::WaitsForCopies() const {
     return !SettingsOf(environment.device).IsOn(Setting::ADT_DisableBackPressureSync);
 }
 

@@ -12,32 +12,35 @@ namespace mmd {
 class PacketWriter;
 class VideoSurface;
 
-/// Copies of decoded pictures that the CPU can read fast, in a size and a format of the application's choice.
-/// Whoever locks a target gets its copy. The copies take turns in a pool of surfaces or have one each, as the
-/// settings have it.
+/// CPU-readable copies of decode targets, for applications that read the pictures themselves: the CPU reads
+/// GPU memory slowly, and wants another format or size. When the application locks a target, it gets the copy
+/// (`CpuPicture`). A graphics pass makes it right after the picture is submitted or at the lock, and it is
+/// dropped when the application unlocks it. Where copies lie depends on `DecodeConfig::IntermediateMode`: in
+/// a pool that all targets share, or in a surface for each target.
 class IntermediateTargets {
 public:
     using Request = Submitter::IntermediateRequest;
 
-    /// `engine` writes the pictures.
+    /// `engine` is the one that writes the pictures.
     IntermediateTargets(const DecodeEnvironment& environment, EngineKind engine)
         : tools_{environment, engine} {}
 
-    /// Whether copies may have this format. Newer GPUs have no program for three planes.
+    /// Whether copies can have this format. Newer GPUs have no program that writes YV12.
     static bool CanWrite(GpuDevice& device, SurfaceFormat format);
 
-    /// `pitch` is that of the copies, in bytes; unchanged while they have the size of their targets.
+    /// Starts making copies like `request`. If that gives their size, sets `pitch` to theirs, in bytes.
     Status Configure(const Request& request, uint32_t& pitch);
-    /// For copies without a size of their own: the targets to come are of another size.
+    /// Prepares for targets of another size. Does nothing if `request` gives the size of copies.
     Status Resize(uint32_t width, uint32_t height);
     void Release();
-    /// No copies of the pictures to come.
+    /// Makes no copies of later pictures.
     void Stop() { isActive_ = false; }
     bool IsActive() const { return isActive_; }
 
-    /// Before the engine writes `target`: the copy that there is goes. `hasFields` as in `DecodeSubmission`.
+    /// Drops the copy of a target's last picture. Call it before the engine writes the next one. `hasFields`
+    /// as in `DecodeSubmission`.
     Status Renew(VideoSurface& target, bool hasFields);
-    /// Copies the picture that the engine was told to write. Otherwise the first lock does.
+    /// Copies a picture once it has been submitted. Without this call, the application's lock does it.
     Status Copy(VideoSurface& target);
 
 private:
@@ -46,11 +49,10 @@ private:
         EngineKind engine;
 
         platform::Locked<PacketWriter> EngineWriter() const;
-        /// The engine and the copies wait for each other.
-        bool KeepsOrder() const;
+        bool WaitsForCopies() const;
     };
     struct Pool;
-    class PoolTurn;
+    class PoolLock;
     class Picture;
 
     bool IsShared() const;
@@ -60,7 +62,8 @@ private:
     const Tools tools_;
     Request request_;
     bool isActive_ = false;
-    std::shared_ptr<Pool> pool_;  // targets outlive it
+    std::shared_ptr<Pool>
+        pool_;  ///< only with `IntermediateMode::Shared`; targets that live longer only watch it
 };
 
 }  // namespace mmd

@@ -10,7 +10,7 @@
 namespace mmd {
 namespace {
 
-constexpr uint8_t kIndexBits = 0x7F;
+constexpr uint8_t kIndexBits = 0x7F;  // the others of a picture's byte are a flag of the application's
 
 const HwSurface& PlaneOf(VideoSurface& surface, size_t plane) {
     return *surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(plane);
@@ -26,22 +26,24 @@ const InternalTargets::Target* InternalTargets::FindReference(uint8_t index) con
     return found == references_.end() ? nullptr : &*found;
 }
 
+/// Finds a surface for the present picture, and releases those that it doesn't refer to.
 Status InternalTargets::Prepare(const Picture& picture, uint32_t width, uint32_t height, bool isProtected) {
     picture_ = picture;
     isProtected_ = isProtected;
     width_ = width;
+    // The last picture may become a reference, unless it was the second field of one that is there already.
     if (current_.surface && !FindReference(current_.index)) {
         references_.insert(references_.begin(), std::move(current_));
     }
     current_ = {};
     current_.index = picture_.index & kIndexBits;
-    // Ten-bit samples take half as much again, packed into wider rows.
+    // The engine packs ten-bit samples into half as much memory again, so the surface gets wider rows.
     const uint32_t rowBytes = picture_.isHighBitDepth ? width * 3 / 2 : width;
     for (Target& target : references_) {
-        const bool isNamed = std::ranges::any_of(
+        const bool isListed = std::ranges::any_of(
             picture_.references, [&](uint8_t index) { return (index & kIndexBits) == target.index; });
-        // The engine takes all surfaces for as large as the picture's.
-        target.isReferenced = isNamed && HasSize(target, rowBytes, height);
+        // The message has one size for all surfaces, so those of another size can't be used.
+        target.isReferenced = isListed && CanHold(target, rowBytes, height);
     }
 
     constexpr uint64_t kSizeStep = 256;
@@ -52,13 +54,16 @@ Status InternalTargets::Prepare(const Picture& picture, uint32_t width, uint32_t
     return Status::Ok;
 }
 
-bool InternalTargets::HasSize(const Target& target, uint32_t width, uint32_t height) const {
+/// Whether a target's surface has exactly this size, and is protected if the present picture is.
+bool InternalTargets::CanHold(const Target& target, uint32_t width, uint32_t height) const {
     return target.surface && target.surface->GetWidth() == width && target.surface->GetHeight() == height &&
            target.surface->IsProtected() == isProtected_;
 }
 
+/// Finds a surface for the present picture: that of the same frame's first field, one that no picture refers
+/// to any more, or a new one. `bytes` are for the host.
 Status InternalTargets::FindSurface(uint32_t width, uint32_t height, uint64_t bytes, SharedSurface& surface) {
-    const auto fits = [&](const Target& target) { return HasSize(target, width, height); };
+    const auto fits = [&](const Target& target) { return CanHold(target, width, height); };
     const auto sameFrame = std::ranges::find_if(references_, [&](const Target& target) {
         return target.isReferenced && target.index == current_.index;
     });
@@ -73,7 +78,7 @@ Status InternalTargets::FindSurface(uint32_t width, uint32_t height, uint64_t by
         return Status::Ok;
     }
 
-    constexpr uint32_t kHostFlag = 0x400;
+    constexpr uint32_t kHostFlag = 0x400;  // only the host knows what it means
     OwnedSurface created;
     const Status status =
         CreateSurface(environment_.device, created, width, height, SurfaceFormat::NV12,
@@ -87,6 +92,7 @@ Status InternalTargets::FindSurface(uint32_t width, uint32_t height, uint64_t by
     return status;
 }
 
+/// Describes the surfaces for the engine's message.
 InternalTargets::Record InternalTargets::Describe() const {
     Record record;
     if (!current_.surface) return record;
@@ -99,6 +105,7 @@ InternalTargets::Record InternalTargets::Describe() const {
     record.chromaHeight = chroma.height;
     record.chromaBytes = chroma.GetSizeBytes();
     if (picture_.isHighBitDepth) {
+        // The surface has wider rows than the picture; the engine wants the pitches in samples.
         record.lumaPitch = width_;
         record.lumaBytes = luma.height * (width_ * 3 / 2);
         record.chromaPitch = width_ / 2;
@@ -107,7 +114,7 @@ InternalTargets::Record InternalTargets::Describe() const {
     record.currentLow = LowWord(luma.GetGpuAddress());
     record.currentHigh = HighWord(luma.GetGpuAddress());
 
-    // The engine may read a missing reference, so it gets one that exists.
+    // In place of a reference that is missing, name one that exists: the engine may read it anyway.
     const Target* substitute = nullptr;
     for (const uint8_t index : picture_.references) {
         if (!substitute) substitute = FindReference(index & kIndexBits);

@@ -13,26 +13,29 @@
 
 namespace mmd {
 
-/// The surfaces in which the engine keeps reference pictures where the application's targets are separate
-/// textures. A picture is known by the index that the application gives it.
+/// The surfaces in which the engine keeps reference pictures on GPUs whose decode targets are separate
+/// textures
+/// (`DecodeFeature::ArrayOfTextures`). The engine writes each picture twice: into the application's target,
+/// and into one of these surfaces, where later pictures find it. Pictures are identified by the index that
+/// the application gives their targets.
 class InternalTargets {
 public:
     static constexpr size_t kMostReferences = 16;
     static constexpr uint8_t kNoPicture = 0x7F;
 
-    /// What the codec tells of each picture. Of indices only the low seven bits count.
+    /// A picture and what later ones may refer to. Only the low seven bits of indices count.
     struct Picture {
         uint8_t index = kNoPicture;
         bool isHighBitDepth = false;
         std::array<uint8_t, kMostReferences> references{};  ///< `kNoPicture` where there is none
     };
 
-    /// Layout and addresses of the surfaces, as the engine reads them.
+    /// The layout of the surfaces and their GPU addresses (low and high half), as the engine reads them.
     struct Record {
         uint32_t zero = 0;
         uint32_t lumaPitch = 0, lumaHeight = 0, lumaBytes = 0;
         uint32_t chromaPitch = 0, chromaHeight = 0, chromaBytes = 0;
-        uint32_t referenceCount = 0;
+        uint32_t referenceCount = 0;  ///< that have an address
         uint32_t currentLow = 0, currentHigh = 0;
         std::array<uint32_t, kMostReferences> referenceLow{}, referenceHigh{};
     };
@@ -40,34 +43,34 @@ public:
 
     explicit InternalTargets(const DecodeEnvironment& environment) : environment_(environment) {}
 
-    /// Finds a surface for the picture, and gives those back that it does not refer to. Both sides are
-    /// aligned for the engine.
+    /// Finds a surface for the picture, and releases those that it doesn't refer to. `width` and `height` are
+    /// the picture's, aligned for the engine.
     Status Prepare(const Picture& picture, uint32_t width, uint32_t height, bool isProtected);
+    /// Describes the surfaces of the picture that was prepared last.
     Record Describe() const;
-    /// The current picture's surface, then the others, as many as fit.
+    /// Lists that picture's surface, then those of the references, as many as fit; null after the last one.
     void List(std::span<VideoSurface*> surfaces) const;
     void Release();
 
 private:
-    /// Two fields of a frame share a surface.
+    /// Shared, since both fields of a frame have the same surface.
     using SharedSurface = std::shared_ptr<VideoSurface>;
     struct Target {
         uint8_t index = kNoPicture;
-        bool isReferenced = false;
+        bool isReferenced = false;  ///< by the present picture
         SharedSurface surface;
     };
 
-    /// And whether it is protected like the others.
-    bool HasSize(const Target& target, uint32_t width, uint32_t height) const;
+    bool CanHold(const Target& target, uint32_t width, uint32_t height) const;
     const Target* FindReference(uint8_t index) const;
     Status FindSurface(uint32_t width, uint32_t height, uint64_t bytes, SharedSurface& surface);
 
     DecodeEnvironment environment_;
-    Picture picture_;
+    Picture picture_;  ///< the present one, as the width and the protection
     uint32_t width_ = 0;
     bool isProtected_ = false;
     Target current_;
-    std::vector<Target> references_;  // the latest first
+    std::vector<Target> references_;  ///< earlier pictures, the latest first
 };
 
 }  // namespace mmd

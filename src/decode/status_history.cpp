@@ -5,6 +5,8 @@
 
 namespace mmd {
 
+/// Writes the engine's report into the last four bytes of the entry, which mean the same for all codecs:
+/// status, a reserved byte, and the count of blocks with errors.
 void PictureStatus::Add(const PictureReport& report) {
     const auto blocks = static_cast<uint16_t>(report.affectedBlocks);
     std::byte* const end = entry.data() + bytes;
@@ -14,18 +16,18 @@ void PictureStatus::Add(const PictureReport& report) {
 }
 
 void StatusHistory::Push(const PictureStatus& status) {
-    if (lines_.empty()) lines_.resize(kLines * status.bytes);
-    std::ranges::copy(status.Entry(), &lines_[next_ * status.bytes]);
-    next_ = (next_ + 1) % kLines;
-    count_ = std::min(count_ + 1, kLines);
+    if (entries_.empty()) entries_.resize(kEntries * status.bytes);
+    std::ranges::copy(status.Entry(), &entries_[next_ * status.bytes]);
+    next_ = (next_ + 1) % kEntries;
+    count_ = std::min(count_ + 1, kEntries);
 }
 
 void StatusHistory::Take(std::span<std::byte> out) {
-    const size_t line = lines_.size() / kLines;
-    for (; count_ > 0 && out.size() >= line; --count_) {
-        next_ = (next_ + kLines - 1) % kLines;
-        std::ranges::copy(std::span(lines_).subspan(next_ * line, line), out.begin());
-        out = out.subspan(line);
+    const size_t entryBytes = entries_.size() / kEntries;
+    for (; count_ > 0 && out.size() >= entryBytes; --count_) {
+        next_ = (next_ + kEntries - 1) % kEntries;
+        std::ranges::copy(std::span(entries_).subspan(next_ * entryBytes, entryBytes), out.begin());
+        out = out.subspan(entryBytes);
     }
     std::ranges::fill(out, std::byte{});
 }

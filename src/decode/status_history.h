@@ -9,20 +9,19 @@
 
 namespace mmd {
 
-/// What the engine says about a picture. How long it took matters to `DecodeStatsWriter` only.
+/// What the engine reports about a decoded picture, as far as applications can ask for it.
 struct PictureReport {
-    uint32_t feedbackNumber = 0;
-    uint32_t status = 0;  ///< 0: decoded without errors
-    uint32_t affectedBlocks = 0;
+    uint32_t feedbackNumber = 0;  ///< by which the application has numbered the picture
+    uint32_t status = 0;          ///< 0: decoded without errors
+    uint32_t affectedBlocks = 0;  ///< that have errors
 };
 
-/// A picture's line in the application's status reports. The codec fills it when the picture is submitted;
-/// the engine's answer is added later. All codecs have the last four bytes in common: status, a zero byte and
-/// the count of affected blocks.
+/// The entry for a picture in the status reports that an application can ask for. Each codec has a record of
+/// its own for it, which it fills when the picture is submitted; `Add` completes it with the engine's report.
 struct PictureStatus {
     static constexpr size_t kMaxBytes = 45;
 
-    /// The codec's own entry.
+    /// Makes a status of the codec's record.
     template <typename Entry>
     static PictureStatus Of(uint32_t feedbackNumber, const Entry& entry) {
         static_assert(sizeof entry <= kMaxBytes);
@@ -34,30 +33,30 @@ struct PictureStatus {
     void Add(const PictureReport& report);
     std::span<const std::byte> Entry() const { return std::span(entry).first(bytes); }
 
-    /// Whether the engine speaks of this picture.
+    /// Whether the report is about this picture.
     bool IsAbout(const PictureReport& report) const {
         return ((report.feedbackNumber ^ feedbackNumber) & numberMask) == 0;
     }
 
     uint32_t feedbackNumber = 0;
-    uint32_t numberMask = UINT32_MAX;  ///< of the bits that a codec compares
-    uint8_t bytes = 0;  ///< 0: the codec reports no status, and its feedback numbers are not compared
+    uint32_t numberMask = UINT32_MAX;  ///< the bits of the number that `IsAbout` compares
+    uint8_t bytes = 0;                 ///< of `entry`; 0: applications can't ask, and nothing is compared
     std::array<std::byte, kMaxBytes> entry{};
 };
 
-/// The last pictures' lines until the application asks for them. The oldest one makes room.
+/// The entries of the last pictures that the application hasn't asked for yet. All have the same size.
 class StatusHistory {
 public:
     void Push(const PictureStatus& status);
-    /// Moves as many whole lines as fit into `out`, newest first, and clears the rest of it.
+    /// Moves as many entries as fit into `out`, newest first, and fills the rest of it with zeros.
     void Take(std::span<std::byte> out);
     void Clear() { count_ = 0; }
 
 private:
-    static constexpr size_t kLines = 512;
+    static constexpr size_t kEntries = 512;
 
-    std::vector<std::byte> lines_;  // made with the first line; all have the same size
-    size_t next_ = 0;
+    std::vector<std::byte> entries_;  ///< a ring; empty before the first one tells their size
+    size_t next_ = 0;                 ///< where the next entry goes
     size_t count_ = 0;
 };
 

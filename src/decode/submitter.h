@@ -9,13 +9,15 @@ namespace mmd {
 
 struct DecodeSubmission;
 
-/// Brings a stream's messages to the engine that decodes it. One thread at a time uses it.
+/// Submits a decoder's messages to the engine that decodes the stream. One thread at a time uses it.
 class Submitter {
 public:
-    /// Copies of the pictures that the CPU can read fast.
+    /// What CPU-readable copies of decoded pictures should be like.
     struct IntermediateRequest {
         SurfaceFormat format = SurfaceFormat::NV12;
-        uint32_t fixedSize = 0;  ///< 0: they are as large as the targets; 2: scaled with a filter
+        /// 0: they have the size of their targets. Else they are scaled to `width` x `height`, with a filter
+        /// if it is 2.
+        uint32_t fixedSize = 0;
         uint32_t width = 0;
         uint32_t height = 0;
     };
@@ -25,27 +27,29 @@ public:
     Submitter& operator=(const Submitter&) = delete;
     virtual ~Submitter() = default;
 
-    /// Opens the engine's stream. A handle other than 0 is the one that the stream's messages carry.
+    /// Opens a stream of the host's for the engine. If that has a number, sets `streamHandle` to it.
     virtual Status Init(uint32_t& streamHandle) = 0;
-    /// Closes it. Must come before the destructor.
+    /// Closes the stream. Must be called before the destructor.
     virtual void Release() = 0;
 
-    /// `isPicture` is false for the messages that open and close a stream.
+    /// Submits a message. `isPicture` is false for those that open or close a stream.
     virtual Status Submit(const DecodeSubmission& submission, bool isPicture) = 0;
-    /// Whether the last submission failed because the host keeps it from the engine. It runs with later work.
+    /// Whether the last submission failed because the host has deferred it. It runs later.
     virtual bool IsHeldBack() const = 0;
-    /// Asks the host once more to run what it has held back.
+    /// Has the host run deferred submissions. Fails if it still refuses.
     virtual Status SendHeldBack() = 0;
 
-    // What applications read with the CPU: `IntermediateTargets`.
+    // CPU-readable copies of decoded pictures, as in `IntermediateTargets`.
     virtual Status ConfigureIntermediateSurfaces(const IntermediateRequest& request, uint32_t& pitch) = 0;
     virtual Status ResizeIntermediateSurfaces(uint32_t width, uint32_t height) = 0;
     virtual void ReleaseIntermediateSurfaces() = 0;
 
-    /// Pictures go to somebody else's surfaces, which have no copies.
+    /// Says whether targets belong to another component than the application. These get no copies or
+    /// improvements.
     virtual Status SetExternalTarget(bool external) = 0;
-    /// Whether submitted targets are marked as decoded, and whether the host hears of them.
+    /// Says whether to mark submitted targets as decoded, which video processors heed.
     virtual void SetMarkDecoded(bool mark) = 0;
+    /// Says whether to tell the host that submitted targets have new contents.
     virtual void SetHostNotify(bool notify) = 0;
 };
 

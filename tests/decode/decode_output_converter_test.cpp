@@ -87,9 +87,9 @@ TEST(DecodeOutputConverter, DrawsPicturesIntoTargets) {
     };
     const Case cases[] = {
         {OutputConversion::None, SurfaceFormat::NV12, SurfaceFormat::NV12, {}},
-        {OutputConversion::Format, SurfaceFormat::NV12, SurfaceFormat::YUY2, {"pack NV12 to YUY2"}},
-        {OutputConversion::Scaler, SurfaceFormat::YUY2, SurfaceFormat::NV12, {"unpack 192 to 192 and 96"}},
-        {OutputConversion::Scaler,
+        {OutputConversion::ToYuy2, SurfaceFormat::NV12, SurfaceFormat::YUY2, {"pack NV12 to YUY2"}},
+        {OutputConversion::ToNv12, SurfaceFormat::YUY2, SurfaceFormat::NV12, {"unpack 192 to 192 and 96"}},
+        {OutputConversion::ToNv12,
          SurfaceFormat::YUY2,
          SurfaceFormat::NV12Tiled,
          {"unpack 192 to 192 and 96", "copy 192 to 192", "copy 96 to 96"}},

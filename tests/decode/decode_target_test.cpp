@@ -88,7 +88,7 @@ TEST(DecodeTarget, LaysPicturesOutForTheEngine) {
         EXPECT_EQ(bed.Describe().chromaTiling, packed);
     }
 
-    TargetBed wide("1", {.tiling = kPlainTiling}, sim::kChip130, "2048");
+    TargetBed wide("1", {.tiling = kSharedTiling}, sim::kChip130, "2048");
     tiled = wide.Describe();
     EXPECT_EQ(tiled.lumaPitch, 2048u);
     EXPECT_EQ(tiled.chromaPitch, wide.Plane(1).pitch);

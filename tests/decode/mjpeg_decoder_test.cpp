@@ -179,7 +179,7 @@ TEST(MjpegDecoder, ChoosesAFormatForEachImage) {
         const bool isPacked = test.format == SurfaceFormat::YUY2;
         EXPECT_EQ(stream.decoder.NeedsIntermediateOutput(stream.target.get()), isPacked);
         EXPECT_EQ(stream.decoder.GetOutputConversionMode(),
-                  isPacked ? OutputConversion::Scaler : OutputConversion::None);
+                  isPacked ? OutputConversion::ToNv12 : OutputConversion::None);
     }
 }
 

@@ -44,6 +44,7 @@ std::vector<std::byte> Av1Decoder::MakeWorkMemoryStart() const { return MakeDefa
 
 bool Av1Decoder::UsesInternalTargets() const { return message_->Has(DecodeMessage::Record::References); }
 
+/// Fills the engine's record and the picture's buffer. Returns nothing for invalid parameters.
 std::optional<CodedPicture> Av1Decoder::ReadParameters(std::span<const std::byte> data) {
     constexpr uint8_t kFewestBits = 8, kMostBits = 12;
     HostAv1Parameters parameters;
@@ -89,6 +90,7 @@ Status Av1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
     return Status::Ok;
 }
 
+/// Completes the engine's record with the bit depth that it should write.
 Status Av1Decoder::FinalizeMessage() {
     using Field = DecodeMessage::Field;
     const auto pitch = static_cast<uint32_t>(AlignUp(Picture().width, targetGranularity_));

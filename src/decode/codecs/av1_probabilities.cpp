@@ -96,7 +96,7 @@ constexpr Table kCoefficientTables[] = {
     {13600, 12, 4},        // eob_pt_1024
 };
 
-/// The values of `kModeTables`, table after table.
+/// The values of `kModeTables`, table after table: of each CDF, all words but the last two, which are 0.
 constexpr uint16_t kModes[] = {
     8733,  16138, 17429, 24382, 20546, 28092, 30593, 31714, 8794,  8580,  14920, 4146,  8456,  12845, 19664,
     8208,  13823, 16384, 16384, 16384, 9337,  19597, 21298, 22998, 23668, 24535, 26596, 16384, 16384, 16384,

@@ -13,16 +13,14 @@ void FillStarts(const std::array<uint16_t, 64>& sizes, size_t count, std::array<
     for (size_t i = 0; i < std::min(count, sizes.size()); ++i) starts[i + 1] = starts[i] + sizes[i];
 }
 
-/// Returns the width with which the picture is coded. Super-resolution enlarges it by `denominator` / 8 after
-/// decoding.
+/// Returns the width with which the picture is coded. Super-resolution enlarges it by `denominator` / 8.
 uint32_t GetCodedWidth(const HostAv1Parameters& host) {
     const uint32_t denominator = host.superResolution;
     if (!host.coding.superResolution || denominator == 0) return host.width;
     return static_cast<uint32_t>((uint64_t{host.width} * 8 + denominator / 2) / denominator);
 }
 
-/// Returns a bit for each segment that is coded without loss: its quantiser index is 0, and no delta changes
-/// it for a plane.
+/// Returns a bit for each lossless segment: its quantiser index is 0, and no plane has a delta.
 uint8_t FindLosslessSegments(const HostAv1Parameters& host) {
     const HostAv1Parameters::Quantization& quantization = host.quantization;
     const auto isZero = [](int8_t delta) { return delta == 0; };
@@ -41,6 +39,7 @@ uint8_t FindLosslessSegments(const HostAv1Parameters& host) {
     return lossless;
 }
 
+/// Fills what is about the segmentation, and finds out what the application doesn't say.
 void FillSegments(const HostAv1Parameters& host, Av1PictureRecord& record) {
     constexpr uint8_t kBeforeSkip = 0xE0;  // features 5 to 7: reference, skip and global motion
     const HostAv1Parameters::Segmentation& segmentation = host.segmentation;
@@ -55,8 +54,7 @@ void FillSegments(const HostAv1Parameters& host, Av1PictureRecord& record) {
     record.losslessSegments = FindLosslessSegments(host);
 }
 
-/// Fills what is about the loop filter, the constrained directional enhancement filter (CDEF) and the loop
-/// restoration.
+/// Fills what is about the loop filter, CDEF and the loop restoration.
 void FillFilters(const HostAv1Parameters& host, Av1PictureRecord& record) {
     const HostAv1Parameters::LoopFilter& filter = host.loopFilter;
     record.filterLevels = filter.levels;
@@ -111,8 +109,7 @@ void FillGrain(const HostAv1Parameters& host, Av1GrainRecord& record) {
     record.crPointCount = grain.crPointCount;
     record.scalingShift = static_cast<uint8_t>(grain.control.scalingShiftMinus8 + 8);
     record.lag = grain.control.lag;
-    // The application sends the coefficients plus 128, one after the other. Adding 128 again in eight bits
-    // gives the signed values.
+    // The application sends all coefficients plus 128. Another 128 gives signed eight-bit values.
     auto coefficient = grain.coefficients.begin();
     const auto take = [&coefficient](auto& coefficients) {
         for (int8_t& one : coefficients) one = static_cast<int8_t>(*coefficient++ + 128);

@@ -49,8 +49,8 @@ struct Av1PictureRecord {
         uint32_t noReferenceVectors : 1 = 0;  ///< not enable_ref_frame_mvs
     };
     /// Whether the engine writes samples with the bits that they are coded with, or converts them to eight:
-    /// both bytes of one pair are 1. With `converted`, the second one of `asCoded` is 1, too. All are 0 for
-    /// eight-bit pictures.
+    /// both bytes of one pair are 1. With `converted`, the second one of `asCoded` is, too. All are 0 with
+    /// eight bits.
     struct Output {
         std::array<uint8_t, 2> asCoded{};
         std::array<uint8_t, 2> converted{};
@@ -115,8 +115,7 @@ struct Av1PictureRecord {
     std::array<uint8_t, 8> segmentMasks{};                    ///< a bit for each feature that is enabled
     uint8_t cdefDamping = 0;
     uint8_t cdefBits = 0;
-    // Strengths of the constrained directional enhancement filter: four times the primary one, plus the
-    // secondary one.
+    // Strengths of CDEF, the directional filter: four times the primary one, plus the secondary one.
     std::array<uint16_t, 8> cdefLuma{};
     std::array<uint16_t, 8> reserved942{};
     std::array<uint16_t, 8> cdefChroma{};

@@ -13,8 +13,7 @@ class Settings;
 /// A GUID by which applications ask for a decoder, or for something else that they reach like one, such as
 /// encoders. Some codecs have several.
 struct CodecProfile {
-    /// When the profile is offered to applications. All but `Direct3d11` also require that the GPU has the
-    /// codec.
+    /// When the profile is offered to applications. But for `Direct3d11`, the GPU must have the codec.
     enum class Offer : uint8_t {
         Always,
         WithoutMpeg2Idct,        ///< only if the GPU lacks `CodecFlag::Mpeg2Idct`
@@ -36,8 +35,7 @@ std::span<const CodecProfile> CodecProfileTable();
 /// Returns the codec of a profile, or `None` if it is unknown or not served.
 CodecFlag FindCodec(const Guid& guid);
 
-/// Whether the settings let applications use `guid`, one of the two public HEVC profiles. False for any
-/// other.
+/// Whether `guid` is one of the two public HEVC profiles, and the settings let applications use it.
 bool IsHevcProfileEnabled(const Settings& settings, const Guid& guid);
 
 }  // namespace mmd

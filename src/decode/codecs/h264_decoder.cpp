@@ -19,8 +19,7 @@ constexpr uint32_t kLevel30 = 30, kLevel41 = 41, kLevel51 = 51;  // 3.0, 4.1, 5.
 constexpr uint32_t kSamplesOfMacroblock = 384;                   // 4:2:0
 constexpr uint32_t kMostFrames = 16;                             // that a picture may refer to
 
-/// Returns the bytes that the standard allows for the DPB at a level (MaxDpbMbs macroblocks), or 0 for a
-/// level that it doesn't have.
+/// Returns the bytes that the DPB may have at a level (MaxDpbMbs macroblocks), or 0 for an unknown level.
 constexpr uint32_t GetMaxDpbBytes(uint32_t level) {
     // Levels 1.0 to 1.3, then 2.0 to 2.2 and so on.
     constexpr uint32_t kBytes[][4] = {
@@ -108,8 +107,7 @@ DecodeMessage::Opening H264Decoder::DescribeStream() const {
     return opening;
 }
 
-/// Chooses the sizes of bitstream buffers and the level that the engine's memory is made for, then makes
-/// both.
+/// Chooses the sizes of bitstream buffers, and the level that decides about the engine's memory.
 Status H264Decoder::AllocateCodecBuffers() {
     const Settings& settings = SettingsOf(environment_.device);
     const Generation& generation = IsNewEngine() ? kSecondGeneration : kFirstGeneration;
@@ -125,8 +123,7 @@ Status H264Decoder::AllocateCodecBuffers() {
     SetLevel(level51Mode_ == 2 ? kLevel51 : kLevel41);
     const Status status = VldDecoderBase::AllocateCodecBuffers();
     if (status == Status::Ok || IsNewEngine() || level_ != kLevel51) return status;
-    // Level 5.1 needs much more memory. Only the older engine makes do with that for 4.1, which is enough for
-    // most streams.
+    // Level 5.1 needs much more memory. The older engine makes do with that for 4.1 then.
     level51Mode_ = 0;
     SetLevel(kLevel41);
     return VldDecoderBase::AllocateCodecBuffers();
@@ -200,6 +197,7 @@ Status H264Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
     }
 }
 
+/// Fills the engine's record. Returns nothing for invalid parameters, or for views that it can't decode.
 std::optional<CodedPicture> H264Decoder::ReadParameters(std::span<const std::byte> data) {
     // Parameters of stereo streams have their views in place of the last field, and are longer.
     constexpr size_t kViews = offsetof(HostH264Parameters, sliceGroupMap);
@@ -272,8 +270,7 @@ uint32_t H264Decoder::ChooseLevel(const HostH264Parameters& parameters, H264Fram
     return size.CountMacroblocks() <= kMostMacroblocksOfLevel30 ? kLevel30 : largest;
 }
 
-/// Appends the slices that `sliceControl` lists. The engine needs start codes, so a slice that comes without
-/// one gets it.
+/// Appends the slices that `sliceControl` lists. Adds the start codes that the engine needs.
 Status H264Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
                                      std::span<const std::byte> sliceControl) {
     static constexpr std::array kStartCode{std::byte{0}, std::byte{0}, std::byte{1}};
@@ -294,6 +291,7 @@ bool H264Decoder::IsPictureComplete() const {
     return VldDecoderBase::IsPictureComplete() && matricesReceived_;
 }
 
+/// Completes the engine's record, and writes it into the message.
 Status H264Decoder::FinalizeMessage() {
     record_.scalingLists = SortScalingLists(matrices_, hasZigZagLists_);
     if (!UsesInternalTargets()) {

@@ -71,8 +71,7 @@ uint64_t HevcDecoder::GetReferenceMemorySize() const {
     return AlignUp(pitch * AlignUp(GetHeight(), 16) * quarterBytes / 4, kStep) * pictures;
 }
 
-/// Returns the size of the engine's work memory. Engines that take coefficients for their scaler also need
-/// memory for scaling there.
+/// Returns the size of the engine's work memory. Engines with `ScalerTable` also scale there.
 uint64_t HevcDecoder::GetWorkBufferSize() const {
     const uint64_t bytes = isTenBit_ ? GetTenBitWorkBytes() : GetWorkBytes();
     if (!environment_.caps.Has(DecodeFeature::ScalerTable)) return bytes;
@@ -91,8 +90,7 @@ uint64_t HevcDecoder::GetWorkBytes() const {
 }
 
 /// Returns the work memory of a decoder for the Main 10 profile, in three parts: for each picture, 16 bytes
-/// per macroblock of its coding tree blocks, whose rows are aligned; a fixed part; and memory for the
-/// filters.
+/// per macroblock of its coding tree blocks, in aligned rows; a fixed part; and the filters'.
 uint64_t HevcDecoder::GetTenBitWorkBytes() const {
     constexpr uint64_t kFixedBytes = 24'576, kMacroblock = 16;
     // Until the first picture tells more, assume what needs most memory.
@@ -111,6 +109,7 @@ uint64_t HevcDecoder::GetTenBitWorkBytes() const {
 
 bool HevcDecoder::UsesInternalTargets() const { return message_->Has(DecodeMessage::Record::References); }
 
+/// Fills the engine's record. Returns nothing for invalid parameters.
 std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byte> data) {
     HostHevcParameters parameters;
     if (data.size() != sizeof parameters) return {};
@@ -168,6 +167,7 @@ bool HevcDecoder::IsPictureComplete() const {
     return VldDecoderBase::IsPictureComplete() && matricesReceived_;
 }
 
+/// Completes the engine's record with the bit depth that it should write.
 Status HevcDecoder::FinalizeMessage() {
     record_.dc16x16 = matrices_.dc16x16;
     record_.dc32x32 = matrices_.dc32x32;

@@ -103,8 +103,7 @@ void IdctDecoder::ReleaseCodecBuffers() {
     references_.reset();
 }
 
-/// Replaces the references if the target has become protected or unprotected. The size of these streams
-/// never changes.
+/// Replaces the references if the target's protection has changed. The stream's size never does.
 Status IdctDecoder::Reconfigure() {
     resetRequested_ = false;
     if (references_ && isProtected_ == WritesProtected()) return Status::Ok;
@@ -155,8 +154,7 @@ Status IdctDecoder::ExecuteBuffers(std::span<const HostBuffer> buffers) {
     return TakeMacroblocks(macroblocks, coefficients.data, deblocking.data);
 }
 
-/// Reads the picture's size and whether it is a field, or returns nothing if the parameters are invalid. The
-/// engine reads all the rest itself.
+/// Reads the picture's size and whether it is a field. The engine gets the parameters, too.
 std::optional<CodedPicture> IdctDecoder::ReadParameters(std::span<const std::byte> data) {
     if (data.size() != kParameterBytes) return {};
     Vc1Size size;
@@ -201,8 +199,7 @@ Status IdctDecoder::TakeMacroblocks(const HostBuffer& macroblocks, std::span<con
     return status;
 }
 
-/// Whether the picture fits both into the engine's references, which have the stream's size, and into the
-/// memory of its target.
+/// Whether the picture fits into the engine's references, made for the stream's size, and into its target.
 bool IdctDecoder::FitsInto(const VideoSurface& output) const {
     constexpr uint32_t kMacroblock = 16;
     const uint64_t width = Picture().width, height = frameHeight_;

@@ -27,8 +27,7 @@ public:
     Status BuildDecodeMessage(DecodeSubmission& submission) override;
 
 private:
-    /// What a picture consists of besides its coefficients. Each part has a ring of buffers; only VC-1 has
-    /// data for deblocking.
+    /// What a picture has besides its coefficients, each in a ring of buffers; `kDeblocking` only with VC-1.
     enum Part : size_t { kParameters, kMacroblocks, kDeblocking, kParts };
 
     std::unique_ptr<DecodeMessage> CreateMessage() const override;

@@ -36,7 +36,7 @@ Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPi
     if (const Status status = ReadMessage(*message, picture); status != Status::Ok) return status;
     VideoSurface* const target = submission[DecodeBuffer::Target];
     if (!target) return Status::Ok;
-    if (IsInHand(target)) return Status::Failed;
+    if (IsLockedByCpu(target)) return Status::Failed;
     target->SetCpuPicture(nullptr);  // a copy of what the target held before, made for another stream
 
     const uint32_t job = environment_.caps.Has(DecodeFeature::NewerJobTags) ? pass_tag::kDecodeJpegNewer

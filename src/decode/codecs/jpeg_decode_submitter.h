@@ -15,8 +15,7 @@ public:
 
     Status Submit(const DecodeSubmission& submission, bool isPicture) override;
 
-    // Pictures of this engine have no CPU-readable copies. Requests for them succeed or fail as with the
-    // video engine, but have no effect.
+    // Pictures of this engine have no CPU-readable copies. Requests are checked, but have no effect.
     Status SetExternalTarget(bool external) override;
     Status ConfigureIntermediateSurfaces(const IntermediateRequest& request, uint32_t& pitch) override;
     Status ResizeIntermediateSurfaces(uint32_t /*width*/, uint32_t /*height*/) override { return Status::Ok; }

@@ -75,6 +75,7 @@ constexpr auto kStandardTables = std::to_array<uint8_t>(
 
 }  // namespace
 
+/// Collects the segments up to the first scan. Returns nothing for an invalid stream.
 std::optional<JpegHeaders> JpegHeaders::Read(std::span<const std::byte> stream) {
     constexpr size_t kMarkerBytes = 2, kLengthBytes = 2;
     JpegHeaders headers;
@@ -85,8 +86,7 @@ std::optional<JpegHeaders> JpegHeaders::Read(std::span<const std::byte> stream) 
         if (stream.size() < kMarkerBytes) break;
         const uint8_t marker = ReadByte(stream, 1);
         if (marker == kStart) {
-            // A frame header before it was that of another image, such as a preview; tables may hold for
-            // both.
+            // A frame header before it was that of another image. Tables may hold for both.
             headers.image = stream.subspan(kMarkerBytes);
             headers.frame = {};
         }

@@ -11,8 +11,7 @@ namespace mmd {
 /// A marker segment of a JPEG stream: the two bytes of the marker, a length, and the data.
 using JpegSegment = std::span<const std::byte>;
 
-/// The tables and headers before the first scan of a JPEG image, or those of a stream without an image. All
-/// segments point into the stream.
+/// The tables and headers before the first scan of a JPEG stream. All segments point into the stream.
 class JpegHeaders {
 public:
     /// A list with a fixed capacity.
@@ -32,8 +31,7 @@ public:
         size_t count_ = 0;
     };
 
-    /// Returns nothing for a stream that ends inside a segment, or has more tables or frame headers than an
-    /// image can use.
+    /// Returns nothing if the stream ends inside a segment, or has too many tables or frame headers.
     static std::optional<JpegHeaders> Read(std::span<const std::byte> stream);
 
     SegmentList<8> huffmanTables;       ///< DHT segments
@@ -66,8 +64,7 @@ struct JpegFrame {
 /// The marker that begins an image (SOI).
 inline constexpr std::array kJpegStart{std::byte{0xFF}, std::byte{0xD8}};
 
-/// Returns the standard's typical Huffman tables, for images that come without any: Motion JPEG streams often
-/// leave them out.
+/// Returns the standard's typical Huffman tables, which Motion JPEG streams often leave out.
 JpegSegment GetStandardHuffmanTables();
 
 }  // namespace mmd

@@ -32,8 +32,7 @@ std::optional<SurfaceFormat> ChooseOutputFormat(const JpegFrame& frame) {
     }
 }
 
-/// Whether the engine can write a single field into the target: it finds every second line in linear memory
-/// only, not in tiles.
+/// Whether the engine can write a single field into the target: it needs linear memory for that.
 bool HasLinearFields(const VideoSurface& target) {
     const HwSurface* const plane = target.MainPlane();
     return plane && target.GetFormat() != SurfaceFormat::NV12Tiled && plane->IsLinear();
@@ -76,32 +75,31 @@ uint64_t MjpegDecoder::GetReferenceMemorySize() const { return 30 << 20; }
 
 /// Chooses how to convert the engine's output for the target, and returns whether that is needed at all:
 ///
-/// | engine writes | target             | conversion                         |
-/// |---------------|--------------------|------------------------------------|
-/// | YUY2          | any layout of NV12 | `Scaler`                           |
-/// | NV12          | YUY2               | `Format`                           |
-/// | YUY2          | YUY2 in tiles      | `Format`, which here only copies   |
-/// | NV12, a field | NV12 in tiles      | `Lines`, which copies those lines  |
+/// | engine writes | target             | conversion                             |
+/// |---------------|--------------------|----------------------------------------|
+/// | YUY2          | any layout of NV12 | `ToNv12`                               |
+/// | NV12          | YUY2               | `ToYuy2`                               |
+/// | YUY2          | YUY2 in tiles      | `ToYuy2`, which here only copies       |
+/// | NV12, a field | NV12 in tiles      | `CopyField`, which copies those lines  |
 bool MjpegDecoder::NeedsIntermediateOutput(const VideoSurface* renderTarget) {
     outputConversionMode_ = OutputConversion::None;
     if (!outputFormat_ || !renderTarget) return false;
     const SurfaceFormat wanted = renderTarget->GetFormat();
     if (outputFormat_ == SurfaceFormat::YUY2 && IsNv12Layout(wanted)) {
-        outputConversionMode_ = OutputConversion::Scaler;
+        outputConversionMode_ = OutputConversion::ToNv12;
     } else if (wanted == SurfaceFormat::YUY2 &&
                (outputFormat_ == SurfaceFormat::NV12 || !HasLinearFields(*renderTarget))) {
-        outputConversionMode_ = OutputConversion::Format;
+        outputConversionMode_ = OutputConversion::ToYuy2;
     } else if (outputFormat_ == SurfaceFormat::NV12 && lines_ != PlaneRole::Frame &&
                !HasLinearFields(*renderTarget)) {
-        outputConversionMode_ = OutputConversion::Lines;
+        outputConversionMode_ = OutputConversion::CopyField;
     }
     return outputConversionMode_ != OutputConversion::None;
 }
 
-/// Crops `surface` to the image where a conversion would else filter in samples from outside of it, which the
-/// engine hasn't written.
+/// Crops `surface` to the image if a conversion would filter in samples that the engine hasn't written.
 void MjpegDecoder::FitOutput(VideoSurface& surface) const {
-    if (outputConversionMode_ == OutputConversion::Lines) return;  // copies lines without filtering
+    if (outputConversionMode_ == OutputConversion::CopyField) return;  // copies lines without filtering
     const bool isPacked = outputFormat_ == SurfaceFormat::YUY2;
     // From YUY2 to NV12, chroma becomes the mean of two lines. With an even height both are in the image, and
     // a surface that isn't cropped takes one GPU program instead of two.
@@ -192,7 +190,7 @@ void MjpegDecoder::WriteTargetDescription(VideoSurface& target) {
     const HwSurface* const chroma = view ? view->GetPlaneResource(1) : nullptr;
     for (const Field field :
          {Field::ChromaPitch, Field::TileMode, Field::TileInfo, Field::TiledMark, Field::StackedMark,
-          Field::LumaTiling, Field::ChromaTiling, Field::WholeLumaOffset, Field::WholeChromaOffset}) {
+          Field::LumaTiling, Field::ChromaTiling, Field::BottomLumaOffset, Field::BottomChromaOffset}) {
         message_->Set(field, 0);
     }
     if (plane && chroma) {  // a field of NV12

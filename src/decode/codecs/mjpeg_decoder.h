@@ -40,7 +40,7 @@ private:
         std::span<const std::byte> Bytes() const { return std::span(data_).first(bytes_); }
 
     private:
-        static constexpr size_t kMostBytes = 6656;
+        static constexpr size_t kMostBytes = 6656;  // more than an image's tables take
 
         std::array<std::byte, kMostBytes> data_;
         size_t bytes_ = 0;

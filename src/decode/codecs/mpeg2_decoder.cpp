@@ -12,8 +12,7 @@
 namespace mmd {
 namespace {
 
-/// Returns the picture_coding_type. The application only says whether a picture is intra coded, and whether
-/// it is also predicted backward.
+/// Returns the picture_coding_type. Applications say whether a picture is intra coded or predicted backward.
 uint8_t GetCodingType(const HostMpeg2Parameters& parameters) {
     enum CodingType : uint8_t { kIntra = 1, kPredicted, kBidirectional };
     return parameters.isIntra ? kIntra : parameters.hasBackwardPrediction ? kBidirectional : kPredicted;
@@ -74,6 +73,7 @@ uint64_t Mpeg2Decoder::GetReferenceMemorySize() const {
     return AlignUp(AlignUp(GetWidth(), 16), targetGranularity_) * (DivideUp(GetHeight(), 16)) * 96;
 }
 
+/// Fills the engine's record, and limits the picture's size to that of its target.
 std::optional<CodedPicture> Mpeg2Decoder::ReadParameters(std::span<const std::byte> data) {
     HostMpeg2Parameters parameters;
     if (data.size() != sizeof parameters) return {};

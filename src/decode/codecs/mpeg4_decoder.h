@@ -16,8 +16,7 @@ namespace mmd {
 /// What the engine reads about an MPEG-4 picture. Comments have the standard's names of syntax elements.
 /// Fields that are said to come from private parameters are 0 with `HostMpeg4Parameters`.
 struct Mpeg4PictureRecord {
-    /// With private parameters, the application's bits as they are. Else the marks are always 1; what the
-    /// engine does with them isn't known.
+    /// With private parameters, the application's bits. Else the marks are always 1; their use isn't known.
     struct Flags {
         uint32_t shortHeader : 1 = 0;  ///< short_video_header
         uint32_t mark1 : 1 = 0;
@@ -72,8 +71,7 @@ struct Mpeg4PictureRecord {
     uint8_t forwardFCode = 0;   ///< vop_fcode_forward
     uint8_t backwardFCode = 0;  ///< vop_fcode_backward
     uint16_t reserved198 = 0;
-    // Time from the earlier reference of a B picture to that picture, and to its later reference; of frames,
-    // or of both fields.
+    // Time from a B picture's earlier reference to itself, and to its later reference; of frames or fields.
     std::array<uint32_t, 2> distances{};
     std::array<uint32_t, 2> referenceDistances{};
 };
@@ -84,8 +82,7 @@ static_assert(sizeof(Mpeg4PictureRecord) == 216 && offsetof(Mpeg4PictureRecord, 
               offsetof(Mpeg4PictureRecord, hasDistances) == 188 &&
               offsetof(Mpeg4PictureRecord, distances) == 200);
 
-/// Decodes MPEG-4 Part 2 up to the advanced simple profile. The bitstream of a picture begins with its
-/// header.
+/// Decodes MPEG-4 Part 2 up to the advanced simple profile. Bitstreams include the pictures' headers.
 class Mpeg4Decoder final : public VldDecoderBase {
 public:
     /// The record in which an application describes pictures.

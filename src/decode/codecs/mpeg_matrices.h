@@ -19,8 +19,7 @@ using MpegMatrix = std::array<uint8_t, 64>;
 /// no others: in 4:2:0 streams, chroma has none of its own.
 using MpegMatrices = std::array<std::optional<MpegMatrix>, 2>;
 
-/// Reads the matrices from `data`, a `HostMpegMatrices` that may end after the two for luma. Returns nothing
-/// if it is shorter than that.
+/// Reads a `HostMpegMatrices`, which may end after the matrices for luma. Returns nothing if it is shorter.
 inline std::optional<MpegMatrices> ReadMpegMatrices(std::span<const std::byte> data) {
     constexpr size_t kLeastBytes = offsetof(HostMpegMatrices, coefficients) + 2 * 64 * sizeof(uint16_t);
     if (data.size() < kLeastBytes) return {};

@@ -9,7 +9,7 @@ namespace mmd {
 namespace {
 
 /// The columns of `kCutoffs`: gains of a filter in dB, at the highest frequency that the smaller picture can
-/// have (half a cycle per pixel).
+/// have.
 constexpr std::array<float, 11> kGains{6.021F, 4.0F,    2.0F,  0.0F,   -1.0F,   -2.0F,
                                        -4.0F,  -6.021F, -8.0F, -10.0F, -12.041F};
 /// Cut-off frequencies of the filters that have these gains, relative to the highest frequency of the larger
@@ -73,6 +73,7 @@ uint16_t ToFixedPoint(float coefficient) {
 
 }  // namespace
 
+/// Makes the filters for both directions, unless they are there already. Refuses to enlarge a side.
 Status ScalerCoefficients::Build(Size from, Size to) {
     const auto isPossible = [](uint32_t source, uint32_t target) { return target > 0 && target <= source; };
     if (!isPossible(from.width, to.width) || !isPossible(from.height, to.height)) {

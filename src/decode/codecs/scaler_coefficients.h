@@ -26,8 +26,7 @@ public:
     /// and then keeps the filters that it has.
     Status Build(Size from, Size to);
 
-    /// Returns the filters as the engine reads them. They stay at the same address as long as the object
-    /// does.
+    /// Returns the filters as the engine reads them. Their address never changes.
     std::span<const std::byte> Bytes() const { return std::as_bytes(std::span(rows_)); }
 
 private:

@@ -27,8 +27,8 @@ uint32_t GetDisplay(const HostVc1Parameters& parameters) {
     return bits | uint32_t{parameters.choice.isOn} << 8;
 }
 
-/// Packs `Vc1PictureRecord::tools`, which lists the bits. Bits 6 to 8 exist in the advanced profile only, and
-/// bits 16 to 21 in the others.
+/// Packs `Vc1PictureRecord::tools`, which lists the bits. Bits 6-8 are for the advanced profile, 16-21 for
+/// the others.
 uint32_t GetTools(const HostVc1Parameters& parameters) {
     const uint32_t sequence = parameters.sequenceTools, frames = parameters.quantizerAndFrames;
     const uint32_t common = (sequence & 0x3F) | (frames & 0xC0) << 3 | (parameters.filters & 0x40u) << 5 |
@@ -66,6 +66,7 @@ uint64_t Vc1Decoder::GetReferenceMemorySize() const {
            AlignUp(columns * 16, targetGranularity_) * rows * 96;
 }
 
+/// Fills the engine's record. Returns nothing for invalid parameters.
 std::optional<CodedPicture> Vc1Decoder::ReadParameters(std::span<const std::byte> data) {
     HostVc1Parameters parameters;
     if (data.size() != sizeof parameters) return {};

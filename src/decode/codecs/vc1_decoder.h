@@ -18,8 +18,7 @@ struct Vc1PictureRecord {
 
     uint32_t profile = kMain;
     uint32_t reserved4 = 0;
-    /// Bit 1 PSF, 3 FINTERPFLAG, 4 TFCNTRFLAG, 5 INTERLACE, 6 PULLDOWN, 7 POSTPROCFLAG, and 8 if the
-    /// application chooses the profile.
+    /// Bit 1 PSF, 3 FINTERPFLAG, 4 TFCNTRFLAG, 5 INTERLACE, 6 PULLDOWN, 7 POSTPROCFLAG, 8 a chosen profile.
     uint32_t display = 0;
     /// Bit 0 VSTRANSFORM, 1-2 DQUANT, 3 EXTENDED_MV, 4 FASTUVMC, 5 LOOPFILTER, 6 REFDIST_FLAG,
     /// 7 PANSCAN_FLAG, 8 EXTENDED_DMV, 9-10 QUANTIZER, 11 OVERLAP, 16-18 MAXBFRAMES, 19 RANGERED,

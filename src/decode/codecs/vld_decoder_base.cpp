@@ -167,7 +167,7 @@ DecodeMessage::Opening VldDecoderBase::DescribeStream() const {
 Status VldDecoderBase::Reconfigure() {
     isProtected_ = WritesProtected();
     if (const Status status = AllocateEngineMemory(); status != Status::Ok) return status;
-    KeepStream();
+    ConfirmStream();
     resetRequested_ = false;
     return Status::Ok;
 }
@@ -186,8 +186,8 @@ Status VldDecoderBase::BeginPicture() {
     return Status::Ok;
 }
 
-/// Takes the buffers of one call of the application; a picture may come in several calls. A buffer without
-/// data counts as not sent.
+/// Takes the buffers of one call of the application; a picture may come in several calls. Those without data
+/// are ignored.
 Status VldDecoderBase::ExecuteBuffers(std::span<const HostBuffer> buffers) {
     if (!IsInitialized()) return Status::Failed;
     // Applications list the buffers in any order, but the picture parameters say how to read the others.
@@ -227,8 +227,8 @@ Status VldDecoderBase::ExecuteBuffers(std::span<const HostBuffer> buffers) {
     return bitstream.data() ? TakeBitstream(bitstream, {}) : Status::Ok;
 }
 
-/// Has the codec find the slices in a bitstream buffer, and copies them. If one is invalid, fails, but keeps
-/// those before it.
+/// Has the codec find the slices in a bitstream buffer, and copies them. Those before an invalid one are
+/// kept.
 Status VldDecoderBase::TakeBitstream(std::span<const std::byte> bitstream,
                                      std::span<const std::byte> sliceControl) {
     chunks_.clear();
@@ -239,6 +239,7 @@ Status VldDecoderBase::TakeBitstream(std::span<const std::byte> bitstream,
     return processed;
 }
 
+/// Appends the slices that `sliceControl` lists. Codecs with another form of slice control replace this.
 Status VldDecoderBase::ProcessBitstream(std::span<const std::byte> bitstream,
                                         std::span<const std::byte> sliceControl) {
     if (!sliceControl.data()) return Status::Failed;
@@ -303,8 +304,7 @@ Status VldDecoderBase::OpenBitstream(uint64_t bytes) {
     return bitstream_.Reserve(padBitstream_ ? AlignUp(bytes, kPaddingStep) : bytes);
 }
 
-/// Completes the picture's bitstream in its GPU buffer: copies it there from the staging memory, if that is
-/// used, and pads it.
+/// Completes the bitstream in its GPU buffer: copies it there from the staging memory, if any, and pads it.
 Status VldDecoderBase::FinishBitstream() {
     if (bitstreamBytes_ == 0 && environment_.caps.Has(DecodeFeature::RefusesEmptyBitstream)) {
         return Status::Failed;
@@ -367,7 +367,7 @@ Status VldDecoderBase::EndPicture(VideoSurface& output) {
     if (const Status status = FinalizeMessage(); status != Status::Ok) return status;
     if (const Status status = HandOver(output); status != Status::Ok) return status;
     messageReady_ = true;
-    KeepStream();
+    ConfirmStream();
     return Status::Ok;
 }
 
@@ -409,8 +409,8 @@ ScalerCoefficients::Size VldDecoderBase::GetScaledSource(const VideoSurface& out
             find(Picture().height, createdSize_.height, outputHeight_, output.GetHeight())};
 }
 
-/// Tells the engine how to scale the picture, and updates the filters for it. All fields are 0 if it is to
-/// come out in its own size.
+/// Tells the engine how to scale the picture, and updates the filters for it. All fields are 0 if it isn't
+/// scaled.
 void VldDecoderBase::WriteScalerFields(const VideoSurface& output) {
     using Field = DecodeMessage::Field;
     constexpr uint32_t kOne = 4096;  // 1 with 12 fractional bits
@@ -419,8 +419,7 @@ void VldDecoderBase::WriteScalerFields(const VideoSurface& output) {
     uint32_t rows = 0;
     if (scaledOutput_) {
         const auto [width, height] = GetScaledSource(output);
-        // A stream may have become smaller than its output. Filters can't enlarge, so make them for a ratio
-        // of 1 then.
+        // A stream may have become smaller than its output. Filters can't enlarge, so use a ratio of 1.
         if (coefficients_)
             coefficients_->Build({std::max(width, outputWidth_), std::max(height, outputHeight_)},
                                  {outputWidth_, outputHeight_});

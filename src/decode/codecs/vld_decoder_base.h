@@ -49,12 +49,10 @@ protected:
     virtual Status ProcessBitstream(std::span<const std::byte> bitstream,
                                     std::span<const std::byte> sliceControl);
     virtual bool IsPictureComplete() const { return parametersReceived_ && bitstreamReceived_; }
-    /// Writes the codec's record into `message_`, whose common fields are complete by now. May overwrite
-    /// them.
+    /// Writes the codec's record into `message_`, whose common fields are set by now.
     virtual Status FinalizeMessage() { return Status::Ok; }
     /// Bytes of memory that the engine needs for the stream: for reference pictures, and for work memory (0
-    /// if the codec has none). Called again at each reset of the stream, which replaces memory of another
-    /// size.
+    /// if the codec has none). Called again at each reset of the stream.
     virtual uint64_t GetReferenceMemorySize() const = 0;
     virtual uint64_t GetWorkBufferSize() const { return 0; }
     /// Initial contents of new work memory; zeros follow them. If empty, the memory isn't initialised at all.
@@ -78,8 +76,7 @@ protected:
     void AddScalerCoefficients();
     /// Whether a picture fits into memory that was made for pictures of the stream's size.
     bool IsWithinStream(uint32_t width, uint32_t height) const;
-    /// Adds data to the picture's bitstream. They are copied only after `ProcessBitstream` has returned, so
-    /// they have to last until then.
+    /// Adds data to the picture's bitstream. They have to last until `ProcessBitstream` has returned.
     void AppendBitstream(std::span<const std::byte> data) { chunks_.push_back(data); }
 
     const EngineCodec codec_;

@@ -82,6 +82,7 @@ bool Vp9Decoder::HasRoomFor(uint32_t width, uint32_t height, bool isHighBitDepth
     return CountReferenceBytes(CountPixels(width, height), isHighBitDepth) <= GetReferenceMemorySize();
 }
 
+/// Fills the engine's record. Returns nothing for invalid parameters, and for pictures that are too large.
 std::optional<CodedPicture> Vp9Decoder::ReadParameters(std::span<const std::byte> data) {
     HostVp9Parameters parameters;
     if (data.size() != sizeof parameters) return {};
@@ -113,6 +114,7 @@ Status Vp9Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
     return Status::Ok;
 }
 
+/// Completes the engine's record with the bit depth that it should write, and the size of the bitstream.
 Status Vp9Decoder::FinalizeMessage() {
     using Field = DecodeMessage::Field;
     constexpr uint64_t kHeightStep = 64;

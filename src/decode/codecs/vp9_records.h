@@ -28,8 +28,7 @@ struct Vp9PictureRecord {
         uint32_t reserved14 : 18 = 0;
     };
     /// The loop filter's levels in a segment: for intra blocks, and for blocks predicted from LAST_FRAME,
-    /// GOLDEN_FRAME and ALTREF_FRAME. The latter have one for blocks with ZEROMV, and one for others; intra
-    /// blocks only use the first.
+    /// GOLDEN_FRAME and ALTREF_FRAME. The latter have one with ZEROMV, and one for other modes.
     using FilterLevels = std::array<std::array<uint8_t, 2>, 4>;
     /// Whether the engine writes samples with the bits that they are coded with, or converts ten bits to
     /// eight: both bytes of one pair are 1. All are 0 where eight-bit samples go into an eight-bit target.
