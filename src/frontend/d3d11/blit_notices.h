@@ -6,8 +6,9 @@
 
 namespace mmd {
 
-/// Lives during a blit. What waited for the device's next blit is handled before, and no decision about video
-/// quality comes in between. Those that other threads can't wait for change nothing that the blit sees.
+/// Lives during a blit. Before the blit, events that have waited for it are handled; during the blit, no
+/// decision about video features is made (`BlitPause`); after it, further events are passed to the thread
+/// pool. Decisions that other threads can't defer don't change what the blit uses.
 class BlitNotices {
 public:
     explicit BlitNotices(GpuDevice& device) : device_(device), pause_(device) {}

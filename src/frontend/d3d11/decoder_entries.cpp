@@ -19,9 +19,10 @@ namespace {
 
 using namespace host_result;
 
-/// What the host reserves for its handle of an object: the place for a ticket.
+/// Bytes that the host reserves for an object: its ticket.
 uint32_t HandleSize(DxxDevice*, const void*) { return sizeof(Ticket); }
 
+/// Creates a decoder, or a private device, which applications reach the same way. `place` gets the ticket.
 uint32_t CreateDecoder(DxxDevice* device, const DxxDecoderArguments* arguments, Ticket* place) try {
     if (!device || !arguments || !place) return kInvalidArgument;
     if (DxxCommand::IsCommand(arguments->description.profile)) {
@@ -55,7 +56,8 @@ void DestroyDecoder(DxxDevice*, const Ticket* place) {
     if (decoder) decoder->ReleaseDecoder();
 }
 
-/// Calls `operation` with the decoder at `place`. Commands have answers to the first forms of calls only.
+/// Calls `operation` with the decoder at `place`. The same entries are also called for private devices, which
+/// have an answer of their own; but not those for newer forms of the host's records (`isFirstForm` is false).
 template <bool isFirstForm = true, typename Operation>
 uint32_t WithDecoder(const Ticket* place, const Operation& operation) try {
     if constexpr (isFirstForm) {
@@ -106,6 +108,7 @@ uint32_t SetOutputFormat(DxxDevice* device, const Ticket* place, const void*,
         place, [&](DxxDecoder& decoder) { return decoder.SetOutputFormat(*output, colorSpace); });
 }
 
+/// The ticket itself is the handle.
 uint32_t GetHandle(DxxDevice*, const Ticket* place, Ticket* handle) {
     if (place && handle) *handle = *place;
     return kOk;

@@ -4,7 +4,7 @@ namespace mmd {
 
 struct DxxFunctionTable;
 
-/// Puts the entries into the table through which the host's applications decode.
+/// Puts the entries through which the host's applications decode into the table.
 void FillDecoderEntries(DxxFunctionTable& table);
 
 }  // namespace mmd

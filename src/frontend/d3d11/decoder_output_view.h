@@ -6,19 +6,19 @@
 
 namespace mmd {
 
-/// The object behind a place in the host's memory; null if there is none of this kind.
+/// The object whose ticket lies at `place` in the host's memory; null if there is none of this type.
 template <typename T>
 T* FindAt(const Ticket* place) {
     return place ? Find<T>(*place) : nullptr;
 }
 
-/// The slice of a resource that an application's decoder writes.
+/// The target of a decoder: one slice of a resource.
 class DecoderOutputView final : public HostedObject {
 public:
     explicit DecoderOutputView(const DxxOutputViewArguments& arguments)
         : resource_(FindAt<DxxVideoSurface>(arguments.resource)), slice_(arguments.slice) {}
 
-    /// Null once the surface is gone.
+    /// Null if the resource has ended, or has no such slice.
     DxxVideoSurface* Surface() const { return resource_ ? resource_->Slice(slice_) : nullptr; }
 
 private:

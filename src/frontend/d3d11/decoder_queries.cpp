@@ -17,6 +17,7 @@ namespace {
 
 constexpr size_t kMostProfiles = 64;
 
+/// These entries leave their last argument as it is if they don't know the profile or index.
 void GetProfileCount(DxxDevice* device, uint32_t* count) {
     if (!device || !count) return;
     *count = static_cast<uint32_t>(
@@ -37,7 +38,7 @@ void CheckFormat(DxxDevice* device, const Guid* profile, uint32_t format, uint32
                  DecodeCapsOf(*device).IsTargetFormat(codec, SurfaceFormatFromDxgi(format));
 }
 
-/// A bit for the number of each configuration that the stream may have.
+/// Numbers of the configurations that a stream can have, a bit for each.
 uint64_t ConfigsOf(const DxxDevice& device, const DxxDecoderDescription& description) {
     const DecodeCaps& caps = DecodeCapsOf(device);
     const CodecFlag codec = FindCodec(description.profile);
@@ -71,7 +72,7 @@ void GetBufferTypeCount(DxxDevice* device, const DxxDecoderDescription* descript
 
 void GetBufferInfo(DxxDevice* device, const DxxDecoderDescription* description, uint32_t index,
                    DxxBufferInfo* info) {
-    constexpr uint32_t kUsage = 3;
+    constexpr uint32_t kUsage = 3;  // Direct3D 11's staging buffers
     if (!device || !description || !info) return;
     const CodecFlag codec = FindCodec(description->profile);
     if (codec == CodecFlag::None) return;
@@ -84,8 +85,9 @@ void GetBufferInfo(DxxDevice* device, const DxxDecoderDescription* description, 
              .usage = kUsage};
 }
 
-// The answers of one entry that takes records of several kinds.
+// Answers of `GetDecoderCaps`, one for each record that it takes.
 
+/// Size and format of a description; invalid if the host passes none.
 template <typename Description>
 PictureDescription PictureOf(const Description* description) {
     if (!description) return {0, 0, SurfaceFormat::Invalid};
@@ -96,6 +98,7 @@ CodecFlag CodecOf(const DxxDecoderDescription* description) {
     return description ? FindCodec(description->profile) : CodecFlag::None;
 }
 
+/// Whether the decoder can scale or convert its pictures.
 bool SupportsOutput(const DecodeCaps& caps, CodecFlag codec) {
     return caps.SupportsOutputScaling(codec) || caps.SupportsFormatConversion(codec);
 }
@@ -103,6 +106,7 @@ bool SupportsOutput(const DecodeCaps& caps, CodecFlag codec) {
 void Answer(const DecodeCaps& caps, DxxConversionQuery& query) {
     const CodecFlag codec = CodecOf(query.input);
     const bool convertsColors = query.inputColorSpace != query.outputColorSpace;
+    // Colour spaces are compared only: of the codecs, H.264 accepts others than its own.
     if (convertsColors) TracePoint(TraceCategory::Decoding);
     query.isSupported = query.isSupportedToo =
         codec != CodecFlag::None && (!convertsColors || codec == CodecFlag::H264) &&
@@ -137,6 +141,7 @@ void Answer(const DecodeCaps& caps, DxxOutputFormatQuery& query) {
 }
 
 void Answer(const DecodeCaps& caps, DxxDecoderCapsQuery& query) {
+    // Bits of the engine's abilities, and Direct3D's flags that they stand for.
     struct Bit {
         uint32_t known;
         uint32_t host;
@@ -152,10 +157,11 @@ void Answer(const DecodeCaps& caps, DxxDecoderCapsQuery& query) {
     query.words = {record[1], record[2]};
 }
 
+/// Answers if `kind` is the number of `Query`; else returns false.
 template <typename Query>
 bool AnswerIf(const DecodeCaps& caps, uint32_t kind, uint32_t size, void* record) {
     if (kind != Query::kKind) return false;
-    // A longer record may be a newer one. A shorter one has no place for the answer.
+    // A longer record may be a newer form. A shorter one has no space for the answer.
     if (size != sizeof(Query)) TracePoint(TraceCategory::Decoding);
     if (size >= sizeof(Query)) Answer(caps, *static_cast<Query*>(record));
     return true;

@@ -4,7 +4,7 @@ namespace mmd {
 
 struct DxxFunctionTable;
 
-/// Puts the entries into the table that tell what a device can decode.
+/// Puts the entries that tell what a device can decode into the table.
 void FillDecoderQueries(DxxFunctionTable& table);
 
 }  // namespace mmd

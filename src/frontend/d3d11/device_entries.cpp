@@ -1,4 +1,5 @@
-// The way in for a Direct3D 11 host.
+// The first call of a Direct3D 11 host: it passes its callbacks, and gets a device with the library's
+// entries.
 
 #include <algorithm>
 #include <array>
@@ -22,8 +23,8 @@ namespace {
 
 using namespace host_result;
 
-/// The arguments in the library's form; empty when they contradict themselves. In those of another size the
-/// host's callback record has a size of its own, behind which the rest follows.
+/// Converts the host's arguments to the library's form; empty if their sizes make no sense. An older or newer
+/// host has a callback record of another size, so the fields after it are elsewhere.
 std::optional<DxxDeviceArgs> Adapt(const DxxDeviceArgs& args) {
     if (args.size == sizeof(args)) return args;
     constexpr size_t kCallbacks = offsetof(DxxDeviceArgs, callbacks);
@@ -43,6 +44,7 @@ std::optional<DxxDeviceArgs> Adapt(const DxxDeviceArgs& args) {
     return adapted;
 }
 
+/// Whether none of the first 20 callbacks is missing, which all hosts have.
 bool HasRequired(const DxxRuntimeCallbacks& callbacks) {
     constexpr size_t kRequired = 20;
     std::array<void*, kRequired> required;
@@ -62,7 +64,7 @@ uint32_t CreateDevice(const DxxDeviceArgs& record, DxxFunctionTable& table) {
     const auto args = Adapt(record);
     if (!args || !HasRequired(args->callbacks)) return kInvalidArgument;
     const DxxRuntimeCallbacks callbacks = ProcessState::Get()->dxxHost.Merge(args->callbacks);
-    // A host finds these also if its device can't be made.
+    // Hosts expect these entries also if the device can't be made.
     FillResourceEntries(table);
     FillServiceEntries(table);
     std::unique_ptr<DxxDevice> device = DxxDevice::Create(*args, callbacks);

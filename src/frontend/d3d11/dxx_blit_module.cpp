@@ -9,7 +9,7 @@
 namespace mmd {
 namespace {
 
-/// What lies before the surface begins isn't there for this host.
+/// The rectangle in whole pixels. This host has no negative coordinates.
 DxxBox BoxOf(const SurfaceRect& rect) {
     const HostRect whole = Truncated(rect);
     const auto positive = [](int32_t coordinate) { return static_cast<uint32_t>(std::max(coordinate, 0)); };
@@ -19,6 +19,7 @@ DxxBox BoxOf(const SurfaceRect& rect) {
             .bottom = positive(whole.bottom)};
 }
 
+/// A surface and its rectangle, as the host's record has them.
 DxxBltRecord::Side SideOf(const VideoSurface& surface, const DxxBox& box) {
     const auto& own = static_cast<const DxxVideoSurface&>(surface);
     return {.allocation = own.ArrayAllocation(), .slice = own.SliceIndex(), .box = &box};
@@ -35,7 +36,7 @@ void DxxBlitModule::EndContext() {
 
 Status DxxBlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
                               const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {
-    if (source.IsProtected() && !destination.IsProtected()) return Status::Failed;  // the host copies all
+    if (source.IsProtected() && !destination.IsProtected()) return Status::Failed;  // the host would copy it
     const DxxBox to = BoxOf(destinationRect), from = BoxOf(sourceRect);
     const DxxBltRecord record{.destination = SideOf(destination, to), .source = SideOf(source, from)};
     const auto blit = device_.Callbacks().Blt;
@@ -47,6 +48,7 @@ Status DxxBlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
 Status DxxBlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
     const auto& target = static_cast<const DxxVideoSurface&>(surface);
     const DxxBox box = BoxOf(rect);
+    // `color` has 8 bits each of alpha, red, green and blue.
     const auto part = [color](uint32_t shift) { return static_cast<float>(color >> shift & 0xFF) / 255; };
     const DxxFillRecord record{.allocation = target.ArrayAllocation(),
                                .slice = target.SliceIndex(),

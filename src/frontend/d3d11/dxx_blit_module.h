@@ -7,11 +7,11 @@ namespace mmd {
 
 class DxxDevice;
 
-/// The copies and fills of a Direct3D 11 host.
+/// Copies and fills of a Direct3D 11 host.
 class DxxBlitModule final : public HostBlitModule {
 public:
     explicit DxxBlitModule(DxxDevice& device) : device_(device) {}
-    /// For the end of the device: copies may have had a context of their own.
+    /// Ends the context of `HostBltEx`. Called before the device ends.
     void EndContext();
 
     Status HostBlt(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
@@ -20,10 +20,11 @@ public:
     Status HostBltEx(const CachedBlit& blit) override;
 
 private:
+    /// Makes the context for `HostBltEx` with the first copy. Returns false if the host refuses.
     bool EnsureContext(const void* data);
 
     DxxDevice& device_;
-    HostHandle context_ = 0;  ///< made for the first copy that needs it
+    HostHandle context_ = 0;  ///< 0: none yet
 };
 
 }  // namespace mmd

@@ -25,6 +25,7 @@ using namespace host_result;
 constexpr Guid kCommandProfiles[] = {private_device::kEncoders, private_device::kEncoderLibraries,
                                      private_device::kCompute, private_device::kShaderTests};
 
+/// Runs jobs of video processing for tools (mmd/video_jobs.h).
 class DxxShaderTestCommand final : public DxxCommand {
 public:
     using DxxCommand::DxxCommand;
@@ -45,6 +46,8 @@ public:
     uint32_t AnswerPicture() const override { return kFailed; }
 };
 
+/// Passes commands of the compute runtime on (mmd/compute_records.h). Several threads of the application may
+/// send them at the same time.
 class DxxComputeCommand final : public DxxCommand {
 public:
     explicit DxxComputeCommand(DxxDevice& device) : DxxCommand(device), calls_(GetTicket(), device) {}
@@ -53,16 +56,18 @@ public:
         return compute::ApplicationCalls::Run(kFailed, [&] { return Run(command); });
     }
     uint32_t AnswerNothing() const override { return kInvalidArgument; }
-    /// The application's.
+    /// The application's threads count as workers.
     bool HasWorker() const override { return true; }
 
 private:
     uint32_t Run(const DxxDecoderExtension& command) {
+        // Commands that the runtime doesn't know itself, as they need the host's device or surfaces.
         enum Function : uint32_t {
             kListDevices = ComputeDeviceList::kCommand,
             kListAdapterDevices = 0x3E80000,
             kMakeImage = 0x3E80003,
         };
+        // Applications also send these, which need nothing done.
         constexpr uint32_t kIgnored[] = {0x3E80001, 0x3E80004, 0x3E80005, 0x3E80006};
         if (std::ranges::find(kIgnored, command.function) != std::end(kIgnored)) return kOk;
         if (!command.output) return kInvalidArgument;
@@ -84,6 +89,7 @@ private:
         }
     }
 
+    // Makes an image of the command's only resource.
     uint32_t MakeImage(ComputeSurfaceImage& request, const DxxDecoderExtension& command) const {
         constexpr ComputeStatus kNotOneResource = ComputeStatus::InvalidD3d11Resource;
         if (command.resourceCount != 1 || !command.resources) {
@@ -102,6 +108,7 @@ private:
     compute::ApplicationCalls calls_;
 };
 
+/// Passes commands to an encoder's interface (mmd/encoder_records.h).
 class DxxEncoderInterfaceCommand final : public DxxCommand {
 public:
     DxxEncoderInterfaceCommand(DxxDevice& device, std::unique_ptr<InterfaceHandler> encoder)
@@ -122,7 +129,8 @@ private:
     const std::unique_ptr<InterfaceHandler> encoder_;
 };
 
-/// Some interfaces are there for this host only.
+/// Creates the encoder interface with this number; null if there is none. Two of them exist for Direct3D 11
+/// only.
 std::unique_ptr<InterfaceHandler> MakeEncoderInterface(DxxDevice& device, uint32_t interfaceId) {
     const auto kind = static_cast<EncoderInterface>(interfaceId);
     if (kind == EncoderInterface::Messages) return std::make_unique<MessageJobHandler>(device);
@@ -143,7 +151,8 @@ std::unique_ptr<DxxCommand> DxxCommand::Create(DxxDevice& device, const DxxDecod
     if (description.profile == private_device::kShaderTests) {
         return std::make_unique<DxxShaderTestCommand>(device);
     }
-    // One of the two names stands for the loader of libraries.
+    // `kEncoders` comes with the number of an interface; `kEncoderLibraries` always means the one that loads
+    // libraries.
     constexpr auto kLibraryLoader = static_cast<uint32_t>(EncoderInterface::Libraries);
     const bool isNamed = description.profile == private_device::kEncoders;
     auto encoder = MakeEncoderInterface(device, isNamed ? description.width : kLibraryLoader);

@@ -13,19 +13,21 @@ namespace mmd {
 class DxxDevice;
 class VideoSurface;
 
-/// What applications make like a decoder, but for commands that have nothing to do with decoding. All
-/// operations answer 0 or one of the host's error codes.
+/// A private device on Direct3D 11 (mmd/private_devices.h). Applications create it like a decoder, but send
+/// it commands. All operations return codes of host_result.h.
 class DxxCommand : public HostedObject {
 public:
+    /// Whether the profile stands for a private device.
     static bool IsCommand(const Guid& profile);
-    /// Null with the reason in `result`.
+    /// Returns null if the device can't be created, with the error in `result`.
     static std::unique_ptr<DxxCommand> Create(DxxDevice& device, const DxxDecoderDescription& description,
                                               uint32_t& result);
 
+    /// Runs a command.
     virtual uint32_t Execute(const DxxDecoderExtension& command) = 0;
-    /// To a call without a command.
+    /// Result of a call without a command.
     virtual uint32_t AnswerNothing() const = 0;
-    /// To the calls by which pictures are decoded.
+    /// Result of calls that would decode a picture.
     virtual uint32_t AnswerPicture() const { return 0; }
 
     explicit DxxCommand(DxxDevice& device) : device_(device) {}
@@ -33,8 +35,8 @@ public:
     DxxDevice& Device() const { return device_; }
 
 protected:
-    /// The device's resources that come with a command. `slices` may name a slice of each. Null where there
-    /// is none.
+    /// The surfaces of a command's resources, null where there is none on this device. `slices` may have a
+    /// slice for each; null: the first ones.
     std::vector<VideoSurface*> SurfacesOf(const DxxDecoderExtension& command, const uint32_t* slices) const;
 
     DxxDevice& device_;

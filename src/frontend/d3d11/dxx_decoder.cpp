@@ -38,7 +38,8 @@ constexpr HostDecoder::NoticeRule kNotices[] = {
     {Setting::EnableVPEvents, NoticeKind::VideoProcessing},
 };
 
-/// A surface lies in GPU memory during this. It may end earlier than its user thinks.
+/// Keeps a surface in GPU memory while an engine uses it. The destructor ends the use, or `End` earlier. The
+/// surface may be destroyed meanwhile.
 class ResidentUse {
 public:
     ResidentUse(const DxxResidencyModule& residency, EngineKind engine, VideoSurface* surface)
@@ -56,6 +57,7 @@ public:
     }
 
 private:
+    /// Tells the host that the use begins or ends.
     Status Tell(Status (DxxResidencyModule::*operation)(EngineKind, std::span<const ResidentSurface>) const) {
         const DxxVideoSurface* const surface = surface_.Get();
         if (!surface) return Status::Ok;
@@ -70,7 +72,7 @@ private:
     bool isOver_ = false;
 };
 
-/// Where a part of a picture lies, in any form of its description.
+/// Where the data lie in the buffer. Only the first form of the host's record counts macroblocks.
 template <typename Buffer>
 BufferRange RangeOf(const Buffer& buffer) {
     BufferRange range{buffer.dataOffset, buffer.dataSize};
@@ -78,6 +80,7 @@ BufferRange RangeOf(const Buffer& buffer) {
     return range;
 }
 
+/// The buffer's surface. Only the first form of the host's record has slices.
 template <typename Buffer>
 DxxVideoSurface* SurfaceOf(const Buffer& buffer) {
     auto* const resource = FindAt<DxxVideoSurface>(buffer.resource);
@@ -88,7 +91,7 @@ DxxVideoSurface* SurfaceOf(const Buffer& buffer) {
     }
 }
 
-/// For developers, in the picture itself.
+/// Writes the target's properties into the picture, for developers.
 void DescribeTarget(VideoSurface& target) {
     constexpr uint32_t kWidth = 1024, kTop = 50, kNextLine = 60;
     DebugTextStyle style{
@@ -129,8 +132,9 @@ uint32_t DxxDecoder::CreateDecoder(const DxxDecoderArguments& arguments) try {
     if (!caps.IsSizeSupported(info.width, info.height, info.codec) || !caps.HasCodec(info.codec)) {
         return kFailed;
     }
-    // There is no decoder behind this one.
+    // This profile is listed, but nothing decodes it.
     if (info.codec == CodecFlag::Private14) return kOk;
+    // Without a format, the decoder uses its own.
     const bool isNamed = description.format != 0;
     if (isNamed && !caps.IsTargetFormat(info.codec, info.format)) return kFailed;
     if (IsRefused(info)) return kOutOfMemory;
@@ -184,7 +188,7 @@ uint32_t DxxDecoder::Submit(std::span<const Buffer> buffers) {
         DxxVideoSurface* const surface = OfDevice(device_, SurfaceOf(buffer));
         if (surface && buffers_.Lock(*surface, RangeOf(buffer))) continue;
         TracePoint(TraceCategory::Decoding);
-        if (surface) return kFailed;  // the engine would make another picture of the rest
+        if (surface) return kFailed;  // without this part, the engine would decode another picture
     }
     QualityOf(device_).FlushPowerRequests(device_);
     return From(decoder_->Session().Execute(buffers_.All()), kFailed);
@@ -205,7 +209,7 @@ uint32_t DxxDecoder::EndFrame() {
     if (use.GetStatus() != Status::Ok) return kFailed;
     Status status = decoder_->EndFrame();
     if (status == DecoderBase::kPictureIncomplete) {
-        // The application shows the target all the same.
+        // The application shows the target although nothing was decoded, so it becomes black.
         constexpr uint32_t kBlack = 0x8080;
         const SequenceWatch watch;
         VideoSurface* const target = session.GetRenderTarget();
@@ -215,7 +219,8 @@ uint32_t DxxDecoder::EndFrame() {
         device_.MainWriter()->SubmitAndTime();
         status = watch.Judge(status);
     }
-    // The picture is there, whatever the host makes of this. An application would send it again.
+    // The picture is decoded even if the host refuses this. An error would make the application send it
+    // again.
     if (use.End() != Status::Ok) TracePoint(TraceCategory::Decoding);
     session.CompleteFrame();
     if (status != Status::Ok) return kFailed;
@@ -224,14 +229,14 @@ uint32_t DxxDecoder::EndFrame() {
     return session.GetLastResult() == Status::Ok && isChanged ? FinishOutput(session) : kOk;
 }
 
-/// What graphics has to do with the picture before the application gets it.
+/// Work of graphics on a decoded picture, before the application gets it.
 uint32_t DxxDecoder::FinishOutput(DecodeSession& session) {
     const bool converts = session.NeedsOutputConversion();
     const ResidentUse read(Host().Residency(), EngineKind::Graphics, session.GetOutputSurface()),
         written(Host().Residency(), EngineKind::Graphics, converts ? session.GetRenderTarget() : nullptr);
     if (read.GetStatus() != Status::Ok || written.GetStatus() != Status::Ok) {
         TracePoint(TraceCategory::Decoding);
-        return converts ? kFailed : kOk;  // the target has no picture, or only lacks its description
+        return converts ? kFailed : kOk;  // without the conversion, the target has no picture
     }
     VideoSurface* const picture = session.GetOutputSurface();
     const ProtectedWork work(device_, picture && picture->IsProtected());
@@ -242,6 +247,7 @@ uint32_t DxxDecoder::FinishOutput(DecodeSession& session) {
 }
 
 uint32_t DxxDecoder::SetOutputFormat(const DxxOutputDescription& description, uint32_t colorSpace) {
+    // DXGI colour spaces of BT.2020, which the engine can't convert to.
     constexpr uint32_t kUnknownSpaces[] = {10, 11};
     if (!decoder_ || std::ranges::find(kUnknownSpaces, colorSpace) != std::end(kUnknownSpaces)) {
         return kFailed;

@@ -11,22 +11,25 @@ namespace mmd {
 class DecodeSession;
 class DxxDevice;
 
-/// An application's decoder on Direct3D 11. All operations answer 0 or one of the host's error codes.
+/// An application's decoder on Direct3D 11. Each operation is one of the host's entries
+/// (mmd/dxx_interface.h), and returns a code of host_result.h.
 class DxxDecoder final : public HostDecoder {
 public:
     explicit DxxDecoder(DxxDevice& device);
 
     uint32_t CreateDecoder(const DxxDecoderArguments& arguments);
 
+    /// Begins a picture. The second form has further buffers of the application's for the engine.
     uint32_t BeginFrame(const DxxFrameArguments& frame);
     uint32_t BeginFrame(const DxxFrameWithBuffers& frame);
-    /// Entries without a buffer are left out.
+    /// Hands over buffers of the picture. Entries without a surface are skipped. The forms are those of older
+    /// and newer hosts.
     uint32_t SubmitBuffers(std::span<const DxxCompressedBuffer> buffers);
     uint32_t SubmitBuffers(std::span<const DxxCompressedBuffer56> buffers);
     uint32_t SubmitBuffers(std::span<const DxxCompressedBuffer64> buffers);
     uint32_t EndFrame();
 
-    /// The engine scales or converts the pictures to come.
+    /// Has the engine scale or convert the next pictures.
     uint32_t SetOutputFormat(const DxxOutputDescription& description, uint32_t colorSpace);
     uint32_t Extension(const DxxDecoderExtension& extension);
 
@@ -34,6 +37,8 @@ private:
     DxxDevice& Host() const;
     template <typename Buffer>
     uint32_t Submit(std::span<const Buffer> buffers);
+    /// Converts the picture into the target if the engine couldn't write there itself, and labels it if a
+    /// setting wants that.
     uint32_t FinishOutput(DecodeSession& session);
 };
 

@@ -20,6 +20,7 @@
 namespace mmd {
 namespace {
 
+/// Ends the use of the adapter that this function has made; the device keeps its own.
 struct AdapterLetGo {
     void operator()(AdapterCore* adapter) const { adapter->LetGo(); }
 };
@@ -43,7 +44,8 @@ DxxDevice::DxxDevice(AdapterCore& adapter, const DxxDeviceArgs& args, const DxxR
       callbacks_(callbacks),
       graphicsContext_(args.context),
       engines_(ListedEngines(*args.recordB)) {
-    // The engine hears of a decoder only later, since a thread of its own may make it.
+    // The engine gets a decoder's first message only with its first picture, because a thread may create the
+    // decoder.
     DecodeConfig start;
     start.numInputBuffers = 16;
     start.delayedCreate = true;

@@ -9,25 +9,28 @@
 
 namespace mmd {
 
-/// The device of the Direct3D 11 front end: one for each device of the host, on an adapter of its own.
+/// The library's half of a Direct3D 11 host's device, with an adapter of its own.
 class DxxDevice final : public GpuDevice {
 public:
-    /// Null when the device can't be made. `callbacks` are those that it uses.
+    /// Returns null if the device can't be made. `callbacks` are those in `args`; some that are missing there
+    /// come from earlier devices.
     static std::unique_ptr<DxxDevice> Create(const DxxDeviceArgs& args, const DxxRuntimeCallbacks& callbacks);
 
     DxxDevice(AdapterCore& adapter, const DxxDeviceArgs& args, const DxxRuntimeCallbacks& callbacks);
     ~DxxDevice() override;
 
     const DxxRuntimeCallbacks& Callbacks() const { return callbacks_; }
-    /// The host's own context for graphics.
+    /// The host's own context for graphics, which the library shares.
     HostHandle GraphicsContext() const { return graphicsContext_; }
     const DxxEngines& Engines() const { return engines_; }
     const DxxResidencyModule& Residency() const { return residency_; }
 
-    /// Of the options, the host learns the flag, the long word, and whether there is a word.
+    /// Sends an escape through the host. Of the options, the host gets the flag, the long word, and whether
+    /// there is a word.
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                     EscapeOptions options = {}) override;
 
+    /// Flags of `DxxDeviceState`.
     bool IsExclusive() override { return QueryState() & DxxDeviceState::kExclusive; }
     bool IsStereo() override { return QueryState() & DxxDeviceState::kStereo; }
 

@@ -5,15 +5,16 @@ namespace {
 
 using Names = DxxEngines::Names;
 
+/// Type and id of each `EngineKind`, in order, if the GPU lists no special engine for it.
 constexpr std::array<Names, kEngineKindCount> kUsual{{
     {7, 0},   {38, 49}, {0, 4},   {3, 8},   {5, 9},   {5, 9},   {5, 9},   {8, 19},
     {38, 49}, {10, 9},  {5, 9},   {10, 9},  {11, 22}, {11, 22}, {15, 30}, {15, 30},
     {15, 30}, {18, 33}, {30, 44}, {14, 29}, {22, 45}, {31, 45}, {31, 45}, {31, 0},
 }};
 
-/// An engine that a GPU may have, and the kind of context that it then serves.
+/// What changes if the GPU lists an engine: `kind` is then served by the engine with `names`.
 struct Rule {
-    uint8_t engine;
+    uint8_t engine;  ///< the host's number in the list
     EngineKind kind;
     Names names;
 };
@@ -48,7 +49,7 @@ DxxEngines::DxxEngines(std::span<const uint8_t> present) : names_(kUsual) {
         for (const Rule& rule : kRules) {
             if (rule.engine == engine) names_[static_cast<size_t>(rule.kind)] = rule.names;
         }
-        // Without an engine of its own yet, the second one shares this one.
+        // If no engine is listed for the second kind, it shares engine 36.
         Names& second = names_[static_cast<size_t>(EngineKind::SecondEncodingDecode)];
         if (engine == 36 && second.type == 11) second = {20, 36};
         if (engine == 48) names_[static_cast<size_t>(EngineKind::NewDecode)].id = 48;

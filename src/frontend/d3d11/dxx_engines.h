@@ -8,20 +8,22 @@
 
 namespace mmd {
 
-/// How a Direct3D 11 host names the engines behind a device's contexts. It follows from the engines that the
-/// GPU has.
+/// The numbers by which a Direct3D 11 host knows the engine for each `EngineKind`. They depend on the engines
+/// that the GPU has.
 class DxxEngines {
 public:
+    /// An engine's numbers.
     struct Names {
-        uint32_t type = 0;  ///< for contexts and streams
+        uint32_t type = 0;  ///< for contexts and fences
         uint32_t id = 0;    ///< for the kernel-mode driver
     };
 
-    /// `present` lists the GPU's engines by the host's numbers, 0 where a place is free.
+    /// `present` has the host's numbers of the GPU's engines, and 0 for unused entries
+    /// (`adapter_b::kEngines`).
     explicit DxxEngines(std::span<const uint8_t> present);
 
     const Names& Of(EngineKind kind) const { return names_[static_cast<size_t>(kind)]; }
-    /// False for a decoder's engine that the GPU doesn't have.
+    /// Returns false for a kind of decoder that the GPU has no engine for.
     bool IsListed(EngineKind kind) const;
 
 private:

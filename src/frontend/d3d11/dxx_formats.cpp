@@ -6,10 +6,11 @@
 namespace mmd {
 namespace {
 
+/// A DXGI format number, and the surface format that it becomes.
 struct DxgiFormat {
     uint32_t value;
     SurfaceFormat format;
-    bool names = true;  ///< the surface format goes by this number
+    bool names = true;  ///< the surface format also becomes this number
 };
 
 using enum SurfaceFormat;
@@ -37,6 +38,7 @@ constexpr DxgiFormat kDxgiFormats[] = {
     {107, YUY2},
 };
 
+/// By `DxxBufferInfo::type`, which counts from 1.
 constexpr SurfaceFormat kDecoderBuffers[] = {
     Invalid,
     PictureParamsData,

@@ -11,6 +11,7 @@
 
 namespace mmd {
 
+/// This host has contexts for all kinds of engines.
 HostGpuContext::ContextForm DxxGpuContext::FormOf(EngineKind kind) {
     switch (kind) {
         case EngineKind::Graphics:
@@ -49,7 +50,7 @@ const DxxDevice& DxxGpuContext::Device() const { return static_cast<const DxxDev
 void DxxGpuContext::CreateSyncObject() {
     const auto create = Device().Callbacks().CreateSyncObject;
     DxxSyncObject created;
-    // Waiting for what nobody signals would end at once.
+    // Without the function that signals it, every wait would succeed at once.
     const bool isComplete = Device().Callbacks().SignalSyncObject && Device().Callbacks().DestroySyncObject;
     if (!create || !isComplete || !InfoOf(device_).Hardware().hasSyncObjects) return;
     if (create(device_.HostDevice(), &created) == 0) syncObject_ = created.handle;
@@ -57,14 +58,15 @@ void DxxGpuContext::CreateSyncObject() {
 
 uint32_t DxxGpuContext::HostEngine() const { return Device().Engines().Of(kind_).id; }
 
-/// Only some engines tell their streams apart.
+/// Plain and JPEG engines have one fence for all uses. The first use of the register engine has that of its
+/// context.
 bool DxxGpuContext::NeedsStream(bool first) const {
     if (first && kind_ == EngineKind::Register) return false;
     return form_ != ContextForm::Plain && !IsJpeg();
 }
 
 HostHandle DxxGpuContext::MakeContext(const EngineRequest& request, uint32_t flags) {
-    if (kind_ == EngineKind::Plain2) return 0;
+    if (kind_ == EngineKind::Plain2) return 0;  // no host has this engine
     const DxxContextRequest input{.engine = Device().Engines().Of(kind_).type,
                                   .commandSize = request.commandSize,
                                   .allocationCount = request.allocationCount,
@@ -90,7 +92,7 @@ Status DxxGpuContext::OnFirstStreamOpen() {
 }
 
 bool DxxGpuContext::MakeFence(uint32_t value, uint32_t flags, HostHandle& syncObject) {
-    if (useCount_ == 0) flags |= PowerFlags();  // the first stream has those of its context
+    if (useCount_ == 0) flags |= PowerFlags();  // the first fence has its context's power state
     const DxxEngineRegistration input{
         .engine = Device().Engines().Of(kind_).type, .value = value, .flags = flags};
     DxxCreatedObject output;
@@ -124,7 +126,7 @@ EscapeOptions DxxGpuContext::NameStream(HostHandle syncObject) const {
 Status DxxGpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
     const DxxRuntimeCallbacks& host = Device().Callbacks();
     DropBuffer();
-    // What the GPU does in the wrong mode is lost.
+    // Commands in the wrong mode have no effect, so there is no buffer if the host refuses the mode.
     if (HasStream() && TellProtection()) {
         host.PrepareCommandBuffer(device_.HostDevice(), context_, dwords, allocations);
         buffer_ = static_cast<uint32_t*>(host.GetCommandBuffer(device_.HostDevice(), context_, dwords));
@@ -135,12 +137,13 @@ Status DxxGpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
     }
     capacity_ = dwords;
     if (kind_ == EngineKind::Graphics && host.SendEngineValues) {
+        // The sixth hint says that the engine does graphics work.
         constexpr EngineValues kGraphicsWork{0, 0, 0, 0, 0, 1};
         SetEngineValues(kGraphicsWork);
     }
     const DxxContextQuery query{.context = context_};
     DxxContextInfo info;
-    // Programs can't run without an answer, so the host is asked twice.
+    // GPU programs can't run without the addresses, so a host that refuses is asked twice.
     const auto ask = [&] { return host.QueryContext(device_.HostDevice(), &query, &info) == 0; };
     if (host.QueryContext && !(ask() || ask())) info = {};
     streamStart_ = info.streamStart;
@@ -157,7 +160,8 @@ void DxxGpuContext::Commit() {
         return;
     }
     DropBuffer();
-    if (earlierJobsEnded_) *endOfJob_ = MarkerWords::kReached;
+    if (earlierJobsEnded_)
+        *endOfJob_ = MarkerWords::kReached;  // this job won't run, so nothing will set the word
     TracePoint(TraceCategory::Commands);
 }
 
@@ -168,8 +172,9 @@ bool DxxGpuContext::ReleaseBuffer() {
     const auto release = [this] {
         return Device().Callbacks().ReleaseCommandBuffer(device_.HostDevice(), context_) == 0;
     };
-    // What the host doesn't run stays committed: it would run with later work, although its owner had given
-    // it up or sent it again. So the host is asked twice, and once more before a surface goes.
+    // Commands that the host doesn't run stay committed. They would run with later ones, although their owner
+    // has given them up or repeats them. So the host is asked twice, and once more before a surface is
+    // released.
     const bool isReleased = release() || release();
     if (!isReleased) committed_ = committed;
     return isReleased;
@@ -202,7 +207,8 @@ void DxxGpuContext::AddMarker(uint32_t value) {
     AddAllocation({.lowValue = value, .lowKind = field::kMarker});
 }
 
-/// The host sets a word once the engine has come this far.
+/// Clears a word in memory, and references its address in the commands, as two halves. The host sets the word
+/// when the engine has come to this place, by which `IsContextHealthy` sees whether the engine hangs.
 void DxxGpuContext::MarkEndOfJob() {
     if (!InfoOf(device_).Hardware().marksJobs) return;
     if (!endOfJob_) endOfJob_ = &ProcessState::Get()->markerWords.Take();
@@ -257,7 +263,7 @@ void DxxGpuContext::Evict() {
 
 bool DxxGpuContext::SetWorksOnProtected(bool works) {
     worksOnProtected_ = works;
-    return TellProtection() || TellProtection();  // the host itself may work there next
+    return TellProtection() || TellProtection();  // asked twice: the host itself may use the context next
 }
 
 bool DxxGpuContext::TellProtection() {

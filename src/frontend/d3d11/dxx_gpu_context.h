@@ -10,7 +10,8 @@ namespace mmd {
 
 class DxxDevice;
 
-/// A job context of a Direct3D 11 host. That of graphics is the host's own.
+/// A job context of a Direct3D 11 host. Graphics uses the host's own context. Hosts synchronise engines
+/// themselves, for surfaces that they were told about with `MakeResident`.
 class DxxGpuContext final : public HostGpuContext {
 public:
     DxxGpuContext(DxxDevice& device, EngineKind kind);
@@ -19,7 +20,7 @@ public:
     Status AcquireBuffer(uint32_t dwords, uint32_t allocations) override;
     void Commit() override;
     bool ReleaseBuffer() override;
-    /// The host's buffers have the size that was asked for.
+    /// Buffers have the size that was asked for, so the host isn't asked.
     uint32_t Room() override { return 0; }
 
     void AddAllocation(const Relocation& relocation) override;
@@ -40,9 +41,12 @@ public:
 
 private:
     const DxxDevice& Device() const;
+    /// Has the host report the end of the job that is committed next.
     void MarkEndOfJob();
+    /// Makes the synchronisation object, if GPU and host have all that it needs.
     void CreateSyncObject();
-    /// False when the host refuses to hear whether protected surfaces come next.
+    /// Tells the host whether the next commands work on protected surfaces, if that has changed. Returns
+    /// false if it refuses.
     bool TellProtection();
 
     uint32_t HostEngine() const override;
@@ -58,12 +62,14 @@ private:
 
     static ContextForm FormOf(EngineKind kind);
 
-    uint32_t syncObject_ = 0;  ///< 0: none
-    uint32_t fenceValue_ = 1;  ///< comes next; the host's objects begin with 0, which is always reached
-    std::vector<ResidentSurface> resident_;
-    bool isProtected_ = false;               ///< as the host knows it
-    MarkerWords::Word* endOfJob_ = nullptr;  ///< null before the first job that is marked
-    bool earlierJobsEnded_ = false;          ///< when the latest was marked
+    uint32_t syncObject_ = 0;  ///< the host's handle; 0: none
+    /// Next value to signal. 0 is always reached: the host's objects begin with it.
+    uint32_t fenceValue_ = 1;
+    std::vector<ResidentSurface> resident_;  ///< surfaces that the host keeps in GPU memory until `Evict`
+    bool isProtected_ = false;               ///< mode that the host knows
+    /// Word that the host sets when a job has ended; null before the first marked job.
+    MarkerWords::Word* endOfJob_ = nullptr;
+    bool earlierJobsEnded_ = false;  ///< when the latest job was marked
 };
 
 }  // namespace mmd

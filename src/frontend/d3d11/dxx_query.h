@@ -14,47 +14,49 @@
 
 namespace mmd {
 
-/// Traces of queries are switched on with those of JPEG.
+/// Traces of queries have the category of JPEG decoding: there is none for them.
 inline constexpr TraceCategory kQueryTraces = TraceCategory::JpegDecoding;
 
-/// A word in GPU memory for each query of a device. The first query makes the memory.
+/// Memory for the queries of a device (`DxxQuery`): a 32-bit value in GPU memory for each, which isn't 1 once
+/// the GPU has finished the work. The memory is allocated for the first query.
 class QuerySlots : public ForAnyThread {
 public:
     static constexpr size_t kSlots = 1024;
 
     explicit QuerySlots(GpuDevice& device);
 
-    /// Empty when all slots are taken or there is no memory.
+    /// Reserves a slot. Empty if all are taken, or there is no memory.
     std::optional<uint32_t> Take();
     void GiveBack(uint32_t slot);
     /// Mark the slot's query as running or ended. `Stop` returns how many still run.
     void Start(uint32_t slot);
     uint32_t Stop(uint32_t slot);
 
-    /// Whether the GPU has finished what the slot stands for. `Status::Busy` while it uses the memory.
+    /// Whether the GPU has finished the slot's work. Returns `Status::Busy` while the GPU uses the memory.
     Status IsDone(uint32_t slot, bool& isDone);
 
 private:
+    /// Allocates the memory, if there is none yet.
     Status EnsureMemory();
 
     GpuDevice& device_;
     platform::Mutex lock_;  ///< guards everything below
     OwnedSurface memory_;
-    std::vector<uint32_t> free_;
-    std::vector<uint32_t> running_;
+    std::vector<uint32_t> free_;     ///< slots that can be taken
+    std::vector<uint32_t> running_;  ///< slots whose query has begun
 };
 
-/// An application's question whether earlier work is done.
+/// An application's query whether earlier GPU work is done: it begins, ends, and then has a result.
 class DxxQuery final : public HostedObject {
 public:
     explicit DxxQuery(QuerySlots& slots) : slots_(slots) {}
     ~DxxQuery() override;
 
-    /// Fails while the query runs, and when the device has no slot left.
+    /// Fails if the query runs already, or the device has no free slot.
     Status Begin();
-    /// How many queries still run.
+    /// Returns how many queries of the device still run.
     uint32_t End();
-    /// Only of a query that has ended.
+    /// Only valid after `End`.
     Status GetResult(bool& isDone);
 
 private:
@@ -62,7 +64,7 @@ private:
 
     QuerySlots& slots_;
     State state_ = State::Idle;
-    std::optional<uint32_t> slot_;
+    std::optional<uint32_t> slot_;  ///< empty before the first `Begin`
 };
 
 }  // namespace mmd

@@ -12,10 +12,11 @@ namespace {
 
 using Entry = DxxResidency::Entry;
 
+/// Passes the surfaces to one of the host's two callbacks.
 Status Tell(const DxxDevice& device, uint32_t (*callback)(HostHandle, const DxxResidency*), EngineKind engine,
             std::span<const ResidentSurface> surfaces) try {
     if (surfaces.empty()) return Status::Ok;
-    std::array<Entry, 17> few;  // a frame of all streams
+    std::array<Entry, 17> few;  // enough for a frame with 16 streams, without allocating memory
     std::vector<Entry> many(surfaces.size() > few.size() ? surfaces.size() : 0);
     const std::span<Entry> entries = many.empty() ? std::span<Entry>(few).first(surfaces.size()) : many;
     for (size_t i = 0; i < entries.size(); ++i) {

@@ -11,20 +11,21 @@ namespace mmd {
 class DxxDevice;
 class DxxVideoSurface;
 
-/// A surface that an engine is going to use. The host alone knows what the two values mean.
+/// A surface that an engine is going to use. `value` is the number of slices, or 1; `flag` is 1 if it is only
+/// read. Only the host knows more about them.
 struct ResidentSurface {
     const DxxVideoSurface* surface = nullptr;
     uint32_t value = 0;
     uint8_t flag = 0;
 };
 
-/// Has the host keep surfaces in GPU memory while an engine works with them. A host without that has them
-/// there always.
+/// Has the host keep surfaces in GPU memory while an engine uses them. If the host lacks these callbacks,
+/// surfaces are always there.
 class DxxResidencyModule {
 public:
     explicit DxxResidencyModule(const DxxDevice& device) : device_(device) {}
 
-    /// The host has engines wait for each other only where they use what it keeps, so it is asked twice.
+    /// Hosts also synchronise engines by these calls, so a host that refuses is asked twice.
     Status MakeResident(EngineKind engine, std::span<const ResidentSurface> surfaces) const;
     Status Evict(EngineKind engine, std::span<const ResidentSurface> surfaces) const;
 
@@ -32,8 +33,8 @@ private:
     const DxxDevice& device_;
 };
 
-/// Keeps surfaces in GPU memory for as long as it lives, and they stay in their list. A host that refuses has
-/// them there or hasn't.
+/// Keeps surfaces in GPU memory while this object lives. `surfaces` must live as long. If the host refuses,
+/// the work goes on: the surfaces may be in GPU memory all the same.
 class ResidentWhile {
 public:
     ResidentWhile(const DxxResidencyModule& module, EngineKind engine,

@@ -14,10 +14,11 @@
 namespace mmd {
 namespace {
 
-/// For this flag the host wants only heaps that the adapter is known to have.
+/// Flag of a `SurfaceRequest`: only heaps that the adapter is known to have.
 constexpr uint32_t kKnownHeaps = 0x20;
 
-/// Older GPUs have the fields of a layout at other places than requests.
+/// Converts the memory layout of a request to the host's value. On older GPUs (without swizzle modes) its bit
+/// fields are elsewhere: `kMoves` has the first bit, the number of bits, and the new first bit of each.
 uint32_t HostSwizzle(const AdapterInfo& info, uint32_t swizzle) {
     struct Move {
         uint32_t from, count, to;
@@ -30,11 +31,13 @@ uint32_t HostSwizzle(const AdapterInfo& info, uint32_t swizzle) {
     return moved;
 }
 
+/// The heap type that the request names, or the device's default.
 HeapType HeapTypeOf(const SurfaceRequest& request, const HeapTypeModule& heaps) {
     constexpr uint32_t kNamesHeap = SurfaceRequest::kFixedHeap | SurfaceRequest::kUseHeapType;
     return request.flags & kNamesHeap ? request.heapType : heaps.DefaultHeapType();
 }
 
+/// Translates a request into the host's record, all but the heaps.
 DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request, uint32_t width,
                          uint32_t height, SurfaceFormat format) {
     struct FlagRule {
@@ -69,6 +72,7 @@ DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request,
 }  // namespace
 
 DxxPlacement PlacementFor(const DxxDevice& device, HeapType heapType, uint32_t requestFlags) {
+    // The host counts heaps from 1, `HeapPreference` from 0.
     constexpr uint32_t kVisible = 1, kThird = 3, kFourth = 4;
     const DecodeCaps& caps = DecodeCapsOf(device);
     const bool wantsKnown = requestFlags & kKnownHeaps;
@@ -87,7 +91,7 @@ DxxPlacement PlacementFor(const DxxDevice& device, HeapType heapType, uint32_t r
 
 Status DxxResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, uint32_t height,
                                         SurfaceFormat format, const SurfaceRequest& request) {
-    // Pixels that share their chroma come in pairs on this host.
+    // This host needs even sizes for subsampled formats.
     const bool isPlanar = IsTwoPlane420(format), isInPairs = isPlanar || IsPacked(format);
     DxxCreateRecord record = Describe(device_, request, width + (isInPairs ? width % 2 : 0),
                                       height + (isPlanar ? height % 2 : 0), format);
@@ -111,6 +115,7 @@ Status DxxResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, 
     if (!created) return Status::Failed;
     Adopt(*created, record.width, format, request, heapType);
     if (request.cpuUse == CpuUse::None) created->SetForGpuAlone();
+    // The surface keeps the size that was asked for.
     if (created->SetupAllocation() != Status::Ok || !created->FitPicture(width, height)) {
         host.DestroyResource(device_.HostDevice(), created->Resource());
         return Status::Failed;

@@ -7,14 +7,16 @@ namespace mmd {
 
 class DxxDevice;
 
-/// The host's heaps for a surface that the library asks for with these flags of a `SurfaceRequest`.
+/// The host's heaps for a surface of the library's. `requestFlags` are those of its `SurfaceRequest`.
 DxxPlacement PlacementFor(const DxxDevice& device, HeapType heapType, uint32_t requestFlags = 0);
 
-/// Has a Direct3D 11 host create surfaces, which calls the library's resource entries on the way.
+/// Creates and destroys the library's own surfaces through a Direct3D 11 host. Before its callbacks return,
+/// the host calls the library's entries for resources, which make or end the `DxxVideoSurface`.
 class DxxResourceModule final : public ResourceModule {
 public:
-    /// A flag of requests for this host: bytes for the GPU alone may be put together from pieces. It is there
-    /// for who needs more than a host gives at once; nothing in the library does.
+    /// Flag of a `SurfaceRequest`: bytes that only the GPU uses may consist of several pieces of memory
+    /// (`MappedMemory`). For surfaces that are larger than what the host allocates at once; nothing in the
+    /// library needs that.
     static constexpr uint32_t kMayBeInPieces = 0x80000000;
 
     explicit DxxResourceModule(DxxDevice& device) : device_(device) {}
@@ -24,6 +26,7 @@ public:
     void DestroySurface(VideoSurface& surface) override;
 
 private:
+    /// Creates a surface in `MappedMemory`.
     Status CreateInPieces(VideoSurface*& surface, uint32_t width, uint32_t height,
                           const SurfaceRequest& request, const DxxPlacement& placement);
 

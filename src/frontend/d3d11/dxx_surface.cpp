@@ -14,7 +14,7 @@
 namespace mmd {
 namespace {
 
-/// How the host and the GPU number the tile modes.
+/// The host's and the GPU's number for each tile mode.
 struct TileModeNumbers {
     uint32_t host;
     uint32_t gpu;
@@ -24,12 +24,13 @@ constexpr TileModeNumbers kTileModes[] = {
     {9, 11}, {10, 12}, {11, 13}, {12, 14}, {13, 15}, {14, 16}, {16, 18}, {17, 18}, {18, 1}, {19, 4},
 };
 
+/// The GPU's number; 0, linear, for unknown modes.
 uint32_t TileModeOf(uint32_t hostMode) {
     const auto row = std::ranges::find(kTileModes, hostMode, &TileModeNumbers::host);
     return row == std::end(kTileModes) || row->gpu == kNoTileMode ? 0 : row->gpu;
 }
 
-/// The host has some fields of a layout word at other places than the GPU.
+/// Converts a value about tiled memory to the GPU's form: two of its fields, of 3 and 5 bits, are swapped.
 constexpr uint32_t LayoutWord(uint32_t word) {
     return (word & 0xFFFFF) | (word >> 20 & 0x7) << 25 | (word >> 23 & 0x1F) << 20;
 }
@@ -135,7 +136,8 @@ Status DxxVideoSurface::SetupAllocation() {
     } else {
         layout.tileMode = TileModeOf(layout_.tileMode);
     }
-    // Targets for underlays may lie like others, which have no tile mode or are swizzled as a whole.
+    // A target that an underlay may show is taken for tiled NV12. If its memory isn't tiled after all, it is
+    // plain NV12.
     const bool isPlain = !hasRoom_ && layout.tileMode == 0;
     if (format_ == SurfaceFormat::NV12Tiled && isPlain) format_ = SurfaceFormat::NV12;
     if (IsTwoPlane420(format_)) layout.chromaOffset = uint64_t{layout_.pitch} * layout_.chromaRow;
@@ -156,7 +158,7 @@ uint32_t DxxVideoSurface::GetSwizzleMode(uint32_t hostMode) const {
 }
 
 Status DxxVideoSurface::Lock(uint32_t flags) {
-    if (isProtected_) return Status::NotSupported;  // the host lets nobody see it
+    if (isProtected_) return Status::NotSupported;  // the CPU can't access protected surfaces
     if (!hasMemory_ || memory_ || locked_) return Status::Failed;
     if ((flags & kDoNotFlush) == 0) device_.MainWriter()->SubmitAndTime();
 
@@ -164,11 +166,11 @@ Status DxxVideoSurface::Lock(uint32_t flags) {
     if (flags & kDiscard) request.flags |= DxxLockRequest::kDiscard;
     if (flags & kDoNotWait) request.flags |= DxxLockRequest::kDoNotWait;
     DxxLockedMemory memory;
-    // The host may give fresh memory, and then sets the new layout before it returns.
+    // With `kDiscard` the host may allocate other memory. It then calls `SetLayout` before it returns.
     const uint32_t result = Host().Callbacks().LockAllocation(device_.HostDevice(), &request, &memory, flags);
     locked_ = result == 0;
     if (!locked_ || !memory.data) {
-        Unlock();  // a lock without an address is of no use
+        Unlock();  // a lock without an address is useless
         return flags & kDoNotWait ? Status::Busy : Status::Failed;
     }
     SetPlaneCpuAddresses(static_cast<std::byte*>(memory.data));

@@ -11,33 +11,35 @@ namespace mmd {
 
 class DxxDevice;
 
-/// A surface of a Direct3D 11 host: a resource, or one of its further slices. The host makes the object first
-/// and its memory later, which may also move.
+/// A surface of a Direct3D 11 host: a resource, which is also its first slice, or one of its further slices.
+/// The host has the library make this object first, allocates memory later, and may move it (`SetLayout`).
 class DxxVideoSurface final : public VideoSurface {
 public:
     DxxVideoSurface(DxxDevice& device, const DxxResourceArguments& arguments, SurfaceFormat format);
-    /// Bytes in memory that the library has taken itself.
+    /// A buffer in memory that the library has allocated itself.
     DxxVideoSurface(DxxDevice& device, uint32_t width, uint32_t height, std::unique_ptr<MappedMemory> memory);
     ~DxxVideoSurface() override;
 
-    /// Null when there is no such slice. The resource itself is slice 0.
+    /// Slice 0 is the resource itself. Null if the slice doesn't exist or isn't open.
     DxxVideoSurface* Slice(uint32_t index);
-    /// Null when the resource has no such slice.
+    /// Makes the object for a further slice. Null if the resource has no such slice.
     DxxVideoSurface* OpenSlice(uint32_t index, uint32_t width, uint32_t height);
     void CloseSlice(uint32_t index);
-    /// Follows the slice's memory, also while it is locked.
+    /// The host reports where the slice's memory lies from now on, also while the slice is locked.
     Status SetLayout(const DxxSliceLayout& layout);
 
+    /// Of the resource.
     HostHandle Resource() const { return arguments_.resource; }
-    /// False until the host has told where the surface lies.
+    /// False until the host has allocated memory.
     bool HasMemory() const { return hasMemory_; }
-    /// Whether the surface is no resource of the host's.
+    /// Null: the host has allocated the memory.
     bool HasOwnMemory() const { return memory_ != nullptr; }
     const DxxResourceArguments& Arguments() const { return arguments_; }
     HostHandle Allocation() const { return layout_.allocation; }
-    /// Callbacks that don't name commands know a slice by the allocation of the first one and its index.
+    /// The resource's first slice.
     HostHandle ArrayAllocation() const { return array_.Allocation(); }
     uint32_t SliceIndex() const { return sliceIndex_; }
+    /// The host allocates enough memory for any layout of the library's.
     void SetHasRoom() { hasRoom_ = true; }
     void SetForGpuAlone() { isForGpuAlone_ = true; }
 
@@ -45,7 +47,7 @@ public:
     Status Lock(uint32_t flags) override;
     Status Unlock(uint32_t hostFlags = 0) override;
 
-    /// This host needs nothing for surfaces that engines share.
+    /// This host synchronises engines without further objects.
     Status PrepareSync() override { return Status::Ok; }
     void BeginGraphicsUse() override;
     void EndGraphicsUse() override;
@@ -55,7 +57,7 @@ public:
     bool IsForGpuAlone() const override { return isForGpuAlone_; }
 
 private:
-    /// A further slice.
+    /// Makes a further slice of a resource.
     DxxVideoSurface(DxxVideoSurface& array, uint32_t index, uint32_t width, uint32_t height);
 
     uint32_t GetTileMode(uint32_t hostMode) const override;
@@ -66,14 +68,15 @@ private:
     const DxxResourceArguments arguments_;
     const DxxVideoSurface& array_;
     const uint32_t sliceIndex_ = 0;
-    std::vector<std::unique_ptr<DxxVideoSurface>> slices_;  ///< from the second one on
+    std::vector<std::unique_ptr<DxxVideoSurface>> slices_;  ///< from slice 1 on; null: not open
     DxxSliceLayout layout_{};
     bool hasMemory_ = false;
     bool isForGpuAlone_ = false;
-    bool resident_ = false;
+    bool resident_ = false;  ///< the host keeps it in GPU memory for graphics
 };
 
-/// Null for a surface of another device, whose commands would go elsewhere, and for one without memory.
+/// Returns the surface if it belongs to the device and has memory; else null. Commands for a surface of
+/// another device would go to the wrong context.
 inline DxxVideoSurface* OfDevice(const GpuDevice& device, DxxVideoSurface* surface) {
     return surface && &surface->Device() == &device && surface->HasMemory() ? surface : nullptr;
 }

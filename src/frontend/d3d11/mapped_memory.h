@@ -10,8 +10,8 @@ namespace mmd {
 
 class DxxDevice;
 
-/// Memory of the library's own that only the GPU sees: pieces of one size that follow each other in a range
-/// of addresses. Large surfaces find room that way where no heap has enough in one place.
+/// Memory of the library's own that only the GPU accesses: pieces of equal size, mapped one after the other
+/// to a range of GPU addresses. So a large surface fits even if no heap has enough memory in one place.
 class MappedMemory {
 public:
     static constexpr uint32_t kPieceBytes = 4'096'000;
@@ -21,15 +21,17 @@ public:
     MappedMemory& operator=(const MappedMemory&) = delete;
     ~MappedMemory();
 
-    /// Once only. After a failure there is no memory.
+    /// Must be called only once. After a failure there is no memory.
     Status Allocate(uint64_t bytes, const DxxPlacement& placement);
 
-    /// The range as a whole.
+    /// Handle and address of the whole range.
     HostHandle Allocation() const { return range_.allocation; }
     uint64_t GpuAddress() const { return range_.gpuAddress; }
 
 private:
+    /// Allocates a piece, or with `kRange` the range of addresses.
     bool Take(uint32_t bytes, uint32_t flags, const DxxPlacement& placement, DxxMemory& memory);
+    /// Maps the pieces to the range.
     bool Map(size_t pieces);
     void Free();
 

@@ -21,6 +21,7 @@ using Command = MessageJobCommandRecord;
 using Part = MessageJobPart;
 constexpr size_t kRunSurfaces = 3;
 
+/// What a run has, sorted from the application's `MessageJobPart`s.
 struct RunArguments {
     std::array<uint32_t, 3> numbers{};
     std::array<DxxVideoSurface*, kRunSurfaces> surfaces{};
@@ -28,6 +29,7 @@ struct RunArguments {
 
 }  // namespace
 
+/// A job: a stream of the engine, which gets a message when it begins, for each run, and when it ends.
 class MessageJobHandler::Job {
 public:
     explicit Job(DxxDevice& device)
@@ -39,6 +41,7 @@ public:
     ~Job() { Close(); }
 
     Status Open() {
+        // How much of the engine's highest clocks jobs need.
         constexpr uint32_t kDemand = 3;
         const auto& config = device_.Get<first::Config>();
         Status status = config.submitsNothing ? Status::Ok : stream_.Open(kDemand, config.power);
@@ -54,7 +57,7 @@ public:
     }
 
     Status Run(const RunArguments& run) {
-        constexpr size_t kAddresses = 8;  // the first, in dwords of the message
+        constexpr size_t kAddresses = 8;  // index of the first address in the message, in dwords
         std::array<PacketAddress, kRunSurfaces> addresses;
         for (uint32_t i = 0; i < kRunSurfaces; ++i) {
             const HwSurface* const plane = run.surfaces[i] ? run.surfaces[i]->MainPlane() : nullptr;
@@ -62,7 +65,7 @@ public:
             addresses[i] = {.plane = plane, .dword = static_cast<uint32_t>(kAddresses + 2 * i)};
         }
         if (!stream_.IsOpen()) return Status::Ok;
-        // The first surface is only read.
+        // In the order that the host expects. The flag of the last one says that it is only read.
         const std::array<ResidentSurface, kRunSurfaces> used{ResidentSurface{run.surfaces[1], 1, 0},
                                                              ResidentSurface{run.surfaces[2], 1, 0},
                                                              ResidentSurface{run.surfaces[0], 1, 1}};
@@ -77,6 +80,8 @@ public:
 private:
     enum MessageType : uint32_t { kOpen = 0x1000001, kClose = 0x2000001, kRun = 0x3000006 };
 
+    /// Sends a message: size of the header in bytes, 3, number of the stream; then size and type of the rest,
+    /// and for runs the numbers and addresses.
     Status Send(MessageType type, std::array<uint32_t, 3> numbers = {},
                 std::span<const PacketAddress> addresses = {}) {
         if (!stream_.IsOpen()) return Status::Ok;
@@ -119,6 +124,7 @@ ClientStatus MessageJobHandler::Run(ClientRecord command, std::span<VideoSurface
                                ours = command.Follow(&Command::output);
             if (!wanted || !ours) return ClientStatus::InvalidArgument;
             if (wanted.Get(0) < kVersion) return ClientStatus::WrongVersion;
+            // Versions whose lower half isn't 0 are newer than this one.
             const bool isKnown = wanted.Get<uint16_t>(0) == 0;
             ours.Put(0, kVersion);
             return isKnown ? ClientStatus::Ok : ClientStatus::WrongVersion;

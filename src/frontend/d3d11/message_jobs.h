@@ -9,8 +9,9 @@ namespace mmd {
 
 class DxxDevice;
 
-/// Jobs of an engine that takes messages: an application opens them, runs each as often as it wants with
-/// three numbers and three surfaces, and closes them.
+/// `EncoderInterface::Messages`: jobs of an engine that takes messages (mmd/engine_job_records.h). An
+/// application opens jobs, runs each as often as it wants with three numbers and three surfaces, and closes
+/// them.
 class MessageJobHandler final : public InterfaceHandler {
 public:
     explicit MessageJobHandler(DxxDevice& device);
@@ -22,12 +23,14 @@ private:
     class Job;
     using Jobs = std::vector<std::unique_ptr<Job>>;
 
+    /// Passes the command to the function for its number.
     ClientStatus Run(ClientRecord command, std::span<VideoSurface* const> surfaces);
     ClientStatus SendValues(ClientRecord command);
     ClientStatus AskForValue(ClientRecord command);
     ClientStatus OpenJob(ClientRecord command);
     ClientStatus CloseJob(ClientRecord command);
     ClientStatus RunJob(ClientRecord command, std::span<VideoSurface* const> surfaces);
+    /// The job with that handle, which is its address.
     Jobs::iterator Find(uint64_t handle);
 
     DxxDevice& device_;

@@ -25,9 +25,10 @@ namespace {
 using namespace host_result;
 using Stream = VideoProcessor::Stream;
 
-/// What the host reserves for its handle of an object: the place for a ticket.
+/// Bytes that the host reserves for an object: its ticket.
 uint32_t PlaceSize(DxxDevice*, const void*) { return sizeof(Ticket); }
 
+/// Makes an object, and stores its ticket at `place`.
 template <typename Object, typename... Arguments>
 uint32_t Make(DxxDevice* device, Ticket* place, Arguments&... arguments) try {
     *place = Ticket::None;
@@ -47,7 +48,8 @@ uint32_t CreateView(DxxDevice* device, const Arguments* arguments, Ticket* place
     return device && arguments && place ? Make<ProcessorView>(device, place, *arguments) : kInvalidArgument;
 }
 
-// What an enumerator tells. Records stay as they are where there is nothing to tell.
+// Entries that say what processors can do with the video of an enumerator. They leave their last argument as
+// it is if there is no such enumerator.
 
 uint32_t CreateEnumerator(DxxDevice* device, const DxxProcessorContent* content, Ticket* place) {
     return device && content && place ? Make<ProcessorEnumerator>(device, place, *device, *content) : kFailed;
@@ -71,11 +73,13 @@ void GetRateConversion(DxxDevice*, const Ticket* place, uint32_t index, DxxRateC
 
 void GetCustomRate(DxxDevice*, const Ticket* place, uint32_t index, uint32_t /*rate*/,
                    DxxCustomRate* custom) {
+    // Frames per picture, frames, interlaced, pictures.
     constexpr DxxCustomRate kRates[] = {{{1, 1}, 1, 0, 1}, {{5, 2}, 5, 0, 2}, {{2, 1}, 2, 0, 1}};
     if (FindAt<ProcessorEnumerator>(place) && custom) *custom = kRates[index < std::size(kRates) ? index : 0];
 }
 
 void GetFilterRange(DxxDevice*, const Ticket* place, uint32_t filter, DxxFilterRange* range) {
+    // Filters count from 0, colour controls are bits: brightness, contrast, hue, saturation.
     const auto values = filter < 4 ? FindControlRange(1u << filter) : std::nullopt;
     if (!FindAt<ProcessorEnumerator>(place) || !range || !values) return;
     const auto steps = [&](float value) { return static_cast<int32_t>(value / values->step); };
@@ -87,7 +91,7 @@ void CheckColors(DxxDevice*, const Ticket* place, DxxColorConversion* conversion
     if (enumerator && conversion) conversion->isSupported = enumerator->Converts(*conversion);
 }
 
-// The processor and its state. The host calls it enabled only if a switch is 1.
+// Entries that create a processor and set its state. A switch is on only if it is 1.
 
 uint32_t CreateProcessor(DxxDevice* device, const DxxProcessorArguments* arguments, Ticket* place,
                          HostHandle /*hostHandle*/) {
@@ -97,6 +101,7 @@ uint32_t CreateProcessor(DxxDevice* device, const DxxProcessorArguments* argumen
                : kInvalidArgument;
 }
 
+/// The value if it is switched on.
 template <typename T>
 std::optional<T> If(int32_t enable, const T& value) {
     return enable == 1 ? std::optional(value) : std::nullopt;
@@ -107,12 +112,13 @@ std::optional<SurfaceRect> If(int32_t enable, const HostRect* rect) {
                        static_cast<float>(rect->right), static_cast<float>(rect->bottom)};
 }
 
-/// Changes the processor at `place`, if there is one. These entries have no way to tell that there is none.
+/// Calls `change` with the processor at `place`. Does nothing if there is none, as these entries can't return
+/// an error.
 template <typename Change>
 void With(const Ticket* place, const Change& change) {
     if (auto* const processor = FindAt<VideoProcessor>(place)) change(*processor);
 }
-/// Newer entries tell the log that there is no processor.
+/// Traces if there is no processor. Only the newer entries do so.
 void ExpectProcessor(const Ticket* place) {
     if (!FindAt<VideoProcessor>(place)) TracePoint(TraceCategory::ProcessorFrames);
 }
@@ -127,7 +133,7 @@ void SetTargetRect(DxxDevice*, const Ticket* place, int32_t enable, const HostRe
     With(place, [&](VideoProcessor& processor) { processor.target = If(enable, rect); });
 }
 
-/// A part of the whole; what isn't a number is none of it.
+/// Limits a value to the range from 0 to 1. NaN becomes 0.
 float PartOf(float value) { return value > 0 ? std::min(value, 1.0f) : 0; }
 
 void SetBackground(DxxDevice*, const Ticket* place, int32_t isYuv, const float* color) {
@@ -149,6 +155,7 @@ void SetOutputColorSpace(DxxDevice*, const Ticket* place, uint32_t space) {
     With(place, [&](VideoProcessor& processor) { processor.colors = {ProcessorColors::Kind::Space, space}; });
 }
 
+/// An empty size switches it off.
 void SetConstriction(DxxDevice*, const Ticket* place, int32_t enable, DxxSize size) {
     const bool isEmpty = size.width == 0 || size.height == 0;
     With(place, [&](VideoProcessor& processor) { processor.constriction = If(isEmpty ? 0 : enable, size); });
@@ -222,9 +229,9 @@ void SetAutoProcessing(DxxDevice*, const Ticket* place, uint32_t index, int32_t 
     WithStream(place, index, [&](Stream& stream) { stream.isAutomatic = enable == 1; });
 }
 
-/// What applications tell of light, in the units of streams.
+/// Converts the application's HDR metadata. Empty if it is of an unknown type.
 std::optional<HdrMetadata> ReadLightData(uint32_t type, uint32_t size, const void* data) {
-    constexpr uint32_t kKnownType = 1;
+    constexpr uint32_t kKnownType = 1;  // Direct3D 11's HDR10 metadata
     DxxLightData told;
     if (type != kKnownType || size != sizeof(told) || !data) return {};
     std::memcpy(&told, data, sizeof(told));
@@ -259,6 +266,7 @@ uint32_t Blit(DxxDevice*, const Ticket* place, const Ticket* output, uint32_t fr
     return kOutOfMemory;
 }
 
+/// Passes on the request of a capability provider. A processor can't be extended otherwise.
 uint32_t SetOutputExtension(DxxDevice* device, const Ticket* place, const Guid* kind, uint32_t size,
                             void* data) {
     constexpr uint32_t kDone = 1;
@@ -273,6 +281,8 @@ uint32_t SetOutputExtension(DxxDevice* device, const Ticket* place, const Guid* 
                                                                                                    : kFailed;
 }
 
+/// Returns the registered function of a capability provider with a table. The record is the program's, and
+/// may be unaligned.
 uint32_t GetOutputExtension(DxxDevice*, const Ticket*, const Guid* kind, uint32_t size, void* data) {
     using Answer = CapabilityCallbackRequest;
     if (!kind || *kind != private_device::kCapabilityProvider || !data || size < sizeof(Answer))
@@ -286,6 +296,7 @@ uint32_t GetOutputExtension(DxxDevice*, const Ticket*, const Guid* kind, uint32_
     return kOk;
 }
 
+/// Allows all three optimisations that applications can ask about.
 uint32_t GetHints(DxxDevice*, const Ticket*, uint32_t, uint32_t, uint32_t, uint32_t,
                   const DxxProcessorStream*, uint32_t* hints) {
     constexpr uint32_t kAll = 7;
@@ -296,7 +307,7 @@ uint32_t GetHints(DxxDevice*, const Ticket*, uint32_t, uint32_t, uint32_t, uint3
     return kOk;
 }
 
-/// For settings that change nothing of what is shown.
+/// Entries for settings that this library doesn't have, and for extensions that it refuses.
 template <typename... Parameters>
 void Ignore(Parameters...) {}
 template <typename... Parameters>

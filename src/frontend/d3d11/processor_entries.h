@@ -4,7 +4,7 @@
 
 namespace mmd {
 
-/// Fills in what applications need to show video.
+/// Puts the entries for video processors into the table.
 void FillProcessorEntries(DxxFunctionTable& table);
 
 }  // namespace mmd

@@ -17,7 +17,7 @@
 namespace mmd {
 namespace {
 
-// DXGI's numbers.
+// DXGI format numbers.
 enum Format : uint32_t {
     kHalfFloat = 10,
     kTenBitRgb = 24,
@@ -29,16 +29,18 @@ enum Format : uint32_t {
     kBgraSrgb = 91,
     kNv12 = 103,
     kP010 = 104,
-    kOpaque420 = 106,
+    kOpaque420 = 106,  ///< NV12 that the CPU can't access
     kYuy2 = 107,
 };
-/// How frames are made of fields, and the kinds of film on television that are known.
+/// Direct3D 11's bits for deinterlacing, and for cadences that pulldown detection recognises.
 enum FromFields : uint32_t {
-    kFromOneField = 0x2,
-    kFromNeighbours = 0x4,
-    kFindsFilm = 0x10,
-    kCadences = 0xFF
+    kFromOneField = 0x2,    ///< from each field on its own
+    kFromNeighbours = 0x4,  ///< also from neighbouring pictures
+    kFindsFilm = 0x10,      ///< removes pulldown
+    kCadences = 0xFF        ///< all cadences
 };
+// DXGI colour spaces. 0 is usual RGB; 5 to 9 are YUV of BT.601 and BT.709; 12 and 17 are BT.2020 RGB, with PQ
+// and with an SDR transfer function.
 constexpr uint32_t kLinear = 1, kFirstYuv = 5, kLastSmallYuv = 9, kPqRgb = 12, kWideRgb = 17, kFirstHlg = 18,
                    kLastHlg = 19;
 
@@ -47,8 +49,10 @@ bool IsIn(uint32_t value, std::initializer_list<uint32_t> all) {
 }
 bool IsRgb8(uint32_t format) { return IsIn(format, {kRgba, kRgbaSrgb, kBgra, kBgrx, kBgraSrgb}); }
 bool IsTenBitRgb(uint32_t format) { return format == kTenBitRgb || format == kTenBitRgbBiased; }
+/// YUV with 8 bits.
 bool IsSmallYuv(uint32_t format) { return IsIn(format, {kNv12, kOpaque420, kYuy2}); }
 
+/// Whether pictures of the format can have the colour space. `knowsHlg`: a setting allows HLG.
 bool HasColors(uint32_t format, uint32_t space, bool isOutput, bool knowsHlg) {
     if (format == kHalfFloat) return space == kLinear;
     if (IsTenBitRgb(format)) return IsIn(space, {kPqRgb, kWideRgb}) || (isOutput && space == 0);
@@ -56,10 +60,11 @@ bool HasColors(uint32_t format, uint32_t space, bool isOutput, bool knowsHlg) {
     if (format == kNv12 || (!isOutput && IsSmallYuv(format)))
         return space >= kFirstYuv && space <= kLastSmallYuv;
     if (format != kP010) return false;
+    // BT.709, and BT.2020 with an SDR transfer function or PQ.
     return IsIn(space, {8, 9, 10, 11, 13, 15, 16}) || (knowsHlg && space >= kFirstHlg && space <= kLastHlg);
 }
 
-/// Whether pictures keep their look without programs that change light.
+/// Whether both colour spaces have the same colorimetry, so that pictures needn't be tone-mapped.
 bool HaveLikeLight(uint32_t first, uint32_t second) {
     const auto lightOf = [](uint32_t space) {
         return ProcessorColors{ProcessorColors::Kind::Space, space}
@@ -78,9 +83,11 @@ int64_t ProcessorEnumerator::FrameTime() const {
     return frames == 0 ? 0 : std::min(seconds * kSecond / frames, kLongest);
 }
 
+/// 0: as many frames as pictures, or as fields; 1 and 2: interpolated frames, five for two pictures and two
+/// for one.
 DxxRateConversion ProcessorEnumerator::GetRateConversion(uint32_t index) const {
     constexpr uint32_t kNewFrames = 32;
-    // Only with two pictures from before it is known what moves, also behind a jump.
+    // Interpolation needs two earlier pictures to find motion, also directly after a seek.
     if (index == 1) return {.pastFrames = 2, .futureFrames = 3, .processor = kNewFrames, .customRates = 1};
     if (index == 2) return {.pastFrames = 2, .futureFrames = 2, .processor = kNewFrames, .customRates = 1};
     if (content_.frameFormat == 0) return {.processor = kNewFrames};
@@ -112,13 +119,14 @@ uint32_t ProcessorEnumerator::GetUses(uint32_t format) const {
 
 DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
     constexpr uint32_t kStreams = 16;
+    // Direct3D 11's bits. The second value also has the one for HDR metadata.
     constexpr uint32_t kPlainFeatures = 66, kLightFeatures = 2114, kMoreFeatures = 160;
     constexpr uint32_t kColorControls = 15;
     const AdapterCore& adapter = device_.Adapter();
     const bool knowsLight = adapter.GetSettings().GetValue(Setting::DX11HdrSupport) == 1;
     uint32_t conversions = 1;
     if (content_.frameFormat == 0) {
-        // GPUs with the other mode alone convert what Direct3D 9 hosts compose, and nothing else.
+        // GPUs that only have the other mode interpolate frames for Direct3D 9 compositions, but not here.
         const uint32_t modes = adapter.Quality().QueryAvailable(VqFeature::FrameRateConv);
         if ((modes & FrameRateModes::kWithModel) != 0 && adapter.Panel().GetUserChoices().frameRateConv)
             conversions += 2;

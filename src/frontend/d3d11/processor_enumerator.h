@@ -7,23 +7,26 @@ namespace mmd {
 
 class DxxDevice;
 
-/// Tells what video processors can do with an application's content.
+/// Tells what video processors can do with the video that an application has described. Formats and colour
+/// spaces are DXGI's numbers.
 class ProcessorEnumerator final : public HostedObject {
 public:
     ProcessorEnumerator(DxxDevice& device, const DxxProcessorContent& content)
         : device_(device), content_(content) {}
 
-    /// Bit 0: as input, bit 1: as output. Formats are DXGI's numbers, here and below.
+    /// Bit 0: the format can be an input; bit 1: an output.
     uint32_t GetUses(uint32_t format) const;
     DxxProcessorCaps GetCaps() const;
     DxxRateConversion GetRateConversion(uint32_t index) const;
-    /// Of the output, in units of 100 ns; 0 if nobody tells.
+    /// Duration of an output frame, in units of 100 ns; 0 if the application hasn't said it.
     int64_t FrameTime() const;
-    /// Whether pictures of one format and colour space can become those of the other.
+    /// Whether pictures of one format and colour space can be converted to another and keep their look.
     bool Converts(const DxxColorConversion& conversion) const;
 
 private:
+    /// Whether the GPU shows P010.
     bool TakesTenBits() const;
+    /// Whether the GPU has programs that convert between SDR and HDR.
     bool ConvertsHdr() const;
 
     DxxDevice& device_;

@@ -5,22 +5,24 @@
 
 namespace mmd {
 
-/// The slices of a resource that a video processor reads or writes.
+/// Slices of a resource that a video processor reads or writes.
 class ProcessorView final : public HostedObject {
 public:
     template <typename Arguments>
     explicit ProcessorView(const Arguments& arguments)
+        /// The resource at `place`; null if it holds no pictures, but a decoder's input.
         : resource_(FindPictures(arguments.resource)),
           slice_(arguments.slice),
           count_(arguments.count),
           frameTime_(FrameTimeOf(arguments.enumerator)) {}
 
-    /// Null once the surface is gone, and for slices that don't exist.
+    /// The slice `next` after the first one. Null if the resource has ended, or has no such slice.
     DxxVideoSurface* Surface(uint32_t next = 0) const {
         return resource_ ? resource_->Slice(slice_ + next) : nullptr;
     }
+    /// Number of slices: 2 for stereo outputs.
     uint32_t Count() const { return count_; }
-    /// That of a frame, as the output's rate says; 0 if it says nothing. In units of 100 ns.
+    /// Duration of an output frame, in units of 100 ns; 0 if the application hasn't said it.
     int64_t FrameTime() const { return frameTime_; }
 
 private:

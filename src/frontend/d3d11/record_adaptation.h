@@ -8,9 +8,10 @@
 
 namespace mmd {
 
-// The host may know an older or a newer form of a record, which then has another size. The library always
-// works with its own form.
+// A host may know an older or newer form of a record, with another size. These classes convert it to the
+// library's form and back. Each record begins with its `size`.
 
+/// A record whose fields are all 0, except its size.
 template <typename Record>
 Record ZeroedRecord() {
     auto record = std::bit_cast<Record>(std::array<std::byte, sizeof(Record)>{});
@@ -18,7 +19,7 @@ Record ZeroedRecord() {
     return record;
 }
 
-/// A record from the host: its own where the sizes agree, else a copy whose new fields are 0.
+/// A record from the host: the host's own if the sizes agree, else a copy whose missing fields are 0.
 template <typename Record>
 class AdaptedInput {
 public:
@@ -40,7 +41,8 @@ private:
     Record copy_;
 };
 
-/// A record for the host. In the end it gets as much of it as it knows, and keeps its own size word.
+/// A record that the library fills in for the host. If the sizes differ, the destructor copies as much as
+/// fits into the host's record, which keeps its size.
 template <typename Record>
 class AdaptedOutput {
 public:

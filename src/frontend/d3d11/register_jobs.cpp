@@ -19,7 +19,8 @@ using Numbers = std::array<uint32_t, 18>;
 constexpr size_t kProgramSurfaces = 11;
 using Surfaces = std::span<VideoSurface* const, kProgramSurfaces>;
 
-/// The addresses of surfaces go into these registers, high half first.
+/// Registers for addresses of surfaces: each takes the lower half, and the next one the upper half, which is
+/// written first.
 enum AddressRegister : uint32_t {
     kPictureAddress = 0x40F2,
     kResultAddress = 0x40F4,
@@ -27,21 +28,25 @@ enum AddressRegister : uint32_t {
     kLastResultAddress = 0x4104,
 };
 
-/// How the engine is told of a picture.
+/// A picture that the engine uses.
 struct PictureUse {
-    size_t surface;
-    uint32_t place;
-    uint32_t distance;
+    size_t surface;     ///< index among the job's surfaces
+    uint32_t place;     ///< index of the picture in the engine
+    uint32_t distance;  ///< distance of the picture from the present one, as the engine wants it
 };
 constexpr PictureUse kComparedPictures[] = {{1, 0, 128},  {2, 4, 128}, {3, 8, 128}, {4, 18, 64},
                                             {5, 22, 192}, {6, 26, 64}, {7, 30, 192}};
 constexpr PictureUse kWrittenPicture{0, 1, 0};
 
+/// Writes the commands of a job. Nothing documents the engine's registers, so those without a name are
+/// written as applications expect.
 class Program {
 public:
     explicit Program(PacketWriter& writer) : writer_(writer) {}
 
     void Write(const Numbers& p, Surfaces surfaces) {
+        // Sets register 0x4077, waits until the engine confirms that in bit 16, and clears it again, before
+        // each job. What the register stands for isn't known.
         Set(0x4077, 1);
         Set(kTransferControl, kTransferStart);
         Set(kTransferMask, 0x10000);
@@ -51,6 +56,7 @@ public:
         WaitFor(0x4077, 0x10000);
         Set(0x4041, 127);
 
+        // The application's numbers, in the engine's bit fields.
         Set(0x4060, (p[5] * 2 | p[4]) * 8 | p[3]);
         Set(0x4061, p[2] << 16 | p[1]);
         Set(0x4044, p[8] != 0 ? p[8] | 0x10000 : 0);
@@ -93,7 +99,8 @@ private:
         Set(low, lowHalf);
     }
 
-    /// The engine takes each picture over before it hears of the next one.
+    /// Tells the engine about a picture, and waits until it has taken the address, since all pictures use the
+    /// same register.
     void AddPicture(const PictureUse& use, Surfaces surfaces) {
         const uint32_t parts = use.place == kWrittenPicture.place ? 15 : 1;
         SetAddress(kPictureAddress, *surfaces[use.surface]);
@@ -107,10 +114,11 @@ private:
     PacketWriter& writer_;
 };
 
+/// Runs a job, and waits until its results can be read.
 Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) {
     constexpr uint32_t kBudget = 512;
     const auto hasPlane = [](VideoSurface* surface) { return surface->MainPlane() != nullptr; };
-    // Older GPUs leave such writes out: nothing would run, and nobody may take that for a result.
+    // Older GPUs ignore such writes, so the job would seem to succeed without a result.
     const bool hasRegisters = InfoOf(device).Hardware().hasSwizzleModes;
     if (!hasRegisters || !std::ranges::all_of(surfaces, hasPlane)) return Status::Failed;
 
@@ -126,8 +134,8 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
     writer->EndCommands();
     writer->SubmitAndTime();
     if (const Status status = watch.Judge(Status::Ok); status != Status::Ok) return status;
-    // The host lets nobody at them before the engine is done. Where it can't lock them, the work is done all
-    // the same, and whoever reads the results waits for them.
+    // Locking the results waits for the engine. If the host refuses the locks, the job succeeds all the same:
+    // whoever reads the results waits then.
     const SurfaceLock result(*surfaces[8]), lastResult(*surfaces[10]);
     return Status::Ok;
 }

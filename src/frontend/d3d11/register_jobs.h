@@ -7,7 +7,8 @@ namespace mmd {
 
 class DxxDevice;
 
-/// Jobs of an engine that is programmed register by register. Each is done when its command returns.
+/// `EncoderInterface::Registers`: jobs of an engine that is programmed register by register
+/// (mmd/engine_job_records.h). Each job is done when its command returns.
 class RegisterJobHandler final : public JobHandler<EncodeStream> {
 public:
     explicit RegisterJobHandler(DxxDevice& device);

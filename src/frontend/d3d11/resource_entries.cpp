@@ -24,6 +24,8 @@ namespace {
 
 using namespace host_result;
 
+/// Surface format of a resource: that of pictures, of a decoder's input buffer, or bytes. `Invalid` if the
+/// library doesn't know it. NV12 that an underlay may show is tiled.
 SurfaceFormat FormatOf(const DxxResourceArguments& arguments) {
     constexpr uint32_t kTiled = DxxResourceArguments::kUnderlayA | DxxResourceArguments::kUnderlayB;
     SurfaceFormat format = SurfaceFormatFromDxgi(arguments.format);
@@ -33,7 +35,8 @@ SurfaceFormat FormatOf(const DxxResourceArguments& arguments) {
     return isTiled ? SurfaceFormat::NV12Tiled : format;
 }
 
-/// Decoders write large pictures where the CPU doesn't see them.
+/// Heap type for a decoder's target. If it would lie in video memory that the CPU can access, targets from
+/// 3840 x 2160 on may lie in the rest of the video memory, too.
 HeapType TargetHeapOf(const DxxDevice& device, const DxxResourceArguments& arguments) {
     const HeapType heapType = DecodeCapsOf(device).Heaps().target;
     const bool isLarge = arguments.width >= 3840 && arguments.height >= 2160;
@@ -74,8 +77,8 @@ void DestroyResource(DxxDevice*, Ticket resource) {
     if (surface) SubmitRest(surface->Device());
 }
 
-/// Has the host take enough memory for any layout of decode targets, where the library lays them out. False
-/// when there is none.
+/// If the library lays decode targets out itself, has the host allocate enough memory for any of its layouts.
+/// Returns false if these can't be computed.
 bool AskForRoom(DxxVideoSurface& surface, const DxxSliceArguments& arguments, DxxSliceResult& result) {
     const SurfaceLayoutPolicy& policy = surface.Device().Get<SurfaceLayoutPolicy>();
     const bool applies = SettingsOf(surface.Device()).IsOn(Setting::DxxOverrideAllocationSize) &&
@@ -95,7 +98,8 @@ bool AskForRoom(DxxVideoSurface& surface, const DxxSliceArguments& arguments, Dx
     return true;
 }
 
-/// Of the modes that the host offers, an application's encoder may not read the first one.
+/// Chooses from the memory layouts that the host offers, a bit for each. Some encode engines can't read the
+/// first one, which the host would take.
 uint32_t SwizzleModesFor(const DxxVideoSurface& resource, uint32_t offered) {
     const bool encodes = resource.Arguments().bindFlags & DxxResourceArguments::kEncodes;
     if (offered == 0 || !encodes) return offered;
@@ -133,10 +137,11 @@ uint32_t SetSliceLayout(DxxDevice*, const DxxSliceLayout* record) {
     return slice ? From(slice->SetLayout(*layout), kFailed) : kFailed;
 }
 
-/// What locks answer besides 0 and errors.
+/// What locks return if the host has to do it itself.
 constexpr uint32_t kNotLocked = 1;
 
-/// Graphics copies decoded pictures for the CPU, and back. The host locks others by itself.
+/// Keeps a decoded picture in GPU memory while graphics copies it for the CPU, or back. Other surfaces are
+/// locked by the host itself.
 class CpuCopyWork {
 public:
     explicit CpuCopyWork(DxxVideoSurface& surface)

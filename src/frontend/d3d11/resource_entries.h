@@ -4,7 +4,8 @@ namespace mmd {
 
 struct DxxFunctionTable;
 
-/// Puts the entries into the table through which the host makes surfaces and tells where they lie.
+/// Puts the entries through which the host creates surfaces, reports their memory and locks them into the
+/// table.
 void FillResourceEntries(DxxFunctionTable& table);
 
 }  // namespace mmd

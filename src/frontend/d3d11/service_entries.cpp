@@ -18,11 +18,12 @@ namespace {
 
 using namespace host_result;
 
-/// What entries answer that have nothing to do, or have done it.
+/// What entries return that have nothing to do, and those whose result doesn't matter.
 constexpr uint32_t kHeard = 1;
 
 uint32_t NotifyResource(DxxDevice* device, const void* record) { return device && record ? kHeard : kFailed; }
 
+/// When the host has finished its own use of a video surface, submits the commands that have waited for that.
 uint32_t NotifyResourceUse(DxxDevice* device, const DxxResourceNotice* record, DxxEmptyAnswer* output) {
     if (!device || !record || !output) return kFailed;
     const AdaptedInput notice(*record);
@@ -54,7 +55,7 @@ uint32_t PostEvent(DxxDevice* device, const DxxEvent* record, DxxEmptyAnswer* ou
     return kOk;
 }
 
-/// The host's queries are of a kind that no GPU serves.
+/// Always fails: no GPU has the queries that the host asks for. The record is still returned in its own form.
 uint32_t CreateQuery(DxxDevice*, DxxQueryArguments* arguments) {
     if (arguments) AdaptedOutput{*arguments};
     return kFailed;

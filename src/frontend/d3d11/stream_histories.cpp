@@ -19,6 +19,9 @@ void StreamHistories::History::Add(const VideoSurface& picture) {
     size = {picture.GetWidth(), picture.GetHeight()};
 }
 
+/// A video is recognised by its surfaces, which players use in turn. For each stream whose picture isn't
+/// known there, another stream's history is searched that knows it, or, for new surfaces, one of the same
+/// format and size whose video is no longer shown.
 void StreamHistories::NoteVideos(std::span<VideoSurface* const> videos) {
     const auto pictureOf = [&](size_t stream) { return stream < videos.size() ? videos[stream] : nullptr; };
     const auto staysAt = [&](size_t stream) {
@@ -34,13 +37,14 @@ void StreamHistories::NoteVideos(std::span<VideoSurface* const> videos) {
             return from;
         };
         size_t from = find([&](size_t other) { return histories_[other].Shows(*picture); });
-        // New surfaces tell nothing, so the film may be any of its kind that is no longer shown.
+        // A new surface can't be recognised, so the video may be any of its format and size that is no longer
+        // shown.
         const auto isGone = [&](size_t other) {
             return !pictureOf(other) && histories_[other].IsLike(*picture);
         };
         if (from == kStreams && !histories_[stream].IsLike(*picture)) from = find(isGone);
-        // Resets the features where the last frame showed two that it may be: those of the wrong one would
-        // show its pictures.
+        // The last frame has shown two videos that this may be. Reset the features: those of the wrong video
+        // would show its pictures.
         else if (from == kStreams && histories_[stream].isShown &&
                  find([&](size_t other) { return histories_[other].isShown && isGone(other); }) != kStreams)
             histories_[stream].processes = {};

@@ -11,33 +11,40 @@
 
 namespace mmd {
 
-/// What is remembered of the film that each stream of a processor shows. Applications that open or close
-/// another one go on with a film as another stream; then its memory goes there, too.
+/// The history of the video in each stream of a processor: what its features (`StreamProcess`) remember. If
+/// an application opens or closes another video, the same video may continue as another stream: its history
+/// then moves with it.
 class StreamHistories {
 public:
     static constexpr size_t kStreams = 16;
 
     explicit StreamHistories(GpuDevice& device) : device_(device) {}
 
-    /// The pictures that a frame shows, by stream; null where that is no video.
+    /// Moves histories to the streams that show their video now. Called with each frame; `videos` has the
+    /// picture of each stream, null where it shows no video.
     void NoteVideos(std::span<VideoSurface* const> videos);
-    /// One for each eye.
+    /// Features of a stream; `view` is 1 for the right eye.
     StreamProcess& ProcessOf(size_t stream, size_t view);
 
 private:
+    /// What is known of the video that a stream has shown.
     struct History {
-        static constexpr size_t kPictures = 16;  ///< films go round in so many surfaces, or fewer
+        /// Surfaces that are remembered: players use so many in turn, or fewer.
+        static constexpr size_t kPictures = 16;
 
+        /// Whether the picture's surface has shown this video before.
         bool Shows(const VideoSurface& picture) const;
+        /// Whether the picture has the format and size of this video.
         bool IsLike(const VideoSurface& picture) const;
+        /// Remembers the picture's surface, format and size.
         void Add(const VideoSurface& picture);
 
-        std::array<std::unique_ptr<StreamProcess>, 2> processes{};
-        std::array<Ticket, kPictures> pictures{};
-        size_t next = 0;
+        std::array<std::unique_ptr<StreamProcess>, 2> processes{};  ///< features, for each eye
+        std::array<Ticket, kPictures> pictures{};                   ///< surfaces of its last pictures
+        size_t next = 0;                                            ///< counts new surfaces
         SurfaceFormat format = SurfaceFormat::Invalid;
         std::array<uint32_t, 2> size{};
-        bool isShown = false;  ///< by the last frame
+        bool isShown = false;  ///< the last frame has shown it
     };
 
     GpuDevice& device_;

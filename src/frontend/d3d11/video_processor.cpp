@@ -41,7 +41,8 @@ using namespace host_result;
 using Matrix = PictureColors::Matrix;
 using programs::TransferFunction;
 
-/// Frames aren't composed on what the host has swizzled for a plane of the display.
+/// Whether the host has given the output a memory layout for a plane of the display. Frames can't be composed
+/// there.
 bool IsSwizzledForDisplay(VideoSurface& output) {
     const HwSurface* const plane = output.MainPlane();
     const uint32_t mode = plane ? plane->GetHostSwizzleMode() : 0;
@@ -49,14 +50,15 @@ bool IsSwizzledForDisplay(VideoSurface& output) {
            mode != kNoSwizzleMode;
 }
 
-/// What a number that names a colour space stands for.
+/// What a DXGI colour space stands for.
 struct ColorSpace {
-    std::optional<PictureColors> colors{};  ///< empty for some that nobody uses
+    /// Empty for reserved numbers, and for those that no application uses.
+    std::optional<PictureColors> colors{};
     ChromaSiting siting = ChromaSiting::Middle;
-    bool isWide = false;  ///< the colours of ultra-high definition
+    bool isWide = false;  ///< BT.2020 primaries
 };
 
-/// By that number. Of BT.2020, the second value tells studio range.
+/// By DXGI number. The second value of `PictureColors` is studio range: of RGB, and of BT.2020 also of YUV.
 constexpr std::array<ColorSpace, 20> kSpaces{{
     {PictureColors{Matrix::Bt709}},
     {PictureColors{Matrix::Bt709, false, TransferFunction::Linear}},
@@ -82,29 +84,31 @@ constexpr std::array<ColorSpace, 20> kSpaces{{
 
 ColorSpace SpaceOf(uint32_t number) { return number < kSpaces.size() ? kSpaces[number] : ColorSpace{}; }
 
-/// All pixels that the rectangle touches.
+/// The rectangle of all pixels that `rect` touches.
 SurfaceRect Outward(const SurfaceRect& rect) {
     return {std::floor(rect.left), std::floor(rect.top), std::ceil(rect.right), std::ceil(rect.bottom)};
 }
 
-/// What a part of a smaller picture needs around it to be enlarged.
+/// A part of the constricted frame with the pixels around it that the filter reads when it is enlarged.
 SurfaceRect WithEdges(const SurfaceRect& part, const SurfaceRect& all) {
     constexpr float kTaps = 2;
     const auto [left, top, right, bottom] = Outward(part);
     return Clipped({left - kTaps, top - kTaps, right + kTaps, bottom + kTaps}, all);
 }
 
-/// Whether the application names a colour space with the colours of ultra-high definition.
+/// Whether the application has set a colour space with BT.2020 primaries.
 bool IsWideSpace(const ProcessorColors& colors) {
     return colors.kind == ProcessorColors::Kind::Space && SpaceOf(colors.value).isWide;
 }
 
-/// Video has no alpha per pixel, so an opaque stream needs none.
+/// The stream's alpha. Empty for opaque video, whose pixels have none either; RGB needs it, or the alpha of
+/// its pixels would be ignored.
 std::optional<float> AlphaOf(const VideoProcessor::Stream& stream, const VideoSurface& picture) {
     const bool isVideo = FrameLayer::KindOf(picture) == FrameLayer::Kind::Video;
     return isVideo && stream.alpha >= 1.0f ? std::nullopt : stream.alpha;
 }
 
+/// Stores with a 4:2:0 picture where its chroma is sited.
 void NoteChromaSiting(VideoSurface& picture, const ProcessorColors& colors) {
     if (IsTwoPlane420(picture.GetFormat())) picture.SetChromaSiting(colors.Siting());
 }
@@ -113,7 +117,7 @@ std::span<const Ticket* const> References(const Ticket* const* places, uint32_t 
     return {places, places ? count : 0};
 }
 
-/// What runs for a stream beside the main one: its fields become frames.
+/// Features of streams besides the main one: only deinterlacing.
 FeatureModes OnlyFields(const FrameStream& stream, GpuDevice& device) {
     FeatureModes modes;
     if (stream.fields != HostSampleFormat::Progressive)
@@ -122,7 +126,7 @@ FeatureModes OnlyFields(const FrameStream& stream, GpuDevice& device) {
     return modes;
 }
 
-/// The value of a colour control, for which applications choose a number of steps.
+/// Value of a colour control. Applications set it as a number of steps.
 float ControlValue(const VideoProcessor::Stream& stream, uint32_t filter) {
     const ControlRange range = FindControlRange(1u << filter).value_or(ControlRange{});
     const std::optional<int32_t>& level = stream.filters[filter];
@@ -133,6 +137,7 @@ float ControlValue(const VideoProcessor::Stream& stream, uint32_t filter) {
 
 std::optional<PictureColors> ProcessorColors::Find(bool isYuv) const {
     if (kind == Kind::Bits) {
+        // Direct3D 11's bits.
         constexpr uint32_t kBt709 = 0x4, kRange = 0x30, kFullYuv = 0x20;
         const bool isBt709 = (value & kBt709) != 0;
         if (isYuv && (value & kRange) == kFullYuv)
@@ -171,7 +176,7 @@ VideoProcessor::VideoProcessor(DxxDevice& device, uint32_t rateConversion)
 VideoProcessor::~VideoProcessor() {
     if (ObjectRegistry* const registry = FindRegistry())
         registry->Unregister(this, &device_, NoticeKind::VideoProcessing);
-    QualityOf(device_).ReleaseHoldReference();  // surfaces need no clocks to go
+    QualityOf(device_).ReleaseHoldReference();  // destroying surfaces needs no clocks
 }
 
 ObjectRegistry* VideoProcessor::FindRegistry() const {
@@ -188,7 +193,7 @@ void VideoProcessor::OnRegistryNotification(RegistryNotice& notice) {
 uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
                               std::span<const DxxProcessorStream> shown) {
     const uint32_t views = isStereo ? 2 : 1;
-    // Calls that are refused begin nothing, whose end somebody would have to hear of.
+    // Check the arguments before anything is announced, so that a refused call has nothing to end.
     if (!output || (isStereo ? output->Count() != views : output->Count() > views)) return kInvalidArgument;
     const Outputs outputs{OfDevice(device_, output->Surface()),
                           isStereo ? OfDevice(device_, output->Surface(1)) : nullptr};
@@ -196,7 +201,7 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     if (!outputs[0] || (isStereo && !outputs[1]) || shown.size() > streams.size()) return kFailed;
 
     frame_ = frame;
-    // Other films that begin take nothing from this one.
+    // If other videos begin, fewer deinterlacers may be possible; this one keeps its own.
     deinterlacer_ = std::max(deinterlacer_, BestForFields(device_.Adapter()));
     mainStream_ = FindMainStream(*outputs[0], shown).value_or(0);
     const BlitNotices notices(device_);
@@ -219,7 +224,7 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     const Status status = mode != 0  ? CopyFirst(*outputs[0], shown, mode)
                           : isDirect ? Show(outputs, shown, WholeRect(*outputs[0]), {1, 1})
                                      : ShowIndirectly(outputs, shown);
-    device_.GetPerfMonitor().EndFrame();  // with its way to the outputs, wherever it was made
+    device_.GetPerfMonitor().EndFrame();  // includes the copy to the outputs
     return watch.Judge(status) == Status::Ok ? kOk : kFailed;
 }
 
@@ -231,7 +236,7 @@ std::span<const ResidentSurface> VideoProcessor::ListSurfaces(const ProcessorVie
         if (surface) used_.push_back({surface, view->Count(), isInput});
     };
     add(&output, false);
-    if (isStereo) add(&output, false, 1);  // hosts may keep no more than the slice that they are told
+    if (isStereo) add(&output, false, 1);  // the host may only keep the slice that it is told
     for (size_t i = 0; i < shown.size(); ++i) {
         if (shown[i].isEnabled == 0) continue;
         const bool hasRight = streams[i].stereoFormat == Stream::kSeparate;
@@ -268,6 +273,7 @@ bool VideoProcessor::HidesSteps(const VideoSurface& output, std::span<const DxxP
     const auto hasDeepInput = [&](const DxxProcessorStream& stream) {
         return isDeep(FindInput(stream.input).surface);
     };
+    // Half floats and P010 are the formats of HDR.
     if (shown.size() != 2 && shown.size() != 3) return false;
     if (!isDeep(&output) && std::ranges::none_of(shown, hasDeepInput)) return false;
 
@@ -276,7 +282,7 @@ bool VideoProcessor::HidesSteps(const VideoSurface& output, std::span<const DxxP
     const bool fits = std::ranges::any_of(used, [&](const Stream& stream) {
         return stream.hdrMetadata && brightest >= stream.hdrMetadata->range.most;
     });
-    if (fits) return shown.size() == 3;  // whose steps are many, whatever the display can show
+    if (fits) return shown.size() == 3;  // three streams need many passes, whatever the display can show
     return SettingsOf(device_).GetValue(Setting::ToneMapper_Enable) == kFitsDisplay &&
            std::ranges::any_of(used, [](const Stream& stream) { return stream.colors.IsPq(); });
 }
@@ -320,12 +326,12 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
     if (constriction) size = {constriction->width, constriction->height};
     if (size && ((*size)[0] > output.GetWidth() || (*size)[1] > output.GetHeight()))
         TracePoint(TraceCategory::ProcessorFrames);
-    // Beside a target, pixels may share their chroma with it.
+    // Pixels outside the target must keep their values. They may share chroma samples with pixels inside it.
     const bool keepsPixels = target && !constriction;
     Status status = interim_.Begin(outputs, size, keepsPixels);
     if (status == Status::Ok) {
         status = Show(interim_.Drawn(), shown, interim_.All(), interim_.Scale());
-        // So does what lies around the target. Bars keep their chroma from the video between them.
+        // Only the target is copied. Chroma of black bars isn't mixed with that of the video between them.
         const SurfaceRect all = WholeRect(output);
         if (status == Status::Ok)
             status = interim_.Finish(target ? Clipped(*target, all) : all,
@@ -360,7 +366,8 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
                               .streams = shown_,
                               .tenBitsBeginWithRed = true};
     const UserColorsOfFrame userColors(device_);
-    // What holds for the main picture decides the range and the gamma of the frame's colours.
+    // Range and gamma of the frame's colours depend on the features of the main stream, so they are read
+    // before those of other streams are set.
     const FrameFacts facts = FactsOf(frame, device_);
     for (size_t i = 0; i < shown_.size(); ++i) {
         std::optional<QualityManager::ScopedModes> others;
@@ -399,7 +406,8 @@ std::optional<FrameStream::View> VideoProcessor::MakeView(const Stream& stream, 
                            .source = WholeRect(*present->surface),
                            .start = present->start,
                            .end = present->end};
-    // The GPU doesn't bring pictures together on both sides of where protection begins or ends.
+    // The GPU can't read protected and unprotected pictures together, so neighbours on the other side of such
+    // a change are left out.
     const auto isBeyond = [&](const FrameStream::Picture& picture) {
         return picture.surface->IsProtected() != present->surface->IsProtected();
     };
@@ -479,7 +487,7 @@ std::optional<FrameStream> VideoProcessor::MakeStream(const Stream& stream, cons
                                References(shown.future, shown.futureFrames));
     if (!left) return {};
     VideoSurface& input = *left->surface;
-    // Such pixels would be taken for RGB.
+    // YUV that the composer only knows as graphics would be shown as RGB.
     if (IsYuv(input.GetFormat()) && FrameLayer::KindOf(input) == FrameLayer::Kind::Graphics) {
         TracePoint(TraceCategory::ProcessorFrames);
         return {};

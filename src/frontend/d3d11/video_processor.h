@@ -21,126 +21,145 @@ namespace mmd {
 class DxxDevice;
 class ObjectRegistry;
 
-/// What an application says about colours: by bits, or by a number that names a colour space.
+/// Colours of a stream or output, as the application has set them: as bits, or as a DXGI colour space.
 struct ProcessorColors {
     enum class Kind : uint8_t { None, Bits, Space };
 
-    Kind kind = Kind::None;
-    uint32_t value = 0;
+    Kind kind = Kind::None;  ///< `None`: the application has set nothing
+    uint32_t value = 0;      ///< the bits, or the number of the colour space
 
-    /// Empty if the application says nothing.
+    /// Empty if the application has set no colours.
     std::optional<PictureColors> Find(bool isYuv) const;
-    /// From 16 to 235.
+    /// Whether RGB has studio range (16 to 235).
     bool IsStudioRgb() const;
     bool IsPq() const;
-    /// Where pictures with such colours have their chroma: at the left pixels, as most films do, if the
-    /// application doesn't say.
+    /// Chroma siting of YUV pictures with such colours. Left, as in most videos, if the application has set
+    /// nothing.
     ChromaSiting Siting() const;
 };
 
-/// Shows an application's streams on a surface. What it sets holds for all blits to come.
+/// An application's video processor on Direct3D 11. The application sets the state of processor and streams,
+/// which are public members, and then has frames composed of up to 16 streams with `Blit`.
+/// Each stream becomes a `FrameStream`, its video is prepared by the `StreamProcess` that `StreamHistories`
+/// keeps for it, and `FrameComposer` draws all streams onto the output. Outputs on which that isn't possible
+/// get a copy of an `InterimFrame`.
 class VideoProcessor final : public TrackedObject, public HostedObject {
 public:
     static constexpr uint32_t kStreams = StreamHistories::kStreams, kFilters = 8;
 
+    /// State of a stream. Optional values are empty if the application has switched them off.
     struct Stream {
         ProcessorColors colors{};
-        std::optional<SurfaceRect> source{};
+        std::optional<SurfaceRect> source{};  ///< part of the picture that is shown; empty: all of it
+        /// Where it is shown on the output; empty: on all of the target.
         std::optional<SurfaceRect> destination{};
-        std::optional<float> alpha{};
+        std::optional<float> alpha{};  ///< 0 to 1
+        /// Pixels with a luma between both values are transparent.
         std::optional<std::array<float, 2>> key{};
+        /// Steps of colour controls, by Direct3D 11's number.
         std::array<std::optional<int32_t>, kFilters> filters{};
-        uint32_t rotation = 0;  ///< degrees
+        uint32_t rotation = 0;  ///< clockwise, in degrees
         /// How a picture holds the views of both eyes.
         enum StereoFormat : uint32_t { kSideBySide = 1, kTopAndBottom = 2, kSeparate = 3 };
-        bool isStereo = false;
+        bool isStereo = false;  ///< pictures hold the views of both eyes, in the form of `stereoFormat`
         uint32_t stereoFormat = 0;
-        bool leftIsFirst = false;
-        bool baseIsFirst = false;
+        bool leftIsFirst = false;  ///< the first view is that for the left eye
+        bool baseIsFirst = false;  ///< outputs without stereo show the first view
         /// 0: whole frames; else two fields, and which one comes first.
         enum FrameFormat : uint32_t { kTopFirst = 1, kBottomFirst = 2 };
-        uint32_t frameFormat = 0;
-        bool isRepeated = false;   ///< frames show pictures again, in place of new ones between them
-        bool isAutomatic = false;  ///< the driver may improve pictures as it likes
+        uint32_t frameFormat = 0;  ///< 0: progressive; else a `FrameFormat`
+        bool isRepeated = false;   ///< pictures are repeated, not interpolated, if there are more frames
+        bool isAutomatic = false;  ///< features that the user has chosen may improve the stream
         std::optional<HdrMetadata> hdrMetadata{};
     };
 
-    /// `rateConversion` is one of those that the enumerator tells.
+    /// `rateConversion` is an index of `ProcessorEnumerator::GetRateConversion`.
     VideoProcessor(DxxDevice& device, uint32_t rateConversion);
     ~VideoProcessor() override;
 
-    /// Processors of the process count from 0.
+    /// Number of the processor in the process, from 0 on.
     uint32_t Number() const { return number_; }
 
-    /// 0, or one of the host's error codes. `frame` counts the frames of the output.
+    /// Composes a frame on `output`. `frame` is the position in the video. Returns a code of host_result.h.
     uint32_t Blit(const ProcessorView* output, uint32_t frame, std::span<const DxxProcessorStream> shown);
 
-    /// While a processor works, the device's event for that is unset.
+    /// Keeps the device's event for video processing up to date, on which `AnnouncedWork` waits.
     void OnRegistryNotification(RegistryNotice& notice) override;
 
-    std::optional<SurfaceRect> target{};
-    ComposedFrame::Background background{};  ///< black unless the application names another one
-    ProcessorColors colors{};
+    std::optional<SurfaceRect> target{};           ///< part of the output that frames fill; empty: all of it
+    ComposedFrame::Background background{};        ///< black, unless the application sets a colour
+    ProcessorColors colors{};                      ///< of the output
     std::optional<HdrMetadata> displayMetadata{};  ///< of the display
+    /// Size to which frames are reduced before they are scaled to the output.
     std::optional<DxxSize> constriction{};
-    bool isStereo = false;
+    bool isStereo = false;  ///< the output has a picture for each eye
     std::array<Stream, kStreams> streams{};
 
 private:
     using Outputs = InterimFrame::Outputs;
+    /// An input view, and its surface.
     struct Input {
         const ProcessorView* view;
-        VideoSurface* surface;  ///< null once it is gone, and on another device
+        VideoSurface* surface;  ///< null if it has ended, or belongs to another device
     };
 
     Input FindInput(const Ticket* place) const;
-    /// Null unless the settings have processors tell of their work.
+    /// The registry for `AnnouncedWork`; null if the settings don't want notices about video processing.
     ObjectRegistry* FindRegistry() const;
 
-    /// Shows the first stream as it is, for developers: by its rectangles, which the host does, or all of it.
+    /// Only copies the first stream's picture, if a setting for developers wants that. `mode` 1: the part
+    /// that the application shows, copied by the host; 2: the whole picture.
     Status CopyFirst(VideoSurface& output, std::span<const DxxProcessorStream> shown, uint32_t mode);
-    /// By an `InterimFrame`.
+    /// Composes the frame on an `InterimFrame`, and copies that to the outputs.
     Status ShowIndirectly(const Outputs& outputs, std::span<const DxxProcessorStream> shown);
-    /// `all` is the part of the outputs that frames fill.
+    /// Composes the frame. `all` is the part of the outputs that frames fill, and `scale` their size relative
+    /// to the application's output.
     Status Show(const Outputs& outputs, std::span<const DxxProcessorStream> shown, const SurfaceRect& all,
                 const std::array<float, 2>& scale);
-    /// Empty without a surface.
+    /// Describes a stream for the composition. Empty if it has no surface, or one whose pixels can't be
+    /// composed.
     std::optional<FrameStream> MakeStream(const Stream& stream, const DxxProcessorStream& shown,
                                           const SurfaceRect& all, const std::array<float, 2>& scale) const;
-    /// One eye's picture with its neighbours; those without a surface are left out.
+    /// Describes the pictures for one eye, with their neighbours in time. Neighbours without a surface are
+    /// left out. Empty if there is no present picture.
     std::optional<FrameStream::View> MakeView(const Stream& stream, const Ticket* input,
                                               std::span<const Ticket* const> past,
                                               std::span<const Ticket* const> future) const;
-    /// Where an output shows the stream.
+    /// Where the stream is shown on an output.
     SurfaceRect PlaceOf(const Stream& stream, const VideoSurface& output) const;
-    /// The one whose features count: the largest film that was decoded, else the largest film, however large
-    /// other pictures are. Empty without any stream.
+    /// Returns the stream whose features count: the largest decoded video; without any the largest video;
+    /// without that the largest picture. Empty if there is no stream.
     std::optional<uint32_t> FindMainStream(const VideoSurface& output,
                                            std::span<const DxxProcessorStream> shown) const;
-    /// All that a blit reads and writes.
+    /// Lists all surfaces that a blit reads and writes.
     std::span<const ResidentSurface> ListSurfaces(const ProcessorView& output,
                                                   std::span<const DxxProcessorStream> shown);
-    /// Whether one of the pictures is protected.
+    /// Whether an output or a stream's picture is protected.
     bool ShowsProtected(const Outputs& outputs, std::span<const DxxProcessorStream> shown) const;
-    /// Whether the output only gets the finished frame, as some do that are made of bright streams.
+    /// Whether the output only gets the finished frame, and not each pass that draws a part of it. That holds
+    /// for some frames of two or three streams, if one of them or the output is HDR.
     bool HidesSteps(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
-    /// Whether a packed picture fills an output of its kind, where it keeps all of its colours.
+    /// Whether a YUY2 picture fills a YUY2 output unchanged. It is then copied directly, and keeps its 4:2:2
+    /// chroma.
     bool IsPackedCopy(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
-    /// Whether the first stream's codes mean the same on the output. Untold colours are as usual.
+    /// Whether the first stream's values mean the same colours on the output. Colours that the application
+    /// hasn't set are the defaults.
     bool KeepsColors(const VideoSurface& input, const VideoSurface& output) const;
+    /// Sets the views for both eyes in `made`, or the one that outputs without stereo show. `other` is the
+    /// right eye's picture if it has its own.
     void SplitViews(const Stream& stream, const FrameStream::View* other, FrameStream& made) const;
-    /// Tells the capability manager what is shown.
+    /// Tells the capability manager what is shown, which decides on features and requests clocks.
     void Describe(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
 
     DxxDevice& device_;
     const uint32_t number_;
-    /// For streams with fields, whatever the processor was made for: the best one that was ever possible.
+    /// The best deinterlacer that has been possible so far, for all interlaced streams.
     DeintMode deinterlacer_{};
-    const RateRatio rateRatio_;
-    uint32_t frame_ = 0;
-    uint32_t mainStream_ = 0;
+    const RateRatio rateRatio_;  ///< frames per picture, chosen when the processor was created
+    uint32_t frame_ = 0;         ///< position of the present frame
+    uint32_t mainStream_ = 0;    ///< index; see `FindMainStream`
     FrameComposer composer_;
-    // Of the frame at hand. The next one takes their memory.
+    // Lists of the present frame. They are members to reuse their memory.
     std::vector<ResidentSurface> used_;
     std::vector<FrameStream> shown_;
     StreamHistories histories_;
