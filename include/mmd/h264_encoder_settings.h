@@ -49,7 +49,7 @@ struct EncodeH264PictureSettings {
     uint32_t idrPeriod = 0;     ///< between IDR pictures
     uint32_t iPeriod = 0;       ///< between I pictures
     uint32_t headerPeriod = 0;  ///< between SPS and PPS
-    /// Frame_crop_left_offset, right, top and bottom; all 0: only what fills up macroblocks is cropped.
+    /// frame_crop_left_offset, right, top and bottom; all 0: only what fills up macroblocks is cropped.
     std::array<uint32_t, 4> crop{};
     uint32_t macroblocksPerSlice = 0;  ///< 0: one slice
     uint32_t slices = 0;               ///< only read: number of slices

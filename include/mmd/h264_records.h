@@ -66,7 +66,7 @@ struct HostH264Parameters {
     int8_t secondChromaQpOffset = 0;  ///< second_chroma_qp_index_offset
     uint8_t isComplete = 0;           ///< 1: the fields from here on are valid
     int8_t initQpMinus26 = 0;         ///< pic_init_qp_minus26
-    /// Num_ref_idx_l0_default_active_minus1 and that of list 1.
+    /// num_ref_idx_l0_default_active_minus1 and that of list 1.
     std::array<uint8_t, 2> activeReferencesMinus1{};
     Profile profile{};
     /// FrameNum of each reference; LongTermFrameIdx of long-term ones.

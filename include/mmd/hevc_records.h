@@ -88,7 +88,7 @@ struct HostHevcParameters {
     uint8_t transformDepthIntra = 0;          ///< max_transform_hierarchy_depth_intra
     uint8_t shortTermSets = 0;                ///< num_short_term_ref_pic_sets
     uint8_t longTermPictures = 0;             ///< num_long_term_ref_pics_sps
-    /// Num_ref_idx_l0_default_active_minus1 and that of list 1.
+    /// num_ref_idx_l0_default_active_minus1 and that of list 1.
     std::array<uint8_t, 2> activeReferencesMinus1{};
     int8_t initQpMinus26 = 0;  ///< init_qp_minus26
     /// NumDeltaPocs of the set from which the first slice predicts its own.

@@ -19,7 +19,7 @@ struct HostMpeg2Parameters {
     /// Values of picture_structure.
     enum Structure : uint8_t { kTopField = 1, kBottomField = 2, kFrame = 3 };
 
-    /// F_code of each direction; 15: not used.
+    /// f_code of each direction; 15: not used.
     struct FCodes {
         uint16_t backwardVertical : 4 = 15;
         uint16_t backwardHorizontal : 4 = 15;

@@ -215,7 +215,7 @@ struct PropertyUsability {
         kAspectRatio = 0,  ///< aspect_ratio_idc; with 255 also sar_width and sar_height
         kOverscan = 1,     ///< overscan_appropriate_flag
         kSignal = 2,       ///< `EncodeSignal`
-        /// Chroma_sample_loc_type of top and bottom field. RGB input gets the first one.
+        /// chroma_sample_loc_type of top and bottom field. RGB input gets the first one.
         kChromaLocation = 3,
         // H.264 has no default display window; its timing has the number 4.
         /// Default display window: left, right, top and bottom offset, in units of two samples.
@@ -369,10 +369,10 @@ struct EncodeH264Property {
         /// 10 times the level. The size has to fit it: set a higher level before a larger size, and a lower
         /// one after a smaller size. Unless set: 41, or as high as the stream needs.
         kLevel = 5,
-        /// Constraint_set0_flag in bit 7, constraint_set1_flag in bit 6, and so on. Flags that aren't true of
+        /// constraint_set0_flag in bit 7, constraint_set1_flag in bit 6, and so on. Flags that aren't true of
         /// the stream are left out.
         kConstraintFlags = 6,
-        /// Max_num_ref_frames: 1; 2 with three temporal layers, 4 with four; one more for each long-term
+        /// max_num_ref_frames: 1; 2 with three temporal layers, 4 with four; one more for each long-term
         /// reference. Set it before these.
         kNumRefFrames = 7,
         kPocType = 8,  ///< pic_order_cnt_type; 2 saves two bytes in each slice

@@ -25,6 +25,8 @@ Status DecodeDevice::CreateCodecDecoder(const DecodeStreamInfo& info, bool delay
     return status;
 }
 
+/// Opens the engine's stream, and leaves the codec decoder to the thread. If that can't start, creates it at
+/// once.
 Status ThreadedDecodeDevice::Create(const DecodeStreamInfo& info) {
     if (const Status status = Session().CreateSubmitter(info); status != Status::Ok) return status;
     constexpr bool kDelayedStart = true;
@@ -43,6 +45,7 @@ void ThreadedDecodeDevice::Destroy() {
     session_.Destroy();
 }
 
+/// If the thread couldn't create the decoder, each call tries again until it succeeds.
 DecodeSession& ThreadedDecodeDevice::Session() {
     if (!isPromised_) return session_;
     if (std::exchange(isCreating_, false)) worker_.Stop();
@@ -69,6 +72,7 @@ Status ThreadedDecodeDevice::SetHostNotify(bool notify) {
     return Status::Ok;
 }
 
+/// Ends the picture, and waits for the GPU if it is one of the stream's first.
 Status ThreadedDecodeDevice::EndFrame() {
     const Status status = Session().EndFrame();
     if (framesAwaited_ < environment_.caps.GetStartupSyncFrames()) {

@@ -58,6 +58,7 @@ uint32_t HostGpuContext::FlagsFor(const EngineRequest& request) const {
     return kOwnContext | PowerStateFlags(request.powerLevel) | EncoderFlags(kind_);
 }
 
+/// Begins a use, and fills in its `stream`.
 Status HostGpuContext::Open(const EngineRequest& request, EngineStream& stream) {
     stream = {};
     const bool first = useCount_ == 0;
@@ -75,6 +76,7 @@ Status HostGpuContext::Open(const EngineRequest& request, EngineStream& stream) 
     return status;
 }
 
+/// Makes the host's context, and a power state if it needs one.
 Status HostGpuContext::CreateContext(const EngineRequest& request) {
     if (form_ == ContextForm::None) return Status::Ok;
     // An earlier context is still there if the host couldn't end it: use it again.
@@ -152,6 +154,7 @@ Status HostGpuContext::CreateFence(uint32_t flags, EngineStream& stream) {
     return Status::Ok;
 }
 
+/// Ends a use. The last one also ends the context.
 void HostGpuContext::Close(const EngineStream& stream) {
     if (useCount_ == 0) {
         TracePoint(TraceCategory::Commands);
@@ -180,6 +183,7 @@ void HostGpuContext::EndStream(const EngineStream& stream, bool last) {
     }
 }
 
+/// Sends the hints about the engine's next work that have changed since the last call.
 void HostGpuContext::FlushEngineValues() {
     if (!device_.UsesClockTable()) return;
     const std::scoped_lock lock(valuesLock_);

@@ -34,6 +34,7 @@ void DxxBlitModule::EndContext() {
     context_ = 0;
 }
 
+/// Has the host copy a rectangle, and scale or convert it if need be.
 Status DxxBlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
                               const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {
     if (source.IsProtected() && !destination.IsProtected()) return Status::Failed;  // the host would copy it
@@ -45,6 +46,7 @@ Status DxxBlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
     return isDone ? Status::Ok : Status::Failed;
 }
 
+/// Has the host fill a rectangle. It gets the whole pixels and the exact edges.
 Status DxxBlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
     const auto& target = static_cast<const DxxVideoSurface&>(surface);
     const DxxBox box = BoxOf(rect);
@@ -60,6 +62,7 @@ Status DxxBlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
     return isDone ? Status::Ok : Status::Failed;
 }
 
+/// Makes the context for `HostBltEx` with the first copy. Returns false if the host refuses.
 bool DxxBlitModule::EnsureContext(const void* data) {
     if (context_ != 0) return true;
     const DxxContextRequest request{.commandSize = 32768, .allocationCount = 20, .patchCount = 20};
@@ -69,6 +72,7 @@ bool DxxBlitModule::EnsureContext(const void* data) {
     return context_ != 0;
 }
 
+/// Repeats a copy that the host has prepared, on a context that is only for such copies.
 Status DxxBlitModule::HostBltEx(const CachedBlit& blit) {
     const auto copy = device_.Callbacks().BltOnContext;
     if (!copy || !blit.destination || !blit.source || !EnsureContext(&blit.data)) return Status::Failed;

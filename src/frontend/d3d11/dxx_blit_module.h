@@ -20,7 +20,6 @@ public:
     Status HostBltEx(const CachedBlit& blit) override;
 
 private:
-    /// Makes the context for `HostBltEx` with the first copy. Returns false if the host refuses.
     bool EnsureContext(const void* data);
 
     DxxDevice& device_;

@@ -144,6 +144,7 @@ bool DxxCommand::IsCommand(const Guid& profile) {
     return std::ranges::find(kCommandProfiles, profile) != std::end(kCommandProfiles);
 }
 
+/// Returns null if the device can't be created, with the error in `result`.
 std::unique_ptr<DxxCommand> DxxCommand::Create(DxxDevice& device, const DxxDecoderDescription& description,
                                                uint32_t& result) {
     result = kOk;
@@ -161,6 +162,7 @@ std::unique_ptr<DxxCommand> DxxCommand::Create(DxxDevice& device, const DxxDecod
     return nullptr;
 }
 
+/// The surfaces of a command's resources, null where there is none on this device.
 std::vector<VideoSurface*> DxxCommand::SurfacesOf(const DxxDecoderExtension& command,
                                                   const uint32_t* slices) const {
     std::vector<VideoSurface*> surfaces;

@@ -120,6 +120,7 @@ DxxDecoder::DxxDecoder(DxxDevice& device) : HostDecoder(device, kNotices) {}
 
 DxxDevice& DxxDecoder::Host() const { return static_cast<DxxDevice&>(device_); }
 
+/// Starts the stream, if the GPU can decode it into the format that the application wants.
 uint32_t DxxDecoder::CreateDecoder(const DxxDecoderArguments& arguments) try {
     const DxxDecoderDescription& description = arguments.description;
     const DecodeStreamInfo info{.width = description.width,
@@ -148,6 +149,7 @@ uint32_t DxxDecoder::CreateDecoder(const DxxDecoderArguments& arguments) try {
     return kOutOfMemory;
 }
 
+/// Begins a picture.
 uint32_t DxxDecoder::BeginFrame(const DxxFrameArguments& frame) {
     if (!decoder_) return kFailed;
     const auto* const view = FindAt<DecoderOutputView>(frame.outputView);
@@ -165,6 +167,7 @@ uint32_t DxxDecoder::BeginFrame(const DxxFrameArguments& frame) {
     return kOk;
 }
 
+/// Begins a picture.
 uint32_t DxxDecoder::BeginFrame(const DxxFrameWithBuffers& frame) {
     if (!decoder_) return kFailed;
     DecodeSession& session = decoder_->Session();
@@ -180,6 +183,7 @@ uint32_t DxxDecoder::BeginFrame(const DxxFrameWithBuffers& frame) {
     return BeginFrame(frame.frame);
 }
 
+/// Locks the application's buffers, and has the session decode what is in them.
 template <typename Buffer>
 uint32_t DxxDecoder::Submit(std::span<const Buffer> buffers) {
     if (!decoder_) return kFailed;
@@ -200,6 +204,7 @@ uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer56> buffer
 
 uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer64> buffers) { return Submit(buffers); }
 
+/// Ends the picture: the engine decodes it, and graphics finishes it where that is needed.
 uint32_t DxxDecoder::EndFrame() {
     if (!decoder_) return kFailed;
     DecodeSession& session = decoder_->Session();
@@ -246,6 +251,7 @@ uint32_t DxxDecoder::FinishOutput(DecodeSession& session) {
     return From(status, kFailed);
 }
 
+/// Has the engine scale or convert the next pictures.
 uint32_t DxxDecoder::SetOutputFormat(const DxxOutputDescription& description, uint32_t colorSpace) {
     // DXGI colour spaces of BT.2020, which the engine can't convert to.
     constexpr uint32_t kUnknownSpaces[] = {10, 11};
@@ -257,6 +263,7 @@ uint32_t DxxDecoder::SetOutputFormat(const DxxOutputDescription& description, ui
     return From(decoder_->Session().SetVideoDescription(picture), kFailed);
 }
 
+/// Answers requests for status reports, the only ones that decoders serve.
 uint32_t DxxDecoder::Extension(const DxxDecoderExtension& extension) {
     if ((extension.function & 0xFF) != kReportStatus || !extension.output) return kUnexpected;
     if (!decoder_) return kInvalidArgument;

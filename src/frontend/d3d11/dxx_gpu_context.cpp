@@ -47,6 +47,7 @@ DxxGpuContext::~DxxGpuContext() {
 
 const DxxDevice& DxxGpuContext::Device() const { return static_cast<const DxxDevice&>(device_); }
 
+/// Makes the synchronisation object, if GPU and host have all that it needs.
 void DxxGpuContext::CreateSyncObject() {
     const auto create = Device().Callbacks().CreateSyncObject;
     DxxSyncObject created;
@@ -123,6 +124,7 @@ EscapeOptions DxxGpuContext::NameStream(HostHandle syncObject) const {
     return {.word = HostEngine(), .longWord = syncObject};
 }
 
+/// Gets a command buffer from the host, and its addresses. Fails if the host has none.
 Status DxxGpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
     const DxxRuntimeCallbacks& host = Device().Callbacks();
     DropBuffer();
@@ -151,6 +153,7 @@ Status DxxGpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
     return Status::Ok;
 }
 
+/// Commits the commands that were written since the last commit. If the host refuses, they are dropped.
 void DxxGpuContext::Commit() {
     if (!buffer_) return;
     if (kind_ == EngineKind::Decode || kind_ == EngineKind::NewDecode) MarkEndOfJob();
@@ -165,6 +168,7 @@ void DxxGpuContext::Commit() {
     TracePoint(TraceCategory::Commands);
 }
 
+/// Has the host run the committed commands. Returns false if it refuses.
 bool DxxGpuContext::ReleaseBuffer() {
     const uint32_t committed = committed_;
     DropBuffer();
@@ -180,6 +184,7 @@ bool DxxGpuContext::ReleaseBuffer() {
     return isReleased;
 }
 
+/// Tells the host in which allocation an address in the next commands lies.
 void DxxGpuContext::AddAllocation(const Relocation& relocation) {
     if (!buffer_) {
         TracePoint(TraceCategory::Commands);
@@ -225,6 +230,7 @@ bool DxxGpuContext::IsContextHealthy() {
     return false;
 }
 
+/// Has the synchronisation object reach the next value when the commands so far are done.
 Status DxxGpuContext::SignalSyncObject() {
     if (syncObject_ == 0) return Status::Ok;
     const DxxSyncSignal record{.context = context_, .handle = syncObject_, .value = fenceValue_};
@@ -245,6 +251,7 @@ Status DxxGpuContext::GetFenceValue(uint32_t& value) {
     return Status::Ok;
 }
 
+/// Keeps the surfaces in GPU memory until `Evict`. The engine only reads `read`.
 Status DxxGpuContext::MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* read) {
     resident_.clear();
     for (const VideoSurface* const surface : surfaces) {
@@ -266,6 +273,8 @@ bool DxxGpuContext::SetWorksOnProtected(bool works) {
     return TellProtection() || TellProtection();  // asked twice: the host itself may use the context next
 }
 
+/// Tells the host whether the next commands work on protected surfaces, if that has changed. Returns false if
+/// it refuses.
 bool DxxGpuContext::TellProtection() {
     const auto set = Device().Callbacks().SetContextMode;
     if (!set || isProtected_ == worksOnProtected_) return true;

@@ -43,10 +43,7 @@ private:
     const DxxDevice& Device() const;
     /// Has the host report the end of the job that is committed next.
     void MarkEndOfJob();
-    /// Makes the synchronisation object, if GPU and host have all that it needs.
     void CreateSyncObject();
-    /// Tells the host whether the next commands work on protected surfaces, if that has changed. Returns
-    /// false if it refuses.
     bool TellProtection();
 
     uint32_t HostEngine() const override;

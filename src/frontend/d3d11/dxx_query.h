@@ -36,7 +36,6 @@ public:
     Status IsDone(uint32_t slot, bool& isDone);
 
 private:
-    /// Allocates the memory, if there is none yet.
     Status EnsureMemory();
 
     GpuDevice& device_;

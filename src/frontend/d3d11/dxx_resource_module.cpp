@@ -89,6 +89,7 @@ DxxPlacement PlacementFor(const DxxDevice& device, HeapType heapType, uint32_t r
     return placement;
 }
 
+/// Creates a surface through the host, or in pieces of memory of the library's own.
 Status DxxResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, uint32_t height,
                                         SurfaceFormat format, const SurfaceRequest& request) {
     // This host needs even sizes for subsampled formats.
@@ -124,6 +125,7 @@ Status DxxResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, 
     return Status::Ok;
 }
 
+/// Creates a surface in `MappedMemory`.
 Status DxxResourceModule::CreateInPieces(VideoSurface*& surface, uint32_t width, uint32_t height,
                                          const SurfaceRequest& request, const DxxPlacement& placement) {
     auto memory = std::make_unique<MappedMemory>(device_);
@@ -137,6 +139,7 @@ Status DxxResourceModule::CreateInPieces(VideoSurface*& surface, uint32_t width,
     return Status::Ok;
 }
 
+/// Destroys a surface. The host ends the object by its ticket, so it gets the surface back first.
 void DxxResourceModule::DestroySurface(VideoSurface& surface) {
     const auto& dxxSurface = static_cast<DxxVideoSurface&>(surface);
     if (dxxSurface.HasOwnMemory()) {

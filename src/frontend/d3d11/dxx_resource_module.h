@@ -26,7 +26,6 @@ public:
     void DestroySurface(VideoSurface& surface) override;
 
 private:
-    /// Creates a surface in `MappedMemory`.
     Status CreateInPieces(VideoSurface*& surface, uint32_t width, uint32_t height,
                           const SurfaceRequest& request, const DxxPlacement& placement);
 

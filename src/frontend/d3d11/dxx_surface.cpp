@@ -107,6 +107,7 @@ void DxxVideoSurface::CloseSlice(uint32_t index) {
     if (index != 0 && index <= slices_.size()) slices_[index - 1].reset();
 }
 
+/// The host reports where the slice's memory lies from now on, also while the slice is locked.
 Status DxxVideoSurface::SetLayout(const DxxSliceLayout& layout) {
     if (layout.pitch == 0 && height_ > 1) {  // all rows would lie upon each other
         TracePoint(TraceCategory::Surfaces);
@@ -120,6 +121,7 @@ Status DxxVideoSurface::SetLayout(const DxxSliceLayout& layout) {
     return status;
 }
 
+/// Makes the descriptors of the surface's planes for the memory layout that the host has reported.
 Status DxxVideoSurface::SetupAllocation() {
     if (!hasMemory_ || width_ == 0 || height_ == 0) return Status::Failed;
     const bool hasSwizzleModes = InfoOf(device_).Hardware().hasSwizzleModes;
@@ -157,6 +159,7 @@ uint32_t DxxVideoSurface::GetSwizzleMode(uint32_t hostMode) const {
     return hostMode < kNoSwizzleMode ? hostMode : 0;
 }
 
+/// Gives the CPU access to the surface. `flags` are those of `VideoSurface`.
 Status DxxVideoSurface::Lock(uint32_t flags) {
     if (isProtected_) return Status::NotSupported;  // the CPU can't access protected surfaces
     if (!hasMemory_ || memory_ || locked_) return Status::Failed;
@@ -186,6 +189,7 @@ Status DxxVideoSurface::Unlock(uint32_t hostFlags) {
     return Status::Ok;
 }
 
+/// Keep the surface in GPU memory while graphics uses it.
 void DxxVideoSurface::BeginGraphicsUse() {
     if (resident_) return;
     const ResidentSurface entry{this};

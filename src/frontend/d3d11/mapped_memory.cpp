@@ -19,6 +19,7 @@ void MappedMemory::Free() {
     range_ = {};
 }
 
+/// Must be called only once.
 Status MappedMemory::Allocate(uint64_t bytes, const DxxPlacement& placement) {
     const uint64_t pieces = std::max<uint64_t>(DivideUp(bytes, kPieceBytes), 1);
     if (pieces * kPieceBytes > UINT32_MAX) return Status::OutOfMemory;
@@ -34,6 +35,7 @@ Status MappedMemory::Allocate(uint64_t bytes, const DxxPlacement& placement) {
     return Status::Failed;
 }
 
+/// Allocates a piece, or with `kRange` the range of addresses.
 bool MappedMemory::Take(uint32_t bytes, uint32_t flags, const DxxPlacement& placement, DxxMemory& memory) {
     const DxxMemoryRequest request{.flags = flags, .bytes = bytes, .placement = placement};
     memory = {};
@@ -42,6 +44,7 @@ bool MappedMemory::Take(uint32_t bytes, uint32_t flags, const DxxPlacement& plac
     return true;
 }
 
+/// Maps the pieces to the range.
 bool MappedMemory::Map(size_t count) {
     std::vector<DxxRangeMapping::Piece> pieces(count);
     for (size_t i = 0; i < count; ++i) {

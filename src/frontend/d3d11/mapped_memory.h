@@ -29,9 +29,7 @@ public:
     uint64_t GpuAddress() const { return range_.gpuAddress; }
 
 private:
-    /// Allocates a piece, or with `kRange` the range of addresses.
     bool Take(uint32_t bytes, uint32_t flags, const DxxPlacement& placement, DxxMemory& memory);
-    /// Maps the pieces to the range.
     bool Map(size_t pieces);
     void Free();
 

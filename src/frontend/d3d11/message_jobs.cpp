@@ -103,6 +103,7 @@ private:
 MessageJobHandler::MessageJobHandler(DxxDevice& device) : device_(device) {}
 MessageJobHandler::~MessageJobHandler() = default;
 
+/// Runs a command of the application's. Returns false if there is no such command.
 bool MessageJobHandler::Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) {
     const auto number = command.Get(&Command::number);
     const bool isKnown = number >= MessageJobCommand::ExchangeVersions && number <= MessageJobCommand::Run;
@@ -116,6 +117,7 @@ bool MessageJobHandler::Execute(ClientRecord command, std::span<VideoSurface* co
     return isKnown;
 }
 
+/// Passes the command to the function for its number.
 ClientStatus MessageJobHandler::Run(ClientRecord command, std::span<VideoSurface* const> surfaces) {
     switch (command.Get(&Command::number)) {
         case MessageJobCommand::ExchangeVersions: {
@@ -142,6 +144,7 @@ ClientStatus MessageJobHandler::Run(ClientRecord command, std::span<VideoSurface
     }
 }
 
+/// Passes three values of the application to the kernel-mode driver.
 ClientStatus MessageJobHandler::SendValues(ClientRecord command) {
     const ClientRecord values = command.Follow(offsetof(Command, input));
     const ClientRecord second = values ? values.Follow(&MessageJobValues::second) : ClientRecord();
@@ -153,6 +156,7 @@ ClientStatus MessageJobHandler::SendValues(ClientRecord command) {
                                                                                : ClientStatus::Failed;
 }
 
+/// Passes a question of the application to the kernel-mode driver, and returns the answer.
 ClientStatus MessageJobHandler::AskForValue(ClientRecord command) {
     const ClientRecord question = command.Follow(offsetof(Command, input)),
                        place = command.Follow(&Command::output);
@@ -166,6 +170,7 @@ ClientStatus MessageJobHandler::AskForValue(ClientRecord command) {
     return ClientStatus::Ok;
 }
 
+/// Opens a job. Its address is the handle, which is written to the command.
 ClientStatus MessageJobHandler::OpenJob(ClientRecord command) {
     command.Put(&Command::input, uint64_t{0});
     auto job = std::make_unique<Job>(device_);
@@ -188,6 +193,7 @@ ClientStatus MessageJobHandler::CloseJob(ClientRecord command) {
     return status == Status::Ok ? ClientStatus::Ok : ClientStatus::Failed;
 }
 
+/// Runs a job with the numbers and surfaces that the command's parts describe. Each surface needs a part.
 ClientStatus MessageJobHandler::RunJob(ClientRecord command, std::span<VideoSurface* const> surfaces) {
     const auto found = Find(command.Get(&Command::job));
     const auto count = static_cast<uint32_t>(command.Get(&Command::input));

@@ -23,7 +23,6 @@ private:
     class Job;
     using Jobs = std::vector<std::unique_ptr<Job>>;
 
-    /// Passes the command to the function for its number.
     ClientStatus Run(ClientRecord command, std::span<VideoSurface* const> surfaces);
     ClientStatus SendValues(ClientRecord command);
     ClientStatus AskForValue(ClientRecord command);

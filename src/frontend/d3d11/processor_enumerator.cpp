@@ -117,6 +117,7 @@ uint32_t ProcessorEnumerator::GetUses(uint32_t format) const {
     return IsSmallYuv(format) ? kInput : 0;
 }
 
+/// Describes the processors, with Direct3D 11's bits.
 DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
     constexpr uint32_t kStreams = 16;
     // Direct3D 11's bits. The second value also has the one for HDR metadata.
@@ -139,6 +140,7 @@ DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
             .streamStates = kStreams};
 }
 
+/// Whether pictures of one format and colour space can be converted to another and keep their look.
 bool ProcessorEnumerator::Converts(const DxxColorConversion& conversion) const {
     const auto& [from, fromColors, to, toColors, isSupported] = conversion;
     const bool knowsHlg = device_.Adapter().GetSettings().GetValue(Setting::EnableHLGSupport) == 1;

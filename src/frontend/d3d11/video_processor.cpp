@@ -135,6 +135,7 @@ float ControlValue(const VideoProcessor::Stream& stream, uint32_t filter) {
 
 }  // namespace
 
+/// Empty if the application has set no colours.
 std::optional<PictureColors> ProcessorColors::Find(bool isYuv) const {
     if (kind == Kind::Bits) {
         // Direct3D 11's bits.
@@ -179,6 +180,7 @@ VideoProcessor::~VideoProcessor() {
     QualityOf(device_).ReleaseHoldReference();  // destroying surfaces needs no clocks
 }
 
+/// The registry for `AnnouncedWork`; null if the settings don't want notices about video processing.
 ObjectRegistry* VideoProcessor::FindRegistry() const {
     const Settings& settings = SettingsOf(device_);
     const bool isWanted =
@@ -190,6 +192,7 @@ void VideoProcessor::OnRegistryNotification(RegistryNotice& notice) {
     if (notice.device) notice.device->SetEventState(notice);
 }
 
+/// Composes a frame on `output`.
 uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
                               std::span<const DxxProcessorStream> shown) {
     const uint32_t views = isStereo ? 2 : 1;
@@ -228,6 +231,7 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     return watch.Judge(status) == Status::Ok ? kOk : kFailed;
 }
 
+/// Lists all surfaces that a blit reads and writes.
 std::span<const ResidentSurface> VideoProcessor::ListSurfaces(const ProcessorView& output,
                                                               std::span<const DxxProcessorStream> shown) {
     used_.clear();
@@ -253,6 +257,7 @@ std::span<const ResidentSurface> VideoProcessor::ListSurfaces(const ProcessorVie
     return used_;
 }
 
+/// Whether an output or a stream's picture is protected.
 bool VideoProcessor::ShowsProtected(const Outputs& outputs, std::span<const DxxProcessorStream> shown) const {
     const auto isOutput = [](const VideoSurface* output) { return output && output->IsProtected(); };
     return std::ranges::any_of(outputs, isOutput) ||
@@ -263,6 +268,8 @@ bool VideoProcessor::ShowsProtected(const Outputs& outputs, std::span<const DxxP
            });
 }
 
+/// Whether the output only gets the finished frame, and not each pass that draws a part of it. That holds for
+/// some frames of two or three streams, if one of them or the output is HDR.
 bool VideoProcessor::HidesSteps(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const {
     constexpr uint32_t kFitsDisplay = 3;
     constexpr float kTolerance = 0.5f;
@@ -287,6 +294,8 @@ bool VideoProcessor::HidesSteps(const VideoSurface& output, std::span<const DxxP
            std::ranges::any_of(used, [](const Stream& stream) { return stream.colors.IsPq(); });
 }
 
+/// Whether a YUY2 picture fills a YUY2 output unchanged. It is then copied directly, and keeps its 4:2:2
+/// chroma.
 bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
                                   std::span<const DxxProcessorStream> shown) const {
     const VideoSurface* const input = shown.size() == 1 ? FindInput(shown[0].input).surface : nullptr;
@@ -298,6 +307,8 @@ bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
            KeepsColors(*input, output);
 }
 
+/// Whether the first stream's values mean the same colours on the output. Colours that the application hasn't
+/// set are the defaults.
 bool VideoProcessor::KeepsColors(const VideoSurface& input, const VideoSurface& output) const {
     const PictureColors had = streams[0].colors.Find(true).value_or(PictureColors::UsualFor(input));
     const bool isPlain = had.ToColorimetry() == PictureColors{}.ToColorimetry();
@@ -306,6 +317,8 @@ bool VideoProcessor::KeepsColors(const VideoSurface& input, const VideoSurface& 
            (had.matrix != Matrix::Bt2020 || had.isStudio == shown.isStudio);
 }
 
+/// Only copies the first stream's picture, if a setting for developers wants that. `mode` 1: the part that
+/// the application shows, copied by the host; 2: the whole picture.
 Status VideoProcessor::CopyFirst(VideoSurface& output, std::span<const DxxProcessorStream> shown,
                                  uint32_t mode) {
     constexpr uint32_t kParts = 1, kWhole = 2;
@@ -320,6 +333,7 @@ Status VideoProcessor::CopyFirst(VideoSurface& output, std::span<const DxxProces
     return status;
 }
 
+/// Composes the frame on an `InterimFrame`, and copies that to the outputs.
 Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const DxxProcessorStream> shown) {
     const VideoSurface& output = *outputs[0];
     std::optional<InterimFrame::Size> size;
@@ -342,6 +356,8 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
     return status;
 }
 
+/// Composes the frame. `all` is the part of the outputs that frames fill, and `scale` their size relative to
+/// the application's output.
 Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessorStream> shown,
                             const SurfaceRect& all, const std::array<float, 2>& scale) {
     shown_.clear();
@@ -388,6 +404,8 @@ VideoProcessor::Input VideoProcessor::FindInput(const Ticket* place) const {
     return {view, view ? OfDevice(device_, view->Surface()) : nullptr};
 }
 
+/// Describes the pictures for one eye, with their neighbours in time. Neighbours without a surface are left
+/// out. Empty if there is no present picture.
 std::optional<FrameStream::View> VideoProcessor::MakeView(const Stream& stream, const Ticket* input,
                                                           std::span<const Ticket* const> past,
                                                           std::span<const Ticket* const> future) const {
@@ -430,6 +448,8 @@ SurfaceRect VideoProcessor::PlaceOf(const Stream& stream, const VideoSurface& ou
     return stream.destination.value_or(target.value_or(WholeRect(output)));
 }
 
+/// Returns the stream whose features count: the largest decoded video; without any the largest video; without
+/// that the largest picture. Empty if there is no stream.
 std::optional<uint32_t> VideoProcessor::FindMainStream(const VideoSurface& output,
                                                        std::span<const DxxProcessorStream> shown) const {
     using Rank = std::tuple<bool, bool, uint64_t>;
@@ -449,6 +469,7 @@ std::optional<uint32_t> VideoProcessor::FindMainStream(const VideoSurface& outpu
     return main;
 }
 
+/// Tells the capability manager what is shown, which decides on features and requests clocks.
 void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const {
     Dx11StreamDescriptor described;
     described.streamTotal = static_cast<uint32_t>(shown.size());
@@ -479,6 +500,7 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
     QualityOf(device_).TellProvider(device_.SerialNumber(), number_);
 }
 
+/// Describes a stream for the composition. Empty if it has no surface, or one whose pixels can't be composed.
 std::optional<FrameStream> VideoProcessor::MakeStream(const Stream& stream, const DxxProcessorStream& shown,
                                                       const SurfaceRect& all,
                                                       const std::array<float, 2>& scale) const {
@@ -523,6 +545,8 @@ std::optional<FrameStream> VideoProcessor::MakeStream(const Stream& stream, cons
     return made;
 }
 
+/// Sets the views for both eyes in `made`, or the one that outputs without stereo show. `other` is the right
+/// eye's picture if it has its own.
 void VideoProcessor::SplitViews(const Stream& stream, const FrameStream::View* other,
                                 FrameStream& made) const {
     FrameStream::View left = made.views[0], right = left;

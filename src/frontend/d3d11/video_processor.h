@@ -104,51 +104,28 @@ private:
     };
 
     Input FindInput(const Ticket* place) const;
-    /// The registry for `AnnouncedWork`; null if the settings don't want notices about video processing.
     ObjectRegistry* FindRegistry() const;
 
-    /// Only copies the first stream's picture, if a setting for developers wants that. `mode` 1: the part
-    /// that the application shows, copied by the host; 2: the whole picture.
     Status CopyFirst(VideoSurface& output, std::span<const DxxProcessorStream> shown, uint32_t mode);
-    /// Composes the frame on an `InterimFrame`, and copies that to the outputs.
     Status ShowIndirectly(const Outputs& outputs, std::span<const DxxProcessorStream> shown);
-    /// Composes the frame. `all` is the part of the outputs that frames fill, and `scale` their size relative
-    /// to the application's output.
     Status Show(const Outputs& outputs, std::span<const DxxProcessorStream> shown, const SurfaceRect& all,
                 const std::array<float, 2>& scale);
-    /// Describes a stream for the composition. Empty if it has no surface, or one whose pixels can't be
-    /// composed.
     std::optional<FrameStream> MakeStream(const Stream& stream, const DxxProcessorStream& shown,
                                           const SurfaceRect& all, const std::array<float, 2>& scale) const;
-    /// Describes the pictures for one eye, with their neighbours in time. Neighbours without a surface are
-    /// left out. Empty if there is no present picture.
     std::optional<FrameStream::View> MakeView(const Stream& stream, const Ticket* input,
                                               std::span<const Ticket* const> past,
                                               std::span<const Ticket* const> future) const;
     /// Where the stream is shown on an output.
     SurfaceRect PlaceOf(const Stream& stream, const VideoSurface& output) const;
-    /// Returns the stream whose features count: the largest decoded video; without any the largest video;
-    /// without that the largest picture. Empty if there is no stream.
     std::optional<uint32_t> FindMainStream(const VideoSurface& output,
                                            std::span<const DxxProcessorStream> shown) const;
-    /// Lists all surfaces that a blit reads and writes.
     std::span<const ResidentSurface> ListSurfaces(const ProcessorView& output,
                                                   std::span<const DxxProcessorStream> shown);
-    /// Whether an output or a stream's picture is protected.
     bool ShowsProtected(const Outputs& outputs, std::span<const DxxProcessorStream> shown) const;
-    /// Whether the output only gets the finished frame, and not each pass that draws a part of it. That holds
-    /// for some frames of two or three streams, if one of them or the output is HDR.
     bool HidesSteps(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
-    /// Whether a YUY2 picture fills a YUY2 output unchanged. It is then copied directly, and keeps its 4:2:2
-    /// chroma.
     bool IsPackedCopy(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
-    /// Whether the first stream's values mean the same colours on the output. Colours that the application
-    /// hasn't set are the defaults.
     bool KeepsColors(const VideoSurface& input, const VideoSurface& output) const;
-    /// Sets the views for both eyes in `made`, or the one that outputs without stereo show. `other` is the
-    /// right eye's picture if it has its own.
     void SplitViews(const Stream& stream, const FrameStream::View* other, FrameStream& made) const;
-    /// Tells the capability manager what is shown, which decides on features and requests clocks.
     void Describe(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
 
     DxxDevice& device_;

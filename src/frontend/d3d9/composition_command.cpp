@@ -28,6 +28,7 @@ Record& At(CompositionCall& call, size_t offset = 0) {
 CompositionCommand::CompositionCommand(Dx9GpuDevice& device)
     : ExtensionDevice(device), session_(device), overlay_(device), display_(device) {}
 
+/// Runs the `CompositionCall` that the blit carries. Its outcome is written there.
 uint32_t CompositionCommand::Execute(const HostExtensionBlit& blit) try {
     auto* const call = static_cast<CompositionCall*>(blit.data);
     if (call && call->size == sizeof(*call)) {
@@ -73,6 +74,7 @@ CompositionResult CompositionCommand::Run(CompositionCall& call, const HostExten
     return CompositionResult::Invalid;
 }
 
+/// Tells the application what can be composed, and which stereo modes its display has.
 CompositionResult CompositionCommand::Describe(CompositionQuery& query) {
     if (query.query != CompositionQuery::kQuery || query.caps.size != sizeof(query.caps))
         return CompositionResult::Invalid;

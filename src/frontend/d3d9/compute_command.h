@@ -23,7 +23,6 @@ public:
 
 private:
     uint32_t Run(const HostExtensionBlit& blit);
-    /// Makes an image of the blit's first surface.
     void MakeImage(ComputeSurfaceImage& request, const HostExtensionBlit& blit);
 
     compute::ApplicationCalls calls_;

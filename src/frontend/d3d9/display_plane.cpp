@@ -36,6 +36,7 @@ uint32_t PitchInDwords(const HwSurface& plane) { return plane.GetPitchInFormat(H
 
 }  // namespace
 
+/// The display's number for a surface format.
 uint32_t DisplayPlane::GetOverlayFourcc(SurfaceFormat format) {
     switch (format) {
         case SurfaceFormat::RGB565:
@@ -65,6 +66,7 @@ uint32_t DisplayPlane::GetOverlayFourcc(SurfaceFormat format) {
 
 // The ring.
 
+/// Begins a use of the ring, which is made for the first one.
 Status DisplayPlane::Create(const PlaneRequest& request) {
     if (isLeft_ && !IsFree()) return Status::Failed;
     PlaneRequest ring = request;
@@ -81,6 +83,7 @@ Status DisplayPlane::Create(const PlaneRequest& request) {
     return Status::Ok;
 }
 
+/// Begins a use of the ring, for one display. `sourceId` 0xFFFFFFFF is the first one.
 Status DisplayPlane::CreateForSource(uint32_t sourceId, PlaneRequest request) {
     constexpr uint32_t kFirst = 0xFFFFFFFF;
     const auto target = InfoOf(device_).GetDisplayTarget(sourceId != kFirst ? sourceId : 0);
@@ -91,6 +94,7 @@ Status DisplayPlane::CreateForSource(uint32_t sourceId, PlaneRequest request) {
     return Create(request);
 }
 
+/// Begins a use of the ring, for a plane that the host shows on any display.
 Status DisplayPlane::CreateForHost(SurfaceFormat format) {
     const DisplaySize size = InfoOf(device_).GetMaxTargetSize();
     return Create({.format = format,
@@ -124,6 +128,7 @@ void DisplayPlane::SetRects(const SurfaceRect& destination) {
     state_.changes |= OverlayState::kDestination;
 }
 
+/// The plane is visible where the desktop has these colours; empty: everywhere.
 void DisplayPlane::SetDestColorKey(std::optional<HostColorKey> key) {
     const auto [low, high] = key.value_or(HostColorKey{state_.destinationKeyLow, state_.destinationKeyHigh});
     if (state_.destinationKeyOn == key.has_value() && state_.destinationKeyLow == low &&
@@ -135,6 +140,7 @@ void DisplayPlane::SetDestColorKey(std::optional<HostColorKey> key) {
     state_.changes |= OverlayState::kDestinationKey;
 }
 
+/// Pixels with these colours are transparent; empty: none.
 void DisplayPlane::SetSourceColorKey(std::optional<HostColorKey> key) {
     const auto [low, high] = key.value_or(HostColorKey{state_.sourceKeyLow, state_.sourceKeyHigh});
     if (state_.sourceKeyOn == key.has_value() && state_.sourceKeyLow == low && state_.sourceKeyHigh == high)
@@ -174,6 +180,7 @@ OverlayDescription DisplayPlane::MakeDescription(OverlayDescription::Flags flag)
             .layout = state_.layout};
 }
 
+/// What the host's callbacks need to know about the surface.
 HostOverlayInfo DisplayPlane::MakeInfo(const VideoSurface& surface,
                                        const OverlayDescription& description) const {
     return {.allocation = surface.AllocationNumber(),
@@ -190,6 +197,7 @@ bool DisplayPlane::Tell(uint32_t code, std::span<const std::byte> request, Overl
 
 // Showing.
 
+/// Shows the plane with this surface.
 DisplayPlane::Answer DisplayPlane::Show(size_t buffer) {
     const VideoSurface* const surface = GetBuffer(buffer);
     if (!surface) return Answer::Failed;
@@ -215,6 +223,7 @@ DisplayPlane::Answer DisplayPlane::Show(size_t buffer) {
     return Answer::Done;
 }
 
+/// Hides the plane.
 DisplayPlane::Answer DisplayPlane::Hide() {
     if (!isShown_) return Answer::Done;
     if (IsHostMode()) {
@@ -237,11 +246,13 @@ void DisplayPlane::GiveUp() {
     if (!isLeft_) Release();
 }
 
+/// Whether nothing shows the plane. First tries again to hide one that was given up.
 bool DisplayPlane::IsFree() {
     if (isLeft_) GiveUp();
     return !isShown_;
 }
 
+/// Moves the plane to the rectangle that was set.
 DisplayPlane::Answer DisplayPlane::UpdatePosition(size_t buffer) {
     if (FlipsByStream()) return Answer::Done;
     const VideoSurface* const surface = GetBuffer(buffer);
@@ -261,6 +272,7 @@ DisplayPlane::Answer DisplayPlane::UpdatePosition(size_t buffer) {
 
 // Flips.
 
+/// Marks the end of the picture that was drawn on `buffer` in the graphics commands, and submits them.
 DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
     constexpr uint32_t kBudget = 512;
     const VideoSurface* const surface = GetBuffer(buffer);
@@ -320,6 +332,7 @@ void DisplayPlane::WriteFlipMarker(const HwSurface& plane) {
     plane.EmitSync(state_.flip, kind, display);
 }
 
+/// Shows another surface on the plane that is shown.
 DisplayPlane::Answer DisplayPlane::Flip(size_t buffer, const OverlayPresentation& presentation) {
     constexpr uint32_t kMoved =
         OverlayState::kSourceKey | OverlayState::kDestinationKey | OverlayState::kDestination;

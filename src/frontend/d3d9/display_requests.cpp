@@ -69,6 +69,7 @@ void ListStereoModes(GpuDevice& device, uint64_t window, CompositionCaps& caps) 
     }
 }
 
+/// Ends the requests for the old display, and makes those that follow for the new one.
 void DisplayRequests::MoveTo(uint32_t display) {
     // If the driver doesn't end a request, it still holds.
     const bool stays = display == display_;
@@ -77,6 +78,7 @@ void DisplayRequests::MoveTo(uint32_t display) {
     display_ = display;
 }
 
+/// Asks for a refresh rate that suits a video with `rate` pictures a second.
 void DisplayRequests::SuitRate(float rate) {
     constexpr float kHighest = 1000;
     if (!(rate > 0 && rate <= kHighest)) return;

@@ -61,6 +61,7 @@ std::optional<SurfaceRect> InHostPixels(const Dx9VideoSurface& surface, SurfaceR
 
 }  // namespace
 
+/// Has the host copy a rectangle, and scale or convert it if need be.
 Status Dx9BlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
                               const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {
     const auto& to = static_cast<const Dx9VideoSurface&>(destination);
@@ -85,6 +86,7 @@ Status Dx9BlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
                      [&] { return blit && blit(device_.HostDevice(), &record) != 0; });
 }
 
+/// Has the host fill a rectangle.
 Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
     const auto& target = static_cast<const Dx9VideoSurface&>(surface);
     const auto part = InHostPixels(target, rect);
@@ -106,6 +108,7 @@ Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
     return status;
 }
 
+/// Repeats a copy that the host has prepared.
 Status Dx9BlitModule::HostBltEx(const CachedBlit& blit) {
     // The host's record takes the first four values of each block.
     const auto start = [](const auto& block) { return std::array{block[0], block[1], block[2], block[3]}; };

@@ -42,6 +42,7 @@ bool HasData(const HostPrivateData* block) { return block && block->data; }
 
 Dx9Decoder::Dx9Decoder(Dx9GpuDevice& device) : HostDecoder(device, kNotices) {}
 
+/// Starts the stream.
 uint32_t Dx9Decoder::CreateDecoder(const HostDecodeDeviceRequest& request) try {
     if (!request.profile || !request.config) return kFailed;
     const DecodeStreamInfo info{
@@ -89,6 +90,7 @@ uint32_t Dx9Decoder::BeginFrame(const HostDecodeFrame&) {
     return kOk;
 }
 
+/// Locks the application's buffers, and has the session decode what is in them.
 uint32_t Dx9Decoder::Execute(const HostDecodeBuffers& request) {
     if (!decoder_) return kUnexpected;
     if (!request.buffers && request.count != 0) return kOutOfMemory;
@@ -98,6 +100,7 @@ uint32_t Dx9Decoder::Execute(const HostDecodeBuffers& request) {
     return From(decoder_->Session().Execute(buffers_.All()), kOutOfMemory);
 }
 
+/// Locks the application's input buffers. Returns false if one is missing or too small.
 bool Dx9Decoder::LockBuffers(const HostDecodeBuffers& request) {
     return std::ranges::all_of(std::span(request.buffers, request.count), [&](const auto& buffer) {
         VideoSurface* const surface =
@@ -107,6 +110,7 @@ bool Dx9Decoder::LockBuffers(const HostDecodeBuffers& request) {
     });
 }
 
+/// Ends the picture: the engine decodes it, and graphics converts it where that is needed.
 uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
     if (!decoder_) return kUnexpected;
     DecodeSession& session = decoder_->Session();
@@ -128,6 +132,7 @@ uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
     return From(status, failure);
 }
 
+/// Converts the picture into the target if the engine couldn't write there itself.
 uint32_t Dx9Decoder::ConvertOutput(DecodeSession& session) const {
     VideoSurface* const target = session.GetRenderTarget();
     if (!target) return kFailed;
@@ -135,6 +140,7 @@ uint32_t Dx9Decoder::ConvertOutput(DecodeSession& session) const {
     return From(session.ConvertOutput(), kFailed);
 }
 
+/// Runs one of the functions that applications can call besides decoding.
 uint32_t Dx9Decoder::ExtensionExecute(const HostDecodeExtension& request) {
     const HostPrivateData* const input = request.input;
     const HostPrivateData* const output = request.output;

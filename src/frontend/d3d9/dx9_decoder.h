@@ -27,9 +27,7 @@ public:
     uint32_t ExtensionExecute(const HostDecodeExtension& request);
 
 private:
-    /// Converts the picture into the target if the engine couldn't write there itself.
     uint32_t ConvertOutput(DecodeSession& session) const;
-    /// Locks the application's input buffers. Returns false if one is missing or too small.
     bool LockBuffers(const HostDecodeBuffers& request);
 
     /// Has the CPU get copies of the next pictures.

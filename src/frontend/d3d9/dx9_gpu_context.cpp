@@ -87,6 +87,7 @@ uint32_t Dx9GpuContext::HostEngine() const { return InfoOf(device_).GetHostEngin
 /// The fence of a JPEG engine's first use is that of its context.
 bool Dx9GpuContext::NeedsStream(bool first) const { return !(first && IsJpeg()); }
 
+/// Makes the host's context for the engine. Older hosts can only make those without a power state.
 HostHandle Dx9GpuContext::MakeContext(const EngineRequest&, uint32_t flags) {
     constexpr uint32_t kGraphics = 0;  // the engine's number if the host doesn't list the last encode engine
     if (HostEngine() == kGraphics) return 0;
@@ -125,6 +126,7 @@ void Dx9GpuContext::EndFence(HostHandle syncObject) {
     if (const auto destroy = Host().HostDestroySyncObject) destroy(device_.HostDevice(), syncObject);
 }
 
+/// Whether the GPU doesn't hang in the context's commands.
 bool Dx9GpuContext::IsContextHealthy() {
     const auto info = QueryContext(device_.HostDevice(), context_);
     if (!info || info->hung == 0) return true;
@@ -132,6 +134,7 @@ bool Dx9GpuContext::IsContextHealthy() {
     return false;
 }
 
+/// Gets a command buffer from the host, and its addresses. Fails if the host has none.
 Status Dx9GpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) try {
     const auto acquire = Host().HostAcquireCommandBuffer;
     buffer_ = nullptr;
@@ -159,6 +162,7 @@ Status Dx9GpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) try {
     return Status::OutOfMemory;
 }
 
+/// Commits the commands that were written since the last commit.
 void Dx9GpuContext::Commit() {
     if (!buffer_) return;
     const auto commit = Host().HostCommitCommandBuffer;
@@ -173,6 +177,8 @@ void Dx9GpuContext::Commit() {
     hasCommitted_ = kind_ == EngineKind::Graphics;
 }
 
+/// Has the host run the committed commands, while graphics has access to the shared surfaces that they
+/// reference.
 bool Dx9GpuContext::ReleaseBuffer() {
     DropBuffer();
     if (!HasStream()) return true;
@@ -194,6 +200,7 @@ uint32_t Dx9GpuContext::Room() {
     return getSize ? getSize(device_.HostDevice(), context_) : 0;
 }
 
+/// Tells the host in which allocation an address in the next commands lies.
 void Dx9GpuContext::AddAllocation(const Relocation& relocation) {
     if (!buffer_) {
         TracePoint(TraceCategory::Commands);
@@ -206,6 +213,7 @@ void Dx9GpuContext::AddAllocation(const Relocation& relocation) {
     TracePoint(TraceCategory::Commands);
 }
 
+/// Reports both halves of a GPU address, with one callback or two. Returns false if the host refuses.
 bool Dx9GpuContext::NameBothHalves(const Relocation& relocation) const {
     const auto nameBoth = Host().HostAddAllocationRefEx2;
     if (!nameBoth) {
@@ -232,6 +240,7 @@ bool Dx9GpuContext::NameBothHalves(const Relocation& relocation) const {
     return nameBoth(device_.HostDevice(), &reference) != 0;
 }
 
+/// Reports one half of an address, with the newest callback that the host has for that.
 bool Dx9GpuContext::NameLowHalf(const Relocation& relocation, uint32_t flags) const {
     const HostCallbacks& host = Host();
     const HostHandle device = device_.HostDevice();
@@ -255,6 +264,7 @@ void Dx9GpuContext::AddMarker(uint32_t value) {
     AddAllocation({.lowValue = value, .lowKind = field::kMarker, .highKind = field::kPresence});
 }
 
+/// Returns the synchronisation objects of an allocation, and makes them for the first caller.
 std::shared_ptr<SyncObjects> Dx9GpuContext::Share(HostHandle allocation) const {
     const std::scoped_lock lock(sharedLock_);
     std::erase_if(shared_, [](const auto& entry) { return entry.second.expired(); });
@@ -267,6 +277,7 @@ std::shared_ptr<SyncObjects> Dx9GpuContext::Share(HostHandle allocation) const {
     return objects;
 }
 
+/// Finds the synchronisation objects of all allocations that the next commands reference.
 void Dx9GpuContext::FindShared() {
     const std::scoped_lock lock(sharedLock_);
     for (const HostHandle allocation : shared_.empty() ? std::span<HostHandle>() : std::span(named_)) {
@@ -318,6 +329,7 @@ void Dx9GpuContext::SendPassTags(uint64_t tags) {
     device_.Escape(driver_escape::kJobTag, tag.Bytes(), {});
 }
 
+/// Reports data about a submission of graphics, for the driver's log.
 void Dx9GpuContext::SendSubmissionTag(SubmissionTag& submission) {
     if (kind_ != EngineKind::Graphics || !SettingsOf(device_).IsOn(Setting::JobTagging)) return;
     const auto words = std::span(submission.words).first<8>();

@@ -47,10 +47,8 @@ public:
 
 private:
     static ContextForm FormOf(EngineKind kind);
-    /// Report a GPU address to the host, as both halves or as one. They return false if the host refuses.
     bool NameBothHalves(const Relocation& relocation) const;
     bool NameLowHalf(const Relocation& relocation, uint32_t flags) const;
-    /// Finds the synchronisation objects of all allocations that the next commands reference.
     void FindShared();
 
     uint32_t HostEngine() const override;

@@ -56,6 +56,8 @@ Dx9Overlay::~Dx9Overlay() {
     if (!Hide()) Plane()->GiveUp();
 }
 
+/// Whether a new overlay can have the plane. First tries again to hide one that the display has refused to
+/// hide.
 bool Dx9Overlay::IsPlaneFree(GpuDevice& device) {
     const auto plane = device.Get<DisplayPlane>();
     const Ref<Dx9Overlay> left = device.Get<LeftOverlay>()->overlay;
@@ -65,6 +67,7 @@ bool Dx9Overlay::IsPlaneFree(GpuDevice& device) {
 
 void Dx9Overlay::Leave() { device_.Get<LeftOverlay>()->overlay = this; }
 
+/// Begins to show a picture on a display.
 Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& picture) {
     displaySource_ = displaySource;
     picture_ = picture;
@@ -76,6 +79,7 @@ Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& pictur
     return status;
 }
 
+/// Makes the plane's surfaces, and shows `picture_` on one.
 Status Dx9Overlay::Begin() {
     Dx9VideoSurface* const surface =
         Dx9VideoSurface::ResolveHostSurface(device_, picture_.resource, picture_.subresource);
@@ -93,6 +97,7 @@ Status Dx9Overlay::Begin() {
     return Plane()->Show(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
 }
 
+/// Shows another picture, at another place.
 Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
     // If the display refuses to hide the plane, the picture is clipped at the old edge.
     if (IsBeyondPlane(picture)) Hide();
@@ -106,6 +111,7 @@ Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
     return Flip(picture.resource, picture.subresource);
 }
 
+/// Shows the next picture at the same place, or one of its fields.
 Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fields) {
     picture_.resource = resource;
     picture_.subresource = subresource;
@@ -124,6 +130,7 @@ Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fiel
     return Plane()->Flip(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
 }
 
+/// Hides the video and releases the plane.
 bool Dx9Overlay::Hide() {
     const auto plane = Plane();
     if (!usesPlane_) return true;
@@ -134,6 +141,8 @@ bool Dx9Overlay::Hide() {
     return true;
 }
 
+/// Whether the picture's new place isn't covered by the plane, because the displays have grown since the
+/// plane was made.
 bool Dx9Overlay::IsBeyondPlane(const HostOverlayPicture& picture) const {
     const auto ring = Plane();
     const VideoSurface* const plane = ring->GetBuffer(0);
@@ -145,6 +154,7 @@ bool Dx9Overlay::IsBeyondPlane(const HostOverlayPicture& picture) const {
                      isBeyond(picture.destination.bottom, plane->GetHeight(), display.height));
 }
 
+/// Sets source and destination of the next pictures, clipped to the display.
 void Dx9Overlay::SetPlace(const HostOverlayPicture& picture) {
     const auto plane = Plane();
     destination_ = ToSurfaceRect(picture.destination);
@@ -164,6 +174,8 @@ void Dx9Overlay::SetColorKeys(const HostOverlayPicture& picture) {
     plane->SetDestColorKey(KeyIf(picture.flags & picture.kDestinationKey, picture.destinationKey));
 }
 
+/// Draws the picture on a surface of the plane. `isNext`: the surface isn't shown yet, and its flip is
+/// queued.
 Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint32_t subresource,
                            uint32_t fields) {
     using Request = HostFlipOverlayRequest;

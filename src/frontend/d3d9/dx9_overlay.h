@@ -45,16 +45,10 @@ public:
     bool Hide();
 
 private:
-    /// Makes the plane's surfaces, and shows `picture_` on one.
     Status Begin();
-    /// Whether the picture's new place isn't covered by the plane, because the displays have grown since the
-    /// plane was made.
     bool IsBeyondPlane(const HostOverlayPicture& picture) const;
-    /// Sets source and destination of the next pictures, clipped to the display.
     void SetPlace(const HostOverlayPicture& picture);
     void SetColorKeys(const HostOverlayPicture& picture);
-    /// Draws the picture on a surface of the plane. `isNext`: the surface isn't shown yet, and its flip is
-    /// queued.
     Status Present(size_t buffer, bool isNext, HostHandle resource, uint32_t subresource,
                    uint32_t fields = 0);
     /// Scales and converts the picture to the plane's surface.

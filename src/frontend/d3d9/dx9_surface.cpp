@@ -80,6 +80,7 @@ Answer Dx9VideoSurface::Query(HostSurfaceQuery query) const {
     return QueryHost<Answer>(device_, resource_, subresource_, query);
 }
 
+/// Makes the library's half of a surface, and says in `allocation` what memory it needs.
 Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arguments, uint32_t subresource,
                                HostAllocationRecord* allocation) try {
     if (!device || !arguments || !allocation || !IsValid(*arguments)) {
@@ -124,6 +125,8 @@ bool Dx9VideoSurface::UseOverlayPlane() {
     return usesOverlayPlane_;
 }
 
+/// Has the host allocate enough memory for each layout that a decode target may get. Returns false if the
+/// layouts can't be computed.
 bool Dx9VideoSurface::AskForRoom(HostAllocationRecord& allocation) const {
     uint32_t alignment = 0;
     uint32_t size = 0;
@@ -147,6 +150,7 @@ void Dx9VideoSurface::Destroy(GpuDevice* device, Ticket ticket) {
     if (surface) SubmitRest(surface->Device());
 }
 
+/// Gives an application access to a surface that the host can't map itself: a copy for the CPU.
 uint32_t Dx9VideoSurface::LockByHost(GpuDevice* device, Ticket ticket, HostLockArguments* lock) try {
     VideoSurface* const surface = FindOn(device, ticket);
     if (!surface || !lock) return host_result::kFailed;
@@ -163,6 +167,7 @@ uint32_t Dx9VideoSurface::LockByHost(GpuDevice* device, Ticket ticket, HostLockA
     return host_result::kFailed;
 }
 
+/// Ends that access, and copies back what the application has written.
 uint32_t Dx9VideoSurface::UnlockByHost(GpuDevice* device, Ticket ticket, const void* unlock) try {
     VideoSurface* const surface = FindOn(device, ticket);
     if (!surface || !unlock || !surface->IsCopyLocked()) return 0;
@@ -183,6 +188,7 @@ Dx9VideoSurface* Dx9VideoSurface::Find(GpuDevice& device, HostHandle resource, u
     return surface && &surface->Device() == &device ? surface : nullptr;
 }
 
+/// The surface, or the one that stands in for it, with its planes set up; null if that fails.
 Dx9VideoSurface* Dx9VideoSurface::ResolveHostBuffer(GpuDevice& device, HostHandle resource,
                                                     uint32_t subresource) {
     Dx9VideoSurface* surface = Find(device, resource, subresource);
@@ -223,6 +229,8 @@ uint32_t Dx9VideoSurface::ElementsInHostPixel() const {
     return format_ == hostFormat_ ? 1 : mmd::ElementsInHostPixel(format_);
 }
 
+/// Asks the host where the surface's memory lies and how it is laid out, and makes the descriptors of its
+/// planes if that has changed. Memory that the library lays out itself keeps its layout (`planesBuilt_`).
 Status Dx9VideoSurface::SetupAllocation() {
     const std::scoped_lock turn(layoutLock_);
     if (width_ == 0 || height_ == 0) return Status::Failed;
@@ -278,6 +286,7 @@ Status Dx9VideoSurface::SetupAllocation() {
     return status;
 }
 
+/// Asks the host again, in case the memory has moved.
 Status Dx9VideoSurface::RefreshAllocation() {
     {
         const std::scoped_lock turn(layoutLock_);
@@ -297,6 +306,7 @@ uint32_t Dx9VideoSurface::GetSwizzleMode(uint32_t hostMode) const {
     return hostMode < kNoSwizzleMode ? hostMode : 0;
 }
 
+/// Gives the CPU access to the surface. `flags` are those of `VideoSurface`.
 Status Dx9VideoSurface::Lock(uint32_t flags) {
     const auto lock = Host().HostLockAllocation;
     // Not `Busy`: callers would repeat the lock forever.
@@ -333,6 +343,7 @@ std::shared_ptr<SyncObjects> Dx9VideoSurface::GetSyncObjects() const {
     return syncObjects_;
 }
 
+/// Makes the synchronisation objects, which graphics then also uses.
 Status Dx9VideoSurface::PrepareSync() try {
     const std::scoped_lock turn(layoutLock_);
     if (syncObjects_) return Status::Ok;
@@ -361,6 +372,7 @@ void Dx9VideoSurface::ReportToHost() {
     SetProperty({.kind = HostAllocationProperty::kPlain});
 }
 
+/// Has another surface of the device stand in for this one; null ends that.
 void Dx9VideoSurface::LinkTo(Dx9VideoSurface* other) {
     linked_ = other;
     HostAllocationProperty property{.kind = HostAllocationProperty::kLink};
@@ -377,6 +389,7 @@ void Dx9VideoSurface::SetColorConversion(const HostColorConversion* conversion) 
     }
 }
 
+/// Tells the host that the GPU is going to read or write the surface.
 void Dx9VideoSurface::AnnounceUse(uint32_t uses) {
     if (const auto announce = Host().HostLockAllocationEx) {
         const HostAccessRecord access{

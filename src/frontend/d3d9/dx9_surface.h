@@ -69,8 +69,6 @@ private:
     /// Begins a use of the display's plane, on which the application is going to show the surface. Returns
     /// false if the plane has surfaces of another format.
     bool UseOverlayPlane();
-    /// Has the host allocate enough memory for each layout that a decode target may get. Returns false if the
-    /// layouts can't be computed.
     bool AskForRoom(HostAllocationRecord& allocation) const;
 
     uint32_t GetTileMode(uint32_t hostMode) const override;

@@ -17,6 +17,7 @@ uint32_t EncoderCommand::Create(const HostExtensionRequest& request) {
     return encoder_ ? kOk : kFailed;
 }
 
+/// Passes the blit's command to the encoder, with the surfaces of all samples but the first.
 uint32_t EncoderCommand::Execute(const HostExtensionBlit& blit) {
     const ClientRecord command(blit.data);
     if (!command) return kFailed;

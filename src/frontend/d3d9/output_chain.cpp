@@ -44,6 +44,7 @@ CompositionResult OutputChain::Open(const OutputChainRequest& request) {
     return result;
 }
 
+/// Makes new surfaces if the display's size or rotation has changed.
 void OutputChain::FollowDisplay() {
     const auto display = InfoOf(device_).GetDisplayTarget(request_.display);
     const bool isSame = display && display->width == display_.width && display->height == display_.height &&
@@ -59,6 +60,7 @@ void OutputChain::FollowDisplay() {
     Begin();
 }
 
+/// Makes the ring for the display.
 CompositionResult OutputChain::Begin() {
     const auto plane = Plane();
     // There is only one plane. If it has surfaces, something else is going to show it.
@@ -103,6 +105,7 @@ CompositionResult OutputChain::Queue() {
     return Ok;
 }
 
+/// Shows the next frame that waits.
 CompositionResult OutputChain::Present(CompositionPresentation& presentation) {
     // half a second
     constexpr uint32_t kMostTries = 500;
@@ -119,6 +122,7 @@ CompositionResult OutputChain::Present(CompositionPresentation& presentation) {
     return result;
 }
 
+/// Shows all frames that wait, each as soon as the display is ready.
 CompositionResult OutputChain::WaitIdle() {
     constexpr uint32_t kMostTries = 10'000;  // ten seconds, in case the display hangs
     if (!IsOpen()) return Refused;
@@ -129,6 +133,8 @@ CompositionResult OutputChain::WaitIdle() {
     return Ok;
 }
 
+/// Shows the next frame, and asks the display up to `mostTries` times, once in a millisecond. A frame that
+/// isn't shown stays the next one.
 CompositionResult OutputChain::ShowNext(uint32_t mostTries) {
     constexpr platform::ms kPoll{1};
     const Frame& frame = frames_[read_];

@@ -66,10 +66,7 @@ private:
         OverlayPresentation presentation;
     };
 
-    /// Makes the ring for the display.
     CompositionResult Begin();
-    /// Shows the next frame, and asks the display up to `mostTries` times, once in a millisecond. A frame
-    /// that isn't shown stays the next one.
     CompositionResult ShowNext(uint32_t mostTries);
 
     platform::Locked<DisplayPlane> Plane() const;

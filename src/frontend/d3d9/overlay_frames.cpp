@@ -26,6 +26,7 @@ SurfaceFormat CopyFormat(const VideoSurface& picture) {
 
 }  // namespace
 
+/// Returns true from the sixth picture in a row that came quickly. `now` is in milliseconds.
 bool OverlayPace::IsFast(uint32_t now) {
     // Pictures that come within 22 ms are fast: 50 or 60 a second. The average begins again with the first
     // interval, and then weighs the last five.
@@ -60,6 +61,7 @@ void OverlayFrames::Restart() {
     blend_.Restart();
 }
 
+/// The best deinterlacer for the picture's format that the GPU supports.
 DeintMode OverlayFrames::ChooseDeinterlacer(const VideoSurface& picture) const {
     // Ask for supported modes, not for those that run: before the first field none does.
     const uint32_t methods = QualityOf(device_).QuerySupported(VqFeature::Deinterlace);
@@ -69,6 +71,8 @@ DeintMode OverlayFrames::ChooseDeinterlacer(const VideoSurface& picture) const {
     return DearestDeintMode(methods & DeinterlacingUpTo(DeinterlacingOf(best)));
 }
 
+/// Whether the application shows another field of the last picture, or the same field again, and not a new
+/// picture.
 bool OverlayFrames::IsSamePicture(const VideoSurface& picture, bool isOdd) const {
     if (last_ != picture.GetTicket() || remembered_ == 0) return false;
     const bool startsOdd = history_.back().startsOdd, isSecond = isOdd != startsOdd,
@@ -79,6 +83,7 @@ bool OverlayFrames::IsSamePicture(const VideoSurface& picture, bool isOdd) const
     return takesTurns_ ? isSecond || wasFirst : isSecond && wasFirst;
 }
 
+/// Copies a new picture to the history, which holds `count` of them.
 Status OverlayFrames::Remember(VideoSurface& picture, bool isOdd, size_t count) {
     if (history_.size() != count) {
         history_ = std::vector<Fields>(count);
@@ -94,6 +99,7 @@ Status OverlayFrames::Remember(VideoSurface& picture, bool isOdd, size_t count) 
     return status;
 }
 
+/// Makes a frame of one field of the picture, and of pictures before it.
 Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     constexpr uint32_t kMostPictures = 3;
     constexpr int64_t kLongestGap = platform::kTicksPerSecond / 8;
@@ -158,6 +164,7 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     return status;
 }
 
+/// Tells the capability manager what is about to be shown, which decides on features and requests clocks.
 void OverlayFrames::Announce(const BlitParams& params, VideoSurface& shown) {
     QualityManager& manager = QualityOf(device_);
     StreamDescriptor streams = DescribeStreams(params, *frame_);
@@ -169,6 +176,8 @@ void OverlayFrames::Announce(const BlitParams& params, VideoSurface& shown) {
     manager.TellProvider(device_.SerialNumber(), number_);
 }
 
+/// Blends the picture with the last one, on displays that need it and while pictures come fast
+/// (`OverlayPace`).
 Status OverlayFrames::Smooth(VideoSurface*& picture) {
     const std::optional<float> weight = ReadTemporalBlend(FeatureSettings(device_));
     if (!weight || !(*weight > 0)) return Status::Ok;

@@ -56,14 +56,9 @@ private:
     };
 
     void ForgetFields();
-    /// The best deinterlacer for the picture's format that the GPU supports.
     DeintMode ChooseDeinterlacer(const VideoSurface& picture) const;
-    /// Whether the application shows another field of the last picture, or the same field again, and not a
-    /// new picture.
     bool IsSamePicture(const VideoSurface& picture, bool isOdd) const;
-    /// Copies a new picture to the history, which holds `count` of them.
     Status Remember(VideoSurface& picture, bool isOdd, size_t count);
-    /// Tells the capability manager what is about to be shown, which decides on features and requests clocks.
     void Announce(const BlitParams& params, VideoSurface& shown);
 
     GpuDevice& device_;

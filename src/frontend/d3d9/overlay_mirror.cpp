@@ -29,6 +29,7 @@ void OverlayMirror::Begin(const VideoSurface& picture) {
     Notify(OverlayNotice::kOverlayCreated);
 }
 
+/// Shows the overlay's next picture.
 void OverlayMirror::Show(VideoSurface& picture) {
     const bool isWanted = PanelOf(device_).GetUserChoices().mirrorsOverlays;
     if (!isWanted || isLeft_) Hide();
@@ -47,6 +48,7 @@ void OverlayMirror::Hide() {
     underlay_.reset();
 }
 
+/// Makes the underlay's surfaces, and has the driver switch it on.
 Status OverlayMirror::CreateUnderlay() {
     const auto display = InfoOf(device_).GetDisplayTarget(0);
     if (!display) return Status::Failed;
@@ -66,6 +68,7 @@ Status OverlayMirror::CreateUnderlay() {
     return Status::Ok;
 }
 
+/// Tells the driver about the underlay. Returns false if it refuses.
 bool OverlayMirror::Notify(OverlayNotice::State state) {
     const VideoSurface* const first = underlay_ ? underlay_->GetBuffer(0) : nullptr;
     const OverlayNotice notice{.state = state,

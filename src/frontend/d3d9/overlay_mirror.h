@@ -33,7 +33,6 @@ public:
 
 private:
     Status CreateUnderlay();
-    /// Tells the driver about the underlay. Returns false if it refuses.
     bool Notify(OverlayNotice::State state);
 
     GpuDevice& device_;

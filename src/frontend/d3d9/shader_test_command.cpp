@@ -9,6 +9,7 @@
 
 namespace mmd {
 
+/// Runs the job `function` on the blit's surfaces, as often as `repeat` says.
 uint32_t ShaderTestCommand::Execute(const HostExtensionBlit& blit) {
     const std::vector<Dx9VideoSurface*>& found = SurfacesOf(blit);
     const std::vector<VideoSurface*> surfaces(found.begin(), found.end());

@@ -19,6 +19,7 @@ bool CallHost(Callback callback, Arguments... arguments) {
 
 }  // namespace
 
+/// Returns null if the host can't make one.
 std::unique_ptr<HostSyncObject> HostSyncObject::Create(HostHandle device) {
     constexpr uint32_t kObjectKind =
         0x0FFFFFFF;  // the only kind that the library needs; known to the host only
@@ -61,6 +62,7 @@ std::shared_ptr<SyncObjects> SyncObjects::Create(HostHandle device) {
     return nullptr;
 }
 
+/// Has the context's next commands wait for the last access to the surface.
 void SyncObjects::BeginAccess(SyncSide side, HostHandle context) {
     const std::scoped_lock lock(lock_);
     const bool isGraphics = side == SyncSide::Graphics;

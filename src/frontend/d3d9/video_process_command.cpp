@@ -69,6 +69,7 @@ uint32_t VideoProcessCommand::SetRenderTarget(const HostExtensionTarget& target)
     return kOk;
 }
 
+/// Chooses the field to show, and finds out whether frames can be interpolated.
 void VideoProcessCommand::FindProgress(BlitParams& params) {
     fields_.ChooseField(params);
     const BlitSample& sample = params.Current();
@@ -77,6 +78,8 @@ void VideoProcessCommand::FindProgress(BlitParams& params) {
     if (isSmoothed && !sample.format.IsInterlaced()) params.rates = rates;
 }
 
+/// Shows a frame: translates the blit's pictures and subtitles, tells the capability manager what is shown,
+/// and draws.
 uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
     const BlitPause pause(Device());
     // Null if the application has destroyed the target since it was set.

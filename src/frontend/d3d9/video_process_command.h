@@ -23,7 +23,6 @@ public:
     uint32_t Execute(const HostExtensionBlit& blit) override;
 
 private:
-    /// Chooses the field to show, and finds out whether frames can be interpolated.
     void FindProgress(BlitParams& params);
 
     DemoSplit processor_;
