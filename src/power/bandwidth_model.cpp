@@ -37,20 +37,22 @@ struct LevelCost {
     double tenBitOverhead;  ///< additional factor for `sourceBytesScaled` with 10-bit output
 };
 
-// The costs of each level, from 0 on.
+// The costs of levels 0 to 7, with the features that each level runs. The columns are in the record's order:
+// cycles (source, display), bytes (source scaled, source, display scaled, display), overhead, 10-bit
+// overhead.
 constexpr LevelCost kInterlacedCosts[kMaxFeatureLevel + 1] = {
-    {0.4, 0.75, 2.25, 1.5, 0, 4, 1.01, 1},  //
-    {1, 2, 9, 2.25, 0, 4, 1.05, 1},         //
-    {1, 4.75, 10.5, 2.25, 0, 8, 1.05, 1},   //
-    {15, 2, 8.44, 3.01, 0, 4, 1.05, 1},     //
-    {3.25, 2, 11.5, 4.75, 0, 4, 1.05, 1},   //
-    {17.25, 2, 19, 5.51, 0, 4, 1.05, 1},    //
-    {8, 2, 17.5, 13, 0, 4, 1.05, 1},        //
-    {8, 2, 17.5, 13, 0, 4, 1.05, 1},
+    {0.4, 0.75, 2.25, 1.5, 0, 4, 1.01, 1},  // simple deinterlacing
+    {1, 2, 9, 2.25, 0, 4, 1.05, 1},         // better deinterlacing, pulldown removal
+    {1, 4.75, 10.5, 2.25, 0, 8, 1.05, 1},   // the same; only runs if callers ask for this level
+    {15, 2, 8.44, 3.01, 0, 4, 1.05, 1},     // as 1, with stabilisation of shaky videos
+    {3.25, 2, 11.5, 4.75, 0, 4, 1.05, 1},   // as 1, with denoising, contrast and detail enhancement
+    {17.25, 2, 19, 5.51, 0, 4, 1.05, 1},    // as 4, with stabilisation
+    {8, 2, 17.5, 13, 0, 4, 1.05, 1},        // as 4, with the best deinterlacing and frame rate conversion
+    {8, 2, 17.5, 13, 0, 4, 1.05, 1},        // the same, for more than 30 pictures per second
 };
 
 constexpr LevelCost kProgressiveCosts[kMaxFeatureLevel + 1] = {
-    {0, 0.75, 1.5, 0, 0, 4, 1.01, 2},      //
+    {0, 0.75, 1.5, 0, 0, 4, 1.01, 2},      // the same levels, but there is nothing to deinterlace
     {0, 2, 1.5, 0, 0, 4, 1.05, 2},         //
     {0, 4.75, 3, 0, 0, 8, 1.05, 1},        //
     {14, 2, 7.69, 1.51, 0, 4, 1.05, 1},    //
@@ -83,6 +85,7 @@ struct Needs {
 };
 
 /// Calculates what desktop and video need, by the cost of the feature level and the family's `decodeFactor`.
+/// The terms count how often each pixel is read or written.
 Needs NeedsOf(const BandwidthInputs& in, const LevelCost& cost, double decodeFactor) {
     const double fps = in.srcFps;
     const double source = static_cast<double>(in.srcWidth) * in.srcHeight;
@@ -95,10 +98,13 @@ Needs NeedsOf(const BandwidthInputs& in, const LevelCost& cost, double decodeFac
     // components.
     Needs needs;
     needs.display = ToInteger(4.0 * in.dstWidth * in.horizontalFrequencyHz) * (isDeepDesktop ? 2 : 1);
-    // Decoded pictures are 4:2:0, with 1.5 bytes per pixel.
+    // Decoded pictures are 4:2:0, with 1.5 bytes per pixel. The decoder moves each one `decodeFactor + 1`
+    // times in the source's bit depth, where deep samples count 1.5 times, and once in the output's, where
+    // they take two bytes.
     needs.decode = ToInteger(1.5 * (fps * source * (decodeFactor + 1) * (in.srcPixelDepth > 8 ? 1.5 : 1.0) +
                                     fps * source * (in.dstPixelDepth > 8 ? 2 : 1)));
 
+    // Each refresh reads the windows, writes the desktop (`compositions`), and moves that once more.
     needs.desktop = ToInteger((1 + compositions) * display * 4 * in.dstFps) * (isDeepDesktop ? 2 : 1);
     // With a virtual resolution, the desktop is composed in one size, then scaled to the display's.
     if (in.virtualResolutionEnabled)
@@ -111,7 +117,7 @@ Needs NeedsOf(const BandwidthInputs& in, const LevelCost& cost, double decodeFac
                                  fps);
     needs.processingCycles =
         ToInteger(fps * (source * cost.sourceCycles + display * cost.displayCycles) / in.gpuEngines);
-    // The decoder's output has to be converted to another format first.
+    // A decoder with this output format needs a conversion first, of 1.5 cycles per pixel.
     constexpr uint32_t kConvertedOutput = 2;
     if (in.decodeOutputFormat == kConvertedOutput) needs.processingCycles += ToInteger(1.5 * fps * source);
 
@@ -188,6 +194,7 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
     PrintCount("Input Accum Mem BW", totals.memBandwidth);
     PrintCount("Input Accum GPU", totals.gpuLoad);
 
+    // Counts the traffic of processing as if all of it fell into the time in which the GPU may be busy.
     const uint64_t videoMemory =
         ToInteger(static_cast<double>(needs.processing) / kGpuUtilization) + needs.decode;
     PrintCount("Mem BW Needed", videoMemory);
@@ -204,7 +211,8 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
     DebugPrint("Mem BW Slack (Bps)     : %lld\n", static_cast<long long>(memorySlack));
     DebugPrint("GPU Slack (Hz)         : %lld\n", static_cast<long long>(gpuSlack));
 
-    // The clocks that are just high enough.
+    // The clocks that are just high enough: the calculations of `effective` and `gpuSlack` the other way
+    // round.
     totals.memClockRequestHz =
         ToClockRequest(ToInteger(static_cast<double>(memory) * 8 / (2 * kMemEfficiency * bus)));
     totals.gpuClockRequestHz = ToClockRequest(ToInteger(static_cast<double>(gpu) / kGpuUtilization));
@@ -229,7 +237,8 @@ bool BandwidthModel::HasBasicLevelsOnly(const BandwidthInputs& inputs) const {
     return (family_.needsMemory && inputs.memSizeMB < kLeastMemoryMB) || inputs.restrictLevels;
 }
 
-/// Level 2 has no conditions but those of the calculation.
+/// Whether the GPU supports the level, and the model finds that it fits. Level 2 only has to fit: no search
+/// chooses it by itself, so callers that ask for it want just this one.
 bool BandwidthModel::CheckLevel(int level, const BandwidthInputs& inputs, BandwidthTotals& totals) const {
     if (level < 0) return false;
     if (level != 2) {

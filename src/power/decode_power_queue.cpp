@@ -18,8 +18,9 @@
 namespace mmd {
 namespace {
 
-/// Whether `to` may wait for a delay. `Low` may even after `None`, and `None` itself never does.
-bool IsStepDown(DecodePowerLevel from, DecodePowerLevel to) {
+/// Whether a change between these levels may wait for a delay, as lower levels do. `Low` is the lowest one,
+/// so it may wait even if no level is requested yet (`None`). `None` never waits: it ends all requests.
+bool MayWait(DecodePowerLevel from, DecodePowerLevel to) {
     if (to == DecodePowerLevel::None) return false;
     return to == DecodePowerLevel::Low ? from != to : to < from;
 }
@@ -93,7 +94,7 @@ Status DecodePowerQueue::Post(GpuDevice& device, DecodePowerLevel level, std::ch
     DecodePowerTimer* const timer = Timer();
     if (!timer) return Status::Ok;
     const DecodePowerLevel requested = timer->GetRequestedLevel();
-    if (delay.count() != 0 && IsStepDown(requested, level)) return timer->SetLevel(device, level, delay);
+    if (delay.count() != 0 && MayWait(requested, level)) return timer->SetLevel(device, level, delay);
     timer->ClearPending();
     // Asks again, as the pending level may have been set just before it was cancelled.
     if (level == timer->GetRequestedLevel() && level != DecodePowerLevel::None) return Status::Ok;
@@ -154,7 +155,8 @@ Status DecodePowerQueue::SendEngineLevelRequest(GpuDevice& device, const EngineL
     return !isSent || answer.result == answer.kDone ? Status::Ok : Status::Failed;
 }
 
-/// Reads the clocks that the GPU can keep up, from the host's table or from the driver.
+/// Reads the clocks that the GPU can keep up, from the host's table or from the driver. All are 0 (unknown)
+/// if the settings don't allow requests for whole engines, which is no failure.
 std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDevice& device) {
     if (!RequestsClocksOfEngines(device)) return SustainableClocks{};
     if (device.UsesClockTable()) {
@@ -162,7 +164,7 @@ std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDev
         return SustainableClocks{.engine = clocks.engine / kClockUnitsPerMHz,
                                  .memory = clocks.memory / kClockUnitsPerMHz};
     }
-    const DriverRequest<20> request(driver_request::kSustainableClocks);
+    const DriverRequest<20> request(driver_request::kSustainableClocks);  // 20 bytes: it has no parameters
     SustainableClocksAnswer answer;
     if (device.EscapeCommand(request.Bytes(), WritableBytes(answer)) != 0) return {};
     // Drivers fill either the first two fields of the answer, or the `other` ones.

@@ -79,7 +79,7 @@ private:
                                      EngineKind engine, EngineClocks* offered);
     DecodePowerTimer* Timer() const;
 
-    mutable platform::Mutex lock_;             ///< guards the pointer below
+    mutable platform::Mutex lock_;             ///< guards the pointer `timer_`
     std::unique_ptr<DecodePowerTimer> timer_;  ///< null before the first device
     VideoLoadTracker loads_;
 };

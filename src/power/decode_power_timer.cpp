@@ -124,8 +124,9 @@ Status DecodePowerTimer::ChangeLevel(std::unique_lock<platform::Mutex> lock, Gpu
 /// Requests the new level from the driver and releases the current one. False if the driver refuses either;
 /// the current level then stays.
 bool DecodePowerTimer::SendChange(GpuDevice& device, DecodePowerLevel level) const {
-    const auto send = [&](bool on, DecodePowerLevel which) {
-        const EscapeBlock<8> request{on, static_cast<uint32_t>(which)};
+    const auto send = [&](bool isRequested, DecodePowerLevel which) {  // false: releases the level
+        const EscapeBlock<8> request{isRequested, static_cast<uint32_t>(which)};
+        // The escape's `flag` allows the driver to access the hardware.
         const bool mayAccessHardware = !SettingsOf(device).IsOn(Setting::DisableHardwareAccess);
         return device.Escape(driver_escape::kDecodeLevel, request.Bytes(), {}, {.flag = mayAccessHardware}) ==
                0;

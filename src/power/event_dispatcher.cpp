@@ -60,10 +60,11 @@ size_t DataSize(uint32_t type, const std::byte* data) {
 struct EventDispatcher::Event {
     uint32_t type = 0;
     size_t size = 0;                            ///< of the data; 0 for a power event without any
-    HostRecord<sizeof(HostPowerEvent)> data{};  ///< has space for the largest record
+    HostRecord<sizeof(HostPowerEvent)> data{};  ///< power events are the largest ones
 
     std::span<const std::byte> Bytes() const { return std::span(data.bytes).first(size); }
-    /// Whether the contents are stored at once even if the event is queued.
+    /// Whether the contents are stored at once even if the event is queued: encode engines and the control
+    /// panel use the power state and the user's choices without waiting for the quality manager.
     bool IsStoredAtOnce() const {
         return type == HostEvent::Power || type == HostEvent::VideoSettings || type == kPowerSetting;
     }
@@ -149,7 +150,8 @@ void EventDispatcher::OnRegistryNotification(RegistryNotice& notice) {
     }
 }
 
-/// Queues or handles an event of the host. Drops it if there is no capability engine.
+/// Queues or handles an event of the host. Drops it if the quality manager has no capability engine, the part
+/// that decides which video features run: nothing would react to the event.
 void EventDispatcher::Dispatch(GpuDevice& device, const Event& event) {
     const std::scoped_lock lock(posting_);
     const std::optional<bool> queues = QueuesEvents();
@@ -162,7 +164,8 @@ void EventDispatcher::Dispatch(GpuDevice& device, const Event& event) {
     }
 }
 
-/// Whether events are queued on the thread pool; empty without a capability engine to decide that.
+/// Whether events are queued on the thread pool: the quality manager's capability engine wants that while
+/// videos play. Empty if it has no engine.
 std::optional<bool> EventDispatcher::QueuesEvents() const {
     if (!adapter_.Pool() || !adapter_.GetSettings().IsOn(Setting::EnableVistaQueuedEvents)) return false;
     const std::optional<bool> queues = adapter_.Quality().QueuesHostEvents();
@@ -170,7 +173,7 @@ std::optional<bool> EventDispatcher::QueuesEvents() const {
     return queues;
 }
 
-/// Queues an event for the thread pool. What others may ask for until it is handled is updated now.
+/// Queues an event for the thread pool. What other threads may read before it is handled is updated now.
 void EventDispatcher::QueueEvent(GpuDevice& device, const Event& event) {
     std::unique_ptr<PoolTask> task(new (std::nothrow) QueuedEvent(*this, device, event));
     if (!task) {

@@ -24,7 +24,8 @@ Status SendForContext(GpuDevice& device, PowerStateRequest state, uint32_t& hand
     return Status::Ok;
 }
 
-/// Whether clocks are requested for whole engines instead of contexts, whatever the setting's name says.
+/// Whether `DecodePowerQueue` requests clocks for whole engines, so that those for single contexts are left
+/// out. The setting's name says the opposite.
 bool HasEngineRequests(const GpuDevice& device) {
     return SettingsOf(device).IsOn(Setting::Cm_EnableContextBasedPowerManagement);
 }

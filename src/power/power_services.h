@@ -38,7 +38,7 @@ private:
 
     const uint32_t followed_;  ///< bit n for the power setting with index n
 
-    platform::Mutex lock_;  ///< guards `state_`, and keeps broadcasts in the order of its changes
+    platform::Mutex lock_;  ///< guards `state_`, and keeps broadcasts in the order of its changes; recursive
     PowerStateBlock state_;
 
     /// Destroyed first, as the last member: until then, they call `OnPowerSetting`, which uses the others.

@@ -35,7 +35,7 @@ std::optional<size_t> GroupOf(EngineKind engine) {
     }
 }
 
-/// Whether the engine encodes what a display shows, so that it can't fall behind the display.
+/// Whether the engine encodes what a display shows, and so has to keep up with the display.
 bool EncodesDisplay(EngineKind engine) {
     return engine == EngineKind::OldDisplayEncode || engine == EngineKind::DisplayEncode ||
            engine == EngineKind::Encode11;
@@ -55,7 +55,8 @@ uint32_t DriverCodeOf(EngineKind engine) {
 }
 
 /// Chooses six levels, from low to high, from however many a driver offers, from high to low: its three
-/// lowest and its three highest. If it offers fewer, the one in the middle fills the gaps.
+/// lowest and its three highest. If it offers fewer than six, levels from the middle fill the gaps: `half`
+/// among the low ones, `middle` among the high ones.
 std::array<Level, 6> ChooseLevels(std::span<const Level> offered) {
     std::array<Level, 6> levels{};
     const size_t count = offered.size();
@@ -189,8 +190,8 @@ std::optional<std::array<Level, 6>> VideoLoadTracker::Levels(GpuDevice& device) 
     return levels_;
 }
 
-/// Fills `levels_` from the host's table or from the driver's answer. Levels with lower limits are taken as
-/// they are; others are chosen by `ChooseLevels`.
+/// Fills `levels_` from the host's table or from the driver's answer. A list whose first level has lower
+/// limits begins with the six levels that are needed here. From other lists, `ChooseLevels` picks six.
 Status VideoLoadTracker::LoadLevels(GpuDevice& device) {
     std::vector<Level> offered;
     if (device.UsesClockTable()) {
@@ -202,7 +203,7 @@ Status VideoLoadTracker::LoadLevels(GpuDevice& device) {
         offered = std::move(*answer);
     }
     if (device.UsesClockTable()) {
-        // The table's unused entries are 0.
+        // The table's unused entries are 0. Its ninth one is never used as a level.
         constexpr size_t kMost = 8;
         const auto used =
             std::ranges::count_if(offered, [](const Level& level) { return level.engine != 0; });
@@ -228,7 +229,8 @@ Status VideoLoadTracker::ApplyHighestLevel(GpuDevice& device, size_t group) {
     Level highest;
     for (const Stream& stream : streams_) {
         if (GroupOf(stream.engine) != group || !levels_) continue;
-        // With full power, engines that can wait request the first level, whatever their demand.
+        // With full power, engines request the lowest level whatever their demand, unless they have to keep
+        // up with a display. Drivers expect it so; the reason isn't known.
         const bool usesFirst = hasFullPower && !EncodesDisplay(stream.engine);
         const Level& level = (*levels_)[usesFirst ? 0 : stream.demand + 1];
         if (most && level.memory <= highest.memory && level.engine <= highest.engine) continue;
@@ -263,11 +265,12 @@ Status VideoLoadTracker::RequestLevel(GpuDevice& device, const Stream& stream, c
         handles_[group] = answer.handle;
         return Status::Ok;
     }
-    // Drivers expect a 2 in a reserved field for two of the engines.
-    const bool isDisplayEncoder =
+    // Drivers expect a 2 in this field for two of the three engines that encode displays, and 0 for all
+    // others. What it means isn't known.
+    const bool needsTwo =
         stream.engine == EngineKind::OldDisplayEncode || stream.engine == EngineKind::Encode11;
     const EngineClockRequest<EncoderClocks> message{.engine = DriverCodeOf(stream.engine),
-                                                    .reserved20 = isDisplayEncoder ? 2u : 0u,
+                                                    .reserved20 = needsTwo ? 2u : 0u,
                                                     .clocks = {.lowestEngine = level.lowestEngine,
                                                                .lowestMemory = level.lowestMemory,
                                                                .engine = level.engine,
