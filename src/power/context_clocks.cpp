@@ -108,7 +108,6 @@ Status ChooseClocks(GpuDevice& device, Need need, ClockRules rules, std::optiona
 
 }  // namespace
 
-/// Requests the clocks that an engine needs after its context was created.
 Status RequestContextClocks(GpuDevice& device, EngineKind engine, ClockRules rules) {
     const Need need = NeedOf(InfoOf(device), engine, rules);
     if (need == Need::Nothing) return Status::Ok;

@@ -178,7 +178,6 @@ std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDev
     return clocks;
 }
 
-/// Starts, reads or stops the driver's measurement of how busy the GPU is.
 Status DecodePowerQueue::QueryEngineState(GpuDevice& device, ActivityQuery query, EngineActivity* activity) {
     // In the order of `ActivityQuery`.
     constexpr std::array kKinds{ClockMessage::kStartActivity, ClockMessage::kStopActivity,
@@ -200,7 +199,6 @@ Status DecodePowerQueue::QueryEngineState(GpuDevice& device, ActivityQuery query
     return answer.result == EngineClockAnswer::kDone ? Status::Ok : Status::Failed;
 }
 
-/// Whether the driver has queues through which a host can submit work, and no setting forbids them.
 bool DecodePowerQueue::IsQueueModeSupported(GpuDevice& device) {
     // The first and the last value of the answer are flags; the others aren't read.
     const auto answer = QueryPowerCapability(device, PowerCapability::QueueMode);

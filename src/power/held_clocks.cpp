@@ -24,7 +24,6 @@ HeldClocks::Holder& HeldClocks::Find(GpuDevice& device, EngineKind engine) {
     return found != holders_.end() ? *found : holders_.emplace_back(&device, engine);
 }
 
-/// Requests clocks if the device doesn't hold them already.
 Status HeldClocks::Hold(GpuDevice& device, EngineKind engine, const ClockRequest& clocks) {
     Holder& holder = Find(device, engine);
     holder.paused = {};
@@ -72,7 +71,6 @@ ClockRequest HeldClocks::Highest(EngineKind engine, const GpuDevice* except) con
     return highest;
 }
 
-/// Releases the device's clocks and remembers them for `Resume`.
 Status HeldClocks::Pause(GpuDevice& device) {
     std::erase_if(shows_, [&](const Show& show) { return show.device == &device; });
     Status result = Status::Ok;

@@ -71,7 +71,7 @@ struct FrameSize {
     PictureSize size{};
     uint32_t analysisMode = 0;
     uint32_t flag10 = 0;
-    uint32_t isSecondInstance = 0;
+    uint32_t isLastInstance = 0;
 };
 /// Of the newest engine, which has a word more.
 struct WideFrameSize {
@@ -80,7 +80,7 @@ struct WideFrameSize {
     uint32_t analysisMode = 0;
     uint32_t flag10 = 0;
     uint32_t reserved28 = 0;
-    uint32_t isSecondInstance = 0;
+    uint32_t isLastInstance = 0;
 };
 struct DecodeFrameSize {
     PictureSize size{};
@@ -97,8 +97,8 @@ struct FrameSize106 {
     uint32_t flag105 = 0;
     uint32_t flag106 = 0;
 };
-static_assert(offsetof(FrameSize, analysisMode) == 20 && offsetof(FrameSize, isSecondInstance) == 28 &&
-              offsetof(WideFrameSize, isSecondInstance) == 32 && sizeof(DecodeFrameSize) == 24 &&
+static_assert(offsetof(FrameSize, analysisMode) == 20 && offsetof(FrameSize, isLastInstance) == 28 &&
+              offsetof(WideFrameSize, isLastInstance) == 32 && sizeof(DecodeFrameSize) == 24 &&
               offsetof(FrameSize106, lumaPitch) == 28 && sizeof(FrameSize106) == 48);
 
 struct Layers {

@@ -13,7 +13,7 @@
 namespace mmd {
 namespace {
 
-/// Types of packets: the first lists the commands, the others a surface each.
+/// Types of packets: the first says where the application's commands lie, the others describe a surface each.
 enum BridgePacket : uint32_t {
     kCommandsPacket = 0x32000001,
     kTwoPlanesPacket = 0x32000002,
@@ -37,7 +37,8 @@ bool NeedsBothPlanes(SurfaceFormat format) {
     }
 }
 
-/// The engine's code for a plane's memory layout, from the host's swizzle mode or tile mode.
+/// The engine's code for a plane's memory layout, from the host's number for it: a swizzle mode, or a tile
+/// mode on older GPUs. 0 is linear, and stands for all layouts that the engine doesn't know.
 uint32_t TileModeCode(const HwSurface& plane) {
     switch (plane.GetHostSwizzleMode()) {
         case 1:
@@ -89,7 +90,8 @@ std::vector<size_t> ExternalEncodeSession::ListEngines(const AdapterInfo& info) 
         IsSupported(info) ? std::min<size_t>(info.Hardware().pipeCount, kDisplayPipeCount) : 0;
     for (size_t i = 0; i < count; ++i) {
         const DisplayPipe record = info.GetEngineRecord(i);
-        if (record.type != 0 || record.words[0] != 0) engines.push_back(i);
+        if (record.type != 0 || record.words[0] != 0)
+            engines.push_back(i);  // else the record isn't filled in
     }
     return engines;
 }
@@ -166,7 +168,7 @@ Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources 
     Status status = WriteCommands(*job.commands.Surface(), submission);
     for (uint32_t i = 0; i < count && status == Status::Ok; ++i) {
         const Resource resource = ReadResource(resources.At(recordBytes * i), records);
-        // Of `ExternalPicture`s, only the first shared one counts.
+        // Among `ExternalPicture`s, only the first shared one is kept from graphics. Why isn't known.
         const bool takesShared = records != ExternalResources::Pictures || shared_.empty();
         if (resource.isShared && takesShared) shared_.push_back(surfaces[i]);
         const HwSurface* const plane = surfaces[i]->MainPlane();
@@ -176,7 +178,8 @@ Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources 
             status = Status::Failed;
         }
     }
-    packets_.Words()[3] = packets_.BytesFrom(0);  // the first packet has the length of all
+    // The first packet has the length of all, after its size, its type and `kEncodeOutside`.
+    packets_.Words()[3] = packets_.BytesFrom(0);
     if (status == Status::Ok) status = submitter_->Send(packets_.Words(), packets_.Addresses(), shared_);
     if (status != Status::Ok) return status;
 

@@ -19,7 +19,8 @@ namespace mmd {
 
 class AdapterInfo;
 
-/// How a submission describes each of its surfaces: as an `ExternalPicture` or an `ExternalResource`.
+/// How a submission describes each of its surfaces: as an `ExternalPicture`, or as an `ExternalResource`,
+/// which may also be a buffer.
 enum class ExternalResources { Pictures, PicturesAndBuffers };
 
 /// A session on an encode engine for an application's own encoder library. The application submits commands
@@ -36,7 +37,7 @@ public:
     };
     struct Request {
         uint32_t engine = 0;      ///< index in the list of engines
-        uint32_t engineKind = 0;  ///< 1, 2, 4 or 8: which core of that engine
+        uint32_t engineKind = 0;  ///< which core of that engine: 1, 2, 4, or 8, which is the first one, too
         Callback callback{};
     };
 

@@ -28,7 +28,8 @@ private:
     OwnedSurface surface_;
 };
 
-/// Surfaces of one size and format for repeated use, such as the copies of pictures for an encoder.
+/// Surfaces of one size and format for repeated use, such as the copies of pictures for an encoder. It isn't
+/// locked: one thread uses it at a time.
 class AllocationPool {
 public:
     struct Kind {

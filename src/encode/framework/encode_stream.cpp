@@ -53,9 +53,9 @@ void EncodeStream::Close() {
     }
 }
 
-Status EncodeStream::SetWorkload(uint32_t load) {
+Status EncodeStream::SetWorkload(uint32_t macroblocks) {
     if (!isOpen_) return Status::Failed;
-    return Context().SetWorkload(stream_, load) == 0 ? Status::Ok : Status::Failed;
+    return Context().SetWorkload(stream_, macroblocks) == 0 ? Status::Ok : Status::Failed;
 }
 
 Status EncodeStream::ClearWorkload() {

@@ -12,6 +12,10 @@ class GpuDevice;
 
 /// An encode session's use of an engine: opens the engine's context at the host, tells the kernel-mode driver
 /// how much work to expect, and waits for fences. Closed with the object.
+///
+/// The driver sets the engine's clocks by that. Sessions on first-generation encoders give a `demand`, from 0
+/// for the lowest to 4 for the highest of its clock levels; sessions on newer ones give their macroblocks per
+/// second (`SetWorkload`).
 class EncodeStream {
 public:
     EncodeStream(GpuDevice& device, EngineKind engine) : device_(device), engine_(engine) {}
@@ -23,8 +27,7 @@ public:
     Status Open(const EngineRequest& request);
     /// With command buffers as large as an `EncodeSubmitter` needs.
     Status Open();
-    /// For sessions that have the clocks of the engine follow `demand`: 0, or up to
-    /// `VideoLoadTracker::kHighestDemand`.
+    /// For sessions with a `demand`, of up to `VideoLoadTracker::kHighestDemand`.
     Status Open(uint32_t demand, const LoadPolicy& policy);
     Status SetDemand(uint32_t demand);
     void Close();
@@ -34,9 +37,8 @@ public:
     /// The number by which the engine's packets refer to this stream.
     uint32_t Id() const { return stream_.handle; }
 
-    /// Tells the kernel-mode driver how many macroblocks a second the session encodes, so that it sets the
-    /// clocks, and that the session has ended.
-    Status SetWorkload(uint32_t load);
+    /// Tells the kernel-mode driver how many macroblocks a second the session encodes, or that it has ended.
+    Status SetWorkload(uint32_t macroblocks);
     Status ClearWorkload();
     /// Sets the host's busy hint for the engine, which goes along with the next submission.
     void SetBusy(bool busy);

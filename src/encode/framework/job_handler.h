@@ -53,8 +53,8 @@ protected:
     /// Offset of the field that holds a command's argument: a version, a job, a picture or an address.
     static constexpr size_t kData = offsetof(JobCommandRecord, data);
 
-    /// `work`: the one command that reports `OutOfMemory`; the others report `Failed` then. `lastCommand`:
-    /// the highest number that the interface knows.
+    /// `work`: the command that has the engine work. Only that one reports `OutOfMemory`; the others report
+    /// `Failed` then. `lastCommand`: the highest number that the interface knows.
     JobHandler(JobCommand work, JobCommand lastCommand) : work_(work), lastCommand_(lastCommand) {}
 
     /// Creates the job that the application's `command` asks for.

@@ -48,10 +48,11 @@ ColorConversion ConversionOfRgb(uint32_t matrix, bool hasFullRange) {
 }
 
 ChromaSiting SitingOfChroma(uint32_t location) {
-    // 0 left, 1 centre, 2 top left, 3 top, 4 bottom left, 5 bottom.
-    const float right = location % 2 == 0 ? -0.5f : 0;
-    constexpr std::array kBelow{0.0f, -0.5f, 0.5f};
-    return {right, kBelow[std::min<size_t>(location / 2, 2)]};
+    // 0 left, 1 centre, 2 top left, 3 top, 4 bottom left, 5 bottom. A `ChromaSiting` says how many pixels to
+    // the right of the middle of its 2x2 pixels a chroma sample lies, and how many below it.
+    const float toTheRight = location % 2 == 0 ? -0.5f : 0;
+    constexpr std::array kBelowMiddle{0.0f, -0.5f, 0.5f};
+    return {toTheRight, kBelowMiddle[std::min<size_t>(location / 2, 2)]};
 }
 
 }  // namespace mmd

@@ -9,8 +9,8 @@ namespace mmd {
 /// due.
 class SentConfig {
 public:
-    /// For the parts in `right` the engine's own values hold until the application changes them.
-    explicit SentConfig(uint32_t right = 0) : sent_(right), right_(right) {}
+    /// The parts in `unneeded` aren't sent until the application changes them: the engine's own values hold.
+    explicit SentConfig(uint32_t unneeded = 0) : sent_(unneeded), unneeded_(unneeded) {}
 
     uint32_t Due() const { return ~sent_; }
 
@@ -18,19 +18,19 @@ public:
     /// The application has changed settings in these parts.
     void OnChange(uint32_t parts) {
         sent_ &= ~parts;
-        right_ &= ~parts;
+        unneeded_ &= ~parts;
     }
     /// Something else, such as a preset, stands for these parts until they change.
     void OnReplace(uint32_t parts) {
         sent_ |= parts;
-        right_ |= parts;
+        unneeded_ |= parts;
     }
     /// The engine may not have got what was sent, or will forget the session.
-    void OnLoss() { sent_ = right_; }
+    void OnLoss() { sent_ = unneeded_; }
 
 private:
     uint32_t sent_;
-    uint32_t right_;  ///< parts that needn't be sent, even after a loss
+    uint32_t unneeded_;  ///< parts that needn't be sent, even after a loss
 };
 
 }  // namespace mmd

@@ -14,9 +14,10 @@ namespace {
 
 constexpr SurfaceRequest kOwnMemory{.heapType = HeapType::Visible, .extra = 256};
 constexpr SurfaceRequest kCodedMemory{.heapType = HeapType::Cached, .extra = 256, .cpuUse = CpuUse::Writes};
-constexpr uint32_t kColumnStep = 64, kRowStep = 16;
+constexpr uint32_t kColumnStep = 64, kRowStep = 16;  // the engine rounds the size up to multiples of these
 
-/// Whether the engine can analyse pictures with that swizzle mode: fewer than it can encode.
+/// Whether the engine can analyse pictures with that swizzle mode: linear ones (0), and blocks of 256 bytes,
+/// 4 KiB and 64 KiB in standard order. It can encode more.
 bool IsReadable(uint32_t swizzleMode) {
     return swizzleMode == 0 || swizzleMode == 1 || swizzleMode == 5 || swizzleMode == 9 ||
            swizzleMode >= kNoSwizzleMode;
@@ -193,7 +194,8 @@ void AnalysisSession::WriteStream(const PropertyReader& read) {
 /// Writes the values that control the search. Only the engine knows what they mean.
 void AnalysisSession::WriteTuning(const PropertyReader& read) {
     using enum AnalysisProperty::Id;
-    // Register all of them, as the tuning stays the same for both codecs. The exceptions aren't part of it.
+    // Register all of them, as the tuning stays the same for both codecs. `WriteStream` sends three of the
+    // exceptions, and the engine never gets 35 and 36.
     for (uint8_t id = kMode; id < kCount; ++id) {
         if (id != kSessionFlag11 && id != kSessionFlag13 && id != kSessionFlag14 && id != 35 && id != 36)
             read(id);
@@ -207,7 +209,8 @@ void AnalysisSession::WriteTuning(const PropertyReader& read) {
                        read(28), read(29), read(30), read(31), 1u, 1u, read(kHevcFlag37), read(kHevcFlag38)});
         return;
     }
-    constexpr std::array<uint32_t, 6> kModeCodes{4, 7, 5, 8, 6, 9};
+    constexpr std::array<uint32_t, 6> kModeCodes{4, 7, 5,
+                                                 8, 6, 9};  // the engine's codes for H.264, by `kMode`
     packets_.Write(Packet::EncodeMode,
                    packet::EncodeMode{.mode = kModeCodes[mode], .flag = read(kEncodeFlag12)});
     std::array<uint32_t, 16> values;
@@ -215,7 +218,8 @@ void AnalysisSession::WriteTuning(const PropertyReader& read) {
     WriteH264Tuning(packets_, values);
 }
 
-/// Writes the picture as one to be predicted, but without a reference.
+/// Writes the picture as one to be predicted, but without a reference. `isHevc`: the analysis reads the same
+/// formats and layouts as HEVC encoding, for both codecs.
 void AnalysisSession::WriteInput(VideoSurface& input) {
     constexpr uint32_t kPredicted = 1, kNoReference = 0xFFFF;
     WriteInputPicture(
@@ -267,7 +271,8 @@ size_t AnalysisSession::DescribeOutput(std::array<Part, 3>& parts) const {
     const uint32_t wanted = Properties().Value(kOutputParts);
     // Bytes of one kind of results: `unit` for each block, and a quarter for each further granularity.
     const uint32_t bytes = (unit * blocks) >> (2 * (Properties().Value(kGranularity) - 1));
-    // The bits of `kOutputParts`. Only the engine and its users know what each part holds.
+    // The bits of `kOutputParts`. Only the engine and its users know what each part holds. If none is wanted,
+    // there is one without a kind, of twice the size. Of the third part, only the start is known.
     enum PartKind : uint32_t { kFirst = 1, kSecond = 2, kThird = 4 };
     size_t count = 0;
     parts[count++] = {wanted & kFirst, 0, wanted == 0 ? 2 * bytes : bytes};

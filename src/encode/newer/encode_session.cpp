@@ -32,13 +32,15 @@ AddressField AddressFieldOf(PacketEngine engine) {
     return engine == PacketEngine::Interface106 ? field::kEngine : field::kEncodeEngine;
 }
 
-/// Whether the engine needs copies of input pictures in the stream's format. `kind`: the property
-/// `kInputKind`, which is 0 for input in that format.
+/// Whether the engine can only read copies of the input pictures, in the stream's format. `kind`: the
+/// property `kInputKind`, which is 0 if the application's pictures have that format already. Generation B
+/// reads no other format. Generation C needs copies for kind 1 on its last instance, and on GPUs that read no
+/// other kinds.
 bool CopiesInput(GpuDevice& device, const EncodeSession::EngineInstance& engine, uint32_t kind) {
-    constexpr uint32_t kSecondInstance = 2;
+    constexpr uint32_t kLastInstance = 2;
     if (engine.packets == PacketEngine::GenerationB) return kind != 0;
     if (engine.packets != PacketEngine::GenerationC || kind != 1) return false;
-    return engine.instance == kSecondInstance || !device.Get<EncodeConfig>().readsOtherKinds;
+    return engine.instance == kLastInstance || !device.Get<EncodeConfig>().readsOtherKinds;
 }
 
 }  // namespace
@@ -157,7 +159,7 @@ ClientStatus EncodeSession::SetPreset(uint32_t level) {
         default:
             return ClientStatus::InvalidArgument;
     }
-    // The preset stands for the tuning until the application changes that.
+    // From now on the preset is sent instead of the tuning, until the application changes a tuning property.
     Properties().Sent().OnReplace(ConfigPart::Tuning);
     Properties().Sent().OnChange(ConfigPart::Preset);
     return ClientStatus::Ok;
@@ -176,7 +178,8 @@ Status EncodeSession::CreateReferences(const PoolNeeds& needs) {
 }
 
 Status EncodeSession::Start() {
-    // The workload is reported before an HEVC session starts, and after an H.264 session has started.
+    // The workload is reported before an HEVC session starts, but after an H.264 session has started; why
+    // isn't known. Through interface 106 there is none.
     const bool hasWorkload = engine_.packets != PacketEngine::Interface106;
     const bool reportsFirst = hasWorkload && interface_.codesHevc;
     if (reportsFirst) ReportWorkload();
@@ -193,7 +196,7 @@ Status EncodeSession::Start() {
 Status EncodeSession::StartRun() try {
     const FrameSize size = FrameSize::Of(Properties().Value(interface_.width),
                                          Properties().Value(interface_.height), BlockSize(), kMacroblock);
-    auto run = std::make_unique<Run>(*this, size.width, size.height * LinesPerRow());
+    auto run = std::make_unique<Run>(*this, size.width, size.height * PicturesPerSurface());
     Status status = CreateEngineBuffer(device_, run->sessionBuffer, kSessionBufferBytes, memory_.session);
     if (status == Status::Ok) status = run->rings.Create(device_, RingSizes(), memory_);
     if (status == Status::Ok && interface_.tuning && !dialect_.IsDecodeEngine()) {
@@ -351,10 +354,10 @@ Status EncodeSession::Encode(uint32_t& number) {
     return status;
 }
 
-/// Whether the surface is as large as the stream's pictures.
-bool EncodeSession::HoldsPicture(const VideoSurface& surface, uint32_t linesPerRow) const {
+/// Whether the surface has space for `count` of the stream's pictures: 2 for the fields of a frame.
+bool EncodeSession::HoldsPictures(const VideoSurface& surface, uint32_t count) const {
     return surface.GetWidth() >= Properties().Value(interface_.width) &&
-           surface.GetHeight() >= Properties().Value(interface_.height) * linesPerRow;
+           surface.GetHeight() >= Properties().Value(interface_.height) * count;
 }
 
 /// Completes the application's VUI with the frame rate and, for RGB input, the conversion's colours.
@@ -365,7 +368,7 @@ VideoUsability EncodeSession::UsabilityOfStream() const {
     const VideoSurface* const picture = SurfaceOf(interface_.inputPicture);
     if (picture && IsWindowRgb(picture->GetFormat())) {
         usability.signal = SignalOfRgb(usability, values.Value(interface_.width),
-                                       values.Value(interface_.height) * LinesPerRow());
+                                       values.Value(interface_.height) * PicturesPerSurface());
         // The siting is known only of RGB that the library converts, not of RGB that the engine does.
         const bool isConverted = !run_ || FormatToRead(picture->GetFormat()) != picture->GetFormat();
         if (isConverted) usability.chromaLocation = LocationOfRgb();
@@ -399,8 +402,8 @@ void EncodeSession::NoteFormat(SurfaceFormat format) {
 /// The VUI's timing for the frame rate of the properties.
 EncodeTiming EncodeSession::TimingOfRate() const {
     const auto [pictures, seconds] = rates_.HighestFrameRate();
-    // In H.264 a tick is a field.
-    const uint32_t ticks = !interface_.codesHevc && LinesPerRow() == 1 ? 2 : 1;
+    // In H.264 a tick is the duration of a field: a frame takes two.
+    const uint32_t ticks = !interface_.codesHevc && PicturesPerSurface() == 1 ? 2 : 1;
     return {.unitsInTick = seconds, .timeScale = pictures * ticks};
 }
 
@@ -428,7 +431,7 @@ SurfaceFormat EncodeSession::FormatToRead(SurfaceFormat format) const {
 /// and does so at once; otherwise a copy, as the application may draw the next picture into its surface.
 Status EncodeSession::ChooseInput(EncodeTask& task) {
     VideoSurface* const picture = FindSurface(interface_.inputPicture);
-    if (!picture || !HoldsPicture(*picture, LinesPerRow())) return Status::Failed;
+    if (!picture || !HoldsPictures(*picture, PicturesPerSurface())) return Status::Failed;
     NoteFormat(picture->GetFormat());
     task.input = picture;
     const SurfaceFormat format = FormatToRead(picture->GetFormat());
@@ -440,7 +443,7 @@ Status EncodeSession::ChooseInput(EncodeTask& task) {
     const auto location = LocationOfRgb();
     const StreamColors colors{
         .fromRgb = ConversionOfRgb(usability_, Properties().Value(interface_.width),
-                                   Properties().Value(interface_.height) * LinesPerRow()),
+                                   Properties().Value(interface_.height) * PicturesPerSurface()),
         .siting = SitingOfChroma(location ? location->topField : kChromaOnTheLeft)};
     task.input = task.Keep(run_->copies.MakePicture(*picture, format, colors));
     return task.input ? Status::Ok : Status::Failed;
@@ -615,8 +618,9 @@ Status EncodeSession::Recover() {
     run_->queue.ForEach([&](const EncodeTask& task) {
         hasOutputs |= task.GetKind() == EncodeTask::Kind::Picture && !task.IsBroken();
     });
-    // Not while other pictures are in flight: a new start would overwrite their output, and they may show
-    // that the engine still knows the session.
+    // Wait with the new start while the queue has other pictures: a started session writes over output that
+    // the application hasn't polled yet. Such a picture may also show that the engine still knows the
+    // session, so that is only doubted until then.
     if (hasOutputs) {
         run_->startState = StartState::Doubted;
         return Status::Ok;
@@ -667,7 +671,7 @@ VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t
     const auto isOfStream = [isEightBits = FormatOfStream() == SurfaceFormat::NV12](SurfaceFormat format) {
         return IsTwoPlane420(format) && IsNv12Layout(format) == isEightBits;
     };
-    if (!surface || (isPicture && !HoldsPicture(*surface, 1)) ||
+    if (!surface || (isPicture && !HoldsPictures(*surface, 1)) ||
         (isWritten && !isOfStream(surface->GetFormat()))) {
         task.Packets().Refuse();
         return surface;
@@ -701,15 +705,18 @@ void EncodeSession::WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces
         writesBuffer ? UseSurface(task, Packet::WrittenBuffer, properties.writtenBuffer) : nullptr);
 }
 
+/// Reads all tuning properties once. That registers them, so that the tuning is sent when one of them
+/// changes.
 void EncodeSession::WatchTuning() {
     PacketBuilder unused(dialect_);
     WriteTuning(unused, PropertyReader(Properties(), ConfigPart::Tuning));
 }
 
+/// Writes the tuning or the preset, whichever the application has changed last.
 void EncodeSession::WriteTuningOrPreset(PacketBuilder& packets) {
     WriteIfDue(ConfigPart::Tuning, [&](const PropertyReader& read) {
         WriteTuning(packets, read);
-        Properties().Sent().OnSent(ConfigPart::Preset);  // the tuning stands for it
+        Properties().Sent().OnSent(ConfigPart::Preset);  // the tuning replaces it
     });
     WriteIfDue(ConfigPart::Preset, [&](const PropertyReader&) { packets.Write(preset_); });
 }

@@ -32,7 +32,9 @@ namespace mmd {
 /// picture is an `EncodeTask` in an `EncodeTaskQueue`.
 class EncodeSession : public PropertySession {
 public:
-    /// Numbers of the properties for optional surfaces besides the picture.
+    /// Numbers of the properties for optional surfaces besides the picture to encode. `reconstructed` gets
+    /// the picture as decoders will show it. `qpMap` has a QP for each block; `qpMapMode` says how the engine
+    /// uses it. `writtenBuffer` gets data of the engine's if `writesBuffer` is 1.
     struct FurtherSurfaces {
         uint8_t reconstructed, readPicture, readBuffer;
         uint8_t qpMapMode, qpMap;
@@ -45,8 +47,9 @@ public:
         std::optional<TuningProperties> tuning{};
         uint8_t width, height, inputPicture;  ///< numbers of properties, as is `sessionWord`
         std::optional<FurtherSurfaces> furtherSurfaces{};
-        std::optional<uint8_t> sessionWord{};
-        /// Parts of the configuration for which the engine's own values hold until they change.
+        std::optional<uint8_t> sessionWord{};  ///< a setting that only the engine and the host know
+        /// The `ConfigPart`s that aren't sent until the application changes them: the engine's own values
+        /// hold.
         uint32_t rightAtFirst = 0;
         bool codesHevc = false;
         const char* logName = nullptr;  ///< file for the engine's statistics; null: none
@@ -114,8 +117,9 @@ public:
 protected:
     // What derived classes do, in the order in which it is called.
 
-    /// 2 if each picture is a field: the surfaces hold frames, with twice the lines.
-    virtual uint32_t LinesPerRow() const { return 1; }
+    /// How many pictures a surface of the application holds: 2 if each picture is a field. The surface then
+    /// has twice the height that the properties say.
+    virtual uint32_t PicturesPerSurface() const { return 1; }
     /// The sizes of the rings for output and reports.
     virtual EncodeRings::Sizes RingSizes() const = 0;
     /// Begins a stream: keeps properties that are fixed from now on, and creates the references' memory.
@@ -144,7 +148,7 @@ protected:
     /// Registers the tuning properties, so that the tuning is sent once one of them changes; until then the
     /// engine's own values hold. For constructors of derived classes.
     void WatchTuning();
-    /// Writes the tuning if it is due, otherwise the preset if that is due.
+    /// Writes the tuning if the application has changed it, otherwise the preset if that is due.
     void WriteTuningOrPreset(PacketBuilder& packets);
     /// Creates the memory for reconstructed pictures, which `Pool` describes. Stopping frees it.
     Status CreateReferences(const PoolNeeds& needs);
@@ -185,7 +189,7 @@ private:
     EncodeTiming TimingOfRate() const;
     std::optional<VideoUsability::ChromaLocation> LocationOfRgb() const;
     void NoteFormat(SurfaceFormat format);
-    bool HoldsPicture(const VideoSurface& surface, uint32_t linesPerRow) const;
+    bool HoldsPictures(const VideoSurface& surface, uint32_t count) const;
     SurfaceFormat FormatOfStream() const;
     SurfaceFormat FormatToRead(SurfaceFormat format) const;
     Status ChooseInput(EncodeTask& task);

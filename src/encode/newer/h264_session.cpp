@@ -11,8 +11,8 @@
 namespace mmd {
 namespace {
 
-/// The instance that has limits and memory of its own.
-constexpr uint32_t kSecondInstance = 2;
+/// The third encode engine, which has limits and memory of its own.
+constexpr uint32_t kLastInstance = 2;
 
 /// log2_max_pic_order_cnt_lsb_minus4, by the number of B pictures between others: the more pictures are
 /// reordered, the larger the range of the POC.
@@ -29,7 +29,7 @@ uint32_t OrderRangeFor(uint32_t reordered) {
 EncodeSession::Interface H264Session::InterfaceFor(GpuDevice& device, const EngineInstance& engine) {
     const auto& config = device.Get<EncodeConfig>();
     Interface all =
-        Interface::Of<H264Property>(H264Property::Describe(config, engine.instance == kSecondInstance));
+        Interface::Of<H264Property>(H264Property::Describe(config, engine.instance == kLastInstance));
     all.tuning->choose = ChooseH264Table;
     if (config.logDumpEnabled) all.logName = "kelh264_log.txt";
     return all;
@@ -56,7 +56,7 @@ FrameSize H264Session::SizeOfFrames() const {
     FrameSize size = FrameSize::Of(values.Value(kWidth), values.Value(kHeight), kMacroblock, kMacroblock);
     size.analysis = values.Value(kAnalysisMode);
     size.flag = values.Value(kInitFlag10) != 0;
-    size.isSecondInstance = Instance() == kSecondInstance;
+    size.isLastInstance = Instance() == kLastInstance;
     return size;
 }
 
@@ -95,14 +95,14 @@ uint32_t H264Session::LevelOfStream() const {
     const FrameSize size = SizeOfFrames();
     const uint32_t level = values.Value(kLevel);
     LevelNeeds needs{.columns = size.width / kMacroblock,
-                     .rows = size.height / kMacroblock * LinesPerRow(),
+                     .rows = size.height / kMacroblock * PicturesPerSurface(),
                      .storedFrames = ReferenceFrames()};
     // Without a level from the application, choose one by frame rate and bit rate. With one, only the size
     // counts: some applications signal a lower level on purpose.
     if (!values.IsChosen(kLevel)) {
         const auto [pictures, seconds] = Rates().HighestFrameRate();
-        needs.secondMacroblocks =
-            DivideUp(uint64_t{needs.columns} * needs.rows * pictures, uint64_t{seconds} * LinesPerRow());
+        needs.secondMacroblocks = DivideUp(uint64_t{needs.columns} * needs.rows * pictures,
+                                           uint64_t{seconds} * PicturesPerSurface());
         // Without rate control, the bit rate isn't known. The High profile allows 1.25 times as much.
         constexpr uint32_t kHighProfile = 100;
         const uint32_t bits = values.Value(kRateControlMethod) != 0 ? Rates().HighestBitrate() : 0;
@@ -198,7 +198,7 @@ Status H264Session::CreatePool(uint32_t pictures) {
         needs.statisticsBytes = AlignUp((blocksOf(width, height) + 4 * blocksOf(width / 4, height / 4)) * 4,
                                         FrameSize::kPitchStep);
     }
-    if (config.keepsStreams && Instance() == kSecondInstance) needs.streamBytes = Rings().pictureBytes;
+    if (config.keepsStreams && Instance() == kLastInstance) needs.streamBytes = Rings().pictureBytes;
     return CreateReferences(needs);
 }
 

@@ -25,7 +25,7 @@ private:
 
     static Interface InterfaceFor(GpuDevice& device, const EngineInstance& engine);
 
-    uint32_t LinesPerRow() const override { return Properties().Value(kFieldCoding) != 0 ? 2 : 1; }
+    uint32_t PicturesPerSurface() const override { return Properties().Value(kFieldCoding) != 0 ? 2 : 1; }
     EncodeRings::Sizes RingSizes() const override;
     Status BeginStream() override;
     void WriteConfiguration(PacketBuilder& packets) override;
@@ -55,8 +55,8 @@ private:
     };
     State state_, savedState_;
     NalUnit pictureSet_;
-    uint32_t repeatMode_ = 0;
-    H264Picture picture_;  ///< that is being written
+    uint32_t repeatMode_ = 0;  ///< when SPS and PPS are repeated: `kHeaderRepeatMode`
+    H264Picture picture_;      ///< that is being written
 };
 
 }  // namespace mmd

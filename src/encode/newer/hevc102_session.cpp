@@ -131,7 +131,7 @@ void Hevc102Session::WriteConfiguration(PacketBuilder& packets) {
 void Hevc102Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
     // Only the engines know what these values mean.
     const uint32_t mode = read(kTuning66);
-    // The decode engine takes everything in one packet, encode engines only a part.
+    // The decode engine takes everything in one packet, with mode 1 instead of 3; encode engines take a part.
     const std::array<uint32_t, 27> all{mode == 3 ? 1u : mode, read(kTuning67),
                                        read(kTuning70),       read(kTuning71),
                                        read(kTuning72),       read(kTuning73),

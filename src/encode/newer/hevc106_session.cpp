@@ -59,7 +59,8 @@ ClientStatus Hevc106Session::SetPreset(uint32_t level) {
     const size_t column = level == kGood ? 0 : Value(kHeight) > kLargeRows ? 1 : 2;
     SessionProperties& properties = Properties();
     for (const auto& [id, values] : kRows) {
-        if (id >= kTuning107 && values[column] == 0) continue;  // keeps the application's value
+        // A preset only ever switches the last two on: applications that did so themselves keep them.
+        if (id >= kTuning107 && values[column] == 0) continue;
         PropertyValue value;
         properties.Get(id, value);
         value.value = values[column];
@@ -86,7 +87,7 @@ void Hevc106Session::WriteConfiguration(PacketBuilder& packets) {
         FrameSize size = SizeOfFrames();
         size.analysis = read(kAnalysisMode);
         size.flag = read(kInitFlag105) != 0;
-        size.isSecondInstance = read(kInitFlag106) != 0;
+        size.isLastInstance = read(kInitFlag106) != 0;
         WriteFrameSize(packets, size);
     });
     WriteLayersAndSlices(packets);

@@ -234,7 +234,7 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
     // Players can look ahead by half of the POC's range.
     const uint32_t orders = 1u << (state_.sets.log2MaxOrderCountLsb - 1);
     if (picture_.recoveryOrderCount && *picture_.recoveryOrderCount < orders) {
-        // As `Other`: generation B has no code for other SEI messages.
+        // As `Other`, the only kind of SEI messages that all engines know.
         WriteUnit(task, HeaderUnit::Other, WriteHevcRecoveryPoint(*picture_.recoveryOrderCount));
     }
     WriteInformation(task);

@@ -11,7 +11,7 @@
 namespace mmd {
 namespace {
 
-constexpr size_t kPayloadWords = 62;
+constexpr size_t kPayloadWords = 62;  // all packets are equally long, whatever they use of that
 
 /// The engine writes a picture's number into the status buffer once it has encoded it. The last 16 pictures
 /// have entries of their own there, so that a later number doesn't stand for a lost picture.

@@ -10,9 +10,8 @@
 
 namespace mmd {
 
-/// Encodes NV12 pictures on the decode engine, with nothing to choose but their size. Where the coded data
-/// goes is up to the application and the engine; the library reports when a picture is done. `Open` and
-/// `Init` come first.
+/// Encodes NV12 pictures on the decode engine, with nothing to choose but their size. The library only
+/// reports when a picture is done: it never sees the coded data. `Open` and `Init` come first.
 class SimpleEncoder {
 public:
     static constexpr uint32_t kMostWidth = 1920, kMostHeight = 1080;

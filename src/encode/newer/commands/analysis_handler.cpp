@@ -13,7 +13,7 @@ constexpr auto kAnalysisCommands = [] {
     return std::array{GetVersion, Create,      SetState,  GetProperty,    SetProperty, GetRange,
                       GetChoices, HasProperty, SetPreset, DescribeOutput, Run,         Destroy};
 }();
-constexpr uint32_t kAnalysisVersion = 0x10002;
+constexpr uint32_t kAnalysisVersion = 0x10002;  // 1.2
 
 /// The engine to analyse with. Settings may claim several generations at once. Encoders then choose B, if it
 /// is among them, but that can't analyse.

@@ -12,8 +12,8 @@
 
 namespace mmd {
 
-/// Executes the commands of an encoder interface whose sessions are `EncodeSession`s: `H264`, `Hevc` or
-/// `DecodeEngineHevc`. A description says in what they differ.
+/// Executes the commands of an encoder interface whose sessions are `EncodeSession`s: `H264`, `Hevc`, or
+/// `DecodeEngineHevc`, which encodes HEVC on the decode engine. An `Interface` says in what they differ.
 class CodecHandler final : public PropertyHandler {
 public:
     /// A property by which applications read something about the output that was polled last.
@@ -26,10 +26,10 @@ public:
     /// What differs between the interfaces.
     struct Interface {
         std::span<const PropertyCommand> commands;  ///< by their numbers, from 1 on
-        uint32_t version;
+        uint32_t version;        ///< that applications are told: the major version in the upper half
         uint64_t propertyCount;  ///< numbers from here on are refused
         std::span<const OutputProperty> outputs;
-        /// The engine's instance for each mode that applications can ask for.
+        /// The engine, counted from 0, for each value of `PropertySessionRequest::instance`.
         std::span<const uint8_t> instances;
         bool (*acceptsVersion)(uint16_t major, uint16_t minor);
         std::unique_ptr<EncodeSession> (*create)(GpuDevice& device, uint32_t instance);

@@ -55,10 +55,11 @@ std::unique_ptr<EncodeSession> CreateH264Session(GpuDevice& device, uint32_t ins
 
 constinit const CodecHandler::Interface kH264Interface{
     .commands = kH264Commands,
-    .version = 0x110000,
-    .propertyCount = 133,
+    .version = 0x110000,   // 17.0
+    .propertyCount = 133,  // the last property is `kLongTermMode`, number 132
     .outputs = kH264Outputs,
     .instances = kInstances,
+    // Applications may ask for any major version.
     .acceptsVersion = [](uint16_t, uint16_t minor) { return minor == 0; },
     .create = CreateH264Session,
 };

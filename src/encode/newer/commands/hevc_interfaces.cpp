@@ -36,7 +36,7 @@ constexpr auto kOutputs106 = [] {
                           [](const EncodeOutput& o) { return uint64_t{o.encodeTime}; }},
                    Output{Hevc106Property::kOutputMode, PropertyType::Unsigned,
                           [](const EncodeOutput& o) { return uint64_t{o.mode ? 2u : 1u}; }, true}});
-    // The tag is always 1 here.
+    // Through this interface, headers have the tag 1 as well, not 0.
     outputs[static_cast<size_t>(OutputProperty::Tag)].value = [](const EncodeOutput&) { return uint64_t{1}; };
     return outputs;
 }();
@@ -62,10 +62,11 @@ std::unique_ptr<EncodeSession> CreateHevc106Session(GpuDevice& device, uint32_t 
 
 constinit const CodecHandler::Interface kHevc102Interface{
     .commands = kHevcCommands,
-    .version = 0x100000,
-    .propertyCount = 133,
+    .version = 0x100000,   // 16.0
+    .propertyCount = 133,  // the last property is `kLongTermMode`, number 132
     .outputs = kOutputs102,
     .instances = kInstances102,
+    // Applications may ask for any major version.
     .acceptsVersion = [](uint16_t, uint16_t minor) { return minor == 0; },
     .create = CreateHevc102Session,
     .codesHevc = true,
@@ -73,8 +74,8 @@ constinit const CodecHandler::Interface kHevc102Interface{
 
 constinit const CodecHandler::Interface kHevc106Interface{
     .commands = std::span(kHevcCommands).first(kCommands106),
-    .version = 0x40007,
-    .propertyCount = uint64_t{UINT32_MAX} + 1,
+    .version = 0x40007,                         // 4.7
+    .propertyCount = uint64_t{UINT32_MAX} + 1,  // no limit: unknown properties get another status here
     .outputs = kOutputs106,
     .instances = kInstances106,
     .acceptsVersion = [](uint16_t major, uint16_t minor) { return minor == 0 || (major == 4 && minor == 7); },

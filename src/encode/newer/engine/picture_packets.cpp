@@ -79,14 +79,14 @@ void WriteFrameSize(PacketBuilder& packets, const FrameSize& frames) {
                                                .size = size,
                                                .analysisMode = frames.analysis,
                                                .flag10 = frames.flag,
-                                               .isSecondInstance = frames.isSecondInstance});
+                                               .isLastInstance = frames.isLastInstance});
         case PacketEngine::Interface106:
             return write(packet::FrameSize106{.size = size,
                                               .lumaPitch = frames.Pitch(),
                                               .chromaPitch = frames.Pitch(),
                                               .analysisMode = frames.analysis,
                                               .flag105 = frames.flag,
-                                              .flag106 = frames.isSecondInstance});
+                                              .flag106 = frames.isLastInstance});
         case PacketEngine::Decode:
             return write(packet::DecodeFrameSize{
                 .size = size, .analysisMode = frames.analysis, .flag10 = frames.flag});
@@ -95,7 +95,7 @@ void WriteFrameSize(PacketBuilder& packets, const FrameSize& frames) {
                                            .size = size,
                                            .analysisMode = frames.analysis,
                                            .flag10 = frames.flag,
-                                           .isSecondInstance = frames.isSecondInstance});
+                                           .isLastInstance = frames.isLastInstance});
     }
 }
 
@@ -154,7 +154,7 @@ void WriteReferencePool(PacketBuilder& packets, const ReferencePool& pool) {
         }
         case PacketEngine::GenerationB: {
             packet::OldestReferencePool record;
-            record.word8 = 1;
+            record.word8 = 1;  // the engine expects it; what it means isn't known
             record.extra = {first, second};
             record.statistics = pool.statistics;
             return write(record);

@@ -22,8 +22,8 @@ struct FrameSize {
     uint32_t addedColumns = 0, addedRows = 0;
     uint32_t analysis = 0;  ///< the property `kAnalysisMode`
     bool flag = false;      ///< an engine's own setting, `kInitFlag10`
-    /// H.264: the engine's instance 2 encodes. Interface 106: another setting of the engine's.
-    bool isSecondInstance = false;
+    /// H.264: the last of the three encode engines is used. Interface 106: another setting of the engine's.
+    bool isLastInstance = false;
     bool codesHevc = false;
 
     /// The size rounded up to multiples of both steps.

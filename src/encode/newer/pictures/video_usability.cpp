@@ -5,7 +5,8 @@ namespace {
 
 constexpr uint32_t kOwnRatio = 255;  // Extended_SAR: width and height follow
 
-/// Whether a code for primaries, transfer function or matrix is defined. 0 and 3 are reserved in all of them.
+/// Whether a stream may signal that code for its primaries, transfer function or matrix. 3 is reserved in all
+/// of them, and so is 0, except as a matrix: there it means RGB, which these streams never have.
 constexpr bool IsColorCode(uint32_t code, uint32_t last) { return code != 0 && code != 3 && code <= last; }
 
 }  // namespace

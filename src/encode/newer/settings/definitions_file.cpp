@@ -11,10 +11,13 @@
 #include "platform/files.h"
 #include "services/bytes.h"
 
+// The file "vyrefctb.dat" has tables with which encode engines convert input pictures whose format isn't the
+// stream's. It is a header of 128 bytes and a list of entries.
+
 namespace mmd {
 namespace {
 
-/// The kind of entry that holds a table.
+/// The kind of entry that holds a table; others are skipped.
 constexpr uint32_t kTableEntry = 1;
 
 /// The header of each entry in the file; `bytes` of data follow.

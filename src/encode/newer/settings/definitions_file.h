@@ -6,7 +6,8 @@
 
 namespace mmd {
 
-/// A table of tuning values for an encode engine, in GPU memory.
+/// A table with which an encode engine converts input pictures to the stream's format, in GPU memory. Only
+/// the engine knows its contents.
 struct DefinitionsTable {
     OwnedSurface buffer;
     uint32_t bytes = 0;

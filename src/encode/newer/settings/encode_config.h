@@ -36,7 +36,7 @@ struct EncodeConfig : ForAnyThread {
     uint32_t blocksPerSecond = 0;    ///< throughput with HEVC, in blocks of 64 x 64 samples
 
     bool canPreEncode = false;  ///< the engine can encode a smaller copy of each picture first
-    bool preEncodesUhd = true;  ///< also the second instance, with 3840 x 2160 and more
+    bool preEncodesUhd = true;  ///< the last instance can also do so with 3840 x 2160 and more
     bool canAnalyze = false;    ///< for `AnalysisSession`
     bool multiSlice = false;    ///< a picture may come out in several pieces
     bool qpMap = false;         ///< applications may pass a QP for each block
@@ -46,7 +46,7 @@ struct EncodeConfig : ForAnyThread {
     bool readsOtherKinds = false;     ///< the engine reads formats that the stream doesn't have, such as RGB
     bool rateMethod4 = false;         ///< `kRateControlMethod` may be 4
     bool adaptiveQpMode2 = false;     ///< `kAdaptiveQp` may be 2
-    bool keepsStreams = false;        ///< the second instance needs memory for two coded pictures
+    bool keepsStreams = false;        ///< the last instance needs memory for two coded pictures
 };
 
 }  // namespace mmd

@@ -10,8 +10,10 @@
 namespace mmd {
 namespace {
 
-/// Number, when it can be set, initial value, and the choices, or minimum and maximum. What the flags,
-/// options and tuning values without a telling name do only the engine knows.
+/// Number, when it can be set, initial value, and the choices, or minimum and maximum. Applications get the
+/// choices in this order, which is why some flags have {1, 0}. `Limit` leaves only the first ones on GPUs
+/// that lack the others. What flags, options and tuning values without a telling name do, only the engine
+/// knows.
 constexpr auto kH264Properties = [] {
     using enum H264Property::Id;
     constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle, kNever = Settable::Never;
@@ -187,8 +189,8 @@ constexpr PropertyRule kH264Rules[] = {
 
 }  // namespace
 
-SessionProperties::Description H264Property::Describe(const EncodeConfig& config, bool isSecondInstance) {
-    const bool limitsPreEncoding = isSecondInstance && !config.preEncodesUhd;
+SessionProperties::Description H264Property::Describe(const EncodeConfig& config, bool isLastInstance) {
+    const bool limitsPreEncoding = isLastInstance && !config.preEncodesUhd;
     const size_t rules = std::size(kH264Rules) - (limitsPreEncoding ? 0 : 1);
     return {.properties = kH264Properties,
             .rules = std::span(kH264Rules).first(rules),

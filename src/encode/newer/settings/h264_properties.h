@@ -9,8 +9,8 @@ namespace mmd {
 
 /// The properties of an H.264 session on the newer encode engines.
 struct H264Property : EncodeH264Property {
-    /// `isSecondInstance`: for the engine's instance 2, which may have a limit of its own for pre-encoding.
-    static SessionProperties::Description Describe(const EncodeConfig& config, bool isSecondInstance);
+    /// `isLastInstance`: for the last of three encode engines, which may be limited in pre-encoding.
+    static SessionProperties::Description Describe(const EncodeConfig& config, bool isLastInstance);
     /// Removes the choices that the GPU doesn't have.
     static void Limit(SessionProperties& session, const EncodeConfig& config);
 };

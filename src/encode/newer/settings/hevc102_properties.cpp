@@ -8,7 +8,8 @@ namespace mmd {
 namespace {
 
 /// What this interface has besides the common properties: number, when it can be set, initial value, and the
-/// choices, or minimum and maximum. Only the engine knows the flags, options and tuning values.
+/// choices, or minimum and maximum. Applications get the choices in this order; `Limit` leaves only the first
+/// ones on GPUs that lack the others. Only the engine knows the flags, options and tuning values.
 constexpr auto kProperties102 = [] {
     using enum Hevc102Property::Id;
     constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle, kNever = Settable::Never;

@@ -117,7 +117,8 @@ public:
 
     SentConfig& Sent() { return sent_; }
     /// Calls `write` if the part is due, that is, if the engine lacks it or one of its properties has
-    /// changed. `write` has to read all properties that may change while the session runs with its reader.
+    /// changed. `write` must read these properties through its `PropertyReader`, or their changes aren't
+    /// noticed.
     template <std::invocable<const PropertyReader&> Write>
     void WriteIfDue(uint32_t part, Write write);
 
@@ -125,7 +126,7 @@ private:
     friend class PropertyReader;
 
     struct Slot {
-        uint64_t value = 0, extra = 0;  ///< `extra`: kept for the application
+        uint64_t value = 0, extra = 0;  ///< `extra`: set and read with the value, but never used
         uint32_t readers = 0;           ///< parts of the configuration that depend on it
         bool isChosen = false;
     };

@@ -35,8 +35,8 @@ struct HevcChoice {
 
 constexpr uint32_t kAny = HevcChoice::kAny;
 
-// For input whose code is below 4. In the order of the members: flagB, option, depth; outputOption,
-// hasTenBits, outputFlagA; and the table.
+// For input whose code is below 4. Values that a row leaves out at its end are `kAny`, and its table `kNone`.
+// flagB, option, depth; outputOption, hasTenBits, outputFlagA; table
 constexpr HevcChoice kNarrowChoices[] = {
     {0, 4, kAny, 0, kAny, kAny, 1},
     {0},
