@@ -75,7 +75,7 @@ public:
     uint32_t MacroblocksPerSecond() const { return macroblocksPerSecond_; }
 
 private:
-    /// By what `Init` corrects the traits.
+    /// How `Init` identifies single chips: not at all, or by the device id or revision of some GPUs.
     enum class ChipCheck : uint8_t { None, ByDevice141, ByRevision142b, ByRevision143b };
     struct Defaults;
     static const Defaults& DefaultsOf(GpuVariant variant);

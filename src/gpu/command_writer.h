@@ -63,8 +63,8 @@ public:
     bool IsStreamOpen() const { return streamOpen_; }
     /// Opens the stream if necessary, and returns whether it takes commands. Every write calls it.
     bool EnsureStreamOpen() { return (streamOpen_ || OpenStream()) && context_->HasRoomFor(0); }
-    /// The same, for `dwords` more dwords. Call it before `WriteRelocation`: if the stream were full, the
-    /// host would be told about an address that isn't there.
+    /// Opens the stream if necessary, and returns whether `dwords` more dwords fit. Call it before
+    /// `WriteRelocation`: if the stream were full, the host would be told about an address that isn't there.
     bool EnsureRoom(size_t dwords) {
         const bool fits = (streamOpen_ || OpenStream()) && context_->HasRoomFor(dwords);
         if (!fits) NoteCut();

@@ -64,12 +64,14 @@ Status GpuBlockList::Reserve() {
     return isLocked_ ? Status::Ok : TakeBlock();
 }
 
+/// Submits the draws that read the current block, and goes to another one.
 Status GpuBlockList::MoveOn() {
     isFull_ = true;
     writer_.SubmitAndTime();
     return TakeBlock();
 }
 
+/// Makes the oldest block the current one or, if the GPU still reads it, a new one.
 Status GpuBlockList::TakeBlock() {
     // While a block is locked, its stream is still open. That stream's draws may read earlier blocks, too, so
     // none can be reused.
@@ -96,6 +98,7 @@ Status GpuBlockList::TakeBlock() {
     return Status::Ok;
 }
 
+/// Goes to another block if the current one has too little space.
 Status GpuBlockList::EnsureRoomFor(size_t bytes) {
     if (!isLocked_) return Status::Failed;
     if (HasRoomFor(bytes)) return Status::Ok;

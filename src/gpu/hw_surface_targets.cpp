@@ -75,7 +75,8 @@ constexpr uint32_t kMostElements = 1 << 14;  // largest width and height of a ta
 /// The rows that have memory, as many as a target can have: hosts may count the rows of all planes.
 uint32_t RowsOf(const HwSurface& plane) { return std::clamp(plane.paddedHeight, 1u, kMostElements); }
 
-/// For families 110 to 135. `info` describes the elements (`DescribeTarget`).
+/// Makes a plane a colour target of a GPU up to family 135. `pitch` counts elements of the target, and `info`
+/// describes them (`DescribeTarget`).
 void WriteTarget110(const TargetWriter& target, const HwSurface& plane, uint32_t pitch, uint32_t info) {
     const auto base = static_cast<uint32_t>(plane.GetGpuAddress() >> 8);
     // In units of 64 elements, rounded up.
@@ -90,7 +91,7 @@ void WriteTarget110(const TargetWriter& target, const HwSurface& plane, uint32_t
 /// Height and width of a target, as its size register holds them.
 uint32_t SizeWord(const HwSurface& plane, uint32_t pitch) { return (RowsOf(plane) - 1) | (pitch - 1) << 14; }
 
-/// For families 141 and 142.
+/// Makes a plane a colour target of family 141 or 142.
 void WriteTarget141(const TargetWriter& target, const HwSurface& plane, uint32_t pitch, uint32_t info) {
     target.SetBase(plane, kBaseHigh141);
     target.Set(kPitch141, pitch - 1);
@@ -102,8 +103,8 @@ void WriteTarget141(const TargetWriter& target, const HwSurface& plane, uint32_t
     target.Set(kAttributes, ((plane.swizzleMode & 31) | 0x400) << 18);
 }
 
-/// For later families. Clears all of the target's own registers first; those of other targets may already be
-/// set for the same draw.
+/// Makes a plane a colour target of a later GPU. Clears all of the target's own registers first; those of
+/// other targets may already be set for the same draw.
 void WriteTarget143(PacketWriter& writer, uint32_t index, const HwSurface& plane, uint32_t pitch,
                     uint32_t info) {
     constexpr uint32_t kHighAddress = 196, kFragmentMaskAddress = 197;

@@ -59,7 +59,8 @@ constexpr StateWrite kCompute110[] = {
     Shader(0x2E17, kAll),
 };
 
-/// The same on families 120 to 135, and what precedes each primitive type.
+/// What graphics streams and compute streams begin with on families 120 to 135, and what precedes each
+/// primitive type.
 constexpr StateWrite kGraphics120[] = {
     Context(0xA100, kAll),
     Context(0xA2F9, 44u),
@@ -86,7 +87,8 @@ constexpr StateWrite kCompute120[] = {
 };
 constexpr StateWrite kPrimitive120[] = {Context(0xA2AA, 255u), Context(0xA2D6, 0u)};
 
-/// The same on families 141 and 142, where compute streams begin as before.
+/// What graphics streams begin with on families 141 and 142, and what precedes each primitive type. Compute
+/// streams begin as on family 120.
 constexpr StateWrite kGraphics141[] = {
     User(0xC248, kAll),
     Context(0xA2F9, 44u),
@@ -114,7 +116,8 @@ constexpr StateWrite kGraphics141[] = {
 };
 constexpr StateWrite kPrimitive141[] = {User(0xC258, 0xD00FF)};
 
-/// The same on families 143 and 146.
+/// What graphics streams and compute streams begin with on families 143 and 146, and what precedes each
+/// primitive type.
 constexpr StateWrite kGraphics143[] = {
     Context(0xA081, 0x80000000u, 0x40004000u),
     Context(0xA08C, 0xAA99AAAAu, 0u),
@@ -263,7 +266,7 @@ constexpr PacketRules Rules143(const EngineRegisters& engine) {
             .primitiveState = kPrimitive143};
 }
 
-/// In the order of `GpuVariant`.
+/// The rules of each GPU variant, in the order of `GpuVariant`.
 constexpr PacketRules kPacketRules[] = {
     /* 110a */ Rules110(),
     /* 110b */ Rules110(),

@@ -18,7 +18,7 @@ struct ElementCodes {
     std::array<uint8_t, 8> unified{};
 };
 
-/// In the order of `HwFormat`.
+/// The codes of all formats that the GPU has, in the order of `HwFormat`.
 constexpr ElementCodes kElementCodes[] = {
     {HwFormat::R8, 1, {1, 2, 3, 4, 5, 6, 128, 0}},
     {HwFormat::R16, 2, {7, 8, 9, 10, 11, 12, 0, 13}},
@@ -41,7 +41,7 @@ constexpr ElementCodes kElementCodes[] = {
     {HwFormat::R16G16F, 5, {0, 0, 0, 0, 0, 0, 0, 29}},
 };
 
-/// The same table, with the format's number as index.
+/// `kElementCodes` with the format's number as index.
 constexpr auto kCodesByNumber = [] {
     std::array<ElementCodes, 64> all{};
     for (const ElementCodes& codes : kElementCodes) all[static_cast<size_t>(codes.format)] = codes;

@@ -318,7 +318,7 @@ void PlaneRing::WriteDestination() const {
 
 /// Writes format, layout and pitch of a surface to the registers.
 void PlaneRing::ShowSurface(const HwSurface& plane) {
-    // Values and masks of the format.
+    // Bits of the control and the format register.
     constexpr uint32_t kTenBits = 0x100, kFormatBits = 0x3F0, kYuvBits = 0x3E0;
     uint32_t control = ControlWord(plane);
     if (tenBits_) control = (registers_.isEarly ? control : control & ~0x600u) | kTenBits;

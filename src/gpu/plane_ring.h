@@ -76,7 +76,7 @@ public:
 
     /// Writes the settings that have changed since the last call, and shows the surface.
     void Commit(const VideoSurface& surface);
-    /// The same for a surface of the ring.
+    /// Writes the changed settings, and shows a surface of the ring.
     void CommitIndex(size_t index);
     /// Whether the display is still so busy with earlier flips that no further one may be queued.
     bool IsFlipPending() const;

@@ -52,7 +52,7 @@ constexpr PlaneRules kRules143{.descriptors = DescriptorSet::From143,
                                .jpeg = JpegSet::From142b,
                                .newEngines = true};
 
-/// In the order of `GpuVariant`.
+/// The rules of each GPU variant, in the order of `GpuVariant`.
 constexpr PlaneRules kPlaneRules[] = {
     /* 110a */ kRules110,
     /* 110b */ kRules110,

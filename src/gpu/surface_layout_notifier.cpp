@@ -23,7 +23,7 @@ uint32_t TilingCode(const AdapterInfo& info, const HwSurface& plane) {
 
 /// Tells the driver where both planes are, how they are tiled, and what the surface's underlay state is.
 bool NotifySurfaceLayout(VideoSurface& surface, uint32_t state) {
-    constexpr uint32_t kFirstFamilyWithout = 142;
+    constexpr uint32_t kFirstFamilyWithout = 142;  // its driver doesn't have to be told
     GpuDevice& device = surface.Device();
     if (InfoOf(device).GetFamilyId() >= kFirstFamilyWithout) return true;
 

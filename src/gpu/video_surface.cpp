@@ -100,7 +100,7 @@ void VideoSurface::LetGo() {
 /// Locks a copy of the picture in a layout that the CPU can read.
 Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& pitch) {
     if (!backing_) {
-        // The CPU gets tiled and stacked pictures as usual NV12.
+        // Create the copy. The CPU gets tiled and stacked pictures as usual NV12.
         const SurfaceFormat format = IsNv12Layout(format_)       ? SurfaceFormat::NV12
                                      : IsNv12Yuy2OrP010(format_) ? format_
                                                                  : SurfaceFormat::Invalid;
@@ -112,6 +112,7 @@ Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& 
         backingUses_ = 0;
         SetupAllocation();
     }
+    // The first lock fills the copy, unless it still has the current picture.
     if (backingUses_ == 0) {
         const SequenceWatch watch;
         const bool wasFresh = isBackingFresh_;

@@ -118,7 +118,8 @@ private:
     std::array<std::unique_ptr<HwSurface>, kPlanes> planes_;
 };
 
-/// Small records that parts of the library attach to a surface. Each has a fixed index and size.
+/// Small records that parts of the library attach to a surface. Each has a fixed index and size; users define
+/// the indices, as in picture_flags.h.
 class SurfaceBlobSet {
 public:
     static constexpr size_t kBlobs = 10;
@@ -130,7 +131,7 @@ public:
     std::span<std::byte> Blob(size_t index);
 
 private:
-    static constexpr std::array<uint8_t, kBlobs> kSizes{24, 1, 1, 12, 1, 40, 1, 1, 8, 2};
+    static constexpr std::array<uint8_t, kBlobs> kSizes{24, 1, 1, 12, 1, 40, 1, 1, 8, 2};  ///< in bytes
 
     std::array<std::array<std::byte, 40>, kBlobs> data_{};
     std::bitset<kBlobs> isSet_;

@@ -138,7 +138,7 @@ public:
     // Displays.
     /// Asks the driver for all displays. Returns false if it doesn't know the last one.
     bool RefreshDisplayTargets(GpuDevice& device);
-    /// The same, but logs a failure.
+    /// Asks the driver for all displays, and logs a failure.
     void RefreshDisplays(GpuDevice& device);
     bool RefreshDisplayScaling(GpuDevice& device);
     bool RefreshDisplayPowerFlag(GpuDevice& device);

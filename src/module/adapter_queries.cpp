@@ -114,7 +114,7 @@ struct FourccFormat {
     uint32_t bitsPerPixel;
 };
 
-/// The same for formats with a FOURCC.
+/// Bits per pixel of the formats with a FOURCC.
 constexpr FourccFormat kFourccFormats[] = {
     {Fourcc("AYUV"), 32}, {Fourcc("RGBG"), 32}, {Fourcc("GRGB"), 32}, {Fourcc("UYVY"), 16},
     {Fourcc("YUY2"), 16}, {Fourcc("OXQ1"), 16}, {Fourcc("DXT1"), 16}, {Fourcc("NV12"), 8},

@@ -39,7 +39,7 @@ int64_t TimeOfDayMs() {
     return now / kTicksPerMs;
 }
 
-/// Sleeping advances a manual clock at once.
+/// Sleeps or, with a manual clock, advances the time.
 void Sleep(ms time) {
     if (time <= ms{0}) {
         std::this_thread::yield();

@@ -33,7 +33,7 @@ public:
     void WriteBool(bool value);
 
 private:
-    /// As in `JsonReader`.
+    /// What comes next at a level of nesting: the end of the text, a value, or more of an array or object.
     enum class Place : uint8_t { End, Value, Array, Object };
 
     /// Writes the comma before a value if necessary. Returns false if there can't be a value here.

@@ -34,7 +34,7 @@ static_assert(std::ranges::all_of(kSettings,
                                   }),
               "A setting has no place of its own: raise Settings::kIdCount, or give it another number");
 
-/// In the order of `TextSetting`.
+/// Names of the text settings in the registry, in the order of `TextSetting`.
 constexpr std::array<std::string_view, Settings::kTextCount> kTextNames = {
     "LoggerDirectoryPath",       "ThreadTracingDumpPath",    "ThreadTracingShaders", "ThreadTracingFilters",
     "ThreadTracingPerfCounters", "ThreadTracingHostAddress", "DebugLogLevels",       "VQDebugLogLevels",

@@ -18,7 +18,7 @@ struct WorkerTraits {
     platform::Priority priority = platform::Priority::Normal;
 };
 
-/// In the order of `WorkerKind`.
+/// How each kind of worker runs its tasks, in the order of `WorkerKind`.
 constexpr std::array<WorkerTraits, kWorkerKindCount> kWorkerTraits{{
     {.wakeRule = BlockingQueue::WakeRule::AfterEachBatch},
     {.threadPerTask = true},
