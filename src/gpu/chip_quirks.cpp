@@ -9,48 +9,51 @@ namespace mmd {
 /// What a GPU variant begins with, before `Init` corrects it.
 struct ChipQuirks::Defaults {
     ChipTraits traits;
-    uint32_t blocksPerSecond;
-    uint32_t macroblocksPerSecond;
-    ChipCheck check;
-    bool limitsSwizzleModes;
+    uint32_t blocksPerSecond = 0;
+    uint32_t macroblocksPerSecond = 0;
+    ChipCheck check = ChipCheck::None;
+    bool limitsSwizzleModes = false;
 };
 
 /// Returns what a variant begins with. Rates are 0 if it has no such encoder.
 const ChipQuirks::Defaults& ChipQuirks::DefaultsOf(GpuVariant variant) {
     using enum GpuVariant;
     using enum ChipTrait;
-    static constexpr Defaults kOlder{{PreEncodesUhd}, 0, 0, ChipCheck::None, false};
-    static constexpr Defaults k130c{{HevcEncoder, PreEncodesUhd}, 61200, 0, ChipCheck::None, false};
-    static constexpr Defaults k141{
-        {HevcEncoder, TellsSwizzleMode, PreEncodesUhd, MultiSlice}, 122400, 0, ChipCheck::ByDevice141, false};
+    static constexpr Defaults kOlder{.traits = {PreEncodesUhd}};
+    static constexpr Defaults k130c{.traits = {HevcEncoder, PreEncodesUhd}, .blocksPerSecond = 61200};
+    static constexpr Defaults k141{.traits = {HevcEncoder, TellsSwizzleMode, PreEncodesUhd, MultiSlice},
+                                   .blocksPerSecond = 122400,
+                                   .check = ChipCheck::ByDevice141};
     static constexpr Defaults k142a{
-        {HevcEncoder, H264Encoder, GenerationB, TellsSwizzleMode, PreEncodes, PreEncodesUhd, QpMap},
-        61200,
-        979200,
-        ChipCheck::None,
-        false};
+        .traits = {HevcEncoder, H264Encoder, GenerationB, TellsSwizzleMode, PreEncodes, PreEncodesUhd, QpMap},
+        .blocksPerSecond = 61200,
+        .macroblocksPerSecond = 979200};
     static constexpr Defaults k142b{
-        {HevcEncoder, H264Encoder, GenerationC, TellsSwizzleMode, PreEncodes, PreEncodesUhd, Analysis,
-         MultiSlice, QpMap, RateMethod4, AdaptiveQpMode2},
-        121500,
-        1944000,
-        ChipCheck::ByRevision142b,
-        true};
+        .traits = {HevcEncoder, H264Encoder, GenerationC, TellsSwizzleMode, PreEncodes, PreEncodesUhd,
+                   Analysis, MultiSlice, QpMap, RateMethod4, AdaptiveQpMode2},
+        .blocksPerSecond = 121500,
+        .macroblocksPerSecond = 1944000,
+        .check = ChipCheck::ByRevision142b,
+        .limitsSwizzleModes = true};
     static constexpr Defaults k143a{
-        {HevcEncoder, H264Encoder, GenerationC, TellsSwizzleMode, PreEncodes, PreEncodesUhd, Analysis,
-         MultiSlice, QpMap, ReadsOtherKinds, RateMethod4, AdaptiveQpMode2},
-        121500,
-        1944000,
-        ChipCheck::None,
-        true};
+        .traits = {HevcEncoder, H264Encoder, GenerationC, TellsSwizzleMode, PreEncodes, PreEncodesUhd,
+                   Analysis, MultiSlice, QpMap, ReadsOtherKinds, RateMethod4, AdaptiveQpMode2},
+        .blocksPerSecond = 121500,
+        .macroblocksPerSecond = 1944000,
+        .limitsSwizzleModes = true};
     static constexpr Defaults k143b{
-        {HevcEncoder, H264Encoder, GenerationD, TellsSwizzleMode, PreEncodes, PreEncodesUhd, Analysis, QpMap,
-         Encodes8K, PrefersLocalMemory, CapturesFromPipe, ReadsOtherKinds, RateMethod4, AdaptiveQpMode2},
-        121500,
-        1944000,
-        ChipCheck::ByRevision143b,
-        true};
-    static constexpr Defaults k143c{{GenerationD}, 121500, 1944000, ChipCheck::ByRevision143b, true};
+        .traits = {HevcEncoder, H264Encoder, GenerationD, TellsSwizzleMode, PreEncodes, PreEncodesUhd,
+                   Analysis, QpMap, Encodes8K, PrefersLocalMemory, CapturesFromPipe, ReadsOtherKinds,
+                   RateMethod4, AdaptiveQpMode2},
+        .blocksPerSecond = 121500,
+        .macroblocksPerSecond = 1944000,
+        .check = ChipCheck::ByRevision143b,
+        .limitsSwizzleModes = true};
+    static constexpr Defaults k143c{.traits = {GenerationD},
+                                    .blocksPerSecond = 121500,
+                                    .macroblocksPerSecond = 1944000,
+                                    .check = ChipCheck::ByRevision143b,
+                                    .limitsSwizzleModes = true};
 
     switch (variant) {
         case Gpu130c:
@@ -107,7 +110,7 @@ void ChipQuirks::Init(const AdapterInfo& info) {
     }
 }
 
-/// Encode engines read RGB only linearly or in 4 KiB blocks of the standard order.
+/// Some encode engines read RGB only linearly or in 4 KiB blocks of the standard order.
 uint32_t ChipQuirks::EncodedSwizzleMode(SurfaceFormat format, uint32_t mode) const {
     using enum SurfaceFormat;
     constexpr uint32_t kLinear = 0, kStandard4K = 5;

@@ -78,9 +78,8 @@ PlaneRing::PlaneRing(GpuDevice& device)
 Status PlaneRing::Create(const PlaneRequest& request) {
     const bool isOther = (format_ != SurfaceFormat::Invalid && format_ != request.format) ||
                          (mode_ != PlaneMode::None && mode_ != request.mode);
-    if (isOther || request.mode > PlaneMode::FieldPairs ||
-        (request.mode == PlaneMode::FieldPairs && registers_.isEarly))
-        return Status::Failed;
+    const PlaneMode lastMode = registers_.isEarly ? PlaneMode::NoSurfaces : PlaneMode::FieldPairs;
+    if (isOther || request.mode > lastMode) return Status::Failed;
     if (!registers_.isEarly && (request.desktopBits < 8 || request.desktopBits > 32))
         TracePoint(TraceCategory::DisplayPlanes);
     tenBits_ = request.tenBits;
@@ -189,7 +188,7 @@ void PlaneRing::Commit(const VideoSurface& surface) {
     const uint32_t changes = std::exchange(changes_, 0);
     ApplyKeys(changes);
     if (changes == 0 && FlipsInStream()) return QueueFlip(plane->GetGpuAddress());
-    if (changes == 0 && mode_ == PlaneMode::FieldPairs) return;
+    if (changes == 0 && mode_ == PlaneMode::FieldPairs) return;  // pairs only flip with changed settings
 
     // Switch flips on, and write everything between lock and unlock, so that it takes effect at once.
     if (changes != 0 && FlipsInStream())
@@ -338,12 +337,13 @@ void PlaneRing::ShowSurface(const HwSurface& plane) {
 uint32_t PlaneRing::ControlWord(const HwSurface& plane) const {
     const uint32_t mode = plane.GetHostTileMode();
     const uint32_t tiling = (mode < registers_.tilings.size() ? registers_.tilings[mode] : 1u) << 20;
+    constexpr uint32_t k16Bits = 0x1, k32Bits = 0x2, kGreenOf6Bits = 0x100, kYuv = 0x1000000;
     uint32_t bits = 0;
-    if (IsPlainRgb(format_)) bits = 0x2;
-    if (format_ == SurfaceFormat::RGB565) bits = 0x101;
-    if (format_ == SurfaceFormat::ARGB1555) bits = 0x1;
-    if (IsYuv(format_)) bits = 0x1000002;
-    if (registers_.isEarly) return bits & 2 ? bits | tiling : bits;
+    if (IsPlainRgb(format_)) bits = k32Bits;
+    if (format_ == SurfaceFormat::RGB565) bits = k16Bits | kGreenOf6Bits;
+    if (format_ == SurfaceFormat::ARGB1555) bits = k16Bits;
+    if (IsYuv(format_)) bits = k32Bits | kYuv;
+    if (registers_.isEarly) return bits & k32Bits ? bits | tiling : bits;
     const uint32_t layout = plane.layoutWordA;
     return bits | tiling | (layout & 0x600) << 9 | (layout & registers_.layoutMask) << 5 |
            (layout & 0x7000) << 1 | (layout & 0x18) << 3 | (layout & 0x3) << 2;
