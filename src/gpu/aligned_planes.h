@@ -44,8 +44,8 @@ public:
 private:
     /// A plane's copy. While it is spare, only `memory` means something.
     struct Copy {
-        const HwSurface* original = nullptr;  ///< null while it is spare
-        OwnedSurface memory{};                ///< what the copy lies in; released planes leave it for others
+        const HwSurface* original = nullptr;  ///< the plane that it is a copy of
+        OwnedSurface memory{};                ///< what the copy lies in; kept for the next copy of this size
         std::optional<HwSurface> plane{};     ///< describes `memory` as `original` is described
         bool isWritten = false;               ///< has to be copied back
     };

@@ -8,33 +8,33 @@ namespace mmd {
 /// The commands of the GPU's command processor, which runs the graphics stream. `PacketWriter` has a function
 /// for each.
 enum class Opcode : uint8_t {
-    Nop = 0x10,
-    ClearState = 0x12,
-    DispatchDirect = 0x15,
-    CondExec = 0x22,
-    DrawIndex2 = 0x27,
-    ContextControl = 0x28,
-    IndexType = 0x2A,
-    DrawIndexAuto = 0x2D,
-    NumInstances = 0x2F,
-    WriteData = 0x37,
-    WaitRegMem = 0x3C,
-    CopyData = 0x40,
-    CpDma = 0x41,
-    PfpSyncMe = 0x42,
-    SurfaceSync = 0x43,
-    CondWrite = 0x45,
-    EventWrite = 0x46,
-    EventWriteEop = 0x47,
-    ReleaseMem = 0x49,
-    DmaData = 0x50,
-    AcquireMem = 0x58,
-    SetConfigReg = 0x68,
+    Nop = 0x10,             ///< is skipped, with all that it contains
+    ClearState = 0x12,      ///< sets context registers to the hardware's defaults
+    DispatchDirect = 0x15,  ///< runs a compute program
+    CondExec = 0x22,        ///< skips commands if a value is 0
+    DrawIndex2 = 0x27,      ///< draws vertices by a list of indices
+    ContextControl = 0x28,  ///< switches on that registers are loaded and saved
+    IndexType = 0x2A,       ///< says how long indices are
+    DrawIndexAuto = 0x2D,   ///< draws vertices without such a list
+    NumInstances = 0x2F,    ///< says how often the next draws are repeated
+    WriteData = 0x37,       ///< writes data to memory or registers
+    WaitRegMem = 0x3C,      ///< waits for a value in memory or a register
+    CopyData = 0x40,        ///< copies one or two dwords
+    CpDma = 0x41,           ///< copies or fills memory, on family 110
+    PfpSyncMe = 0x42,       ///< stops reading ahead until earlier commands have run
+    SurfaceSync = 0x43,     ///< makes caches coherent, up to family 135
+    CondWrite = 0x45,       ///< writes a value if another one compares as wanted
+    EventWrite = 0x46,      ///< signals an event to the GPU's units
+    EventWriteEop = 0x47,   ///< writes a value after all earlier work, up to family 135
+    ReleaseMem = 0x49,      ///< the same on later families
+    DmaData = 0x50,         ///< copies or fills memory, from family 120 on
+    AcquireMem = 0x58,      ///< makes caches coherent, from family 141 on
+    SetConfigReg = 0x68,    ///< these set registers, each those of one `RegisterSpace`
     SetContextReg = 0x69,
     SetShReg = 0x76,
-    SetShRegOffset = 0x77,
+    SetShRegOffset = 0x77,  ///< sets two registers to an address in the stream
     SetUconfigReg = 0x79,
-    SetShRegIndex = 0x9B,
+    SetShRegIndex = 0x9B,  ///< as `SetShReg`, for registers that need an index
 };
 
 /// Dwords of the longest packet, with its header. One more, and the header would be that of an empty NOP.

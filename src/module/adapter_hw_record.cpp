@@ -227,8 +227,8 @@ void EngineIdTable::TakeEngine(uint8_t type, Pipes& pipes, AdapterHwRecord& reco
     }
     if (type == kCores || type == kSecondCores) {
         record.hasSharedCores = true;
-        pipe.encoders = 8;
-        constexpr std::array kEncodersOfCores{61u, 62u, 63u};
+        pipe.encoders = 8;                                     // a bit of their own
+        constexpr std::array kEncodersOfCores{61u, 62u, 63u};  // the host's numbers for them
         std::ranges::copy(kEncodersOfCores,
                           hostEngines_.begin() + static_cast<size_t>(EngineKind::NewEncode));
     }

@@ -44,7 +44,8 @@ struct EngineRequest {
     uint32_t powerLevel = 0;       ///< encoders only: the handle of the caller's own power state
 };
 
-/// Data about a submission, for tools that list the GPU's jobs.
+/// Data about a submission, for tools that list the GPU's jobs: the first eight words have a bit for each
+/// shader that it uses.
 struct SubmissionTag {
     std::array<uint32_t, 16> words{};
     uint64_t lastWord = 0;

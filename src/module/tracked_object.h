@@ -9,21 +9,21 @@ struct PowerStateBlock;
 
 /// What a notice is about. Publishers and receivers needn't know each other, only these numbers.
 enum class NoticeKind : uint32_t {
-    VideoProcessing = 0,
-    Decoding = 1,
-    DecodeDevice = 3,  ///< a decode device is created or destroyed
-    Device = 4,        ///< takes or releases the device's lock for requests to the driver
-    DecodeTossPoints = 16,
-    FirstEncoderValue = 17,
-    BltTossPoints = 18,
-    DecodeTossPointsQuery = 19,
+    VideoProcessing = 0,         ///< a video processor begins or ends a frame
+    Decoding = 1,                ///< a decoder begins or ends a picture
+    DecodeDevice = 3,            ///< a decode device is created or destroyed
+    Device = 4,                  ///< takes or releases the device's lock for requests to the driver
+    DecodeTossPoints = 16,       ///< sets which steps decoders skip, for tests
+    FirstEncoderValue = 17,      ///< the same for the first encode engine
+    BltTossPoints = 18,          ///< the same for video processing
+    DecodeTossPointsQuery = 19,  ///< asks for `DecodeTossPoints`, as the next
     DecodeTossPointsQuery2 = 20,
     Dx11Query = 21,
-    FirmwareLogMode = 22,
-    FirmwareLogModeQuery = 23,
+    FirmwareLogMode = 22,       ///< sets what the decode engine's firmware logs
+    FirmwareLogModeQuery = 23,  ///< asks for that
     DeviceSpare = 28,
-    UnderlayChange = 30,
-    UnderlayState = 31,  ///< as `UnderlayChange`, but the driver already knows the new state
+    UnderlayChange = 30,  ///< a surface's state on the underlay has changed
+    UnderlayState = 31,   ///< as `UnderlayChange`, but the driver already knows the new state
     PowerSetting = 32,
 };
 inline constexpr uint32_t kNoticeKindCount = 33;

@@ -42,7 +42,7 @@ void PerfMonitor::EnsureStarted() {
     if (!wantsTimestamps && !wantsTrace) return;
     isStarted_ = true;
 
-    const uint32_t counting = settings.GetValue(Setting::SoftwareCounters);
+    const uint32_t counting = settings.GetValue(Setting::SoftwareCounters);  // 2 also lists each event
     if (counting == 1 || counting == 2)
         counters_ = TryCreate([&] { return ProcessState::Get()->counters.Get(counting == 2); });
     shownCounters_ = counters_.get();
@@ -50,7 +50,7 @@ void PerfMonitor::EnsureStarted() {
     shownTimestamps_ = timestamps_.get();
     if (wantsTrace) trace_ = TryCreate([&] { return TraceRecorder::Create(device_, frames_); });
     isTracing_ = trace_ != nullptr;
-    if (settings.IsOn(Setting::RealTimeMonitoring))  // last: it would tell how the others began
+    if (settings.IsOn(Setting::RealTimeMonitoring))  // last, or it would report the others' start
         report_ = TryCreate([&] { return PerfReport::Create(device_, origins_); });
 }
 
