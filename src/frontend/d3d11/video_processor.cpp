@@ -273,6 +273,7 @@ bool VideoProcessor::ShowsProtected(const Outputs& outputs, std::span<const DxxP
 bool VideoProcessor::HidesSteps(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const {
     constexpr uint32_t kFitsDisplay = 3;
     constexpr float kTolerance = 0.5f;
+    // Half floats and P010 are the formats of HDR.
     const auto isDeep = [](const VideoSurface* surface) {
         return surface && (surface->GetFormat() == SurfaceFormat::R16G16B16A16F ||
                            surface->GetFormat() == SurfaceFormat::P010);
@@ -280,7 +281,6 @@ bool VideoProcessor::HidesSteps(const VideoSurface& output, std::span<const DxxP
     const auto hasDeepInput = [&](const DxxProcessorStream& stream) {
         return isDeep(FindInput(stream.input).surface);
     };
-    // Half floats and P010 are the formats of HDR.
     if (shown.size() != 2 && shown.size() != 3) return false;
     if (!isDeep(&output) && std::ranges::none_of(shown, hasDeepInput)) return false;
 
