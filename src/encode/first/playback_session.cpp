@@ -13,13 +13,13 @@ PlaybackSession::PlaybackSession(GpuDevice& device, std::function<void()> onPict
       playback_(config_.referenceTiling) {}
 
 PlaybackSession::~PlaybackSession() {
-    // The engine asks for packages to its end.
+    // Until it ends, the engine object takes packages from `playback_`.
     SendEnd();
     engine_.reset();
 }
 
 Status PlaybackSession::Init() {
-    std::array<uint32_t, 3> recorded;
+    std::array<uint32_t, 3> recorded;  // width, height, and 1 for fields
     auto file = platform::File::Open("qorSessionInitParams.bin", platform::Mode::Read);
     const auto bytes = std::as_writable_bytes(std::span(recorded));
     const auto caps = QueryModeCaps(device_, EncodeMode::Full);
@@ -57,7 +57,7 @@ Status PlaybackSession::Begin() {
                                        .playback = &playback_});
     if (status != Status::Ok) return status;
     const uint32_t rows = request_.field ? request_.height / 2 : request_.height;
-    constexpr uint32_t kRecordedProfile = 4;
+    constexpr uint32_t kRecordedProfile = 4;  // none of H.264's: recordings have their own headers
     params_ = {.width = request_.width,
                .height = request_.height,
                .profile = kRecordedProfile,
@@ -74,7 +74,7 @@ Status PlaybackSession::Encode(const Picture&, uint32_t& frameId) {
     if (!engine_) return Status::Failed;
     if (engine_->HasWaitingTasks() || engine_->FreeTaskCount() == 0) return Status::Busy;
     playback_.ForgetPicture();
-    // Between pictures there are packages with settings.
+    // Packages without a picture, such as settings, are submitted on the way to the next one.
     while (!playback_.HadPicture() && !engine_->HasWaitingTasks()) {
         if (const Status status = PlayPackage(frameId); status != Status::Ok) return status;
     }

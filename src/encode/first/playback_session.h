@@ -5,21 +5,24 @@
 
 namespace mmd::first {
 
-/// Plays a recording: each picture that the application gives has the next recorded one coded in its place.
+/// A session that submits recorded packets, for debugging the engine: for each picture of the application's,
+/// the next recorded picture is encoded instead.
 class PlaybackSession final : public Session {
 public:
     PlaybackSession(GpuDevice& device, std::function<void()> onPicture);
     ~PlaybackSession() override;
 
     Status Init() override;
-    /// The recording goes on, with the next stream that it has.
+    /// The recording continues, with its next stream.
     Status ReInitialize(const Request& request) override;
     Status SetParams(EncodeParams) override { return Status::Ok; }
     Status Encode(const Picture& picture, uint32_t& frameId) override;
 
 private:
     bool Validate() const;
+    /// Starts the engine, and submits the first package.
     Status Begin();
+    /// Submits the next package of recorded packets. Returns the number of its output.
     Status PlayPackage(uint32_t& frameId);
 
     Playback playback_;

@@ -221,7 +221,7 @@ std::unique_ptr<GopManagerBase> Session::MakeGopManager(uint16_t firstIdrId) {
                                                                 .references = references_,
                                                                 .longTermCount = request_.longTermCount,
                                                                 // with the later picture
-                                                                .mostWaiting = engine_->MostTasks() - 1},
+                                                                .mostQueued = engine_->MostTasks() - 1},
                                             firstIdrId, static_cast<PictureSink&>(*this));
     }
     auto order = std::make_unique<LayeredGopManager>(
@@ -498,7 +498,7 @@ Status Session::TellColorsOf(const VideoSurface& picture) {
     EncodeParams params = values_;
     params.changed = kUsabilityGroup;
     const Status status = undo.Judge(SetParams(params));
-    if (status == Status::Ok && !isRgb) gop_->BeginAnew();
+    if (status == Status::Ok && !isRgb) gop_->RestartWithIdr();
     return status;
 }
 
@@ -599,9 +599,9 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     const bool isInOrder = heard.bitstream_restriction_flag != 0 && heard.max_num_reorder_frames == 0;
     const bool isMisread =
         WritingOf(sentParams_) != WritingOf(shown_) || (isInOrder && sentParams_.picture.bFrames != 0);
-    if (needsIdr_ || (pictures_ != 0 && isMisread)) request.BeginAnew();
+    if (needsIdr_ || (pictures_ != 0 && isMisread)) request.ForceIdr();
     // Until then the old colours go on.
-    if (isRgb && SignaledColors() != signaledColors_) gop_->BeginAnew();
+    if (isRgb && SignaledColors() != signaledColors_) gop_->RestartWithIdr();
 
     Waiting waiting;
     waiting.frameId = engine_->NextFrameId();

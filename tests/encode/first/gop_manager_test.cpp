@@ -83,7 +83,7 @@ TEST(GopManager, CountsTheComingPicturesBehindALostOne) {
     for (int i = 0; i < 8; ++i) ASSERT_TRUE(manager.AddPicture({}));
     PictureRequest next;
     next.type = PictureType::Idr;
-    next.beginsAnew = true;
+    next.forcesIdr = true;
     ASSERT_TRUE(manager.AddPicture(next));
     EXPECT_EQ(coded.remaining, (std::array<uint32_t, 4>{1, 7, 0, 0}));
 }

@@ -8,16 +8,18 @@ namespace {
 
 using Rule = ClientField::Rule;
 
+/// The lowest `bits` of `value`, and the others of `old`.
 constexpr uint32_t KeepHighBits(uint32_t value, uint32_t old, uint32_t bits) {
     const uint32_t mask = (1u << bits) - 1;
     return (value & mask) | (old & ~mask);
 }
 
+/// Whether a record of that version with these flags has the field.
 bool IsIn(const ClientField& field, uint32_t version, uint32_t flags) {
     return version >= field.version && (field.flag == ClientField::kAlways || flags >> field.flag & 1);
 }
 
-/// What becomes of an application's value where `old` is now.
+/// The value for `ParamRecord` if the application has sent `value`, and `old` was there.
 uint32_t Received(Rule rule, uint32_t value, uint32_t old) {
     switch (rule) {
         case Rule::Flag:
@@ -63,6 +65,7 @@ void WriteFields(const ParamRecord& params, std::span<const ClientField> fields,
         for (size_t i = 0; i < field.words; ++i) {
             const size_t to = field.client + 4 * i;
             const auto value = At<uint32_t>(own, field.record + shift + 4 * i);
+            // Reverse what `Received` does.
             switch (field.rule) {
                 case Rule::Byte:
                     record.Put(to, static_cast<uint8_t>(value));

@@ -6,6 +6,10 @@
 #include "mmd/h264_encoder_settings.h"
 #include "services/bytes.h"
 
+// How the records of h264_encoder_settings.h correspond to `ParamRecord`. The columns of all tables: offset
+// in the application's record, offset in `ParamRecord`, number of 32-bit values (1), bit of the flag that
+// must be set (none), first interface version with the field (0), rule (unchanged).
+
 namespace mmd::first {
 namespace {
 
@@ -59,7 +63,7 @@ constexpr ClientField kSecondSearchFields[] = {
     {offsetof(SecondSearch, byte12), kSecondSearch + 4 * 12, 1, kAlways, 0, Rule::Byte},
     {offsetof(SecondSearch, words4), kSecondSearch + 4 * 4, 6, 0, 6}};
 
-/// Both records have the same order.
+/// Both records have the VUI's syntax elements in the same order, so that the offsets differ by a constant.
 using Usability = EncodeH264Usability;
 static_assert(sizeof(Usability) - sizeof(engine::Usability) ==
               offsetof(Usability, aspect_ratio_info_present_flag));
@@ -122,6 +126,7 @@ constexpr ClientField kLayerFields[] = {
     {offsetof(Layers, hasWholeUnits), offsetof(Record, layers.hasWholeUnits), 1, 0, 5, Rule::Flag},
     {offsetof(Layers, word14), offsetof(Record, layers.word14), 1, 1, 6}};
 
+/// A group of parameters with the fields of its record.
 struct ClientGroup {
     uint32_t group;
     std::span<const ClientField> fields;
@@ -138,10 +143,10 @@ constexpr ClientGroup kClientGroups[] = {{kPictureGroup, kPictureFields},
                                          {kSwitchGroup, kSwitchFields},
                                          {kExtraGroup, kExtraFields}};
 
-/// The only version in which pictures and layers share a record.
+/// The only version with the number of temporal layers in the record of picture settings.
 constexpr uint32_t kVersionWithLayers = 3;
 
-/// All blocks of rate control have one record.
+/// The fields of a group. All blocks of rate control share a table; later ones are `shift` bytes further.
 struct GroupAccess {
     explicit GroupAccess(uint32_t group) {
         if ((group & kAllRateGroups) != 0) {
@@ -163,6 +168,7 @@ bool EncodeParams::ReadClient(uint32_t group, const ClientRecord& record, uint32
     const uint32_t flags = record.Get(kRecordFlags);
     ReadFields(*this, access.fields, record, version, flags, access.shift);
     changed |= group;
+    // Layers and intra refresh are further fields of the newer records of picture settings.
     if (group != kPictureGroup || version < kVersionWithLayers) return true;
     if (version == kVersionWithLayers) {
         changed |= kLayerGroup;
@@ -178,6 +184,7 @@ void EncodeParams::WriteClient(uint32_t group, const ClientRecord& record, uint3
                                uint32_t macroblocks) const {
     const GroupAccess access(group);
     WriteFields(*this, access.fields, record, version, UINT32_MAX, access.shift);
+    // Set the flags of all fields that the application's version has.
     uint32_t flags = 0;
     bool hasFlags = false;
     for (const ClientField& field : access.fields) {

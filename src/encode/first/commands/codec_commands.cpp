@@ -18,7 +18,7 @@ constexpr std::pair<EncodeMode, EncodeH264Codec> kCodecs[] = {
     {EncodeMode::Full, EncodeH264Codec::Plain},
     {EncodeMode::Layers, EncodeH264Codec::WithLayers},
     {EncodeMode::Entropy, EncodeH264Codec::Entropy}};
-/// Display for what is no codec: nobody encodes that.
+/// The mode for an application's codec. `Display` if there is no such codec, as display encoding isn't one.
 EncodeMode ModeOf(EncodeH264Codec codec) {
     const auto* const known =
         std::ranges::find(kCodecs, codec, &std::pair<EncodeMode, EncodeH264Codec>::second);
@@ -27,19 +27,19 @@ EncodeMode ModeOf(EncodeH264Codec codec) {
 
 using Abilities = EncodeH264Abilities;
 
-/// Copies what an engine can do into an application's record.
+/// Writes what an engine can do into the application's `EncodeH264Abilities`.
 class AbilityWriter {
 public:
     AbilityWriter(ClientRecord record, uint32_t version) : record_(record), version_(version) {}
 
-    /// What all codecs with pictures have. Lists have their length before them.
+    /// Writes the fields that all codecs have.
     void PutCommon(const ModeCaps& caps) {
         record_.Put(&Abilities::mostWidth, caps.mostWidth);
         record_.Put(&Abilities::leastWidth, caps.leastWidth);
         record_.Put(&Abilities::mostHeight, caps.mostHeight);
         record_.Put(&Abilities::leastHeight, caps.leastHeight);
         record_.Put(&Abilities::highestBitrate, caps.highestBitrate);
-        // Applications number differently how pictures may be made up.
+        // The application's numbers for frames and fields, by those of `ModeCaps`.
         constexpr std::array<uint32_t, 5> kStructures{0, 1, 3, 4, 2};
         std::array<uint32_t, 2> structures{};
         std::ranges::transform(caps.structures, structures.begin(),
@@ -50,10 +50,12 @@ public:
         PutList(offsetof(Abilities, methodCount), caps.methods);
         record_.Put(&Abilities::feature, kYes);
     }
+    /// Writes a value into `EncodeH264Abilities::further`, at an index that the record names.
     void PutFurther(uint32_t field, uint32_t value) {
         record_.Put(offsetof(Abilities, further) + 4 * field, value);
     }
-    /// Fields that only later versions know. Each group has a bit in the record's flags.
+    /// The same for values that the record has from `version` on. They have a common bit in the record's
+    /// flags, in the order of these calls.
     void PutLater(uint32_t version, uint32_t field, std::initializer_list<uint32_t> values) {
         const uint32_t bit = nextBit_;
         nextBit_ <<= 1;
@@ -63,9 +65,10 @@ public:
     }
     void Finish() { record_.Put(kRecordFlags, flags_); }
 
-    static constexpr uint32_t kYes = 2;
+    static constexpr uint32_t kYes = 2;  ///< in fields where 1 means no
 
 private:
+    /// Writes the number of values, and the values after it.
     void PutList(size_t offset, std::span<const uint32_t> values) {
         record_.Put(offset, static_cast<uint32_t>(values.size()));
         record_.CopyFrom(std::as_bytes(values), offset + 4);
@@ -76,7 +79,7 @@ private:
     uint32_t flags_ = 0, nextBit_ = 1;
 };
 
-/// Features of which only the application knows what they are. No engine has them.
+/// For features that only applications and later engines know. No engine here has them.
 constexpr uint32_t kMissing = 0;
 
 void PutFullAbilities(AbilityWriter& writer, const ModeCaps& caps) {
@@ -101,6 +104,7 @@ void PutLayerAbilities(AbilityWriter& writer, const ModeCaps& caps) {
     writer.PutLater(6, Abilities::kLayerFeature, {kMissing});
 }
 
+/// Reads what the application has decided. Each value counts only if its flag is 1.
 LimitsQuery ReadLimitsQuery(ClientRecord record) {
     using Query = EncodeH264LimitsQuery;
     const auto given = [&](uint32_t Query::*flag, uint32_t Query::*value) -> std::optional<uint32_t> {
@@ -120,6 +124,8 @@ LimitsQuery ReadLimitsQuery(ClientRecord record) {
 
 }  // namespace
 
+/// Tells the application the library's version, and notes which one both speak. Versions have the major
+/// number in the upper 16 bits.
 ClientStatus H264Handler::ExchangeVersions(bool isDisplay, ClientRecord in, ClientRecord out) {
     constexpr uint32_t kOwnVersion = 0x120003, kOwnDisplayVersion = 0x60000, kOldest = 2;
     const uint32_t newest = (isDisplay ? kOwnDisplayVersion : kOwnVersion) >> 16;
@@ -127,11 +133,13 @@ ClientStatus H264Handler::ExchangeVersions(bool isDisplay, ClientRecord in, Clie
     if (major < kOldest) return ClientStatus::UnsupportedVersion;
     out.Put(kRecordFlags, 0u);
     out.Put(kFirstField, isDisplay ? kOwnDisplayVersion : kOwnVersion);
+    // The only minor version is the library's own. It has all fields, also those after the newest major one.
     if (minor != 0 && (isDisplay || wanted != kOwnVersion)) return ClientStatus::UnsupportedVersion;
     version_ = minor != 0 ? newest + 1 : std::min(major, newest);
     return ClientStatus::Ok;
 }
 
+/// Returns the number of codecs that the device has, and with `lists` also the codecs.
 ClientStatus H264Handler::ListCodecs(bool lists, ClientRecord in, ClientRecord out) const {
     std::vector<EncodeH264Codec> codecs;
     for (const auto& [mode, codec] : kCodecs) {
@@ -149,6 +157,7 @@ ClientStatus H264Handler::ListCodecs(bool lists, ClientRecord in, ClientRecord o
     return ClientStatus::Ok;
 }
 
+/// Describes what the engine can do with a codec.
 ClientStatus H264Handler::DescribeCodec(ClientRecord in, ClientRecord out) const {
     out.Put(kRecordFlags, 0u);
     const ClientRecord record = out.Follow(kFirstField);
@@ -172,6 +181,7 @@ ClientStatus H264Handler::DescribeCodec(ClientRecord in, ClientRecord out) const
     return ClientStatus::Ok;
 }
 
+/// Answers an `EncodeH264Query`.
 ClientStatus H264Handler::Query(ClientRecord in, ClientRecord out) const {
     using Asked = EncodeH264Query;
     out.Put(kRecordFlags, 0u);
@@ -205,7 +215,7 @@ ClientStatus H264Handler::Query(ClientRecord in, ClientRecord out) const {
             answer.Put(kFirstField, config.CodesDisplays() ? 1u : 2u);
             return ClientStatus::Ok;
         case Asked::kNotices:
-            answer.Put(kFirstField, uint32_t{config.softwarePhase2});
+            answer.Put(kFirstField, uint32_t{config.notifiesApplications});
             return ClientStatus::Ok;
         case Asked::kEngineWords: {
             std::array<uint32_t, 2> words{};

@@ -20,7 +20,10 @@ using Settings = EncodeDisplaySettings;
 using Record = ParamRecord;
 using enum EncodeH264PictureSettings::Refresh;
 
-/// What applications decide about a display's stream, and what else they may want to.
+// How the application's settings of a display's stream correspond to `ParamRecord`. Columns: offset in its
+// record, offset in `ParamRecord`, number of 32-bit values (1), bit of the flag that must be set (none),
+// first interface version with the field (0), rule (unchanged).
+
 constexpr ClientField kDisplayFields[] = {
     {offsetof(Settings, idrPeriod), offsetof(Record, picture.idrPeriod)},
     {offsetof(Settings, pictureWord19), offsetof(Record, picture.word19)},
@@ -43,6 +46,7 @@ constexpr ClientField kDisplayFields[] = {
     {offsetof(Settings, search), offsetof(Record, search) + 4, 1, 13, 6},
     {offsetof(Settings, search) + 4, offsetof(Record, search) + 8, 1, 14, 6},
     {offsetof(Settings, tellsTiming), offsetof(Record, usability.timing_info_present_flag), 1, 15, 6}};
+/// Further settings, which tools send in a record of their own.
 constexpr ClientField kMoreDisplayFields[] = {
     {4, offsetof(Record, picture.codesArithmetically)},
     {8, offsetof(Record, picture.word2)},
@@ -61,9 +65,10 @@ constexpr ClientField kMoreDisplayFields[] = {
     {172, offsetof(Record, secondSearch) + 40, 2},
     {180, offsetof(Record, secondSearch) + 48, 1, kAlwaysThere, 0, Rule::Byte},
     {188, offsetof(Record, tools)}};
+/// Offset of the kind of intra refresh in that record.
 constexpr size_t kMoreRefresh = 44;
 
-/// The record with more fields, if the application has one.
+/// The record with further settings, if tools have added one to a command.
 ClientRecord MoreFieldsOf(ClientRecord block) {
     constexpr uint32_t kTag = 2;
     const ClientRecord item = FindTaggedBlock(block, kTag, sizeof(uint64_t));
@@ -72,6 +77,7 @@ ClientRecord MoreFieldsOf(ClientRecord block) {
 
 }  // namespace
 
+/// Creates a session that encodes what a display shows, from an `EncodeDisplayRequest`.
 ClientStatus H264Handler::CreateDisplay(ClientRecord command, ClientRecord in) {
     command.Put(kCommandSession, uint64_t{0});
     using Request = EncodeDisplayRequest;
@@ -118,6 +124,7 @@ ClientStatus H264Handler::GetDisplayParams(const Client& client, ClientRecord in
     return ClientStatus::Ok;
 }
 
+/// Applies an `EncodeDisplaySettings`. All groups that it contains count as changed.
 ClientStatus H264Handler::SetDisplayParams(Client& client, ClientRecord in) const {
     const ClientRecord record = in.Follow(kFirstField), more = MoreFieldsOf(in.Follow(kSecondField));
     if (!record) return ClientStatus::InvalidArgument;
@@ -126,6 +133,7 @@ ClientStatus H264Handler::SetDisplayParams(Client& client, ClientRecord in) cons
     EncodeParams params = display.Params();
     const DisplayStream& stream = display.Stream();
     uint32_t changed = kPictureGroup | kRateGroup;
+    // These displays want Constrained Baseline; the other profiles always have CABAC.
     if (stream.flavour == DisplayStream::kSecond && stream.profile == 66) params.picture.constraintFlags = 64;
     if (stream.profile >= 77) params.picture.codesArithmetically = 1;
 
@@ -139,6 +147,8 @@ ClientStatus H264Handler::SetDisplayParams(Client& client, ClientRecord in) cons
         }
         if (flags & Settings::kHasSound) changed |= kSoundGroup;
     }
+    // Streams to the third kind of display always have the engine's own variable rate, and keep to the
+    // buffer.
     if (version_ >= 5 && stream.flavour == DisplayStream::kThird) {
         params.rates[0].method = engine::Rates::kOtherVariable;
         params.rates[0].keepsToBuffer = 1;
@@ -164,6 +174,7 @@ ClientStatus H264Handler::DescribeDisplays(ClientRecord out) const {
     return ClientStatus::Ok;
 }
 
+/// Writes the display's format, as the host describes it, into the lowest 20 bits of the application's value.
 ClientStatus H264Handler::MergeDisplayFormat(ClientRecord in) const {
     const DisplayFormatTriple format = InfoOf(device_).Hardware().displayFormat;
     const uint32_t kept = in.Get(0) & 0xFFF00000;

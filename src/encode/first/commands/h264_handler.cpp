@@ -13,9 +13,10 @@ namespace {
 using Command = EncodeH264Command;
 
 /// Places in a command.
+// Offsets in `EncodeH264CommandRecord`.
 constexpr size_t kStatus = 16, kInput = 24, kOutput = 32;
 
-/// The command that reads a group of parameters; no group for other commands.
+/// The `ParamGroup` that a command reads; 0 for other commands.
 uint32_t GroupOfGetter(Command command) {
     switch (command) {
         case Command::GetPictureSettings:
@@ -39,7 +40,7 @@ uint32_t GroupOfGetter(Command command) {
         case Command::GetLayerSettings:
             return kLayerGroup;
         case Command::GetLayerRate:
-            return kAllRateGroups;  // the record tells which
+            return kAllRateGroups;  // the input record says which layer's
         default:
             return 0;
     }
@@ -48,6 +49,7 @@ uint32_t GroupOfGetter(Command command) {
 }  // namespace
 
 ClientRecord FindTaggedBlock(ClientRecord block, uint32_t tag, size_t bytes) {
+    // The block and each item begin with their size. The magic number or the tag follows.
     constexpr uint32_t kMagic = 0xD7BC85E9, kHeader = 8;
     if (!block || block.Get(4) != kMagic) return {};
     const uint32_t size = block.Get(0);
@@ -65,6 +67,7 @@ ClientRecord FindTaggedBlock(ClientRecord block, uint32_t tag, size_t bytes) {
     return {};
 }
 
+/// Executes a command and writes its status. False if the interface has none with that number.
 bool H264Handler::Execute(ClientRecord command, Surfaces surfaces) {
     ClientStatus status = ClientStatus::OutOfMemory;
     try {
@@ -107,7 +110,7 @@ ClientStatus H264Handler::Run(ClientRecord command, ClientRecord in, ClientRecor
         default:
             break;
     }
-    // Here the input record's place holds the session itself.
+    // The remaining commands need a session. Those that end one have its handle instead of an input record.
     const bool destroys = number == Command::DestroySession || number == Command::DestroyDisplay;
     const auto handle = command.Get<uint64_t>(destroys ? kInput : kCommandSession);
     const auto client = std::ranges::find(clients_, handle, [](const std::unique_ptr<Client>& other) {
@@ -150,14 +153,16 @@ ClientStatus H264Handler::RunOnSession(EncodeH264Command number, Client& client,
         default:
             break;
     }
-    // What displays don't have.
+    // Displays have no such commands.
     if (!client.stream) return ClientStatus::Failed;
     if (number == Command::SetParameters) return SetParams(client, in);
     return number == Command::Encode ? Encode(client, in, out, surfaces) : ReInitialize(client, in);
 }
 
+/// Reads how a picture is to be encoded from an `EncodeH264Picture`.
 ClientStatus H264Handler::ReadPicture(ClientRecord record, Session::Picture& picture) const {
     const uint32_t flags = record.Get(&EncodeH264Picture::flags);
+    // Whether a field is 1, and valid: that is, since `version` and with `flag` set.
     const auto isSet = [&](uint32_t EncodeH264Picture::*field, uint32_t version = 0, uint32_t flag = 0) {
         return (flag == 0 || (version_ >= version && flags & flag)) && record.Get(field) == 1;
     };
@@ -240,6 +245,7 @@ ClientStatus H264Handler::ReadItems(ClientRecord in, Surfaces surfaces, Session:
     return hasPicture && !hasUnknownSurface ? ClientStatus::Ok : ClientStatus::Failed;
 }
 
+/// Encodes a picture, and returns its number to the application.
 ClientStatus H264Handler::Encode(Client& client, ClientRecord in, ClientRecord out, Surfaces surfaces) {
     Session::Picture picture;
     if (const ClientStatus status = ReadItems(in, surfaces, picture); status != ClientStatus::Ok) {

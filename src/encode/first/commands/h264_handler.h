@@ -12,8 +12,9 @@
 
 namespace mmd::first {
 
-/// The interface through which applications encode H.264 on the first encode engine. Each command has an
-/// input and an output record; which of their fields count depends on the version that the application
+/// The interface through which applications encode H.264 on the first encode engine: it executes their
+/// commands (`EncodeH264Command`). Each command has an input record `in` and an output record `out`, which a
+/// command can lack. Which of their fields count depends on the interface version that the application
 /// speaks.
 class H264Handler final : public InterfaceHandler {
 public:
@@ -22,24 +23,25 @@ public:
     bool Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) override;
 
 private:
-    /// A session, which its application calls by its address.
+    /// A session with what only the interface knows of it. Its address is the application's handle.
     struct Client {
         std::unique_ptr<SessionBase> session;
-        // The same, by what it encodes.
-        Session* stream = nullptr;
-        DisplaySession* display = nullptr;
-        /// The application hasn't said whether it will send fields: its first picture tells.
+        // The same session by its class; the other pointer is null.
+        Session* stream = nullptr;          ///< of the application's pictures
+        DisplaySession* display = nullptr;  ///< of what a display shows
+        /// The application hasn't said whether pictures are frames or fields. The first picture tells.
         bool mayTurnToFields = false;
-        /// It has layers, but the application speaks of them as of an ordinary stream.
+        /// The session has temporal layers, but is described by `EncodeH264Stream`, as before version 4.
         bool hasOldLayers = false;
     };
     using Surfaces = std::span<VideoSurface* const>;
 
+    /// Executes a command; `RunOnSession` those that need a session.
     ClientStatus Run(ClientRecord command, ClientRecord in, ClientRecord out, Surfaces surfaces);
     ClientStatus RunOnSession(EncodeH264Command number, Client& client, ClientRecord in, ClientRecord out,
                               Surfaces surfaces);
 
-    // What there is.
+    // What the device has.
     ClientStatus ExchangeVersions(bool isDisplay, ClientRecord in, ClientRecord out);
     ClientStatus ListCodecs(bool lists, ClientRecord in, ClientRecord out) const;
     ClientStatus DescribeCodec(ClientRecord in, ClientRecord out) const;
@@ -47,8 +49,9 @@ private:
 
     // Sessions and their parameters.
     ClientStatus CreateSession(ClientRecord command, ClientRecord in);
-    /// Gives the application its session, if that can be.
+    /// Starts the session, and writes its handle into the command.
     ClientStatus Begin(ClientRecord command, std::unique_ptr<Client> client);
+    /// Reads the stream of a new session from an `EncodeH264Stream` or an `EncodeH264LayerStream`.
     ClientStatus ReadFullStream(ClientRecord params, Client& client, Session::Request& request) const;
     ClientStatus ReadLayerStream(ClientRecord params, Session::Request& request) const;
     ClientStatus GetParams(uint32_t group, const Client& client, ClientRecord in, ClientRecord out) const;
@@ -64,11 +67,11 @@ private:
 
     // Pictures.
     ClientStatus Encode(Client& client, ClientRecord in, ClientRecord out, Surfaces surfaces);
-    /// The parts of the command, some of which stand for one of its surfaces.
+    /// Reads the items of `Encode`. Those that stand for a surface take the next of `surfaces`.
     ClientStatus ReadItems(ClientRecord in, Surfaces surfaces, Session::Picture& picture) const;
     ClientStatus ReadPicture(ClientRecord record, Session::Picture& picture) const;
 
-    // What the engine has coded.
+    // Outputs.
     ClientStatus CountOutputs(SessionBase& session, bool waits, ClientRecord out) const;
     ClientStatus GetOutputs(Client& client, bool describesDisplays, ClientRecord in, ClientRecord out);
     ClientStatus DescribeOutput(const Output& output, const Session* stream, ClientRecord record) const;
@@ -77,10 +80,11 @@ private:
     void CopyFeedback(ClientRecord in);
 
     GpuDevice& device_;
-    uint32_t version_ = 0;
-    uint32_t outputKey_ = 0x3C6EF372;  ///< of copies for applications, which know how it goes on
+    uint32_t version_ = 0;  ///< interface version that the application speaks; 0: it hasn't said
+    /// Key for the next value of a report that tools read (`CopyFeedback`). They know how it changes.
+    uint32_t outputKey_ = 0x3C6EF372;
     std::vector<std::unique_ptr<Client>> clients_;
-    std::vector<Output> outputs_;  ///< of the present command
+    std::vector<Output> outputs_;  ///< of the present command; kept to save allocations
 };
 
 }  // namespace mmd::first

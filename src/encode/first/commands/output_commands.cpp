@@ -7,6 +7,7 @@
 
 namespace mmd::first {
 
+/// Whether the command waits until there is an output.
 bool H264Handler::WaitsForOutputs(ClientRecord in) const {
     constexpr uint32_t kFirstWithWaiting = 9;
     return version_ >= kFirstWithWaiting && in.Get(kRecordFlags) & 1;
@@ -19,11 +20,13 @@ ClientStatus H264Handler::CountOutputs(SessionBase& session, bool waits, ClientR
     return ClientStatusOf(status);
 }
 
+/// Describes as many outputs as the application has records for. `describesDisplays`: as
+/// `EncodeDisplayOutput`s.
 ClientStatus H264Handler::GetOutputs(Client& client, bool describesDisplays, ClientRecord in,
                                      ClientRecord out) {
     ClientRecord record = out.Follow(kSecondField);
     if (!record) return ClientStatus::InvalidArgument;
-    // There are never more than the engine has records.
+    // The application's number may be anything. More outputs than that are never pending.
     constexpr size_t kMost = 1024;
     outputs_.resize(std::min<size_t>(in.Get(kFirstField), kMost));
     const bool waits = !describesDisplays && WaitsForOutputs(in);
@@ -38,7 +41,7 @@ ClientStatus H264Handler::GetOutputs(Client& client, bool describesDisplays, Cli
                                                          : DescribeOutput(output, client.stream, record);
         if (described != ClientStatus::Ok) return described;
         const size_t step = describesDisplays ? sizeof(EncodeDisplayOutput) : record.Get(0);
-        // The next one would be written over it.
+        // The application's records say how long they are. With less, the next one would overwrite this one.
         const bool isLast = &output == &outputs_.back();
         if (!isLast && step < offsetof(EncodeH264Output, statistics)) return ClientStatus::InvalidArgument;
         record = record.At(step);
@@ -48,6 +51,8 @@ ClientStatus H264Handler::GetOutputs(Client& client, bool describesDisplays, Cli
     return ClientStatus::Ok;
 }
 
+/// Fills an `EncodeH264Output`. `stream` is null for displays. Groups of fields are filled if the application
+/// wants them and its version has them; `flags` returns which.
 ClientStatus H264Handler::DescribeOutput(const Output& output, const Session* stream,
                                          ClientRecord record) const {
     const uint32_t wanted = record.Get(&EncodeH264Output::flags);
@@ -94,6 +99,7 @@ ClientStatus H264Handler::DescribeOutput(const Output& output, const Session* st
     return ClientStatus::Ok;
 }
 
+/// Fills an `EncodeDisplayOutput` in the same way.
 ClientStatus H264Handler::DescribeDisplayOutput(const Output& output, ClientRecord record) const {
     using Record = EncodeDisplayOutput;
     const uint32_t wanted = record.Get(&Record::flags);
@@ -107,10 +113,10 @@ ClientStatus H264Handler::DescribeDisplayOutput(const Output& output, ClientReco
     record.Put(&Record::data, output.data.data());
     record.Put(&Record::bytes, static_cast<uint32_t>(output.data.size()));
     record.Put(&Record::word, output.display.word);
-    // Four records of their own, each with its place, its size and the version that brought it.
+    // Four pointers to further records, which the application can set: picture, and three of statistics.
     struct Detail {
-        uint32_t version;
-        size_t leastBytes;
+        uint32_t version;   // first interface version with the record
+        size_t leastBytes;  // smallest size that is accepted; 0: not checked
     };
     using TwoWords = Record::Details<2>;
     constexpr std::array<Detail, 4> kDetails{{{3, sizeof(TwoWords)}, {4, sizeof(TwoWords)}, {4, 0}, {4, 0}}};
@@ -124,6 +130,7 @@ ClientStatus H264Handler::DescribeDisplayOutput(const Output& output, ClientReco
         switch (i) {
             case 0: {
                 constexpr uint32_t kB = 4;
+                // The application's numbers by `Output::pictureType`.
                 constexpr std::array<uint32_t, 6> kTypes{0, 0, 1, 2, 0, 3};
                 if (output.pictureType == kB) return ClientStatus::Failed;  // no display has them
                 if (output.pictureType != 0) detail.Put(kWords, kTypes[output.pictureType]);
@@ -141,15 +148,16 @@ ClientStatus H264Handler::DescribeDisplayOutput(const Output& output, ClientReco
                                               statistics[9]});
                 break;
         }
-        if (i < 2) flags |= 1u << i;
+        if (i < 2) flags |= 1u << i;  // the last two have no flag to return
     }
     record.Put(kRecordFlags, flags);
     return ClientStatus::Ok;
 }
 
-/// For tools that know the key: the engine's own records, each word changed by it.
+/// Copies the engine's reports for tools that know the key: each value is combined with it by XOR.
 void H264Handler::CopyFeedback(ClientRecord in) {
     constexpr uint32_t kCopyItem = 1, kCopyItemBytes = 24, kKeyStep = 0x9E3779B9;
+    // The item: whether it was filled, the command's number of outputs, how many were copied, and where to.
     const ClientRecord item = FindTaggedBlock(in.Follow(kSecondField), kCopyItem, kCopyItemBytes);
     if (!item) return;
     item.Put(0, 0u);

@@ -12,7 +12,7 @@
 namespace mmd::first {
 namespace {
 
-/// The groups of parameters by the type of an item that changes them; 0 for those that are skipped.
+/// The `ParamGroup` by `EncodeH264Items::Settings`; 0: there is none.
 constexpr std::array<uint32_t, 13> kGroupsOfItems{0,
                                                   kPictureGroup,
                                                   kRateGroup,
@@ -27,8 +27,7 @@ constexpr std::array<uint32_t, 13> kGroupsOfItems{0,
                                                   kAllRateGroups,
                                                   kExtraGroup};
 
-/// Optional fields of a record, by the version from which on they exist and the flag that says they are
-/// there.
+/// Reads fields of a record that are only valid since an interface version, and with a flag set.
 class OptionalFields {
 public:
     OptionalFields(ClientRecord record, uint32_t version) : record_(record), version_(version) {}
@@ -36,6 +35,7 @@ public:
     bool Has(uint32_t version, uint32_t flag) const {
         return version_ >= version && record_.Get(kRecordFlags) & flag;
     }
+    /// The field, or `otherwise` if it isn't valid.
     template <class Record>
     uint32_t Get(uint32_t version, uint32_t flag, uint32_t Record::*field, uint32_t otherwise = 0) const {
         return Has(version, flag) ? record_.Get(field) : otherwise;
@@ -48,6 +48,7 @@ private:
 
 /// The fields that the records of new and changed streams of both kinds have in common.
 template <class Stream>
+/// Reads the fields that the records of all streams have (`EncodeH264Stream` and others).
 void ReadStream(ClientRecord record, const OptionalFields& fields, Session::Request& request) {
     request.width = record.Get(&Stream::width);
     request.height = record.Get(&Stream::height);
@@ -62,15 +63,16 @@ void ReadStream(ClientRecord record, const OptionalFields& fields, Session::Requ
         request.keepsLongTerm ? fields.Get(5, Stream::kHasLongTerm, &Stream::longTermCount) : 0;
 }
 
-/// What records of streams with layers say about these.
+/// Reads what records of streams with temporal layers have in addition. `offset`: of `layerMode`.
 Session::Layers ReadLayers(ClientRecord record, size_t offset, uint32_t count) {
     const uint32_t mode = record.Get(offset);
-    return {.mode = mode <= 3 ? mode : 0,
+    return {.mode = mode <= 3 ? mode : 0,  // there are no others
             .words = {record.Get(offset + 4), record.Get(offset + 8)},
             .count = count};
 }
 
-/// A stream with layers, as applications asked for it before there were records for that.
+/// Layers of a session that was described by an `EncodeH264Stream`, before version 4. The engine gets profile
+/// and level as `words`; why isn't known.
 Session::Layers OldLayersOf(const Session::Request& request) {
     return {.words = {request.profile, request.level}};
 }
@@ -117,6 +119,8 @@ ClientStatus H264Handler::ReadLayerStream(ClientRecord params, Session::Request&
     return ClientStatus::Ok;
 }
 
+/// Creates a session that encodes the application's pictures, from an `EncodeH264SessionRequest`. If settings
+/// want recorded packets to be played, each session does that.
 ClientStatus H264Handler::CreateSession(ClientRecord command, ClientRecord in) {
     command.Put(kCommandSession, uint64_t{0});
     std::function<void()> onPicture;
@@ -165,6 +169,7 @@ ClientStatus H264Handler::Begin(ClientRecord command, std::unique_ptr<Client> cl
     return ClientStatus::Ok;
 }
 
+/// Gives the session another stream, from an `EncodeH264Change`. It must have the same codec.
 ClientStatus H264Handler::ReInitialize(Client& client, ClientRecord in) {
     const ClientRecord params = in.Follow(kSecondField);
     if (!params) return ClientStatus::InvalidArgument;
@@ -211,6 +216,7 @@ ClientStatus H264Handler::ReInitialize(Client& client, ClientRecord in) {
     return ClientStatusOf(status);
 }
 
+/// Writes a group of parameters into the application's record. `kAllRateGroups`: the layer that `in` names.
 ClientStatus H264Handler::GetParams(uint32_t group, const Client& client, ClientRecord in,
                                     ClientRecord out) const {
     if (client.display && (group == kPictureGroup || group == kLayerGroup)) return ClientStatus::Failed;
@@ -222,12 +228,13 @@ ClientStatus H264Handler::GetParams(uint32_t group, const Client& client, Client
         const uint32_t layer = in.Get(&Name::layer), quality = in.Get(&Name::quality);
         if (!client.session->HasLayer(layer, quality)) return ClientStatus::InvalidArgument;
         group = uint32_t{kRateGroup} << (2 * layer + quality);
-        version = std::max(version, kFirstWithLayers);  // whoever knows layers knows these fields
+        version = std::max(version, kFirstWithLayers);  // applications that know layers know these fields
     }
     client.session->Params().WriteClient(group, record, version, client.session->Macroblocks());
     return ClientStatus::Ok;
 }
 
+/// Applies a list of changed groups, all or none.
 ClientStatus H264Handler::SetParams(Client& client, ClientRecord in) {
     const ClientRecord items = in.Follow(kSecondField);
     if (!items) return ClientStatus::InvalidArgument;
@@ -253,6 +260,7 @@ ClientStatus H264Handler::SetParams(Client& client, ClientRecord in) {
         }
         if (!params.ReadClient(group, record, version_)) return ClientStatus::InvalidArgument;
     }
+    // A value for the engine that only tools send.
     constexpr uint32_t kToolItem = 3;
     if (const ClientRecord item = FindTaggedBlock(in.Follow(24), kToolItem, sizeof(uint64_t))) {
         if (const ClientRecord record = item.Follow(0)) {

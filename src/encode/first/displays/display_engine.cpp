@@ -20,16 +20,17 @@
 namespace mmd::first {
 namespace {
 
-constexpr uint32_t kSecondOutputPerTask = 512'000;
-/// The last bit only means something to the host.
+constexpr uint32_t kSecondOutputPerTask = 512'000;  // bytes that the second output can have at most
+/// What 0x800 means is only known to the host.
 constexpr uint32_t kDisplayMemory = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | 0x800;
 
 using engine::DisplayReport, engine::ReportIndices;
 
-/// What the engine's two outputs hold, by the kind of stream; 0: it hasn't got that output.
+/// Types of the engine's two outputs; 0: there is none.
 struct OutputTypes {
     uint32_t first, second;
 };
+/// By `EncodeDisplayRequest::Kind`.
 constexpr std::array<OutputTypes, 7> kOutputTypes{{{0, 0}, {1, 0}, {4, 5}, {2, 0}, {4, 0}, {3, 0}, {0, 5}}};
 
 bool IsInPackets(uint32_t type) { return type == Output::kPackets || type == Output::kOtherPackets; }
@@ -46,7 +47,7 @@ DisplayEngine::DisplayEngine(GpuDevice& device, const Session& session, const En
 
 DisplayEngine::~DisplayEngine() {
     if (feedback_.bytes.empty()) return;
-    // What the engine still writes needs its place.
+    // The engine may still write: wait until no more reports come. Releasing them lets it go on.
     constexpr platform::ms kLongestWait{2000}, kStep{60};
     const auto isOver = [this] {
         if (WrittenIndex() == read_) return true;
@@ -54,14 +55,14 @@ DisplayEngine::~DisplayEngine() {
         return false;
     };
     platform::WaitUntil(isOver, kLongestWait, kStep);
-    platform::Sleep(kStep);  // the last record may still be on its way
+    platform::Sleep(kStep);  // it may still write the last report
 }
 
+/// Creates a buffer in rows of `width` bytes, which stays mapped for the CPU.
 bool DisplayEngine::CreateRing(Ring& ring, uint64_t bytes, uint32_t width) const {
     const Status status = CreateSurface(
         device_, ring.buffer, width, static_cast<uint32_t>(DivideUp(bytes, width)), SurfaceFormat::X8,
         {.heapType = HeapType::Cached, .flags = kDisplayMemory, .extra = 8, .cpuUse = CpuUse::Reads});
-    // The engine and the CPU share it from now on.
     if (status != Status::Ok || ring.buffer->Lock(0) != Status::Ok) return false;
     std::byte* const address = ring.buffer->MainPlane()->cpuAddress;
     if (!address) return false;
@@ -69,6 +70,7 @@ bool DisplayEngine::CreateRing(Ring& ring, uint64_t bytes, uint32_t width) const
     return true;
 }
 
+/// Creates the reference buffer, for two pictures.
 Status DisplayEngine::CreateReferences() {
     if (driverBuffer_) return CreateReferencesWithAreas();
     const auto width = static_cast<uint32_t>(AlignUp(session_.width, 16));
@@ -81,11 +83,13 @@ Status DisplayEngine::CreateReferences() {
     return Status::Ok;
 }
 
+/// Creates the reference buffer for an engine that shares memory with the driver: three pictures, and four
+/// areas after them, which only that engine knows the use of.
 Status DisplayEngine::CreateReferencesWithAreas() {
     const auto width = static_cast<uint32_t>(AlignUp(session_.width, 16));
     const auto height = static_cast<uint32_t>(AlignUp(session_.height, 32));
     {
-        OwnedSurface sample;  // tells how far apart rows are
+        OwnedSurface sample;  // only to find out the pitch
         const Status status = CreateSurface(device_, sample, width, height, SurfaceFormat::NV12,
                                             {.heapType = HeapType::Visible, .extra = 256});
         if (status != Status::Ok || !sample->MainPlane()) return Status::Failed;
@@ -106,7 +110,7 @@ Status DisplayEngine::CreateReferencesWithAreas() {
 }
 
 Status DisplayEngine::Init() {
-    // What the settings say comes first.
+    // The number of reports: from the settings, the application, or the defaults.
     const Settings& settings = SettingsOf(device_);
     const bool isForced = OverrideOf(settings, Setting::QorNumFeedbackH264Display).has_value();
     records_ = std::max(config_.display.feedback, 2u);
@@ -152,7 +156,7 @@ Status DisplayEngine::Send(const Task& task) {
     if (!ReachesEngine(config_, task.kind)) return Status::Ok;
     const bool isPicture = task.kind == TaskKind::PictureParameters;
     if (task.kind != TaskKind::End && !(isPicture ? HasRoom() : HasRecord())) return Status::Busy;
-    ++tasksOnTheirWay_;  // even a host that refuses may run it later
+    ++tasksOnTheirWay_;  // also if `Send` fails, as the host may run the task later
     const Status status = submitter_.Send(builder_->Packets(), builder_->Addresses(), {});
     if (status != Status::Ok) return status;
     picturesOnTheirWay_ += isPicture;
@@ -168,15 +172,16 @@ bool DisplayEngine::HasRoom() {
            HasRoom(second_, &DisplayReport::hasSecond, &DisplayReport::second, kSecondOutputPerTask);
 }
 
-/// Whether the engine can tell of a task more.
+/// Whether the ring has space for another report.
 bool DisplayEngine::HasRecord() {
     FindPictures();
-    // A full ring would look like an empty one.
+    // One report stays free, as a full ring would look like an empty one.
     return (known_ + records_ - read_) % records_ + tasksOnTheirWay_ + 1 < records_;
 }
 
-/// Whether an output of any size fits behind those that are unread and to come. How large these are, only the
-/// engine knows: no rate limits a single picture.
+/// Whether `ring` has space for another output of `most` bytes. Only the engine knows how large pending
+/// outputs become, as no rate limits a single picture: each counts with `most` bytes. `isThere` and `data`
+/// are the members of a report for this ring.
 bool DisplayEngine::HasRoom(const Ring& ring, uint32_t DisplayReport::*isThere,
                             DisplayReport::Data DisplayReport::*data, uint64_t most) const {
     if (ring.bytes.empty()) return true;
@@ -189,13 +194,15 @@ bool DisplayEngine::HasRoom(const Ring& ring, uint32_t DisplayReport::*isThere,
     return used + most <= ring.bytes.size();
 }
 
-/// Nobody will release records without outputs.
+/// Releases reports up to the oldest picture that the application still has. Reports without outputs are
+/// released with those before them.
 void DisplayEngine::ReleaseRecords() {
     const auto oldest =
         std::ranges::find_if(pictures_, [](const auto& record) { return record.has_value(); });
     SetRead(oldest == pictures_.end() ? known_ : **oldest);
 }
 
+/// Reads new reports, and adds those with outputs to `pictures_`.
 void DisplayEngine::TakeReports() {
     const uint32_t type = kOutputTypes[session_.streamKind].first;
     const bool hasVideo = type != 0 && type != Output::kPacketsWithoutPictures;
@@ -204,25 +211,27 @@ void DisplayEngine::TakeReports() {
         if (report.fault != 0) TracePoint(TraceCategory::Encoding);
         const bool hasOutput = report.hasFirst != 0 || report.hasSecond != 0;
         if (hasOutput) pictures_.push_back(known_);
-        // Sound alone has no output while it is silent. Settings never have one, if they are reported at all.
+        // A report without output is of settings, or of sound while that is silent. It counts as a picture in
+        // streams without video, or if no other task can be meant.
         const bool isSilent = report.fault == 0 && (!hasVideo || tasksOnTheirWay_ <= picturesOnTheirWay_);
         if (hasOutput || isSilent) {
             picturesOnTheirWay_ -= std::min(picturesOnTheirWay_, 1u);
             lostInTurn_ = 0;
             knowsSession_ = true;
         }
-        // Which task has failed is known once the engine is idle.
+        // After a fault, `FindPictures` finds out which task has failed once the engine is idle.
         if (hasOutput || report.fault == 0) tasksOnTheirWay_ -= std::min(tasksOnTheirWay_, 1u);
     }
     ReleaseRecords();
 }
 
-/// Those that the engine has told of, and those that it never will.
+/// Finds all pictures that are ready or lost.
 void DisplayEngine::FindPictures() {
     TakeReports();
-    // The engine needn't report settings, and hosts drop commands without a word.
+    // If the engine is idle, no more reports will come: it needn't report settings, and Direct3D 9 hosts can
+    // drop commands silently. Pictures without a report are lost.
     if (tasksOnTheirWay_ + picturesOnTheirWay_ == 0 || !submitter_.IsEngineIdle()) return;
-    TakeReports();  // it may have done the rest meanwhile
+    TakeReports();  // the last ones may have come since
     pictures_.insert(pictures_.end(), picturesOnTheirWay_, std::nullopt);
     lostInTurn_ += picturesOnTheirWay_;
     tasksOnTheirWay_ = picturesOnTheirWay_ = 0;
@@ -234,7 +243,6 @@ std::span<std::byte> DisplayEngine::Record(uint32_t index) const {
 
 DisplayReport DisplayEngine::Report(uint32_t index) const { return At<DisplayReport>(Record(index), 0); }
 
-/// The engine uses them meanwhile.
 std::atomic_ref<uint32_t> DisplayEngine::Index(uint32_t ReportIndices::*which) const {
     return std::atomic_ref(reinterpret_cast<ReportIndices*>(feedback_.bytes.data())->*which);
 }
@@ -248,6 +256,7 @@ void DisplayEngine::SetRead(uint32_t index) {
     Index(&ReportIndices::read).store(index, std::memory_order_release);
 }
 
+/// The bytes that `data` describes, without the `unused` last ones. Empty if the report makes no sense.
 std::optional<std::span<std::byte>> DisplayEngine::ReadOutput(Ring& ring, uint32_t index,
                                                               const DisplayReport::Data& data,
                                                               uint32_t unused) const {
@@ -256,6 +265,8 @@ std::optional<std::span<std::byte>> DisplayEngine::ReadOutput(Ring& ring, uint32
     return ReadRing(ring.bytes, data.start, data.bytes - unused, ring.joined[index]);
 }
 
+/// Fills `output` with the first output of a report; `ReadSecond` with the second one. False if that is
+/// invalid.
 bool DisplayEngine::ReadFirst(uint32_t index, Output& output) {
     const DisplayReport report = Report(index);
     const auto data = ReadOutput(first_, index, report.first, report.firstUnused);
@@ -263,6 +274,7 @@ bool DisplayEngine::ReadFirst(uint32_t index, Output& output) {
     output.type = kOutputTypes[session_.streamKind].first;
     output.data = *data;
     output.display.word = std::bit_cast<uint64_t>(report.firstWord);
+    // `Output::pictureType` by `engine::PictureType`. 0: displays have no B pictures.
     constexpr std::array<uint32_t, 5> kTypes{3, 0, 2, 1, 5};
     const auto type = static_cast<size_t>(report.type);
     if (output.type != Output::kPacketsWithoutPictures) {
@@ -288,6 +300,7 @@ bool DisplayEngine::ReadSecond(uint32_t index, Output& output) {
     return true;
 }
 
+/// Adds `size` bytes of filling to the output, which keep its rate constant.
 void DisplayEngine::Fill(Output& output, uint32_t size) {
     constexpr uint32_t kMostIgnored = 16;
     if (size <= kMostIgnored || size > kOutputPerTask) return;
@@ -303,7 +316,7 @@ void DisplayEngine::Fill(Output& output, uint32_t size) {
     output.data = filled->packets;
 }
 
-/// Measures the way of an output without an engine.
+/// Adds a report with an output of one byte, to measure the library's own time without an engine.
 void DisplayEngine::PretendOutput() {
     platform::Sleep(platform::ms(1));
     const uint32_t written = WrittenIndex(), next = (written + 1) % records_;
@@ -324,6 +337,7 @@ Status DisplayEngine::QueryOutputs(size_t& count, std::span<Output> outputs) {
     if (outputs.data()) divided_.reset();
     for (const std::optional<uint32_t>& record : pictures_) {
         if (count == capacity) break;
+        // Adds an output, which `read` fills. It is lost if that fails or there is no report.
         const auto add = [&](bool (DisplayEngine::*read)(uint32_t, Output&)) {
             const size_t at = count++;
             if (!outputs.data()) return;
@@ -353,7 +367,7 @@ Status DisplayEngine::QueryOutputs(size_t& count, std::span<Output> outputs) {
 void DisplayEngine::Retire(uint32_t frameId) {
     while (!pictures_.empty() && frameId >= nextFrameId_) {
         if (frameId == nextFrameId_ && divided_ == frameId) {
-            firstIsGone_ = true;  // the second output has the same number, and comes next
+            firstIsGone_ = true;  // only that was released; the second output has the same number
             divided_.reset();
             break;
         }

@@ -17,15 +17,17 @@
 
 namespace mmd::first {
 
-/// The first encode engine as it codes what a display shows. It takes the pictures itself and reports each in
-/// a ring of records.
+/// The first encode engine while it encodes what a display shows. Each task that captures a picture makes the
+/// engine write its data into a ring or two, and a report into another ring, where its index identifies it.
+/// Applications take the outputs from there, and release them in order, which makes space for new ones.
 class DisplayEngine {
 public:
+    /// The stream, as `EncodeDisplayRequest` describes it.
     struct Session {
         uint32_t width = 0, height = 0;
-        uint32_t streamKind = 1;
-        uint32_t videoPid = 0;
-        uint32_t records = 0;  ///< that the application wants; 0: as many as usual
+        uint32_t streamKind = 1;  ///< an `EncodeDisplayRequest::Kind`
+        uint32_t videoPid = 0;    ///< of its transport packets
+        uint32_t records = 0;     ///< outputs that may wait for the application; 0: default
     };
 
     DisplayEngine(GpuDevice& device, const Session& session, const EncodeStream& stream);
@@ -34,36 +36,37 @@ public:
     ~DisplayEngine();
 
     Status Init();
+    /// Pitch of the reference buffer, in bytes.
     uint32_t ReferencePitch() const { return referencePitch_; }
-    /// Empty unless the engine shares memory with the driver.
+    /// Parts of the reference buffer for an engine that shares memory with the driver; else empty.
     const std::optional<engine::DriverAreas>& Areas() const { return areas_; }
-    static constexpr uint32_t kOutputPerTask = 1'887'440;
+    static constexpr uint32_t kOutputPerTask = 1'887'440;  ///< bytes that a picture can have at most
 
-    /// Busy while the engine's rings have no room for what it will write.
+    /// Submits a task. `Busy` while the rings don't have space for a picture of any size, or for the report.
     Status Send(const Task& task);
-    /// Whether the engine has room for a picture more, of any size.
+    /// Whether the rings have space for another picture of any size.
     bool HasRoom();
-    /// Whether the engine doesn't know the session: it has lost the first picture, or two in a row. The host
-    /// can drop commands without a word, and reset the GPU. A new start waits until the application has taken
-    /// all outputs, as the engine would write over them.
+    /// Whether the session must be started again, as the engine doesn't know it: the first picture was lost,
+    /// or two in a row. Direct3D 9 hosts can drop commands silently, and the GPU may have been reset. Only
+    /// true once the application has taken all outputs, as the engine would overwrite them.
     bool MissesStart() const {
         const bool hasOutputs = read_ != known_ || picturesOnTheirWay_ != 0;
         return !hasOutputs && lostInTurn_ > uint32_t{knowsSession_};
     }
-    /// What is ready, the oldest first; without `outputs` it is only counted.
+    /// Writes the outputs that are ready and their number, the oldest first; without `outputs`, counts them.
     Status QueryOutputs(size_t& count, std::span<Output> outputs);
-    /// The application is done with all outputs up to this one.
+    /// Releases all outputs up to this one.
     void Retire(uint32_t frameId);
 
 private:
-    /// One of the two rings into which the engine writes.
+    /// A buffer that the engine writes again and again from start to end.
     struct Ring {
         OwnedSurface buffer;
-        std::span<std::byte> bytes;
-        /// Outputs that began again at the ring's start, by their records.
+        std::span<std::byte> bytes;  ///< its memory for the CPU
+        /// Copies of outputs that wrap around the ring's end, by the index of their report.
         std::map<uint32_t, std::vector<std::byte>> joined;
     };
-    /// Packets with filling that the engine left to the library.
+    /// A picture's transport packets with filling, which the engine leaves to the library to add.
     struct Filled {
         uint32_t frameId;
         std::vector<std::byte> packets;
@@ -72,8 +75,10 @@ private:
     bool CreateRing(Ring& ring, uint64_t bytes, uint32_t width) const;
     Status CreateReferences();
     Status CreateReferencesWithAreas();
+    /// The report with that index, as bytes and as the record that it is.
     std::span<std::byte> Record(uint32_t index) const;
     engine::DisplayReport Report(uint32_t index) const;
+    /// One of the two indices before the reports. The engine accesses them at the same time.
     std::atomic_ref<uint32_t> Index(uint32_t engine::ReportIndices::*which) const;
     uint32_t WrittenIndex() const;
     void SetRead(uint32_t index);
@@ -96,29 +101,30 @@ private:
     const Session session_;
     const EncodeStream& stream_;
     const uint64_t recordBytes_;
-    uint32_t records_ = 0;
+    uint32_t records_ = 0;  ///< number of reports in the ring
     uint32_t referencePitch_ = 0;
     EncodeSubmitter submitter_;
+    /// First output (video, or all in packets), second output (plain sound), and reports.
     Ring first_, second_, feedback_;
     OwnedSurface references_;
     std::optional<engine::DriverAreas> areas_;
     EngineBuffers buffers_;
     std::optional<PacketBuilder> builder_;
-    uint32_t read_ = 0;                ///< the oldest record that is still in use
-    uint32_t known_ = 0;               ///< the record up to which the engine's reports are known
-    uint32_t tasksOnTheirWay_ = 0;     ///< of which the engine may still tell
-    uint32_t picturesOnTheirWay_ = 0;  ///< among these
-    /// What the application has yet to release, by records; lost pictures have none.
+    uint32_t read_ = 0;                ///< oldest report whose output isn't released yet
+    uint32_t known_ = 0;               ///< first report that wasn't read yet
+    uint32_t tasksOnTheirWay_ = 0;     ///< submitted tasks without a report so far
+    uint32_t picturesOnTheirWay_ = 0;  ///< pictures among these
+    /// Reports of the pictures that the application has yet to release, in order; empty for lost ones.
     std::deque<std::optional<uint32_t>> pictures_;
-    uint32_t nextFrameId_ = 1;  ///< of the first of these
-    bool firstIsGone_ = false;  ///< of its outputs, and only the second one is left
-    uint32_t lostInTurn_ = 0;
-    bool knowsSession_ = false;  ///< the engine has told of a picture since the start
-    /// The frame of which the application had room for the first output only.
+    uint32_t nextFrameId_ = 1;   ///< number of the first of these
+    bool firstIsGone_ = false;   ///< the application has released its first output, but not the second
+    uint32_t lostInTurn_ = 0;    ///< pictures lost since the last report
+    bool knowsSession_ = false;  ///< the engine has reported about a picture since the start
+    /// Number of a picture whose second output didn't fit into the application's list.
     std::optional<uint32_t> divided_;
-    /// One for each output that the application still has: without its filling a stream would fall behind.
+    /// Packets with filling, until the application releases the picture.
     std::vector<Filled> filled_;
-    std::optional<DriverBuffer> driverBuffer_;  ///< the driver lets go of it before the rest ends
+    std::optional<DriverBuffer> driverBuffer_;  ///< last, so that the driver releases it first
 };
 
 }  // namespace mmd::first

@@ -21,19 +21,20 @@ DisplaySession::~DisplaySession() {
     engine_.reset();
 }
 
+/// Checks the request, and sets the initial parameters. False if the engine can't encode such a stream.
 bool DisplaySession::Validate() {
     const auto caps = QueryModeCaps(device_, EncodeMode::Display);
     DisplayStream& stream = request_.stream;
     if (!caps || !config_.CodesDisplays() || stream.rateDenominator == 0) return false;
     caps_ = *caps;
-    constexpr ValueRange kRates{23, 60};
+    constexpr ValueRange kRates{23, 60};  // frames per second, rounded down
     if (!kRates.Has(stream.rateNumerator / stream.rateDenominator) ||
         !caps_.HasSize(request_.width, request_.height) || !IsListed(caps_.profiles, stream.profile) ||
         !IsListed(caps_.levels, stream.level)) {
         return false;
     }
     if (request_.records != 0) request_.records = std::clamp(request_.records, 3u, 32u);
-    constexpr uint32_t kUsualAudio = 0x1241;
+    constexpr uint32_t kUsualAudio = 0x1241;  // LPCM, see `DisplayStream::audio`
     stream.audio = kUsualAudio;
     params_ = {
         .width = request_.width,
@@ -51,6 +52,8 @@ bool DisplaySession::Validate() {
     return true;
 }
 
+/// The clocks that the session needs, as a demand of `VideoLoadTracker`: 4 is the highest. Two engine
+/// instances manage large pictures at up to 30 frames a second with less.
 uint32_t DisplaySession::Demand() const {
     constexpr uint64_t kLargePicture = 1280 * 720;
     constexpr uint32_t kSlowRate = 30;
@@ -77,6 +80,7 @@ Status DisplaySession::Init() {
     return status;
 }
 
+/// Tells the engine everything about the session.
 Status DisplaySession::SendStart() {
     const uint32_t pitch = engine_->ReferencePitch();
     const DisplayStream& stream = request_.stream;
@@ -100,6 +104,7 @@ Status DisplaySession::SendStart() {
     return engine_->Send(task);
 }
 
+/// Sends the tables and formats of the transport stream again, after a change of the sound.
 Status DisplaySession::SendMultiplex() {
     Task task;
     task.kind = TaskKind::Settings;
@@ -109,6 +114,7 @@ Status DisplaySession::SendMultiplex() {
 
 Status DisplaySession::SetParams(EncodeParams params) {
     if (!engine_ || !params.Validate(params_)) return Status::Failed;
+    // The sound's format isn't a parameter of its own at the engine, but a part of the transport stream's.
     const bool hasAudio = (params.changed & kSoundGroup) != 0;
     params.changed &= ~kSoundGroup;
     EncodeParams merged = DueParams();
@@ -130,7 +136,7 @@ Status DisplaySession::SetParams(EncodeParams params) {
     DisplayStream& stream = request_.stream;
     if (params.sound != stream.audio) {
         stream.audio = params.sound;
-        stream.tablesVersion = (stream.tablesVersion + 1) % 32;
+        stream.tablesVersion = (stream.tablesVersion + 1) % 32;  // receivers read tables with a new version
     }
     if (const Status status = SendMultiplex(); status != Status::Ok) {
         stream = before;
@@ -140,6 +146,7 @@ Status DisplaySession::SetParams(EncodeParams params) {
     return Status::Ok;
 }
 
+/// Has the engine capture a picture, as an IDR picture. First sends what it lacks since a loss.
 Status DisplaySession::RequestIdr() {
     if (!engine_->HasRoom()) return Status::Busy;
     if (engine_->MissesStart()) {

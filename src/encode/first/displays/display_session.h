@@ -9,15 +9,17 @@
 
 namespace mmd::first {
 
-/// A stream of what a display shows, with little delay. The engine takes the pictures itself.
+/// A session that encodes what a display shows, for a wireless display. The engine captures the pictures
+/// itself, so applications only start it, and take outputs.
 class DisplaySession final : public SessionBase {
 public:
+    /// The stream, from an `EncodeDisplayRequest`.
     struct Request {
         uint32_t width = 0, height = 0;
         DisplayStream stream{};
-        uint32_t streamWord = 0;   ///< for the engine
-        uint32_t records = 0;      ///< outputs that can wait; 0: as many as usual
-        uint32_t pictureWord = 1;  ///< for the engine
+        uint32_t streamWord = 0;  ///< passed on to the engine, as `pictureWord`
+        uint32_t records = 0;     ///< outputs that may wait for the application; 0: default
+        uint32_t pictureWord = 1;
     };
 
     DisplaySession(GpuDevice& device, const Request& request);
@@ -26,7 +28,7 @@ public:
     Status Init() override;
     const DisplayStream& Stream() const { return request_.stream; }
     Status SetParams(EncodeParams params) override;
-    /// The start has the engine begin anew with an IDR picture.
+    /// `kStart` captures a picture, as an IDR picture.
     Status Control(uint32_t request) override;
 
     Status QueryOutputs(size_t& count, std::span<Output> outputs, bool waits) override;

@@ -12,9 +12,10 @@
 namespace mmd::first {
 namespace {
 
-/// The first bytes of a packet, up to where its section begins.
+/// Bytes before the section: the packet's header of four bytes, and the pointer_field.
 constexpr size_t kSectionStart = 5;
 
+/// Writes a table from its bytes.
 class TableWriter {
 public:
     explicit TableWriter(std::initializer_list<uint8_t> header) {
@@ -29,11 +30,11 @@ public:
         for (const char letter : text) table_[size_++] = static_cast<std::byte>(letter);
         return *this;
     }
-    /// What kind of stream has which number.
+    /// Adds a stream_type with its PID. The stream's descriptors, with their length, must follow.
     TableWriter& AddStream(uint8_t type, uint32_t pid) {
         return Add({type, static_cast<uint8_t>(0xE0 | pid >> 8), static_cast<uint8_t>(pid)});
     }
-    /// Ends the section with its length and check sum.
+    /// Completes the section with its length and checksum.
     DisplayTable Finish() {
         constexpr size_t kLength = 7, kCounted = 8, kChecksum = 4;
         table_[kLength] = static_cast<std::byte>(size_ + kChecksum - kCounted);
@@ -43,6 +44,7 @@ public:
     }
 
 private:
+    /// CRC-32 as transport streams have it.
     static uint32_t ChecksumOf(std::span<const std::byte> bytes) {
         constexpr uint32_t kPolynomial = 0x04C11DB7;
         uint32_t sum = 0xFFFFFFFF;
@@ -57,6 +59,7 @@ private:
     size_t size_ = 0;
 };
 
+/// Lists the sound in the PMT: its stream_type, and descriptors that depend on the display's kind.
 void AddAudio(TableWriter& map, const DisplayStream& stream) {
     const uint32_t pid = stream.AudioPid();
     const bool isSecond = stream.flavour == DisplayStream::kSecond;
@@ -82,6 +85,8 @@ void AddAudio(TableWriter& map, const DisplayStream& stream) {
 }  // namespace
 
 DisplayTable MakeProgramAssociation() {
+    // Packet of PID 0, table_id 0, its length, stream 0, version, section 0 of 0; program 1 has its PMT in
+    // PID 0x100.
     return TableWriter({0x47, 0x40, 0x00, 0x10, 0x00, 0x00, 0xB0, 0x00, 0x00, 0x00, 0xC1, 0x00, 0x00})
         .Add({0x00, 0x01, 0xE1, 0x00})
         .Finish();
@@ -89,6 +94,8 @@ DisplayTable MakeProgramAssociation() {
 
 DisplayTable MakeProgramMap(const DisplayStream& stream) {
     const auto version = static_cast<uint8_t>(0xC1 | (stream.tablesVersion & 31) << 1);
+    // Packet of PID 0x100, table_id 2, its length, program 1, version, section 0 of 0. Then the PID of the
+    // clock (PCR), descriptors of the program, and the streams.
     TableWriter map({0x47, 0x41, 0x00, 0x10, 0x00, 0x02, 0xB0, 0x00, 0x00, 0x01, version, 0x00, 0x00});
     if (stream.flavour == DisplayStream::kSecond) {
         const bool isProtected = stream.protection == 0x20 || stream.protection == 0x21;
@@ -110,7 +117,6 @@ engine::Multiplex MakeMultiplex(const DisplayStream& stream) {
     const auto isKind = [&](std::initializer_list<uint32_t> kinds) {
         return uint32_t{std::ranges::find(kinds, stream.kind) != kinds.end()};
     };
-    // The time of a frame on the stream's clock.
     const double ticks = 90000.0 * stream.rateDenominator / stream.rateNumerator;
     engine::Multiplex multiplex{
         .hasSound = isKind({1, 2, 5, 6}),

@@ -10,34 +10,34 @@ namespace mmd::first {
 
 namespace engine = programs::first_encoder;
 
-/// What a display's stream is put into packets with.
+/// What the transport stream to a wireless display depends on.
 struct DisplayStream {
-    /// Which displays it is for: each has numbers of its own for the parts of the stream.
+    /// The kinds of displays: their receivers expect different PIDs and descriptors.
     enum Flavour : uint32_t { kFirst = 0, kSecond = 1, kThird = 2 };
     enum AudioFormat : uint32_t { kLpcm = 1, kAac = 2, kAc3 = 3 };
 
     Flavour flavour = kFirst;
-    /// Which of the engine's outputs hold what.
-    uint32_t kind = 1;
-    uint32_t profile = 0, level = 0;
+    uint32_t kind = 1;                ///< an `EncodeDisplayRequest::Kind`
+    uint32_t profile = 0, level = 0;  ///< profile_idc and level_idc
     uint32_t rateNumerator = 0, rateDenominator = 0;
-    uint32_t protection = 0;  ///< version of the link's content protection, in BCD; 0: there is none
-    uint32_t audio = 0;       ///< the format in the lowest five bits, channels in bits 12 to 15
-    uint32_t tablesVersion = 0;
+    uint32_t protection = 0;     ///< version of the link's content protection, in BCD; 0: there is none
+    uint32_t audio = 0;          ///< the format in the lowest five bits, channels in bits 12 to 15
+    uint32_t tablesVersion = 0;  ///< version_number of the program map table, 0 to 31
 
     AudioFormat Audio() const { return static_cast<AudioFormat>(audio & 31); }
     uint32_t VideoPid() const { return flavour == kSecond ? 0x1011 : 0x1021; }
     uint32_t AudioPid() const { return flavour == kSecond ? 0x1100 : 0x1026; }
-    /// Streams of one kind are never put into packets.
+    /// Streams of video alone, without packets, have no tables.
     bool HasTables() const { return kind != 4; }
 };
 
-/// A section with its packet's header. The rest of its place is filled up.
+/// A table of a transport stream (PAT or PMT) as a packet's header and section. The rest is filled with 0xFF.
 using DisplayTable = std::array<std::byte, 128>;
+/// The PAT, which says where the PMT is, and the PMT, which lists the streams of video and sound.
 DisplayTable MakeProgramAssociation();
 DisplayTable MakeProgramMap(const DisplayStream& stream);
 
-/// All that the engine has to know for that.
+/// Describes the transport stream for the engine, which makes the packets.
 engine::Multiplex MakeMultiplex(const DisplayStream& stream);
 
 }  // namespace mmd::first

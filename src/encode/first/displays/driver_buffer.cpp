@@ -9,6 +9,7 @@
 namespace mmd::first {
 namespace {
 
+/// Sends a request of `kSize` bytes to the kernel-mode driver, which writes `answer`. False if it refuses.
 template <size_t kSize, typename Answer>
 bool Send(GpuDevice& device, const DriverRequest<kSize>& request, Answer& answer) {
     return device.Escape(encode_buffer::kEscape, request.Bytes(), WritableBytes(answer), {.word = 0}) == 0;
@@ -30,7 +31,7 @@ bool DriverBuffer::Share(uint32_t surfaceFlags) {
         CreateSurface(device_, buffer_, kRow, static_cast<uint32_t>(DivideUp(wanted.bytes, kRow)),
                       SurfaceFormat::X8, {.heapType = HeapType::GpuOnly, .flags = surfaceFlags, .extra = 8});
     if (status != Status::Ok || FillSurface(*buffer_, 0) != Status::Ok) return false;
-    // The driver may use it at once, so the zeros have to be there.
+    // The driver may use the memory at once, so the GPU must have written the zeros.
     if (AwaitGraphics(device_) != Status::Ok) return false;
     const auto allocation = static_cast<uint32_t>(buffer_->MainPlane()->allocation);
     uint32_t unread = 0;

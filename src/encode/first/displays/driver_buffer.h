@@ -6,7 +6,8 @@
 
 namespace mmd::first {
 
-/// Memory that the kernel-mode driver shares with the engine while that codes a display.
+/// Memory that the kernel-mode driver shares with the engine while that encodes a display. The driver says
+/// how much it needs; what for isn't known.
 class DriverBuffer {
 public:
     explicit DriverBuffer(GpuDevice& device) : device_(device) {}
@@ -14,7 +15,7 @@ public:
     DriverBuffer& operator=(const DriverBuffer&) = delete;
     ~DriverBuffer();
 
-    /// Makes as much as the driver asks for and hands it over, all 0. False if anything fails.
+    /// Creates the memory, fills it with 0, and passes it to the driver. False if anything fails.
     bool Share(uint32_t surfaceFlags);
 
 private:

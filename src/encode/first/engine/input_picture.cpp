@@ -13,12 +13,12 @@
 namespace mmd::first {
 namespace {
 
-/// The bits of a layout word from `from` on, moved to `to`.
+/// Extracts `count` bits of `word` from bit `from` on, and returns them as bits from `to` on.
 constexpr uint32_t MoveBits(uint32_t word, uint32_t from, uint32_t count, uint32_t to) {
     return (word >> from & ((1u << count) - 1)) << to;
 }
 
-/// How the engine numbers the tile modes of packed pictures.
+/// The engine's number for the tile mode of an RGB surface.
 uint8_t TilingCodeOf(uint32_t tileMode) {
     switch (tileMode) {
         case 6:
@@ -36,20 +36,21 @@ uint8_t TilingCodeOf(uint32_t tileMode) {
     }
 }
 
-/// How the engine numbers the two kinds of maps.
+/// `EncodeH264Map::Kind`, which the engine has, too: quantisers, and offsets to them.
 enum MapKind : uint32_t { kReplacingMap = 1, kAddingMap = 2 };
 
-/// Adds numbers to others, as far as there are any. They begin anew behind 255.
+/// Adds each of `numbers` to its counterpart in `to`, modulo 256, so that offsets can be negative.
 void Add(std::span<std::byte> to, std::span<const std::byte> numbers) {
     std::ranges::transform(numbers, to, to.begin(), [](std::byte a, std::byte b) {
         return static_cast<std::byte>(static_cast<uint8_t>(a) + static_cast<uint8_t>(b));
     });
 }
 
-/// Tells of fields that are larger than the engine's own.
+/// Logs values of the surface's layout word that are too large for the engine's fields.
 void CheckLayoutWord(uint32_t word) {
     struct Field {
-        uint32_t first, bits, most;
+        uint32_t first, bits;  // lowest bit and number of bits
+        uint32_t most;         // highest value that the engine knows
     };
     constexpr Field kFields[] = {{3, 3, 3},  {6, 3, 3},  {0, 3, 3},  {9, 3, 3},
                                  {25, 3, 3}, {12, 4, 6}, {20, 5, 11}};
@@ -58,11 +59,12 @@ void CheckLayoutWord(uint32_t word) {
     }
 }
 
+/// The parameters that RGB and tiled NV12 surfaces have in the same bits of the layout word.
 constexpr uint32_t PackCommonBits(uint32_t word) {
     return MoveBits(word, 25, 2, 8) | MoveBits(word, 20, 5, 10) | MoveBits(word, 12, 3, 15);
 }
 
-/// Whether the engine takes the picture as it is: colours in four bytes, or luma and chroma in two planes.
+/// Whether the engine can read the picture's format: 8-bit RGB with blue first, or NV12.
 bool IsReadable(VideoSurface& surface, PlaneRole role) {
     const SurfaceFormat format = surface.GetFormat();
     const SurfaceView *const frame = surface.GetPlane(PlaneRole::Frame), *const view = surface.GetPlane(role);
@@ -133,7 +135,7 @@ Status InputPicture::Prepare() {
     const std::span<std::byte> to(map.Surface()->MainPlane()->cpuAddress, MapBytes());
     std::ranges::fill(to.first(kMapHeader), std::byte{0});
     Put(to, 0, std::array<uint32_t, 2>{map_.empty() ? kAddingMap : kReplacingMap, MapBytes()});
-    constexpr size_t kCount = 36;
+    constexpr size_t kCount = 36;  // offset of the number of macroblocks
     Put(to, kCount, MapBytes() - kMapHeader);
     const std::span<std::byte> numbers = to.subspan(kMapHeader);
     std::ranges::copy(map_.empty() ? addedMap_ : map_, numbers.begin());
@@ -149,7 +151,7 @@ InputPicture::Layout InputPicture::GetLayout() const {
     const SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
     const HwSurface& luma = *view->GetPlaneResource(0);
     const HwSurface& first = *frame->GetPlaneResource(0);
-    const uint32_t word = first.layoutWordA;
+    const uint32_t word = first.layoutWordA;  // the host's parameters of the tiling
     Layout layout{.luma = &luma};
     if (IsRgb(surface.GetFormat())) {
         layout.lumaPitch = luma.GetPitchInFormat(HwFormat::R8G8B8A8);

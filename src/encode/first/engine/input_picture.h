@@ -17,65 +17,72 @@ class HwSurface;
 
 namespace mmd::first {
 
-/// The application's picture on its way to the engine: the surface itself, or a copy where the engine can't
-/// read that or the surface would have to stay as it is for long.
+/// The application's picture on its way to the engine: the surface itself, or a copy if the engine can't read
+/// it or it would have to stay unchanged for long. Sequence: `Take`, `AddMap`, `Detach` if it has to wait,
+/// `Prepare`, and then its layout and addresses go into packets.
 class InputPicture {
 public:
-    /// What the surfaces of a session have in common.
+    /// Where a session's pictures take copies from, and their size.
     struct Source {
         AllocationPool& copies;
-        AllocationPool& protectedCopies;  ///< of protected surfaces
-        AllocationPool& maps;
+        AllocationPool& protectedCopies;  ///< in protected memory
+        AllocationPool& maps;             ///< buffers for quantisers
         uint32_t width, height;
     };
+    /// What is done with the picture.
     struct Use {
         PlaneRole view = PlaneRole::Frame;  ///< the frame or the field that the picture is
-        bool copies = true;                 ///< at once
-        bool isProtected = false;           ///< a copy is, whatever the surface is
-        StreamColors colors{};              ///< of a copy that is made of RGB
+        bool copies = true;                 ///< copies it at once, even if the engine could read it
+        bool isProtected = false;           ///< a copy is in protected memory, even if the surface isn't
+        StreamColors colors{};              ///< how a copy is converted from RGB
     };
-    /// The words of a picture's packet that tell where its planes lie.
+    /// Where the picture's planes are, in the engine's terms: fields of `engine::Picture`.
     struct Layout {
-        uint32_t chromaRow = 0;
-        uint32_t lumaPitch = 0, chromaPitch = 0;
-        uint8_t layoutClass = 0, tiling = 0;
-        uint32_t packed = 0;
+        uint32_t chromaRow = 0;                   ///< rows from the start of luma to that of chroma
+        uint32_t lumaPitch = 0, chromaPitch = 0;  ///< bytes; of RGB, pixels and half of these
+        uint8_t layoutClass = 0, tiling = 0;      ///< 0 for linear planes
+        uint32_t packed = 0;                      ///< parameters of the tiling
         const HwSurface* luma = nullptr;
         const HwSurface* chroma = nullptr;  ///< null for RGB pictures
     };
 
+    /// Takes the application's surface, which must be as large as the stream's pictures. Copies it if `use`
+    /// says so or the engine can't read its format.
     Status Take(const Source& source, VideoSurface& surface, const Use& use);
-    /// A picture without a surface of the application's.
+    /// Takes a new surface instead, which something else fills.
     Status TakeEmpty(const Source& source);
+    /// Adds quantisers for the macroblocks, or offsets to them. `kind`: an `EncodeH264Map::Kind`.
     Status AddMap(const Source& source, uint32_t kind, std::span<const std::byte> values);
 
-    /// How RGB gets its colours; for other pictures nothing changes. A copy that has others is made anew.
+    /// Changes the conversion of an RGB picture. An existing copy is made again.
     Status ChangeColors(const StreamColors& colors);
-    /// From now on the application may do with its surface what it likes.
+    /// Copies the surface, unless that was done, so that the application can change it.
     Status Detach() noexcept;
-    /// Copies the map to where the engine reads it. A surface that has gone leaves an empty picture.
+    /// Makes everything ready for packets, and copies the quantisers to memory of the engine's. If the
+    /// application has destroyed its surface, the engine gets an empty picture.
     Status Prepare();
-    /// Null before `Prepare` when the surface has gone.
+    /// What the engine reads. Before `Prepare`, null if the application has destroyed its surface.
     VideoSurface* Surface() const { return copy_ ? copy_.Surface() : surface_.Get(); }
-    /// Of the picture; its surface may be larger.
+    /// Size of the stream's pictures; the surface may be larger.
     uint32_t Width() const { return source_->width; }
     uint32_t Height() const { return source_->height; }
-    /// Of a picture that was prepared.
+    /// Only after `Prepare`.
     Layout GetLayout() const;
+    /// The buffer with quantisers, and their bytes with a header; null without any.
     const HwSurface* MapPlane() const { return mapSurface_ ? mapSurface_.Surface()->MainPlane() : nullptr; }
     uint32_t MapBytes() const {
         return static_cast<uint32_t>(std::max(map_.size(), addedMap_.size())) + kMapHeader;
     }
-    static constexpr uint32_t kMapHeader = 64;
+    static constexpr uint32_t kMapHeader = 64;  ///< bytes
 
 private:
     const Source* source_ = nullptr;
     PlaneRole view_ = PlaneRole::Frame;
     Ref<VideoSurface> surface_;
     AllocationPool* copies_ = nullptr;
-    std::optional<StreamColors> colors_;  ///< null unless the picture is RGB
+    std::optional<StreamColors> colors_;  ///< empty if the picture isn't RGB
     AllocationRef copy_;
-    /// Numbers for each macroblock that the application wants the engine to mind, and what comes on top.
+    /// A byte for each macroblock: quantisers, and offsets that are added to them. Empty if not given.
     std::vector<std::byte> map_, addedMap_;
     AllocationRef mapSurface_;
 };

@@ -5,6 +5,7 @@
 namespace mmd::first {
 namespace {
 
+/// Copies `bytes` into `to`, and makes `bytes` point there.
 template <typename Bytes>
 void Move(Bytes& bytes, std::vector<std::byte>& to) {
     to.assign(bytes.begin(), bytes.end());

@@ -10,14 +10,15 @@
 
 namespace mmd::first {
 
-/// What an engine has coded that goes before the application has taken it.
+/// Copies of outputs that outlive their engine object, for example because pictures get another size.
 class KeptOutputs {
 public:
-    /// Copies all that the output shows.
+    /// Copies the output with all data that it points to.
     void Add(const Output& output);
-    /// Writes as many as there is room for, the oldest first; without `outputs` they are only counted.
+    /// Writes the oldest outputs that fit into `outputs`, and returns their number; without `outputs`,
+    /// returns how many there are.
     size_t List(std::span<Output> outputs) const;
-    /// The application is done with all up to this one. False when it is none of them.
+    /// Drops the outputs up to this one. False if it isn't here.
     bool Release(uint32_t frameId);
     void Clear() { outputs_.clear(); }
 

@@ -57,13 +57,13 @@ std::span<uint32_t> PacketBuilder::AddPacket(uint32_t type, size_t payloadBytes)
     return packet.subspan(2);
 }
 
-bool PacketBuilder::AddMark(uint32_t type) {
+bool PacketBuilder::AddEmptyPacket(uint32_t type) {
     const size_t before = count_;
     AddPacket(type, 0);
     return count_ != before;
 }
 
-void PacketBuilder::NameAddress(std::span<uint32_t> payload, size_t offset, const HwSurface* plane) {
+void PacketBuilder::AddAddress(std::span<uint32_t> payload, size_t offset, const HwSurface* plane) {
     if (!plane) return;
     addresses_.push_back({plane, static_cast<uint32_t>(payload.data() - words_.data() + offset / 4)});
 }
@@ -72,7 +72,7 @@ bool PacketBuilder::AddBuffer(uint32_t type, const HwSurface* plane, std::option
     if (!plane) return true;
     const auto payload = AddPacket(type, size ? sizeof(engine::Buffer) : sizeof(engine::Address));
     if (payload.empty()) return false;
-    NameAddress(payload, 0, plane);
+    AddAddress(payload, 0, plane);
     if (size) Put(std::as_writable_bytes(payload), offsetof(engine::Buffer, size), *size);
     return true;
 }
@@ -90,13 +90,15 @@ bool PacketBuilder::AddBlocks(const TaskBlocks& blocks, std::span<const uint8_t>
         if (AddBlock(blocks, slot).empty()) return false;
         const uint32_t layer = static_cast<uint32_t>(slot) - kRateControlSlot;
         if (slot <= kRateControlSlot || slot >= kSearchSlot) continue;
-        // All but the first rate control say for which layer they are.
+        // Rate control blocks are followed by their layer, except for the first one.
         if (AddRecord(engine::kRatesOfLayer, engine::RatesOfLayer{layer / 2, layer % 2}).empty())
             return false;
     }
     return true;
 }
 
+/// A group consists of a header, the buffers, and the task's own packets. The header is filled in last, as it
+/// says where the group ends.
 bool PacketBuilder::WriteGroup(const Group& group, const Task* task) {
     if (options_.playback && task) {
         addresses_.clear();
@@ -110,7 +112,7 @@ bool PacketBuilder::WriteGroup(const Group& group, const Task* task) {
         if (task && !AddBuffer(engine::kReports, buffers_.feedback, buffers_.feedbackRecords)) return false;
         return AddBuffer(engine::kReferences, buffers_.references, {}) &&
                AddBuffer(engine::kOutput, buffers_.output, buffers_.outputAreaBytes) &&
-               (task ? WriteTask(*task) : AddMark(engine::kFlush));
+               (task ? WriteTask(*task) : AddEmptyPacket(engine::kFlush));
     };
     if (!write()) {
         count_ = start;
@@ -126,12 +128,13 @@ bool PacketBuilder::WriteGroup(const Group& group, const Task* task) {
     return true;
 }
 
+/// Adds what the engine needs for the task's kind. It expects packets in the order in which they are here.
 bool PacketBuilder::WriteTask(const Task& task) {
     switch (task.kind) {
         case TaskKind::Start:
             return WriteStart(task.blocks);
         case TaskKind::End:
-            return AddMark(engine::kEnd);
+            return AddEmptyPacket(engine::kEnd);
         case TaskKind::Settings: {
             constexpr uint8_t kSlots[] = {kPictureGroupSlot,    kDisplayGroupSlot,
                                           kLayerGroupSlot,      kRateControlSlot,
@@ -151,7 +154,7 @@ bool PacketBuilder::WriteTask(const Task& task) {
         case TaskKind::PictureParameters:
             return !AddBlock(task.blocks, kDisplayPictureSlot).empty();
         case TaskKind::Control:
-            return AddMark(engine::kControl);
+            return AddEmptyPacket(engine::kControl);
         case TaskKind::Flush:
             break;
     }
@@ -172,7 +175,7 @@ bool PacketBuilder::WriteStart(const TaskBlocks& blocks) {
                              kScratchSlot,
                              kStreamSlot,
                              kLayerKindSlot,
-                             4,
+                             4,  // no session has these two
                              5,
                              kMultiplexSlot};
     constexpr uint8_t kLast[] = {kSessionWordSlot};
@@ -181,6 +184,7 @@ bool PacketBuilder::WriteStart(const TaskBlocks& blocks) {
            AddBlocks(blocks, kLast);
 }
 
+/// Adds the surfaces that go with a picture, then the picture itself with the layout of its input.
 bool PacketBuilder::WritePicture(const Task& task) {
     auto picture = task.blocks.Get<engine::Picture>(kPictureSlot);
     VideoSurface* const reconstructed = task.reconstructed.Get();
@@ -188,21 +192,21 @@ bool PacketBuilder::WritePicture(const Task& task) {
         const auto payload = AddBlock(task.blocks, kReconstructedSlot);
         if (payload.empty()) return false;
         const auto role = static_cast<PlaneRole>(picture.structure);
-        NameAddress(payload, offsetof(engine::Reconstructed, luma),
-                    reconstructed->GetPlane(role)->GetPlaneResource(0));
+        AddAddress(payload, offsetof(engine::Reconstructed, luma),
+                   reconstructed->GetPlane(role)->GetPlaneResource(0));
     }
     if (task.blocks.Has(kDirectReferenceSlot)) {
         VideoSurface *const first = task.direct[0].Get(), *const second = task.direct[1].Get();
         const auto payload = AddBlock(task.blocks, kDirectReferenceSlot);
         if (!first || !second || payload.empty()) return false;
-        NameAddress(payload, offsetof(engine::DirectReference, luma), &PlaneOf(*first, 0));
-        NameAddress(payload, offsetof(engine::DirectReference, second), &PlaneOf(*second, 0));
+        AddAddress(payload, offsetof(engine::DirectReference, luma), &PlaneOf(*first, 0));
+        AddAddress(payload, offsetof(engine::DirectReference, second), &PlaneOf(*second, 0));
     }
     if (const HwSurface* const map = task.input.MapPlane()) {
-        constexpr size_t kMapPacketBytes = 32;
+        constexpr size_t kMapPacketBytes = 32;  // an `engine::Buffer`, and values that aren't used
         const auto payload = AddPacket(engine::kMap, kMapPacketBytes);
         if (payload.empty()) return false;
-        NameAddress(payload, 0, map);
+        AddAddress(payload, 0, map);
         Put(std::as_writable_bytes(payload), offsetof(engine::Buffer, size), task.input.MapBytes());
     }
     constexpr uint8_t kRefresh[] = {kRefreshSlot};
@@ -217,8 +221,8 @@ bool PacketBuilder::WritePicture(const Task& task) {
     picture.packedLayout = layout.packed;
     const auto payload = AddRecord(engine::kPicture, picture);
     if (payload.empty()) return false;
-    NameAddress(payload, offsetof(engine::Picture, luma), layout.luma);
-    NameAddress(payload, offsetof(engine::Picture, chroma), layout.chroma);
+    AddAddress(payload, offsetof(engine::Picture, luma), layout.luma);
+    AddAddress(payload, offsetof(engine::Picture, chroma), layout.chroma);
     return true;
 }
 

@@ -15,42 +15,44 @@ namespace mmd::first {
 
 class Playback;
 
-/// The memory that every group of packets names.
+/// The engine's buffers, to which every group of packets refers.
 struct EngineBuffers {
-    const HwSurface* references = nullptr;
-    const HwSurface* output = nullptr;
-    uint32_t outputAreaBytes = 0;  ///< of one instance
-    const HwSurface* feedback = nullptr;
+    const HwSurface* references = nullptr;  ///< reference pictures, and memory of the engine's own
+    const HwSurface* output = nullptr;      ///< encoded pictures, in an area for each engine instance
+    uint32_t outputAreaBytes = 0;
+    const HwSurface* feedback = nullptr;  ///< the ring of the engine's reports
     uint32_t feedbackRecords = 0;
-    const HwSurface* secondOutput = nullptr;  ///< of displays, for streams that aren't in packets
+    const HwSurface* secondOutput = nullptr;  ///< sound of displays without transport packets
     uint32_t secondOutputBytes = 0;
 };
 
-/// Whether the settings let such a task go to the engine; tests keep some back.
+/// Whether tasks of that kind are sent to the engine. Test settings can drop them.
 bool ReachesEngine(const Config& config, TaskKind kind);
 
-/// Writes the packets of tasks, one group for each task, until they are sent together.
+/// Writes the packets of tasks for the engine, in a group for each task, and lists the GPU addresses in them.
+/// Groups after one `Begin` are submitted together.
 class PacketBuilder {
 public:
+    /// What the header of a task's group says.
     struct Group {
         TaskKind kind{};
-        /// Whether one of two pictures that are coded side by side needs the other.
+        /// Whether one of two pictures that are encoded at once refers to the other, as in `engine::Group`.
         std::array<uint32_t, 2> dependencies{};
-        uint32_t ringPosition = kNone;
+        uint32_t ringPosition = kNone;  ///< index of the report; `kNone`: the engine appends it
         uint32_t instance = 0;
     };
     struct Options {
         bool reservesCache = false;
-        /// The clocks that the engine can have; empty where nobody manages them.
+        /// The clock levels that the engine can request. Empty if the library doesn't manage clocks.
         std::optional<std::array<VideoLoadTracker::Level, 6>> levels{};
-        Playback* playback = nullptr;  ///< has packets for the tasks
+        Playback* playback = nullptr;  ///< provides recorded packets for all tasks; else null
     };
 
     PacketBuilder(const EngineBuffers& buffers, Options options) : buffers_(buffers), options_(options) {}
 
-    /// `streamId` is the engine's name for the session.
+    /// Drops all packets, and begins new ones for a session. `streamId`: its number at the engine.
     void Begin(uint32_t streamId);
-    /// False: there is no room for all of it, so none was written. A flush has no task.
+    /// Adds the packets of a task, or of a flush, which has none. False without space for all of them.
     bool WriteGroup(const Group& group, const Task* task);
 
     std::span<uint32_t> Packets() { return std::span(words_).first(count_); }
@@ -60,7 +62,7 @@ private:
     bool WriteTask(const Task& task);
     bool WriteStart(const TaskBlocks& blocks);
     bool WritePicture(const Task& task);
-    /// The payload; empty when there is no room for it.
+    /// Adds a packet and returns its payload, all 0; empty if there is no space.
     std::span<uint32_t> AddPacket(uint32_t type, size_t payloadBytes);
     template <typename T>
     std::span<uint32_t> AddRecord(uint32_t type, const T& record) {
@@ -68,16 +70,19 @@ private:
         if (!payload.empty()) Put(std::as_writable_bytes(payload), 0, record);
         return payload;
     }
-    /// A packet without a payload.
-    bool AddMark(uint32_t type);
+    /// Adds a packet without payload.
+    bool AddEmptyPacket(uint32_t type);
+    /// Adds a packet with the address of `plane`, if that isn't null, and with its `size`, if given.
     bool AddBuffer(uint32_t type, const HwSurface* plane, std::optional<uint32_t> size);
+    /// Adds the packet of one of the task's parameters, or of those of `slots` that the task has.
     std::span<uint32_t> AddBlock(const TaskBlocks& blocks, uint8_t slot);
     bool AddBlocks(const TaskBlocks& blocks, std::span<const uint8_t> slots);
-    void NameAddress(std::span<uint32_t> payload, size_t offset, const HwSurface* plane);
+    /// Has the submitter write the address of `plane`, `offset` bytes into the payload.
+    void AddAddress(std::span<uint32_t> payload, size_t offset, const HwSurface* plane);
 
     const EngineBuffers& buffers_;
     const Options options_;
-    std::array<uint32_t, 1024> words_;
+    std::array<uint32_t, 1024> words_;  ///< the packets, which begin with their size and type
     size_t count_ = 0;
     std::vector<PacketAddress> addresses_;
 };

@@ -12,7 +12,7 @@
 namespace mmd::first {
 namespace {
 
-/// What a patch puts into a package.
+/// Types of patches: what is written into the package.
 enum PatchType : uint32_t {
     kNothing = 1,
     kOutputAddress = 2,
@@ -34,7 +34,7 @@ enum PatchType : uint32_t {
     kOutputPerTask = 24,
 };
 
-/// How many operands a patch has; 0 for types that there are none of.
+/// Number of operands of a patch: an offset, or two for the halves of an address; 0 if there is no such type.
 size_t OperandsOf(uint32_t type) {
     switch (type) {
         case kOutputAddress:
@@ -55,6 +55,7 @@ bool ReadWords(platform::File& file, std::span<uint32_t> words) {
 
 }  // namespace
 
+/// The package that is being loaded, with all from which patches take values.
 struct Playback::Package {
     std::span<std::byte> bytes;
     std::vector<PacketAddress>& addresses;
@@ -62,6 +63,7 @@ struct Playback::Package {
     const Task& task;
 };
 
+/// Name of a file of the present package, such as qorIBPackage_000001.bin.
 std::string Playback::NameOf(const char* kind) const {
     constexpr size_t kDigits = 6;
     const std::string number = std::to_string(number_);
@@ -83,6 +85,7 @@ size_t Playback::Load(std::span<uint32_t> words, std::vector<PacketAddress>& add
     return bytes.size() / 4;
 }
 
+/// Reads an NV12 picture without header, if there is one. False if the surface can't be written.
 bool Playback::LoadPicture(const InputPicture& picture) {
     hadPicture_ = false;
     auto file = platform::File::Open(NameOf("qorIBInputPic"), platform::Mode::Read);
@@ -105,6 +108,7 @@ bool Playback::LoadPicture(const InputPicture& picture) {
     return true;
 }
 
+/// Reads all patches, each a type with its operands, and applies them.
 bool Playback::ApplyPatches(const Package& package) const {
     auto file = platform::File::Open(NameOf("qorIBPatchInfo"), platform::Mode::Read);
     if (!file) return false;
@@ -117,6 +121,7 @@ bool Playback::ApplyPatches(const Package& package) const {
     return true;
 }
 
+/// Writes one value into the package. False if the patch is invalid, or the value doesn't exist in this run.
 bool Playback::ApplyPatch(const Package& package, uint32_t type, std::span<const uint32_t> operands) const {
     const size_t size = package.bytes.size();
     const size_t offset = operands.back();
@@ -125,8 +130,8 @@ bool Playback::ApplyPatch(const Package& package, uint32_t type, std::span<const
         Put(package.bytes, offset, value);
         return true;
     };
-    const auto name = [&](const HwSurface* plane) {
-        // The two halves lie as the engine wants them: side by side, the high one first.
+    const auto putAddress = [&](const HwSurface* plane) {
+        // The halves of an address are next to each other, the high one first.
         const uint32_t high = operands[operands.size() - 2];
         if (!plane || high % 4 != 0 || offset != size_t{high} + 4 || size < 8 || high > size - 8)
             return false;
@@ -139,20 +144,20 @@ bool Playback::ApplyPatch(const Package& package, uint32_t type, std::span<const
     const bool hasPicture = package.task.input.Surface() != nullptr;
     if (type >= kLumaAddress && type <= kChromaRow && !hasPicture) return false;
     const InputPicture::Layout picture = hasPicture ? package.task.input.GetLayout() : InputPicture::Layout{};
-    constexpr uint32_t kMostKinds = 3;
+    constexpr uint32_t kMostKinds = 3;  // the first operand is only checked; what it means isn't known
     switch (type) {
         case kNothing:
             return offset < size;
         case kOutputAddress:
-            return name(package.buffers.output);
+            return putAddress(package.buffers.output);
         case kOutputBytes:
             return put(package.buffers.outputAreaBytes);
         case kFeedbackAddress:
-            return name(package.buffers.feedback);
+            return putAddress(package.buffers.feedback);
         case kFeedbackRecords:
             return put(package.buffers.feedbackRecords);
         case kReferencesAddress:
-            return name(package.buffers.references);
+            return putAddress(package.buffers.references);
         case kReferencesLumaPitch:
         case kReferencesChromaPitch:
             return put(pitchOf(package.buffers.references));
@@ -161,9 +166,9 @@ bool Playback::ApplyPatch(const Package& package, uint32_t type, std::span<const
         case kTiling:
             return put(static_cast<uint8_t>(referenceTiling_ != 0 ? 2 : 0));
         case kLumaAddress:
-            return operands[0] < kMostKinds && name(picture.luma);
+            return operands[0] < kMostKinds && putAddress(picture.luma);
         case kChromaAddress:
-            return operands[0] < kMostKinds && name(picture.chroma);
+            return operands[0] < kMostKinds && putAddress(picture.chroma);
         case kLumaPitch:
             return put(picture.lumaPitch);
         case kChromaPitch:

@@ -9,17 +9,18 @@
 
 namespace mmd::first {
 
-/// Packets that were recorded in another run, from numbered files in the current folder. They go to the
-/// engine in place of the library's own, once they name this run's memory.
+/// Packets that were recorded in another run, for debugging the engine. They are in numbered files in the
+/// current folder: packets (a package), the input picture if there is one, and patches, which say where the
+/// package needs addresses and sizes of this run.
 class Playback {
 public:
     explicit Playback(uint32_t referenceTiling) : referenceTiling_(referenceTiling) {}
 
-    /// Reads the next package, and into the task's picture what was recorded with it. The number of dwords;
-    /// 0 leaves the package for the next time.
+    /// Reads the next package into `words`, and its picture into the task's surface. Returns the number of
+    /// dwords, or 0 if that fails; the next call then tries the same package again.
     size_t Load(std::span<uint32_t> words, std::vector<PacketAddress>& addresses,
                 const EngineBuffers& buffers, const Task& task);
-    /// Whether the last package came with a picture.
+    /// Whether the last package had an input picture, since `ForgetPicture`.
     bool HadPicture() const { return hadPicture_; }
     void ForgetPicture() { hadPicture_ = false; }
 

@@ -93,7 +93,7 @@ Status RingEngine::Init(std::function<void()> onPicture) {
         statistics_ = platform::File::Open(config_.statisticsPath + name, platform::Mode::Create);
     }
     if (!onPicture) return Status::Ok;
-    if (!config_.softwarePhase2) return Status::Failed;  // applications can ask whether there are notices
+    if (!config_.notifiesApplications) return Status::Failed;  // applications can ask whether there are notices
     // A position is done once the engine has written more records than that.
     worker_ = std::make_unique<CompletionWorker>(
         [this](uint64_t end) { return Completed() >= end; }, [onPicture](uint64_t) { onPicture(); },

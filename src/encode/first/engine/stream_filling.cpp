@@ -4,18 +4,22 @@
 #include <array>
 #include <cstring>
 
+// Transport packets have 188 bytes: a header of 4 with sync byte 0x47, PID and continuity counter, and a
+// payload. The stream's video packets have the payload_unit_start_indicator (0x40 in byte 1) where a PES
+// packet begins.
+
 namespace mmd::first {
 namespace {
 
 constexpr size_t kPacketBytes = 188, kHeaderBytes = 4, kPayloadBytes = kPacketBytes - kHeaderBytes;
 constexpr std::byte kFilling{0xFF};
 
-/// Packets of one stream, behind those that there are.
+/// Appends transport packets with filling to those of a picture.
 class StuffingWriter {
 public:
     StuffingWriter(std::span<const std::byte> packets, uint32_t pid)
         : given_(packets), pid_(pid), packets_(packets.begin(), packets.end()) {
-        // Receivers take a gap behind the last packet for a loss, also where that one begins the picture.
+        // Continue the counter of the last packet, as receivers take a gap for a loss.
         for (size_t at = packets.size(); at >= kPacketBytes; at -= kPacketBytes) {
             const auto packet = packets.subspan(at - kPacketBytes);
             if (!IsOwn(packet, false) && !IsOwn(packet, true)) continue;
@@ -24,8 +28,11 @@ public:
         }
     }
 
-    /// Repeats the picture's own header, with filling behind it. The bytes of filling that this replaces.
+    /// Adds a packet with the picture's PES header, after which a filler NAL unit begins. Returns the bytes
+    /// of filling that it contains; 0 if there is no such header.
     uint32_t AddWithHeader();
+    /// Adds a packet with `payload` bytes of filling. A shorter one gets an adaptation field in front, which
+    /// counts as filling, too.
     void Add(uint32_t payload) {
         const std::span<std::byte> packet = AddPacket(payload < kPayloadBytes);
         if (payload == kPayloadBytes) return;
@@ -36,10 +43,12 @@ public:
     std::vector<std::byte> Take() { return std::move(packets_); }
 
 private:
+    /// Whether a packet has this stream's PID. `isFirst`: a PES packet begins in it.
     bool IsOwn(std::span<const std::byte> packet, bool isFirst) const {
         return packet[1] == std::byte{isFirst ? uint8_t{0x50} : uint8_t{0x10}} &&
                packet[2] == static_cast<std::byte>(pid_);
     }
+    /// Appends a packet with header and filling. `hasAdaptation`: an adaptation field comes first.
     std::span<std::byte> AddPacket(bool hasAdaptation) {
         packets_.resize(packets_.size() + kPacketBytes, kFilling);
         const auto packet = std::span(packets_).last(kPacketBytes);
@@ -63,12 +72,13 @@ uint32_t StuffingWriter::AddWithHeader() {
            !(given_[first] == std::byte{0x47} && IsOwn(given_.subspan(first), true))) {
         first += kPacketBytes;
     }
-    if (first + kPacketBytes > given_.size()) return 0;  // others can carry the filling alone
+    if (first + kPacketBytes > given_.size()) return 0;
+    // Find the PES header: start code, stream_id 0xE0, and in its ninth byte the length of the rest.
     constexpr std::array kStart{std::byte{0}, std::byte{0}, std::byte{1}, std::byte{0xE0}};
     const auto payload = given_.subspan(first + kHeaderBytes);
     const auto header = std::ranges::search(payload, kStart);
     const auto offset = static_cast<size_t>(header.begin() - payload.begin());
-    constexpr size_t kFixedBytes = 9;  // with the length of what follows
+    constexpr size_t kFixedBytes = 9;
     if (header.empty() || payload.size() - offset < kFixedBytes) return 0;
     const size_t size = kFixedBytes + static_cast<size_t>(payload[offset + kFixedBytes - 1]);
     constexpr std::array<uint8_t, 5> kFillerUnit{0, 0, 0, 1, 0x0C};
@@ -84,7 +94,7 @@ uint32_t StuffingWriter::AddWithHeader() {
 }  // namespace
 
 void WriteFiller(std::span<std::byte> data, uint32_t size) {
-    constexpr uint32_t kSmallest = 17;
+    constexpr uint32_t kSmallest = 17;  // the engine means no filling by less
     if (size < kSmallest || size > data.size()) return;
     constexpr std::array<uint8_t, 5> kStart{0, 0, 0, 1, 0x0C};
     const auto filler = data.last(size);

@@ -6,11 +6,11 @@
 
 namespace mmd::first {
 
-/// Rate control has a stream filled up with a unit that decoders skip: the last `size` bytes become one.
+/// Turns the last `size` bytes of `data` into a filler data NAL unit. Rate control keeps a constant rate so.
 void WriteFiller(std::span<std::byte> data, uint32_t size);
 
-/// The packets of a picture with packets behind them that carry `size` bytes of filling. Empty when that is
-/// too little for a packet.
+/// Returns a picture's transport packets with further ones of `pid` that contain `size` bytes of filling.
+/// Empty if that is less than a packet.
 std::vector<std::byte> AppendStuffing(std::span<const std::byte> packets, uint32_t size, uint32_t pid);
 
 }  // namespace mmd::first

@@ -12,59 +12,62 @@
 
 namespace mmd::first {
 
-/// The engine knows two more, 5 and 10. What is in the memory that they name nobody can tell.
+/// Kinds of tasks, as the engine numbers them. 5 and 10 exist, too, but what they need isn't known.
 enum class TaskKind : uint32_t {
-    Start = 1,
+    Start = 1,  ///< of a session
     End = 2,
     Settings = 3,
     Picture = 4,
-    PictureParameters = 6,
-    Flush = 7,
-    Control = 8,
+    PictureParameters = 6,  ///< captures what a display shows
+    Flush = 7,              ///< makes an engine that has stopped execute tasks again
+    Control = 8,            ///< a command of a display's application, passed on
 };
 
-/// What became of a task, with what the engine wrote.
+/// An encoded picture, or why there is none.
 struct Output {
     enum Status : uint32_t {
         kDone = 1,
-        kUnknown = 2,
-        kNotExecuted = 3,
+        kUnknown = 2,      ///< lost: there is no data
+        kNotExecuted = 3,  ///< the engine has stopped before it; it is submitted again
+        // Done, too. The engine tells three classes apart; what they mean isn't known, but after the third
+        // one it needs protected memory.
         kFirstClass = 4,
         kThirdClass = 5,
         kSecondClass = 6,
     };
-    /// What the data are. The last one is a display's second output.
+    /// What `data` contains. Recordings have video without packets; `kSecond` comes with a display's picture.
     enum Type : uint32_t {
-        kPackets = 1,
-        kOtherPackets = 2,
-        kPacketsWithoutPictures = 3,
-        kVideo = 4,
-        kSecond = 5
+        kPackets = 1,                 ///< transport packets with video and sound
+        kOtherPackets = 2,            ///< with video
+        kPacketsWithoutPictures = 3,  ///< with sound
+        kVideo = 4,                   ///< H.264 without packets
+        kSecond = 5                   ///< sound without packets
     };
 
-    /// What only the streams of displays have.
+    /// Further values for pictures of displays, passed on from the engine.
     struct Display {
-        uint64_t word = 0;  ///< the engine's, for the application
+        uint64_t word = 0;
         std::array<uint32_t, 10> statistics{};
         uint32_t statisticsFlags = 0;
     };
 
-    uint32_t frameId = 0;
+    uint32_t frameId = 0;  ///< as in `PictureRequest`
     uint32_t status = kUnknown;
     uint32_t type = kVideo;
     std::span<std::byte> data{};
-    std::span<std::byte> secondRegion{};
+    std::span<std::byte> secondRegion{};  ///< further data of the engine
     uint32_t pictureType = 0;  ///< 1 IDR, 2 I, 3 P, 4 B, 5 a display's others; 0: there is no picture
-    uint32_t flags = 0;        ///< bits of the engine's
-    std::optional<uint32_t> longTermMask{};
-    uint16_t longTermIndex = 0;
-    std::array<uint32_t, 2> statistics{};
+    uint32_t flags = 0;        ///< the engine's, passed on
+    std::optional<uint32_t> longTermMask{};  ///< long-term references that the picture refers to, as bits
+    uint16_t longTermIndex = 0;              ///< under which it became one itself
+    std::array<uint32_t, 2> statistics{};    ///< passed on
     Display display{};
-    std::span<const std::byte> feedback{};  ///< as the engine wrote it
+    std::span<const std::byte> feedback{};  ///< the engine's whole report, for tools
 };
 
-/// A piece of work for the engine, with its parameters.
+/// A piece of work for the engine: its packets' parameters, and the surfaces that they refer to.
 struct Task {
+    /// Releases all surfaces, for the next use.
     void Reset() {
         blocks.Clear();
         input = {};
@@ -77,15 +80,18 @@ struct Task {
 
     TaskKind kind{};
     uint32_t frameId = 0;
-    uint32_t instance = 0;
+    uint32_t instance = 0;  ///< engine instance that executes it
     TaskBlocks blocks;
     InputPicture input;
-    Ref<VideoSurface> reconstructed;
-    std::array<Ref<VideoSurface>, 2> direct;  ///< of a picture that is coded by itself
-    std::array<uint32_t, 4> references{};     ///< frames that the picture needs
-    std::array<uint32_t, 4> slots{};          ///< its own place among the references, and theirs
-    std::optional<Output> output;
-    std::vector<std::byte> joined, joinedSecond;  ///< output that began again at the start of its area
+    Ref<VideoSurface> reconstructed;  ///< gets the picture as decoders see it; null if not wanted
+    /// References of a picture outside of the stream's order (`PictureRequest::direct`).
+    std::array<Ref<VideoSurface>, 2> direct;
+    // To find out whether two pictures can be encoded at the same time.
+    std::array<uint32_t, 4> references{};  ///< frame ids of the references; the last one: P picture in list 1
+    std::array<uint32_t, 4> slots{};  ///< slots of the picture and its references in the reference buffer
+    std::optional<Output> output;     ///< once it is known
+    /// Copies of `data` and `secondRegion` where these wrap around the end of the output area.
+    std::vector<std::byte> joined, joinedSecond;
 };
 
 }  // namespace mmd::first

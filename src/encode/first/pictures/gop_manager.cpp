@@ -7,18 +7,24 @@
 
 #include "services/bytes.h"
 
+// The way of an input picture: `Take` chooses its type, and queues it if it is a B picture. `Emit` numbers
+// it, and `Process` of the base class adds references from `SelectReferences`, passes it to the sink, and
+// ends with `AfterPicture`.
+
 namespace mmd::first {
 namespace {
 
-bool IsAnchor(PictureType type) {
+/// Whether a picture of that type never waits in the queue. IDR pictures don't either, but are treated apart.
+bool IsCodedAtOnce(PictureType type) {
     return type == PictureType::I || type == PictureType::P || type == PictureType::Disposable;
 }
 
 bool IsDue(uint32_t picture, uint32_t period) { return period != 0 && picture % period == 0; }
 
+/// For periods of fields, which have to end with a frame.
 uint32_t RoundUpToEven(uint32_t period) { return period == UINT32_MAX ? period - 1 : period + period % 2; }
 
-/// Sees what would be coded.
+/// Counts pictures by type instead of coding them, with the indices of `PictureRecord::remaining`.
 class PictureCounter final : public PictureSink {
 public:
     bool Submit(const PictureRecord& picture) override {
@@ -31,7 +37,8 @@ public:
 
 }  // namespace
 
-GopManagerBase::Places GopManager::PlacesOf(const Session& session) {
+/// Slots begin after the motion data. A macroblock row takes 24 rows of bytes: 16 of luma and 8 of chroma.
+GopManagerBase::BufferLayout GopManager::LayoutOf(const Session& session) {
     const uint32_t fields = session.field ? 2 : 1;
     const uint64_t mbRows = DivideUp(session.height, 16 * fields);
     return {.first = fields * ColocatedBytes(session),
@@ -40,7 +47,7 @@ GopManagerBase::Places GopManager::PlacesOf(const Session& session) {
             .count = (session.references + 1) * fields};
 }
 
-/// Data of the engine's own for the pictures of one parity, in front of all pictures.
+/// Size of the engine's motion data for the pictures of one parity. They lie before the slots.
 uint32_t GopManager::ColocatedBytes(const Session& session) {
     const uint64_t mbRows = DivideUp(session.height, session.field ? 32 : 16);
     const uint64_t rowBytes = AlignUp(DivideUp(DivideUp(session.width, 16), 2), 8);
@@ -48,10 +55,10 @@ uint32_t GopManager::ColocatedBytes(const Session& session) {
 }
 
 GopManager::GopManager(const Session& session, uint16_t firstIdrId, PictureSink& sink)
-    : GopManagerBase(PlacesOf(session), session.longTermCount, session.field ? 2 : 1, firstIdrId, sink),
+    : GopManagerBase(LayoutOf(session), session.longTermCount, session.field ? 2 : 1, firstIdrId, sink),
       session_(session),
       bottomColocated_(session.field ? ColocatedBytes(session) : 0) {
-    session_.mostWaiting -= session_.mostWaiting % fieldFactor_;
+    session_.mostQueued -= session_.mostQueued % fieldFactor_;
 }
 
 bool GopManager::Configure(const GopConfig& config) {
@@ -59,13 +66,12 @@ bool GopManager::Configure(const GopConfig& config) {
         return false;
     }
     if (config.bFrames > kMaxQueue || !Flush(false, false)) return false;
-    // From two B frames on pictures say what decoders forget: frames that nothing refers to would stay for
-    // ever.
-    const bool holdsMore = session_.references > 2 && config_.bFrames <= fieldFactor_;
-    state_.beginsAnew |= state_.pictures != 0 && holdsMore && config.bFrames > fieldFactor_;
+    // With at most one B frame, decoders drop the oldest reference once the DPB is full. With more, pictures
+    // say which anchor to drop, and what else decoders still keep would stay in the DPB for ever.
+    const bool decodersKeepOthers = session_.references > 2 && config_.bFrames <= fieldFactor_;
+    state_.restartsWithIdr |= state_.pictures != 0 && decodersKeepOthers && config.bFrames > fieldFactor_;
     state_.hasNewHeaders = state_.pictures != 0 && config.hasNewHeaders;
-    // A wave of refreshed columns that has begun ends with the new one, if there is any. Other settings leave
-    // it alone, and the next one that may follow it.
+    // An intra refresh that has begun becomes no longer than the new ones are.
     if (config.refreshPeriod != config_.refreshPeriod) {
         state_.refreshRemaining = std::min(state_.refreshRemaining, config.refreshPeriod);
         state_.refreshCountdown = std::min(state_.refreshCountdown, config.refreshPeriod);
@@ -81,7 +87,8 @@ bool GopManager::Configure(const GopConfig& config) {
     return true;
 }
 
-/// It has the place behind an IDR picture, and leaves the stream as it is.
+/// Codes a picture that refers to the application's surfaces. It is numbered as if it came after an IDR
+/// picture, isn't counted for rate control, and leaves the stream's state as it is.
 bool GopManager::CodeDirect(const PictureRequest& given) {
     PictureRecord record;
     record.request.frameId = given.frameId;
@@ -100,7 +107,8 @@ bool GopManager::AddPicture(const PictureRequest& request) {
     const bool isInTurn =
         !session_.field || state_.pictures == 0 || request.bottomField == state_.expectsBottom;
     if (!isInTurn && !CanGiveUpField()) return false;
-    if (!CodeDue() || !CodeWaiting(request)) return false;
+    // Queued pictures aren't undone if this one fails: the engine has them already.
+    if (!CodeDue() || !CodeQueuedBefore(request)) return false;
     const std::optional<Snapshot> before = Save();
     if (!isInTurn) GiveUpField();
     if (!Take(request)) {
@@ -111,12 +119,13 @@ bool GopManager::AddPicture(const PictureRequest& request) {
     return true;
 }
 
-/// Whether the next frame may begin though the last one lacks a field. Only where no other picture needs
-/// that: the application can't have it back as decoders see it, and so may never get it taken.
+/// Whether the next frame may begin though the last one lacks its second field: only if that is disposable,
+/// too. It is refused if the application wants its reconstructed picture, and so may never come.
 bool GopManager::CanGiveUpField() const {
     return !IsFirstField() && state_.last == PictureType::Disposable && state_.queued == 0;
 }
 
+/// Counts the missing field as if it had been coded.
 void GopManager::GiveUpField() {
     uint32_t& remaining = state_.remaining[RemainingIndexOf(PictureType::Disposable, false)];
     if (remaining != 0) --remaining;
@@ -126,43 +135,46 @@ void GopManager::GiveUpField() {
     ++state_.orderCount;
 }
 
-/// Codes what waits but must come before the picture. The engine has it then, whatever becomes of the
-/// picture.
-bool GopManager::CodeWaiting(const PictureRequest& request) {
+/// Codes queued pictures that must come before `request` in the stream.
+bool GopManager::CodeQueuedBefore(const PictureRequest& request) {
     if (state_.queued == 0) return true;
     const Plan plan = state_;
     PictureRequest next = request;
     const PictureType type = ChooseType(next).type;
     static_cast<Plan&>(state_) = plan;
+    // The stream's last field can't wait for an anchor, so the frame becomes one, with its queued first
+    // field.
     if (request.endFlagA && session_.field && state_.queued % 2 != 0) {
         const std::optional<Snapshot> before = Save();
-        if (!CodeWaitingField()) {
+        if (!CodeQueuedField()) {
             Restore(before);
             return false;
         }
     }
-    const bool isNeeded = type != PictureType::Idr && type != PictureType::Disposable;
-    return isNeeded || Flush(false, false);
+    // An IDR picture ends all references, and nothing refers to a disposable one: no queue can wait for them.
+    const bool canQueueWait = type != PictureType::Idr && type != PictureType::Disposable;
+    return canQueueWait || Flush(false, false);
 }
 
-/// The type that the periods, the application and the stream's start ask for.
+/// Chooses the type of an input picture from the periods, the application's request and the stream's needs,
+/// and sets in `request` which headers come with it. `Automatic`: a B picture, or an anchor if enough wait.
 GopManager::Choice GopManager::ChooseType(PictureRequest& request) {
     const bool isSecondField = session_.field && !IsFirstField();
     Choice choice{.type = BeginPeriods(request)};
     if (state_.hasNewHeaders && (request.insertsHeaders || request.insertsMoreHeaders)) {
         request.insertsHeaders = request.insertsMoreHeaders = false;
-        state_.beginsAnew = true;
+        state_.restartsWithIdr = true;
     }
     if (isSecondField) {
-        KeepWish(request);
+        DeferRequestedType(request);
     } else {
-        if (std::exchange(state_.beginsAnew, false)) request.BeginAnew();
-        TakeWish(request, choice);
+        if (std::exchange(state_.restartsWithIdr, false)) request.ForceIdr();
+        ApplyRequestedType(request, choice);
     }
     if (request.endFlagA && (choice.type == PictureType::Automatic || choice.type == PictureType::B)) {
         choice.type = PictureType::P;
     }
-    choice.recounts |= BeginsCount(isSecondField);
+    choice.recounts |= NeedsRecount(isSecondField);
     choice.type = FitIntoFrame(choice.type, isSecondField);
     if (choice.type == PictureType::Idr && state_.refreshRemaining == 0) {
         request.insertsHeaders = request.insertsMoreHeaders = true;
@@ -170,65 +182,70 @@ GopManager::Choice GopManager::ChooseType(PictureRequest& request) {
     return choice;
 }
 
-/// The type with which a period begins, or a wave of refreshed columns in its place.
+/// Returns IDR or I if such a period begins with this picture, else `Automatic`. With intra refreshes, starts
+/// one instead: `Emit` makes P pictures as long as it runs.
 PictureType GopManager::BeginPeriods(PictureRequest& request) {
     const uint32_t n = state_.pictures;
     const bool isIdr = IsDue(n, config_.idrPeriod), isI = IsDue(n, config_.iPeriod);
     const uint32_t wave = config_.refreshPeriod;
     if (isIdr || isI) {
-        // Waves are whole, also where the next period begins within one: players join at each.
+        // A refresh that still runs is completed first: players may have joined the stream where it began.
         state_.refreshRemaining = n == 0 || wave == 0 ? 0 : state_.refreshRemaining % wave + wave;
     }
     const bool goesOn = state_.refreshRemaining != 0 && wave != 0;
     const bool beginsWave =
         (goesOn && (isIdr || isI || state_.refreshRemaining % wave == 0)) || (request.refresh && wave != 0);
-    // Whoever joins the stream where a wave begins needs headers, too.
+    // Players that join the stream where a refresh begins need SPS and PPS.
     if (beginsWave || IsDue(n, config_.headerPeriod))
         request.insertsHeaders = request.insertsMoreHeaders = true;
     return isIdr ? PictureType::Idr : isI ? PictureType::I : PictureType::Automatic;
 }
 
-/// Both fields of a frame have the type that was wanted of the first one: the next frame gets another.
-void GopManager::KeepWish(const PictureRequest& request) {
+/// Both fields of a frame have the type that was requested with the first one. A type that comes with the
+/// second field is for the next frame.
+void GopManager::DeferRequestedType(const PictureRequest& request) {
     const bool isFulfilled = request.type == PictureType::Disposable && FollowsDisposable();
-    if (request.type == PictureType::Automatic || request.beginsAnew || isFulfilled) return;
+    if (request.type == PictureType::Automatic || request.forcesIdr || isFulfilled) return;
     state_.pendingType = request.type;
 }
 
-void GopManager::TakeWish(const PictureRequest& request, Choice& choice) {
-    PictureType wish = request.type;
-    if (wish == PictureType::Automatic) {
-        wish = std::exchange(state_.pendingType, PictureType::Automatic);
-        if (wish == PictureType::Automatic) return;
+/// Puts the requested type into `choice`, or the one that came with the last second field.
+void GopManager::ApplyRequestedType(const PictureRequest& request, Choice& choice) {
+    PictureType wanted = request.type;
+    if (wanted == PictureType::Automatic) {
+        wanted = std::exchange(state_.pendingType, PictureType::Automatic);
+        if (wanted == PictureType::Automatic) return;
     }
     choice.recounts = true;
-    const bool isImpossible =
-        request.type == PictureType::Automatic && ((wish == PictureType::B && config_.bFrames == 0) ||
-                                                   (wish == PictureType::Disposable && request.isGivenBack));
+    // A deferred type may have become impossible. That isn't this picture's fault, so it doesn't fail.
+    const bool isImpossible = request.type == PictureType::Automatic &&
+                              ((wanted == PictureType::B && config_.bFrames == 0) ||
+                               (wanted == PictureType::Disposable && request.isGivenBack));
     if (isImpossible) return;
-    choice.type = wish;
-    // Such a picture takes the place of all that would be refreshed.
-    if (wish == PictureType::Idr || wish == PictureType::I) state_.refreshRemaining = 0;
+    choice.type = wanted;
+    // It is intra coded as a whole, so the refresh has nothing left to do.
+    if (wanted == PictureType::Idr || wanted == PictureType::I) state_.refreshRemaining = 0;
 }
 
-/// Whether rate control is to hear anew what is to come.
-bool GopManager::BeginsCount(bool isSecondField) {
+/// Whether rate control needs new counts: at the start, with each counting period, and after changes.
+bool GopManager::NeedsRecount(bool isSecondField) {
     if (state_.pictures == 0) return true;
     if (!config_.counts) return false;
     state_.recounts |= IsDue(state_.pictures, config_.countingPeriods[0]) && !isSecondField;
     return state_.recounts;
 }
 
-/// What can be of that type where the stream begins, and in a frame whose first field has one.
+/// Corrects `type` at the stream's start, and for fields whose frame or predecessor doesn't allow it.
 PictureType GopManager::FitIntoFrame(PictureType type, bool isSecondField) const {
     if (state_.pictures == 0) return PictureType::Idr;
-    if (session_.field && state_.orderCount == 1) return PictureType::P;
+    if (session_.field && state_.orderCount == 1) return PictureType::P;  // second field of an IDR frame
     if (!FollowsDisposable()) return type;
     if (isSecondField) return PictureType::Disposable;
-    // Order that follows from frame numbers doesn't allow two such frames in turn.
+    // With pic_order_cnt_type 2, two frames in turn can't both be disposable.
     return config_.codesInOrder && type == PictureType::Disposable ? PictureType::P : type;
 }
 
+/// Codes or queues an input picture. If it fails, the caller restores the state.
 bool GopManager::Take(const PictureRequest& given) {
     PictureRequest request = given;
     state_.expectsBottom = !request.bottomField;
@@ -255,7 +272,7 @@ bool GopManager::Take(const PictureRequest& given) {
         // An anchor: the pictures that were waiting for it come right behind it.
         PictureRequest anchor = request;
         if (state_.queued != 0) anchor.endFlagA = anchor.endFlagB = false;
-        isTaken = Emit(anchor, state_.orderCount, IsAnchor(type) ? type : PictureType::P);
+        isTaken = Emit(anchor, state_.orderCount, IsCodedAtOnce(type) ? type : PictureType::P);
         if (isTaken && !IsFirstField()) MakeDue(request.endFlagA, request.endFlagB);
     }
     ++state_.pictures;
@@ -263,14 +280,14 @@ bool GopManager::Take(const PictureRequest& given) {
     return isTaken;
 }
 
-/// Whether a picture is to be coded behind a later one. Second fields go with the first ones.
+/// Whether a picture of that type is queued until a later one was coded. Second fields follow the first ones.
 bool GopManager::WaitsForAnchor(PictureType type) const {
-    if (IsAnchor(type)) return false;
+    if (IsCodedAtOnce(type)) return false;
     if (session_.field && !IsFirstField()) {
         return state_.queued != 0 && state_.queue[state_.queued - 1].orderCount + 1 == state_.orderCount;
     }
     return state_.queued <
-           std::min(type == PictureType::B ? kMaxQueue : config_.bFrames, session_.mostWaiting);
+           std::min(type == PictureType::B ? kMaxQueue : config_.bFrames, session_.mostQueued);
 }
 
 bool GopManager::Queue(const PictureRequest& request) {
@@ -278,13 +295,14 @@ bool GopManager::Queue(const PictureRequest& request) {
     return true;
 }
 
-/// The first field of a frame that became an anchor with its second one.
-bool GopManager::CodeWaitingField() {
+/// Codes the first field of a frame that has become an anchor with its second field.
+bool GopManager::CodeQueuedField() {
     Queued field = state_.queue[--state_.queued];
     field.request.endFlagA = field.request.endFlagB = false;
     return Emit(field.request, field.orderCount, PictureType::P);
 }
 
+/// Marks all queued pictures as ready to be coded. The last of them gets the end flags.
 void GopManager::MakeDue(bool endFlagA, bool endFlagB) {
     if (state_.queued == 0) return;
     const std::span queue(state_.queue.data(), state_.queued);
@@ -294,6 +312,7 @@ void GopManager::MakeDue(bool endFlagA, bool endFlagB) {
     state_.due = state_.batch = state_.queued;
 }
 
+/// Codes the pictures that are due. After a failure, the next call continues with the same picture.
 bool GopManager::CodeDue() {
     while (state_.due != 0) {
         const Queued& next = state_.queue[0];
@@ -310,11 +329,12 @@ bool GopManager::CodeDue() {
     return true;
 }
 
+/// Codes all queued pictures, although the anchor that they wait for won't come.
 bool GopManager::Flush(bool endFlagA, bool endFlagB) {
     if (!CodeDue()) return false;
     if (state_.queued == 0) return true;
     if (session_.field && state_.queued % 2 != 0) return false;
-    // The last frame has nothing to wait for, and the others can refer to it.
+    // No anchor will come, so the last frame becomes one: it moves to the queue's start, as a P picture.
     const std::span queue(state_.queue.data(), state_.queued);
     const size_t anchors = std::min<size_t>(fieldFactor_, queue.size());
     MakeDue(endFlagA, endFlagB);
@@ -329,6 +349,7 @@ bool GopManager::Flush(bool endFlagA, bool endFlagB) {
     return CodeDue();
 }
 
+/// Completes the picture's record and codes it. `order`: its POC.
 bool GopManager::Emit(const PictureRequest& request, uint32_t order, PictureType type) {
     const bool refreshes = state_.refreshRemaining > 0;
     if (refreshes) type = PictureType::P;
@@ -342,6 +363,7 @@ bool GopManager::Emit(const PictureRequest& request, uint32_t order, PictureType
     }
     record.frameNumber = state_.frames / fieldFactor_;
     const bool isDisposable = type == PictureType::Disposable;
+    // With pic_order_cnt_type 2, decoders derive the POC from frame_num like this.
     record.orderCount = config_.codesInOrder ? 2 * record.frameNumber - isDisposable : order;
     if (state_.refreshCountdown != 0 && !isDisposable) {
         record.refreshFirst = (config_.refreshPeriod - state_.refreshCountdown) * config_.refreshUnits;
@@ -360,10 +382,12 @@ bool GopManager::Emit(const PictureRequest& request, uint32_t order, PictureType
     return true;
 }
 
+/// Makes room for a new anchor: the one after the last B pictures becomes the one before the next.
 void GopManager::ShiftAnchors(uint32_t parity, References& references) {
     if (state_.future[parity] == kNone) return;
     references.released = state_.past[parity];
-    // Decoders drop the older one by themselves. Pictures coded with other settings may be the newer ones.
+    // Decoders drop the past anchor on their own if it is the oldest reference. It isn't where B pictures are
+    // references, and after some changes of settings.
     const uint32_t past = FrameNumberOf(state_.past[parity]), future = FrameNumberOf(state_.future[parity]);
     if (config_.bFrames > fieldFactor_ || past > future) references.forgotten = past;
     state_.past[parity] = state_.future[parity];
@@ -383,7 +407,7 @@ bool GopManager::SelectReferences(PictureRecord& record, References& references)
             ShiftAnchors(parity, references);
             return true;
         case PictureType::P:
-            if (session_.field && state_.frames == 1) parity ^= 1;
+            if (session_.field && state_.frames == 1) parity ^= 1;  // refers to the IDR frame's first field
             ShiftAnchors(parity, references);
             if (!dpb_.longTermSet) {
                 references.list0 = state_.past[parity];
@@ -393,13 +417,16 @@ bool GopManager::SelectReferences(PictureRecord& record, References& references)
             references.list0 = FindLongTerm(session_.field && parity == 1);
             return references.list0 != kNone;
         case PictureType::Disposable:
-            // The engine doesn't keep it, and decoders needn't: all references stay as they are.
+            // Neither the engine nor decoders keep it, so all references stay as they are.
             record.isReference = false;
             references.list0 = state_.future[parity] != kNone ? state_.future[parity] : state_.past[parity];
             if (dpb_.longTermSet) references.list0 = FindLongTerm(session_.field && parity == 1);
             references.isLatest = references.list0 == state_.lastShortTerm;
             return references.list0 != kNone;
         case PictureType::B:
+            // Only other B frames between the same anchors can refer to it. A field replaces just one field
+            // of an older frame, so decoders need a spare frame for a moment. They have none while they drop
+            // references on their own, that is with at most one B frame.
             record.isReference = state_.batch > fieldFactor_ && config_.bReferences &&
                                  (!session_.field || config_.bFrames > fieldFactor_);
             references.list0 = state_.past[parity];
@@ -449,7 +476,7 @@ void GopManager::ForgetShortTerm() {
     for (uint32_t& anchor : state_.future) drop(anchor);
 }
 
-/// Plays the coming pictures through, to count them by type.
+/// Counts the coming pictures by type, for rate control: a copy of the manager plays them through.
 bool GopManager::LookAhead(const PictureRequest& first, PictureType type) {
     if (!config_.counts) return true;
     PictureCounter counter;
@@ -457,9 +484,9 @@ bool GopManager::LookAhead(const PictureRequest& first, PictureType type) {
     ahead.config_.counts = ahead.canGoBack_ = false;
     ahead.sink_ = &counter;
     PictureRequest request;
-    // In a wave types don't matter: one that nobody wished for would end it.
+    // During a refresh all pictures are P. A requested type would end it.
     if (state_.refreshRemaining == 0) request.type = type;
-    request.beginsAnew = first.beginsAnew;
+    request.forcesIdr = first.forcesIdr;
     request.bottomField = ahead.state_.expectsBottom = first.bottomField;
     uint32_t coming = config_.countingPeriods[0];
     if (!state_.recounts) {  // the period goes on, with other types

@@ -8,72 +8,79 @@
 
 namespace mmd::first {
 
-/// Chooses types and references of ordinary streams, puts B pictures behind the picture that they need, and
-/// keeps the numbers of the stream.
+/// The GOP manager for streams without temporal layers. P and I pictures are anchors: B pictures wait in a
+/// queue until the anchor after them was coded, and refer to the anchors on both sides. Each input picture is
+/// a frame or a field; both fields of a frame are coded alike, and each has anchors of its own.
 ///
-/// All that a picture changes is flat, so looking ahead and undoing are copies.
+/// `State` has no pointers: a copy undoes a picture that failed, and a copy of the whole manager can play the
+/// coming pictures through, to count them for rate control.
 class GopManager final : public GopManagerBase {
 public:
     static constexpr uint32_t kMaxQueue = 64;
 
     struct Session {
         uint32_t width = 0, height = 0;
-        uint32_t pitch = 0;  ///< of the reference buffer
+        uint32_t pitch = 0;  ///< of the reference buffer, in bytes
         bool field = false;
         bool allowsB = false;
-        uint32_t references = 1;
+        uint32_t references = 1;  ///< reference frames
         uint32_t longTermCount = 0;
-        /// Pictures that can wait for a later one. The engine has to have room for them all at once.
-        uint32_t mostWaiting = kMaxQueue;
+        /// The most pictures that may wait for an anchor. The engine must have room for all of them at once.
+        uint32_t mostQueued = kMaxQueue;
     };
 
     GopManager(const Session& session, uint16_t firstIdrId, PictureSink& sink);
 
     bool Configure(const GopConfig& config) override;
     bool AddPicture(const PictureRequest& request) override;
-    void BeginAnew() override { state_.beginsAnew = true; }
+    void RestartWithIdr() override { state_.restartsWithIdr = true; }
     bool Flush(bool endFlagA, bool endFlagB) override;
     uint32_t QueuedPictureCount() const override { return state_.queued; }
     bool IsWithinFrame() const override { return session_.field && !IsFirstField(); }
     uint32_t GetBFrameCount() const override { return config_.bFrames; }
 
 private:
+    /// A picture that waits for its anchor.
     struct Queued {
         PictureRequest request;
         uint32_t orderCount = 0;
         PictureType type = PictureType::B;
     };
-    /// What the choice of a type changes.
+    /// The part of the state that choosing a type changes. It is restored where a type is only asked for.
     struct Plan {
-        bool recounts = true;
-        uint32_t refreshRemaining = 0;
-        PictureType pendingType{};
-        bool beginsAnew = false;  ///< with the next frame
+        bool recounts = true;           ///< rate control needs new counts
+        uint32_t refreshRemaining = 0;  ///< pictures left of a periodic intra refresh; all of them are P
+        PictureType pendingType{};      ///< requested with a second field, for the next frame
+        bool restartsWithIdr = false;   ///< the next frame is an IDR picture
     };
     struct State : Plan {
-        uint32_t pictures = 0;    ///< since the start
-        uint32_t orderCount = 0;  ///< of the next picture to be shown
-        uint32_t frames = 0;      ///< references since the last IDR picture
-        std::array<uint32_t, 4> remaining{};
-        uint32_t refreshCountdown = 0;
-        bool hasNewHeaders = false;  ///< that decoders only take in front of an IDR picture
-        bool expectsBottom = false;
-        /// The first `due` of the queued pictures can be coded: what they need has been.
+        uint32_t pictures = 0;    ///< taken since the start, including queued ones
+        uint32_t orderCount = 0;  ///< POC of the next input picture
+        uint32_t frames = 0;      ///< references since the last IDR picture, fields counted singly
+        std::array<uint32_t, 4> remaining{};  ///< as in `PictureRecord`
+        uint32_t refreshCountdown = 0;        ///< pictures left of an intra refresh on request
+        bool hasNewHeaders = false;           ///< that decoders only accept with an IDR picture
+        bool expectsBottom = false;           ///< the next field must be a bottom one
+        /// The first `due` of the `queued` pictures can be coded, as their anchor has been. `batch`: number
+        /// of B pictures between the last two anchors.
         std::array<Queued, kMaxQueue + 1> queue{};
         uint32_t queued = 0, due = 0, batch = 0;
 
         PictureType last{};  ///< type of the last picture that was coded
+        /// Slot of the newest short-term reference.
         uint32_t lastShortTerm = kNone;
-        std::array<uint32_t, 2> past{kNone, kNone}, future{kNone, kNone};  ///< anchors of each parity
-        uint32_t parity = 0;
+        /// Slots of the anchors before and after the B pictures, for first and for second fields.
+        std::array<uint32_t, 2> past{kNone, kNone}, future{kNone, kNone};
+        uint32_t parity = 0;  ///< index into these: 1 for a second field
     };
     struct Snapshot {
         Dpb dpb;
         State state;
     };
 
-    static Places PlacesOf(const Session& session);
+    static BufferLayout LayoutOf(const Session& session);
     static uint32_t ColocatedBytes(const Session& session);
+    /// Copies what a picture can change, for `Restore`. Empty in copies of the manager that only look ahead.
     std::optional<Snapshot> Save() const {
         if (!canGoBack_) return {};
         return Snapshot{dpb_, state_};
@@ -87,21 +94,22 @@ private:
     bool CanGiveUpField() const;
     void GiveUpField();
     bool Take(const PictureRequest& request);
+    /// A picture's type, and whether rate control needs new counts for it.
     struct Choice {
         PictureType type{};
         bool recounts = false;
     };
     Choice ChooseType(PictureRequest& request);
     PictureType BeginPeriods(PictureRequest& request);
-    void KeepWish(const PictureRequest& request);
-    void TakeWish(const PictureRequest& request, Choice& choice);
-    bool BeginsCount(bool isSecondField);
+    void DeferRequestedType(const PictureRequest& request);
+    void ApplyRequestedType(const PictureRequest& request, Choice& choice);
+    bool NeedsRecount(bool isSecondField);
     PictureType FitIntoFrame(PictureType type, bool isSecondField) const;
     bool FollowsDisposable() const { return state_.last == PictureType::Disposable && state_.queued == 0; }
     bool WaitsForAnchor(PictureType type) const;
     bool Queue(const PictureRequest& request);
-    bool CodeWaiting(const PictureRequest& request);
-    bool CodeWaitingField();
+    bool CodeQueuedBefore(const PictureRequest& request);
+    bool CodeQueuedField();
     void MakeDue(bool endFlagA, bool endFlagB);
     bool CodeDue();
     bool CodeDirect(const PictureRequest& given);
@@ -115,8 +123,8 @@ private:
 
     Session session_;
     GopConfig config_;
-    uint32_t bottomColocated_;
-    bool canGoBack_ = true;  ///< who only looks ahead needn't, which saves much copying
+    uint32_t bottomColocated_;  ///< offset of the motion data of bottom fields
+    bool canGoBack_ = true;     ///< false in a copy that only looks ahead, which saves much copying
     State state_;
 };
 

@@ -6,6 +6,7 @@
 namespace mmd::first {
 namespace {
 
+/// Adds a memory_management_control_operation. False if the record has no space left for it.
 bool AddMarking(PictureRecord& record, size_t& count, const Marking& marking) {
     if (count == record.markings.size()) return false;
     record.markings[count++] = marking;
@@ -27,25 +28,27 @@ void ExtendCounts(std::array<uint32_t, 4>& counts, uint32_t played, uint32_t com
     }
 }
 
-GopManagerBase::GopManagerBase(const Places& places, uint32_t longTermCount, uint32_t fieldFactor,
+GopManagerBase::GopManagerBase(const BufferLayout& layout, uint32_t longTermCount, uint32_t fieldFactor,
                                uint16_t firstIdrId, PictureSink& sink)
     : longTermCount_(longTermCount),
       fieldFactor_(fieldFactor),
-      pictureCount_(std::min(places.count, static_cast<uint32_t>(dpb_.entries.size()))),
+      pictureCount_(std::min(layout.count, static_cast<uint32_t>(dpb_.entries.size()))),
       sink_(&sink) {
     dpb_.nextIdrId = firstIdrId;
     for (size_t i = 0; i < dpb_.entries.size(); ++i) {
-        const uint64_t luma = places.first + i * places.pictureBytes;
+        const uint64_t luma = layout.first + i * layout.pictureBytes;
         dpb_.entries[i].lumaOffset = static_cast<uint32_t>(luma);
-        dpb_.entries[i].chromaOffset = static_cast<uint32_t>(luma + places.chroma);
+        dpb_.entries[i].chromaOffset = static_cast<uint32_t>(luma + layout.chroma);
     }
 }
 
+/// Adds references, slot and markings to `record`, and codes it. A failure may have changed the state.
 bool GopManagerBase::Process(PictureRecord& record) {
     if (record.type == PictureType::Idr) {
         for (DpbEntry& entry : dpb_.entries) entry.inUse = false;
         dpb_.longTermUsed = 0;
     }
+
     References references;
     if (!SelectReferences(record, references)) return false;
     const auto refer = [&](size_t index, uint32_t slot) {
@@ -55,6 +58,7 @@ bool GopManagerBase::Process(PictureRecord& record) {
     };
     refer(0, references.list0);
     refer(2, references.list1);
+    // Modify list 0 if decoders wouldn't have the chosen reference at its start.
     if (references.list0 != kNone) {
         const DpbEntry& first = dpb_.entries[references.list0];
         const uint32_t distance = (record.frameNumber - first.frameNumber) * fieldFactor_;
@@ -65,6 +69,7 @@ bool GopManagerBase::Process(PictureRecord& record) {
         }
     }
 
+    // Take a free slot for the picture. It is only in use once the picture was coded.
     const std::span dpb = std::span(dpb_.entries).first(pictureCount_);
     const auto free = std::ranges::find(dpb, false, &DpbEntry::inUse);
     if (free == dpb.end()) return false;
@@ -79,6 +84,7 @@ bool GopManagerBase::Process(PictureRecord& record) {
     free->frameNumber = record.frameNumber;
     free->orderCount = record.orderCount;
 
+    // Release references here and in decoders.
     size_t markings = 0;
     if (references.released != kNone) dpb_.entries[references.released].inUse = false;
     if (references.forgotten != kNone) {
@@ -91,9 +97,10 @@ bool GopManagerBase::Process(PictureRecord& record) {
     return true;
 }
 
+/// Applies the request's wishes for long-term references. False if a picture of `type` can't fulfil them.
 bool GopManagerBase::SetLongTermRequest(const PictureRequest& request, PictureType type) {
     if (request.longTermMask) {
-        // Where there are no long-term pictures, pictures that wait would be left without references.
+        // Without long-term references, queued pictures would have none at all from now on.
         if (*request.longTermMask == 0 || longTermCount_ == 0) return false;
         dpb_.longTermAllowed = *request.longTermMask;
         dpb_.longTermSet = true;
@@ -116,10 +123,13 @@ uint32_t GopManagerBase::LongTermIndexOf(const PictureRecord& record) const {
     return index < longTermCount_ ? index : kNone;
 }
 
+/// Makes the picture in `slot` a long-term reference, if it is to be one, and adds the markings for decoders.
+/// `markings`: how many `record` has. False if there is no space for more.
 bool GopManagerBase::MarkLongTerm(PictureRecord& record, uint32_t slot, size_t& markings) {
     const uint32_t index = LongTermIndexOf(record);
     dpb_.requestedLongTerm = kNone;
     if (index == kNone) return true;
+    // Index 0 is valid since the IDR picture has it. Higher ones must be made valid first.
     if (index != 0 && record.type != PictureType::Idr &&
         !AddMarking(record, markings, {Marking::kLimitLongTerm, kNone, longTermCount_})) {
         return false;
@@ -134,6 +144,7 @@ bool GopManagerBase::MarkLongTerm(PictureRecord& record, uint32_t slot, size_t& 
     return true;
 }
 
+/// Returns the slot of the newest long-term reference that is allowed; `kNone` if there is none.
 uint32_t GopManagerBase::FindLongTerm(bool bottomField) const {
     uint32_t best = kNone;
     for (uint32_t slot = 0; slot < dpb_.entries.size(); ++slot) {

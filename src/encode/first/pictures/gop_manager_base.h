@@ -8,94 +8,114 @@
 
 namespace mmd::first {
 
-/// How often a stream has which pictures. A period of 0 stands for never.
+/// How often a stream has which pictures. Periods count pictures; 0 stands for never.
 struct GopConfig {
-    bool codesInOrder = false;  ///< picture order follows from the frame number
-    uint32_t bFrames = 0;
-    bool bReferences = true;
+    bool codesInOrder = false;  ///< pic_order_cnt_type is 2: output order is coding order
+    uint32_t bFrames = 0;       ///< B pictures between two others
+    bool bReferences = true;    ///< pictures may refer to B pictures
     uint32_t idrPeriod = 0, iPeriod = 0, headerPeriod = 0;
-    /// After so many pictures of a layer rate control gets new numbers.
+    /// After so many pictures of a temporal layer, rate control gets new counts of the coming ones.
     std::array<uint32_t, 4> countingPeriods{1024, 0, 0, 0};
-    bool counts = false;  ///< rate control wants to know what is to come
+    bool counts = false;  ///< rate control is on, and wants these counts
+    // Intra refresh: pictures until all columns of macroblocks were refreshed, and columns in each of them.
     uint32_t refreshPeriod = 0;
-    uint32_t refreshUnits = 0;  ///< of each picture
-    bool refreshOverlaps = false;
-    bool hasNewHeaders = false;  ///< parameter sets from now on aren't those that decoders have
-    uint32_t layers = 1;
-    bool wholeUnits = false;  ///< periods count units of all layers that the session can have
+    uint32_t refreshUnits = 0;
+    bool refreshOverlaps = false;  ///< each picture repeats the last column of the one before
+    bool hasNewHeaders = false;    ///< SPS or PPS differ from those that decoders have
+    uint32_t layers = 1;           ///< temporal layers
+    /// IDR and I periods, and changes of `layers`, wait until a pattern of as many layers as the session can
+    /// ever have begins. Otherwise they wait for the present pattern's next start.
+    bool wholeUnits = false;
 };
 
-/// Turns pictures as they come into pictures as they are coded. This half keeps the references, where the
-/// engine has them and how decoders are told to keep them; the other one chooses types and references.
+/// Decides how each input picture is coded: its type, its references and its place in the stream. "GOP" is
+/// the group of pictures from one IDR picture to the next. This class keeps the DPB, that is the slots of the
+/// engine's reference buffer and what decoders hold of them; derived classes choose types and references.
+/// Coded pictures go to a `PictureSink`.
 class GopManagerBase {
 public:
     virtual ~GopManagerBase() = default;
 
-    /// False when the parts contradict each other.
+    /// False if the settings contradict each other. The old ones stay then.
     virtual bool Configure(const GopConfig& config) = 0;
-    /// Codes the picture, or keeps it until the one that it needs has come. False: the picture was not taken.
+    /// Codes the picture, or queues it until the picture that it refers to was coded. False if it can't be
+    /// coded; the stream continues as if it had never come.
     virtual bool AddPicture(const PictureRequest& request) = 0;
-    /// Decoders need other headers, which they take with an IDR picture: the next one that can be becomes it.
-    virtual void BeginAnew() = 0;
-    /// Codes what is kept.
+    /// Makes the next picture an IDR picture for which that is possible, because decoders need new headers.
+    virtual void RestartWithIdr() = 0;
+    /// Codes all queued pictures. The flags are those of `PictureRequest`, for the last of them.
     virtual bool Flush(bool endFlagA, bool endFlagB) = 0;
     virtual uint32_t QueuedPictureCount() const { return 0; }
-    virtual bool IsWithinFrame() const { return false; }  ///< of which there is only one field
-    /// What is kept may not come in there.
+    /// Whether the last frame still lacks its second field.
+    virtual bool IsWithinFrame() const { return false; }
+    /// Whether `Flush` can be called: queued pictures mustn't come between two fields of a frame.
     bool CanFlush() const { return QueuedPictureCount() == 0 || !IsWithinFrame(); }
+    /// B pictures between two others, as configured.
     virtual uint32_t GetBFrameCount() const { return 0; }
 
+    /// idr_pic_id for the next IDR picture. A stream that continues in a new manager must go on with it, as
+    /// two IDR pictures in turn can't have the same.
     uint16_t NextIdrId() const { return dpb_.nextIdrId; }
 
 protected:
-    /// Where pictures lie in the reference buffer.
-    struct Places {
-        uint64_t first = 0, pictureBytes = 0, chroma = 0;
-        uint32_t count = 0;
+    /// The picture slots in the engine's reference buffer, in bytes.
+    struct BufferLayout {
+        uint64_t first = 0;         ///< start of the first slot
+        uint64_t pictureBytes = 0;  ///< distance of two slots
+        uint64_t chroma = 0;        ///< from the start of a slot to its chroma plane
+        uint32_t count = 0;         ///< number of slots
     };
-    /// What a picture refers to, and what it makes superfluous.
+    /// What `SelectReferences` has chosen for a picture. Slots are indices into the DPB.
     struct References {
-        uint32_t list0 = kNone, list1 = kNone;
-        bool isLatest = true;
-        uint32_t released = kNone;   ///< a place that is free from now on
-        uint32_t forgotten = kNone;  ///< frame number of a picture that decoders are to forget
+        uint32_t list0 = kNone, list1 = kNone;  ///< slots of the references; `kNone`: that list isn't used
+        bool isLatest = true;        ///< decoders have that reference at the start of list 0 by default
+        uint32_t released = kNone;   ///< slot that becomes free
+        uint32_t forgotten = kNone;  ///< frame number of a reference that decoders are told to drop
     };
-    /// Flat, so that a picture can be undone.
+    /// The references, and what applications want of them. It has no pointers: a copy can undo a picture.
     struct Dpb {
         uint16_t nextIdrId = 0;
+        /// 16 references and the picture that is being coded, each with two fields.
         std::array<DpbEntry, 34> entries{};
-        uint16_t longTermUsed = 0, longTermAllowed = 0;
-        bool longTermSet = false;  ///< the next picture must refer to an allowed one
-        uint32_t requestedLongTerm = kNone;
+        uint16_t longTermUsed = 0;           ///< a bit for each long-term index that has a picture
+        uint16_t longTermAllowed = 0;        ///< a bit for each one that pictures may refer to
+        bool longTermSet = false;            ///< the next picture must refer to one of these
+        uint32_t requestedLongTerm = kNone;  ///< index that the application wants for the next picture
     };
 
-    GopManagerBase(const Places& places, uint32_t longTermCount, uint32_t fieldFactor, uint16_t firstIdrId,
-                   PictureSink& sink);
+    /// `longTermCount`: number of long-term references. `fieldFactor`: 2 where pictures are fields, else 1.
+    GopManagerBase(const BufferLayout& layout, uint32_t longTermCount, uint32_t fieldFactor,
+                   uint16_t firstIdrId, PictureSink& sink);
     GopManagerBase(const GopManagerBase&) = default;
     GopManagerBase& operator=(const GopManagerBase&) = delete;
 
+    /// Chooses the references of `record`, and whether it is one itself. False if there are none.
     virtual bool SelectReferences(PictureRecord& record, References& references) = 0;
+    /// Updates references and counters after `record` was coded.
     virtual void AfterPicture(const PictureRecord& record) = 0;
-    /// As which long-term picture one is kept if nobody asks for that.
+    /// Long-term index for a reference for which the application hasn't asked for one.
     virtual uint32_t UsualLongTermIndex(const PictureRecord&) const { return FirstUnusedLongTerm(); }
-    /// Only long-term pictures are left.
+    /// Drops the short-term references that the derived class has remembered.
     virtual void ForgetShortTerm() = 0;
 
+    /// Adds references, DPB slot and markings to `record`, and passes it to the sink. False if that fails.
     bool Process(PictureRecord& record);
+    /// Applies the request's wishes for long-term references. False if a picture of `type` can't fulfil them.
     bool SetLongTermRequest(const PictureRequest& request, PictureType type);
-    /// The newest picture that a long-term request allows; `kNone` without one.
+    /// Slot of the newest long-term reference that is allowed; `kNone` if there is none.
     uint32_t FindLongTerm(bool bottomField) const;
     uint32_t FrameNumberOf(uint32_t slot) const {
         return slot == kNone ? kNone : dpb_.entries[slot].frameNumber;
     }
     uint32_t FirstUnusedLongTerm() const { return static_cast<uint32_t>(std::countr_one(dpb_.longTermUsed)); }
-    /// As which long-term picture one is kept; `kNone`: it isn't.
+    /// The long-term index for the picture; `kNone`: it becomes a short-term reference.
     uint32_t LongTermIndexOf(const PictureRecord& record) const;
+    /// Slots for short-term references, without that of the picture that is being coded.
     uint32_t FreeReferenceCount() const { return pictureCount_ - longTermCount_ - 1; }
 
     uint32_t longTermCount_;
-    uint32_t fieldFactor_;  ///< pictures of a frame
-    uint32_t pictureCount_;
+    uint32_t fieldFactor_;   ///< coded pictures of a frame: 1, or 2 for fields
+    uint32_t pictureCount_;  ///< slots that the reference buffer has
     PictureSink* sink_;
     Dpb dpb_;
 
@@ -103,10 +123,11 @@ private:
     bool MarkLongTerm(PictureRecord& record, uint32_t slot, size_t& markings);
 };
 
-/// Which of the remaining counts a picture belongs to.
+/// Index in `PictureRecord::remaining` for a picture. `refreshes`: it is part of an intra refresh.
 size_t RemainingIndexOf(PictureType type, bool refreshes);
 
-/// Periods may be as long as they like. Only so many pictures are played through, the others will be alike.
+/// The most pictures that are played through to count the coming ones. For longer periods, `ExtendCounts`
+/// scales the counts of the `played` pictures up to `coming` ones.
 inline constexpr uint32_t kMostCountedAhead = 16384;
 void ExtendCounts(std::array<uint32_t, 4>& counts, uint32_t played, uint32_t coming);
 

@@ -6,17 +6,24 @@
 
 #include "services/bytes.h"
 
+// The way of an input picture: `Take` finds layer and type, and `Process` of the base class adds references
+// from `SelectReferences`, passes it to the sink, and ends with `AfterPicture`.
+//
+// A decoder that doesn't get the upper layers fills the gaps in frame_num with frames, which push short-term
+// references out of its DPB. That is why references of the lowest layer are long-term ones.
+
 namespace mmd::first {
 namespace {
 
-/// A place in the pattern.
-struct PatternPlace {
-    uint8_t layer, reference;  ///< layers of the picture and of the one that it refers to
-    bool releases;             ///< nobody else refers to that one
+/// A position in the pattern.
+struct PatternStep {
+    uint8_t layer;      ///< of the picture
+    uint8_t reference;  ///< layer whose last picture it refers to
+    bool releases;      ///< no later picture refers to that one
 };
 
-/// By the number of layers, less one.
-constexpr PatternPlace kPatterns[LayeredGopManager::kMostLayers][8] = {
+/// The patterns for one to four layers.
+constexpr PatternStep kPatterns[LayeredGopManager::kMostLayers][8] = {
     {{0, 0, true}},
     {{0, 0, true}, {1, 0, false}},
     {{0, 0, true}, {2, 0, false}, {1, 0, false}, {2, 1, true}},
@@ -30,7 +37,7 @@ constexpr PatternPlace kPatterns[LayeredGopManager::kMostLayers][8] = {
      {3, 2, true}},
 };
 
-/// Whether a period begins, of which `counter` counts the units.
+/// Advances `counter`, the units since the last start of a period. Returns whether a period starts now.
 bool Begins(uint32_t& counter, uint32_t period) {
     if (period == 0) return false;
     const bool begins = counter == 0;
@@ -38,7 +45,7 @@ bool Begins(uint32_t& counter, uint32_t period) {
     return begins;
 }
 
-/// Sees how many pictures of each type and layer would be coded, up to a period of each layer.
+/// Counts pictures by layer and type instead of coding them, until each layer has as many as its period.
 class LayerCounter final : public PictureSink {
 public:
     explicit LayerCounter(const std::array<uint32_t, LayeredGopManager::kMostLayers>& periods) {
@@ -61,7 +68,8 @@ private:
 
 }  // namespace
 
-GopManagerBase::Places LayeredGopManager::PlacesOf(const Session& session) {
+/// Slots begin at the buffer's start: without B pictures, there is no motion data before them.
+GopManagerBase::BufferLayout LayeredGopManager::LayoutOf(const Session& session) {
     const uint64_t rows = AlignUp(session.height, 16);
     return {.first = 0,
             .pictureBytes = AlignUp(session.pitch * rows * 3 / 2, 256),
@@ -70,12 +78,13 @@ GopManagerBase::Places LayeredGopManager::PlacesOf(const Session& session) {
 }
 
 LayeredGopManager::LayeredGopManager(const Session& session, uint16_t firstIdrId, PictureSink& sink)
-    : GopManagerBase(PlacesOf(session), session.longTermCount + 1, 1, firstIdrId, sink), session_(session) {}
+    : GopManagerBase(LayoutOf(session), session.longTermCount + 1, 1, firstIdrId, sink), session_(session) {}
 
 bool LayeredGopManager::Configure(const GopConfig& config) {
     if (config.layers == 0 || config.layers > session_.layers) return false;
     state_.hasNewHeaders = state_.pictures != 0 && config.hasNewHeaders;
-    // From three on some have references. Decoders would miss these.
+    // From three layers on, upper ones have references. Players can only drop these if the SPS allows gaps in
+    // frame_num, so a new one must come first.
     state_.wantsIdr |= state_.pictures != 0 && config.layers > 2 && !state_.allowsFrameNumberGaps;
     config_ = config;
     const uint32_t unit = UnitLength();
@@ -90,7 +99,7 @@ bool LayeredGopManager::Configure(const GopConfig& config) {
     limit(state_.headerCounter, config_.headerPeriod);
     state_.position %= PatternLength();
     state_.unitPosition %= unit;
-    // Rate control hears of the new settings now, so its counts begin here and not with the next pattern.
+    // Rate control gets new settings now, so its counts restart here and not with the next pattern.
     state_.recounts = true;
     return true;
 }
@@ -103,11 +112,14 @@ bool LayeredGopManager::AddPicture(const PictureRequest& request) {
     return false;
 }
 
+/// Chooses the type of the next picture from the application's request, the periods and the stream's needs,
+/// and sets in `request` which headers come with it. IDR pictures only come where a pattern begins.
 PictureType LayeredGopManager::ChooseType(PictureRequest& request) {
     PictureType type = PictureType::P;
-    if (request.beginsAnew) state_.position = state_.unitPosition = 0;  // others would need what is lost
+    if (request.forcesIdr)
+        state_.position = state_.unitPosition = 0;  // the rest would refer to lost pictures
     if (request.type == PictureType::Idr) {
-        state_.wantsIdr = true;  // at the pattern's next start
+        state_.wantsIdr = true;  // where the next pattern begins
     } else if (request.type != PictureType::Automatic) {
         type = request.type;
     }
@@ -118,16 +130,17 @@ PictureType LayeredGopManager::ChooseType(PictureRequest& request) {
     if (state_.position == 0 && Begins(state_.headerCounter, config_.headerPeriod)) {
         request.insertsHeaders = request.insertsMoreHeaders = true;
     }
+    // Decoders only accept new headers with an IDR picture, so these wait for it.
     if (state_.hasNewHeaders && (request.insertsHeaders || request.insertsMoreHeaders)) {
         request.insertsHeaders = request.insertsMoreHeaders = false;
         state_.wantsIdr = true;
     }
     if (state_.position != 0) return type;
 
-    if (state_.beginsAnew) {
-        state_.beginsAnew = false;
+    if (state_.restartsWithIdr) {
+        state_.restartsWithIdr = false;
         state_.wantsIdr = true;
-        request.BeginAnew();
+        request.ForceIdr();
     }
     if (state_.wantsIdr || state_.pictures == 0) {
         type = PictureType::Idr;
@@ -140,12 +153,14 @@ PictureType LayeredGopManager::ChooseType(PictureRequest& request) {
         state_.hasNewHeaders = false;
         state_.allowsFrameNumberGaps = config_.layers > 1;
     }
+    // The top layer has half of all pictures, so its period ends after twice as many.
     const uint64_t period =
         uint64_t{config_.countingPeriods[config_.layers - 1]} * (config_.layers > 1 ? 2 : 1);
     if (period != 0 && state_.pictures % period == 0) state_.recounts = true;
     return type;
 }
 
+/// Codes a picture. `before`: the state before it, from which rate control's counts begin.
 bool LayeredGopManager::Take(PictureRequest request, const Snapshot& before) {
     const PictureRequest given = request;
     if (request.type == PictureType::B) return false;
@@ -153,17 +168,17 @@ bool LayeredGopManager::Take(PictureRequest request, const Snapshot& before) {
     const uint32_t layer = kPatterns[config_.layers - 1][state_.position].layer;
     const bool isReference = config_.layers == 1 || layer != config_.layers - 1;
     if (session_.longTermCount == 0) {
-        request.longTermIndex.reset();  // means nothing there
+        request.longTermIndex.reset();  // ignored in sessions without long-term references
     } else if (request.longTermMask) {
         *request.longTermMask &= static_cast<uint16_t>((1u << session_.longTermCount) - 1);
     }
-    // Who leaves out other layers would miss it, or have an earlier one under its number.
+    // Players that drop upper layers wouldn't get it, or would have an older one under the same index.
     if (request.longTermIndex && (layer != 0 || *request.longTermIndex >= session_.longTermCount))
         return false;
-    // The pattern says which pictures are needed.
+    // Pictures that others in the pattern refer to can't be disposable.
     const PictureType type = chosen == PictureType::Disposable && isReference ? PictureType::P : chosen;
     if (!SetLongTermRequest(request, chosen)) return false;
-    // With three layers or more others are references, too. They need a place beside those that are kept.
+    // With three layers or more, upper ones have references, too, which need a slot besides long-term ones.
     if (layer == 0 && !request.longTermIndex && config_.layers > 2 && FreeReferenceCount() == 0) return false;
     if (state_.recounts && !LookAhead(given, before)) return false;
 
@@ -186,8 +201,8 @@ bool LayeredGopManager::Take(PictureRequest request, const Snapshot& before) {
     return true;
 }
 
-/// The lowest layer's pictures always are such, the latest one under a number of its own. Who leaves out
-/// other layers takes their missing frame numbers for pictures, which push out what isn't kept.
+/// References of the lowest layer are long-term ones, so that gaps in frame_num don't push them out of the
+/// DPB. The newest has the index after those of the application; the first ones fill unused indices.
 uint32_t LayeredGopManager::UsualLongTermIndex(const PictureRecord& record) const {
     return record.layer == 0 ? std::min(FirstUnusedLongTerm(), session_.longTermCount) : kNone;
 }
@@ -205,6 +220,7 @@ bool LayeredGopManager::SelectReferences(PictureRecord& record, References& refe
         !(dpb_.longTermAllowed >> dpb_.entries[slot].longTermIndex & 1)) {
         slot = kNone;
     }
+    // The pattern's reference may have been dropped because the application limited what may be referred to.
     if (slot == kNone) slot = FindLongTerm(false);
     if (slot == kNone) return false;
     references.list0 = slot;
@@ -212,10 +228,10 @@ bool LayeredGopManager::SelectReferences(PictureRecord& record, References& refe
     return true;
 }
 
-/// Whether pictures behind the present one refer to a short-term picture.
+/// Whether pictures after the present one refer to the short-term reference with that frame number.
 bool LayeredGopManager::IsNeeded(uint32_t frameNumber) const {
-    const PatternPlace& place = kPatterns[config_.layers - 1][state_.position];
-    const uint32_t released = place.releases ? state_.slots[place.reference] : kNone;
+    const PatternStep& step = kPatterns[config_.layers - 1][state_.position];
+    const uint32_t released = step.releases ? state_.slots[step.reference] : kNone;
     for (uint32_t slot = 0; slot < pictureCount_; ++slot) {
         const DpbEntry& entry = dpb_.entries[slot];
         if (entry.inUse && entry.longTermIndex == kNone && entry.frameNumber == frameNumber) {
@@ -225,28 +241,33 @@ bool LayeredGopManager::IsNeeded(uint32_t frameNumber) const {
     return false;
 }
 
+/// Returns the frame number of a short-term reference that decoders must be told to drop, so that `record`
+/// fits into their DPB; `kNone` if they needn't be, or drop the right one on their own.
 uint32_t LayeredGopManager::ChooseForgotten(const PictureRecord& record) const {
     const std::span kept = std::span(state_.kept).first(state_.keptCount);
     const auto unneeded = std::ranges::find_if(kept, [&](uint32_t number) { return !IsNeeded(number); });
     if (unneeded == kept.end()) return kNone;
-    // Frame numbers begin anew after so many, and each picture makes decoders forget one at most.
+    // Frame_num wraps after 16 references. A reference must be gone before its number comes again, and each
+    // picture can drop just one.
     constexpr uint32_t kFrameNumbers = 16;
     if (record.frameNumber - *unneeded + state_.keptCount >= kFrameNumbers) return *unneeded;
     const uint32_t index = LongTermIndexOf(record);
     const bool replaces = index != kNone && (dpb_.longTermUsed >> index & 1) != 0;
     const auto longTerm = static_cast<uint32_t>(std::popcount(dpb_.longTermUsed));
     if (replaces || state_.keptCount + longTerm < session_.references) return kNone;
-    // Decoders drop the oldest one by themselves, unless they are told what to keep.
+    // Decoders drop the oldest reference on their own, unless the picture has a marking.
     return index == kNone && unneeded == kept.begin() ? kNone : *unneeded;
 }
 
+/// Updates `kept`: drops from it what decoders drop for `record`, and adds the picture itself.
 void LayeredGopManager::FollowDecoder(const PictureRecord& record) {
-    const auto forget = [&](std::ptrdiff_t place) {
-        std::shift_left(state_.kept.begin() + place, state_.kept.end(), 1);
+    const auto forget = [&](std::ptrdiff_t index) {
+        std::shift_left(state_.kept.begin() + index, state_.kept.end(), 1);
         --state_.keptCount;
     };
     const DpbEntry& picture = dpb_.entries[record.slot];
     const auto longTerm = static_cast<uint32_t>(std::popcount(dpb_.longTermUsed));
+    // Without markings, decoders drop the oldest reference if the DPB is full.
     const bool isTold = record.markings[0].operation != Marking::kEnd;
     if (!isTold && state_.keptCount != 0 && state_.keptCount + longTerm >= session_.references) forget(0);
     for (const Marking& marking : record.markings) {
@@ -261,16 +282,16 @@ void LayeredGopManager::FollowDecoder(const PictureRecord& record) {
 }
 
 void LayeredGopManager::AfterPicture(const PictureRecord& record) {
-    const PatternPlace& place = kPatterns[config_.layers - 1][state_.position];
-    uint32_t& reference = state_.slots[place.reference];
-    if (place.releases && reference != kNone && dpb_.entries[reference].longTermIndex == kNone) {
+    const PatternStep& step = kPatterns[config_.layers - 1][state_.position];
+    uint32_t& reference = state_.slots[step.reference];
+    if (step.releases && reference != kNone && dpb_.entries[reference].longTermIndex == kNone) {
         dpb_.entries[reference].inUse = false;
         reference = kNone;
     }
-    std::ranges::replace(state_.slots, record.slot, kNone);  // what was there is gone
+    std::ranges::replace(state_.slots, record.slot, kNone);  // the picture that was there is overwritten
     if (record.isReference) {
         dpb_.entries[record.slot].inUse = true;
-        state_.slots[place.layer] = record.slot;
+        state_.slots[step.layer] = record.slot;
         ++state_.frames;
         FollowDecoder(record);
     }
@@ -283,7 +304,8 @@ void LayeredGopManager::ForgetShortTerm() {
     }
 }
 
-/// Plays the coming pictures through, to count them by type and layer.
+/// Counts the coming pictures by layer and type, for rate control: a copy of the manager plays them through,
+/// from `before` on with `first` as the next one.
 bool LayeredGopManager::LookAhead(const PictureRequest& first, const Snapshot& before) {
     state_.recounts = false;
     if (!config_.counts) return true;

@@ -7,54 +7,59 @@
 
 namespace mmd::first {
 
-/// Codes pictures in the order in which they come, in up to four layers: whoever leaves out the highest ones
-/// sees every second picture, or every fourth or eighth. Layer and reference follow from the place in a
-/// pattern that repeats.
+/// The GOP manager for streams with up to four temporal layers. Players can drop the highest layers, and show
+/// every second, fourth or eighth picture. Pictures are coded in the order in which they come; layer and
+/// reference of each follow from its position in a pattern of 1, 2, 4 or 8 pictures.
+///
+/// Periods and changes count in units: a unit is a pattern, or as long as the pattern of all layers that the
+/// session can have (`GopConfig::wholeUnits`).
 class LayeredGopManager final : public GopManagerBase {
 public:
     static constexpr uint32_t kMostLayers = 4;
 
     struct Session {
         uint32_t width = 0, height = 0;
-        uint32_t pitch = 0;   ///< of the reference buffer
-        uint32_t layers = 1;  ///< that the stream may ever have
-        uint32_t references = 1;
-        uint32_t longTermCount = 0;  ///< 0: applications don't ask for long-term pictures
+        uint32_t pitch = 0;          ///< of the reference buffer, in bytes
+        uint32_t layers = 1;         ///< the most that the stream can have
+        uint32_t references = 1;     ///< reference frames
+        uint32_t longTermCount = 0;  ///< 0: the application doesn't use long-term references
     };
 
     LayeredGopManager(const Session& session, uint16_t firstIdrId, PictureSink& sink);
 
     bool Configure(const GopConfig& config) override;
     bool AddPicture(const PictureRequest& request) override;
-    void BeginAnew() override { state_.beginsAnew = true; }
+    void RestartWithIdr() override { state_.restartsWithIdr = true; }
     bool Flush(bool, bool) override { return true; }
 
     uint32_t GetLayerCount() const { return config_.layers; }
     bool CountsWholeUnits() const { return config_.wholeUnits; }
-    /// The only places where the number of layers may change.
+    /// Whether the number of layers may change before the next picture.
     bool IsBetweenUnits() const { return state_.unitPosition == 0; }
-    /// How many layers the references are enough for.
+    /// The most layers for which the references suffice. From three on, upper layers have references, too.
     uint32_t GetMostLayers() const {
         return session_.longTermCount != 0 || FreeReferenceCount() != 0 ? kMostLayers : 2;
     }
 
 private:
     struct State {
-        uint32_t pictures = 0;    ///< since the start
-        uint32_t orderCount = 0;  ///< since the last IDR picture
-        uint32_t frames = 0;      ///< references since then
-        uint32_t position = 0;    ///< in the pattern
-        uint32_t unitPosition = 0;
+        uint32_t pictures = 0;                  ///< since the start
+        uint32_t orderCount = 0;                ///< POC of the next picture
+        uint32_t frames = 0;                    ///< references since the last IDR picture: the next frame_num
+        uint32_t position = 0;                  ///< of the next picture in the pattern
+        uint32_t unitPosition = 0;              ///< the same in the unit
         uint32_t idrCounter = 0, iCounter = 0;  ///< in units
         uint32_t headerCounter = 0;             ///< in patterns
-        bool wantsIdr = false;
-        bool beginsAnew = false;             ///< with the next picture that can be an IDR one
-        bool hasNewHeaders = false;          ///< that decoders only take in front of an IDR picture
-        bool allowsFrameNumberGaps = false;  ///< decoders have heard that layers may be left out
-        bool recounts = true;
-        std::array<uint32_t, kMostLayers> slots{kNone, kNone, kNone, kNone};  ///< each layer's last reference
+        bool wantsIdr = false;                  ///< an IDR picture begins the next pattern
+        bool restartsWithIdr = false;           ///< the same, because decoders can't continue without one
+        bool hasNewHeaders = false;             ///< that decoders only accept with an IDR picture
+        bool allowsFrameNumberGaps = false;     ///< the last SPS said that frames may be missing
+        bool recounts = true;                   ///< rate control needs new counts
+        std::array<uint32_t, kMostLayers> slots{kNone, kNone, kNone,
+                                                kNone};  ///< last reference of each layer
+        /// `PictureRecord::remaining` of each layer.
         std::array<std::array<uint32_t, 4>, kMostLayers> remaining{};
-        /// Frame numbers of the short-term pictures that decoders keep, the oldest first.
+        /// Frame numbers of the short-term references in the decoders' DPB, the oldest first.
         std::array<uint32_t, 16> kept{};
         uint32_t keptCount = 0;
     };
@@ -63,7 +68,7 @@ private:
         State state;
     };
 
-    static Places PlacesOf(const Session& session);
+    static BufferLayout LayoutOf(const Session& session);
     uint32_t PatternLength() const { return 1u << (config_.layers - 1); }
     uint32_t UnitLength() const { return config_.wholeUnits ? 1u << (session_.layers - 1) : PatternLength(); }
 

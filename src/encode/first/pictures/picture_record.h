@@ -11,78 +11,91 @@ namespace mmd::first {
 namespace engine = programs::first_encoder;
 using engine::ListChange, engine::Marking;
 
+/// No slot, offset, frame number or index.
 inline constexpr uint32_t kNone = 0xFFFFFFFF;
 
+/// Automatic: the GOP manager chooses. Disposable: a P picture that no other picture refers to.
 enum class PictureType : uint32_t { Automatic = 0, Idr = 1, I = 2, P = 3, B = 4, Disposable = 5 };
 
-/// What an application wants of a picture.
+/// How an application wants a picture to be coded.
 struct PictureRequest {
-    uint32_t frameId = 0;
+    uint32_t frameId = 0;  ///< the number that the application gets for it
     PictureType type = PictureType::Automatic;
-    bool beginsAnew = false;  ///< an IDR picture in any case, since decoders can't go on
+    /// Decoders can't continue otherwise: it becomes an IDR picture, even in the middle of an intra refresh.
+    bool forcesIdr = false;
     bool bottomField = false;
-    bool insertsHeaders = false;
-    bool insertsMoreHeaders = false;
+    bool insertsHeaders = false;      ///< SPS and PPS come before the picture
+    bool insertsMoreHeaders = false;  ///< further headers that the engine has
     bool option = false;
+    // The stream ends with the picture. The application has two flags that say so, and the engine gets both.
     bool endFlagA = false, endFlagB = false;
-    /// From now on only these long-term pictures may be referred to.
+    /// A bit for each long-term reference that pictures may still refer to. All other references are dropped.
     std::optional<uint16_t> longTermMask;
-    /// Where to keep the picture for long.
+    /// Index under which the picture becomes a long-term reference.
     std::optional<uint32_t> longTermIndex;
+    /// For the engine: uses one pipe only; offloads no macroblocks; has its references in protected memory.
     std::array<bool, 3> referenceUse{};
-    bool direct = false;  ///< coded by itself, outside of the stream's order
-    bool refresh = false;
-    /// The application wants it as decoders see it. The engine knows that of pictures that others need.
+    /// The picture is coded outside of the stream's order, and refers to surfaces that come with it.
+    bool direct = false;
+    bool refresh = false;  ///< an intra refresh begins
+    /// The application wants the reconstructed picture, which the engine doesn't make of disposable pictures.
     bool isGivenBack = false;
 
-    void BeginAnew() {
+    /// Makes it an IDR picture with all headers, whatever the application or the periods say.
+    void ForceIdr() {
         type = PictureType::Idr;
-        beginsAnew = insertsHeaders = insertsMoreHeaders = true;
-        if (longTermIndex) longTermIndex = 0;  // such a picture can't have another one
+        forcesIdr = insertsHeaders = insertsMoreHeaders = true;
+        if (longTermIndex) longTermIndex = 0;  // the only index that an IDR picture can have
     }
 };
 
-/// A picture that later ones may refer to, and where the engine keeps it.
+/// A slot of the engine's reference buffer, with the picture in it that later ones may refer to.
 struct DpbEntry {
-    bool inUse = false;
+    bool inUse = false;  ///< false: the slot is free
     bool bottomField = false;
     uint32_t frameId = 0;
     uint32_t lumaOffset = kNone, chromaOffset = kNone;
     PictureType type{};
-    uint32_t frameNumber = 0;
-    uint32_t orderCount = 0;
-    uint32_t longTermIndex = kNone;
+    uint32_t frameNumber = 0;        ///< frame_num, not wrapped
+    uint32_t orderCount = 0;         ///< picture order count (POC)
+    uint32_t longTermIndex = kNone;  ///< `kNone`: a short-term reference
 };
 
-/// All that a picture's place in the stream decides.
+/// A picture as a GOP manager has decided to code it.
 struct PictureRecord {
     PictureRequest request;
-    bool field = false;
+    bool field = false;  ///< the picture is a field
     PictureType type{};
-    uint16_t idrId = 0;
-    bool baseMark = false;
+    uint16_t idrId = 0;     ///< idr_pic_id
+    bool baseMark = false;  ///< for streams with layers of quality, which no engine has
     bool isReference = false;
-    uint32_t layer = 0;
+    uint32_t layer = 0;  ///< temporal layer; 0 is the lowest
+    /// ref_pic_list_modification and memory_management_control_operations. Lists end with a `kEnd`.
     std::array<ListChange, 4> list0{}, list1{};
     std::array<Marking, 4> markings{};
-    std::array<DpbEntry, 3> references{};  ///< of the first list, none, of the second list
+    /// What the picture refers to: [0] from list 0, [2] from list 1. [1] stays empty.
+    std::array<DpbEntry, 3> references{};
     std::array<uint32_t, 3> referenceSlots{kNone, kNone, kNone};
+    /// Like `baseMark`, only for layers of quality.
     std::array<uint32_t, 4> layerOffsets{kNone, kNone, kNone, kNone};
+    // Where the engine keeps the reconstructed picture and its motion data, in bytes of the reference buffer.
     uint32_t lumaOffset = 0, chromaOffset = 0;
     uint32_t colocatedOffset = 0;
-    uint32_t slot = kNone;
-    uint32_t frameNumber = 0;
+    uint32_t slot = kNone;     ///< the slot with these offsets
+    uint32_t frameNumber = 0;  ///< as in `DpbEntry`
     uint32_t orderCount = 0;
-    /// Pictures to come of the counting period: I, P, B and those of a refresh.
+    /// Pictures of the present counting period that are left, with this one: I, P, B, and P of a refresh.
     std::array<uint32_t, 4> remaining{};
-    uint32_t refreshRemaining = 0;
+    uint32_t refreshRemaining = 0;  ///< pictures left of a periodic intra refresh; 0: there is none
+    /// Columns of macroblocks that are intra coded for a refresh on request; none if the count is 0.
     uint32_t refreshFirst = 0, refreshCount = 0;
 };
 
+/// Gets the pictures of a GOP manager in coding order.
 class PictureSink {
 public:
     virtual ~PictureSink() = default;
-    /// False leaves everything as if the picture had never come.
+    /// False if the picture can't be coded; the manager then forgets it.
     virtual bool Submit(const PictureRecord& picture) = 0;
 };
 

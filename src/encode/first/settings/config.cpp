@@ -11,6 +11,7 @@
 namespace mmd::first {
 namespace {
 
+/// The engine, or nothing if the host has no context for it.
 std::optional<EngineKind> IfReachable(GpuDevice& device, EngineKind engine) {
     const GpuJobContext* const context = device.GetContext(engine);
     if (!context || !context->IsReachable()) return {};
@@ -29,23 +30,26 @@ Config::Config(GpuDevice& device) : caps(InfoOf(device)) {
 
     const AdapterInfo& info = InfoOf(device);
     wirelessEngine = IfReachable(device, EngineKind::DisplayEncode);
+    // Where the GPU has an engine of the old kind, the newer kind encodes displays instead; why isn't known.
     const bool hasDisplayEngine = info.HasEngine(EngineKind::OldDisplayEncode);
     displayEngine = hasDisplayEngine ? wirelessEngine : IfReachable(device, EngineKind::OldDisplayEncode);
+    // For video calls: applications get notices, and may decide more about pictures with layers.
     const Settings& settings = SettingsOf(device);
-    constexpr uint32_t kFirstWithSoftwareModes = 2016;
-    if (info.Hardware().platformYear >= kFirstWithSoftwareModes) {
-        softwarePhase2 =
+    constexpr uint32_t kFirstYearWithVideoCalls = 2016;
+    if (info.Hardware().platformYear >= kFirstYearWithVideoCalls) {
+        notifiesApplications =
             settings.IsOn(Setting::QorBigSWSkypeOptimizationP2Enable) && info.Hardware().hasSyncObjects;
-        constexpr bool kUsual = !EncoderCaps::kAbilities.twoPipes;
+        // An engine without two pipes ignores the first two choices, so these needn't be forbidden.
+        constexpr bool kIsHarmless = !EncoderCaps::kAbilities.twoPipes;
         choicesWithLayers = settings.IsOn(Setting::QorBigSWSkypeOptimizationEnable)
                                 ? Choices::All()
-                                : Choices{.twoPipes = kUsual, .offloading = kUsual};
+                                : Choices{.twoPipes = kIsHarmless, .offloading = kIsHarmless};
     }
     ApplySettings(settings);
     ForbidAbilities(settings);
 }
 
-/// Settings can take an ability away, but give none.
+/// Applies settings that can take an ability away, but not add one that the engine lacks.
 void Config::ForbidAbilities(const Settings& settings) {
     const auto forbid = [&](Setting id, bool& isDisabled) {
         if (!isDisabled) OverrideBy(settings, id, isDisabled);
@@ -56,6 +60,7 @@ void Config::ForbidAbilities(const Settings& settings) {
     if (takesDirectPictures) OverrideBy(settings, Setting::QorEnableASW, takesDirectPictures);
 }
 
+/// Applies the other settings. Those that the user hasn't set change nothing.
 void Config::ApplySettings(const Settings& settings) {
     constexpr Setting kModes[] = {Setting::QorForceH264Full, Setting::QorForceH264SVC,
                                   Setting::QorForceH264Entropy, Setting::QorForceH264Display};

@@ -18,72 +18,79 @@ class Settings;
 
 namespace mmd::first {
 
-/// How a device's first encode engine is used: what the GPU offers, as the settings change it.
+/// What a device's first encode engine can do, as the settings restrict it. All sessions read it; it is
+/// complete once the device has been created.
 class Config : public ForAnyThread {
 public:
-    /// Cuts of the pipeline, for tests: such tasks never reach the engine.
+    /// For tests: work that is dropped instead of sent to the engine.
     enum TossPoint : uint32_t {
         kTossStart = 0x1,
         kTossEnd = 0x2,
         kTossPictures = 0x4,
         kTossSettings = 0x8,
-        kTossOutputs = 0x10,  ///< what never reaches the engine counts as done, and displays have outputs
+        kTossOutputs = 0x10,  ///< dropped work counts as done, and displays have empty outputs
         kTossAll = 0x40,
     };
-    /// The records and tasks of one mode.
+    /// Sizes of a session's output buffers.
     struct Amounts {
-        uint32_t outputs = 0;  ///< pictures for which each instance has room in its output
-        uint32_t feedback = 0;
+        uint32_t outputs = 0;   ///< pictures that fit into each instance's output area
+        uint32_t feedback = 0;  ///< tasks for which there are reports, until their outputs are released
     };
-    /// What an application may decide for each picture. The rest is done in the usual way.
+    /// What applications may decide for each picture (`EncodeH264Picture`). What they may not is false.
     struct Choices {
-        bool twoPipes = false;
-        bool offloading = false;
-        bool keepsInput = false;  ///< whether the engine reads the application's own surface
+        bool twoPipes = false;    ///< the engine's two pipes share the picture
+        bool offloading = false;  ///< other hardware takes over macroblocks
+        bool keepsInput = false;  ///< the engine reads the application's surface instead of a copy
 
         static constexpr Choices All() { return {true, true, true}; }
     };
 
     explicit Config(GpuDevice& device);
 
-    /// How the engine is told whether reference pictures are tiled, and how.
+    /// Whether the engine's reference buffer is tiled, and how, in the engine's own numbers.
+    /// `referenceTiling` 0 and 2 stand for linear ones.
     std::array<uint8_t, 2> ReferenceLayout() const {
         if (referenceTiling == 0 || referenceTiling == 2) return {};
         return {uint8_t{referenceTiling != 3}, 2};
     }
 
-    /// Whether there are streams of what a display shows.
+    /// Whether applications can encode what a display shows.
     bool CodesDisplays() const {
         return displayEngine && !blocksDisplays && modes >> static_cast<uint32_t>(EncodeMode::Display) & 1;
     }
 
     const EncoderCaps caps;
-    /// What codes pictures for a wireless display, and what a display shows. Empty where the host has no way
-    /// there.
+    /// Engines for streams to wireless displays, and for what a display shows. Empty if the host has none.
     std::optional<EngineKind> wirelessEngine, displayEngine;
-    uint32_t instances = 1;
+    uint32_t instances = 1;  ///< engine instances, which encode side by side; 0: there is no encoder
     uint32_t modes = EncoderCaps::kAllModes;  ///< a bit for each `EncodeMode`
+    /// A test setting: nothing reaches the engines, not even the opening of streams.
     bool submitsNothing = false;
     Amounts full{3, 16};
     Amounts display{3, 16};
+    /// 0 to 3, see `ReferenceLayout`.
     uint32_t referenceTiling = EncoderCaps::kReferenceTiling;
-    uint32_t extraFeedbackBytes = 0;
-    bool playsRecordings = false;
+    uint32_t extraFeedbackBytes = 0;  ///< bytes that the engine writes after each report, for tools
+    bool playsRecordings = false;     ///< sessions submit recorded packets (`PlaybackSession`)
+    /// Tools record the packets. Pictures are refused if they need surfaces that recordings don't contain.
     bool makesRecordings = false;
-    SharedWord tossPoints{};
+    SharedWord tossPoints{};  ///< `TossPoint`s
     LoadPolicy power;
-    bool enforcesHrd = false;
-    bool copiesInput = true;
-    bool copiesAllInput = false;
+    bool enforcesHrd = false;     ///< streams of displays never overflow the players' buffer
+    bool copiesInput = true;      ///< input is copied unless the engine can read the surface itself
+    bool copiesAllInput = false;  ///< input is always copied
+    /// The kernel-mode driver doesn't allow display encoding, nor sessions on two instances.
     bool blocksDisplays = false;
     bool twoPipesDisabled = !EncoderCaps::kAbilities.twoPipes;
     bool offloadingDisabled = !EncoderCaps::kAbilities.offloading;
     bool reservedCacheDisabled = !EncoderCaps::kAbilities.reservedCache;
     bool takesDirectPictures = EncoderCaps::kAbilities.directPictures;
     bool hasDriverBuffer = EncoderCaps::kAbilities.driverBuffer;
-    Choices choicesWithLayers{};  ///< others have them all
-    bool softwarePhase2 = false;
-    std::string statisticsPath;
+    /// For streams with temporal layers; others may decide everything.
+    Choices choicesWithLayers{};
+    /// Applications can have a function called for each encoded picture.
+    bool notifiesApplications = false;
+    std::string statisticsPath;  ///< folder for the engine's reports, for tools; empty: none are written
 
 private:
     void ApplySettings(const Settings& settings);

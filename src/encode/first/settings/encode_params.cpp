@@ -36,7 +36,7 @@ bool EncodeParams::Validate(const ParamContext& context) {
     if (changed & kSecondSearchGroup && context.isWireless) secondSearch[12] = 0;
     if (changed & kUsabilityGroup) {
         if (!isDisplay) usability.cpb_cnt_minus1 = 0;
-        if (!IsUsable(context)) return false;
+        if (!IsUsabilityValid(context)) return false;
     }
     return true;
 }
@@ -48,7 +48,7 @@ void EncodeParams::CorrectSearch(const ParamContext& context) {
 }
 
 /// Whether the standard has what players are told. Some show nothing where it doesn't.
-bool EncodeParams::IsUsable(const ParamContext& context) const {
+bool EncodeParams::IsUsabilityValid(const ParamContext& context) const {
     constexpr uint32_t kLastAspect = 16, kOwnAspect = 255;
     struct Limit {
         uint32_t Usability::*value;
@@ -110,11 +110,11 @@ bool EncodeParams::ValidatePicture(const ParamContext& context) {
            !(picture.bFrames != 0 && (refreshes || context.keepsLongTerm || isInOrder)) &&
            !(refreshes && (hasLayers || !CanRefresh(context))) &&
            (picture.orderCountType == 0 || isInOrder) && picture.word21 <= 31 &&
-           picture.constraintFlags % 4 == 0 && ShowsSomething(context);
+           picture.constraintFlags % 4 == 0 && LeavesVisiblePart(context);
 }
 
 /// Crops count pairs of samples, and in fields pairs of lines of each.
-bool EncodeParams::ShowsSomething(const ParamContext& context) const {
+bool EncodeParams::LeavesVisiblePart(const ParamContext& context) const {
     const uint64_t columns = DivideUp(context.width, 16), rows = context.macroblocks / columns;
     const auto& [left, right, top, bottom] = picture.crop;
     return uint64_t{left} + right < 8 * columns && uint64_t{top} + bottom < 8 * rows;
@@ -123,7 +123,7 @@ bool EncodeParams::ShowsSomething(const ParamContext& context) const {
 bool EncodeParams::ValidateDisplayPicture(const ParamContext& context) const {
     const bool refreshes = picture.refresh == Pictures::kFirstRefresh;
     return picture.macroblocksPerSlice <= context.macroblocks && picture.bFrames == 0 &&
-           ShowsSomething(context) && !(refreshes && !CanRefresh(context));
+           LeavesVisiblePart(context) && !(refreshes && !CanRefresh(context));
 }
 
 bool EncodeParams::CanRefresh(const ParamContext& context) const {
@@ -215,13 +215,13 @@ void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context)
     }
     if (context.mode == EncodeMode::Layers && take(kLayerGroup, layers, given.layers)) {
         for (uint32_t layer = 0; layer <= layers.highestLayer; ++layer) {
-            if (SharePictures(context, layer) || layers.highestLayer != before.layers.highestLayer)
+            if (SplitFrameRate(context, layer) || layers.highestLayer != before.layers.highestLayer)
                 changed |= RateGroupOf(2 * layer);
         }
     }
     for (uint32_t block = 0; block < kRateBlocks; ++block) {
         if (!take(RateGroupOf(block), rates[block], given.rates[block])) continue;
-        if (context.mode == EncodeMode::Layers && block % 2 == 0) SharePictures(context, block / 2);
+        if (context.mode == EncodeMode::Layers && block % 2 == 0) SplitFrameRate(context, block / 2);
         ComputeTargets(block);
         if (block == 0) changed |= DeriveFromRate(before, context);
     }

@@ -13,21 +13,21 @@ namespace mmd::first {
 
 struct GopConfig;
 
-/// How pictures are coded. Fields with a number go from the application to the engine as they are; the
-/// numbers are those of the application's record.
+/// How pictures are coded. The fields mean the same as in `EncodeH264PictureSettings`. Those with a number go
+/// from the application to the engine as they are; the numbers are those of the application's record.
 struct PictureParams {
     uint32_t word0 = 0;
-    uint32_t codesArithmetically = 0;
+    uint32_t codesArithmetically = 0;  ///< entropy_coding_mode_flag
     uint32_t word2 = 0;
-    uint32_t refreshesOnce = 0;
+    uint32_t refreshesOnce = 0;  ///< columns of an intra refresh don't overlap
     uint32_t word4 = 0;
     uint32_t word5 = 0;
-    uint32_t idrPeriod = 0;
+    uint32_t idrPeriod = 0;  ///< pictures; 0: never, as for the next two
     uint32_t iPeriod = 0;
     uint32_t headerPeriod = 0;
-    std::array<uint32_t, 4> crop{};  ///< left, right, top, bottom
+    std::array<uint32_t, 4> crop{};  ///< frame_crop_left_offset, right, top, bottom
     uint32_t macroblocksPerSlice = 0;
-    uint32_t refreshed = 0;  ///< macroblocks in each picture of a wave
+    uint32_t refreshed = 0;  ///< macroblocks that each picture of an intra refresh refreshes
     uint32_t refresh = 0;    ///< `EncodeH264PictureSettings::Refresh`
     uint32_t word16 = 0;
     std::array<uint32_t, 2> reserved72{};
@@ -35,17 +35,18 @@ struct PictureParams {
     uint32_t orderCountType = 0;  ///< pic_order_cnt_type
     uint32_t word21 = 0;
     uint32_t word22 = 0;
-    uint32_t constraintFlags = 0;
-    uint32_t bFrames = 0;
+    uint32_t constraintFlags = 0;  ///< constraint_set0_flag in bit 7, and so on
+    uint32_t bFrames = 0;          ///< B pictures between two others
     std::array<uint32_t, 4> reserved104{};
-    uint32_t dropsBFrames = 0;
+    uint32_t dropsBFrames = 0;  ///< 1: no picture refers to a B picture
     uint32_t word30 = 0;
-    uint32_t bSwitch = 0;
+    uint32_t bSwitch = 0;  ///< 2: no B pictures
     uint32_t word32 = 0;
 };
 
+/// Temporal layers. Fields mean the same as in `EncodeH264LayerSettings`.
 struct LayerParams {
-    uint32_t highestQuality = 0;
+    uint32_t highestQuality = 0;  ///< always 0: no engine has layers of quality
     uint32_t highestLayer = 0;
     std::array<uint32_t, 7> words2{};
     std::array<uint32_t, 4> bytes{};
@@ -54,23 +55,26 @@ struct LayerParams {
     uint32_t hasWholeUnits = 0;
 };
 
-/// All parameters of a session, in groups.
+/// All parameters of a session, in groups that the engine gets one by one. It consists of 32-bit values only,
+/// as the tables of `ClientField`s copy them by offset.
 struct ParamRecord {
     static constexpr uint32_t kRateBlocks = 8;
 
-    uint32_t changed = 0;  ///< a bit for each group
+    uint32_t changed = 0;  ///< `ParamGroup`s that are new, or that the engine has yet to get
     PictureParams picture;
     LayerParams layers;
-    std::array<engine::Rates, kRateBlocks> rates{};  ///< two for each layer
+    /// Rate control, two blocks for each temporal layer: the second one is for a layer of quality, and
+    /// unused. Streams without layers have the first block only.
+    std::array<engine::Rates, kRateBlocks> rates{};
     engine::Search search;
-    std::array<uint32_t, 13> secondSearch{};
-    uint32_t tools = 0;
+    std::array<uint32_t, 13> secondSearch{};  ///< `engine::SecondSearch`, without its last values
+    uint32_t tools = 0;                       ///< only tools of the engine's makers send this
     engine::Usability usability;
     engine::BufferTiming bufferTiming;
     engine::PictureTiming pictureTiming;
     engine::Regions regions;
-    std::array<uint32_t, 2> switches{};
-    uint32_t sound = 0;
+    std::array<uint32_t, 2> switches{};  ///< passed on to the engine, as `extra`
+    uint32_t sound = 0;                  ///< format of a display's sound, see `EncodeDisplaySettings`
     uint32_t extra = 0;
 };
 static_assert(sizeof(ParamRecord) == 2140 && offsetof(ParamRecord, picture.orderCountType) == 84 &&
@@ -79,11 +83,11 @@ static_assert(sizeof(ParamRecord) == 2140 && offsetof(ParamRecord, picture.order
               offsetof(ParamRecord, bufferTiming) == 1720 && offsetof(ParamRecord, pictureTiming) == 1988 &&
               offsetof(ParamRecord, regions) == 2052 && offsetof(ParamRecord, sound) == 2132);
 
-/// The groups into which the record is divided, as bits.
+/// The groups of `ParamRecord`, in its order.
 enum ParamGroup : uint32_t {
     kPictureGroup = 0x1,
     kLayerGroup = 0x2,
-    kRateGroup = 0x4,  ///< of the first block
+    kRateGroup = 0x4,  ///< the first of eight blocks; the others have the next bits
     kAllRateGroups = 0x3FC,
     kSearchGroup = 0x400,
     kSecondSearchGroup = 0x800,
@@ -98,41 +102,44 @@ enum ParamGroup : uint32_t {
     kAllGroups = 0xFFFFF,
 };
 
-/// What a session was made with, as far as its parameters depend on it.
+/// Properties of the session on which its parameters depend.
 struct ParamContext {
     uint32_t width = 0, height = 0;
     uint32_t profile = 0, level = 0;
     uint32_t rateNumerator = 0, rateDenominator = 0;
-    uint32_t usage = 5;
-    uint32_t macroblocks = 0;
-    uint32_t references = 1;
+    uint32_t usage = 5;        ///< 1 speed, 5 medium, 10 quality
+    uint32_t macroblocks = 0;  ///< in a picture, that is a frame or a field
+    uint32_t references = 1;   ///< reference frames
     EncodeMode mode{};
-    uint32_t mostLayers = 1;  ///< that the references are enough for
-    bool isWireless = false;  ///< the stream goes to a display, with little delay
+    uint32_t mostLayers = 1;  ///< temporal layers for which the references suffice
+    bool isWireless = false;  ///< the stream is for a wireless display
     bool lowLatency = false;
-    bool enforcesHrd = false;
-    bool allowsB = false;
+    bool enforcesHrd = false;  ///< a display's stream never overflows the players' buffer
+    bool allowsB = false;      ///< the engine and the references allow B pictures
     bool keepsLongTerm = false;
-    bool wasSent = false;  ///< the engine has had parameters before
+    bool wasSent = false;  ///< the engine has got parameters before
     const ModeCaps* caps = nullptr;
 };
 
-/// A session's encoding parameters, of which applications read and write groups.
+/// A session's parameters. Applications read groups of them and send changed ones; this class checks these,
+/// updates values that depend on them, and turns them into packets for the engine.
 class EncodeParams : public ParamRecord {
 public:
+    /// Sets the initial parameters of a session, with all groups as changed that it has.
     void SetDefaults(const ParamContext& context);
-    /// Corrects what can be corrected; false for what can't.
+    /// Checks the changed groups. Corrects values where that is possible, and returns false where it isn't.
     bool Validate(const ParamContext& context);
-    /// Takes the groups that `given` has changed, with what follows from them.
+    /// Copies the groups that `given` marks as changed, and updates and marks others that depend on them.
     void Merge(const EncodeParams& given, const ParamContext& context);
-    /// The changed groups as the engine takes them. False when it can't.
+    /// Puts the changed groups into `blocks`, for the engine. False if it lacks an ability that they need.
     bool Write(TaskBlocks& blocks, const ParamContext& context) const;
+    /// The part of the parameters that the GOP manager needs.
     GopConfig MakeGopConfig(const ParamContext& context) const;
-    /// Whether players that have heard this hear nothing new.
+    /// Whether SPS and PPS are the same as with `told`, for decoders.
     bool HasSameHeaders(const EncodeParams& told) const;
 
-    /// A group in an application's own record, in the version that it speaks. Each way leaves alone what that
-    /// version doesn't have. False: no parameters have such values.
+    /// Reads or writes a group in the application's record, for the interface version that it speaks: fields
+    /// that are newer aren't touched. `ReadClient` returns false for invalid values.
     bool ReadClient(uint32_t group, const ClientRecord& record, uint32_t version);
     void WriteClient(uint32_t group, const ClientRecord& record, uint32_t version,
                      uint32_t macroblocks) const;
@@ -143,18 +150,18 @@ private:
     void SetStreamDefaults(const ParamContext& context);
     void SetDisplayDefaults(const ParamContext& context);
     void SetRateDefaults(const ParamContext& context, uint32_t layer);
-    /// Gives a layer its part of the stream's pictures, unless the application has said how many it has, and
-    /// not just how many the stream has. Whether anything changed.
-    bool SharePictures(const ParamContext& context, uint32_t layer);
+    /// Gives a temporal layer its share of the stream's frame rate, unless the application has set another
+    /// one for it. Returns whether that changed the rate.
+    bool SplitFrameRate(const ParamContext& context, uint32_t layer);
     void SetSearchDefaults(const ParamContext& context);
     bool ValidatePicture(const ParamContext& context);
     bool ValidateDisplayPicture(const ParamContext& context) const;
     bool CanRefresh(const ParamContext& context) const;
-    bool ShowsSomething(const ParamContext& context) const;
+    bool LeavesVisiblePart(const ParamContext& context) const;
     bool ValidateRate(const ParamContext& context, uint32_t block);
     void CorrectSearch(const ParamContext& context);
     void CorrectRates(const ParamContext& context, uint32_t block);
-    bool IsUsable(const ParamContext& context) const;
+    bool IsUsabilityValid(const ParamContext& context) const;
     bool CorrectRestriction(const ParamContext& context);
     bool WritePictureGroup(TaskBlocks& blocks, const ParamContext& context) const;
     void ComputeTargets(uint32_t block);

@@ -19,7 +19,7 @@ uint32_t MacroblocksOf(uint32_t width, uint32_t height) {
     return static_cast<uint32_t>(DivideUp(width, 16) * DivideUp(height, 16));
 }
 
-/// What further instances and pipes add, by how fast the engine has to be.
+/// How much faster the engine is with several instances and pipes, for each usage: 0.5 is half as fast again.
 struct Speedup {
     double fast = 0, normal = 0, best = 0;
 };
@@ -35,11 +35,11 @@ Speedup SpeedupOf(const Config& config) {
     return keepsBlocks ? Speedup{0.59, 0.54, 0.46} : Speedup{};
 }
 
-/// How many macroblocks the engine codes with all that it has, by the place of the throughput.
+/// Macroblocks that the engine codes in a second with all instances and pipes. `place`: index of the usage.
 uint32_t FasterThroughput(const ModeCaps& caps, EncodeMode mode, size_t place, const Speedup& speedup) {
     uint32_t macroblocks = caps.throughputs[place].macroblocks;
     const auto apply = [&](double factor) { macroblocks += static_cast<uint32_t>(macroblocks * factor); };
-    // One of them is told with both.
+    // One usage gets the speedups of two: best quality, or the fastest one with layers. Why isn't known.
     const size_t both = mode == EncodeMode::Full ? 2 : 0;
     if (place == 0 || place == both) apply(speedup.fast);
     if (place == 1) apply(speedup.normal);
@@ -47,8 +47,9 @@ uint32_t FasterThroughput(const ModeCaps& caps, EncodeMode mode, size_t place, c
     return macroblocks;
 }
 
-/// The lowest level that has room for so many pictures.
+/// The lowest level for frames of so many macroblocks, with `references` of them in the DPB.
 uint32_t LeastLevel(uint32_t macroblocks, uint32_t references) {
+    // The others have the same limits for size and DPB as the one before them.
     constexpr std::array<uint32_t, 10> kChoices{10, 11, 12, 21, 22, 31, 32, 40, 42, 50};
     for (const uint32_t level : kChoices) {
         const LevelLimits limits = LimitsOfLevel(level);
@@ -59,7 +60,8 @@ uint32_t LeastLevel(uint32_t macroblocks, uint32_t references) {
     return 51;
 }
 
-/// Finds out what one decision leaves of the others.
+/// Finds out what an application's decisions leave of the other limits. Each `Find...` returns false if they
+/// can't be fulfilled, and builds on the results of those before it.
 class LimitsFinder {
 public:
     LimitsFinder(const LimitsQuery& query, const ModeCaps& caps) : query_(query), caps_(caps) {}
@@ -114,7 +116,7 @@ bool LimitsFinder::FindSize() {
     if (query_.width && query_.height) {
         return MacroblocksOf(*query_.width, *query_.height) <= frameMacroblocks_;
     }
-    // What isn't decided ends where the other side is at its smallest.
+    // The level limits the area, so an open side is longest where the other one is shortest.
     const uint32_t pixels = 256 * frameMacroblocks_;
     const uint32_t width = limits.width.least, height = limits.height.least;
     if (!query_.width) limits.width.most = std::clamp(pixels / height, widths.least, widths.most);
@@ -124,6 +126,7 @@ bool LimitsFinder::FindSize() {
 
 bool LimitsFinder::FindReferences() {
     limits.references = {1, caps_.mostReferences};
+    // The DPB's size is limited in macroblocks: it holds fewer of the largest pictures.
     const uint32_t picture =
         std::min(frameMacroblocks_, MacroblocksOf(limits.width.most, limits.height.most));
     const uint32_t stored = std::min(kMostReferences, storedMacroblocks_ / picture);
@@ -146,6 +149,7 @@ bool LimitsFinder::FindReferences() {
 }
 
 bool LimitsFinder::FindLongTermCount() {
+    // One reference at least is a short-term one. Streams with B pictures have no long-term references.
     limits.longTermCount = {0, WantsB() ? 0 : limits.references.most - 1};
     if (!query_.longTermCount) return true;
     const uint32_t count = *query_.longTermCount;
@@ -167,6 +171,7 @@ bool LimitsFinder::FindLayers() {
     limits.layers = {1, 1};
     if (HasLayers()) {
         if (WantsB()) return false;
+        // Upper layers have references, too, except for the highest one.
         uint32_t most = limits.references.most + 1;
         if (const uint32_t count = query_.longTermCount.value_or(0); count != 0) {
             most = limits.references.most == count ? 2 : 4;
@@ -192,7 +197,7 @@ std::optional<ModeCaps> QueryModeCaps(GpuDevice& device, EncodeMode mode) {
 std::optional<uint32_t> QueryThroughput(GpuDevice& device, const ThroughputQuery& query) {
     if (query.mode != EncodeMode::Full && query.mode != EncodeMode::Layers) return {};
     const auto& config = device.Get<Config>();
-    uint32_t clock = 70'000;
+    uint32_t clock = 70'000;  // 700 MHz, in 10 kHz as all clocks
     if (config.power.isManaged) {
         const auto levels = LoadsOf(device).Levels(device);
         if (!levels) return {};
@@ -201,6 +206,7 @@ std::optional<uint32_t> QueryThroughput(GpuDevice& device, const ThroughputQuery
     const auto caps = QueryModeCaps(device, query.mode);
     if (!caps) return {};
 
+    // At low clocks the answer is a fixed number of macroblocks.
     struct Usage {
         uint32_t usage, slowAnswer;
     };

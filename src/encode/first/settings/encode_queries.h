@@ -11,12 +11,14 @@ class GpuDevice;
 
 namespace mmd::first {
 
-/// How much the first encode engine does in a second. Empty when it has no such codec.
+/// The stream for which the engine's speed is asked. `usage`: 1, 5 or 10, as in `EncodeH264Stream`.
 struct ThroughputQuery {
     uint32_t usage = 0;
     EncodeMode mode{};
     bool lowLatency = false;
 };
+/// Returns how many macroblocks the engine codes in a second with the clocks that it can get. Empty if the
+/// device doesn't have the mode.
 std::optional<uint32_t> QueryThroughput(GpuDevice& device, const ThroughputQuery& query);
 
 struct ValueRange {
@@ -26,24 +28,24 @@ struct ValueRange {
     friend bool operator==(const ValueRange&, const ValueRange&) = default;
 };
 
-/// What an application has already decided about a stream.
+/// What an application has already decided about a stream; empty: not yet.
 struct LimitsQuery {
     EncodeMode mode{};
     std::optional<uint32_t> level{}, width{}, height{};
     std::optional<uint32_t> references{}, longTermCount{}, layers{};
     std::optional<bool> bFrames{};
 };
-/// What is left to decide.
+/// What is still possible for a stream. `level` is the lowest that suffices.
 struct StreamLimits {
     uint32_t level = 0, highestLevel = 0;
     ValueRange width, height;
     ValueRange references, longTermCount, layers;
     bool bFrames = false;
 };
-/// Empty when no stream can be like that.
+/// Empty if the decisions contradict each other, or the engine can't do that.
 std::optional<StreamLimits> QueryLimits(GpuDevice& device, const LimitsQuery& query);
 
-/// What applications get to know of an encoding mode. Empty when the device hasn't got it.
+/// What the engine can do in a mode on this device. Empty if it or the settings don't allow the mode.
 std::optional<ModeCaps> QueryModeCaps(GpuDevice& device, EncodeMode mode);
 
 }  // namespace mmd::first

@@ -10,11 +10,12 @@
 namespace mmd::first {
 namespace {
 
-constexpr uint32_t kFirstFamily = 110;
+constexpr uint32_t kFirstFamily = 110;  // the oldest GPUs with this engine
 
+/// The largest pictures by mode, in pixels.
 struct LargestSizes {
-    uint32_t width, height;              // of the full mode
-    uint32_t layersWidth, layersHeight;  // of the one with layers
+    uint32_t width, height;              // EncodeMode::Full
+    uint32_t layersWidth, layersHeight;  // EncodeMode::Layers
 };
 
 LargestSizes LargestSizesOf(uint32_t family) {
@@ -31,6 +32,7 @@ constexpr std::array<uint32_t, 2> kStructures{1, 4};
 constexpr std::array<uint32_t, 5> kMethods{0, 3, 4, 5, 6};
 constexpr std::array<uint32_t, 6> kDisplayMethods{0, 3, 1, 5, 4, 6};
 constexpr std::array<uint32_t, 3> kStreamKinds{0, 1, 2};
+/// At 700 MHz, for the fastest, medium and best quality.
 constexpr std::array<ModeCaps::Throughput, 3> kThroughputs{
     {{70000, 721050}, {70000, 616680}, {70000, 326700}}};
 

@@ -12,63 +12,65 @@ class AdapterInfo;
 
 namespace mmd::first {
 
-/// The ways in which the first encode engine codes H.264.
+/// The ways in which the first encode engine codes H.264: ordinary streams, streams with temporal layers,
+/// only entropy coding (which applications can ask about, but not use), and what a display shows.
 enum class EncodeMode : uint32_t { Full = 0, Layers = 1, Entropy = 2, Display = 3 };
 
-/// What a first encode engine may be able to do besides. None of the known GPUs' engines is.
+/// Abilities that the interfaces provide for, but that no known GPU's first encode engine has.
 struct EncoderAbilities {
-    bool twoPipes = false;
-    bool offloading = false;  ///< of macroblocks
-    bool reservedCache = false;
-    bool directPictures = false;  ///< coded by themselves, outside of the stream's order
-    bool secondRefresh = false;   ///< a second way to refresh pictures, which applications may begin
+    bool twoPipes = false;        ///< the engine codes with two pipes
+    bool offloading = false;      ///< macroblocks can be offloaded to other hardware
+    bool reservedCache = false;   ///< a cache for virtual memory is reserved for the engine
+    bool directPictures = false;  ///< pictures outside of the stream's order, see `PictureRequest::direct`
+    bool secondRefresh = false;   ///< `EncodeH264PictureSettings::kSecondRefresh`
     bool driverBuffer = false;    ///< memory that it shares with the kernel-mode driver, for displays
 };
 
-/// What the engine can do in one of these ways, and for which streams.
+/// What the engine can do in one `EncodeMode`.
 struct ModeCaps {
-    /// How many macroblocks it codes in a second at a clock.
+    /// The speed for one of the usages.
     struct Throughput {
-        uint32_t clock = 0;
-        uint32_t macroblocks = 0;
+        uint32_t clock = 0;        ///< of the engine, in 10 kHz
+        uint32_t macroblocks = 0;  ///< coded in a second at that clock
     };
 
     uint32_t mostWidth = 0, leastWidth = 0;
     uint32_t mostHeight = 0, leastHeight = 0;
-    uint32_t highestBitrate = 0;
-    std::span<const uint32_t> structures{};  ///< 1 frames, 4 fields
-    std::span<const uint32_t> profiles{}, levels{};
-    std::span<const uint32_t> methods{};  ///< of keeping to a rate
+    uint32_t highestBitrate = 0;                     ///< bits per second
+    std::span<const uint32_t> structures{};          ///< 1 frames, 4 fields, as the engine numbers them
+    std::span<const uint32_t> profiles{}, levels{};  ///< profile_idc and level_idc
+    std::span<const uint32_t> methods{};             ///< `engine::Rates::Method`s of rate control
     bool hasBFrames = false;
     uint32_t mostReferences = 0, leastReferences = 0;
     std::array<Throughput, 3> throughputs{};  ///< fast, normal, best pictures
-    bool hasDisplays = false;                 ///< streams to wireless ones
-    uint32_t highestLayer = 0;
-    std::span<const uint32_t> streamKinds{};  ///< of what displays show
+    bool hasDisplays = false;                 ///< streams for wireless displays
+    uint32_t highestLayer = 0;                ///< highest temporal layer
+    std::span<const uint32_t> streamKinds{};  ///< kinds of output for what a display shows
 
     bool HasSize(uint32_t width, uint32_t height) const {
         return width >= leastWidth && width <= mostWidth && height >= leastHeight && height <= mostHeight;
     }
 };
 
-/// What a GPU's first encode engine can do.
+/// What a GPU family's first encode engine can do. Sessions ask `QueryModeCaps`, as settings can restrict it.
 class EncoderCaps {
 public:
     static constexpr size_t kModes = 4;
 
     explicit EncoderCaps(const AdapterInfo& info);
 
-    /// For whoever asks about the GPU alone. Sessions ask the configuration, which settings can narrow.
+    /// `modes`: a bit for each `EncodeMode`. For callers who ask about the GPU without its settings.
     bool IsModeSupported(uint32_t modes) const { return (modes & kAllModes) != 0; }
     const ModeCaps& Of(EncodeMode mode) const { return modes_[static_cast<size_t>(mode)]; }
 
-    /// What the engine makes of a picture's size.
+    /// A picture's size in whole blocks of the engine. `field`: half of the height, as each picture is a
+    /// field. The number in a name is the alignment; the oldest engine always has 16.
     uint32_t AlignHeight16(uint32_t height, bool field) const;
     uint32_t AlignHeight2(uint32_t height, bool field) const;
     uint32_t AlignWidth8(uint32_t width) const;
 
-    /// The values of one of five limits, as many as there is room for; without `out` only their number.
-    /// For whoever lists what an engine can do: no session needs them.
+    /// Copies the values of limit `row`, 0 to 4, as far as they fit into `out`, and returns their number;
+    /// without `out`, returns how many there are. What they limit isn't known; no session needs them.
     static size_t LookupLimits(size_t row, std::span<uint32_t> out);
 
     static constexpr uint32_t kAllModes = 15;
@@ -76,7 +78,7 @@ public:
     static constexpr uint32_t kReferenceTiling = 1;
 
 private:
-    const bool isFirst_;  ///< the oldest GPUs' engine
+    const bool isFirst_;  ///< GPU family 110, whose engine has neither fields nor B pictures
     std::array<ModeCaps, kModes> modes_{};
 };
 

@@ -17,13 +17,14 @@ void EngineReport::Refresh() {
 }
 
 EngineReport::EngineInfo EngineReport::QueryEngineInfo() const {
+    // A host that has sent a table of clocks has sent these values with it.
     if (device_.UsesClockTable()) {
         const AdapterInfo& info = InfoOf(device_);
         return {.values = {info.Hardware().encodeEngineWord, info.Hardware().encodeEngines}};
     }
     const auto answer =
         Ask<EngineReportRecord>(device_, driver_escape::kEngineReport, EngineReportRecord{.sizeAgain = 64});
-    if (!answer) return {.values = {0, 1}};  // a driver that doesn't know has one engine
+    if (!answer) return {.values = {0, 1}};  // drivers that can't answer have one instance
     return {.values = answer->values, .flag = (answer->flag & 1) != 0};
 }
 

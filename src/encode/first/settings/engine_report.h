@@ -9,19 +9,22 @@ class GpuDevice;
 
 namespace mmd::first {
 
-/// What the kernel-mode driver tells of the engines that encoders share with decoders. The driver alone knows
-/// what the values mean.
+/// Asks the kernel-mode driver about the encode engines: how many instances there are, and whether displays
+/// may be encoded. The meaning of most values is only known to the driver; tools can read them.
 class EngineReport {
 public:
     explicit EngineReport(GpuDevice& device) : device_(device) {}
 
-    /// Asks anew for the values that the module keeps.
+    /// Asks the driver again.
     void Refresh();
+    /// [1] is the number of engine instances.
     const std::array<uint32_t, 5>& EngineValues() const { return engineValues_; }
+    /// Whether input is copied before it is encoded, unless settings say otherwise.
     static constexpr bool CopiesInput() { return true; }
+    /// [0]: display encoding isn't allowed. [1]: clocks are requested for single engines.
     const std::array<bool, 3>& StateFlags() const { return stateFlags_; }
 
-    /// These are asked for each time, for whoever watches the engines: no encoder decides by them.
+    /// For tools: these are asked for at each call.
     uint32_t GetValue5() const { return QueryEngineInfo().values[5]; }
     uint32_t GetValue6() const { return QueryEngineInfo().values[6]; }
     uint32_t GetValue7() const { return QueryEngineInfo().values[7]; }

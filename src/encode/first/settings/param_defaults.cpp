@@ -6,21 +6,24 @@
 #include "encode/framework/rgb_matrix.h"
 #include "services/bytes.h"
 
+// The initial parameters of a session, and those that are calculated from others.
+
 namespace mmd::first {
 namespace {
 
 using engine::Rates;
 
 constexpr uint32_t kUsualBitrate = 10'000'000, kSpeedUsage = 1, kNormalUsage = 5, kBestUsage = 10;
-constexpr uint32_t kTicks = 90'000;  ///< of a second
+constexpr uint32_t kTicksPerSecond = 90'000;  // of the clock in SEI messages
 
+/// The size of the players' buffer (CPB), if the application doesn't set it.
 uint32_t UsualBufferBits(const ParamContext& context) {
     if (context.usage == kSpeedUsage) return 5'000'000;
     return context.usage == kNormalUsage ? 10'000'000 : LimitsOfLevel(context.level).bufferBits;
 }
 
-/// Each layer doubles the pictures: it has as many as all below it.
-uint32_t ShareOf(uint32_t layer) { return layer == 0 ? 1 : 1u << (layer - 1); }
+/// Relative frame rate of a temporal layer: each has as many pictures as all layers below it together.
+uint32_t PicturesOf(uint32_t layer) { return layer == 0 ? 1 : 1u << (layer - 1); }
 
 }  // namespace
 
@@ -34,11 +37,12 @@ void EncodeParams::SetDefaults(const ParamContext& context) {
     }
 }
 
+/// Without layers, rate control begins with a variable rate, with layers with fixed quantisers.
 void EncodeParams::SetRateDefaults(const ParamContext& context, uint32_t layer) {
     const bool hasLayers = context.mode == EncodeMode::Layers;
-    const uint32_t scale = ShareOf(layer);
+    const uint32_t scale = PicturesOf(layer);
     const uint32_t bitrate = hasLayers ? kUsualBitrate / 8 * scale : kUsualBitrate;
-    const uint32_t block = 2 * layer;
+    const uint32_t block = 2 * layer;  // every second block is for a layer of quality
     rates[block] = {.method = hasLayers ? Rates::kFixedQp : Rates::kVariable,
                     .bitrate = bitrate,
                     .peakBitrate = bitrate,
@@ -53,10 +57,12 @@ void EncodeParams::SetRateDefaults(const ParamContext& context, uint32_t layer) 
     ComputeTargets(block);
 }
 
-bool EncodeParams::SharePictures(const ParamContext& context, uint32_t layer) {
+/// Gives a temporal layer its share of the stream's frame rate: the lowest one has every second, fourth or
+/// eighth picture. A rate that isn't the stream's or such a share is the application's, and stays.
+bool EncodeParams::SplitFrameRate(const ParamContext& context, uint32_t layer) {
     Rates& rate = rates[2 * layer];
     const uint32_t all = context.rateDenominator, own = all << layers.highestLayer;
-    const bool isUsual = rate.rateNumerator == context.rateNumerator * ShareOf(layer) &&
+    const bool isUsual = rate.rateNumerator == context.rateNumerator * PicturesOf(layer) &&
                          std::ranges::count(std::array{all, 2 * all, 4 * all, 8 * all}, rate.rateDenominator);
     if (!isUsual || rate.rateDenominator == own) return false;
     rate.rateDenominator = own;
@@ -64,6 +70,7 @@ bool EncodeParams::SharePictures(const ParamContext& context, uint32_t layer) {
     return true;
 }
 
+/// Motion search. Most values are the engine's own; only where they depend on usage or mode is known.
 void EncodeParams::SetSearchDefaults(const ParamContext& context) {
     const bool isBest = context.usage == kBestUsage, isNormal = context.usage == kNormalUsage;
     const uint32_t range = isBest ? 36 : 16;
@@ -75,12 +82,13 @@ void EncodeParams::SetSearchDefaults(const ParamContext& context) {
         0,     0,           isNormal,    isNormal, 4,      4};
 }
 
+/// For streams that are made of the application's pictures.
 void EncodeParams::SetStreamDefaults(const ParamContext& context) {
     picture.codesArithmetically = context.profile > kH264Baseline;
     picture.idrPeriod = 60;
     picture.macroblocksPerSlice = picture.refreshed = context.macroblocks;
-    // Such streams keep to what all decoders of the profile know.
-    constexpr uint32_t kConstrained = 0x40;
+    // Constrained Baseline, which more decoders support than the whole profile.
+    constexpr uint32_t kConstrained = 0x40;  // constraint_set1_flag
     picture.constraintFlags = context.profile == kH264Baseline ? kConstrained : 0;
     picture.bSwitch = 1;
 
@@ -92,27 +100,27 @@ void EncodeParams::SetStreamDefaults(const ParamContext& context) {
         groups |= uint32_t{kRateGroup} << (2 * layer);
     }
 
-    usability = {
-        .video_format = 5,
-        .colour_primaries = 2,
-        .transfer_characteristics = 2,
-        .matrix_coefficients = 2,
-        // Recordings have no other clock. The rate of all layers together is the application's to tell.
-        .timing_info_present_flag = !hasLayers,
-        .fixed_frame_rate_flag = 1,
-        .bit_rate_scale = 4,
-        .cpb_size_scale = 6,
-        .initial_cpb_removal_delay_length_minus1 = 23,
-        .cpb_removal_delay_length_minus1 = 23,
-        .dpb_output_delay_length_minus1 = 23,
-        .time_offset_length = 24,
-        // Players that don't know that pictures come in order hold some back.
-        .bitstream_restriction_flag = context.lowLatency || context.isWireless,
-        .motion_vectors_over_pic_boundaries_flag = 1,
-        .max_bytes_per_pic_denom = 2,
-        .max_bits_per_mb_denom = 1,
-        .log2_max_mv_length_horizontal = 16,
-        .log2_max_mv_length_vertical = 16};
+    usability = {.video_format = 5,  // unspecified, as 2 for colours
+                 .colour_primaries = 2,
+                 .transfer_characteristics = 2,
+                 .matrix_coefficients = 2,
+                 // Players need it for recordings, which have no other clock. With layers, the library
+                 // doesn't know the rate of all of them together.
+                 .timing_info_present_flag = !hasLayers,
+                 .fixed_frame_rate_flag = 1,
+                 .bit_rate_scale = 4,
+                 .cpb_size_scale = 6,
+                 .initial_cpb_removal_delay_length_minus1 = 23,
+                 .cpb_removal_delay_length_minus1 = 23,
+                 .dpb_output_delay_length_minus1 = 23,
+                 .time_offset_length = 24,
+                 // Without it, players delay pictures, as these might not be in output order.
+                 .bitstream_restriction_flag = context.lowLatency || context.isWireless,
+                 .motion_vectors_over_pic_boundaries_flag = 1,
+                 .max_bytes_per_pic_denom = 2,
+                 .max_bits_per_mb_denom = 1,
+                 .log2_max_mv_length_horizontal = 16,
+                 .log2_max_mv_length_vertical = 16};
     CorrectRestriction(context);
     ComputeUsability();
 
@@ -128,14 +136,15 @@ void EncodeParams::SetStreamDefaults(const ParamContext& context) {
     changed = groups;
 }
 
+/// For streams of what a display shows.
 void EncodeParams::SetDisplayDefaults(const ParamContext& context) {
     picture.crop[3] = static_cast<uint32_t>(AlignUp(context.height, 16) - context.height) / 2;
     picture.macroblocksPerSlice = picture.refreshed = context.macroblocks;
     picture.bSwitch = 1;
 
     SetRateDefaults(context, 0);
-    const double frames = 5.0 * context.rateDenominator / context.rateNumerator;
-    rates[0].bufferBits = static_cast<uint32_t>(frames * kUsualBitrate);
+    const double bufferSeconds = 5.0 * context.rateDenominator / context.rateNumerator;  // five frames
+    rates[0].bufferBits = static_cast<uint32_t>(bufferSeconds * kUsualBitrate);
     rates[0].word16 = 20;
     rates[0].keepsToBuffer = context.enforcesHrd;
     rates[0].qpOffsets = {};
@@ -144,7 +153,7 @@ void EncodeParams::SetDisplayDefaults(const ParamContext& context) {
         (context.width == 1280 && context.height == 720) || (context.width == 1920 && context.height == 1080);
     usability = {.aspect_ratio_info_present_flag = 1,
                  .aspect_ratio_idc = isUsualSize,
-                 // Applications can't tell players what the engine makes of a display's colours.
+                 // The engine converts the display's RGB. Applications can't set what players are told of it.
                  .video_signal_type_present_flag = 1,
                  .video_format = 5,
                  .colour_description_present_flag = 1,
@@ -155,10 +164,11 @@ void EncodeParams::SetDisplayDefaults(const ParamContext& context) {
                  .num_units_in_tick = context.rateDenominator,
                  .time_scale = 2 * context.rateNumerator,
                  .fixed_frame_rate_flag = 1};
-    sound = 0x1241;
+    sound = 0x1241;  // LPCM, see `EncodeDisplaySettings::sound`
     changed = kPictureGroup | kRateGroup | kSearchGroup | kSecondSearchGroup | kToolGroup | kUsabilityGroup;
 }
 
+/// Calculates the size that pictures should have, and the most that they may have, from the bit rates.
 void EncodeParams::ComputeTargets(uint32_t block) {
     Rates& rate = rates[block];
     const uint64_t numerator = rate.rateNumerator, denominator = rate.rateDenominator;
@@ -169,14 +179,15 @@ void EncodeParams::ComputeTargets(uint32_t block) {
     rate.peakBitsFraction = static_cast<uint32_t>((peak % numerator << 32) / numerator);
 }
 
+/// Signals frame rate, bit rate and buffer size of the first rate control block in the VUI.
 void EncodeParams::ComputeUsability() {
     const Rates& rate = rates[0];
-    // The stream's rate, of which the lowest layer has a part.
+    // The lowest layer has a part of the stream's frame rate: one picture of 1, 2, 4 or 8.
     const uint32_t parts = 1u << layers.highestLayer;
     const bool isDivided = rate.rateDenominator % parts == 0;
     usability.num_units_in_tick = isDivided ? rate.rateDenominator / parts : rate.rateDenominator;
     usability.time_scale = 2 * rate.rateNumerator * (isDivided ? 1 : parts);
-    // Data come in no faster than at the peak rate, which is the target where the rate is constant.
+    // Players receive data at the peak rate, which equals the target if the rate is constant.
     const auto inKilobits = [](uint32_t bits) { return std::max(bits >> 10, 1u) - 1; };
     for (size_t i = 0; i <= std::min(usability.cpb_cnt_minus1, 31u); ++i) {
         usability.bit_rate_value_minus1[i] = inKilobits(rate.peakBitrate);
@@ -185,10 +196,13 @@ void EncodeParams::ComputeUsability() {
     }
 }
 
+/// Calculates how long players wait before they take the first picture out of their buffer: until it is as
+/// full as `fullness` says, in 64ths, at the peak rate.
 void EncodeParams::ComputeDelays() {
     const Rates& rate = rates[0];
     const uint32_t kilobits = rate.peakBitrate / 1000, buffer = rate.bufferBits / 1000;
-    const double unit = kilobits == 0 ? 0 : buffer * double{kTicks} / (uint64_t{kilobits} * 64);
+    // Time in which a 64th of the buffer fills.
+    const double unit = kilobits == 0 ? 0 : buffer * double{kTicksPerSecond} / (uint64_t{kilobits} * 64);
     const uint32_t fullness = std::min(rate.fullness, 64u);
     const auto ticks = [unit](uint32_t parts) { return static_cast<uint32_t>(std::min(parts * unit, 4e9)); };
     for (size_t i = 0; i <= std::min(usability.cpb_cnt_minus1, 31u); ++i) {
@@ -197,19 +211,21 @@ void EncodeParams::ComputeDelays() {
     }
 }
 
+/// Updates the pic_timing message for the frame rate: duration of a frame, and how clock timestamps count.
 void EncodeParams::ComputeTimingFlags() {
     using Timing = engine::PictureTiming;
-    // Frames are left out of the count at 1,000/1,001 of a whole rate.
-    constexpr uint32_t kTwoInAMinute = 4 << 3;
+    // At 30,000/1001 frames a second, timestamps skip two frame numbers a minute to stay with the clock.
+    constexpr uint32_t kDropsTwoPerMinute = 4 << 3;  // counting_type 4
     constexpr uint32_t kOtherFlags = Timing::kNuitFieldBased | Timing::kDiscontinuity | Timing::kCountDropped;
     const uint32_t numerator = usability.time_scale / 2, denominator = usability.num_units_in_tick;
     if (numerator != 0) {
-        pictureTiming.ticksPerFrame = static_cast<uint32_t>(uint64_t{denominator} * kTicks / numerator);
+        pictureTiming.ticksPerFrame =
+            static_cast<uint32_t>(uint64_t{denominator} * kTicksPerSecond / numerator);
     }
     if (pictureTiming.clock_timestamp_flag[0] == 0) return;
     uint32_t& clock = pictureTiming.clocks[0];
     clock &= ~(kOtherFlags | Timing::kCountingType);
-    if (denominator == 1001) clock |= kOtherFlags | kTwoInAMinute;
+    if (denominator == 1001) clock |= kOtherFlags | kDropsTwoPerMinute;
 }
 
 }  // namespace mmd::first

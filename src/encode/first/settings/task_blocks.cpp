@@ -5,6 +5,7 @@
 namespace mmd::first {
 namespace {
 
+/// Where a parameter is: its index in `kBlockPackets`, and its offset in `TaskBlocks::data_`.
 struct BlockPlace {
     uint8_t index = 0;
     uint16_t offset = 0;

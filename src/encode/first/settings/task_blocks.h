@@ -13,8 +13,8 @@
 
 namespace mmd::first {
 
-/// Parameters of a task, by the numbers that stand for them. The gaps are surfaces and what only other kinds
-/// of sessions have.
+/// The parameters that a task can have, by number. Missing numbers stand for surfaces, which a `Task` has
+/// itself, and for parameters of other kinds of sessions. Most are records of programs/engines/first_encoder.
 enum TaskSlot : uint8_t {
     kSessionSlot = 0,
     kShortSessionSlot = 1,
@@ -45,14 +45,14 @@ enum TaskSlot : uint8_t {
 
 namespace engine = programs::first_encoder;
 
-/// The packet that carries a parameter, and the parameter's size.
+/// A parameter with the packet that carries it, and its size.
 struct BlockPacket {
     uint8_t slot;
     uint32_t type;
     uint16_t bytes;
 };
 
-/// Of parameters without a record here nobody knows what they are; no session sends them.
+/// All parameters. No session sends those without a name; only their packets are known.
 inline constexpr std::array<BlockPacket, 35> kBlockPackets{{
     {kSessionSlot, engine::kSession, sizeof(engine::Session)},
     {kShortSessionSlot, engine::kShortSession, 12},
@@ -91,17 +91,18 @@ inline constexpr std::array<BlockPacket, 35> kBlockPackets{{
     {kExtraWordSlot, engine::kExtraWord, 4},
 }};
 
-/// The parameters that a task has, each with a copy of its bytes.
+/// The parameters of a task, as copies of the bytes that go into its packets.
 class TaskBlocks {
 public:
     void Clear() { present_.reset(); }
-    /// As many bytes as the parameter has; what `data` lacks is 0.
+    /// Copies as many bytes as the parameter has. Those that `data` lacks become 0.
     void Set(uint8_t slot, std::span<const std::byte> data);
     template <typename T>
     void Set(uint8_t slot, const T& data) {
         Set(slot, std::as_bytes(std::span(&data, 1)));
     }
     bool Has(uint8_t slot) const { return present_[slot]; }
+    /// Its bytes. They are only valid if `Has(slot)`.
     std::span<const std::byte> Get(uint8_t slot) const;
     /// The parameter as the record that it is.
     template <typename T>
@@ -113,6 +114,7 @@ public:
 
 private:
     static constexpr size_t kSlots = 47;
+    /// Size of all parameters together.
     static constexpr size_t kBytes = [] {
         size_t bytes = 0;
         for (const BlockPacket& packet : kBlockPackets) bytes += packet.bytes;
