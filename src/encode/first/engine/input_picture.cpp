@@ -49,8 +49,7 @@ void Add(std::span<std::byte> to, std::span<const std::byte> numbers) {
 /// Logs values of the surface's layout word that are too large for the engine's fields.
 void CheckLayoutWord(uint32_t word) {
     struct Field {
-        uint32_t first, bits;  // lowest bit and number of bits
-        uint32_t most;         // highest value that the engine knows
+        uint32_t first, bits, most;  // lowest bit, number of bits, highest value that the engine knows
     };
     constexpr Field kFields[] = {{3, 3, 3},  {6, 3, 3},  {0, 3, 3},  {9, 3, 3},
                                  {25, 3, 3}, {12, 4, 6}, {20, 5, 11}};

@@ -60,10 +60,9 @@ public:
 protected:
     /// The picture slots in the engine's reference buffer, in bytes.
     struct BufferLayout {
-        uint64_t first = 0;         ///< start of the first slot
-        uint64_t pictureBytes = 0;  ///< distance of two slots
-        uint64_t chroma = 0;        ///< from the start of a slot to its chroma plane
-        uint32_t count = 0;         ///< number of slots
+        /// Start of the first slot, size of a slot, and distance from its start to its chroma plane.
+        uint64_t first = 0, pictureBytes = 0, chroma = 0;
+        uint32_t count = 0;  ///< number of slots
     };
     /// What `SelectReferences` has chosen for a picture. Slots are indices into the DPB.
     struct References {
@@ -77,8 +76,8 @@ protected:
         uint16_t nextIdrId = 0;
         /// 16 references and the picture that is being coded, each with two fields.
         std::array<DpbEntry, 34> entries{};
-        uint16_t longTermUsed = 0;           ///< a bit for each long-term index that has a picture
-        uint16_t longTermAllowed = 0;        ///< a bit for each one that pictures may refer to
+        /// A bit for each long-term index that has a picture, and for each one that pictures may refer to.
+        uint16_t longTermUsed = 0, longTermAllowed = 0;
         bool longTermSet = false;            ///< the next picture must refer to one of these
         uint32_t requestedLongTerm = kNone;  ///< index that the application wants for the next picture
     };

@@ -17,9 +17,8 @@ namespace {
 
 /// A position in the pattern.
 struct PatternStep {
-    uint8_t layer;      ///< of the picture
-    uint8_t reference;  ///< layer whose last picture it refers to
-    bool releases;      ///< no later picture refers to that one
+    uint8_t layer, reference;  ///< of the picture, and the one whose last picture it refers to
+    bool releases;             ///< no later picture refers to that one
 };
 
 /// The patterns for one to four layers.
