@@ -37,7 +37,8 @@ Way FindWay(const VideoSurface& destination, const VideoSurface& source, const S
     const bool isScaled = !to.HasSizeOf(from), isRotated = options.rotation != 0,
                isTwoPlane = IsTwoPlane420(sourceFormat),
                isYuvToRgb = IsWindowRgb(destinationFormat) && IsVideo(sourceFormat);
-    if (destinationFormat == NV12Stacked && (sourceFormat == NV12 || sourceFormat == NV12Stacked))
+    if (destinationFormat == NV12Stacked && !isRotated &&
+        (sourceFormat == NV12 || sourceFormat == NV12Stacked))
         return ToFields;
     if (sourceFormat == NV12Stacked)
         return (destinationFormat == NV12Tiled || destinationFormat == NV12) && !isScaled && !isRotated

@@ -660,6 +660,15 @@ TEST(SurfaceBlit, NeverShowsPicturesUnturnedInstead) {
         EXPECT_EQ(BlitSurface(*target, **source, {.shrinksByPhases = true, .rotation = 180}), Status::Failed);
 }
 
+/// Each field would be rotated on its own.
+TEST(SurfaceBlit, RotatesNothingOntoSeparateFields) {
+    PictureBed bed({.chip = sim::kChip135, .settings = {{"HWWim_OverrideTiling", "2"}}});
+    const OwnedSurface frame = bed.MakeNv12(kWidth, kHeight), target = bed.Make(kWidth, kHeight, NV12Stacked);
+    ASSERT_EQ(target->GetFormat(), NV12Stacked);
+    for (const uint32_t rotation : {90u, 180u})
+        EXPECT_EQ(BlitSurface(*target, *frame, {.rotation = rotation}), Status::Failed);
+}
+
 /// One program writes both planes. Hosts of Direct3D 11 tell how many rows of luma there are, not of all.
 TEST(SurfaceBlit, LeavesNoChromaOfPackedPicturesInCaches) {
     sim::Testbed bed({.chip = sim::kChip130});
