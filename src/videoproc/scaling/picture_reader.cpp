@@ -50,12 +50,25 @@ bool CanDownscale(VideoSurface& picture, const SurfaceRect& part) {
 
 ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
                                 const Use& use) {
-    ReadPicture given{&picture, part};
-    OwnedSurface& cropped = BuffersFor(picture.GetFormat(), use.isProtected).whole;
-    const bool isBleedFree =
-        !use.canBleed || CropToCopy(given.surface, given.part, cropped, use.isProtected) == Status::Ok;
-    if (!isBleedFree || IsEmpty(part) || IsEmpty(to) || !CanDownscale(*given.surface, given.part))
-        return given;
+    ReadPicture read{&picture, part};
+    // A host that refuses one allocation often grants the next. Without that, this frame would alias.
+    if (Prepare(read, to, use) != Status::Ok) {
+        read = {&picture, part};
+        Prepare(read, to, use);
+    }
+    return read;
+}
+
+/// Crops and downscales what `read` holds. After a failure, that can be read all the same.
+Status PictureReader::Prepare(ReadPicture& read, const SurfaceRect& to, const Use& use) {
+    const VideoSurface& picture = *read.surface;
+    const SurfaceRect part = read.part;
+    if (use.canBleed) {
+        OwnedSurface& cropped = BuffersFor(picture.GetFormat(), use.isProtected).whole;
+        const Status status = CropToCopy(read.surface, read.part, cropped, use.isProtected);
+        if (status != Status::Ok) return status;
+    }
+    if (IsEmpty(part) || IsEmpty(to) || !CanDownscale(*read.surface, read.part)) return Status::Ok;
     const SurfaceFormat format = picture.GetFormat();
     DownscaleRule rule = RuleFor(picture, use);
     // Scale both sides of video for RGB targets, as each pixel then gets its own chroma. Callers that make
@@ -65,7 +78,7 @@ ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, 
     const auto [width, height] = SizeOf(to, use.rotation);
     const PictureSize wanted{std::ceil(width), std::ceil(height)};
     const auto sizes = PlanDownscale(SizeOf(part), wanted, rule, IsSubsampled(format) ? 2 : 1);
-    if (sizes.empty()) return given;
+    if (sizes.empty()) return Status::Ok;
     // Luma and chroma are then scaled separately.
     const bool isSeparate = use.hasFullChroma && rule.stopRatio == 1 && rule.lastFactor == 1;
     // Half of all means of two samples lie between 8-bit steps. Rounded up there, they would tint the whole
@@ -76,15 +89,17 @@ ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, 
                                   : isDeep              ? SurfaceFormat::P010
                                                         : SurfaceFormat::NV12,
                                   use.isProtected);
-    ReadPicture read = given;
-    Status status = IsPacked(format) ? Unpack(read.surface, read.part, buffers) : Status::Ok;
+    ReadPicture smaller = read;
+    Status status = IsPacked(format) ? Unpack(smaller.surface, smaller.part, buffers) : Status::Ok;
     if (status == Status::Ok && isSeparate)
-        status = ScaleSeparately(read, sizes, wanted, buffers);
+        status = ScaleSeparately(smaller, sizes, wanted, buffers);
     else if (status == Status::Ok)
-        status = Downscale(read, sizes, use.keepsAlpha ? Planes::All : Planes::Colors, buffers,
+        status = Downscale(smaller, sizes, use.keepsAlpha ? Planes::All : Planes::Colors, buffers,
                            rule.stopRatio == 1 ? use.siting : ChromaSiting::Middle);
-    read.isSmaller = true;
-    return status == Status::Ok ? read : given;
+    if (status != Status::Ok) return status;
+    smaller.isSmaller = true;
+    read = smaller;
+    return status;
 }
 
 /// Scales to one size after the other. Planes other than these are undefined then.

@@ -63,6 +63,7 @@ private:
     /// `Colors` is RGB without alpha.
     enum class Planes : uint32_t { All, Colors, Luma, Chroma };
 
+    Status Prepare(ReadPicture& read, const SurfaceRect& to, const Use& use);
     Buffers& BuffersFor(SurfaceFormat format, bool isProtected);
     Status Unpack(VideoSurface*& picture, SurfaceRect& part, Buffers& buffers) const;
     Status Downscale(ReadPicture& read, const DownscalePlan& sizes, Planes planes, Buffers& buffers,

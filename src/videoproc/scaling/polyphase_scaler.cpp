@@ -298,7 +298,8 @@ Status PolyphaseScaler::Update(Table<Key>& table, const Key& key, const MakeValu
     if (table.key == key) return Status::Ok;
     table.key.reset();
     Status status = Status::Ok;
-    if (!table.surface)
+    // A host that refuses one allocation often grants the next. Without weights, this frame would alias.
+    for (int attempt = 0; !table.surface && attempt < 2; ++attempt)
         status = CreateSurface(device_, table.surface, kWeights, 1, SurfaceFormat::XRGB8888, kWrittenByCpu);
     // Discards the old values, so there is no wait for programs that still read them.
     if (status != Status::Ok) return status;

@@ -669,6 +669,26 @@ TEST(SurfaceBlit, RotatesNothingOntoSeparateFields) {
         EXPECT_EQ(BlitSurface(*target, *frame, {.rotation = rotation}), Status::Failed);
 }
 
+/// The next allocation succeeds, and the frame would alias without the buffer or its tables of weights.
+TEST(SurfaceBlit, ShrinksAsWellWhereOneAllocationIsRefused) {
+    constexpr int kBufferAndTables = 4;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
+        std::vector<std::byte> expected;
+        for (int refused = -1; refused < kBufferAndTables; ++refused) {
+            BlitBed bed(chip);
+            const OwnedSurface source = bed.Make(320, 240, NV12), target = bed.Make(32, 24, YUY2);
+            for (uint32_t y = 0; y < 240; ++y)
+                for (uint32_t x = 0; x < 320; ++x)
+                    bed.Row(*source, 0, y)[x] = std::byte((7 * x * x + 3 * y * y) % 200 + 20);
+            if (refused >= 0) bed.bed.faults.Fail(sim::Callback::CreateResource, 1, refused);
+            ASSERT_EQ(BlitSurface(*target, *source, {.isSmooth = true}), Status::Ok);
+            const std::vector<std::byte> shown = bed.BytesOf(*target, 0);
+            if (refused < 0) expected = shown;
+            EXPECT_EQ(shown, expected) << chip.family << ", " << refused;
+        }
+    }
+}
+
 /// One program writes both planes. Hosts of Direct3D 11 tell how many rows of luma there are, not of all.
 TEST(SurfaceBlit, LeavesNoChromaOfPackedPicturesInCaches) {
     sim::Testbed bed({.chip = sim::kChip130});
