@@ -189,6 +189,9 @@ void EventDispatcher::QueueEvent(GpuDevice& device, const Event& event) {
         if (event.type == HostEvent::Displays) adapter_.Info().RefreshDisplays(device);
     });
     adapter_.Pool()->Push(WorkerKind::Events, std::move(task));
+    // Blits deliver them. Devices that only decode or encode would keep all events until they end.
+    constexpr size_t kMostQueued = 16;
+    if (adapter_.Pool()->CountFor(WorkerKind::Events, this) >= kMostQueued) DeliverQueued();
 }
 
 /// Stores the event's contents in the adapter, and lets the quality manager react to them.

@@ -151,6 +151,10 @@ void ThreadPool::Flush(WorkerKind kind, const void* owner) {
     }
 }
 
+size_t ThreadPool::CountFor(WorkerKind kind, const void* owner) {
+    return WorkerOf(kind).queue.CountFor(owner);
+}
+
 /// Moves tasks in their order, while neither of them can run.
 void ThreadPool::MoveTasks(WorkerKind from, WorkerKind to, const void* owner) {
     if (from == to) {

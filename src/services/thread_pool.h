@@ -45,6 +45,8 @@ public:
     /// Runs those tasks of the queue now whose results `owner` needs, in their order, even if the kind is
     /// paused. The others remain in the queue.
     void Flush(WorkerKind kind, const void* owner);
+    /// Counts the queued tasks whose results `owner` needs.
+    size_t CountFor(WorkerKind kind, const void* owner);
     /// Moves the tasks of `owner` to another kind, so that they run sooner, or no longer at the same time.
     void MoveTasks(WorkerKind from, WorkerKind to, const void* owner);
 

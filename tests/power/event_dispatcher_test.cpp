@@ -1,5 +1,6 @@
 #include "power/event_dispatcher.h"
 
+#include <chrono>
 #include <gtest/gtest.h>
 #include <string>
 #include <thread>
@@ -9,6 +10,7 @@
 #include "mmd/adapter_records.h"
 #include "module/object_registry.h"
 #include "module/recording_adapter.h"
+#include "platform/clock.h"
 #include "power/computer_state.h"
 #include "services/thread_pool.h"
 
@@ -146,6 +148,19 @@ TEST(EventDispatcher, QueuedEventsPrepareTheirDecisions) {
     computer.dispatcher.DeliverQueued();
     computer.adapter.Pool()->WaitIdle(WorkerKind::Events);
     EXPECT_EQ(computer.adapter.Notes(), "power(A) settings(A) policy(A 2) heat(A 800) ");
+}
+
+/// Without a blit that would deliver them.
+TEST(EventDispatcher, KeepsFewQueuedEvents) {
+    Computer computer({}, {.queuesHostEvents = true});
+    ThreadPool& pool = *computer.adapter.Pool();
+    const auto count = [&] { return pool.CountFor(WorkerKind::Events, &computer.dispatcher); };
+    for (int i = 0; i < 5; ++i) computer.Post(6, WithWords({{4, 1}}));
+    EXPECT_EQ(count(), 5u);
+    for (int i = 0; i < 11; ++i) computer.Post(6, WithWords({{4, 1}}));
+    EXPECT_TRUE(platform::WaitUntil([&] { return count() == 0; }, std::chrono::minutes(1)));
+    pool.WaitIdle(WorkerKind::Events);
+    EXPECT_TRUE(computer.adapter.Computer().IsProtected());
 }
 
 TEST(EventDispatcher, NewsGoBeforeWhatWasQueued) {
