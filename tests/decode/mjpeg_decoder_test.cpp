@@ -227,6 +227,22 @@ TEST(MjpegDecoder, RefusesWhatTheEngineCannotUse) {
     EXPECT_EQ(stream.End(), Status::Failed) << "and that is too large";
 }
 
+/// The engine would make noise of progressive images, arithmetically coded ones, and more than eight bits.
+TEST(MjpegDecoder, TakesOnlySequentialImages) {
+    constexpr struct {
+        int marker, bits;
+        Status status;
+    } kCases[] = {{0xC0, 8, Status::Ok},     {0xC1, 8, Status::Ok},     {0xC2, 8, Status::Failed},
+                  {0xC3, 8, Status::Failed}, {0xC9, 8, Status::Failed}, {0xCA, 8, Status::Failed},
+                  {0xC1, 12, Status::Failed}};
+    for (const auto& [marker, bits, status] : kCases) {
+        Bytes frame = kPicture;
+        frame[1] = std::byte(marker);
+        frame[4] = std::byte(bits);
+        EXPECT_EQ(Stream().Decode(Join({kStart, frame, kScan})), status) << marker << ", " << bits;
+    }
+}
+
 /// Of packed surfaces, an image can fill every other line.
 TEST(MjpegDecoder, TellsTheEngineWhichLinesToFill) {
     struct Case {

@@ -8,6 +8,7 @@ namespace {
 /// The second byte of a marker; the first is `kMarker`.
 enum Marker : uint8_t {
     kFirstFrame = 0xC0,          ///< SOF0
+    kExtendedFrame = 0xC1,       ///< SOF1
     kHuffmanTables = 0xC4,       ///< DHT
     kArithmeticCoding = 0xCC,    ///< DAC
     kLastFrame = 0xCF,           ///< SOF15
@@ -120,10 +121,13 @@ bool JpegHeaders::IsInImage(std::span<const JpegSegment> segments) const {
 
 std::optional<JpegFrame> JpegFrame::Read(JpegSegment header) {
     // Offsets in the segment; then the bytes for each component, and for the header with three of them.
-    constexpr size_t kHeight = 5, kWidth = 7, kComponents = 9, kFirstSampling = 11, kComponentBytes = 3,
-                     kBytes = 19;
+    constexpr size_t kPrecision = 4, kHeight = 5, kWidth = 7, kComponents = 9, kFirstSampling = 11,
+                     kComponentBytes = 3, kBytes = 19;
     JpegFrame frame;
     if (header.size() < kBytes || ReadByte(header, kComponents) != frame.sampling.size()) return {};
+    // Images with other frame headers are progressive, lossless, hierarchical or arithmetically coded.
+    const bool isSequential = ReadByte(header, 1) <= kExtendedFrame;
+    if (!isSequential || ReadByte(header, kPrecision) != 8) return {};
     frame.width = ReadNumber(header, kWidth);
     frame.height = ReadNumber(header, kHeight);
     for (size_t i = 0; i < frame.sampling.size(); ++i) {

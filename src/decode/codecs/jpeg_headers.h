@@ -57,7 +57,8 @@ struct JpegFrame {
     uint32_t height = 0;
     std::array<Sampling, 3> sampling{};  ///< of Y, Cb and Cr
 
-    /// Returns nothing if the image doesn't have three components.
+    /// Returns nothing unless the image has three components of eight bits, coded sequentially with Huffman
+    /// tables: the engine decodes no others.
     static std::optional<JpegFrame> Read(JpegSegment header);
 };
 
