@@ -357,6 +357,8 @@ Status Session::TurnToFields() {
         params.changed = sent_.Due();
         // A field has fewer macroblocks to refresh.
         params.picture.refreshed = std::min(params.picture.refreshed, params_.macroblocks);
+        // Crops count lines of each field now. One that leaves none was meant for frames.
+        if (!params.LeavesVisiblePart(params_)) params.picture.crop = {};
         status = SetParams(params);
     }
     return undo.Judge(status);

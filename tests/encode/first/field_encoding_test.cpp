@@ -260,6 +260,20 @@ TEST(FieldEncoding, RefreshesAsMuchAsAFieldHas) {
     EXPECT_EQ(fields.Add(), 0u);
 }
 
+/// As many pairs of lines are half of a frame, but all of a field.
+TEST(FieldEncoding, ShowsAllWhereACropLeavesNothingOfAField) {
+    sim::Testbed bed;
+    Fields fields(bed.OpenDx9());
+    constexpr uint32_t kCropBottom = 56, kPairsOfField = 64;
+    const ApplicationRecord settings(132, {{12, 1}, {kCropBottom, kPairsOfField}});
+    ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(fields.Add(), 0u);
+    const strict::h264::Stream stream = strict::h264::Read(fields.stream);
+    EXPECT_EQ(stream.faults, strict::Faults{});
+    ASSERT_EQ(stream.pictures.size(), 2u);
+    EXPECT_EQ(stream.pictures[0].sequence.Height(), kHeight);
+}
+
 /// A wave ends once each column had its turn.
 TEST(FieldEncoding, RefreshesEachColumnOnce) {
     constexpr uint32_t kRefresh = 1 << 6, kRefreshes = 6, kRows = 8, kColumnsOfField = 4, kPeriod = 40;

@@ -135,6 +135,8 @@ public:
     bool Write(TaskBlocks& blocks, const ParamContext& context) const;
     /// The part of the parameters that the GOP manager needs.
     GopConfig MakeGopConfig(const ParamContext& context) const;
+    /// Whether the crop leaves any of the picture. In fields it counts twice as many lines.
+    bool LeavesVisiblePart(const ParamContext& context) const;
     /// Whether SPS and PPS are the same as with `told`, for decoders.
     bool HasSameHeaders(const EncodeParams& told) const;
 
@@ -157,7 +159,6 @@ private:
     bool ValidatePicture(const ParamContext& context);
     bool ValidateDisplayPicture(const ParamContext& context) const;
     bool CanRefresh(const ParamContext& context) const;
-    bool LeavesVisiblePart(const ParamContext& context) const;
     bool ValidateRate(const ParamContext& context, uint32_t block);
     void CorrectSearch(const ParamContext& context);
     void CorrectRates(const ParamContext& context, uint32_t block);
