@@ -385,9 +385,18 @@ Status Session::MakeUpForLoss() {
     size_t count = 0;
     if (const Status status = engine_->QueryOutputs(count, {}, false); status != Status::Ok) return status;
     NoteLoss();
-    if (engine_->FreeTaskCount() != 0) return engine_->HasGoodPictures() ? Status::Ok : SendStart();
-    engine_->StopPairing();
-    return Status::Busy;
+    // A picture behind the last start may have come meanwhile.
+    if (engine_->KnowsStream()) missesStart_ = false;
+    if (!missesStart_) return Status::Ok;
+    if (engine_->FreeTaskCount() == 0) {
+        engine_->StopPairing();
+        return Status::Busy;
+    }
+    if (engine_->HasGoodPictures()) return Status::Ok;
+    // The start resets all settings, also those that were sent since the loss.
+    needsIdr_ = true;
+    sent_.OnLoss();
+    return SendStart();
 }
 
 /// Whether the engine can take all pictures that wait, and a task more.
