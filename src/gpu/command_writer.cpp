@@ -45,6 +45,7 @@ bool CommandWriter::FollowThread() {
     return context_->SetWorksOnProtected(isWanted);
 }
 
+/// Announces a sequence. Nothing is written until its first command.
 void CommandWriter::BeginCommands(uint32_t budget, bool wantPreamble) {
     if (budget_ != 0) TracePoint(TraceCategory::Commands);
     if (streamOpen_) TracePoint(TraceCategory::Commands);
@@ -88,6 +89,7 @@ void CommandWriter::TagPass(uint32_t bit) {
     if (bit < passTags_.size()) passTags_.set(bit);
 }
 
+/// Has the engine signal a value here, if the library tracks its fences.
 bool CommandWriter::WriteFenceMarker(uint32_t value) {
     const AdapterCore& adapter = device_.Adapter();
     if (!adapter.Info().Hardware().followsEncoders || !adapter.Fences().IsTracked(Kind())) return false;
@@ -108,6 +110,7 @@ void CommandWriter::EndCommands() {
     if (hasForgottenOthers && Kind() == EngineKind::Graphics) SubmitAndTime();
 }
 
+/// Drops what the sequence has written, with the tags for tools.
 void CommandWriter::AbortCommands() {
     if (budget_ == 0) TracePoint(TraceCategory::Commands);
     context_->DropBuffer();

@@ -33,6 +33,7 @@ size_t CountConstantRegisters(std::span<const ConstantRegister> constants) {
     return count;
 }
 
+/// Puts each constant where the program expects it; those past the end of `block` are ignored.
 void WriteConstantRegisters(std::span<std::byte> block, std::span<const ConstantRegister> constants) {
     for (const auto& [index, value] : constants) {
         const size_t offset = index * kPlaceBytes;
@@ -120,6 +121,7 @@ Status GpuBlockList::Write(std::span<const ConstantRegister> first,
     return Status::Ok;
 }
 
+/// Stores constants for a compute program, and binds them to `slot`.
 Status GpuBlockList::Write(uint32_t slot, std::span<const std::byte> constants) {
     const Status status = EnsureRoomFor(AlignUp(constants.size(), kAlignment));
     if (status != Status::Ok) return status;

@@ -28,6 +28,7 @@ bool GpuHangWatch::IsHung(SyncSide side) {
     return isHung;
 }
 
+/// Notes that a side of the GPU hangs, unless it gets to `fence` after all.
 void GpuHangWatch::NoteHang(SyncSide side, OwnedSurface fence) {
     // The lock may have failed without a wait, or the GPU may only be late: give it some more time.
     constexpr platform::ms kLastChance{100};

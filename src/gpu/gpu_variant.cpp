@@ -30,6 +30,7 @@ constexpr RevisionRange kRanges[] = {
 
 }  // namespace
 
+/// Finds the range that a revision is in. Without one, the GPU isn't supported.
 std::optional<GpuVariant> FindGpuVariant(uint32_t family, uint32_t revision) {
     bool knownFamily = false;
     for (const RevisionRange& range : kRanges) {

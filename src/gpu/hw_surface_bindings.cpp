@@ -103,6 +103,7 @@ void HwSurface::BindVertexConstants(BindingTable& table, uint32_t bytes, uint32_
                                DescribeConstants(GetGpuAddress() + start, bytes, rules_.vertexConstants), 0);
 }
 
+/// Binds memory that a compute program's threads share out among each other.
 void HwSurface::BindThreadMemory(BindingTable& table, uint32_t bytes, uint32_t start, uint32_t slot) const {
     table.SetComputeBuffer(allocation,
                            DescribeBuffer(TraceUnlessAligned(GetGpuAddress() + start), 0,
@@ -110,6 +111,7 @@ void HwSurface::BindThreadMemory(BindingTable& table, uint32_t bytes, uint32_t s
                            slot);
 }
 
+/// Binds vertices, each of `dwordsPerElement` dwords.
 void HwSurface::BindVertices(BindingTable& table, uint32_t elements, uint32_t dwordsPerElement) const {
     const uint32_t stride = dwordsPerElement * kWord;
     table.SetVertexBuffer(

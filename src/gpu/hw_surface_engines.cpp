@@ -110,6 +110,7 @@ public:
         Set(0x3A00, 4);
     }
 
+    /// Has the engine write 1 to memory once it's done.
     void SignalCompletion(const EngineMemory& memory) const {
         memory.Announce(writer_, 6, 7);
         writer_.WriteCondWriteRegister(0x3A2A, 0, 0, kAllBits, MemorySpace::Memory,

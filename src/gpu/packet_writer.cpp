@@ -337,6 +337,7 @@ void PacketWriter::WriteEventWriteEop(const EndOfPipeWrite& write) {
     }
 }
 
+/// Has the GPU write its clock to an entry of the surface, after all earlier work.
 void PacketWriter::WriteTimestamp(VideoSurface& surface, uint32_t index) {
     const HwSurface* const plane = surface.MainPlane();
     if (!plane) return TracePoint(TraceCategory::Commands);  // a stacked decode target
@@ -545,6 +546,7 @@ void PacketWriter::WriteEngineClear() {
 // Packets for engines other than graphics are marked as those of compute programs. `QueueForm::InAddress` has
 // a register's number in a 64-bit address, `Alone` in a single dword.
 
+/// Sets a register of an engine that takes packets.
 void PacketWriter::WriteComputeRegister(uint32_t number, uint32_t value) {
     constexpr uint32_t kOneAddress = 1 << 16;
     if (rules_.queue == QueueForm::InAddress)
@@ -553,6 +555,7 @@ void PacketWriter::WriteComputeRegister(uint32_t number, uint32_t value) {
         WritePacket(*this, Opcode::WriteData, {kOneAddress, number & 0x3FFFF, value}, true);
 }
 
+/// Sets a register to half of an address, which the host can find and change in this packet.
 void PacketWriter::CopyImmediateToRegister(uint32_t number, uint32_t value) {
     if (rules_.queue == QueueForm::InAddress)
         WritePacket(*this, Opcode::CopyData, {0x100405, value, 0, number, 0}, true);
@@ -560,6 +563,7 @@ void PacketWriter::CopyImmediateToRegister(uint32_t number, uint32_t value) {
         WritePacket(*this, Opcode::CopyData, {0x100005, value, 0, number & 0x3FFFF, 0}, true);
 }
 
+/// Waits until a register of the engine has a value.
 void PacketWriter::WaitRegisterEqual(uint32_t number, uint32_t reference, uint32_t mask) {
     constexpr uint32_t kWaitInterval = 4;
     if (rules_.queue == QueueForm::None) return;

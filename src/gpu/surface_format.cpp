@@ -190,6 +190,7 @@ uint32_t GetFormatBytesPerElement(HwFormat format) {
 
 uint32_t GetFormatComponentBits(HwFormat format) { return SizeOf(format).componentBits; }
 
+/// Returns how many elements of `target` take the bytes of `count` elements of `source`, rounded up.
 uint32_t ConvertCountBetweenFormats(uint32_t count, HwFormat target, HwFormat source) {
     const uint32_t sourceBytes = GetFormatBytesPerElement(source);
     const uint32_t targetBytes = GetFormatBytesPerElement(target);

@@ -7,6 +7,7 @@
 
 namespace mmd {
 
+/// Limits coordinates to those that 32 bits can hold.
 HostRect Truncated(const SurfaceRect& rect) {
     const auto whole = [](float coordinate) {
         constexpr float kMost = 0x7FFFFF80;  // the next one is no int32_t

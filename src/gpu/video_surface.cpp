@@ -193,6 +193,7 @@ Status VideoSurface::UnlockCopy() {
     return gpuAccessible_ ? UnlockAllocation() : Status::Failed;
 }
 
+/// Returns the matrix and chroma siting of the picture, with defaults for what wasn't set.
 SampleCoding VideoSurface::Coding() const {
     constexpr uint64_t kStandardPixels = 768 * 576;
     SampleCoding coding{coding_.matrix, GetChromaSiting()};

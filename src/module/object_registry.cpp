@@ -24,6 +24,7 @@ ObjectRegistry::ObjectRegistry() { attachedRegistry.store(this, std::memory_orde
 
 ObjectRegistry::~ObjectRegistry() { attachedRegistry.store(nullptr, std::memory_order_release); }
 
+/// Adds a registration. Without memory for it, only logs that.
 void ObjectRegistry::Register(TrackedObject* owner, GpuDevice* device, NoticeKind kind) {
     if (!device) TracePoint(TraceCategory::Arguments);
     if (!owner) return;

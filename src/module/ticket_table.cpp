@@ -56,6 +56,7 @@ void TicketTable::Withdraw(Ticket ticket) {
     firstFree_ = IndexOf(ticket);
 }
 
+/// Returns the ticket's object, if its entry has had no later one.
 HostedObject* TicketTable::Find(Ticket ticket) const {
     const Place* const place = PlaceAt(IndexOf(ticket));
     if (!place) return nullptr;

@@ -33,6 +33,7 @@ void AppendToFile(std::string_view line, uint32_t thread, uint32_t process) {
 
 void SetDebugPrintFlags(uint32_t flags) { printFlags.store(flags, std::memory_order_relaxed); }
 
+/// Prints a line for developers, after the time, the thread and the process.
 void DebugPrint(const char* format, ...) noexcept {
     const uint32_t flags = printFlags.load(std::memory_order_relaxed);
     if (flags == 0) return;

@@ -54,6 +54,7 @@ void JsonReader::PrepareValue() {
     if (!rest_.starts_with(']') && (isFirst_ || Expect(','))) Push(Place::Value);
 }
 
+/// Recognises the type by the value's first character.
 JsonReader::Type JsonReader::PeekType() {
     PrepareValue();
     if (places_.back() != Place::Value) return Type::None;

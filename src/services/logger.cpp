@@ -97,6 +97,7 @@ void Logger::Report(std::vector<std::byte> batch) {
     if (!batch.empty()) ReportLogEvent(*eventLog_, LogEventLevel::Information, std::move(batch));
 }
 
+/// Writes an event to the system's log, with the severity and the text of its level.
 void ReportLogEvent(platform::EventLog& log, LogEventLevel level, std::vector<std::byte> data) {
     platform::LogEvent event{.category = 1, .id = 1440, .data = std::move(data)};
     switch (level) {

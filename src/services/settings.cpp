@@ -123,6 +123,7 @@ Settings::Settings() {
     }
 }
 
+/// Reads the device's key, and the key with the list of web sites.
 bool Settings::Load(std::string_view deviceRegistryPath) {
     platform::RefreshKeys();
     return ReadKeyValues(deviceRegistryPath, "\\DXVA") &&

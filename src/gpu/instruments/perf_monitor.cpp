@@ -34,6 +34,7 @@ auto TryCreate(Create create) noexcept -> decltype(create()) {
 PerfMonitor::PerfMonitor(GpuDevice& device) : device_(device) {}
 PerfMonitor::~PerfMonitor() = default;
 
+/// Starts the instruments that the settings ask for. One that can't be made is left out.
 void PerfMonitor::EnsureStarted() {
     if (isStarted_) return;
     const Settings& settings = SettingsOf(device_);
@@ -54,6 +55,8 @@ void PerfMonitor::EnsureStarted() {
         report_ = TryCreate([&] { return PerfReport::Create(device_, origins_); });
 }
 
+/// Ends all instruments. The timestamps go last, once the commands that reference their memory were
+/// submitted.
 void PerfMonitor::Stop() {
     if (!isStarted_) return;
     report_.reset();

@@ -67,6 +67,7 @@ private:
 ThreadTrace::ThreadTrace(GpuDevice& device)
     : device_(device), registers_(RegistersOf(InfoOf(device).GetFamilyId())) {}
 
+/// Creates the memory for the status of all engines.
 Status ThreadTrace::CreateResultSurface() {
     if (result_) return Status::Ok;
     if (GetEngineCount() > kMostEngines) return Status::Failed;
@@ -138,6 +139,7 @@ bool ThreadTrace::WriteMarker(uint32_t value) {
     return true;
 }
 
+/// Returns how many bytes an engine has recorded, or 0 if that can't be read.
 uint32_t ThreadTrace::GetEngineDataSize(uint32_t engine) {
     if (!result_ || engine >= GetEngineCount()) return 0;
     const SurfaceLock lock(*result_, VideoSurface::kReadOnly);

@@ -61,6 +61,7 @@ TraceRecorder::TraceRecorder(GpuDevice& device, const FrameCount& frames)
       pool_(SettingsOf(device).IsOn(Setting::ThreadTracingDumpAsync) ? PoolOf(device) : nullptr),
       trace_(device) {}
 
+/// Ends the trace, and waits for records that are being saved.
 TraceRecorder::~TraceRecorder() {
     trace_.Stop();
     device_.MainWriter()->SubmitAndTime();

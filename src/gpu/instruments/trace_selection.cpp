@@ -4,6 +4,7 @@
 
 namespace mmd {
 
+/// Reads the numbers in a list. Returns nothing if one of them is too large or isn't a number.
 std::optional<TraceSelection> TraceSelection::Parse(std::string_view list, Of what) {
     constexpr std::string_view kSeparators = " ,;";
     TraceSelection selection;
