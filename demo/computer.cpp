@@ -15,19 +15,22 @@ namespace {
 
 std::vector<std::string> noticed;
 
-/// The detailed control panel with everything off. The library decides at once what may run.
+/// Switches every improvement of the control panel off. With `CmStrategyDecision` = 3 the library decides at
+/// once which features may run.
 const Computer::Settings kNothingElse{{"QMXNextVideoSettings_NA", "1"},
                                       {"Denoise_ENABLE_DEF", "0"},
                                       {"ColorStretch_ENABLE_DEF", "0"},
                                       {"CmStrategyDecision", "3"}};
 
-/// The description of the caller's computer among these settings, for libraries that are loaded meanwhile.
+/// While it lives, libraries that are loaded get these settings, together with those from the user's own
+/// settings file. It writes both into a temporary file, which `MMD_MACHINE` names meanwhile.
 class MachineFile {
 public:
     explicit MachineFile(const Computer::Settings& settings) {
         std::ostringstream text;
         text << std::ifstream(own_).rdbuf();
-        // A section with the whole name hides the other one.
+        // The library ignores `[*\DXVA]` where there is a section with the key's whole name, so that one gets
+        // the settings, too.
         const std::string whole = "[" + std::string(sim::kSettingsKey) + "]\n", any = "[*\\DXVA]\n";
         const bool hasWhole = text.str().find(whole) != std::string::npos;
         const auto section = [&](const Computer::Settings& values) {

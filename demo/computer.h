@@ -9,8 +9,9 @@
 #include "simulator/host/dx9_host.h"
 #include "simulator/host/loaded_library.h"
 
-/// A simulated computer whose display driver has loaded the library's file. No film gets better there unless
-/// the caller's own settings, or these, say so.
+/// A simulated computer with a GPU of the kind `chip`, whose display driver has loaded the library. All
+/// features that improve video are off unless `settings`, or the settings file of whoever runs the demo,
+/// switch them on.
 class Computer {
 public:
     using Settings = std::vector<std::pair<std::string, std::string>>;
@@ -20,13 +21,13 @@ public:
     Computer& operator=(const Computer&) = delete;
     ~Computer();
 
-    // Each throws when the library refuses.
+    // Each throws if the library refuses the device.
     sim::Dx9Device& OpenDx9();
     sim::Dx11Device& OpenDx11();
 
-    /// Whether the caller has described a computer.
+    /// Whether whoever runs the demo has a settings file (`MMD_MACHINE`), which may change what is shown.
     static bool IsDescribed();
-    /// What the hosts and GPUs of all computers that are gone have noticed.
+    /// What the simulated hosts and GPUs of all closed computers have reported.
     static const std::vector<std::string>& Problems();
 
 private:
@@ -38,5 +39,5 @@ private:
     mmd::AdapterCore* adapter_ = nullptr;
 };
 
-/// As they stand in a file.
+/// "name = value" for each setting, as in a settings file.
 std::string WordsOf(const Computer::Settings& settings, const char* separator = ", ");

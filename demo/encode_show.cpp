@@ -13,12 +13,13 @@
 
 namespace {
 
+/// An encoder of the library, on a GPU that has it.
 struct Encoder {
     const char* title;
     sim::Chip chip;
-    uint32_t interface;  ///< of the library's encoders
-    const char* file;    ///< for its stream
-    bool isExact = true;
+    uint32_t interface;   ///< the library's number for it
+    const char* file;     ///< that its stream is written to
+    bool isExact = true;  ///< the decoded pictures must equal the film's
 };
 constexpr Encoder kEncoders[] = {
     {"H.264, first encode engine", sim::kChip130, 101, "first.h264"},
@@ -47,6 +48,7 @@ sim::ByteList EncodeWithFirstEngine(sim::Dx9Device& device, std::span<const sim:
     return stream;
 }
 
+/// Encodes `film` with one of the newer encoders, which are set up by numbered properties.
 sim::ByteList Encode(sim::Dx9Device& device, uint32_t interface, std::span<const sim::Frame> film) {
     const bool isHevc = interface == 102;
     sim::PropertyEncoder encoder(device, static_cast<sim::PropertyEncoder::Interface>(interface));

@@ -5,6 +5,6 @@
 #include "page.h"
 #include "simulator/player/frame.h"
 
-/// An application encodes the film with each encoder, and the library decodes the streams again. Throws when
-/// it refuses or other pictures come out.
+/// Encodes `film` with each of the library's encoders, decodes the streams again, and adds the result to the
+/// page. Throws if the library refuses, or if the decoded pictures differ from the film.
 void ShowEncoders(Page& page, std::span<const sim::Frame> film);

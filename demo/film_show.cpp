@@ -9,12 +9,13 @@
 
 namespace {
 
+/// A clip that is decoded for the page.
 struct Film {
     const char* title;
     const char* clip;
     SampleRange range{};
-    bool isParsed = false;  ///< by the application, which sends macroblocks
-    bool isNew = false;     ///< needs a newer GPU
+    bool isParsed = false;  ///< the application parses the stream, and sends macroblocks
+    bool isNew = false;     ///< its codec needs a GPU of family 143
 };
 constexpr Film kFilms[] = {
     {"H.264", "h264_main.h264"},
@@ -30,6 +31,7 @@ constexpr Film kFilms[] = {
     {.title = "AV1 with film grain", .clip = "av1_grain.av1", .isNew = true},
 };
 
+/// Decodes the clip on a device of Direct3D 9 or 11, and returns its pictures.
 template <typename Device>
 std::vector<sim::Frame> Decode(Device& device, const Film& film) {
     const sim::Clip clip =

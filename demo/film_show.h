@@ -5,6 +5,6 @@
 #include "page.h"
 #include "simulator/player/frame.h"
 
-/// Films of all codecs are decoded. Returns the first one. Throws when the library can't do it, or shows
-/// other pictures through Direct3D 11.
+/// Decodes a clip of each codec, adds pictures of them to the page, and returns the pictures of the first
+/// clip. Throws if the library can't decode one, or if Direct3D 11 gives other pictures than Direct3D 9.
 std::vector<sim::Frame> ShowFilms(Page& page);

@@ -21,6 +21,7 @@ void CheckFrame(uint32_t result) {
     if (result != 0) throw std::runtime_error("the library refuses a frame");
 }
 
+/// Copies the frame into a new surface.
 sim::SurfaceHandle Upload(sim::Dx11Device& device, const sim::Frame& frame) {
     const sim::SurfaceHandle surface =
         device.CreateSurface({.width = frame.width, .height = frame.height, .format = sim::kNv12});
@@ -28,6 +29,7 @@ sim::SurfaceHandle Upload(sim::Dx11Device& device, const sim::Frame& frame) {
     return surface;
 }
 
+/// Draws yellow text on a translucent dark background.
 void DrawWords(const sim::SurfaceView& plane, uint32_t width, uint32_t height) {
     for (uint32_t y = 0; y < height; ++y)
         for (uint32_t x = 0; x < width; ++x) {
@@ -40,13 +42,14 @@ void DrawWords(const sim::SurfaceView& plane, uint32_t width, uint32_t height) {
         }
 }
 
-/// The code of light in the curve of bright video, from 0 to 1.
+/// The PQ transfer function (SMPTE ST 2084): luminance in nits to a value from 0 to 1.
 double CodeOf(double nits) {
     const double power = std::pow(nits / 10000, 0.1593017578125);
     return std::pow((0.8359375 + 18.8515625 * power) / (1 + 18.6875 * power), 78.84375);
 }
 
-/// The landscape in the light of its day: what is white there shines with up to 2,000 nits.
+/// Draws the landscape as HDR10 video, in P010, with the luminance of a summer day: white has up to 2,000
+/// nits.
 void DrawBrightly(const sim::SurfaceView& video, const Picture& landscape) {
     const uint32_t width = landscape.width;
     for (uint32_t y = 0; y < landscape.height; ++y)
@@ -56,7 +59,7 @@ void DrawBrightly(const sim::SurfaceView& video, const Picture& landscape) {
             for (size_t i = 0; i < 3; ++i) light[i] = std::pow(pixel[2 - i] / 255.0, 2.2);
             const double most = *std::ranges::max_element(light), nits = 150 + 1850 * std::pow(most, 4);
             const auto& [r, g, b] = light;
-            // In the wider primaries of such films.
+            // Convert from BT.709 to BT.2020 primaries.
             const double red = CodeOf(nits * (0.627 * r + 0.329 * g + 0.043 * b)),
                          green = CodeOf(nits * (0.069 * r + 0.920 * g + 0.011 * b)),
                          blue = CodeOf(nits * (0.016 * r + 0.088 * g + 0.896 * b));
@@ -73,6 +76,7 @@ void DrawBrightly(const sim::SurfaceView& video, const Picture& landscape) {
         }
 }
 
+/// Composes a frame of two films, a rotated one and a subtitle.
 void ShowStreams(Page& page, sim::Dx11Device& device, const sim::Frame& landscape,
                  std::span<const sim::Frame> film) {
     sim::StreamComposer composer(device, {.inputWidth = landscape.width,
@@ -92,7 +96,7 @@ void ShowStreams(Page& page, sim::Dx11Device& device, const sim::Frame& landscap
          {std::pair{0u, &kMain}, std::pair{1u, &kCorner}, std::pair{2u, &kUpright}, std::pair{3u, &kBelow}})
         composer.Set(&Table::SetDestinationRect, stream, 1, place);
     composer.Set(&Table::SetAlpha, 1u, 1, 0.75f);
-    composer.Set(&Table::SetAlpha, 3u, 1, 1.0f);  // shows what lies below it
+    composer.Set(&Table::SetAlpha, 3u, 1, 1.0f);  // each pixel's own alpha holds
     composer.Set(&Table::SetRotation, 2u, 1, kQuarter);
     CheckFrame(composer.Blit(
         composer.Output(screen),
@@ -105,8 +109,9 @@ void ShowStreams(Page& page, sim::Dx11Device& device, const sim::Frame& landscap
              {{"", TakePicture(device.View(screen))}});
 }
 
+/// Shows HDR video on an SDR display, first without telling the library that it is HDR.
 void ShowBrightLight(Page& page, sim::Dx11Device& device, const Picture& landscape) {
-    constexpr uint32_t kPlain = 0, kBright = 13, kHdr10 = 1;
+    constexpr uint32_t kPlain = 0, kBright = 13, kHdr10 = 1;  // DXGI: RGB, BT.2020 PQ; metadata type
     const uint32_t width = landscape.width, height = landscape.height;
     sim::StreamComposer composer(device, {.inputWidth = width, .inputHeight = height});
     const sim::SurfaceHandle screen = device.CreateSurface(
@@ -130,12 +135,13 @@ void ShowBrightLight(Page& page, sim::Dx11Device& device, const Picture& landsca
              {{"before", before}, {"after", TakePicture(device.View(screen))}});
 }
 
-/// What eyes see that follow the car, at twice the film's rate.
+/// Plays `film` at twice its frame rate, and returns what eyes see that follow the car: the average of
+/// several frames, cropped to the car's position. `isSmooth`: with interpolated frames.
 Picture PlayTwiceAsFast(std::span<const sim::Frame> film, bool isSmooth) {
     constexpr uint32_t kTwice = 2, kShown = 8;
     constexpr mmd::HostRect kCar{74, 246, 254, 348};
     constexpr int32_t kSpeed = 9;               // pixels from one of the film's pictures to the next
-    const uint32_t first = isSmooth ? 16 : 12;  // new pictures take two of the film's to come
+    const uint32_t first = isSmooth ? 16 : 12;  // interpolation starts two pictures of the film later
     Computer computer(sim::kChip130, {{"FrameRateConv_ENABLE_DEF", isSmooth ? "1" : "0"}});
     sim::Dx11Device& device = computer.OpenDx11();
     const uint32_t width = film[0].width, height = film[0].height;

@@ -5,8 +5,9 @@
 #include "page.h"
 #include "simulator/player/frame.h"
 
-/// A Direct3D 11 application has frames composed: of several streams, and of a film with bright light.
+/// Has a Direct3D 11 video processor compose a frame of several streams, and convert HDR video for an SDR
+/// display.
 void ShowFrames(Page& page, std::span<const sim::Frame> film, const sim::Frame& landscape);
 
-/// It shows a film at twice its rate.
+/// Plays `film` at twice its frame rate, without and with interpolated frames.
 void ShowSmoothness(Page& page, std::span<const sim::Frame> film);

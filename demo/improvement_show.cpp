@@ -22,22 +22,24 @@ namespace {
 
 using quality::Scene;
 
-constexpr int kTurn = 30;  ///< of colours, in degrees
+constexpr int kTurn = 30;  ///< rotation of the hue, in degrees
 
+/// A section of the page: how a film is degraded, and the settings that correct it.
 struct Improvement {
     const char* file;
     const char* title;
     const char* sentence;
     Computer::Settings settings;
     std::function<sim::Frame(sim::Frame film, uint32_t picture)> spoil;
-    mmd::HostRect part = Player::kUsual.Whole();  ///< that the page shows
+    mmd::HostRect part = Player::kUsual.Whole();  ///< detail that the page shows
     sim::Chip chip = sim::kChip120;
 };
 
-/// A face before a fence, its hair, the top of a roof, and the sky.
+// Details of the landscape: a face in front of a fence, its hair, the top of a roof, and the sky.
 constexpr mmd::HostRect kFace{330, 130, 630, 299}, kHair{420, 150, 520, 206}, kRoof{95, 60, 151, 91},
     kSky{30, 0, 230, 112};
 
+/// Ways to degrade a film; `picture` is the number of the picture. This one changes nothing.
 sim::Frame Keep(sim::Frame film, uint32_t) { return film; }
 sim::Frame AddNoise(sim::Frame film, uint32_t picture) {
     return quality::AddNoise(std::move(film), 8, picture);
@@ -50,7 +52,7 @@ sim::Frame MakeRings(sim::Frame film, uint32_t) {
 }
 sim::Frame MakeSteps(sim::Frame film, uint32_t) { return quality::DropLevels(std::move(film), 32); }
 
-/// As old tapes have them.
+/// Shifts chroma by a sample to the right, as old tapes have it.
 sim::Frame ShiftColors(sim::Frame film, uint32_t) {
     constexpr size_t kShift = 1;
     for (size_t plane = 1; plane < 3; ++plane)
@@ -159,9 +161,10 @@ const Improvement kImprovements[] = {
      kFace},
 };
 
-/// Plays the film without or with the improvement: then until it is seen, unlike `before`.
+/// Plays the degraded film, and returns what the player's window shows. If `before` is null, the improvement
+/// is off; else it is on, and the film plays until the window differs from `before`.
 Picture Play(const Improvement& improvement, const sim::Frame& film, const Picture* before) {
-    constexpr uint32_t kPictures = 8;  // then they come again, and the library knows the film
+    constexpr uint32_t kPictures = 8;  // then they repeat; the library has analysed the film by then
     const auto& [setting, value] = improvement.settings.front();
     Computer computer(improvement.chip, before ? improvement.settings : Computer::Settings{{setting, "0"}});
     Player player(computer.OpenDx9());
@@ -172,11 +175,11 @@ Picture Play(const Improvement& improvement, const sim::Frame& film, const Pictu
         if (picture == 0 || picture % kPictures != 0) continue;
         Picture shown = TakePicture(player.Window());
         if (!before || shown != *before) return shown;
-        // A thread of the library may still work out what becomes of colours.
+        // A thread of the library may still be calculating the colour correction.
         if (std::chrono::steady_clock::now() < end)
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
         else if (Computer::IsDescribed())
-            return shown;  // the caller's settings may keep it away
+            return shown;  // the user's settings may prevent the improvement
         else
             throw std::runtime_error(setting + " = " + value + " does nothing");
     }

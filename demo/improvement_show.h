@@ -5,6 +5,6 @@
 #include "bench/quality/photograph.h"
 #include "page.h"
 
-/// Films get worse in a way that the library can mend. Each is shown without and with the settings that do
-/// it. Throws when they do nothing.
+/// Degrades a film in ways that the library can correct, and adds pictures without and with each correction
+/// to the page, with the settings that switch it on. Throws if a setting changes nothing.
 void ShowImprovements(Page& page, std::span<const quality::Photograph> landscape);

@@ -21,7 +21,8 @@ Color Mix(const Color& a, const Color& b, float share) {
             std::lerp(a.blue, b.blue, share)};
 }
 
-/// About 1, finer than a pixel of a film in some places and coarser in others.
+/// Texture: a factor around 1, which varies by `strength`, finer than a pixel of the film in some places and
+/// coarser in others. `kind` selects the pattern.
 float Grain(float x, float y, uint32_t kind, float strength) {
     return 1 + strength * (Noise(x / 1.3f, y / 1.3f, kind) + Noise(x / 3, y / 3, kind + 1) - 1);
 }
@@ -48,7 +49,8 @@ Color PaintGrass(float x, float y) {
     return color * Grain(x * 1.4f, y * 0.8f, 10, 0.75f);
 }
 
-/// A wall with windows below a roof, from its left end and its top.
+/// A wall with windows below a roof; empty outside of both. `x` and `y` count from the left end and the top
+/// of the wall.
 std::optional<Color> PaintHouse(float x, float y, float width, float height, bool isBrick) {
     const float roof = std::abs(x - width / 2) * 0.75f - width * 0.36f;
     if (x >= -8 && x < width + 8 && y < 0 && y > roof) {
@@ -71,7 +73,7 @@ std::optional<Color> PaintHouse(float x, float y, float width, float height, boo
     return Color{0.62f, 0.34f, 0.26f} * (0.75f + 0.4f * stone) * Grain(x, y, 25, 0.3f);
 }
 
-/// Someone who looks over the meadow, from the middle of the face.
+/// Someone who looks over the meadow; empty outside. `x` and `y` count from the middle of the face.
 std::optional<Color> PaintPerson(float x, float y) {
     const Color skin =
         Mix({0.88f, 0.66f, 0.52f}, {0.70f, 0.46f, 0.35f}, std::clamp((x + y / 2) / 70 + 0.4f, 0.0f, 1.0f));
@@ -93,7 +95,7 @@ std::optional<Color> PaintPerson(float x, float y) {
     return {};
 }
 
-/// In the film's pixels.
+/// The colour of the landscape at a position, in pixels of the film.
 Color Paint(float x, float y) {
     if (const auto person = PaintPerson(x - 470, y - 225)) return *person;
     if (IsIn(x, y, 70, 174, 96, 17)) {
@@ -116,6 +118,7 @@ Color Paint(float x, float y) {
 }  // namespace
 
 quality::Photograph DrawLandscape() {
+    // The photograph has two pixels for each one of the film, horizontally and vertically.
     quality::Photograph picture{.name = "village", .width = 1800, .height = 800};
     for (uint32_t y = 0; y < picture.height; ++y)
         for (uint32_t x = 0; x < picture.width; ++x) {

@@ -2,6 +2,6 @@
 
 #include "bench/quality/photograph.h"
 
-/// A village in summer: smooth sky, fine grain in all directions, strong colours, a face and a text. Films of
-/// it show what becomes better.
+/// Draws a village in summer. It has smooth sky, fine grain in all directions, strong colours, a face and a
+/// text, so that each improvement of a film shows somewhere.
 quality::Photograph DrawLandscape();

@@ -1,4 +1,5 @@
-// What ./run shows: simulated computers load the library and put it to work.
+// The program behind `./run`: simulated computers load the library and put it to work, and a page shows the
+// results.
 
 #include <algorithm>
 #include <cstdio>
@@ -21,7 +22,7 @@
 
 namespace {
 
-/// False when host or GPU have noticed anything.
+/// Prints what simulated hosts and GPUs have reported. Returns true if that is nothing.
 bool IsAllWell() {
     constexpr size_t kMost = 10;
     const std::vector<std::string>& problems = Computer::Problems();

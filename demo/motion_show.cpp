@@ -14,6 +14,7 @@ using quality::Scene;
 
 constexpr mmd::HostRect kHouses{30, 100, 330, 269};
 
+/// Shows interlaced video as it is, and deinterlaced.
 void ShowTelevision(Page& page, const Scene& scene) {
     Computer computer(sim::kChip130);
     Player plain(computer.OpenDx9()), player(computer.OpenDx9(), mmd::processor::kWithNeighbours3);
@@ -31,13 +32,15 @@ void ShowTelevision(Page& page, const Scene& scene) {
 
 using Frames = std::vector<sim::Frame>;
 
+/// Returns the first `count` pictures of the scene.
 Frames Shoot(const Scene& scene, int count) {
     Frames frames;
     for (int picture = 0; picture < count; ++picture) frames.push_back(scene.At(picture));
     return frames;
 }
 
-/// Each picture of the film lasts for three fields, then for two. So some frames mix two pictures.
+/// Plays `film` with 3:2 pulldown: its pictures last for three fields and two fields alternately, so some
+/// frames mix two pictures. `isFound`: the library detects the cadence, and restores the film's pictures.
 Picture PlayOnTelevision(const Frames& film, bool isFound) {
     const auto at = [&](size_t field) -> const sim::Frame& {
         return film[field / 5 * 2 + (field % 5 >= 3 ? 1 : 0)];
@@ -45,13 +48,14 @@ Picture PlayOnTelevision(const Frames& film, bool isFound) {
     Computer computer(sim::kChip130, {{"DeintPulldown_DEF", isFound ? "1" : "0"}});
     Player player(computer.OpenDx9(), mmd::processor::kWithNeighbours3);
     const size_t end = film.size() * 5 / 2;
-    // Only who looks for film has to see all of it.
+    // Detection needs the whole film; without it, the last frames are enough.
     for (size_t field = isFound ? 0 : end - 12; field < end; field += 2)
         player.ShowFields(quality::JoinFields(at(field), at(field + 1)));
     return Cut(TakePicture(player.Window()), kHouses);
 }
 
-/// The film's last pictures, when the way of the camera is known.
+/// Plays `film`, and returns the average of its last pictures, without or with stabilisation. The library
+/// needs those before to know the camera's path.
 Picture PlayShaking(const Frames& film, bool isSteadied) {
     constexpr size_t kShown = 8;
     Computer computer(sim::kChip130,

@@ -5,5 +5,5 @@
 #include "bench/quality/photograph.h"
 #include "page.h"
 
-/// What only moving films show: fields become frames, and a shaking camera comes to rest.
+/// Shows what only moving video can show: deinterlacing, removal of pulldown, and stabilisation.
 void ShowMotion(Page& page, std::span<const quality::Photograph> landscape);

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int32_t kScreenWidth = 1920, kScreenHeight = 1080;
 
-/// A desktop with whatever is shown over it.
+/// Returns what the display shows: a desktop, and the overlay if there is one.
 Picture Photograph(sim::Dx9Device& device) {
     sim::SurfaceView screen{.layout = {sim::kXrgb8888, kScreenWidth, kScreenHeight}, .bytes = {}};
     std::vector<std::byte> pixels(screen.layout.Bytes());

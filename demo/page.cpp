@@ -41,7 +41,7 @@ void Page::BeginChapter(const std::string& title) {
 }
 
 void Page::Add(const Entry& entry, const std::vector<Shot>& shots) {
-    constexpr uint32_t kLeastWhole = 400;  // narrower ones are parts that the page enlarges
+    constexpr uint32_t kLeastWhole = 400;  // pixels; narrower pictures are details, which the page enlarges
     chapters_ += "<section>\n<h3>" + entry.title + "</h3>\n<p>" + entry.sentence + " <span class=\"how\">" +
                  entry.how + "</span></p>\n<div class=\"shots " + (shots.size() > 4 ? "many" : "") + "\">\n";
     for (size_t i = 0; i < shots.size(); ++i) {

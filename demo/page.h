@@ -7,13 +7,14 @@
 
 #include "picture_file.h"
 
-/// The page on which everything is seen, in the folder of its pictures.
+/// The HTML page with the results of the demo, `index.html`, in a folder with its pictures.
 class Page {
 public:
+    /// A section of the page.
     struct Entry {
-        std::string file;  ///< what the names of its pictures begin with
+        std::string file;  ///< beginning of the names of its PNG files
         std::string title;
-        std::string sentence;  ///< on what is seen
+        std::string sentence;  ///< says what the pictures show
         std::string how;       ///< the setting or call that did it
     };
     struct Shot {
@@ -24,11 +25,11 @@ public:
     /// Empties the folder.
     explicit Page(std::filesystem::path folder);
 
-    /// Also says so to whoever waits at the terminal.
+    /// Adds a heading, which also appears at the terminal as progress.
     void BeginChapter(const std::string& title);
-    /// Pictures side by side.
+    /// Adds a section with pictures side by side.
     void Add(const Entry& entry, const std::vector<Shot>& shots);
-    /// Returns the page's file.
+    /// Writes the page, and returns its path.
     std::filesystem::path Write() const;
 
     const std::filesystem::path& Folder() const { return folder_; }

@@ -7,12 +7,12 @@
 
 namespace {
 
-/// Shares of the colour differences in red, green and blue.
+/// How much of U and V is added to luma for each colour.
 struct Matrix {
     float redFromV, greenFromU, greenFromV, blueFromU;
 };
-constexpr Matrix kPhoto{1.402f, -0.344f, -0.714f, 1.772f};
-constexpr Matrix kTelevision{1.575f, -0.187f, -0.468f, 1.856f};
+constexpr Matrix kPhoto{1.402f, -0.344f, -0.714f, 1.772f};       // BT.601
+constexpr Matrix kTelevision{1.575f, -0.187f, -0.468f, 1.856f};  // BT.709
 
 uint8_t ToByte(float value) { return static_cast<uint8_t>(std::clamp(value * 255 + 0.5f, 0.0f, 255.0f)); }
 

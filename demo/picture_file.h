@@ -7,6 +7,7 @@
 #include "mmd/host_records.h"
 #include "simulator/player/frame.h"
 
+/// An RGB picture.
 struct Picture {
     uint32_t width = 0, height = 0;
     std::vector<uint8_t> colors{};  ///< blue, green and red of each pixel
@@ -14,18 +15,19 @@ struct Picture {
     bool operator==(const Picture&) const = default;
 };
 
-/// How a frame's samples stand for colours.
+/// How the Y, U and V values of a frame are to be read.
 struct SampleRange {
     uint32_t bitDepth = 8;
-    bool isPhoto = false;  ///< as in JPEG files; else as in high-definition television
+    bool isPhoto = false;  ///< full range, BT.601, as in JPEG; else studio range, BT.709
 };
 
-/// Of a surface with 32-bit pixels, blue first.
+/// Copies a surface with 32-bit pixels whose first byte is blue.
 Picture TakePicture(const sim::SurfaceView& pixels);
+/// Converts YUV to RGB.
 Picture TakePicture(const sim::Frame& frame, const SampleRange& range = {});
 Picture Cut(const Picture& picture, const mmd::HostRect& part);
 
-/// Pictures over each other: only what stands still stays sharp.
+/// The average of several pictures, like a long exposure: whatever moves between them is blurred.
 class Exposure {
 public:
     void Add(const Picture& picture);
@@ -37,6 +39,6 @@ private:
     uint32_t count_ = 0;
 };
 
-/// As a PNG file. Throws when it can't be written.
+/// Writes a PNG file; throws if that fails.
 void WritePicture(const std::filesystem::path& path, const Picture& picture);
 void WritePicture(const std::filesystem::path& path, const sim::Frame& frame, const SampleRange& range);

@@ -7,8 +7,8 @@
 
 namespace {
 
-constexpr int64_t kPictureTime = 333'667;
-constexpr uint32_t kHighDefinition = 1 << 15;  ///< the matrix of its colours
+constexpr int64_t kPictureTime = 333'667;      ///< of 29.97 pictures a second, in units of 100 ns
+constexpr uint32_t kHighDefinition = 1 << 15;  ///< bit of a sample's format: BT.709 matrix
 
 void Expect(bool isGood) {
     if (!isGood) throw std::runtime_error("the library refuses the video processor");

@@ -9,18 +9,18 @@
 #include "simulator/player/frame.h"
 #include "simulator/player/video_blitter.h"
 
-/// A Direct3D 9 media player that has the library's video processor show a film in its window. Throws when
-/// the library refuses.
+/// A Direct3D 9 media player: the library's video processor shows its film in a window, which is a surface.
+/// Throws if the library refuses a call.
 class Player {
 public:
     struct Size {
         uint32_t width = 0, height = 0;
         constexpr mmd::HostRect Whole() const { return {0, 0, int32_t(width), int32_t(height)}; }
     };
-    /// Steps of 1/65536: brightness, contrast, hue, saturation.
+    /// Brightness, contrast, hue and saturation, in steps of 1/65536.
     using Colors = std::array<int32_t, 4>;
 
-    static constexpr Size kUsual{640, 360};
+    static constexpr Size kUsual{640, 360};  ///< of the films and, by default, of the window
 
     explicit Player(sim::Dx9Device& device, const mmd::Guid& processor = mmd::processor::kProgressive,
                     Size window = kUsual);
@@ -28,11 +28,12 @@ public:
     Player& operator=(const Player&) = delete;
     ~Player();
 
-    /// The film's next picture, which fills the window.
+    /// Shows the film's next picture, which fills the window.
     void Show(const sim::Frame& picture, const Colors& colors = {});
-    /// Hands over the next picture of a film in fields, and shows both fields of the one before.
+    /// Passes on the next picture of interlaced video, top field first, and shows both fields of the one
+    /// before: the deinterlacer needs the neighbours on both sides.
     void ShowFields(const sim::Frame& picture);
-    /// Surfaces of the application's own: the film's picture first, then texts.
+    /// Shows surfaces of the caller: the film's picture first, then subtitles.
     void Show(std::span<mmd::HostVideoSample> samples, const Colors& colors = {});
 
     sim::SurfaceView Window() { return device_.View(window_); }
@@ -47,5 +48,5 @@ private:
     sim::VideoBlitter blitter_;
     std::array<sim::SurfaceHandle, 3> pictures_;
     std::array<mmd::HostVideoSample, 3> fields_{};
-    int64_t count_ = 0;  ///< of pictures
+    int64_t count_ = 0;  ///< pictures shown or passed on so far
 };

@@ -9,7 +9,7 @@
 
 namespace {
 
-/// White on a dark ground that the film shines through.
+/// Draws white text on a translucent dark background, in AYUV: V, U, Y and alpha of each pixel.
 void DrawSubtitle(const sim::SurfaceView& view) {
     for (uint32_t y = 0; y < view.layout.height; ++y) {
         const auto row = view.Row(0, y);

@@ -5,5 +5,5 @@
 #include "page.h"
 #include "simulator/player/frame.h"
 
-/// A Direct3D 9 media player shows a film in its window, under a subtitle and once with other colours.
+/// Shows a film in the window of a Direct3D 9 media player, with a subtitle, and again with changed colours.
 void ShowWindow(Page& page, const sim::Frame& landscape);

@@ -6,7 +6,8 @@
 
 #include "videoproc/scaling/debug_font.h"
 
-/// Whether a letter of the line covers this place. A letter is six dots wide and eight dots high.
+/// Whether the pixel (`x`, `y`) belongs to a letter of `line`, whose top left corner is (0, 0). A letter
+/// takes six dots by eight, each of them `dot` pixels wide and high.
 inline bool IsInk(std::string_view line, int32_t dot, int32_t x, int32_t y) {
     if (x < 0 || y < 0 || y >= 8 * dot) return false;
     const auto letter = static_cast<size_t>(x / dot / 6), column = static_cast<size_t>(x / dot % 6);

@@ -1,5 +1,5 @@
-// An application that computes on the GPU, on a Direct3D 11 host: it brings a kernel of its own, which turns
-// a picture into its negative, and counts the bright pixels. compute LIBRARY
+// An application that computes on the GPU of a Direct3D 11 host: it brings a kernel of its own, which turns a
+// picture into its negative and counts the bright pixels. Call: compute LIBRARY
 
 #include <cstdio>
 #include <cstring>
@@ -17,9 +17,11 @@ namespace {
 
 using namespace mmd;
 
-constexpr uint32_t kWidth = 640, kHeight = 480, kFrame = 100;
+constexpr uint32_t kWidth = 640, kHeight = 480, kFrame = 100;  // pixels; kFrame: width of the black border
 
-/// What a compiler would make of the kernel's source. On the GPU it runs for all pixels of the picture.
+/// Returns the container of the kernel "negative", as a compiler would make it of the kernel's source. The
+/// simulated GPU calls `run` once for the whole picture, where a real one would run the kernel for each
+/// pixel.
 std::vector<std::byte> CompileNegative() {
     using Kind = sim::OutsideKernel::Kind;
     return sim::Compile({.name = "negative",
@@ -38,17 +40,21 @@ std::vector<std::byte> CompileNegative() {
                          }});
 }
 
-/// The compute runtime of a device.
+/// The library's compute runtime on a device. Applications reach it as a decoder with a private GUID, and
+/// send it commands as decoder extensions.
 class Runtime {
 public:
     explicit Runtime(const DxxFunctionTable& table) : table_(table) {
         const DxxDecoderArguments arguments{.description = {private_device::kCompute}, .config = {}};
         Check(table.CreateDecoder(table.device, &arguments, &runtime_), "CreateDecoder");
     }
-    /// What was made with it stays, with its memory, until it is released or the host's device ends.
+    /// Objects that were created with the runtime, such as buffers, stay until they are released or the
+    /// host's device is closed.
     ~Runtime() { table_.DestroyDecoder(table_.device, &runtime_); }
 
-    /// Commands answer twice: the entry, whether there is such a command, and the record, how it went.
+    /// Runs a command with its record, on `surface` if that isn't null, and returns the record with the
+    /// results. Throws if the entry doesn't know the command, or if the status in the record reports a
+    /// failure.
     template <typename Record>
     Record Run(Record record, uint32_t command = Record::kCommand, const Ticket* surface = nullptr) {
         ComputeStatus status{};
@@ -65,6 +71,7 @@ public:
                                      std::to_string(int32_t(status)));
         return record;
     }
+    /// Passes a buffer or an image to the kernel as argument `index`.
     void SetArgument(ComputeHandle kernel, uint32_t index, const ComputeHandle& object) {
         Run(ComputeSetArgument{.kernel = kernel, .index = index, .size = sizeof object, .value = &object});
     }
@@ -74,7 +81,7 @@ private:
     Ticket runtime_{};
 };
 
-/// Returns how many pixels are bright.
+/// Inverts the luma of `picture` with the kernel, and returns how many of its pixels are bright then.
 uint32_t MakeNegative(Runtime& runtime, const Ticket* picture) {
     ComputeHandle gpu = nullptr;
     runtime.Run(ComputeDeviceList{.entries = 1, .devices = &gpu});
@@ -90,6 +97,7 @@ uint32_t MakeNegative(Runtime& runtime, const Ticket* picture) {
     const ComputeHandle kernel =
         runtime.Run(ComputeCreateKernel{.program = program, .name = "negative"}).kernel;
 
+    // The kernel gets the picture's first plane, luma, and a buffer for the count.
     const ComputeHandle image =
         runtime.Run(ComputeSurfaceImage{.context = context}, ComputeSurfaceImage::kDx11Command, picture)
             .image;
@@ -120,7 +128,7 @@ int main(int count, char** arguments) try {
     sim::OutsideDx11Host host({.family = 146, .revision = 1});
     const DxxFunctionTable* const table = &OpenDevice(host, library);
 
-    // White with a black frame.
+    // A white picture with a black border.
     const Ticket* const picture = host.CreateSurface(kWidth, kHeight, kNv12);
     for (uint32_t y = 0; y < kHeight; ++y) {
         for (uint32_t x = 0; x < kWidth; ++x) {

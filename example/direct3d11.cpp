@@ -1,12 +1,13 @@
 // A Direct3D 11 host that loads the library, and on it an application that decodes a photo and shows it in a
-// window: direct3d11 LIBRARY PHOTO
+// window. Call: direct3d11 LIBRARY PHOTO
+
+#include "direct3d11.h"
 
 #include <algorithm>
 #include <cstdio>
 #include <dlfcn.h>
 #include <stdexcept>
 
-#include "direct3d11.h"
 #include "mmd/decoder_names.h"
 #include "mmd/mjpeg_records.h"
 #include "simulator/host/outside_host.h"
@@ -17,7 +18,8 @@ using namespace mmd;
 
 constexpr uint32_t kWidth = 320, kHeight = 200;  // of the window
 
-/// A buffer of the application's with a part of a picture.
+/// Returns a buffer of the application with `size` bytes of `data`, which hold the part `type` of a
+/// compressed picture. In the record, Direct3D 11 counts these types from 1.
 DxxCompressedBuffer Fill(sim::OutsideDx11Host& host, HostDecodeBuffer type, const void* data, size_t size) {
     const auto bytes = static_cast<uint32_t>(size);
     const Ticket* const buffer =
@@ -27,12 +29,13 @@ DxxCompressedBuffer Fill(sim::OutsideDx11Host& host, HostDecodeBuffer type, cons
     return {.resource = buffer, .type = static_cast<uint32_t>(type) - kFirst + 1, .dataSize = bytes};
 }
 
+/// Decodes the photo into a new NV12 surface, with the calls that a player makes for each picture.
 const Ticket* Decode(sim::OutsideDx11Host& host, const DxxFunctionTable& table, const Photo& photo) {
     constexpr uint32_t kDxgiNv12 = 103;
     DxxDecoderArguments arguments{.description = {profile::kMotionJpeg, photo.width, photo.height, kDxgiNv12},
                                   .config = {}};
     table.GetDecoderConfig(table.device, &arguments.description, 0, &arguments.config);
-    Ticket decoder{}, view{};  // the host's places for objects of the library's
+    Ticket decoder{}, view{};  // the library writes its names for the new objects here
     Check(table.CreateDecoder(table.device, &arguments, &decoder), "CreateDecoder");
     const Ticket* const picture =
         host.CreateSurface(photo.width, photo.height, kNv12, HostCreateArguments::kDecodeTarget);
@@ -53,7 +56,7 @@ const Ticket* Decode(sim::OutsideDx11Host& host, const DxxFunctionTable& table, 
     return picture;
 }
 
-/// Scales the picture into a window and turns it into RGB.
+/// Scales `picture` to the size of a new RGB surface, the window, with a video processor.
 const Ticket* Show(sim::OutsideDx11Host& host, const DxxFunctionTable& table, const Ticket* picture,
                    const Photo& photo) {
     const Ticket* const window = host.CreateSurface(kWidth, kHeight, kXrgb8888);
@@ -70,7 +73,7 @@ const Ticket* Show(sim::OutsideDx11Host& host, const DxxFunctionTable& table, co
     const DxxProcessorOutputViewArguments to{.resource = window, .enumerator = &enumerator, .count = 1};
     Check(table.CreateProcessorOutputView(table.device, &to, &output, 3), "CreateProcessorOutputView");
 
-    constexpr uint32_t kPhotoColors = 5;  // DXGI's number for all codes from 0 to 255, and BT.601
+    constexpr uint32_t kPhotoColors = 5;  // DXGI_COLOR_SPACE: full-range YCbCr, BT.601 matrix
     table.SetColorSpace(table.device, &processor, 0, kPhotoColors);
     const DxxProcessorStream stream{.isEnabled = 1, .input = &input};
     Check(table.BlitProcessor(table.device, &processor, &output, 0, 1, &stream), "BlitProcessor");

@@ -1,5 +1,5 @@
 // A Direct3D 9 host that loads the library, and on it an application that decodes a photo, shows it in a
-// window and encodes it as a video: direct3d9 LIBRARY PHOTO VIDEO
+// window and encodes it as a video. Call: direct3d9 LIBRARY PHOTO VIDEO
 
 #include <algorithm>
 #include <cstdio>
@@ -28,20 +28,22 @@ struct Picture {
     int32_t width = 0, height = 0;
 };
 
-/// What the library can't see of the computer. A host tells it once there is a device, and whenever it
-/// changes.
+/// Reports to `device` what the library can't find out itself: the displays, the user's choices and the power
+/// supply. A host does this for each new device, and again whenever one of them changes.
 void Tell(const MmdllEntryTable& entries, GpuDevice* device) {
     const HostDisplaysEvent displays{.count = 1,
                                      .displays = {{{.refreshRate = 60, .width = 1920, .height = 1080}}}};
     entries.PostEvent(device, HostEvent::Displays, &displays);
-    // This host has a control panel of rows only, which the driver keeps.
+    // Size 0: this host has no video settings of its own. Those of the control panel are kept by the
+    // kernel-mode driver, which the library asks.
     const HostVideoSettings choices{.size = 0};
     entries.PostEvent(device, HostEvent::VideoSettings, &choices);
-    const HostPowerEvent power{.told = HostPowerEvent::kSaving};  // the computer is not on battery
+    const HostPowerEvent power{.told = HostPowerEvent::kSaving};  // `saving` is 0: don't save power
     entries.PostEvent(device, HostEvent::Power, &power);
 }
 
-/// A buffer of the application's with a part of a picture. Its format tells the library which.
+/// Returns a buffer of the application with `size` bytes of `data`. `type` says which part of a compressed
+/// picture they are; the library learns it from the surface's format.
 HostCompressedBuffer Fill(sim::OutsideHost& host, HostDecodeBuffer type, const void* data, uint32_t size) {
     const HostHandle buffer =
         host.CreateSurface(size, 1, static_cast<uint32_t>(type), HostCreateArguments::kCompressedBuffer);
@@ -50,6 +52,7 @@ HostCompressedBuffer Fill(sim::OutsideHost& host, HostDecodeBuffer type, const v
     return {.resource = buffer, .dataSize = size};
 }
 
+/// Decodes the photo into a new NV12 surface, with the calls that a player makes for each picture.
 Picture Decode(sim::OutsideHost& host, const Photo& photo) {
     const uint32_t width = photo.width, height = photo.height;
     Picture picture{.width = photo.width, .height = photo.height};
@@ -78,14 +81,15 @@ Picture Decode(sim::OutsideHost& host, const Photo& photo) {
     return picture;
 }
 
-/// Scales the picture into a window and turns it into RGB.
+/// Scales `picture` to the size of a new RGB surface, the window, with a video processor.
 Picture Show(sim::OutsideHost& host, const Picture& picture) {
     const Picture window{host.CreateSurface(320, 200, kXrgb8888), 320, 200};
     HostExtensionRequest request{.guid = &processor::kProgressive};
     Check(host.Call(DeviceEntry::CreateExtensionDevice, &request), "CreateExtensionDevice");
     HostExtensionTarget target{.extension = request.extension, .resource = window.surface};
     Check(host.Call(DeviceEntry::ExtensionSetRenderTarget, &target), "ExtensionSetRenderTarget");
-    // Chroma between its pixels, all codes from 0 to 255, and BT.601.
+    // Bits of a sample's format, as JPEG has its colours: chroma sited in the centre, full range, BT.601
+    // matrix.
     constexpr uint32_t kPhotoColors = 1 << 8 | 1 << 12 | 2 << 15;
     const HostVideoSample sample{
         .endTime = 1,
@@ -102,7 +106,7 @@ Picture Show(sim::OutsideHost& host, const Picture& picture) {
     return window;
 }
 
-/// Sends a command to the encoder, with a surface where the command is about one.
+/// Sends a command to the encoder, with `surface` if the command needs one (0: none). Throws if it fails.
 void Send(sim::OutsideHost& host, HostHandle encoder, EncodeH264CommandRecord& command,
           HostHandle surface = 0) {
     const HostVideoSample samples[] = {{}, {.resource = surface}};
@@ -112,6 +116,7 @@ void Send(sim::OutsideHost& host, HostHandle encoder, EncodeH264CommandRecord& c
     Check(static_cast<uint32_t>(command.command.status), "the encoder");
 }
 
+/// Encodes `picture` as an H.264 stream of one picture, with the first encode engine, and returns the stream.
 std::vector<char> Encode(sim::OutsideHost& host, const Picture& picture) {
     HostExtensionRequest request{.guid = &private_device::kEncoders};
     request.video.width = static_cast<uint32_t>(EncoderInterface::FirstH264);
@@ -126,6 +131,7 @@ std::vector<char> Encode(sim::OutsideHost& host, const Picture& picture) {
         session = command.command.session;
     };
 
+    // Application and library exchange versions before anything else.
     EncodeH264Number version{.value = EncodeH264Number::kVersion}, answer;
     run(EncodeH264Command::ExchangeVersions, &version, &answer);
     EncodeH264Stream stream{.width = static_cast<uint32_t>(picture.width),
@@ -133,7 +139,7 @@ std::vector<char> Encode(sim::OutsideHost& host, const Picture& picture) {
     EncodeH264SessionRequest wanted{.stream = &stream};
     run(EncodeH264Command::CreateSession, &wanted, nullptr);
 
-    // Players can't guess the colours of a photo.
+    // Signal the photo's colours in the VUI, as players would assume those of video.
     EncodeH264Usability usability;
     EncodeH264Place place{.record = &usability};
     run(EncodeH264Command::GetUsability, &answer, &place);
@@ -144,12 +150,14 @@ std::vector<char> Encode(sim::OutsideHost& host, const Picture& picture) {
     EncodeH264Items settings{.count = 1, .items = &setting};
     run(EncodeH264Command::SetParameters, &settings, &answer);
 
+    // Encode the only picture, which is also the stream's end.
     EncodeH264Picture last{.flags = EncodeH264Picture::kHasEnd, .insertsHeaders = 1, .ends = 1};
     EncodeH264Items::Item items[] = {{.kind = EncodeH264Items::kPicture, .record = &last},
                                      {.kind = EncodeH264Items::kInputSurface}};
     EncodeH264Items parts{.count = 2, .items = items};
     run(EncodeH264Command::Encode, &parts, &answer, picture.surface);
 
+    // Poll until the engine has finished.
     EncodeH264Output output;
     while (output.status != EncodeH264Output::kReady) {
         EncodeH264Number room{.value = 1};

@@ -1,5 +1,5 @@
-// An application that records a window, on a Direct3D 11 host whose GPU has a newer encoder:
-// recorder LIBRARY VIDEO
+// An application that records a window, on a Direct3D 11 host whose GPU has a newer encoder. Call: recorder
+// LIBRARY VIDEO
 
 #include <cstdio>
 #include <cstring>
@@ -19,7 +19,8 @@ using Property = EncodeH264Property;
 
 constexpr uint32_t kWidth = 640, kHeight = 480, kPicturesPerSecond = 60;
 
-/// Writes what it is given into a file of H.264.
+/// Encodes pictures of a window with the library's H.264 encoder, and writes the stream into a file.
+/// Applications reach the encoders as a decoder with a private GUID, and set them up by numbered properties.
 class Recorder {
 public:
     Recorder(const DxxFunctionTable& table, const char* path) : table_(table), file_(path, std::ios::binary) {
@@ -35,7 +36,7 @@ public:
         Set(Property::kRateControlMethod, static_cast<uint32_t>(EncodeRateMethod::Limited));
         Set(Property::kTargetBitrate, 4'000'000);
         Set(Property::kPeakBitrate, 6'000'000);
-        // So that players can jump:
+        // A key picture with headers every two seconds, so that players can seek.
         Set(Property::kKeyPeriod, 2 * kPicturesPerSecond);
         Set(Property::kHeaderRepeatMode, static_cast<uint32_t>(EncodeHeaderRepeat::EachPeriod));
         const EncodeSignal signal;  // BT.709
@@ -46,6 +47,7 @@ public:
         SetState(PropertyStateChange::kRunning);
     }
 
+    /// Encodes the window as the next picture, unless the GPU is still busy with earlier ones.
     void Add(const Ticket* window) {
         PropertyWrite input{.property = Property::kInputPicture, .value = {.type = PropertyType::Handle}};
         Run(input, "the window", window);
@@ -53,7 +55,7 @@ public:
         PropertyEncode encode{.command = {.number = Number(PropertyEncoderCommand::Encode)},
                               .number = &number};
         const ClientStatus status = Send(encode, "Encode");
-        if (status == ClientStatus::Busy) {  // the GPU lags behind, and this picture is left out
+        if (status == ClientStatus::Busy) {  // the GPU is too slow, so this picture is dropped
             ++lost_;
         } else {
             Check(static_cast<uint32_t>(status), "Encode");
@@ -61,7 +63,7 @@ public:
         TakeCoded();
     }
 
-    /// Returns how many pictures there are.
+    /// Ends the stream and the session, and returns how many pictures were written.
     uint32_t Finish() {
         SetState(PropertyStateChange::kIdle);
         TakeCoded();
@@ -75,9 +77,11 @@ private:
     static constexpr uint32_t Number(PropertyEncoderCommand command) {
         return static_cast<uint32_t>(command);
     }
+    /// The part that all commands begin with.
     static EncodeCommand& HeadOf(EncodeCommand& command) { return command; }
     static EncodeCommand& HeadOf(auto& command) { return command.command; }
-    /// Commands answer twice: the entry, whether there is such a command, and the command, how it went.
+    /// Sends a command, with `surface` if it needs one, and returns its status. Throws if the entry doesn't
+    /// know the command.
     ClientStatus Send(auto& command, const char* step, const Ticket* surface = nullptr) {
         HeadOf(command).session = session_;
         const uint32_t slice = 0;
@@ -98,6 +102,7 @@ private:
         Run(read, "GetProperty");
         return value;
     }
+    /// Sets a property to `value`. Reading it first gives the type that it must be written with.
     void Set(uint32_t property, uint64_t value) {
         PropertyWrite write{.property = property, .value = Get(property)};  // for its type
         write.value.value = value;
@@ -107,12 +112,13 @@ private:
         PropertyStateChange change{.state = state};
         Run(change, "SetState");
     }
+    /// Writes the pictures that the encoder has finished into the file, until there are no more.
     void TakeCoded() {
         EncodeCommand poll{.number = Number(PropertyEncoderCommand::Poll)};
         for (;;) {
             const ClientStatus status = Send(poll, "Poll");
             if (status == ClientStatus::NothingYet) return;
-            if (status == ClientStatus::Failed) {  // the engine has lost a picture, and goes on
+            if (status == ClientStatus::Failed) {  // the engine has lost a picture, but later ones may follow
                 ++lost_;
                 continue;
             }
@@ -133,7 +139,7 @@ private:
     uint32_t pictures_ = 0, lost_ = 0;
 };
 
-/// A square that moves over a plain window.
+/// Draws picture `number` of the window: a square that moves by four pixels a picture, on a plain background.
 void Draw(sim::OutsideDx11Host& host, const Ticket* window, uint32_t number) {
     constexpr uint32_t kGround = 0x204060, kSquare = 0xFFA020, kSide = 96;
     const uint32_t left = 4 * number % (kWidth - kSide), top = (kHeight - kSide) / 2;
