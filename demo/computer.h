@@ -10,8 +10,7 @@
 #include "simulator/host/loaded_library.h"
 
 /// A simulated computer with a GPU of the kind `chip`, whose display driver has loaded the library. All
-/// features that improve video are off unless `settings`, or the settings file of whoever runs the demo,
-/// switch them on.
+/// features that improve video are off unless `settings`, or the user's own settings file, switch them on.
 class Computer {
 public:
     using Settings = std::vector<std::pair<std::string, std::string>>;
@@ -25,7 +24,7 @@ public:
     sim::Dx9Device& OpenDx9();
     sim::Dx11Device& OpenDx11();
 
-    /// Whether whoever runs the demo has a settings file (`MMD_MACHINE`), which may change what is shown.
+    /// Whether the user has a settings file of his own (`MMD_MACHINE`), which may change what is shown.
     static bool IsDescribed();
     /// What the simulated hosts and GPUs of all closed computers have reported.
     static const std::vector<std::string>& Problems();

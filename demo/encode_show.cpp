@@ -53,6 +53,7 @@ sim::ByteList Encode(sim::Dx9Device& device, uint32_t interface, std::span<const
     const bool isHevc = interface == 102;
     sim::PropertyEncoder encoder(device, static_cast<sim::PropertyEncoder::Interface>(interface));
     if (!encoder) throw std::runtime_error("there is no such encoder");
+    // Numbers of the properties for the width, which that for the height follows, and for the input picture.
     const uint32_t widthId = isHevc ? 1 : 2, inputId = isHevc ? 94 : 89;
     ExpectCoded(encoder.Set(widthId, film[0].width));
     ExpectCoded(encoder.Set(widthId + 1, film[0].height));
