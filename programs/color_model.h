@@ -8,56 +8,63 @@
 
 namespace programs {
 
+// How the skin tones of a video are learnt from histograms of its colours, by the GPU and by the CPU alike,
+// and how colours are changed by their hue.
+
 inline constexpr uint32_t kColorBins = 256;
 
-/// Colours are counted by their hue, turned so that skin lies in the middle of the bins, and by their
-/// saturation, a bin for each step of eight bits. `u` and `v` have their grey at 0.
+/// The bins of a colour in the histograms of hue and saturation. Hues are rotated so that skin is in the
+/// middle bins; saturation has a bin for each 8-bit step. `u` and `v` are 0 for grey.
 struct ColorPlace {
     float hue = 0;
     float saturation = 0;
 
     static ColorPlace Of(float u, float v) {
-        constexpr float kTurn = 6.2831853f, kSkin = 0.37f;  // 133 degrees
+        constexpr float kTurn = 6.2831853f,
+                        kSkin = 0.37f;  // a full turn in radians; the hue of skin, 133 degrees
         const float turn = std::atan2(v, u) / kTurn - kSkin + 1.5f;
         return {(turn - std::floor(turn)) * kColorBins, std::hypot(u, v)};
     }
 };
 
-/// Tables of skin hold how far a hue turns in these parts of a bin, with 128 for not at all.
+/// Tables of skin tones store a hue's change in eighths of a bin, plus 128.
 inline constexpr float kSkinTurnsPerBin = 8;
 
-/// A bell-shaped peak of a histogram.
+/// A peak of a histogram, as a normal distribution that was fitted to it.
 struct ColorPeak {
-    float centre = 0;
+    float centre = 0;  ///< in bins
     float height = 0;
     float width = 0;  ///< variance
-    float error = 0;
+    float error = 0;  ///< how badly it fits, relative to its height
 };
 
 using ColorHistogram = std::array<float, kColorBins>;
 
-/// What a film's skin looks like, learned from picture to picture. GPUs keep it in memory as it stands here.
+/// What is known about a video's skin tones. Each picture's histograms adapt it. GPUs store it like this.
 struct ColorModel {
-    ColorHistogram hues{}, smoothHues{}, saturations{};
-    ColorPeak hue, saturation;
-    float lumaScale = 1;
+    ColorHistogram hues{}, smoothHues{}, saturations{};  ///< averages over the pictures so far
+    ColorPeak hue, saturation;                           ///< of skin
+    float lumaScale = 1;  ///< bright and dark videos have skin of other saturation
 
+    /// Adapts the model to a picture.
     void Learn(const ColorHistogram& newHues, const ColorHistogram& newSaturations, float meanLuma);
 
 private:
+    /// Heights up to this are no peak. Errors: of what can't be chosen, and of what doesn't fit at all.
     static constexpr float kNoPeak = 1.1920929e-7f, kWorst = std::numeric_limits<float>::max(),
                            kNoFit = kWorst / 2;
 
     static float BinOf(const ColorHistogram& bins, int bin) {
         return bins[size_t(std::clamp(bin, 0, int(kColorBins) - 1))];
     }
-    /// Whatever the memory holds.
+    /// A valid bin, also for values in the GPU's memory that aren't numbers.
     static int BinAt(float centre) { return int(std::fmax(0.0f, std::fmin(centre, float(kColorBins - 1)))); }
+    /// The average of a bin and its neighbours.
     static float HeightAt(const ColorHistogram& bins, int bin) {
         return (BinOf(bins, bin - 1) + BinOf(bins, bin) + BinOf(bins, bin + 1)) / 3;
     }
 
-    /// How far the bell is from the histogram around it.
+    /// How much a normal distribution differs from the histogram within 16 bins of its centre.
     static float FitError(const ColorHistogram& bins, int centre, float height, float width) {
         if (height <= kNoPeak) return kNoFit;
         float sum = 0;
@@ -69,7 +76,8 @@ private:
         return std::sqrt(sum) / height;
     }
 
-    /// The best bell around a bin, with a variance between two limits.
+    /// The distribution that fits best, with its centre within `radius` of a bin and a variance between `low`
+    /// and `high`, which bisection narrows down.
     static ColorPeak FitPeak(const ColorHistogram& bins, int centre, int radius, float low, float high) {
         ColorPeak best{.error = kWorst};
         for (int k = centre - radius; k < centre + radius; ++k) {
@@ -90,28 +98,32 @@ private:
         return best;
     }
 
-    /// Once skin was found, it is looked for on one side of its place, where it is when light changes.
+    /// Weights the error of a peak at `bin`. Once skin is known, only lower bins than its own are possible,
+    /// the nearest first: light moves skin that way.
     float Prefer(float error, int bin, bool isKnown) const {
         if (error >= kNoFit) return kWorst;
         if (!isKnown) return error;
         return float(bin) > hue.centre ? kWorst : error * std::sqrt(hue.centre - float(bin));
     }
 
+    /// Moves a peak by `part` of the way to a new one.
     static void Move(ColorPeak& peak, const ColorPeak& fit, float part) {
         peak.centre += (fit.centre - peak.centre) * part;
         peak.height += (fit.height - peak.height) * part;
         peak.width += (fit.width - peak.width) * part;
     }
 
+    // Find the peaks of skin in the histograms. `part`: weight of this picture. `isKnown`: skin was found
+    // before.
     void FindHue(float part, bool isKnown);
     void FindSaturation(float part, bool isKnown);
 };
 
 inline void ColorModel::Learn(const ColorHistogram& newHues, const ColorHistogram& newSaturations,
                               float meanLuma) {
-    // Skin has these hues, and isn't more colourful than that. What else there is doesn't count.
+    // Only bins in which skin can be count.
     constexpr size_t kFirstHue = 89, kLastHue = 165, kLastSaturation = 88;
-    // A new scene replaces what was learned.
+    // The more the hues change, the more this picture counts; a new scene replaces all that was learnt.
     float difference = 0, total = 0;
     for (size_t i = kFirstHue; i <= kLastHue; ++i) {
         difference += std::abs(hues[i] - newHues[i]);
@@ -138,7 +150,7 @@ inline void ColorModel::FindHue(float part, bool isKnown) {
     float least = kWorst;
     for (int k = 105; k <= 148; ++k) {
         const float error = Prefer(FitError(smoothHues, k, BinOf(smoothHues, k), 16), k, isKnown);
-        if (error > least || error == kWorst) continue;  // the last of equals, but only of possible ones
+        if (error > least || error == kWorst) continue;  // the last one of equals wins
         least = error;
         best = k;
     }
@@ -150,6 +162,7 @@ inline void ColorModel::FindHue(float part, bool isKnown) {
 }
 
 inline void ColorModel::FindSaturation(float part, bool isKnown) {
+    // Find the centre of the saturations that are above the average, and then the best peak near it.
     float floor = 0;
     for (size_t i = 22; i < 48; ++i) floor += saturations[i] / 26;
     float weights = 0, sum = 0;
@@ -171,27 +184,28 @@ inline void ColorModel::FindSaturation(float part, bool isKnown) {
     const ColorPeak fit = FitPeak(saturations, best, 2, 24, 48);
     Move(saturation, fit, part);
     saturation.error = fit.error;
-    // Without a clear peak nothing is known about skin.
+    // Without a clear peak, nothing is known about skin.
     if (hue.height < 20)
         hue.error = 1;
     else if (floor * 1.3f > saturation.height)
         hue.error += saturation.height <= kNoPeak ? 1 : std::min(1.0f, floor / saturation.height - 0.3f);
 }
 
-/// How a colour is changed that lies in one of six sectors of hue. Angles are radians.
+/// How colours in one of six sectors of hue are changed. Ramps and windows weight the change: it rises from 0
+/// at the first value to 1 at the second, and falls from the third to the fourth. Angles are radians.
 struct alignas(16) ColorSector {
-    std::array<float, 4> firstRamp{};  ///< of saturation, 1 where no colour has more: rises, then falls
+    std::array<float, 4> firstRamp{};  ///< by luma, 0 to 1
     float range = 256;
-    std::array<float, 4> hueWindow{};  ///< the same for the distance from the centre
+    std::array<float, 4> hueWindow{};  ///< by distance from `centre`
     float unused = 0;
-    std::array<float, 4> secondRamp{};
+    std::array<float, 4> secondRamp{};  ///< by saturation
     float middle = 128;
-    float centre = 0;
-    float gain = 1;
+    float centre = 0;  ///< hue in the middle of the sector
+    float gain = 1;    ///< of saturation
     float weight = 1;
-    float hueShift = 0;
+    float hueShift = 0;  ///< by which hues turn
     float scale = 1;
-    std::array<float, 2> shift{};  ///< what whites gain, in U and V
+    std::array<float, 2> shift{};  ///< added to U and V, for whites
     std::array<float, 2> spare{};
 };
 static_assert(sizeof(ColorSector) == 96);

@@ -8,25 +8,26 @@
 
 namespace programs {
 
-/// What a composition draws over each other, from the lowest on. A colour or a plane may lie below the
-/// videos.
+/// The layers of a composed frame, the lowest first: a colour, graphics, videos, more graphics. Graphics are
+/// RGB layers such as subtitles and menus; hosts call them planes, and so do the names of shaders.
 struct ComposedLayers {
     bool hasColor = false;
-    uint8_t graphicsBelow = 0;
+    uint8_t graphicsBelow = 0;  ///< number of graphics layers under the videos
     uint8_t videos = 0;
     uint8_t graphicsAbove = 0;
 
     constexpr bool operator==(const ComposedLayers&) const = default;
 
     constexpr uint32_t CountGraphics() const { return uint32_t{graphicsBelow} + graphicsAbove; }
-    /// The highest video may let the layers below through where its luma lies between two limits.
+    /// Whether the highest video has something under it, which a luma key can show: pixels whose luma is
+    /// between two limits are transparent then.
     constexpr bool HasKeyedVideo() const {
         return videos == 2 || (videos == 1 && (hasColor || graphicsBelow));
     }
 };
 
-/// Modes tell the layers by their number: six kinds of lowest layers, each with none to
-/// three planes above.
+/// The layers of a mode. Modes are the combinations of layers that GPU programs draw at once: six lower
+/// parts, each with none to three graphics above. Their numbers are those of the shaders for RGB.
 constexpr ComposedLayers LayersOf(uint32_t mode) {
     constexpr ComposedLayers kLowest[] = {{false, 0, 1}, {false, 0, 2}, {false, 1, 1},
                                           {true, 0, 1},  {true, 0, 0},  {false, 1, 0}};
@@ -35,22 +36,23 @@ constexpr ComposedLayers LayersOf(uint32_t mode) {
     return layers;
 }
 
-/// How the values of a picture stand for light.
+/// The transfer function of a picture, that is what its values mean as light.
 enum class TransferFunction : uint8_t {
-    Sdr,     ///< as pictures for plain displays
+    Sdr,     ///< gamma of SDR displays
     Pq,      ///< 1 is 10,000 nits
-    Linear,  ///< 1 is the white of plain displays
-    Hlg,
+    Linear,  ///< linear light; 1 is the white of SDR displays
+    Hlg,     ///< hybrid log-gamma
 };
 
-/// Black and grey of films in ten bits, as parts of what their elements hold. Kernels that know about light
-/// are told of such films, and take these from Y, U and V by themselves, or add them.
+/// Black, and grey of both chroma components, in ten-bit video, as values from 0 to 1. HDR kernels that are
+/// told of ten-bit video subtract or add them on their own, so that matrices mustn't.
 inline constexpr float kOriginsInTenBits[] = {4096 / 65535.0f, 32768 / 65535.0f, 32768 / 65535.0f};
 
-/// What a composition draws on. RGB has modes for all layers, with and without a curve.
+/// Kinds of targets of a composition. Only on RGB can all modes be drawn.
 enum class ComposedTarget : uint8_t { Rgb, Nv12, Other };
 
-// The modes are the programs for RGB with a curve. Other targets have programs of their own.
+// Modes are the shaders for RGB with the display's gamma. Up to `kLastBentMode`, there are others without
+// gamma; other targets have shaders of their own.
 inline constexpr Shader kFirstMode = Shader::ComposeVideo, kLastMode = Shader::ComposePlaneUnder3;
 inline constexpr Shader kLastBentMode = Shader::ComposeVideoOverColorUnder3;
 inline constexpr Shader kCompositionsToNv12[] = {
@@ -59,17 +61,18 @@ inline constexpr Shader kCompositionsToNv12[] = {
     Shader::ComposeColorUnder1,    Shader::ComposePlane,          Shader::ComposePlaneUnder1};
 
 namespace detail {
-/// The program that is to `mode` what `other` is to the first one.
+/// Rows of shaders are in the same order: returns the one for `mode` in the row that begins with `other`.
 constexpr Shader AsFarAs(Shader other, Shader mode) {
     return Shader{static_cast<uint16_t>(NumberOf(mode) + NumberOf(other) - NumberOf(kFirstMode))};
 }
 }  // namespace detail
+/// The shaders that draw a mode's layers on another target than RGB and NV12, and on RGB without gamma.
 constexpr Shader CompositionToOther(Shader mode) {
     return detail::AsFarAs(Shader::ComposeVideoToOther, mode);
 }
 constexpr Shader UnbentComposition(Shader mode) { return detail::AsFarAs(Shader::ComposeVideoUnbent, mode); }
 
-/// `None` when no program draws these layers at once.
+/// The shader that draws these layers on that target; `None` if there is none that draws them at once.
 constexpr Shader CompositionOf(const ComposedLayers& layers, ComposedTarget target) {
     for (uint32_t number = NumberOf(kFirstMode); number <= NumberOf(kLastMode); ++number) {
         const Shader mode{static_cast<uint16_t>(number)};

@@ -6,15 +6,18 @@
 
 namespace programs {
 
-/// Pictures whose lumas lie in a few narrow spikes are drawings, not films: smoothing would spoil them.
-/// `history` has a bit for each of the last four pictures. Gives what is left of a filter's strength.
+/// Finds out from the histogram `lumas` whether a picture is a drawing, whose lumas are in a few narrow
+/// spikes, and returns the strength for a smoothing filter: 1 for video, less for drawings, which it would
+/// spoil. `history` has a bit for each of the last four pictures: only four drawings in turn count.
 constexpr float FollowSpikes(std::span<const uint32_t> lumas, uint32_t& history) {
-    constexpr uint32_t kFirst = 17, kEnd = 256, kAllFour = 15;
+    constexpr uint32_t kFirst = 17, kEnd = 256, kAllFour = 15;  // black doesn't count
+    // Spikes are higher than this part of the highest one, and than their neighbours divided by it.
     constexpr float kSmall = 0.075f;
     const auto most = float(*std::max_element(lumas.begin() + kFirst, lumas.begin() + kEnd));
     const auto countAt = [&](uint32_t luma) {
         return luma < kEnd && lumas[luma] != 0 ? float(lumas[luma]) : 1.0f;
     };
+    // Count the spikes and add up their widths.
     bool isInside = false;
     uint32_t start = 0, previousStart = 0, peaks = 0, width = 0;
     for (uint32_t luma = kFirst; luma <= kEnd; ++luma) {

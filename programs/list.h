@@ -8,6 +8,7 @@ namespace programs {
 
 /// A short list inside a constant row.
 template <typename T, size_t kMost>
+/// A list of up to `kMost` items for constant tables, whose rows can't allocate memory.
 class List {
 public:
     constexpr List() = default;

@@ -7,35 +7,35 @@
 
 namespace programs {
 
-/// What a scaler is told besides its rectangles.
+/// What a scaler is told besides its rectangles. A group of threads computes a part of the target together.
 enum class ScalerWord : uint8_t {
-    Gamma,  ///< a float
-    Taps,
+    Gamma,  ///< exponent, as a float
+    Taps,   ///< horizontal taps for luma
     Sharpness,
-    LineWidth,  ///< source texels that a group reads in each row
+    LineWidth,  ///< source pixels that a group reads in each row
     PixelsPerThread,
-    SourceRows,       ///< that a group reads
-    ExactSourceRows,  ///< a float
-    Offset,
-    SharedBytes,
+    SourceRows,       ///< source rows that a group reads
+    ExactSourceRows,  ///< the same before rounding, as a float
+    Offset,           ///< always 0
+    SharedBytes,      ///< memory that a group shares
 };
 
-/// A compute shader that scales a picture with luma and chroma in two planes, by weights in tables. Three
-/// constants tell it the source's rectangle, that of the destination (left, top, width, height) and how many
-/// source texels a pixel covers each way. Each further constant holds one word.
+/// A compute shader that scales NV12 by polyphase filters: the weights of a pixel's taps are in tables. Its
+/// constants are the source rectangle, the destination rectangle (left, top, width, height), the number of
+/// source pixels per destination pixel, horizontally and vertically, and then `words`, each in a register.
 struct ScalerShader {
     Shader shader{};
-    uint16_t mode = 0;  ///< the name of its filter
-    bool toRgb = false;
-    uint8_t across = 2;  ///< taps for luma
-    uint8_t down = 2;
-    uint8_t chroma = 2;  ///< taps for chroma; a filter of two is linear and needs no table
-    uint8_t tables = 0;  ///< for luma across, for luma down, for chroma; a lone one serves all
-    uint8_t firstConstant = 0;
+    uint16_t mode = 0;          ///< number that applications use for the filter: its taps
+    bool toRgb = false;         ///< the target is RGB, not NV12
+    uint8_t across = 2;         ///< horizontal taps for luma
+    uint8_t down = 2;           ///< vertical taps for luma
+    uint8_t chroma = 2;         ///< taps for chroma; two are a bilinear filter without a table
+    uint8_t tables = 0;         ///< 1: one table for all; 2: luma horizontally and vertically; 3: chroma, too
+    uint8_t firstConstant = 0;  ///< register of the source rectangle
     List<ScalerWord, 8> words;
-    bool chromaFirst = false;  ///< among the images
+    bool chromaFirst = false;  ///< the chroma image is bound before luma
 
-    /// The constant with this word; 0 if there is none.
+    /// The register with this word; 0 if the shader doesn't get it.
     constexpr uint32_t ConstantOf(ScalerWord word) const {
         for (uint32_t i = 0; i < words.size(); ++i)
             if (words[i] == word) return firstConstant + 3u + i;
@@ -47,6 +47,7 @@ namespace detail {
 using enum ScalerWord;
 using enum Shader;
 
+/// Columns: the fields of `ScalerShader`.
 inline constexpr ScalerShader kScalerShaders[] = {
     {ScaleByTaps22, 22, false, 2, 2, 2, 0, 4, {}},
     {ScaleByTaps44,

@@ -2,35 +2,36 @@
 
 #include <cstdint>
 
-/// What decode engines learn of a job's buffers, for the library and the simulated engine alike.
+/// How decode engines are told the buffers of a job, which decodes a picture or a part of it.
 namespace programs::decode_buffers {
 
-/// What a buffer is for, by the engine's numbers.
+/// What a buffer is for, with the engine's numbers.
 enum Use : uint32_t {
-    Message = 0,
+    Message = 0,     ///< parameters of the picture, in a form for each codec
     References = 1,  ///< memory for reference pictures
     Target = 2,
-    Feedback = 3,
-    Probabilities = 4,
+    Feedback = 3,       ///< the engine's report
+    Probabilities = 4,  ///< of an arithmetic coder
     Auxiliary = 5,
     Bitstream = 256,
-    PictureParameters = 512,
+    PictureParameters =
+        512,  ///< with the next three, for pictures whose bitstream was parsed by the application
     Macroblocks = 513,
     Residual = 514,
     Deblocking = 515,
-    Matrices = 516,
-    ScaledTarget = 517,
+    Matrices = 516,      ///< scaling lists
+    ScaledTarget = 517,  ///< gets a smaller copy of the picture
     WorkMemory = 518,
-    EndOfJob = 1024,  ///< names no buffer
+    EndOfJob = 1024,  ///< ends the list of buffers; has no address
     ScalerCoefficients = 1025,
     External = 1027,
 };
 
-/// Where newer engines get the buffers in one table, it begins with a bit for each buffer that there is.
-/// Their addresses follow in this order.
+/// Newer engines get all buffers in one table. It begins with a value that has a bit for each buffer which
+/// the job has; addresses follow in the order of `kTable`.
 struct TablePlace {
     Use use{};
-    uint32_t bit = 0;  ///< 0: always empty
+    uint32_t bit = 0;  ///< 0: no buffer has this place
 };
 inline constexpr TablePlace kTable[] = {{Message, 0x1},
                                         {References, 0x2},

@@ -24,7 +24,7 @@
 
 namespace programs {
 
-/// Every declared kernel. A kernel without a row is missing from its program.
+/// All declared kernels. One that is only in kernel_list.inc has no code.
 inline constexpr std::span<const Kernel> kAllKernels[] = {
     kColorKernels,      kContrastKernels,   kBuiltInKernels, kBlitKernels,    kCompositionKernels,
     kNv12Kernels,       kConversionKernels, kScalerKernels,  kOverlayKernels, kHdrKernels,
@@ -32,7 +32,7 @@ inline constexpr std::span<const Kernel> kAllKernels[] = {
     kDetailKernels,     kWarpKernels,
 };
 
-/// Null when the kernel has no row.
+/// The declaration of a kernel; null if it has none.
 constexpr const Kernel* FindKernel(Kernel::Name name) {
     for (const auto& kernels : kAllKernels) {
         const auto kernel = std::ranges::find(kernels, name, &Kernel::name);

@@ -5,7 +5,7 @@
 
 namespace programs {
 
-/// Copies of rectangles that may scale. A frame type of 1 or 2 stands for the even or odd lines of the image.
+/// Copies a rectangle, and can scale it. A frame type of 1 or 2 stands for the even or odd lines of an image.
 inline constexpr Kernel kBlitKernels[] = {
     {.name = Kernel::Name::CopyRect,
      .arguments = {Read("input"), Write("output"), I32("dst_posX"), I32("dst_posY"), F32("xscaler"),

@@ -10,19 +10,20 @@
 
 namespace programs {
 
-/// The kernels that compose a mode onto RGB. Videos of two planes and packed ones have kernels of their own.
+/// The kernels that draw the layers of a mode (`LayersOf`) onto RGB, for one combination of video formats.
 struct ComposingKernel {
     uint32_t mode = 0;
-    uint32_t planarVideos = 0;  ///< a bit for each video that has two planes
-    Kernel::Name withCurve{};
-    Kernel::Name plain{};
-    Kernel::Name withLight{};  ///< converts between light curves and gamuts
+    uint32_t planarVideos = 0;  ///< a bit for each video that is NV12, the lowest first
+    Kernel::Name withCurve{};   ///< applies the display's gamma
+    Kernel::Name plain{};       ///< without gamma; `withCurve` again where there is no other kernel
+    Kernel::Name withLight{};   ///< converts transfer functions and gamuts
 
     constexpr bool Has(Kernel::Name name) const {
         return name == withCurve || name == plain || name == withLight;
     }
 };
 
+/// Columns: the fields of `ComposingKernel`.
 inline constexpr auto kComposingKernels = [] {
     using enum KernelName;
     return std::to_array<ComposingKernel>({
@@ -54,8 +55,9 @@ inline constexpr auto kComposingKernels = [] {
     });
 }();
 
-// The arguments of all of them follow one rule. Pictures are counted from the lowest one.
-inline constexpr std::string_view kLumaNames[] = {"srcY0", "srcY1", "srcY2"};  // or the plane itself
+// Names of the arguments, for each picture from the lowest on: images, alpha, conversion to RGB, and where in
+// the picture the first pixel is (`Start`) and how far the next one (`Step`).
+inline constexpr std::string_view kLumaNames[] = {"srcY0", "srcY1", "srcY2"};  // also of graphics
 inline constexpr std::string_view kChromaNames[] = {"srcUV0", "srcUV1", "srcUV2"};
 inline constexpr std::string_view kAlphaNames[] = {"alpha0", "alpha1", "alpha2"};
 inline constexpr std::string_view kRowNames[][3] = {{"cscRmatrix0", "cscGmatrix0", "cscBmatrix0"},
@@ -66,7 +68,8 @@ inline constexpr std::string_view kStartNames[][2] = {{"width_offset0", "height_
 inline constexpr std::string_view kStepNames[][2] = {
     {"xScaler0", "yScaler0"}, {"xScaler1", "yScaler1"}, {"xScaler2", "yScaler2"}};
 
-// What kernels learn about light: of the colour below and of each picture from the lowest one on.
+// Names of the arguments of `withLight`, for the colour and for each picture from the lowest on: gamuts,
+// transfer functions, and factors between SDR white and nits.
 inline constexpr std::string_view kGamutNames[][3] = {
     {"csc1_twist_Rmatrix", "csc1_twist_Gmatrix", "csc1_twist_Bmatrix"},
     {"csc2_twist_Rmatrix", "csc2_twist_Gmatrix", "csc2_twist_Bmatrix"},
@@ -74,20 +77,21 @@ inline constexpr std::string_view kGamutNames[][3] = {
 inline constexpr std::string_view kCurveNames[] = {"input1_nonlinear_type", "input2_nonlinear_type",
                                                    "input3_nonlinear_type"};
 inline constexpr std::string_view kOutputCurveName = "output_nonlinear_type";
-// The light of planes is divided by theirs, that of videos with two planes multiplied.
+// Linear light of graphics is divided by their factor, that of NV12 videos multiplied.
 inline constexpr std::string_view kPlaneFactorNames[] = {"norm_factor_in0", "norm_factor_in1",
                                                          "norm_factor_in2"};
 inline constexpr std::string_view kVideoFactorNames[] = {"norm_factor_out0", "norm_factor_out1"};
 inline constexpr std::string_view kDepthNames[] = {"valNv12_P010_0", "valNv12_P010_1"};
 
-/// Whether the picture is a video.
+/// Whether a picture is a video; else it is graphics.
 constexpr bool IsVideo(const ComposedLayers& layers, uint32_t picture) {
     return picture >= layers.graphicsBelow && picture < uint32_t{layers.graphicsBelow} + layers.videos;
 }
 
-/// These tell their steps before their place.
+/// In the kernels of these modes, steps come before starts: their code expects that.
 constexpr bool HasStepsFirst(uint32_t mode) { return mode == 221 || mode == 224; }
 
+/// Adds the arguments that only `withLight` has.
 constexpr void AddLight(const ComposingKernel& row, List<Argument, 54>& arguments) {
     const ComposedLayers layers = LayersOf(row.mode);
     const uint32_t pictures = layers.CountGraphics() + layers.videos, lights = pictures + layers.hasColor;
@@ -104,6 +108,7 @@ constexpr void AddLight(const ComposingKernel& row, List<Argument, 54>& argument
         if ((row.planarVideos >> i & 1) != 0) arguments.Add(I32(kDepthNames[i]));
 }
 
+/// Declares a kernel: the arguments follow from the layers.
 constexpr Kernel ComposingRow(Kernel::Name name, const ComposingKernel& composing) {
     const uint32_t mode = composing.mode;
     const ComposedLayers layers = LayersOf(mode);
@@ -146,7 +151,7 @@ constexpr Kernel ComposingRow(Kernel::Name name, const ComposingKernel& composin
     return kernel;
 }
 
-/// Others compose otherwise, or not at all.
+/// Whether the kernel is in `kComposingKernels`.
 constexpr bool IsComposing(Kernel::Name name) {
     return std::ranges::any_of(kComposingKernels, [&](const ComposingKernel& row) { return row.Has(name); });
 }
@@ -155,6 +160,7 @@ constexpr const ComposingKernel& FindComposition(Kernel::Name name) {
                                  [&](const ComposingKernel& row) { return row.Has(name); });
 }
 
+/// The declarations of all kernels that compose onto RGB, in the order of their numbers.
 inline constexpr auto kCompositionKernels = [] {
     constexpr auto count = std::ranges::count_if(
         kListedKernels, [](const ListedKernel& kernel) { return IsComposing(kernel.name); });

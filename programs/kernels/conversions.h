@@ -6,7 +6,7 @@
 namespace programs {
 namespace detail {
 
-/// From luma and chroma in two planes, or from packed pixels seen in two ways.
+/// NV12 and P010 have an offset for chroma (`hasChromaPlace`). Packed pictures are bound as two images.
 constexpr Kernel ToRgb(Kernel::Name name, bool hasChromaPlace) {
     Kernel kernel{.name = name, .samplers = {KernelSampler::Linear}};
     if (hasChromaPlace)

@@ -5,8 +5,8 @@
 
 namespace programs {
 
-/// What the compute runtime itself copies and fills with. Pairs are {x, y}; memory is counted in dwords but
-/// for `fillBufferUchar`.
+/// Copies and fills of the compute runtime (src/compute). Offsets, sizes and pitches of memory count 32-bit
+/// values, those of FillBufferBytes bytes. Positions and sizes of images are {x, y}.
 inline constexpr Kernel kBuiltInKernels[] = {
     {.name = Kernel::Name::CopyImage,
      .arguments = {Read("source"), Write("target"), U32("from", 2), U32("to", 2), U32("size", 2)}},

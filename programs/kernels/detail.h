@@ -5,7 +5,7 @@
 
 namespace programs {
 
-/// Detail, and what compression leaves around edges. An element holds four pixels of luma.
+/// Sharpening, and removal of ringing (mosquito noise). Elements of images hold four pixels of luma.
 inline constexpr Kernel kDetailKernels[] = {
     {.name = Kernel::Name::FindDetail,
      .arguments = {Read("dataSrc"), Write("dataMap"), Write("dataMax"), Write("dataMin"), I32("width"),

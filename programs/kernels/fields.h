@@ -5,7 +5,7 @@
 
 namespace programs {
 
-/// Frames from fields. Rectangles count bytes of a line and lines of a frame.
+/// Deinterlacing. `rect`: bytes of a line, and lines of the frame. `MM`: maps of where fields differ.
 inline constexpr Kernel kFieldKernels[] = {
     {.name = Kernel::Name::CompareFields,
      .arguments = {Read("prev_"), Read("curr_"), Read("next_"), I32("width"), I32("height"),

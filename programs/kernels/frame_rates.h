@@ -8,6 +8,7 @@
 namespace programs {
 namespace detail {
 
+// Kernels that exist in two variants with the same arguments.
 constexpr Kernel Blur(Kernel::Name name) {
     return {.name = name,
             .arguments = {Buffer("pInput"), Buffer("pOutput"), U32("outputOffset"), I32("widthInt"),
@@ -32,7 +33,8 @@ constexpr Kernel Interpolate(Kernel::Name name, bool hasDifficultMask) {
 
 }  // namespace detail
 
-/// Pictures between those of a film. The first six belong to the older converter.
+/// The frame rate converters: they interpolate frames between two pictures along motion vectors. The first
+/// six kernels are the older converter's. The last two detect scene changes by histograms of zones.
 inline constexpr Kernel kFrameRateKernels[] = {
     {.name = Kernel::Name::OlderShiftVectors,
      .arguments = {Buffer("pForwardIn"), Buffer("pBackwardIn"), Buffer("pForwardOut"), Buffer("pBackwardOut"),

@@ -5,27 +5,27 @@
 
 namespace programs {
 
-/// How a kernel learns what to do with light, in one word.
+/// Flags for the HDR kernels, in one argument.
 struct LightControl {
     // For targets of RGB.
-    static constexpr uint32_t kOutputMask = 7;  ///< 1: as plain displays want it, 2: light itself or PQ
-    static constexpr uint32_t kKeepsTones = 1 << 4;
-    static constexpr uint32_t kTenBits = 1 << 7;  ///< which hold light as PQ
+    static constexpr uint32_t kOutputMask = 7;       ///< 1: SDR; 2: linear light or PQ
+    static constexpr uint32_t kKeepsTones = 1 << 4;  ///< no tone mapping
+    static constexpr uint32_t kTenBits = 1 << 7;     ///< the target has ten bits, with PQ
 
-    static constexpr uint32_t kFitsColors = 1 << 3;  ///< to those of the display
-    static constexpr uint32_t kSourceShift = 5;      ///< a `TransferFunction`, of sources with two planes
+    static constexpr uint32_t kFitsColors = 1 << 3;  ///< maps the gamut to that of the display
+    static constexpr uint32_t kSourceShift = 5;      ///< a YUV source's `TransferFunction`, in two bits
     static constexpr uint32_t kSourceMask = 3;
-    static constexpr uint32_t kOtherGamut = 1 << 8;  ///< than the source's
-    static constexpr uint32_t kEightBits = 1 << 9;   ///< for targets with two planes
-    // Whose codes end at 16 and 235. Kernels bring these to the full range and back by themselves, around
-    // matrices for that.
+    static constexpr uint32_t kOtherGamut = 1 << 8;  ///< the target's gamut isn't the source's
+    static constexpr uint32_t kEightBits = 1 << 9;   ///< a YUV target has eight bits
+    // Source or target have studio range (16 to 235). Kernels convert that themselves, so matrices are for
+    // full range.
     static constexpr uint32_t kStudioSource = 1 << 10;
     static constexpr uint32_t kStudioTarget = 1 << 11;
 };
 
 namespace detail {
 
-/// To RGB, light itself or as plain displays want it.
+/// Scales a picture and converts it to linear or SDR RGB. `hasCurve`: tone mapping follows a measured curve.
 constexpr Kernel ScaleLight(Kernel::Name name, bool hasCurve) {
     Kernel kernel{.name = name,
                   .arguments = {Read("dataSrc"), Read("dataSrcUV"), Buffer("pCoef", ValueType::Float),
@@ -40,8 +40,8 @@ constexpr Kernel ScaleLight(Kernel::Name name, bool hasCurve) {
 
 }  // namespace detail
 
-/// Kernels that scale a picture, bring its light and its colours to what a display can show, and encode it
-/// for the target.
+/// The kernels for HDR: they scale a picture, map tones and gamut to the display, and convert it for the
+/// target. Others find a tone curve from the histogram, or draw both for debugging.
 inline constexpr Kernel kHdrKernels[] = {
     detail::ScaleLight(Kernel::Name::ScaleHdr, false),
     detail::ScaleLight(Kernel::Name::ScaleHdrWithCurve, true),

@@ -10,15 +10,16 @@
 
 namespace programs {
 
+/// Sets of GPU families that have the same kernels: 1 to 7, as kernel_list.inc says.
 constexpr uint32_t kKernelSets = 7;
 
-/// Where a kernel lies and what its container calls it.
+/// A row of kernel_list.inc.
 struct ListedKernel {
     Kernel::Name name{};
-    std::string_view text;
-    uint8_t program = 0;       ///< of sets 1 to 5
-    uint8_t newerProgram = 0;  ///< of sets 6 and 7
-    std::string_view sets;     ///< the digits of those that list the kernel
+    std::string_view text;     ///< its name in the container
+    uint8_t program = 0;       ///< number of the program that contains it, for sets 1 to 5
+    uint8_t newerProgram = 0;  ///< the same for sets 6 and 7; 0: they don't have it
+    std::string_view sets;     ///< digits of the sets that list it
 };
 
 inline constexpr ListedKernel kListedKernels[] = {
@@ -28,7 +29,7 @@ inline constexpr ListedKernel kListedKernels[] = {
 #undef MMD_KERNEL
 };
 
-/// With 0, which names no kernel.
+/// One more than the highest number of a kernel, as 0 is none.
 inline constexpr uint32_t kKernelNumbers = std::size(kListedKernels) + 1;
 static_assert(
     [] {
@@ -38,12 +39,12 @@ static_assert(
     }(),
     "Each kernel has the number behind that of the row before");
 
-/// Empty for no kernel.
+/// The kernel's name in the container; empty for `None`.
 constexpr std::string_view TextOf(Kernel::Name kernel) {
     return kernel == Kernel::Name::None ? std::string_view{} : kListedKernels[uint32_t(kernel) - 1].text;
 }
 
-/// With 0, which is no program.
+/// One more than the highest number of a program.
 inline constexpr uint32_t kKernelPrograms = [] {
     uint32_t last = 0;
     for (const ListedKernel& kernel : kListedKernels)
@@ -51,11 +52,13 @@ inline constexpr uint32_t kKernelPrograms = [] {
     return last + 1;
 }();
 
+/// Whether the GPUs of a set list the kernel. `HasCode`: whether they can also run it.
 constexpr bool IsListed(const ListedKernel& kernel, uint32_t set) {
     return kernel.sets.find(char('0' + set)) != std::string_view::npos;
 }
 
-/// The first GPUs list all compositions for high dynamic range, but can run only those of plain NV12 video.
+/// The oldest GPUs list all compositions for HDR, but only have code for a single NV12 video, and for
+/// graphics and colours without video.
 constexpr bool HasCode(const ListedKernel& kernel, uint32_t set) {
     using enum KernelName;
     constexpr uint32_t kHdrCompositions = 39;
@@ -67,6 +70,7 @@ constexpr bool HasCode(const ListedKernel& kernel, uint32_t set) {
     return IsListed(kernel, set) && !isLeftOut;
 }
 
+/// The program that contains the kernel for a set.
 constexpr uint32_t ProgramOf(const ListedKernel& kernel, uint32_t set) {
     return set < 6 ? kernel.program : kernel.newerProgram;
 }

@@ -4,7 +4,7 @@
 
 namespace programs {
 
-/// The values are the numbers by which hosts and tools know the kernels.
+/// All kernels, with the numbers by which hosts and tools know them.
 enum class KernelName : uint32_t {
     None,
 #define MMD_KERNEL(identifier, number, text, program, newerProgram, sets) identifier = number,

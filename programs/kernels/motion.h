@@ -8,9 +8,11 @@
 namespace programs {
 namespace detail {
 
-/// Vectors lie in memory, one for each block: two signed numbers of 16 bits, across and down.
+/// Memory with motion vectors: for each block a 32-bit value with two signed 16-bit numbers, x and y.
 constexpr Argument Vectors(std::string_view name) { return Buffer(name); }
 
+// Kernels that both frame rate converters have with the same arguments: they search vectors, remove outliers
+// from them, and refine them for smaller blocks.
 constexpr Kernel Search(Kernel::Name name) {
     return {.name = name,
             .arguments = {Read("firstImageY"), Read("secondImageY"), Vectors("inOutMotionVectors"),
@@ -39,7 +41,7 @@ constexpr Kernel Refine(Kernel::Name name, const std::array<uint32_t, 3>& groupS
 
 }  // namespace detail
 
-/// The search for motion between two pictures. Images are luma, four bytes in each element.
+/// The motion search of the frame rate converters. Images are luma, with four pixels in each element.
 inline constexpr Kernel kMotionKernels[] = {
     {.name = Kernel::Name::HalvePicture,
      .arguments = {Read("inImage"), Buffer("outImage"), U32("outputPitch")}},

@@ -5,7 +5,8 @@
 
 namespace programs {
 
-/// Filters over time. The rectangle counts bytes, of which an item does four.
+/// Denoising with the picture before. `rect` counts bytes; each thread does four of them. `c0` to `c2`: how
+/// fast a pixel follows changes.
 inline constexpr Kernel kNoiseKernels[] = {
     {.name = Kernel::Name::DenoiseField,
      .arguments = {Read("inputPrev"), Read("inputCurr"), Write("dstref"), I32("rect", 4), F32("c0"),

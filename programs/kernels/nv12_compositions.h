@@ -5,28 +5,32 @@
 
 namespace programs {
 
-/// The kernels that draw one picture, or a colour, onto two planes.
+/// Two kernels that draw the same kind of layer onto NV12 or P010.
 struct Nv12Kernels {
     Kernel::Name plain{};
-    Kernel::Name withLight{};  ///< converts between light curves and gamuts, or at least between depths
+    Kernel::Name withLight{};  ///< also converts transfer functions and gamuts, or at least bit depths
 
     constexpr bool operator==(const Nv12Kernels&) const = default;
     constexpr bool Has(Kernel::Name name) const { return name == plain || name == withLight; }
 };
 
+/// Graphics.
 inline constexpr Nv12Kernels kPlaneToNv12{Kernel::Name::RgbToNv12, Kernel::Name::RgbToNv12Light};
-/// Keeps colours as they are.
+/// NV12 video that keeps its colours.
 inline constexpr Nv12Kernels kNv12ToNv12{Kernel::Name::Nv12ToNv12, Kernel::Name::Nv12ToNv12Light};
+/// NV12 and packed videos whose colours are converted, by way of RGB.
 inline constexpr Nv12Kernels kVideoToNv12{Kernel::Name::Nv12ToNv12ByRgb, Kernel::Name::Nv12ToNv12ByRgbLight};
 inline constexpr Nv12Kernels kYuy2ToNv12{Kernel::Name::Yuy2ToNv12ByRgb, Kernel::Name::Yuy2ToNv12ByRgbLight};
 
-/// What they learn about light.
+// Arguments for other gamuts and for the conversion to YUV: the rows of matrices.
 inline constexpr std::string_view kTwistNames[] = {"csc_twist_Rmatrix", "csc_twist_Gmatrix",
                                                    "csc_twist_Bmatrix"};
 inline constexpr std::string_view kOutputRowNames[] = {"outcscRmatrix", "outcscGmatrix", "outcscBmatrix"};
 
 namespace detail {
 
+// Append arguments: floats, integers, three rows of a matrix, and the conversion of transfer function and
+// gamut.
 template <typename... Names>
 constexpr void AddNumbers(List<Argument, 54>& arguments, Names... names) {
     (arguments.Add(F32(names)), ...);
@@ -43,6 +47,7 @@ constexpr void AddTwist(List<Argument, 54>& arguments) {
     AddCounts(arguments, "input_nonlinear_type", "output_nonlinear_type");
 }
 
+/// Arguments for graphics, and for videos. `hasLight`: of the kernel `withLight`.
 constexpr void AddPlane(bool hasLight, List<Argument, 54>& arguments) {
     for (const Argument& image : {Read("src"), Write("dstY"), Write("dstUV_w"), Read("dstUV_r")})
         arguments.Add(image);
@@ -82,6 +87,7 @@ constexpr void AddVideo(const Nv12Kernels& kernels, bool hasLight, List<Argument
     AddCounts(arguments, "valNv12_P010_dst");
 }
 
+/// Declares one of the kernels.
 constexpr Kernel Nv12Row(const Nv12Kernels& kernels, bool hasLight) {
     Kernel kernel{.name = hasLight ? kernels.withLight : kernels.plain, .samplers = {KernelSampler::Linear}};
     if (kernels == kPlaneToNv12)
@@ -93,6 +99,7 @@ constexpr Kernel Nv12Row(const Nv12Kernels& kernels, bool hasLight) {
 
 }  // namespace detail
 
+/// The kernels that draw a layer, or a colour, onto NV12 or P010.
 inline constexpr Kernel kNv12Kernels[] = {
     {.name = Kernel::Name::FillPlane,
      .arguments = {Write("dst"), F32("pixel_value", 4), I32("dstposX"), I32("dstposY")}},

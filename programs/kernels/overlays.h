@@ -5,7 +5,7 @@
 
 namespace programs {
 
-/// Pictures over others, and two views of one scene in one picture.
+/// Small pictures and graphics over a video (substreams), and both views of a stereo video in one picture.
 inline constexpr Kernel kOverlayKernels[] = {
     {.name = Kernel::Name::InterleaveViews,
      .arguments = {Read("input_view1"), Read("input_view2"), Write("output"), U32("x0"), U32("x1"), U32("y0"),

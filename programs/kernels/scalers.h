@@ -5,7 +5,8 @@
 
 namespace programs {
 
-/// Scalers of whole planes: one that follows edges and doubles a picture, and one by tables of weights.
+/// Scalers of whole planes: DoubleLines and DoubleColumns double a picture along its edges, the others use
+/// polyphase filters, with weights from tables.
 inline constexpr Kernel kScalerKernels[] = {
     {.name = Kernel::Name::DoubleLines,
      .arguments = {Read("dataSrc"), I32("rectSrc", 4), I32("rectDst", 4), F32("gsl"), F32("goff"),

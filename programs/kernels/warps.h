@@ -8,6 +8,7 @@
 namespace programs {
 namespace detail {
 
+/// Rotates and shifts a plane, with bicubic weights from a table.
 constexpr Kernel Warp(Kernel::Name name) {
     return {.name = name,
             .arguments = {Read("input"), Write("output"), F32("rotation", 4), F32("translation", 2),
@@ -18,7 +19,7 @@ constexpr Kernel Warp(Kernel::Name name) {
 
 }  // namespace detail
 
-/// A plane that is turned and moved.
+/// Stabilisation: move a picture against the camera's motion.
 inline constexpr Kernel kWarpKernels[] = {
     detail::Warp(Kernel::Name::WarpLuma),
     detail::Warp(Kernel::Name::WarpChroma),

@@ -2,20 +2,25 @@
 
 #include "programs/shaders/constants.h"
 
+// Of the shaders that find black bars around a video: they measure each row and column, and compare the
+// results.
+
 namespace programs::records {
 
+/// Finds mean and variance of each row, or of each column.
 struct MeasureLines {
     Unread<1> unread{};
     PictureSize picture{};
-    Whole length{};  ///< of a line
+    Whole length{};  ///< pixels of a line
 };
 
+/// Decides which lines belong to a bar: those with less than both `dark` and `flat`.
 struct FindDarkLines {
     Unread<2> unread{};
     Whole lines{};
-    Whole dark{};  ///< the mean from which on a line isn't
-    Whole flat{};  ///< and its variance
-    Whole black{};
+    Whole dark{};   ///< mean of luma
+    Whole flat{};   ///< variance
+    Whole black{};  ///< further limits, as `noisy`; the simulated program doesn't use them
     Whole noisy{};
 };
 

@@ -2,10 +2,11 @@
 
 #include "programs/shaders/constants.h"
 
-// Columns are words of four bytes, and rows those of chroma.
+// Of the shaders that find skin tones and change colours (programs/color_model.h). Columns count 32-bit
+// values, rows those of chroma.
 namespace programs::records {
 
-/// What a shader works on, with its last column and row.
+/// The area that a shader works on. The last column and row belong to it.
 struct ColumnsAndRows {
     Whole firstColumn{};
     Whole lastColumn{};
@@ -13,6 +14,7 @@ struct ColumnsAndRows {
     Whole lastRow{};
 };
 
+/// Makes histograms of hue and saturation.
 struct CountColors {
     Unread<1> unread{};
     PictureSize chroma{};
@@ -20,36 +22,40 @@ struct CountColors {
     ColumnsAndRows part{};
 };
 
+/// Adds up the histograms of all groups.
 struct PackColorCounts {
     Unread<2> unread{};
     Whole scale{};  ///< by which counts are divided
 };
 
+/// Adapts the `ColorModel` to the picture.
 struct LearnSkin {
     Unread<4> unread{};
-    Whole scale{};
+    Whole scale{};  ///< as in `PackColorCounts`
 };
 
+/// Makes the table of skin tones from the model.
 struct FindSkinColors {
     Unread<2> unread{};
-    Whole scale{};
-    Whole pitch{};  ///< of the table
-    Real strength{};
+    Whole scale{};    ///< as in `PackColorCounts`
+    Whole pitch{};    ///< of the table
+    Real strength{};  ///< how much skin moves to a natural hue
 };
 
+/// Changes colours by the tables.
 struct ChangeColors {
     Unread<7> unread{};
     PictureSize chroma{};
     PictureSize luma{};
-    Whole knowsSkin{};
-    Whole usesTables{};
-    Whole stretchesWhite{};
-    Whole chromaPitch{};  ///< of the target
+    Whole knowsSkin{};       ///< 1: the table of skin tones is valid
+    Whole usesTables{};      ///< 1: hues and saturation change
+    Whole stretchesWhite{};  ///< 1: whites get bluer
+    Whole chromaPitch{};     ///< of the target
     Whole lumaPitch{};
     ColumnsAndRows part{};
 };
 
-/// Of packed pixels, whose planes lie behind each other then.
+/// Converts packed pictures. The planes of the result follow each other in one buffer.
 struct Yuy2ToNv12 {
     Whole sourcePitch{};  ///< in elements of 16 bytes
     uint32_t pitch = 0;   ///< in words, as are the next
@@ -58,6 +64,7 @@ struct Yuy2ToNv12 {
     uint32_t height = 0;
 };
 
+/// Moves colours back that bleed over the edges of things.
 struct CorrectChroma {
     Unread<5> unread{};
     Whole pitch{};  ///< in bytes

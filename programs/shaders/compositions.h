@@ -9,12 +9,13 @@
 namespace programs {
 namespace detail {
 
-/// Draws the layers of a mode over each other.
+/// The shader `program` that draws the layers of a mode.
 constexpr DrawnShader Composition(Shader program, Shader mode, uint32_t targets = 1) {
     const ComposedLayers layers = LayersOf(NumberOf(mode));
     const uint32_t images = 2 * layers.videos + layers.CountGraphics();  // luma and chroma of a video
-    // An element of NV12's three targets covers four pixels, and a fifth sample gives their chroma. The plain
-    // copy takes that as it is.
+    // For NV12, a shader writes 2 x 2 pixels at once: two rows of luma, and their chroma. It reads each layer
+    // five times, the fifth time for chroma, and the chroma of each video once more, unless that is only
+    // copied.
     const uint32_t perBlock = 5 * (layers.videos + layers.CountGraphics()) + layers.videos -
                               (program == Shader::ComposeVideoToNv12 ? 1 : 0);
     DrawnShader shader;
@@ -32,6 +33,7 @@ constexpr DrawnShader Composition(Shader program, Shader mode, uint32_t targets 
     return shader;
 }
 
+/// All compositions: each mode for RGB with and without gamma and for other targets, and some for NV12.
 constexpr auto Compositions() {
     using enum Shader;
     std::array<DrawnShader, 77> shaders{};

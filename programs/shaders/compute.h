@@ -7,8 +7,10 @@ namespace detail {
 using enum ComputeLayout;
 using enum Shader;
 
+/// All compute shaders. The columns are the fields of `ComputeShader`: shader, GPUs, layout, threads of a
+/// group across and down, bytes of shared memory, slots, dwords of a thread's memory (0), the pass sets the
+/// shared memory (false).
 inline constexpr ComputeShader kComputeShaders[] = {
-    // shader, GPUs, layout, threads of a group, shared memory, slots
     {CountColors, kUpTo130, C3, 32, 8, 3072, {12}},
     {PackColorCounts, kUpTo130, C1, 256, 1, 2048, {12, 13}},
     {LearnSkin, kUpTo130, C6, 8, 32, 4256, {12, 13, 14, 15, 16, 17, 18}},

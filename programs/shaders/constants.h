@@ -4,9 +4,9 @@
 #include <cstddef>
 #include <cstdint>
 
-// What compute shaders are told besides their dispatch: a block of registers of 16 bytes each. A shader's
-// record has its numbers where the shader takes them from; who fills it in and the simulated GPU see nothing
-// but names.
+// The constants of compute shaders, after those of the dispatch. Shaders read them from registers of 16
+// bytes. Each shader has a record in one of the files ..._records.h, whose fields are at the registers that
+// it reads. The library fills it in, and the simulated GPU reads it.
 
 namespace programs {
 
@@ -14,6 +14,7 @@ namespace records {}
 
 /// A number in a register of its own.
 template <typename T>
+/// A value that has a register to itself.
 class alignas(16) Alone {
 public:
     constexpr Alone(T value = {}) : value_(value) {}
@@ -28,11 +29,12 @@ using Real = Alone<float>;
 
 /// Registers that the shader doesn't read.
 template <size_t kRegisters>
+/// Registers that the shader doesn't read.
 struct alignas(16) Unread {
     std::array<uint32_t, 4 * kRegisters> words{};
 };
 
-/// How large a picture is, and what part of it one element is. Takes two registers.
+/// A picture's size, and 1 divided by it, in two registers. Pictures can be 1 high and 1 deep.
 struct alignas(16) PictureSize {
     constexpr PictureSize(uint32_t across = 1, uint32_t down = 1)
         : width(across), height(down), perWidth(1 / float(across)), perHeight(1 / float(down)) {}

@@ -6,9 +6,10 @@ namespace programs {
 namespace detail {
 using enum Shader;
 
-/// Passes over whole pictures or parts of them.
+/// The pixel shaders that work on whole pictures or parts of them. The columns are the fields of
+/// `DrawnShader`: shader, GPUs, images, samplers, has constants, targets (1), inputs (1), position (none),
+/// vertex program (`Quad`), samples (0), code of another shader (none).
 inline constexpr DrawnShader kDrawnShaders[] = {
-    // shader, GPUs, images, samplers, constants, targets, inputs, place, vertex program, samples, code of
     {DeintMotion, kUpTo141, 5, 1, true, 3},
     {DeintMotionToFrame, kUpTo125, 4, 1, true, 2},
     {DeintMotionChroma, kUpTo141, 5, 1, true, 3},

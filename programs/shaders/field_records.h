@@ -4,9 +4,11 @@
 
 #include "programs/shaders/constants.h"
 
-// Columns and pitches are words of four bytes.
+// Of the deinterlacer that reads five fields. Widths and pitches count 32-bit values, each with four samples.
+// `isOdd`: the field has the odd lines of the frame.
 namespace programs::records {
 
+/// Writes a field's lines into every second line of a frame.
 struct SpreadField {
     Unread<2> unread{};
     PictureSize field{};
@@ -14,13 +16,15 @@ struct SpreadField {
     Whole isOdd{};
 };
 
+/// Makes the missing lines of luma from the field and its neighbours, two before and two after it.
 struct JoinFieldLuma {
     Unread<6> unread{};
     std::array<PictureSize, 5> fields{};
     Whole pitch{};
-    Whole mode{};  ///< 1 for odd fields, and 8 without a full history
+    Whole mode{};  ///< bit 0: odd field; 8: there are fewer than five fields yet
 };
 
+/// Makes the missing lines of chroma; they follow the motion of luma.
 struct JoinFieldChroma {
     Unread<2> unread{};
     std::array<PictureSize, 3> fields{};
@@ -29,6 +33,7 @@ struct JoinFieldChroma {
     Whole isOdd{};
 };
 
+/// Counts pixels that differ between two fields, to find pulldown.
 struct CountFieldChanges {
     Unread<1> unread{};
     std::array<PictureSize, 2> fields{};

@@ -4,12 +4,14 @@
 
 namespace programs {
 
-/// The GPU programs that draw or compute pictures, by the numbers that they have on all GPUs. "Frame" tells
-/// programs that write whole frames from those that write fields; "words" are packed pixels.
+/// The shaders that draw or compute pictures, with the numbers that they have on all GPUs. Their tables are
+/// drawn.h, compute.h and compositions.h. In the names: Deint deinterlaces; ...ToFrame writes whole frames
+/// instead of fields; Fuse warps a picture and blends it with the ones before and after it; ...ByTaps,
+/// ...ByWeights and ...ByPhases scale by filters of different forms; ...Old is for older applications.
 enum class Shader : uint16_t {
     None = 0,
 
-    // Draw.
+    // Pixel shaders.
     DeintMotion = 1,
     DeintMotionToFrame = 2,
     DeintMotionChroma = 3,
@@ -42,7 +44,7 @@ enum class Shader : uint16_t {
     RemapChroma = 30,
     DenoiseWithHistory = 31,
     Denoise = 32,
-    JoinSmallLuma = 33,
+    JoinSmallLuma = 33,  ///< removes what compression leaves, with smaller copies of the picture
     HalveLuma = 34,
     SmoothSmallLuma = 35,
     AdjustLuma = 36,
@@ -69,7 +71,7 @@ enum class Shader : uint16_t {
     Sharpen = 63,
     SharpenToYuy2 = 64,
     ScaleChromaByPhases = 65,
-    FindSteps = 66,
+    FindSteps = 66,  ///< block edges that compression leaves
     LimitSteps = 67,
     InterleaveViews = 68,
     MakeAnaglyph = 69,
@@ -81,14 +83,14 @@ enum class Shader : uint16_t {
     FuseChroma = 79,
     FuseLumaCompared = 80,
     FuseChromaCompared = 81,
-    BlendLogo = 86,
-    Unknown105 = 105,
-    FindFiltered = 110,
-    AddFiltered = 111,
+    BlendLogo = 86,      ///< the sign with which a demonstration marks its picture
+    Unknown105 = 105,    ///< never used; what it does isn't known
+    FindFiltered = 110,  ///< what a filter has changed in a small picture
+    AddFiltered = 111,   ///< adds that to the large picture
     FuseOneLuma = 194,
     FuseOneChroma = 195,
 
-    // Compute.
+    // Compute shaders.
     CountColors = 55,
     PackColorCounts = 56,
     LearnSkin = 57,
@@ -173,8 +175,8 @@ enum class Shader : uint16_t {
     CompareBrightZones = 200,
     ScaleChromaByLuma = 342,
 
-    // Draw layers over each other. "Under" tells how many planes lie on top. `Unbent` ones are for targets
-    // without a curve.
+    // Draw the layers of a frame over each other (`ComposedLayers`), named from the lowest up. "Under" says
+    // how many graphics layers are above; "Plane" is one of these. `Unbent`: without the display's gamma.
     ComposeVideo = 204,
     ComposeVideoUnder1 = 205,
     ComposeVideoUnder2 = 206,
@@ -254,7 +256,7 @@ enum class Shader : uint16_t {
     ConvertVideoToOther = 281,
 };
 
-/// All numbers lie below.
+/// All shaders have lower numbers.
 inline constexpr uint32_t kShaders = 357;
 
 constexpr uint32_t NumberOf(Shader shader) { return static_cast<uint32_t>(shader); }

@@ -4,47 +4,50 @@
 #include <cstddef>
 #include <cstdint>
 
-/// The first encode engine's settings, each with a packet of its own. Words with a number in place of a name
-/// go from applications to the engine as they are; the numbers are those of the applications' records.
+/// The first encode engine's settings, each with a packet of its own. They come from the application's
+/// records in include/mmd/h264_encoder_settings.h, where fields with the same name are explained. Fields with
+/// a number instead of a name are passed on as they are.
 namespace programs::first_encoder {
 
+/// Types, references and headers of the pictures.
 struct PictureSettings {
     uint32_t word0 = 0;
-    uint32_t codesArithmetically = 0;
+    uint32_t codesArithmetically = 0;  ///< entropy_coding_mode_flag
     uint32_t word2 = 0;
-    uint32_t refreshesOnce = 0;  ///< 0: refreshed columns overlap
+    uint32_t refreshesOnce = 0;  ///< 0: the columns of an intra refresh overlap
     uint32_t word4 = 0;
     uint32_t word5 = 0;
-    std::array<uint32_t, 4> crop{};  ///< left, right, top, bottom, as the standard counts
+    std::array<uint32_t, 4> crop{};  ///< frame_crop_left_offset, right, top, bottom
     uint32_t macroblocksPerSlice = 0;
-    uint32_t refreshed = 0;  ///< macroblocks in each picture of a wave
-    uint32_t refresh = 0;    ///< as applications number the ways
+    uint32_t refreshed = 0;  ///< macroblocks that each picture of an intra refresh refreshes
+    uint32_t refresh = 0;    ///< `EncodeH264PictureSettings::Refresh`
     uint32_t word16 = 0;
     uint32_t pic_order_cnt_type = 0;
     uint32_t log2_max_pic_order_cnt_lsb_minus4 = 0;
     uint32_t word21 = 0;
     uint32_t word22 = 0;
-    uint32_t constraintFlags = 0;  ///< the standard's byte behind profile_idc
-    uint32_t bFrames = 0;          ///< between two others
+    uint32_t constraintFlags = 0;  ///< constraint_set0_flag in bit 7, and so on
+    uint32_t bFrames = 0;          ///< B pictures between two others
     uint32_t word30 = 0;
-    uint32_t reorders = 1;  ///< 2: yes
-    uint32_t references = 0;
-    std::array<uint32_t, 2> ones{1, 1};
-    uint32_t bSwitch = 0;
+    uint32_t reorders = 1;               ///< 2: output order isn't coding order
+    uint32_t references = 0;             ///< reference frames
+    std::array<uint32_t, 2> ones{1, 1};  ///< always 1; what for isn't known
+    uint32_t bSwitch = 0;                ///< 2: no B pictures
     uint32_t word32 = 0;
 };
 static_assert(sizeof(PictureSettings) == 108 && offsetof(PictureSettings, refresh) == 48 &&
               offsetof(PictureSettings, constraintFlags) == 72 &&
               offsetof(PictureSettings, references) == 88);
 
-/// What only displays have.
+/// Further settings for what a display shows.
 struct DisplaySettings {
     uint32_t idrPeriod = 0;
     uint32_t word19 = 0;
 };
 
+/// Temporal layers.
 struct LayerSettings {
-    uint32_t highestQuality = 0;
+    uint32_t highestQuality = 0;  ///< always 0: no engine has layers of quality
     uint32_t highestLayer = 0;
     std::array<uint32_t, 7> words2{};
     std::array<uint8_t, 4> bytes{};
@@ -52,8 +55,9 @@ struct LayerSettings {
 };
 static_assert(sizeof(LayerSettings) == 44);
 
-/// Of a layer and a quality.
+/// Rate control for a temporal layer.
 struct Rates {
+    /// `EncodeH264RateSettings::Method`, with the numbers that older applications use.
     enum Method : uint32_t {
         kFixedQp = 0,
         kOldConstant = 1,
@@ -65,41 +69,41 @@ struct Rates {
     };
 
     uint32_t method = kFixedQp;
-    uint32_t bitrate = 0;
+    uint32_t bitrate = 0;  ///< bits per second
     uint32_t peakBitrate = 0;
-    uint32_t rateNumerator = 0;
-    uint32_t period = 0;            ///< pictures
-    std::array<uint32_t, 3> qps{};  ///< of I, P and B pictures
-    uint32_t bufferBits = 0;
+    uint32_t rateNumerator = 0;     ///< pictures in `rateDenominator` seconds
+    uint32_t period = 0;            ///< pictures over which the rate is kept
+    std::array<uint32_t, 3> qps{};  ///< quantisers of I, P and B pictures for `kFixedQp`
+    uint32_t bufferBits = 0;        ///< size of the players' buffer (CPB)
     uint32_t rateDenominator = 0;
-    uint32_t fullness = 0;  ///< of the buffer when the stream begins, in 64ths
+    uint32_t fullness = 0;  ///< of that buffer when the stream begins, in 64ths
     uint32_t word11 = 0;
     uint32_t word12 = 0;
-    uint32_t bitsPerPicture = 0;
+    uint32_t bitsPerPicture = 0;  ///< `bitrate` and `peakBitrate` divided by the frame rate
     uint32_t peakBitsPerPicture = 0;
-    uint32_t peakBitsFraction = 0;  ///< of 2^32
+    uint32_t peakBitsFraction = 0;  ///< fraction of the peak, in 1/2^32 of a bit
     uint32_t word16 = 0;
     uint32_t highestQp = 0;
     uint32_t word18 = 0;
     uint32_t word19 = 0;
-    uint32_t keepsToBuffer = 0;
+    uint32_t keepsToBuffer = 0;  ///< 1: the buffer never overflows, whatever that costs in quality
     std::array<int32_t, 2> qpOffsets{};
-    uint32_t keepsBitsPerPicture = 0;
+    uint32_t keepsBitsPerPicture = 0;  ///< 1: pictures keep their size when the frame rate changes
     std::array<uint32_t, 2> words24{};
 };
 static_assert(sizeof(Rates) == 104 && offsetof(Rates, bufferBits) == 32 &&
               offsetof(Rates, bitsPerPicture) == 52 && offsetof(Rates, qpOffsets) == 84);
 
-/// How the engine looks for motion.
+/// How the engine searches for motion: values that applications pass on.
 struct Search {
     std::array<uint32_t, 24> words{};
 };
 struct SecondSearch {
     std::array<uint32_t, 13> words{};
-    std::array<uint32_t, 4> further{1, 4, 5, 5};
+    std::array<uint32_t, 4> further{1, 4, 5, 5};  ///< always these; what they mean isn't known
 };
 
-/// What the stream tells players, in the words of the standard for H.264, annex E.
+/// Video usability information (VUI) of the SPS, with the names of H.264, annex E.
 struct Usability {
     uint32_t aspect_ratio_info_present_flag = 0;
     uint32_t aspect_ratio_idc = 0;
@@ -149,7 +153,7 @@ static_assert(sizeof(Usability) == 536 && offsetof(Usability, timing_info_presen
               offsetof(Usability, bit_rate_value_minus1) == 96 &&
               offsetof(Usability, initial_cpb_removal_delay_length_minus1) == 480);
 
-/// When players may take pictures out of their buffer: the standard's buffering_period.
+/// Buffering period SEI messages: when players may remove pictures from their buffer.
 struct BufferTiming {
     uint32_t isOn = 0;
     uint32_t period = 0;  ///< pictures
@@ -159,18 +163,18 @@ struct BufferTiming {
 };
 static_assert(sizeof(BufferTiming) == 268);
 
-/// The standard's pic_timing.
+/// Picture timing SEI message.
 struct PictureTiming {
-    /// The parts of `clocks`.
+    /// Bits of `clocks`, which begins with ct_type.
     enum Clock : uint32_t {
         kNuitFieldBased = 1 << 2,
-        kCountingType = 31 << 3,  ///< 4: two numbers in a minute are left out
+        kCountingType = 31 << 3,  ///< counting_type; 4: two frame numbers are skipped each minute
         kFullTimestamp = 1 << 8,
         kDiscontinuity = 1 << 9,
         kCountDropped = 1 << 10,
-        kClock = (1 << 22) - 1,
+        kClock = (1 << 22) - 1,  ///< all bits
     };
-    /// Seconds, minutes and hours.
+    /// The bits of `times`: seconds_value, minutes_value and hours_value.
     static constexpr uint32_t kTime = (1 << 17) - 1;
 
     uint32_t isOn = 0;
@@ -184,11 +188,11 @@ struct PictureTiming {
 };
 static_assert(sizeof(PictureTiming) == 64 && offsetof(PictureTiming, clocks) == 28);
 
-/// Parts of the pictures that matter most.
+/// Regions of interest, which get better quality.
 struct Regions {
     uint32_t isOn = 0;
     std::array<uint32_t, 3> words1{};
-    uint32_t countMinus1 = 0;
+    uint32_t countMinus1 = 0;        ///< number of regions, minus 1
     std::array<uint32_t, 3> left{};  ///< in macroblocks, as are the next ones
     std::array<uint32_t, 3> right{};
     std::array<uint32_t, 3> top{};

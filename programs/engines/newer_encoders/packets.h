@@ -9,14 +9,20 @@
 
 #include "programs/engines/submission.h"
 
-/// What the encode engines behind the first one are sent in packets, and what they report, for the library
-/// and the simulated engines alike. Each packet's size and type stand in front of its record. An engine's
-/// packet may end before its record does: the rest isn't for that engine. The decode engine, which encodes,
-/// too, and its own interface (106) have some records of their own. Words with a number in place of a name
-/// are settings that only the engines know, as the applications' properties number them.
+/// The packets for the second and later generations of encode engines, and their reports. The library and the
+/// simulated engines both use these records. Each follows its size in bytes and its type, which differ
+/// between engines (`PacketDialect` in src/encode/newer has them). A packet may end before its record does:
+/// the rest isn't for that engine.
+///
+/// Encode engines have three generations: the oldest, the middle and the newest one. The decode engine can
+/// encode HEVC, too, and is used in the same way, or through an interface of its own (106). Where engines
+/// differ, they have records of their own, named after them; "Wide" ones are for the newest.
+///
+/// Fields with a number instead of a name are settings whose meaning only the engines know; the numbers are
+/// those of the applications' properties. `one` is always 1, and `reserved` always 0.
 namespace programs::newer_encoders {
 
-/// The record that the words begin with. What they are too short for is 0.
+/// Reads a record from the start of `words`. Fields after their end are 0.
 template <class Record>
 Record Read(std::span<const uint32_t> words) {
     std::array<uint32_t, sizeof(Record) / sizeof(uint32_t)> own{};
@@ -24,24 +30,26 @@ Record Read(std::span<const uint32_t> words) {
     return std::bit_cast<Record>(own);
 }
 
+/// A GPU address.
 struct Address {
     uint32_t high = 0, low = 0;
 };
 
 // What each run begins with.
 
-/// Some engines want to know where a submission ends.
+/// First packet, for engines that want to know where a submission ends.
 struct Submission {
     uint32_t kind = submission::kEncode;
     uint32_t bytes = 0;
 };
 
+/// The session that a submission belongs to.
 struct Session {
     uint32_t version = 0;
-    Address buffer{};
+    Address buffer{};  ///< memory in which the engine keeps the session's state
     uint32_t one = 1;
 };
-/// Through its own interface the decode engine gets the stream's name and no version.
+/// The same through interface 106, which also gets the stream's number.
 struct DecodeSession {
     uint32_t stream = 0;
     uint32_t version = 0;
@@ -50,30 +58,32 @@ struct DecodeSession {
 static_assert(sizeof(Session) == 16 && offsetof(Session, buffer) == 4 && sizeof(DecodeSession) == 16 &&
               offsetof(DecodeSession, buffer) == 8);
 
+/// The task that the following packets describe.
 struct Task {
-    uint32_t bytes = 0;  ///< from this packet to the end
+    uint32_t bytes = 0;  ///< from this packet to the end of the submission
     uint32_t number = 0;
-    uint32_t reports = 0;  ///< that are wanted of it
+    uint32_t reports = 0;  ///< number of reports that the engine writes about it
 };
 
 // Settings.
 
+/// Size of the stream's pictures, rounded up to whole blocks, and what was added for that.
 struct PictureSize {
-    // In whole blocks.
     uint32_t width = 0;
     uint32_t height = 0;
     uint32_t addedColumns = 0;
     uint32_t addedRows = 0;
 };
 
+/// What the session encodes.
 struct FrameSize {
-    uint32_t codesH264 = 0;
+    uint32_t codesH264 = 0;  ///< 0: HEVC
     PictureSize size{};
     uint32_t analysisMode = 0;
     uint32_t flag10 = 0;
-    uint32_t isLastInstance = 0;
+    uint32_t isLastInstance = 0;  ///< 1: the last of the three engines encodes the session
 };
-/// Of the newest engine, which has a word more.
+/// The same for the newest engine, in which a further value comes before the last one.
 struct WideFrameSize {
     uint32_t codesH264 = 0;
     PictureSize size{};
@@ -91,7 +101,7 @@ struct FrameSize106 {
     uint32_t one = 1;
     PictureSize size{};
     std::array<uint32_t, 2> reserved20{};
-    uint32_t lumaPitch = 0;  ///< of references, as is the next one
+    uint32_t lumaPitch = 0;  ///< bytes; of the reference pictures, as the next one
     uint32_t chromaPitch = 0;
     uint32_t analysisMode = 0;
     uint32_t flag105 = 0;
@@ -101,45 +111,51 @@ static_assert(offsetof(FrameSize, analysisMode) == 20 && offsetof(FrameSize, isL
               offsetof(WideFrameSize, isLastInstance) == 32 && sizeof(DecodeFrameSize) == 24 &&
               offsetof(FrameSize106, lumaPitch) == 28 && sizeof(FrameSize106) == 48);
 
+/// Temporal layers: the most that the stream can have, and those that it has now.
 struct Layers {
     uint32_t count = 1;
     uint32_t active = 1;
 };
 
-/// The packets behind it are about that layer.
+/// The temporal layer for which the following packets are, up to the next one of these.
 struct LayerSelect {
     uint32_t layer = 0;
 };
 
+/// Rate control of the session.
 struct RateMethod {
     uint32_t method = 0;
-    uint32_t initialBufferLevel = 0;
+    uint32_t initialBufferLevel = 0;  ///< how full the players' buffer is when the stream begins
 };
 
+/// Bit rates of a temporal layer.
 struct LayerRate {
     uint32_t target = 0;  ///< bits per second
     uint32_t peak = 0;
-    uint32_t rateNumerator = 0;
+    uint32_t rateNumerator = 0;  ///< pictures in `rateDenominator` seconds
     uint32_t rateDenominator = 0;
-    uint32_t bufferSize = 0;
-    uint32_t targetPerPicture = 0;
+    uint32_t bufferSize = 0;        ///< bits that the players' buffer holds
+    uint32_t targetPerPicture = 0;  ///< bits, as the next one
     uint32_t peakPerPicture = 0;
-    uint32_t peakFraction = 0;  ///< of 2^32
+    uint32_t peakFraction = 0;  ///< fraction of `peakPerPicture`, in 1/2^32 of a bit
 };
 static_assert(sizeof(LayerRate) == 32);
 
+/// Quantisers of a temporal layer.
 struct LayerQp {
-    uint32_t value = 0;
-    uint32_t minimum = 0;
+    uint32_t value = 0;    ///< without rate control
+    uint32_t minimum = 0;  ///< limits for rate control, as the next ones
     uint32_t maximum = 0;
-    uint32_t maxPictureSize = 0;
+    uint32_t maxPictureSize = 0;  ///< bits; 0: no limit
     uint32_t option = 0;
     uint32_t flagA = 0;
     uint32_t flagB = 0;
 };
 static_assert(sizeof(LayerQp) == 28);
 
+/// Further options of rate control.
 struct RateOptions {
+    /// A first, coarse encoding can find out how difficult pictures are. Automatic: the engine decides.
     enum PreEncode : uint32_t { kAutomatic = 255 };
 
     uint32_t adaptiveQp = 0;
@@ -149,18 +165,21 @@ struct RateOptions {
     uint32_t adaptiveStrength = 0;
 };
 
+/// A setting of the session that only the engine knows.
 struct SessionWord {
     uint32_t word = 0;
 };
+/// How thoroughly the engine searches.
 struct EncodeMode {
     uint32_t mode = 0;
     uint32_t flag = 0;
 };
+/// A setting of the picture that only the engine knows.
 struct PictureFlag {
     uint32_t flag = 0;
 };
 
-/// What kind of pictures the engine gets.
+/// Kind of the input pictures, for the choice of a tuning table.
 struct TableSelect {
     uint32_t option = 0;
     uint32_t isWide = 0;
@@ -168,40 +187,43 @@ struct TableSelect {
     uint32_t flagB = 0;
     uint32_t flagC = 0;
     uint32_t depth = 0;
-    uint32_t kind = 0;  ///< 0: one like the stream's
+    uint32_t kind = 0;  ///< 0: the same as the stream's pictures
 };
-/// And what kind it makes of them.
+/// Kind of the stream's pictures.
 struct TableOptions {
     uint32_t option = 0;
     uint32_t flagA = 0;
     uint32_t flagC = 0;
     uint32_t depth = 0;
 };
-/// Values that tune it for that.
+/// A table of values that tune the engine for these kinds.
 struct Table {
     Address address{};
     uint32_t bytes = 0;
-    uint32_t form = 1728;
+    uint32_t form = 1728;  ///< what it means isn't known
 };
 
 // Settings of H.264.
 
+/// How pictures are divided into slices.
 struct H264SliceControl {
     uint32_t mode = 0;
     uint32_t macroblocksPerSlice = 0;
 };
+/// Coding tools. Fields with a name of the standard mean the same.
 struct H264StreamOptions {
-    uint32_t constrainedIntra = 0;
-    uint32_t isArithmetic = 0;
+    uint32_t constrainedIntra = 0;  ///< constrained_intra_pred_flag
+    uint32_t isArithmetic = 0;      ///< entropy_coding_mode_flag
     uint32_t cabac_init_idc = 0;
     uint32_t flag60 = 0;
     uint32_t flag61 = 0;
     uint32_t profile_idc = 0;
     uint32_t level_idc = 0;
-    uint32_t reorders = 0;
+    uint32_t reorders = 0;  ///< 1: there are B pictures
     uint32_t weighted_bipred_idc = 0;
 };
 static_assert(sizeof(H264StreamOptions) == 36);
+/// The deblocking filter: slice_alpha_c0_offset_div2 and slice_beta_offset_div2.
 struct H264Deblocking {
     uint32_t isDisabled = 0;
     int32_t alphaOffsetDiv2 = 0;
@@ -210,13 +232,15 @@ struct H264Deblocking {
 
 // Settings of HEVC. Blocks have 64 x 64 samples.
 
+/// How pictures are divided into slices and slice segments, in blocks of 64 x 64 samples.
 struct HevcSliceControl {
     uint32_t mode = 0;
     uint32_t blocksPerSlice = 0;
     uint32_t blocksPerSegment = 0;
 };
+/// Coding tools, with the names of the standard where it has them.
 struct HevcCodingTools {
-    uint32_t log2SmallestBlockMinus3 = 0;
+    uint32_t log2SmallestBlockMinus3 = 0;  ///< log2_min_luma_coding_block_size_minus3
     uint32_t amp_disabled = 0;
     uint32_t strong_intra_smoothing = 0;
     uint32_t constrained_intra_pred = 0;
@@ -234,6 +258,7 @@ struct HevcCodingTools106 {
     uint32_t five_minus_max_num_merge_cand = 0;
 };
 static_assert(sizeof(HevcCodingTools) == 28 && sizeof(HevcCodingTools106) == 28);
+/// Loop filters and offsets of the chroma's quantisers.
 struct HevcDeblocking {
     uint32_t filtersAcrossSlices = 0;
     uint32_t isDisabled = 0;
@@ -246,26 +271,28 @@ struct HevcDeblocking {
 
 // Buffers.
 
+/// The ring into which the engine writes encoded data.
 struct OutputRing {
     uint32_t one = 1;
     Address address{};
     uint32_t bytes = 0;
     uint32_t reserved16 = 0;
 };
+/// The ring into which it writes reports, after `ReportIndices`.
 struct ReportRing {
     uint32_t one = 1;
     Address address{};
-    uint32_t reports = 0;
+    uint32_t reports = 0;  ///< how many it holds
     uint32_t reportBytes = 0;
 };
 static_assert(offsetof(OutputRing, bytes) == 12 && sizeof(OutputRing) == 20 &&
               offsetof(ReportRing, reports) == 12 && sizeof(ReportRing) == 20);
-/// Both rings of interface 106.
+/// Either ring for interface 106.
 struct Ring106 {
     Address address{};
     uint32_t size = 0;  ///< bytes, or reports of `Report106`
 };
-/// Reports get longer by these.
+/// Statistics that the engine appends to its reports: id and size of each section.
 struct ReportSections {
     struct Section {
         uint32_t id = 0;
@@ -275,7 +302,8 @@ struct ReportSections {
     std::array<Section, 2> sections{{{0x8000001}, {0x8000002}}};
 };
 
-/// Where a picture's planes lie in the memory of references, in bytes.
+/// Byte offsets of a picture's planes in the reference pool: the memory in which an engine keeps
+/// reconstructed pictures, their smaller copies for motion search, and data of its own.
 struct PoolPlace {
     uint32_t luma = 0;
     uint32_t chroma = 0;
@@ -285,15 +313,16 @@ struct PoolPitches {
     uint32_t luma = 0;
     uint32_t chroma = 0;
 };
-/// What all encode engines hear of that memory. Interface 106 has its address alone.
+/// The reference pool, for interface 106 with its address only.
 struct ReferencePool {
     Address memory{};
-    uint32_t word8 = 0;  ///< 1 for the oldest engine
+    uint32_t word8 = 0;  ///< 1 for the oldest engine, which expects it; what it means isn't known
     PoolPitches pitches{};
-    uint32_t count = 0;
+    uint32_t count = 0;  ///< number of pictures
     PoolPlaces pictures{};
 };
-/// Behind it each has smaller copies of the pictures, and further memory.
+/// The following engines get more offsets in the pool: smaller copies of the pictures, `extra` planes for the
+/// engine's own use, and `statistics` of pre-encoding.
 struct OldestReferencePool : ReferencePool {
     PoolPitches smallerPitches{};
     PoolPlaces smaller{};
@@ -333,21 +362,21 @@ static_assert(offsetof(DecodeReferencePool, count) == 24 && offsetof(DecodeRefer
 
 // Pictures.
 
-/// How a picture's type is told.
+/// Types of pictures, as the engines number them.
 enum class PictureType : uint32_t { Bidirectional = 0, Predicted = 1, Intra = 2, OtherPredicted = 3 };
 
-/// A unit that goes in front of the slices. Its bytes follow, four in a word, the first one in the highest
-/// bits.
+/// A NAL unit that the engine puts before the slices. Its bytes follow, the first one of each four in the
+/// highest bits of a 32-bit value.
 struct HeaderUnit {
-    uint32_t kind = 0;
+    uint32_t kind = 0;  ///< `PacketDialect::CodeOf`
     uint32_t bytes = 0;
 };
 
-/// The header of all slices: what to copy of the bits, whose stretches begin with words, and what the engine
-/// puts between.
+/// A template for slice headers: the engine goes through the steps, and either copies bits from `words` or
+/// inserts a value that it knows. Bits that a step copies begin with a new element of `words`.
 struct SliceHeader {
     struct Step {
-        uint32_t code = 0;
+        uint32_t code = 0;  ///< what the step does (`PacketDialect::CodeOf`)
         uint32_t bits = 0;  ///< to copy
     };
 
@@ -356,19 +385,21 @@ struct SliceHeader {
 };
 static_assert(sizeof(SliceHeader) == 192);
 
+/// A picture to encode.
 struct Picture {
     PictureType type{};
-    uint32_t outputBytes = 0;  ///< that it may take
+    uint32_t outputBytes = 0;  ///< the most that its data may take
     Address luma{};
-    Address chroma{};  ///< RGB has none
-    // Luma in samples, chroma in pairs. Those of RGB are pixels.
+    Address chroma{};  ///< 0 for RGB
+    // Pitches in samples of luma and in chroma samples of both components; of RGB in pixels.
     uint32_t lumaPitch = 0;
     uint32_t chromaPitch = 0;
     uint32_t swizzleMode = 0;
-    int32_t reference = -1;  ///< a place in the memory of references, as is the next one
-    uint32_t place = 0;
+    int32_t reference = -1;  ///< index in the reference pool of the picture that it refers to; -1: none
+    uint32_t place = 0;      ///< index for the reconstructed picture
 };
 static_assert(offsetof(Picture, luma) == 8 && offsetof(Picture, lumaPitch) == 24 && sizeof(Picture) == 44);
+/// The same for the decode engine, which gets the parameters of the tiling instead of a swizzle mode.
 struct DecodePicture {
     PictureType type{};
     uint32_t outputBytes = 0;
@@ -382,7 +413,7 @@ struct DecodePicture {
     uint32_t place = 0;
 };
 static_assert(offsetof(DecodePicture, reference) == 40 && sizeof(DecodePicture) == 48);
-/// With offsets in the memory of references in place of numbers.
+/// The same through interface 106, with offsets in the reference pool instead of indices.
 struct Picture106 {
     static constexpr uint32_t kNone = UINT32_MAX;
 
@@ -406,21 +437,21 @@ struct Picture106 {
 static_assert(offsetof(Picture106, type) == 44 && offsetof(Picture106, keptLuma) == 56 &&
               offsetof(Picture106, keptChroma) == 64 && sizeof(Picture106) == 92);
 
-/// Columns that take nothing from earlier pictures.
+/// Columns of macroblocks that are intra coded, as a part of an intra refresh.
 struct IntraRefresh {
     uint32_t mode = 0;
     uint32_t first = 0;
     uint32_t count = 0;
 };
 
-/// Which field the picture is, and which one it refers to: 0 a frame, 1 top, 2 bottom.
+/// The fields that the picture and its reference are: 0 a frame, 1 a top field, 2 a bottom field.
 struct H264References {
     uint32_t field = 0;
-    uint32_t layout = 0;  ///< of the input's fields: 1 one below the other, 2 line by line
+    uint32_t layout = 0;  ///< of the input's fields: 1 one below the other, 2 interleaved
     uint32_t referenceField = 0;
-    int32_t none = -1;
+    int32_t none = -1;  ///< a second reference, which no picture has
 };
-/// The newest engine hears more.
+/// The same for the newest engine, with picture order counts (`order`) and types of pictures.
 struct WideH264References {
     uint32_t field = 0;
     uint32_t order = 0;
@@ -438,17 +469,17 @@ struct WideH264References {
 static_assert(offsetof(WideH264References, referenceField) == 20 &&
               offsetof(WideH264References, otherNone) == 48 && sizeof(WideH264References) == 56);
 
-/// Where the picture is to be written as decoders will see it.
+/// A surface of the application's into which the engine writes the reconstructed picture.
 struct Reconstructed {
-    uint32_t isWanted = 0;
+    uint32_t isWanted = 0;  ///< 0: there is none
     Address luma{};
-    uint32_t chromaDistance = 0;
+    uint32_t chromaDistance = 0;  ///< bytes from the start of luma to that of chroma
     uint32_t lumaPitch = 0;
     uint32_t chromaPitch = 0;
 };
 static_assert(offsetof(Reconstructed, chromaDistance) == 12 && sizeof(Reconstructed) == 24);
 
-/// A second picture that the engine looks at.
+/// A second picture that the engine reads, if `isThere` is 1. What it does with it isn't known.
 struct ReadPicture {
     uint32_t isThere = 0;
     Address luma{};
@@ -463,21 +494,22 @@ struct WideReadPicture {
     uint32_t lumaPitch = 0;
     uint32_t chromaPitch = 0;
 };
-/// One that it reads or writes.
+/// A buffer of the application's that the engine reads or writes.
 struct FurtherBuffer {
     uint32_t isThere = 0;
     Address address{};
 };
+/// A quantiser for each block. `mode`: how the engine uses them; 0: not at all.
 struct QpMap {
     uint32_t mode = 0;
     Address address{};
     uint32_t pitch = 0;
 };
 
-/// What the engine finds in pictures that it only looks at. The first of these engines gets one address of
-/// the second picture.
+/// For analysis, which encodes nothing: where the engine writes its results about two pictures, and the
+/// second of these. The middle generation gets only `luma` of that.
 struct AnalysisOutput {
-    uint32_t granularity = 0;
+    uint32_t granularity = 0;  ///< of the results, as `parts` a setting that is passed on
     uint32_t parts = 0;
     Address output{};
     Address luma{};  ///< of the second picture, as are the next ones
@@ -490,32 +522,34 @@ static_assert(offsetof(AnalysisOutput, luma) == 16 && sizeof(AnalysisOutput) == 
 
 // What engines report.
 
-/// What the ring of reports begins with. Both count in the ring behind it.
+/// What the ring of reports begins with: indices of the next report that the library reads, and of the next
+/// one that the engine writes.
 struct ReportIndices {
     uint32_t read = 0;
     uint32_t written = 0;
 };
 
-/// A piece of a task's output, with which all reports begin.
+/// What all reports begin with. Each is about a piece of a task's encoded data.
 struct ReportedPiece {
     uint32_t task = 0;
     uint32_t isFirst = 0;
     uint32_t isLast = 0;
     uint32_t reserved12 = 0;
     uint32_t hasData = 0;
-    uint32_t start = 0;  ///< in the output's ring
+    uint32_t start = 0;  ///< offset in the ring of data
     uint32_t bytes = 0;
 };
 static_assert(offsetof(ReportedPiece, hasData) == 16 && sizeof(ReportedPiece) == 28);
+/// The report of an encode engine.
 struct Report {
     ReportedPiece piece{};
     uint32_t reserved28 = 0;
-    uint32_t unusedBytes = 0;  ///< at the end
+    uint32_t unusedBytes = 0;  ///< bytes at the end of the piece that aren't data
     uint32_t hasStatistics = 0;
     std::array<uint32_t, 2> statistics{};
 };
 static_assert(offsetof(Report, unusedBytes) == 32 && sizeof(Report) == 48);
-/// The decode engine's, whose pieces the library may have to fill up.
+/// The report of the decode engine. `kWanted`: the library must turn the last `fillerBytes` into filler data.
 struct DecodeReport {
     enum Filler : uint32_t { kWanted = 2 };
 
@@ -525,11 +559,11 @@ struct DecodeReport {
     uint32_t unusedBytes = 0;
 };
 static_assert(offsetof(DecodeReport, filler) == 28 && sizeof(DecodeReport) == 40);
-/// Through its own interface it tells more.
+/// The report through interface 106.
 struct Report106 {
     DecodeReport report{};
     std::array<uint32_t, 68> reserved40{};
-    uint32_t microseconds = 0;
+    uint32_t microseconds = 0;  ///< time that encoding took
     uint32_t mode = 0;
     std::array<uint32_t, 16> reserved320{};
 };
