@@ -7,6 +7,7 @@ namespace sim {
 
 namespace {
 
+/// Writes the numbers of the GPU's engines, with one instance of each.
 void PutEngines(mmd::HostAdapterRecordB& b, const Chip& chip) {
     using namespace mmd::adapter_b;
     for (size_t i = 0; i < chip.engines.size(); ++i) {
@@ -15,9 +16,11 @@ void PutEngines(mmd::HostAdapterRecordB& b, const Chip& chip) {
     }
 }
 
-/// Nine rising levels, each given twice: for mains power and for battery.
+/// Writes nine levels of engine and memory clocks, from 60% to 100% of the highest. Each level stands there
+/// twice: for mains power and for battery.
 void PutClockTable(mmd::HostAdapterRecordB& b, const Chip& chip, const Clocks& clocks) {
-    // The first chips of this family have the table in the driver's units of 10 kHz, all others in MHz.
+    // The first GPUs of family 141 have this table in units of 10 kHz, as the kernel-mode driver does; all
+    // others in MHz.
     const uint32_t unitsPerMHz = chip.family == 141 && chip.revision < 20 ? 100 : 1;
     for (uint32_t level = 0; level < 9; ++level) {
         const uint32_t twentieths = 12 + level;
@@ -28,6 +31,8 @@ void PutClockTable(mmd::HostAdapterRecordB& b, const Chip& chip, const Clocks& c
     }
 }
 
+/// Writes which compute units are active, as a bit mask for each shader array. From family 141 on, these
+/// fields are in other places of the record.
 void PutUnits(mmd::HostAdapterRecordB& b, const Chip& chip) {
     using namespace mmd::adapter_b;
     constexpr uint32_t kFourUnits = 0xF;

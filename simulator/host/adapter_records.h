@@ -5,12 +5,12 @@
 
 namespace sim {
 
-/// Path of the device's registry key as record A gives it.
+/// The device's registry key, as the host passes it in record A.
 inline constexpr char kDeviceRegistryPath[] = "\\REGISTRY\\MACHINE\\SYSTEM\\Video\\0000";
-/// The same key below the machine root, where the settings are.
+/// The key below it that holds the library's settings, as a path below the machine's root key.
 inline constexpr char kSettingsKey[] = "SYSTEM\\Video\\0000\\DXVA";
 
-/// What the host hands over when it opens an adapter.
+/// The two records in which a host describes its GPU when it opens an adapter (`mmd/adapter_fields.h`).
 mmd::HostAdapterRecordA MakeAdapterRecordA(const HostDescription& description);
 mmd::HostAdapterRecordB MakeAdapterRecordB(const HostDescription& description);
 

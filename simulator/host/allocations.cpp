@@ -11,7 +11,7 @@
 namespace sim {
 namespace {
 
-constexpr uint32_t kVisible = 0, kHidden = 1, kSystem = 2;
+constexpr uint32_t kVisible = 0, kHidden = 1, kSystem = 2;  // heaps; the CPU can't access hidden memory
 constexpr uint32_t kHostsChoice[] = {kHidden, kVisible, kSystem};
 
 PlaneLayout::Rgb RgbOf(uint32_t format) {
@@ -19,18 +19,19 @@ PlaneLayout::Rgb RgbOf(uint32_t format) {
     return format == kAbgr8888 ? PlaneLayout::Rgb::RedFirst : PlaneLayout::Rgb::None;
 }
 
-/// New memory holds what others have left there. The rest of large surfaces would take too much time.
+/// Fills the start of new memory with 0xA5, as real memory still holds what others have left there. Filling
+/// all of a large surface would take too much time.
 void LeaveOldContents(std::span<std::byte> memory) {
     constexpr size_t kMost = size_t{1} << 20;
     if (!memory.empty()) std::memset(memory.data(), 0xA5, std::min(memory.size(), kMost));
 }
 
-/// Where surfaces end with whole tiles below, they do so at the right, too, and not at a multiple of 256
-/// bytes.
+/// The layout of a tiled surface of a host that pads surfaces to whole tiles: the pitch ends with a whole
+/// tile, too, and not at a multiple of 256 bytes. `hasBlocks`: the GPU has blocks of 64 KiB instead of tiles.
 SurfaceLayout LayoutInTiles(const MemoryRequest& request, bool hasBlocks) {
     SurfaceLayout layout(request.format, request.width, request.height, request.rowStep);
     const uint32_t bytes = layout.planes[0].elementBytes;
-    const uint32_t tile = !hasBlocks ? 64 : bytes < 4 ? 256 : 128;  // blocks have 64 KiB
+    const uint32_t tile = !hasBlocks ? 64 : bytes < 4 ? 256 : 128;  // width in elements
     uint64_t offset = 0;
     for (SurfacePlane& plane : std::span(layout.planes).first(layout.planeCount)) {
         plane.pitch = (request.width + tile - 1) / tile * tile * bytes;
@@ -83,7 +84,7 @@ void Allocations::ChooseTiles(MemoryRequest& request) const {
     constexpr uint32_t kPictures[] = {kNv12,     kP010,       kArgb8888,      kXrgb8888,
                                       kAbgr8888, kRgb2101010, kBiased2101010, kHalfFloats};
     const bool isPicture = std::ranges::find(kPictures, request.format) != std::end(kPictures);
-    const bool isLine = request.height == 1;  // of numbers: they would leave most of each tile empty
+    const bool isLine = request.height == 1;  // a list of numbers, which would leave most of each tile empty
     if (!tilesPictures_ || request.tiling != 0 || !isPicture || isLine) return;
     request.tiling = gpu_.GetModel().family < 141 ? kTileMode : kSwizzleMode;
     request.isInTiles = true;
@@ -92,7 +93,7 @@ void Allocations::ChooseTiles(MemoryRequest& request) const {
 bool Allocations::Place(SurfaceHandle handle, const MemoryRequest& request) {
     const std::scoped_lock lock(lock_);
     Surface* surface = FindSurface(handle);
-    constexpr uint32_t kLargestSide = 16384;  // of a picture; other surfaces may be mere memory
+    constexpr uint32_t kLargestSide = 16384;  // of a picture; other surfaces may be long buffers
     const bool isPicture = request.format == kNv12 || request.format == kP010,
                isTooLarge = isPicture && std::max(request.width, request.height) > kLargestSide;
     if (!surface || isTooLarge) return false;
@@ -170,7 +171,8 @@ void* Allocations::Lock(SurfaceHandle handle, LockMode mode) {
         if (!TakeMemory(*surface, surface->facts.bytes, 0)) return nullptr;
     }
     if (!mode.wait && IsBusy(*surface)) {
-        // A caller who does nothing else in between asks until the answer changes: held work has to go on.
+        // A caller that polls does nothing else in between: if there was no submission since the last
+        // refusal, run one that the GPU holds back, or the caller would poll forever.
         const bool asksAgain = std::exchange(refusedAfter_, lastUse_) == lastUse_;
         lock.unlock();
         if (asksAgain && !faults_.GivesUpWaiting()) gpu_.RunNext();
@@ -240,7 +242,8 @@ void Allocations::EndUse(std::span<const HostHandle> allocations, uint64_t numbe
             Surface* surface = surfaces_.Find(allocation);
             if (!surface) continue;
             --surface->submitting;
-            // Later uses are seldom done before the first one, and there may be thousands.
+            // Forget uses that are done, but only up to the first that isn't: there may be thousands, and
+            // later ones are seldom done before it.
             std::vector<uint64_t>& uses = surface->uses;
             uses.erase(uses.begin(),
                        std::ranges::find_if(uses, [this](uint64_t use) { return !gpu_.IsDone(use); }));

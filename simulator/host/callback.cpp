@@ -9,6 +9,7 @@
 namespace sim {
 namespace {
 
+/// A callback, its name, and what it returns if it fails.
 struct CallbackRow {
     Callback callback;
     std::string_view name;
@@ -16,7 +17,7 @@ struct CallbackRow {
 };
 
 constexpr uint32_t kNotServed = mmd::kHostCallNotImplemented;
-/// What Direct3D 11 callbacks answer.
+/// E_FAIL, which Direct3D 11 callbacks return.
 constexpr uint32_t kDxxError = 0x80004005;
 constexpr CallbackRow kRows[] = {
     {Callback::DeviceFromHandle, "HostDeviceFromHandle", 0},

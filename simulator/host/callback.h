@@ -6,8 +6,8 @@
 
 namespace sim {
 
-/// The host's callbacks, by their place in the record that the library gets. Those of Direct3D 11 count on
-/// from `kDxxCallbacks`.
+/// The host's callbacks, numbered by their byte offset in the record that the library gets. Those of Direct3D
+/// 11 are in a record of their own, and start at `kDxxCallbacks`.
 inline constexpr uint16_t kDxxCallbacks = 0x1000;
 enum class Callback : uint16_t {
     DeviceFromHandle = 16,
@@ -79,10 +79,11 @@ enum class Callback : uint16_t {
     DxxSendEngineValues = kDxxCallbacks + 336,
 };
 
+/// The callback's name, as in the record.
 std::string NameOf(Callback callback);
 std::ostream& operator<<(std::ostream& out, Callback callback);
 
-/// What the callback answers when it refuses. Some succeed with 0, others with anything else.
+/// What the callback returns if it fails: null, 0 or an error code, depending on its type.
 uint32_t RefusalOf(Callback callback);
 
 }  // namespace sim

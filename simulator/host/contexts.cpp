@@ -166,7 +166,9 @@ bool Contexts::Release(HostHandle handle) {
 
 namespace {
 
-/// The library's words that tell it of jobs which are done: their addresses come in halves.
+/// The library has words in its own memory that the host sets to 1 when a submission is done. Their CPU
+/// addresses come as references of this kind, first the low half, then the high one. Returns a function that
+/// calls `first` and sets them.
 std::function<void()> ThenSetEndsOfJobs(std::span<const Relocation> references, std::function<void()> first) {
     constexpr uint32_t kEndOfJob = 181;
     std::vector<std::atomic<uint32_t>*> words;
@@ -197,7 +199,8 @@ void Contexts::Submit(HostHandle context, Engine engine, Stretch& stretch, std::
         sent.dwords.assign(dwords, dwords + stretch.committed);
         sent.references = stretch.references;
     }
-    // Several threads may work on protected surfaces, and only the first one says so.
+    // Several threads may work on protected surfaces in one context, but only the first one switches
+    // protection on. Work of another thread without any protected surface got there by mistake.
     const auto isProtected = [this](HostHandle allocation) {
         const auto facts =
             allocation == 0 ? std::nullopt : allocations_.Find(allocations_.SurfaceOf(allocation));
@@ -320,6 +323,7 @@ bool Contexts::Signal(HostHandle context, HostHandle handle, uint32_t value) {
     const Context* const last = FindContext(context);
     if (!object || !last) return false;
     std::map<uint32_t, uint64_t>& reached = object->reached;
+    // Keep only the newest value whose work is done: it answers for all smaller ones.
     reached[value] = last->lastWork;
     // The newest value whose work is done answers for all before it.
     while (reached.size() > 1 && gpu_.IsDone(std::next(reached.begin())->second))
@@ -403,7 +407,8 @@ Contexts::Context* Contexts::FindContext(HostHandle handle) {
     return context;
 }
 
-/// What was committed waits for the release; the rest and its references go.
+/// Closes the current buffer: what was committed waits for `Release`; the rest is dropped with its
+/// references.
 void Contexts::FinishStretch(Context& context) {
     if (!context.current) return;
     Stretch stretch = *std::exchange(context.current, std::nullopt);

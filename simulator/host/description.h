@@ -15,30 +15,32 @@ namespace sim {
 
 constexpr uint64_t operator""_MiB(unsigned long long count) { return count << 20; }
 
-/// A GPU as the host driver knows it.
+/// A model of GPU, as the host driver identifies it.
 struct Chip {
     uint32_t family = 0;
     uint32_t revision = 0;
     uint32_t deviceId = 0;
     uint32_t pciRevision = 0;
     uint32_t addressingEngine = 0;
-    uint32_t addressingRegister = 0;  ///< what register 0x263E holds
-    std::span<const uint8_t> engines{};
+    uint32_t addressingRegister = 0;     ///< value of register 0x263E, which describes the memory layout
+    std::span<const uint8_t> engines{};  ///< the host's numbers for its engines (`mmd/adapter_fields.h`)
     uint32_t shaderEngines = 2;
     uint32_t arraysPerEngine = 2;
 };
 
-/// For messages.
+/// "on 130.80", for test messages.
 inline std::string NameOf(const Chip& chip) {
     return "on " + std::to_string(chip.family) + "." + std::to_string(chip.revision);
 }
 
 namespace detail {
+/// Numbers of the engines that a GPU has. 3 and 28 decode video; 41 both decodes and encodes.
 inline constexpr std::array<uint8_t, 9> kSeparateEngines{3, 4, 8, 9, 19, 20, 22, 23, 33};
 inline constexpr std::array<uint8_t, 10> kPairedEngines{4, 8, 9, 19, 28, 29, 30, 31, 32, 33};
 inline constexpr std::array<uint8_t, 7> kCombinedEngines{4, 8, 9, 19, 29, 33, 41};
 }  // namespace detail
 
+/// Describes the GPU of this family and revision, with the engines that such GPUs have.
 constexpr Chip ChipFor(uint32_t family, uint32_t revision) {
     Chip chip{.family = family,
               .revision = revision,
@@ -54,6 +56,7 @@ constexpr Chip ChipFor(uint32_t family, uint32_t revision) {
     return chip;
 }
 
+/// A typical GPU of each family.
 inline constexpr Chip kChip110 = ChipFor(110, 0);
 inline constexpr Chip kChip120 = ChipFor(120, 20);
 inline constexpr Chip kChip125 = ChipFor(125, 1);
@@ -66,7 +69,7 @@ inline constexpr Chip kChip146 = ChipFor(146, 1);
 inline constexpr std::array kChipOfEachFamily{kChip110, kChip120, kChip125, kChip130, kChip135,
                                               kChip141, kChip142, kChip143, kChip146};
 
-/// Clocks in MHz.
+/// Highest clocks in MHz, and the number of compute units.
 struct Clocks {
     uint32_t engine = 1200;
     uint32_t memory = 1750;
@@ -78,35 +81,36 @@ struct Clocks {
 std::vector<mmd::platform::DisplayMode> UsualDisplays();
 std::map<std::string, std::string> UsualDriverValues();
 
-/// The computer that the library meets. Each member is a fact that a test may change on its own.
+/// The simulated computer: its GPU, displays, settings and driver. Tests change what matters to them.
 struct HostDescription {
     ~HostDescription();  // Not inline, as those of `Machine`.
 
     Chip chip = kChip130;
-    uint64_t visibleMemory = 256_MiB;
+    uint64_t visibleMemory = 256_MiB;  ///< video memory that the CPU can access
     uint64_t hiddenMemory = 3840_MiB;
     std::string memoryType = "GDDR5";
     uint32_t memoryBusBits = 256;
     uint32_t memoryChannels = 8;
     Clocks clocks{};
     std::vector<mmd::platform::DisplayMode> displays = UsualDisplays();
-    std::vector<uint32_t> displayTurns{};  ///< clockwise, in quarters; displays without a value are upright
+    std::vector<uint32_t> displayTurns{};  ///< clockwise rotation in quarter turns; missing values are 0
     /// Text values of the device's settings key.
     std::vector<std::pair<std::string, std::string>> settings{};
-    bool overlay = true;
-    bool underlay = false;
+    bool overlay = true;    ///< displays can show an overlay above the desktop
+    bool underlay = false;  ///< and a plane below it
     bool syncObjects = true;
-    bool cachedClocks = false;
-    bool decodeForbidden = false;
-    /// Pictures lie in tiles wherever nobody has asked for rows, as most hosts keep them.
+    bool cachedClocks = false;     ///< record B has a table of clock levels
+    bool decodeForbidden = false;  ///< the kernel-mode driver forbids decoding
+    /// The host tiles pictures unless the library has asked for linear surfaces, as most real hosts do.
     bool tilesPictures = false;
-    /// The texts in the driver's own registry key.
+    /// Text values of the driver's own registry key.
     std::map<std::string, std::string> driverValues = UsualDriverValues();
-    /// Registers of the GPU as the driver reads them, besides the chip's own; all others are 0.
+    /// Registers of the GPU as the driver reads them, in addition to the one that `chip` has. All others are
+    /// 0.
     std::map<uint32_t, uint32_t> registers{};
-    /// What the driver keeps for applications, by their names.
+    /// Profiles that the driver keeps for applications, by the application's name.
     std::map<std::string, std::vector<std::byte>> profiles{};
-    /// Anything else of the computer.
+    /// What the library sees of the operating system.
     mmd::platform::Machine machine{};
     FaultPlan faults{};
 };

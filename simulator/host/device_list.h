@@ -10,8 +10,8 @@
 
 namespace sim {
 
-/// The devices of one side of a host. Callbacks carry no more than a device's name, so the lists of all hosts
-/// of the process are known.
+/// The devices of a host for Direct3D 9 or 11. Callbacks only get a device's handle, so the lists of all
+/// hosts in the process are registered here.
 template <typename Device>
 class DeviceList {
 public:
@@ -36,7 +36,8 @@ public:
         while (!devices_.empty()) CloseDevice(*devices_.back());
     }
 
-    /// The device of any host that has this name; null, and a misuse, when there is none.
+    /// Finds the device with this handle on any host. If there is none, that is a misuse, and the result
+    /// null.
     static Device* FindDevice(HostHandle handle) {
         const std::shared_lock lock(lock_);
         for (const DeviceList* list : lists_) {
@@ -61,8 +62,8 @@ protected:
     Host& host_;
 
 private:
-    static inline std::shared_mutex lock_;  // guards the devices of each list as well
-    // Callbacks look here to the end of the process.
+    static inline std::shared_mutex lock_;  // also guards `devices_` of each list
+    // Never destroyed, since callbacks may come until the process has ended.
     static inline std::vector<DeviceList*>& lists_ = *new std::vector<DeviceList*>;
 
     std::vector<std::unique_ptr<Device>> devices_;

@@ -74,7 +74,7 @@ void Displays::OnNotice(HostHandle stream, const mmd::OverlayNotice& notice) {
 
 std::function<void()> Displays::OnDone(HostHandle stream, std::span<const Relocation> references,
                                        std::span<const HostHandle> allocations) {
-    constexpr uint32_t kFlip = 70, kHostFlip = 74, kUnderlayFlip = 75;
+    constexpr uint32_t kFlip = 70, kHostFlip = 74, kUnderlayFlip = 75;  // kinds of references
     struct Reached {
         uint32_t flips = 0;
         HostHandle allocation = 0;

@@ -10,7 +10,9 @@
 #include "simulator/host/dx11_host.h"
 #include "simulator/host/entrance.h"
 
-/// Has names in common with the Direct3D 9 callbacks.
+/// The callbacks of a Direct3D 11 host. They check what the library passes as strictly as a host that only
+/// knows certain values would, and report everything else as a misuse. In a namespace of their own, since
+/// they have names in common with the callbacks of Direct3D 9.
 namespace sim::dx11 {
 namespace {
 
@@ -19,6 +21,7 @@ constexpr uint32_t kFailure = 0x80004005;
 
 uint32_t Answer(bool isDone) { return isDone ? kSuccess : kFailure; }
 
+/// The part of the simulated GPU that stands for the host's engine `type`; empty if there is no such engine.
 std::optional<Engine> EngineOfType(uint32_t type) {
     switch (type) {
         case 0:
@@ -42,7 +45,7 @@ std::optional<Engine> EngineOfType(uint32_t type) {
     }
 }
 
-/// Each record tells its own size.
+/// Whether the record is there, and states its own size correctly.
 template <typename Record>
 bool IsWhole(Dx11Device& device, const Record* record) {
     if (record && record->size == sizeof(Record)) return true;
@@ -50,12 +53,14 @@ bool IsWhole(Dx11Device& device, const Record* record) {
     return false;
 }
 
-/// Bits of contexts and of their streams: each is one of the library's own, with a power state and a mode.
+/// Flags of contexts and synchronisation objects: bit 7 is always set, and the lower bits and bit 8 hold a
+/// power state and a mode.
 bool IsOwn(uint32_t flags) { return (flags & ~0x17Fu) == 0x80; }
 
 // Resources
 
-/// The words of a description that are always the same, and those that follow from each other.
+/// Checks the values of a resource's description that are always the same, or follow from each other: hosts
+/// reject others.
 bool IsDescription(const mmd::DxxCreateRecord* record) {
     std::array<uint32_t, 37> words;
     std::memcpy(words.data(), record, sizeof words);
@@ -77,7 +82,7 @@ uint32_t CreateResource(Dx11Device& device, const mmd::DxxCreateRecord* record,
                           .width = record->width,
                           .height = record->height,
                           .isLibrarys = true};
-    // Where the CPU sees memory, pictures stay in rows.
+    // Surfaces that the CPU may access stay linear.
     constexpr uint32_t kHidden = 2;
     const bool isForGpu = CpuAccess{record->usage} == CpuAccess::None && record->placement.count != 0 &&
                           record->placement.heaps[0] == kHidden;
@@ -101,6 +106,8 @@ uint32_t DestroyResource(Dx11Device& device, HostHandle resource) {
     return kSuccess;
 }
 
+/// Allocates memory without a resource, for a range of GPU addresses that the library builds from several
+/// allocations.
 uint32_t AllocateMemory(Dx11Device& device, const mmd::DxxMemoryRequest* request, mmd::DxxMemory* memory) {
     if (!IsWhole(device, request) || !IsWhole(device, memory)) return kFailure;
     Allocations& allocations = device.GetHost().allocations;
@@ -124,7 +131,8 @@ uint32_t FreeMemory(Dx11Device& device, const mmd::DxxMemoryRelease* release) {
     return Answer(bool(memory));
 }
 
-/// The range has memory already; what matters is that the pieces fill it.
+/// Maps allocations into one range of GPU addresses. Here they have their addresses already, so this only
+/// checks that they follow each other without gaps.
 uint32_t MapRange(Dx11Device& device, const mmd::DxxRangeMapping* mapping, uint32_t count) {
     if (!IsWhole(device, mapping) || count != mapping->count) return kFailure;
     Host& host = device.GetHost();
@@ -140,14 +148,15 @@ uint32_t MapRange(Dx11Device& device, const mmd::DxxRangeMapping* mapping, uint3
     return Answer(count != 0 && !host.gpu.GetMemory().Resolve(next - 1, 1).empty());
 }
 
-/// The surface that records name by the allocation of its array and its index.
+/// Records identify a surface by the allocation of its array's first slice, and by the index of the slice.
 SurfaceHandle Resolve(Dx11Device& device, HostHandle allocation, uint32_t slice) {
     const SurfaceHandle first = device.GetHost().allocations.SurfaceOf(allocation);
     if (first && first.subresource != 0) device.GetHost().journal.Misuse("not the allocation of slice 0");
     return {first.resource, slice};
 }
 
-/// The host has laid a surface out for what it was asked for, and lets the CPU do no more.
+/// Whether the CPU may lock the surface in this way: the library has said when it created the surface whether
+/// the CPU reads, writes or never accesses it, and real hosts choose the memory accordingly.
 bool IsAsAsked(Dx11Device& device, SurfaceHandle surface, uint32_t flags) {
     const auto access = device.Facts(surface).access;
     if (!access) return true;
@@ -159,7 +168,8 @@ bool IsAsAsked(Dx11Device& device, SurfaceHandle surface, uint32_t flags) {
     return false;
 }
 
-/// The library says how to lock in the record and, as it puts it itself, beside it.
+/// Locks a surface. The library passes the flags twice: in the record, and as a separate argument with other
+/// bits.
 uint32_t LockAllocation(Dx11Device& device, const mmd::DxxLockRequest* request, mmd::DxxLockedMemory* memory,
                         uint32_t flags) {
     constexpr uint32_t kDiscard = 1, kDoNotWait = 2;
@@ -176,6 +186,7 @@ uint32_t LockAllocation(Dx11Device& device, const mmd::DxxLockRequest* request, 
                   .overwrites = true});
     const SurfaceFacts facts = device.Facts(surface);
     memory->pitch = facts.layout.Pitch();
+    // A discarding lock may have given the surface new memory.
     if (facts.address != address) device.SendLayout(surface);
     return Answer(memory->data != nullptr);
 }
@@ -191,8 +202,9 @@ mmd::HostRect RectOf(const mmd::DxxBox& box) {
     return {edge(box.left), edge(box.top), edge(box.right), edge(box.bottom)};
 }
 
-/// The library names each surface twice: by the host's handle, and by the ticket that the host has for its
-/// resource. Further slices have tickets of their own.
+/// Checks that handle and ticket are of the same surface: the library passes the host's handle, and the
+/// ticket that the host keeps for the resource. Further slices have tickets of their own, which the host
+/// doesn't know.
 bool IsNamedAlike(Dx11Device& device, SurfaceHandle surface, mmd::Ticket ticket) {
     const mmd::Ticket* const known = device.PlaceOf(surface.resource);
     const bool isRight = surface.subresource == 0 ? known && *known == ticket : ticket != mmd::Ticket::None;
@@ -201,7 +213,8 @@ bool IsNamedAlike(Dx11Device& device, SurfaceHandle surface, mmd::Ticket ticket)
     return false;
 }
 
-/// The host copies and fills in the library's stream for graphics, which writes to surfaces of its mode.
+/// The host copies and fills with commands in the device's graphics context. If that is in protected mode,
+/// they can only write to protected surfaces, and else only to others.
 void CheckMode(Dx11Device& device, SurfaceHandle target) {
     Host& host = device.GetHost();
     const auto facts = host.allocations.Find(target);
@@ -246,6 +259,7 @@ uint32_t BltOnContext(Dx11Device& device, HostHandle context, const mmd::DxxCont
     return Answer(IsWhole(device, blit) && device.GetHost().contexts.Find(context).has_value());
 }
 
+/// The library announces which surfaces an engine uses from now on (`begins`), or no longer uses.
 uint32_t NoteResidency(Dx11Device& device, const mmd::DxxResidency* residency, bool begins) {
     if (!IsWhole(device, residency)) return kFailure;
     Host& host = device.GetHost();
@@ -270,7 +284,7 @@ uint32_t Evict(Dx11Device& device, const mmd::DxxResidency* residency) {
 
 // Contexts
 
-/// Copies have data, and a context without a power state.
+/// Creates a context for an engine. Contexts for copies come with `data` and without flags.
 uint32_t CreateContext(Dx11Device& device, const mmd::DxxContextRequest* request,
                        mmd::DxxCreatedObject* created, const void* data) {
     if (!IsWhole(device, request) || !IsWhole(device, created)) return kFailure;
@@ -395,6 +409,7 @@ uint32_t QueryDeviceState(Dx11Device& device, mmd::DxxDeviceState* state) {
 
 using Callbacks = CallbackRecord<mmd::DxxRuntimeCallbacks, kDxxCallbacks, Dx11Host::FindDevice>;
 
+/// Fills the record of callbacks. Those that aren't listed here fail, and are reported as misuses.
 mmd::DxxRuntimeCallbacks MakeCallbacks(const FaultPlan& faults) {
     mmd::DxxRuntimeCallbacks record = Callbacks::Make();
 #define SERVE(name) record.name = Entrance<Callback::Dxx##name, name, Dx11Host::FindDevice>::Call

@@ -5,7 +5,7 @@
 
 namespace sim {
 
-/// The callbacks of the Direct3D 11 path, without those that the plan leaves out.
+/// The callbacks that a Direct3D 11 host passes to the library, without those that `faults` marks as missing.
 mmd::DxxRuntimeCallbacks Dx11Callbacks(const FaultPlan& faults);
 
 }  // namespace sim

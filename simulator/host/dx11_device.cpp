@@ -10,6 +10,7 @@
 namespace sim {
 namespace {
 
+/// A surface format as a Direct3D 9 number or FOURCC, and as a DXGI_FORMAT.
 struct DxgiFormat {
     uint32_t format;
     uint32_t dxgi;
@@ -19,7 +20,7 @@ constexpr DxgiFormat kDxgiFormats[] = {
     {kArgb8888, 87}, {kXrgb8888, 88},  {kAbgr8888, 28}, {kRgb2101010, 24}, {kBiased2101010, 89},
     {kBytes, 61},    {kBytePairs, 49}, {116, 2},        {113, 10},         {115, 17}};
 
-/// An application's decoder buffers, from the first kind on.
+/// Formats of buffers for a decoder's input, in the order in which Direct3D 11 counts them from 1.
 constexpr uint32_t kDecoderBuffers[] = {150, 151, 152, 153, 154, 155, 156};
 
 }  // namespace
@@ -55,7 +56,7 @@ void Dx11Device::Close() {
 
 void Dx11Device::CloseLibrary() {
     const HostScope scope;
-    // The library gives its own resources back meanwhile.
+    // Meanwhile, the library destroys the resources that it has created itself.
     if (table_.device) Call(&mmd::DxxFunctionTable::DestroyDevice);
     table_.device = nullptr;
 }
@@ -123,6 +124,7 @@ HostHandle Dx11Device::CreateResource(mmd::DxxResourceArguments arguments, const
         heaps.push_back(result.placement.heaps[i] - 1);
     }
     const bool hasSwizzleModes = host_.gpu.GetModel().family >= 141;
+    // Each slice is opened, gets memory as the library wants it, and has its layout reported to the library.
     for (uint32_t slice = 0; slice < arguments.slices; ++slice) {
         const SurfaceHandle surface{arguments.resource, slice};
         const mmd::DxxSliceArguments opened{.resource = result.resource,

@@ -16,15 +16,16 @@ namespace sim {
 
 class Dx11Host;
 
-/// DXGI format numbers by the numbers that the host's surfaces go by, and back; 0 for none.
+/// Converts the host's surface formats (Direct3D 9 numbers and FOURCCs) to DXGI_FORMAT and back; 0 if there
+/// is no such format.
 uint32_t DxgiFormatOf(uint32_t format);
 uint32_t FormatOfDxgi(uint32_t dxgi);
 
-/// What the host passes to the library's export.
+/// Type of the library's export `MmdDxxCreateDevice`.
 using CreateDxxDevice = uint32_t (*)(const mmd::DxxDeviceArgs* args, mmd::DxxFunctionTable* table);
 
-/// A Direct3D 11 device as the host has it, and the application that uses it. It exists even if the library
-/// refuses to make its half.
+/// A Direct3D 11 device of the host, with the surfaces of the application that uses it. It exists even if the
+/// library refuses to create its device for it.
 class Dx11Device {
 public:
     Dx11Device(const Dx11Device&) = delete;
@@ -33,13 +34,13 @@ public:
     HostHandle Handle() const { return handle_; }
     mmd::DxxDevice* Library() const { return table_.device; }
     explicit operator bool() const { return Library() != nullptr; }
-    /// Destroys it, while the application's surfaces and decoders remain.
+    /// Destroys only the library's device, while the application's surfaces and decoders still exist.
     void CloseLibrary();
-    /// What the library's export answered.
+    /// What `MmdDxxCreateDevice` has returned.
     uint32_t Result() const { return result_; }
     const mmd::DxxFunctionTable& Table() const { return table_; }
 
-    /// Calls an entry of the table.
+    /// Calls an entry of the library's table, such as `&DxxFunctionTable::CreateDecoder`.
     template <typename Result, typename... Parameters, typename... Arguments>
     Result Call(Result (*mmd::DxxFunctionTable::*entry)(mmd::DxxDevice*, Parameters...),
                 Arguments&&... arguments) {
@@ -47,8 +48,8 @@ public:
         return (table_.*entry)(table_.device, std::forward<Arguments>(arguments)...);
     }
 
-    /// A resource whose surfaces are its slices; none when the library refuses it or memory is short. Closing
-    /// the device destroys what is left.
+    /// Creates a resource for the application, whose surfaces are its slices. Returns an empty handle if the
+    /// library refuses, or if there is no memory. Surfaces that are left are destroyed with the device.
     SurfaceHandle CreateSurface(const SurfaceDescription& description);
     void DestroySurface(SurfaceHandle surface);
     SurfaceView View(SurfaceHandle surface) {
@@ -57,19 +58,21 @@ public:
     SurfaceFacts Facts(SurfaceHandle surface) {
         return host_.allocations.Find(surface).value_or(SurfaceFacts{});
     }
-    /// The place in the host's memory that holds the library's name for a resource.
+    /// Where the host keeps the library's ticket for a resource. Entries take this pointer; it stays valid as
+    /// long as the resource.
     const mmd::Ticket* PlaceOf(HostHandle resource);
 
-    /// The flags that the library may ask for.
+    /// State flags that the library may query (`DxxQueryDeviceState`).
     std::atomic<uint32_t> state = 0;
 
     Host& GetHost() const { return host_; }
     HostHandle GraphicsContext() const { return graphicsContext_; }
 
-    /// Makes a resource for the application or, through a callback, for the library itself.
+    /// Creates a resource for the application or, in a callback, for the library itself. Returns 0 if that
+    /// fails.
     HostHandle CreateResource(mmd::DxxResourceArguments arguments, const MemoryRequest& request);
     void DestroyResource(HostHandle resource);
-    /// Tells the library where a surface lies.
+    /// Reports address and layout of a surface to the library.
     uint32_t SendLayout(SurfaceHandle surface);
 
 private:
@@ -78,7 +81,8 @@ private:
 
     Dx11Device(Host& host, HostHandle handle);
 
-    /// The library knows records of the sizes that `args` and `table` name.
+    /// Has the library create its device. `args` and `table` contain their sizes, and may be those of another
+    /// version.
     void Open(CreateDxxDevice create, mmd::DxxDeviceArgs& args, mmd::DxxFunctionTable& table);
     void Close();
 

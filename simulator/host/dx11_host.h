@@ -7,13 +7,14 @@
 
 namespace sim {
 
-/// The Direct3D 11 side of the host.
+/// The Direct3D 11 half of the host driver: it opens devices, each with an adapter of its own.
 class Dx11Host : public DeviceList<Dx11Device> {
 public:
     using DeviceList::DeviceList;
     ~Dx11Host() { CloseDevices(); }
 
-    /// The records that a device is opened with, for a host of another age to change.
+    /// The records that a device is opened with. `OpenDevice` lets `change` edit them, for tests with older
+    /// or newer hosts.
     struct Records {
         mmd::DxxDeviceArgs args;
         mmd::DxxFunctionTable table;

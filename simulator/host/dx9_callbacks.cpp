@@ -15,11 +15,11 @@
 namespace sim {
 namespace {
 
-constexpr uint32_t kDone = 0;      // of callbacks that answer with an error code
-constexpr uint32_t kAccepted = 1;  // of those that answer whether they did it
+constexpr uint32_t kDone = 0;      // success of callbacks that return an error code
+constexpr uint32_t kAccepted = 1;  // success of callbacks that return whether they did it
 constexpr uint32_t kRefused = mmd::kHostCallNotImplemented;
 
-/// Which part of the GPU runs what the host's engine of this number gets.
+/// The part of the simulated GPU that stands for the host's engines with these numbers.
 struct EngineNumbers {
     Engine engine;
     uint64_t numbers;  ///< a bit for each
@@ -43,7 +43,7 @@ std::optional<Engine> EngineOf(uint32_t number) {
     return {};
 }
 
-/// A context as the library names it: 0 is the device's own stream.
+/// The library passes 0 for the device's own graphics context.
 HostHandle ContextOf(const Dx9Device& device, HostHandle context) {
     return context == 0 ? device.GraphicsStream() : context;
 }
@@ -55,7 +55,8 @@ bool HasSize(Dx9Device& device, const Record* record) {
     return false;
 }
 
-/// For arguments of which the host knows few values or only one: it would take others for something else.
+/// Reports a misuse unless `isKnown`: real hosts accept only certain values here, and misunderstand all
+/// others.
 void Expect(Dx9Device& device, bool isKnown, const char* what) {
     if (!isKnown) device.GetHost().journal.Misuse(std::string("the host doesn't know ") + what);
 }
@@ -74,8 +75,9 @@ HostHandle CreateResource(Dx9Device& device, const mmd::HostCreateRecord* record
                           .height = record->height,
                           .heaps = std::span(record->heaps).first(heaps),
                           .isLibrarys = true};
-    // A swizzle code of 0 asks for rows where there are such codes, and so does an alignment elsewhere.
-    // Pixels without alpha may be bytes, and the CPU only leaves memory alone that it doesn't see.
+    // The host tiles surfaces that the CPU can't access anyway, unless the library asks for linear ones: by
+    // swizzle code 0 from family 141 on, by an alignment before. X8R8G8B8 surfaces stay linear, since the
+    // library also uses them as buffers of bytes.
     constexpr uint32_t kHidden = 1;
     const bool isForGpu = heaps != 0 && record->heaps[0] == kHidden && record->format != kXrgb8888;
     if (isForGpu && record->swizzle == 0 && !(record->flags & mmd::HostCreateRecord::kSwizzled))
@@ -83,7 +85,8 @@ HostHandle CreateResource(Dx9Device& device, const mmd::HostCreateRecord* record
     return device.CreateResource({.format = record->format, .pool = kVideoMemory}, request, 1);
 }
 
-/// The library also names its half of the surface, if it found that when it made the resource.
+/// Destroys a resource that the library has created. The library also passes its own ticket of the surface,
+/// if it has one.
 void DestroyResource(Dx9Device& device, HostHandle resource, mmd::Ticket surface) {
     if (surface != mmd::Ticket::None && surface != device.Facts({resource}).library)
         device.GetHost().journal.Misuse("a surface under the name of another");
@@ -184,7 +187,7 @@ uint32_t ColorFill(Dx9Device& device, const mmd::HostFillRecord* fill) {
     return kAccepted;
 }
 
-/// All pixels of which the copy shows a part.
+/// The source rectangle, enlarged to whole pixels if it has fractions.
 mmd::HostRect SourceOf(const mmd::HostBltRecord& blit) {
     if ((blit.flags & mmd::HostBltRecord::kFractionalSource) == 0) return blit.sourceRect;
     const auto& [left, top, right, bottom] = blit.fractionalSourceRect;
@@ -214,6 +217,7 @@ uint32_t BltEx(Dx9Device& device, const mmd::HostBltExRecord* record) {
 
 using Overlay = mmd::OverlayDescription;
 
+/// Whether an overlay comes with a description of the right size, and with an existing allocation.
 bool IsValid(Dx9Device& device, const Overlay* description, uint64_t size, uint32_t allocation) {
     if (description && size == sizeof(Overlay) && description->size == size)
         return device.GetHost().allocations.MemoryOf(HandleOf(allocation)).has_value();
@@ -268,7 +272,8 @@ HostHandle CreateContext(Dx9Device& device, uint32_t engine, uint32_t zero) {
     return MakeContext(device, engine);
 }
 
-/// Every context of the library's is one of its own; the other bits name a power state and a mode.
+/// Flags of contexts and synchronisation objects: bit 7 is always set, and the lower bits hold a power state
+/// and a mode.
 bool IsOwn(uint32_t flags) { return (flags & ~0x7Fu) == 0x80; }
 
 uint32_t CreateContextEx(Dx9Device& device, const mmd::HostContextRequest* request,
@@ -298,6 +303,8 @@ void ReleaseCommandBuffer(Dx9Device& device, HostHandle context) {
     device.GetHost().contexts.Release(ContextOf(device, context));
 }
 
+/// The three generations of this callback: addresses with only their low half in the commands, in two halves
+/// with a call each, and in two halves with one call.
 uint32_t AddAllocationRef(Dx9Device& device, HostHandle context, void* position, HostHandle allocation,
                           uint32_t value, uint32_t kind, uint32_t lastValue, uint32_t dword) {
     return device.GetHost().contexts.Note(ContextOf(device, context),
@@ -432,6 +439,7 @@ using Callbacks = CallbackRecord<mmd::MmdllHostRecord, 0, Dx9Host::FindDevice>;
 
 }  // namespace
 
+/// Callbacks that aren't listed here fail, and are reported as misuses.
 mmd::MmdllHostRecord Dx9Callbacks(const FaultPlan& faults) {
     mmd::MmdllHostRecord record = Callbacks::Make();
 #define SERVE(name) record.Host##name = Entrance<Callback::name, name, Dx9Host::FindDevice>::Call

@@ -5,8 +5,8 @@
 
 namespace sim {
 
-/// The callbacks of the Direct3D 9 path, without those that the plan leaves out. Each finds its host by the
-/// device that the library names.
+/// The callbacks that a Direct3D 9 host passes to the library, without those that `faults` marks as missing.
+/// Each finds its host by the device handle in its first argument.
 mmd::MmdllHostRecord Dx9Callbacks(const FaultPlan& faults);
 
 }  // namespace sim

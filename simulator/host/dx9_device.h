@@ -16,7 +16,7 @@ class Dx9Host;
 template <typename Device>
 class DeviceList;
 
-/// What an application wants a surface for.
+/// What an application uses a surface for.
 enum class Use : uint32_t {
     Plain = 0,
     DecodeTarget = mmd::HostCreateArguments::kDecodeTarget,
@@ -30,19 +30,19 @@ struct SurfaceDescription {
     uint32_t format = kNv12;
     Use use = Use::Plain;
     uint32_t pool = 2;   ///< 1 system memory, 2 video memory
-    uint32_t count = 1;  ///< surfaces of the resource
-    /// The tile mode that the host chooses, or from family 141 on the swizzle mode. Tests bring the
-    /// addresses.
+    uint32_t count = 1;  ///< number of surfaces in the resource
+    /// Tile mode, or from family 141 on swizzle mode, that the host chooses; 0: linear. The test has to
+    /// provide the tiled addresses (`Memory::SetTiles`).
     uint32_t tiling = 0;
-    uint32_t rowStep = 2;  ///< some hosts leave room below the picture, so that it ends with a whole block
-    // Of a Direct3D 11 device:
-    bool isProtected = false;    ///< its context has to know when it works on them
-    bool isForUnderlay = false;  ///< of the display
-    bool isForEncoder = false;   ///< the library may want another swizzle mode
+    uint32_t rowStep = 2;  ///< luma rows are padded to a multiple of this, as some hosts do
+    // Only for Direct3D 11:
+    bool isProtected = false;    ///< protected memory
+    bool isForUnderlay = false;  ///< will be shown on a display's underlay
+    bool isForEncoder = false;   ///< for an encoder's input; the library may choose another swizzle mode
 };
 
-/// A Direct3D 9 device as the host has it, and the application that uses it. It exists even if the library
-/// refuses to make its half.
+/// A Direct3D 9 device of the host, with the surfaces of the application that uses it. It exists even if the
+/// library refuses to create its device for it.
 class Dx9Device {
 public:
     Dx9Device(const Dx9Device&) = delete;
@@ -53,27 +53,28 @@ public:
     /// The library's device; null when it made none.
     mmd::GpuDevice* Library() const { return library_; }
     explicit operator bool() const { return library_ != nullptr; }
-    /// Destroys it, while the application's surfaces and decoders remain.
+    /// Destroys only the library's device, while the application's surfaces and decoders still exist.
     void CloseLibrary();
 
-    /// The first surface of a new resource; none when the library refuses it or memory is short. Closing the
-    /// device destroys what is left.
+    /// Creates a resource for the application, and returns its first surface. The handle is empty if the
+    /// library refuses, or if there is no memory. Surfaces that are left are destroyed with the device.
     SurfaceHandle CreateSurface(const SurfaceDescription& description);
     void DestroySurface(SurfaceHandle surface);
 
-    /// A surface's pixels, as soon as the GPU is done with them.
+    /// A surface's pixels, once the GPU has finished with them.
     SurfaceView View(SurfaceHandle surface) {
         return host_.allocations.View(surface).value_or(SurfaceView{});
     }
-    /// What the host knows of a surface, the library's own object included.
+    /// What the host knows of a surface.
     SurfaceFacts Facts(SurfaceHandle surface) {
         return host_.allocations.Find(surface).value_or(SurfaceFacts{});
     }
 
-    /// Asks the library what its adapter can do.
+    /// Queries the capabilities of the library's adapter.
     uint32_t GetCaps(const mmd::HostCapsRequest& request);
 
-    /// Calls an entry that the library put into the device's table, with a record or with a handle.
+    /// Calls an entry that the library has added to the device's table. The argument is the entry's record or
+    /// a handle.
     template <mmd::DeviceEntry kEntry, typename Argument>
     uint32_t Call(Argument&& argument) {
         void* word = nullptr;
@@ -85,17 +86,18 @@ public:
         return CallEntry(kEntry, word);
     }
     const mmd::HostDeviceTable& Table() const { return table_; }
-    /// Stands in the table wherever the library put nothing.
+    /// Fills the entries of the table that the library hasn't set, and reports their calls as misuses.
     static uint32_t EmptyEntry(HostHandle device, void* argument);
 
-    /// What the host answers when the library asks for its state words 1 to 3.
+    /// What `HostGetStateWord` returns for the state words 1 to 3.
     std::array<std::atomic<uint32_t>, 3> hostState{};
 
     Host& GetHost() const { return host_; }
-    /// The stream that the library calls context 0.
+    /// The device's graphics context, which the library passes as context 0.
     HostHandle GraphicsStream() const { return graphicsStream_; }
 
-    /// Makes a resource for the application or, through a callback, for the library itself.
+    /// Creates a resource for the application or, in a callback, for the library itself. Returns 0 if that
+    /// fails.
     HostHandle CreateResource(mmd::HostCreateArguments arguments, MemoryRequest request, uint32_t count);
     void DestroyResource(HostHandle resource);
 
@@ -105,7 +107,7 @@ private:
 
     Dx9Device(Host& host, const mmd::MmdllEntryTable& entries, HostHandle handle);
 
-    /// Asks the library for its half.
+    /// Has the library create its device, and add its entries to the table.
     void Open(mmd::AdapterCore* adapter);
     void Close();
 
@@ -117,7 +119,7 @@ private:
     const HostHandle graphicsStream_;
     mmd::AdapterCore* adapter_ = nullptr;
     std::atomic<mmd::GpuDevice*> library_ = nullptr;
-    mmd::GpuDevice* lastLibrary_ = nullptr;  ///< what surfaces are destroyed with, even when it is gone
+    mmd::GpuDevice* lastLibrary_ = nullptr;  ///< also after `CloseLibrary`: surfaces are destroyed with it
     mmd::HostDeviceTable table_;
     ResourceList applicationResources_;
 };

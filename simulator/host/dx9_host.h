@@ -6,13 +6,14 @@
 
 namespace sim {
 
-/// The Direct3D 9 side of the host: the callbacks that the library gets, and the devices.
+/// The Direct3D 9 half of the host driver: it passes its callbacks to the library, takes the library's
+/// entries, and opens devices on adapters.
 class Dx9Host : public DeviceList<Dx9Device> {
 public:
     using DeviceList::DeviceList;
     ~Dx9Host() { CloseDevices(); }
 
-    /// To hand to the library, whose entries come back to `SetEntries`.
+    /// The callbacks to pass to the library. Pass the entries that it returns to `SetEntries`.
     mmd::MmdllHostRecord Callbacks() const;
     void SetEntries(const mmd::MmdllEntryTable& entries) { entries_ = entries; }
     const mmd::MmdllEntryTable& Entries() const { return entries_; }

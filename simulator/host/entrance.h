@@ -13,6 +13,7 @@
 
 namespace sim {
 
+/// Adds an argument to the record of a call, and a copy of the structure that it points to.
 template <typename Value>
 void NoteArgument(HostCall& call, Value value) {
     if constexpr (std::is_pointer_v<Value>) {
@@ -27,6 +28,7 @@ void NoteArgument(HostCall& call, Value value) {
     }
 }
 
+/// Converts a callback's result from the journal's 64-bit value.
 template <typename Result>
 Result ResultFrom(uint64_t word) {
     if constexpr (std::is_pointer_v<Result>) {
@@ -36,6 +38,7 @@ Result ResultFrom(uint64_t word) {
     }
 }
 
+/// Converts a callback's result to the journal's 64-bit value.
 template <typename Result>
 uint64_t WordFrom(Result result) {
     if constexpr (std::is_pointer_v<Result>) {
@@ -48,7 +51,8 @@ uint64_t WordFrom(Result result) {
 template <Callback kWhich, auto kFunction, auto kFindDevice>
 struct Entrance;
 
-/// What the library calls in place of `kFunction`: finds the device, and notes the call.
+/// The function that the library calls for callback `kWhich`. It finds the device by its handle, calls
+/// `kFunction` unless a test has planned a failure, and records the call in the journal.
 template <Callback kWhich, typename Result, typename Device, typename... Arguments,
           Result (*kFunction)(Device&, Arguments...), Device* (*kFindDevice)(HostHandle)>
 struct Entrance<kWhich, kFunction, kFindDevice> {
@@ -75,12 +79,13 @@ struct Entrance<kWhich, kFunction, kFindDevice> {
     }
 };
 
-/// The record of the callbacks from `kFirst` on, which refuse until the host puts its own there.
+/// Makes a record of callbacks that all fail and report a misuse, until the host replaces those that it
+/// serves. `kFirst` is the number of the record's first callback.
 template <typename Record, uint16_t kFirst, auto kFindDevice>
 struct CallbackRecord {
     static Record Make() { return Make(std::make_index_sequence<kPlaces>()); }
 
-    /// Takes away what hosts of another age don't have.
+    /// Sets callbacks to null that `faults` marks as missing, as in older or newer hosts.
     static void Thin(Record& record, const FaultPlan& faults) {
         auto places = std::bit_cast<Places>(record);
         for (size_t i = 0; i < kPlaces; ++i)

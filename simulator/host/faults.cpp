@@ -9,10 +9,10 @@
 namespace sim {
 namespace {
 
-/// One for all plans, so that they stay values.
+/// One mutex for all plans, so that they can be copied.
 constinit std::mutex planLock;
 
-/// Where the library calls from: the last functions on the way there.
+/// A hash of the call stack that has led to the callback.
 uint64_t FindPlace(Callback which) {
     constexpr size_t kDepth = 12;
     std::array<void*, kDepth> calls{};
@@ -40,7 +40,7 @@ FaultPlan::FaultPlan(const FaultPlan&) = default;
 FaultPlan::FaultPlan(FaultPlan&&) noexcept = default;
 FaultPlan& FaultPlan::operator=(const FaultPlan& other) { return *this = FaultPlan(other); }
 FaultPlan& FaultPlan::operator=(FaultPlan&& other) noexcept {
-    // Threads of the library may ask meanwhile.
+    // The library's threads may be calling meanwhile.
     const std::scoped_lock lock(planLock);
     std::swap(plan_, other.plan_);
     return *this;

@@ -15,11 +15,12 @@
 
 namespace sim {
 
-/// Not those that take something back, nor the one whose refusal the library can't see.
+/// Whether tests may let this callback fail: not those that release something, nor `CommitCommandBuffer`,
+/// whose failure the library can't see.
 bool MayRefuse(Callback which);
 
-/// Where the host departs from what it usually does. A test may add to it at any time, apart from callbacks
-/// that are missing.
+/// Failures that a test plans for the host: callbacks that are missing or fail, memory that runs out, engines
+/// that hang. Can be changed at any time, from any thread, except for missing callbacks.
 class FaultPlan {
 public:
     using EscapeReply =
@@ -32,52 +33,53 @@ public:
     FaultPlan& operator=(FaultPlan&&) noexcept;
     ~FaultPlan();
 
-    /// The library doesn't get this callback. Only before the host hands its record over.
+    /// The library doesn't get this callback. Only has an effect before the host passes its callbacks on.
     FaultPlan& Without(Callback which);
-    /// The callback refuses the next calls, or those that follow `after` others.
+    /// The callback fails `times` times, after `after` more successful calls.
     FaultPlan& Fail(Callback which, int times = 1, int after = 0);
-    /// The same for calls on this thread only.
+    /// The same, but only for calls on this thread.
     FaultPlan& FailHere(Callback which, int times = 1, int after = 0);
-    /// From now on, or no longer, each callback that may refuse does so once wherever the library calls it.
+    /// While it is on, each callback that may fail does so once for each place in the library that calls it.
     FaultPlan& RefuseEverywhere(bool refuses = true);
-    /// How often it has done so.
+    /// In how many places callbacks have failed by `RefuseEverywhere`.
     size_t RefusedPlaces() const;
     /// The nth allocation of GPU memory from now on fails; 1 is the next.
     FaultPlan& FailAllocation(int nth);
-    /// The next locks of this surface that don't wait find it busy.
+    /// The next `locks` locks of this surface that don't want to wait find it busy.
     FaultPlan& Busy(SurfaceHandle surface, int locks);
-    /// From now on, or no longer, the host gives up locks that would wait for the GPU, as it does after a
-    /// while where that hangs.
+    /// While it is on, locks fail that would have to wait for the GPU, as if it hung and the host had timed
+    /// out.
     FaultPlan& GiveUpWaiting(bool gives);
-    /// How many it has given up.
+    /// How many locks have failed by `GiveUpWaiting`.
     size_t WaitsInVain() const;
     /// Contexts of this engine report that it hangs, until one of them is destroyed.
     FaultPlan& Hang(Engine engine);
-    /// Refuses the next escapes that carry this code or command.
+    /// The next `times` escapes with this code or command fail with `status`.
     FaultPlan& FailEscape(uint32_t codeOrCommand, uint32_t status = 1, int times = 1);
-    /// Answers them in the driver's place from now on. The output arrives as the library preset it.
+    /// `reply` answers escapes with this code or command instead of the simulated driver. Its output still
+    /// has what the library has written there.
     FaultPlan& Reply(uint32_t codeOrCommand, EscapeReply reply);
 
-    // What the host asks. Planned failures are used up by it.
+    // Called by the host. Functions that begin with `Take` use up a planned failure.
     bool IsMissing(Callback which) const;
     bool TakeFailure(Callback which);
     bool TakeAllocationFailure();
     bool TakeBusy(SurfaceHandle surface);
     bool GivesUpWaiting() const;
-    /// Whether this lock is given up.
+    /// Whether a lock that would have to wait fails instead.
     bool TakeWait();
     bool Hangs(Engine engine) const;
     void EndHang(Engine engine);
-    /// The status of a planned refusal.
+    /// The status of a planned failure; empty if there is none.
     std::optional<uint32_t> TakeEscapeFailure(uint32_t codeOrCommand);
-    /// Empty without a planned answer.
+    /// Empty if the simulated driver is to answer.
     EscapeReply FindEscapeReply(uint32_t codeOrCommand) const;
 
 private:
     struct Failure {
         int times = 0;
         int after = 0;
-        std::optional<std::thread::id> thread{};  ///< none: on all
+        std::optional<std::thread::id> thread{};  ///< empty: on all threads
     };
     struct EscapeFailure {
         uint32_t status = 1;
@@ -88,7 +90,7 @@ private:
         std::set<Callback> missing;
         std::map<Callback, Failure> failures;
         bool refusesEverywhere = false;
-        std::set<uint64_t> refusedPlaces;  ///< by the calls that led there
+        std::set<uint64_t> refusedPlaces;  ///< hashes of the call stacks
         int allocationsToFailure = 0;
         std::map<SurfaceHandle, int> busy;
         bool givesUpWaiting = false;

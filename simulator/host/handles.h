@@ -12,7 +12,8 @@ namespace sim {
 
 using mmd::HostHandle;
 
-/// What a handle stands for. Each kind has numbers of its own, so that one passed for another is caught.
+/// What a handle identifies. Each kind has its own range of numbers, so that a handle of the wrong kind is
+/// found out.
 enum class HandleKind : uint32_t {
     Device = 1,
     Resource,
@@ -22,11 +23,10 @@ enum class HandleKind : uint32_t {
     Object,
 };
 
-/// Where a record has room for 32 bits only, the host takes the lower half, which no two things of a kind
-/// have in common.
+/// Some records have only 32 bits for a handle, and get its lower half, which is unique as well.
 constexpr uint32_t ShortNameOf(HostHandle handle) { return static_cast<uint32_t>(handle); }
 constexpr HostHandle HandleOf(uint32_t shortName) {
-    constexpr HostHandle kUpperHalf = 0x7F35;  // as in addresses
+    constexpr HostHandle kUpperHalf = 0x7F35;  // handles look like addresses, which don't fit into 32 bits
     return shortName == 0 ? 0 : kUpperHalf << 32 | shortName;
 }
 
@@ -37,7 +37,7 @@ constexpr HostHandle MakeHandle(HandleKind kind, uint32_t number) {
 /// "0x7f3520000001 (resource)", for messages.
 std::string Describe(HostHandle handle);
 
-/// A surface of a resource of the host.
+/// A surface: a resource of the host, and the surface's index in it.
 struct SurfaceHandle {
     HostHandle resource = 0;
     uint32_t subresource = 0;
@@ -46,7 +46,7 @@ struct SurfaceHandle {
     auto operator<=>(const SurfaceHandle&) const = default;
 };
 
-/// The things of one kind under their handles. A handle is never used again, and its thing never moves.
+/// Objects of one kind by their handles. Handles are never reused, and objects never move in memory.
 template <typename Thing, HandleKind kKind>
 class HandleTable {
 public:

@@ -8,7 +8,8 @@
 namespace sim {
 namespace {
 
-/// The GPU's firmware is the one that the settings are made for.
+/// The simulated GPU for a description. Test firmware of the first encode engine writes larger reports, for
+/// which the library has a setting; the GPU then has that firmware.
 GpuModel ModelOf(const HostDescription& description) {
     GpuModel model{.family = description.chip.family, .revision = description.chip.revision};
     for (const auto& [name, value] : description.settings) {

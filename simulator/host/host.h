@@ -14,12 +14,14 @@
 
 namespace sim {
 
-/// The host display driver with its GPU, as far as it serves both front ends. Any thread may call its parts;
-/// none holds a lock while the GPU or the library works.
+/// The simulated display driver that loads the library, with its GPU: everything that the Direct3D 9 and 11
+/// halves have in common. All parts may be used from any thread; no lock is held while the GPU or the library
+/// works.
 struct Host {
     explicit Host(const HostDescription& description);
 
-    /// Misuses, faults of the GPU and whatever the library has left behind, to ask for once it is gone.
+    /// Misuses of callbacks, faults of the GPU, and whatever the library hasn't released. To be called after
+    /// the library was closed.
     std::vector<std::string> Problems();
 
     Journal journal;

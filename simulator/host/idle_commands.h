@@ -7,7 +7,7 @@
 
 namespace sim {
 
-/// Until the end of the scope, the host takes all commands and does nothing with them: no memory, no time.
+/// While it lives, the host accepts all commands and drops them: for measurements of the library's own time.
 class IdleCommands {
 public:
     explicit IdleCommands(mmd::HostCallbacks& host) : host_(host), before_(host) {

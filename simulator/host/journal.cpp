@@ -15,7 +15,8 @@ thread_local std::optional<Callback> currentCallback;
 thread_local bool isHostAtWork = false;
 thread_local int libraryCalls = 0;
 
-/// Returns whether it was.
+/// Sets whether this thread runs the host's code, and returns the previous state. Callgrind doesn't count the
+/// host's instructions.
 bool SetHostAtWork(bool isAtWork) {
     if (isHostAtWork != isAtWork) CALLGRIND_TOGGLE_COLLECT;
     return std::exchange(isHostAtWork, isAtWork);

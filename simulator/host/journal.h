@@ -18,10 +18,10 @@
 
 namespace sim {
 
-/// A callback that the library made.
+/// A call of a host's callback by the library.
 struct HostCall {
     Callback callback{};
-    std::vector<uint64_t> arguments{};  ///< behind the device, pointers included
+    std::vector<uint64_t> arguments{};  ///< after the device; pointers as numbers
     std::vector<std::byte> record{};    ///< a copy of the record that the library passed, if any
     uint64_t result = 0;
     std::thread::id thread = std::this_thread::get_id();
@@ -35,15 +35,15 @@ struct HostCall {
     }
 };
 
-/// What an escape carries besides its blocks.
+/// What an escape carries in addition to its input and output.
 struct EscapeExtras {
-    HostHandle stream = 0;  ///< of the device that sends it
+    HostHandle stream = 0;  ///< graphics context of the device that sends it
     uint32_t flags = 0;
     uint32_t word = 0;
     uint64_t longWord = 0;
 };
 
-/// An escape that reached the kernel-mode driver.
+/// An escape: a message from the library to the kernel-mode driver.
 struct EscapeCall {
     uint32_t code = 0;
     uint32_t command = 0;  ///< of a driver request
@@ -54,40 +54,40 @@ struct EscapeCall {
     std::thread::id thread = std::this_thread::get_id();
 };
 
-/// A stretch of commands that the host sent to the GPU.
+/// A command buffer that the host has submitted to the GPU.
 struct SentWork {
     Engine engine{};
     HostHandle context = 0;
     std::vector<uint32_t> dwords{};
-    std::vector<Relocation> references{};  ///< their allocations as the GPU numbers them
-    uint64_t number = 0;                   ///< of its completion
+    std::vector<Relocation> references{};  ///< with the GPU's numbers of the allocations
+    uint64_t number = 0;                   ///< of the submission
 };
 
-/// Everything that the library asked of its host, in order. Calls may be noted from any thread; read the
-/// lists when the library is quiet.
+/// Records everything that the library asks of its host, for tests to check. Any thread may add entries; read
+/// the lists only while the library is idle.
 struct Journal {
     std::vector<HostCall> calls;
     std::vector<EscapeCall> escapes;
     std::vector<SentWork> submissions;
-    /// Calls that no host would accept.
+    /// Calls that a real host would reject, misunderstand or crash on.
     std::vector<std::string> misuses;
 
-    /// Off, only misuses are noted: for benchmarks.
+    /// False: only misuses are recorded, which saves time in benchmarks.
     std::atomic<bool> recording = true;
 
     void Note(HostCall call);
     void Note(EscapeCall escape);
     void Note(SentWork work);
-    /// Names the callback in which it happens.
+    /// Records a misuse, with the name of the callback that this thread is in.
     void Misuse(const std::string& what);
 
-    /// Calls of this kind, from that one on.
+    /// Counts calls of this callback in `calls`, from index `begin` on.
     ptrdiff_t Count(Callback callback, size_t begin = 0) const;
-    /// The last call or escape of this kind; null without one.
+    /// The last call of this callback, or the last escape with this code or command; null if there is none.
     const HostCall* Last(Callback callback) const;
     const EscapeCall* Last(uint32_t codeOrCommand) const;
 
-    /// What the library's callbacks have taken so far, the simulated GPU's work included.
+    /// Time that the library has spent in callbacks so far, including the simulated GPU's work.
     std::chrono::nanoseconds TimeInCallbacks() const {
         return std::chrono::nanoseconds(callbackTime_.load());
     }
@@ -100,11 +100,11 @@ private:
     std::atomic<int64_t> callbackTime_ = 0;
 };
 
-/// Whether this thread is in the host's own code. What a test plans for the library, such as memory that runs
-/// out, must not reach the host.
+/// Whether this thread is running the host's own code. Failures that a test plans for the library, such as
+/// memory that runs out, must not hit the host.
 bool IsHostAtWork();
 
-/// Lives while a test has the host do something.
+/// Marks this thread as running the host's own code while it lives.
 class HostScope {
 public:
     HostScope();
@@ -116,7 +116,7 @@ private:
     const bool outer_;
 };
 
-/// Lives while this thread is in a callback of the host.
+/// Marks this thread as being in a callback of the host while it lives.
 class CallbackScope {
 public:
     using Time = std::chrono::steady_clock::time_point;
@@ -133,10 +133,11 @@ private:
     const std::chrono::steady_clock::time_point start_;
 };
 
-/// Whether this thread is in a call of the library's, or in what the host does for that.
+/// Whether this thread is in a call of the library, or in a callback that the library has made from there.
 bool IsLibraryCalled();
 
-/// Lives while the host calls the library. Inside of a callback that time is not the host's.
+/// Lives while the host calls the library. If that happens within a callback, the time doesn't count as the
+/// host's.
 class LibraryScope {
 public:
     explicit LibraryScope(Journal& journal);

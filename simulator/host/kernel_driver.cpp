@@ -20,22 +20,22 @@
 
 namespace sim {
 
-/// What the driver keeps between escapes.
+/// What the driver remembers between escapes.
 struct DriverState {
-    HostDescription host;  ///< with the driver values as the library left them
+    HostDescription host;  ///< its `driverValues` include what the library has written
     std::map<uint32_t, uint32_t> registers;
     uint32_t lastFence = 0;
     uint32_t lastPowerState = 0;
-    std::array<uint32_t, 2> engineWords{};
+    std::array<uint32_t, 2> engineWords{};  ///< see `KeepEngineWords`
     Displays* displays = nullptr;
-    HostHandle stream = 0;  ///< of the device that is asking
+    HostHandle stream = 0;  ///< graphics context of the device whose escape is being answered
     std::array<float, 5> colors{100, 100, 100, 100, 100};
-    /// The control panel: the rows that the library offers, and what the user made of them.
+    /// The control panel: the rows that the library offers, and what the user has selected in them.
     std::vector<mmd::FeatureEntry> features;
     std::vector<mmd::FeatureState> choices;
-    std::set<uint32_t> heldRates;    ///< displays whose refresh rate suits a video
-    std::set<uint32_t> pairedViews;  ///< displays that get a picture for each eye
-    /// Of each device, the memory that it shares with its encode engine.
+    std::set<uint32_t> heldRates;    ///< displays whose refresh rate is held at that of a video
+    std::set<uint32_t> pairedViews;  ///< displays that show stereoscopic pictures
+    /// By device, the allocation that it shares with its encode engine.
     std::map<HostHandle, uint32_t> encodeBuffers;
 };
 
@@ -47,7 +47,7 @@ using In = std::span<const std::byte>;
 using Out = std::span<std::byte>;
 
 constexpr uint32_t kRequestRefused = 1;
-/// Clocks travel in units of 10 kHz.
+/// The driver counts clocks in units of 10 kHz.
 constexpr uint32_t kUnitsPerMHz = 100;
 
 template <typename T = uint32_t>
@@ -61,6 +61,7 @@ void Put(Out block, size_t offset, uint32_t value) {
     std::memcpy(block.data() + offset, &value, sizeof(value));
 }
 
+/// Writes the answer to the output, and returns success.
 uint32_t Give(Out block, const auto& answer) {
     std::memcpy(block.data(), &answer, sizeof answer);
     return 0;
@@ -73,13 +74,13 @@ std::array<char, kCapacity> Field(std::string_view text) {
     return field;
 }
 
-/// What lies in the caller's own memory; records hold its address.
+/// Converts an address in a record to a pointer: registry requests and profiles use the caller's own memory.
 template <typename T>
 T* Follow(uint64_t address) {
     return reinterpret_cast<T*>(address);
 }
 
-/// A value of the driver's own key by the name that the description uses.
+/// Name of a value in the driver's registry key, as `HostDescription::driverValues` has it.
 std::string NameOf(const mmd::RegistryValueRequest& value) {
     const std::string name = Follow<const char>(value.name);
     const auto* subkey = Follow<const char>(value.subkey);
@@ -88,7 +89,7 @@ std::string NameOf(const mmd::RegistryValueRequest& value) {
 
 constexpr uint32_t kTextValue = 1;
 
-/// Texts travel as UTF-16, values of other types as they are.
+/// Text values are UTF-16; others are passed on as they are.
 uint32_t ReadValue(DriverState& driver, In in, Out) {
     const auto wanted = Read<mmd::RegistryValueRequest>(in, request::kParameters);
     const auto value = driver.host.driverValues.find(NameOf(wanted));
@@ -115,7 +116,7 @@ uint32_t WriteValue(DriverState& driver, In in, Out) {
     return 0;
 }
 
-/// The clocks of this moment.
+/// The current clocks.
 template <typename Answer, uint32_t kUnits = kUnitsPerMHz>
 uint32_t PresentClocks(DriverState& driver, In, Out out) {
     Answer answer;
@@ -124,13 +125,14 @@ uint32_t PresentClocks(DriverState& driver, In, Out out) {
     return Give(out, answer);
 }
 
-/// An answer that tells of nothing.
+/// An answer of zeros.
 template <typename Answer>
 uint32_t Nothing(DriverState&, In, Out out) {
     return Give(out, Answer{});
 }
 
-/// Keeps the rows of the control panel. The user's choices last; new rows begin with their defaults.
+/// Stores the rows of the control panel that the library offers. New rows start with their defaults; in
+/// others, the user's choices remain.
 uint32_t KeepFeatures(DriverState& driver, In in, Out) {
     using mmd::FeatureEntry, mmd::FeatureState;
     const size_t count = Read<mmd::VqListHeader>(in, 0).entryCount;
@@ -156,7 +158,7 @@ uint32_t SetChoice(DriverState& driver, In in, Out) {
     return 0;
 }
 
-/// In the order of the rows. Before there are any, nothing can be told.
+/// Returns the user's choices in the order of the rows. Fails while the library hasn't offered any rows.
 uint32_t TellChoices(DriverState& driver, In, Out out) {
     if (driver.features.empty()) return kRequestRefused;
     size_t at = mmd::VqEscapes::kHeader;
@@ -172,7 +174,7 @@ uint32_t TellChoices(DriverState& driver, In, Out out) {
     return 0;
 }
 
-/// The profile of an application, and its place in the list as a handle.
+/// Finds the profile of an application. Its handle is its index in the list, from 1 on.
 uint32_t FindProfile(DriverState& driver, In in, Out out) {
     const auto question = Read<mmd::VideoProfileQuestion>(in, 0);
     const std::u16string_view name(question.name.data(), question.name.size());
@@ -197,13 +199,15 @@ uint32_t ReadProfile(DriverState& driver, In in, Out out) {
 
 using Frame = mmd::DriverRequestFrame;
 
+/// The header of a driver request; zeros where the block is too short.
 Frame FrameOf(In request) {
     Frame frame;
     std::memcpy(&frame, request.data(), std::min(request.size(), sizeof frame));
     return frame;
 }
 
-/// `size` leaves out the items of a list behind the parameters.
+/// Checks the header of a request. `size` is that of the parameters with the header, without the items of a
+/// list after them.
 bool HasRequestFrame(In request, size_t size) {
     const Frame frame = FrameOf(request);
     return frame.bytes == request.size() - sizeof frame.bytes && frame.headBytes == Frame{}.headBytes &&
@@ -211,10 +215,11 @@ bool HasRequestFrame(In request, size_t size) {
            (size == Frame::kShort || frame.parameterBytes == size - Frame::kShort);
 }
 
-/// For escapes that only succeed or fail: the caller may have any block or none.
+/// For escapes without an answer: the output may have any size.
 constexpr size_t kNoAnswer = ~size_t{0};
 
-/// Whoever sends a request writes into the answer how much room there is, as he counts it.
+/// Checks that the library has written the size of its output block into the block, as some requests expect
+/// it. What counts as the size depends on the request.
 bool TellsRoom(uint32_t command, In answer) {
     switch (command) {
         case request::kPowerSupport:
@@ -228,7 +233,7 @@ bool TellsRoom(uint32_t command, In answer) {
     }
 }
 
-/// A word that is the same whoever asks, by its place in the block. Other drivers may go by it.
+/// A 32-bit value that a block always has at this offset. Real drivers may rely on it.
 struct FixedWord {
     static constexpr size_t kNone = ~size_t{0};
 
@@ -242,15 +247,16 @@ constexpr FixedWords Fixed(size_t first, uint32_t value, size_t second = FixedWo
     return {{{first, value}, {second, secondValue}, {third, thirdValue}}};
 }
 
-/// One kind of escape or request: the blocks that it takes, and what the driver does with them.
+/// An escape or a driver request that the driver knows: sizes of input and output, the function that answers
+/// it, and values that the input must contain.
 struct Request {
     uint32_t code;
     size_t inputSize;
     size_t outputSize;
     uint32_t (*answer)(DriverState& driver, In in, Out out);
     FixedWords words{};
-    size_t itemSize = 0;        ///< of a list behind the input
-    size_t outputItemSize = 0;  ///< and behind the output
+    size_t itemSize = 0;        ///< size of an item, if a list follows the input; 0: none
+    size_t outputItemSize = 0;  ///< the same for the output
 
     bool Takes(size_t size) const { return Fits(size, inputSize, itemSize); }
     bool Gives(size_t size) const {
@@ -319,7 +325,7 @@ uint32_t OpenFence(DriverState& driver, In, Out out) {
     return Give(out, mmd::FenceRecord{.fence = ++driver.lastFence});
 }
 
-/// Two words that the library leaves for itself: sets both, sets the first, or reads them.
+/// Two values that the library stores in the driver: sets both, sets the first, or reads them.
 uint32_t KeepEngineWords(DriverState& driver, In in, Out out) {
     const auto wanted = Read<mmd::EngineWordsRequest>(in, 0);
     switch (wanted.operation) {
@@ -336,12 +342,13 @@ uint32_t KeepEngineWords(DriverState& driver, In in, Out out) {
     }
 }
 
-/// Eight values of the decode engines, and a flag behind them.
+/// Eight values about the decode engines, and a flag.
 uint32_t DescribeDecodeEngines(DriverState&, In, Out out) {
     return Give(out, mmd::EngineReportRecord{.values = {0, 1}});
 }
 
-/// A context's power state gets a number with the first request. Two more words say that it is a context's.
+/// Creates or updates a power state for a context or for a group of features, and returns its handle. The
+/// fields at 24, 32 and 72 of the request say which kind it is, and must match.
 uint32_t RequestPowerState(DriverState& driver, In in, Out out) {
     constexpr uint32_t kContext = 3, kFirstGroup = 9, kSecondGroup = 10;
     const uint32_t kind = Read(in, 24);
@@ -366,7 +373,8 @@ uint32_t CountClockLevels(DriverState&, In, Out out) {
     return Give(out, mmd::ClockLevelCount{.count = kClockLevels});
 }
 
-/// The highest comes first, as with all drivers that name no least clocks; others have rising levels.
+/// The levels start with the highest one, as with all drivers that don't report lowest clocks; others report
+/// rising levels.
 uint32_t DescribeClockLevels(DriverState& driver, In, Out out) {
     Give(out, mmd::ClockLevelList{.count = kClockLevels});
     for (uint32_t i = 0; i < kClockLevels; ++i) {
@@ -399,7 +407,7 @@ uint32_t TakeOverlayNotice(DriverState& driver, In in, Out) {
     return 0;
 }
 
-/// Brightness, contrast, saturation, hue and gamma of the displays, in records of 36 bytes.
+/// Brightness, contrast, hue, saturation and gamma of the displays, each with its range.
 uint32_t DescribeColors(DriverState& driver, In, Out out) {
     auto colors = Read<mmd::DisplayColors>(out, 0);
     for (size_t i = 0; i < driver.colors.size(); ++i)
@@ -420,7 +428,8 @@ uint32_t SetColors(DriverState& driver, In in, Out) {
     return 0;
 }
 
-/// Only what was begun can change or end.
+/// Sets, changes or releases the refresh rate that a display holds for a video. Only a rate that is held can
+/// change or be released.
 uint32_t HoldRate(DriverState& driver, In in, Out out) {
     using Escape = mmd::DisplayRateEscape;
     const auto request = Read<Escape>(in, 0);
@@ -450,6 +459,7 @@ uint32_t EndEncodeBuffer(DriverState& driver, In in, Out) {
     return isRight && driver.encodeBuffers.erase(driver.stream) != 0 ? 0 : kRequestRefused;
 }
 
+/// Switches stereoscopic output of a display on or off.
 uint32_t SwitchPairs(DriverState& driver, In in, Out) {
     using Escape = mmd::DisplayStreamEscape;
     const auto request = Read<Escape>(in, 0);
@@ -458,7 +468,8 @@ uint32_t SwitchPairs(DriverState& driver, In in, Out) {
     return isDone ? 0 : kRequestRefused;
 }
 
-/// Displays show pairs in turns where they are fast, and one above the other at the pace of films.
+/// Marks the display modes that show stereoscopic pictures. There are two kinds: at 120 Hz or more, and at 24
+/// Hz.
 uint32_t MarkStereoModes(DriverState&, In in, Out out) {
     constexpr uint32_t kFast = 120, kFilm = 24;
     const auto wanted = Read<mmd::StereoModesEscape>(in, 0);
@@ -470,6 +481,8 @@ uint32_t MarkStereoModes(DriverState&, In in, Out out) {
     return Give(out, mmd::StereoModesAnswer{});
 }
 
+/// Columns: code, size of input, size of output, function, fixed values (offset, value, ...), size of list
+/// items.
 constexpr Request kEscapes[] = {
     {escape::kUsage, sizeof(mmd::UsageRequest), sizeof(mmd::UsageAnswer), Nothing<mmd::UsageAnswer>,
      Fixed(0, 5)},
@@ -526,6 +539,7 @@ constexpr Request kEscapes[] = {
      Nothing<mmd::DisplayValuesAnswer>},
 };
 
+/// The same for driver requests, by their command. `request::kParameters` is the size of their header.
 constexpr Request kRequests[] = {
     {mmd::ApplicationNameNotice::kCommand, request::kParameters + sizeof(mmd::ApplicationNameNotice),
      sizeof(mmd::ApplicationNameAnswer), Accept, Fixed(200, 64)},
@@ -566,7 +580,7 @@ constexpr Request kRequests[] = {
     {request::kSensors, 20, sizeof(mmd::SensorsAnswer), PresentClocks<mmd::SensorsAnswer, 1>},
 };
 
-/// What is done to an overlay comes with a flag, questions come without.
+/// Escapes that change an overlay have flag 1 set; the one that asks for the overlay's abilities hasn't.
 bool HasFlagOf(uint32_t code, uint32_t flags) {
     switch (code) {
         case mmd::OverlayShowEscape::kCode:
@@ -632,7 +646,8 @@ uint32_t KernelDriver::Answer(uint32_t code, Out block, const EscapeExtras& extr
             inputSize = block.size() - row.outputSize;
         }
     }
-    // Blocks of different escapes with this code may be as long together.
+    // Escapes of this code differ in size, but input and output together may have the same size: use the size
+    // in the header.
     if (code == mmd::encode_buffer::kEscape && block.size() >= Frame::kShort)
         inputSize = std::min(block.size(), FrameOf(block).bytes + sizeof(Frame::bytes));
     return Answer(code, block.first(inputSize), block.subspan(inputSize), extras);

@@ -19,40 +19,46 @@ namespace sim {
 
 struct DriverState;
 
-/// What a user makes of a row of the control panel. Which parts count depends on the row.
+/// What the user selects in a row of the control panel. Which members count depends on the row.
 struct UserChoice {
     bool isOn = false;
     uint32_t level = 0;
     float value = 0;
-    uint32_t option = 0;  ///< a bit
+    uint32_t option = 0;  ///< one bit, for the selected option
 };
 
-/// The kernel-mode half of the display driver. Both front ends' escapes end here.
+/// The kernel-mode half of the display driver. The library reaches it through the host, by messages that are
+/// called escapes, from Direct3D 9 and 11 alike. It knows clocks, displays, registry values and the control
+/// panel.
 class KernelDriver {
 public:
-    /// Without displays none has flipped anything.
+    /// `displays` may be null: then no display has shown anything.
     KernelDriver(const HostDescription& description, Journal& journal, FaultPlan& faults,
                  Displays* displays = nullptr);
     ~KernelDriver();
 
-    /// Answers an escape or the driver request that it carries; 0 is success. What the driver doesn't know,
-    /// and a block of a wrong size or frame, is refused and noted as a misuse.
+    /// Answers an escape, or the driver request that it contains, and returns 0 for success. An escape that
+    /// the driver doesn't know, or whose blocks have a wrong size or header, fails and is reported as a
+    /// misuse.
     uint32_t Answer(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                     const EscapeExtras& extras = {});
 
-    /// The same for a block that holds the input and, behind it, the output. Only the driver knows where.
+    /// The same for a block that holds the input and then the output, as with Direct3D 11. The driver finds
+    /// where the output begins by the sizes that it knows.
     uint32_t Answer(uint32_t code, std::span<std::byte> block, const EscapeExtras& extras);
 
-    /// Displays come and go.
+    /// Changes the connected displays. `turns`: clockwise rotation in quarter turns.
     void SetDisplays(const std::vector<mmd::platform::DisplayMode>& modes,
                      const std::vector<uint32_t>& turns);
 
-    /// The user chooses. The library hears of it with the host's next event about video settings.
+    /// Sets what the user selects in a row of the control panel. The library asks for it after the host's
+    /// next event about video settings.
     void Choose(std::string_view row, const UserChoice& choice);
-    /// What the control panel shows of a row, if the library offered it.
+    /// Returns a row of the control panel; empty if the library hasn't offered it.
     std::optional<mmd::FeatureEntry> FindFeature(std::string_view row);
 
 private:
+    /// Finds the escape or request among those that the driver knows, checks it, and answers it.
     uint32_t Respond(uint32_t code, uint32_t command, HostHandle stream, std::span<const std::byte> input,
                      std::span<std::byte> output);
 

@@ -6,7 +6,7 @@
 
 namespace sim {
 
-/// The built shared library, loaded as the host's driver loads it. Loading attaches, closing detaches.
+/// The library as a shared object, loaded as a real host driver does it. The destructor unloads it.
 class LoadedLibrary {
 public:
     explicit LoadedLibrary(const std::string& path);
@@ -18,7 +18,7 @@ public:
     explicit operator bool() const { return initialize_ != nullptr; }
     const std::string& Error() const { return error_; }
 
-    /// Hands `callbacks` over and takes the library's entries.
+    /// Passes the host's callbacks to the library, and returns the library's entries.
     mmd::MmdllEntryTable TakeEntries(mmd::MmdllHostRecord& callbacks) const;
 
     /// An exported function, or null.
@@ -27,7 +27,7 @@ public:
         return reinterpret_cast<Function*>(FindSymbol(name));
     }
 
-    /// Whether the system still holds the library of this path in memory.
+    /// Whether the library at this path is still loaded in this process.
     static bool IsLoaded(const std::string& path);
 
 private:

@@ -1,3 +1,6 @@
+// The simulated host for programs outside this build: a thin layer over `Dx9Host` and `Dx11Host`, whose
+// headers those programs can't include.
+
 #include "simulator/host/outside_host.h"
 
 #include <map>
@@ -12,7 +15,7 @@ namespace {
 
 HostDescription Describe(const OutsideGpu& gpu) { return {.chip = ChipFor(gpu.family, gpu.revision)}; }
 
-/// Nobody reads the journal there, nor brings tiles.
+/// Switches the journal off, which only tests read, and sets the tiling that `InTiles` describes.
 void Prepare(Host& host) {
     host.journal.recording = false;
     host.gpu.GetMemory().SetTiles(
@@ -27,7 +30,7 @@ SurfaceDescription Describe(const Host& host, uint32_t flags, const OutsideMemor
             .isProtected = memory.isProtected};
 }
 
-/// Tiled rows go on until their last tile ends.
+/// Rows of tiled surfaces include their padding.
 template <typename Device>
 std::span<std::byte> RowOf(Device& device, SurfaceHandle surface, uint32_t plane, uint32_t row) {
     const SurfaceView view = device.View(surface);
@@ -109,7 +112,7 @@ struct OutsideDx11Host::Parts {
         return surfaces.at(place);
     }
 
-    std::mutex lock{};  // guards what follows
+    std::mutex lock{};  // guards `surfaces`
     std::map<const mmd::Ticket*, SurfaceHandle> surfaces{};
 };
 
@@ -132,7 +135,7 @@ void OutsideDx11Host::CloseDevice() {
 
 const mmd::Ticket* OutsideDx11Host::CreateSurface(uint32_t width, uint32_t height, uint32_t format,
                                                   uint32_t flags, const OutsideMemory& memory) {
-    constexpr uint32_t kBeginsWithRed = 31;
+    constexpr uint32_t kBeginsWithRed = 31;  // D3DFMT_A2B10G10R10
     if (format == kRgb2101010) return nullptr;
     SurfaceDescription description = Describe(parts_->host, flags, memory);
     description.width = width;
@@ -149,7 +152,8 @@ const mmd::Ticket* OutsideDx11Host::CreateSurface(uint32_t width, uint32_t heigh
 void OutsideDx11Host::DestroySurface(const mmd::Ticket* surface) {
     SurfaceHandle handle;
     {
-        const std::scoped_lock guard(parts_->lock);  // its place may be another one's soon
+        const std::scoped_lock guard(
+            parts_->lock);  // the pointer may be reused once the surface is destroyed
         const auto node = parts_->surfaces.extract(surface);
         if (!node) return;
         handle = node.mapped();

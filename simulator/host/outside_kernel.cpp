@@ -11,6 +11,7 @@ namespace {
 
 using Kind = OutsideKernel::Kind;
 
+/// The declaration of an argument, as programs of this build have it.
 programs::Argument Declare(const std::string& name, Kind kind) {
     switch (kind) {
         case Kind::Buffer:
@@ -25,6 +26,7 @@ programs::Argument Declare(const std::string& name, Kind kind) {
     return programs::U32(name);
 }
 
+/// The value that a launch passes for an argument.
 OutsideKernel::Value Take(const Arguments& arguments, const OutsideKernel::Argument& argument) {
     switch (argument.kind) {
         case Kind::Buffer:

@@ -9,13 +9,14 @@ namespace {
 
 constexpr uint32_t RoundUp(uint32_t value, uint32_t unit) { return (value + unit - 1) / unit * unit; }
 
+/// An element of a plane: its size in bytes, and how many pixels it covers horizontally and vertically.
 struct PlaneShape {
     uint32_t bytes = 0;
     uint32_t width = 1;
     uint32_t height = 1;
 };
 
-/// How the pixels of a format are stored. Formats that no one draws with count as 32-bit words.
+/// The planes of a format. Formats that aren't listed have four bytes for each pixel.
 struct FormatShape {
     uint32_t format;
     std::array<PlaneShape, 3> planes;
@@ -31,9 +32,9 @@ constexpr FormatShape kShapes[] = {
     {kRgb565, {{{2, 1, 1}}}},
     {kXrgb1555, {{{2, 1, 1}}}},
     {kArgb1555, {{{2, 1, 1}}}},
-    {113, {{{8, 1, 1}}}},
-    {115, {{{8, 1, 1}}}},
-    {116, {{{16, 1, 1}}}},
+    {113, {{{8, 1, 1}}}},   // D3DFMT_A16B16G16R16F
+    {115, {{{8, 1, 1}}}},   // D3DFMT_G32R32F
+    {116, {{{16, 1, 1}}}},  // D3DFMT_A32B32G32R32F
     {kXrgb8888, {{{4, 1, 1}}}},
 };
 
@@ -46,7 +47,7 @@ std::span<const PlaneShape> PlanesOf(uint32_t format) {
 
 using Element = std::array<uint8_t, 4>;
 
-/// One element of a plane in the given colour; longer elements repeat it.
+/// An element of a plane in this colour; longer elements repeat these four bytes.
 Element ElementOf(uint32_t format, size_t plane, uint32_t color) {
     const auto y = static_cast<uint8_t>(color >> 16);
     const auto u = static_cast<uint8_t>(color >> 8);
@@ -67,7 +68,7 @@ Element ElementOf(uint32_t format, size_t plane, uint32_t color) {
     }
 }
 
-/// The part of a rectangle that lies on a surface, in elements of a plane.
+/// The region of a rectangle that is on a surface, in elements of a plane.
 struct ElementRect {
     ElementRect(const mmd::HostRect& rect, const SurfaceLayout& layout, const SurfacePlane& plane)
         : left(Clamp(rect.left, layout.width) / plane.elementWidth),
@@ -96,7 +97,7 @@ SurfaceLayout::SurfaceLayout(uint32_t surfaceFormat, uint32_t surfaceWidth, uint
         SurfacePlane& plane = planes[planeCount++];
         plane = {.elementBytes = shape.bytes, .elementWidth = shape.width, .elementHeight = shape.height};
         const uint32_t rowBytes = (width + shape.width - 1) / shape.width * shape.bytes;
-        // Chroma rows are as long as luma rows, or half as long where U and V lie apart.
+        // Chroma has luma's pitch, or half of it if U and V are in planes of their own.
         plane.pitch = planeCount == 1   ? RoundUp(rowBytes, kPitchAlignment)
                       : format == kYv12 ? Pitch() / 2
                                         : Pitch();

@@ -12,6 +12,7 @@
 namespace sim {
 namespace {
 
+/// Gives the operating system these displays, each with a single mode.
 void Connect(mmd::platform::Machine& machine, const std::vector<mmd::platform::DisplayMode>& modes) {
     machine.displays.clear();
     for (const mmd::platform::DisplayMode& mode : modes) {
@@ -31,7 +32,8 @@ mmd::platform::Machine MachineOf(HostDescription& description) {
     return machine;
 }
 
-/// The system tells a new adapter about its power on a thread of its own. Tests begin after that.
+/// The operating system reports the power state to a new adapter on a thread of its own. Waits for that, so
+/// that tests begin in a known state.
 void AwaitPowerNotices() { mmd::platform::powerThread.Settle(); }
 
 void Abort(const std::string& problem) {

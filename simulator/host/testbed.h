@@ -16,45 +16,51 @@
 
 namespace sim {
 
-/// A whole computer around the library: the machine's settings and displays, the loader, the host and the
-/// GPU. The library is the one that the program is linked with.
+/// A simulated computer for tests: operating system, host driver and GPU, and the library that the test
+/// program is linked with. The constructor loads the library, as a host would.
 class Testbed : public Host {
 public:
     Testbed();
     explicit Testbed(HostDescription description);
     Testbed(const Testbed&) = delete;
     Testbed& operator=(const Testbed&) = delete;
-    /// Closes what is open, detaches the library and reports what it left behind or did wrong.
+    /// Closes devices and adapters, detaches the library, and reports everything that it did wrong or didn't
+    /// release.
     ~Testbed();
 
-    /// Null when the library refuses. May be called on several threads.
+    /// Returns null if the library refuses. May be called on several threads.
     mmd::AdapterCore* OpenAdapter();
     void CloseAdapter(mmd::AdapterCore* adapter);
 
-    /// A device on the adapter that was opened first, which is opened if there is none.
+    /// Opens a device on the first adapter, which is opened if there is none.
     Dx9Device& OpenDx9();
     void CloseDx9(Dx9Device& device) { dx9_.CloseDevice(device); }
 
-    /// A Direct3D 11 device with an adapter of its own. `change` may make the host an older or a newer one.
+    /// Opens a Direct3D 11 device, which has an adapter of its own. `change` may edit the records that the
+    /// host passes.
     Dx11Device& OpenDx11(const std::function<void(Dx11Host::Records&)>& change = {});
     void CloseDx11(Dx11Device& device) { dx11_.CloseDevice(device); }
 
-    /// What the host hands over at the next open; a test may patch them.
+    /// The records that describe the GPU when an adapter or a Direct3D 11 device is opened. Tests may change
+    /// them.
     mmd::HostAdapterRecordA recordA;
     mmd::HostAdapterRecordB recordB;
-    /// Hears of each misuse, each fault of the GPU and each thing left behind.
+    /// Called by the destructor for each misuse, each fault of the GPU, and each thing that wasn't released.
     std::function<void(const std::string&)> onProblem = reportProblem;
-    /// What a test bed starts with: a message and an abort, unless the program knows better.
+    /// Initial value of `onProblem`: prints the problem and aborts, unless the test program sets another
+    /// function.
     static void (*reportProblem)(const std::string& problem);
 
     const mmd::MmdllEntryTable& Entries() const { return dx9_.Entries(); }
     mmd::platform::Machine& Machine() { return *machine_.operator->(); }
-    /// The system reports a power setting. Returns when the library has heard of it.
+    /// The operating system reports that a power setting has changed. Returns when the library has handled
+    /// it.
     void ChangePower(const mmd::Guid& setting, std::vector<std::byte> data) {
         machine_.ChangePower(setting, std::move(data));
     }
 
-    /// The computer has these displays from now on. The host has yet to tell the library.
+    /// Changes the displays of the computer. The library only learns of it by an event, which the test has to
+    /// send.
     void ConnectDisplays(const std::vector<mmd::platform::DisplayMode>& modes,
                          const std::vector<uint32_t>& turns = {});
 

@@ -8,7 +8,8 @@
 
 namespace sim {
 
-/// A table file with these records, which `index` assigns to classes of GPUs.
+/// Builds a capability table file (`mmd/cap_table_file.h`), which says which features GPUs of family 110 may
+/// use. `index` assigns `records` to classes of GPUs.
 inline std::vector<std::byte> UseCaseTable(std::vector<mmd::CapTableEntry> index,
                                            std::vector<mmd::CapabilityRecord> records) {
     const mmd::CapTableHeader header{.entryCount = static_cast<uint32_t>(index.size()),
@@ -25,7 +26,7 @@ inline std::vector<std::byte> UseCaseTable(std::vector<mmd::CapTableEntry> index
     return file;
 }
 
-/// A use case that deinterlaces whatever is decoded, also where kernels compose.
+/// A record that allows all decoding, scaling and deinterlacing, also where kernels compose.
 inline mmd::CapabilityRecord PlainUseCase() {
     mmd::CapabilityRecord record;
     record.mode.tableKind = 0;
