@@ -44,11 +44,11 @@ constexpr std::array<ProviderFeature, kProviderFeatureCount> kProviderFeatures{{
     {CameraShake, 7},
     {ShakeDetection, 1},
     {FalseContour, 3},
-    {{}, 3},
+    {{}, 3},  // `kPipelineWordId`
     {Smrhd, 0},
     {Decode1stStream, 0x37FFFFFF},
     {YUY2ToNV12, 1},
-    {{}, kAllModes},
+    {{}, kAllModes},  // super resolution, which providers can't change
     {ColorStretch, 1},
     {HolisticAdapt, 1},
 }};

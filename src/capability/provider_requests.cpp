@@ -83,7 +83,7 @@ std::optional<FeatureModes> FindModes(CapabilityQuestion question, const Capabil
         default:
             break;
     }
-    if (video.reserved16 != 0) return {};
+    if (video.reserved16 != 0) return {};  // programs have to leave it 0
     const bool isInterlaced = video.isInterlaced != 0;
     const DecisionInputs inputs{.main = {video.width, video.height, SurfaceFormat::NV12},
                                 .isInterlaced = isInterlaced,

@@ -174,7 +174,7 @@ bool QualityManager::WatchesForShake() const {
 }
 
 /// The stream limit for the present mode of scaling: 2 without scaling, 4 with the simplest mode, 0 with
-/// better ones. The host's own limit is only checked.
+/// better ones. The host's own limit doesn't count: it is only traced if it is lower.
 uint32_t QualityManager::LimitFor(uint32_t hostLimit) const {
     const uint32_t scaling = QueryCurrent(VqFeature::Scaling);
     if (scaling > 1) return 0;
@@ -206,8 +206,8 @@ std::optional<bool> QualityManager::IsUnderlayPossible(GpuDevice& device) {
 Status QualityManager::OnAvailableModesChanged(GpuDevice& device) {
     Publish();  // the report queries the modes
     const Status status = adapter_->Panel().ReportCapabilities(device);
-    // If the driver refuses the report, it is repeated once with the next picture, then with the next
-    // decision.
+    // If the driver refuses the report, it is repeated with the next picture, but only once: after another
+    // refusal it waits for the next decision.
     const bool isRefused = status != Status::Ok;
     if (isRefused && !isPanelRefused_) MarkFailed(Event::Clocks);
     isPanelRefused_ = isRefused;

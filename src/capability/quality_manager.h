@@ -26,7 +26,8 @@ struct PictureDescription;
 struct StreamDescriptor;
 struct UserChoices;
 
-/// Which thread calls the capability engine: a worker thread, or the one that makes the request.
+/// Which thread calls the capability engine: a worker thread, or the one that makes the request. The numbers
+/// are those of the setting `CmStrategyDecision`.
 enum class RequestMode : uint32_t { Threaded = 2, Direct = 3 };
 
 /// Owns an adapter's capability engine, which decides which video-quality features run (deinterlacing,
@@ -81,7 +82,7 @@ public:
     uint32_t GetHolisticAdaptOptions() const { return Current().adaptOptions; }
     /// Whether stabilisation waits until a video is found to be shaky.
     bool WatchesForShake() const;
-    /// Limits for the kernel-mode driver, which gets both with a surface's layout.
+    /// How many videos the kernel-mode driver may show at once, by two of its rules; 0: no limit.
     uint32_t GetStreamLimitA(GpuDevice& device) const;
     uint32_t GetStreamLimitB(GpuDevice& device) const;
 
@@ -230,7 +231,7 @@ private:
     std::atomic<uint32_t> failedEvents_ = 0;  ///< a bit for each `Event` that is to be handled again
     std::atomic<uint32_t> heatClock_ = 0;     ///< the clock that the last heat event reported
     std::unique_ptr<ActivityList> streams_;
-    mutable platform::Mutex lock_;  ///< held while the engine works; guards the members below
+    mutable platform::Mutex lock_;  ///< held while the engine works; guards the members below; recursive
     std::unique_ptr<CapabilityEngine> engine_;
     bool ignoresRequests_ = false;  ///< see `WithEnabledEngine`
     bool overridesModel_ = false;   ///< of the user's choices for which the engine's model was applied last

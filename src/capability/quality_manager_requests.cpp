@@ -172,6 +172,7 @@ Status QualityManager::AddStream(GpuDevice& device, const DecodeStreamInfo& info
 
 /// Describes the decoder's pictures to the engine as if a blit showed them.
 void QualityManager::ForceDecodeStreamDescriptor(GpuDevice& device, const DecodeStreamInfo& info) {
+    // 0: the device shows no pictures on an underlay plane yet.
     WithEngine([&](CapabilityEngine& engine) { engine.SetUnderlayState(device, 0); });
     StreamDescriptor streams{
         .main = {info.width, info.height, info.format}, .streamCount = 1, .isDecoded = true};

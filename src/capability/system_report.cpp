@@ -28,7 +28,7 @@ constexpr ReportedFeature kReportedFeatures[] = {
     {DetailEnhance, 11},    {ColorVibrance, 12},   {DynamicContrast, 13}, {FleshtoneEnhance, 14},
     {TrueWhite, 15},        {ComprArtifRemov, 16}, {LCDOverdrive, 17},    {FrameRateConv, 18},
     {BlueStretch, 19},      {StaticGamma, 20},     {MosquitoNR, 21},      {DeBlock, 22},
-    {ColorRange, 23, 3},    {DemoMode, 25, 3},     {ComprArtifRemov, 27},
+    {ColorRange, 23, 3},    {DemoMode, 25, 3},     {ComprArtifRemov, 27},  // as bit 16
 };
 
 /// Packs modes as `kReportedFeatures` says. `runs`: they run, and don't just may.

@@ -52,7 +52,7 @@ Status RequestContextPowerState(GpuDevice& device, const EngineClocks& clocks, u
                           handle);
 }
 
-Status RequestContextPowerFloor(GpuDevice& device, const EngineLevelLimits& limits, uint32_t& handle) {
+Status RequestContextPowerLimits(GpuDevice& device, const EngineLevelLimits& limits, uint32_t& handle) {
     if (HasEngineRequests(device)) return Status::Ok;
     return SendForContext(device,
                           {.lowestEngineClock = limits.lowestEngineClock,

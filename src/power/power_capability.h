@@ -26,7 +26,7 @@ bool QueryPowerEscapeSupport(DriverEscapes& driver);
 /// the context's power state: 0 creates one, and is replaced by its handle. Does nothing while the setting
 /// `Cm_EnableContextBasedPowerManagement` is on: `DecodePowerQueue` then requests clocks for whole engines.
 Status RequestContextPowerState(GpuDevice& device, const EngineClocks& clocks, uint32_t& handle);
-/// Like `RequestContextPowerState`, but requests lower and upper limits.
-Status RequestContextPowerFloor(GpuDevice& device, const EngineLevelLimits& limits, uint32_t& handle);
+/// Like `RequestContextPowerState`, but requests lower and upper limits (a "power floor").
+Status RequestContextPowerLimits(GpuDevice& device, const EngineLevelLimits& limits, uint32_t& handle);
 
 }  // namespace mmd

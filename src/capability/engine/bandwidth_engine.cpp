@@ -40,7 +40,7 @@ BandwidthInputs MemoryOf(const AdapterCore& adapter) {
 bool IsJpeg(CodecFlag codec) { return codec == CodecFlag::MotionJpeg || codec == CodecFlag::PipeJpeg; }
 
 /// The clock that the newer JPEG engine needs for pictures of this size, in units of 10 kHz: a linear
-/// function of the number of pixels.
+/// function of the number of pixels. It isn't known how its constants were found.
 uint32_t JpegClockFor(uint32_t width, uint32_t height) {
     const double pixels = static_cast<double>(uint64_t{width} * height);
     return static_cast<uint32_t>(std::max((pixels / 13.84 - 198620.0) / 847.0 + 400.0, 0.0));
@@ -279,6 +279,7 @@ Status BandwidthEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescript
 }
 
 /// Describes a Direct3D 9 frame that is composed of several streams: those in `info` or of the last blit.
+/// Fails if that blit was one of Direct3D 11.
 Status BandwidthEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
     if (source_ == Source::Direct3D11) return Status::Failed;
     Shown shown = shown_;

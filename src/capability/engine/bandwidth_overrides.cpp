@@ -20,6 +20,7 @@ constexpr VqFeature kHidden[] = {
     YuvPcomShaders,  Smrhd,           DecodeTile, ShakeDetection, SuperRes,     HolisticAdapt};
 
 /// Sets of modes that the setting `CmMode_FeatureSet` selects by their index, with a column for each feature.
+/// `vq_feature.h` and `deinterlacing.h` name the modes. Set 2 turns everything off.
 constexpr std::array kPresetColumns{Deinterlace,   Scaling,         Pulldown,     Denoise,
                                     DetailEnhance, DynamicContrast, StaticGamma,  MosquitoNR,
                                     FalseContour,  CameraShake,     FrameRateConv};

@@ -33,7 +33,8 @@ bool ClockRequests::RemoveContext(uint32_t handle) {
     return true;
 }
 
-/// Whether the driver takes one request for a device, and not one for each context.
+/// Whether the driver takes one request for a device, and not one for each context. The setting's name says
+/// the opposite.
 bool ClockRequests::AsksForDevice() const {
     constexpr uint32_t kFirstFamily = 120;
     return adapter_.GetSettings().IsOn(Setting::Cm_EnableContextBasedPowerManagement) &&
@@ -94,7 +95,7 @@ Status ClockRequests::Send(GpuDevice& device, EngineKind engine, const ClockRequ
     return status;
 }
 
-/// Requests the limits from the settings, or ends them. Does nothing if the settings lack one.
+/// Requests the limits from the settings, or ends them (all 0). Does nothing if the settings lack one.
 Status ClockRequests::SendFloor(GpuDevice& device, bool isWanted) {
     const auto value = [&](Setting setting) { return adapter_.GetSettings().GetValue(setting); };
     EngineLevelLimits limits{
@@ -112,7 +113,7 @@ Status ClockRequests::SendFloor(GpuDevice& device, bool isWanted) {
         return adapter_.PowerQueue().SendEngineLevelRequest(device, limits, 0, EngineKind::Graphics);
     Status status = Status::Ok;
     for (uint32_t& context : contexts_) {
-        status = RequestContextPowerFloor(device, limits, context);
+        status = RequestContextPowerLimits(device, limits, context);
         if (status != Status::Ok) break;
     }
     return status;

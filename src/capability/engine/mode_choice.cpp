@@ -196,8 +196,7 @@ bool FitsWanted(const FeatureModes& wanted, const CapabilityRecord& record, cons
 }
 
 /// Sorts use cases by how much they run. Those with the stabilisation mode 2 (`kNewer`) are above those with
-/// mode 4
-/// (`kNewerLast`), whatever else they run.
+/// mode 4 (`kNewerLast`), whatever else they run.
 struct Rank {
     uint32_t kind = 0;    ///< the mode of stabilisation
     uint64_t weight = 0;  ///< the sum of the other modes
@@ -302,6 +301,7 @@ FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wa
         FeatureModes others;  // of incompatible use cases
         bool isAnyCompatible = false, isAnyTaken = false;
         for (const CapabilityRecord* record : records) {
+            // Use cases with a 2 are never chosen on their own, so they add no supported modes.
             if (!IsForPaths(*record, paths) || record->mode.usable == 2) continue;
             if (paths == Paths::Pcom && !load.IsAllowed(*record)) continue;
             const bool isCompatible = IsCompatible(wanted, *record);

@@ -13,7 +13,8 @@
 namespace mmd {
 namespace {
 
-// `usable` is 0 for plain use cases, and 1 to 3 for candidates, which come first. A single 2 isn't enough.
+// `usable` is 0 for plain use cases, and 1 to 3 for candidates, which come first. One with a 2 is never
+// chosen on its own.
 bool IsChosenAlone(const CapabilityRecord& record) {
     return record.mode.usable == 1 || record.mode.usable == 3;
 }

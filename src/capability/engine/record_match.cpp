@@ -83,7 +83,8 @@ bool RecordMatch::IsForHardware(const CapabilityRecord& record) const {
            (isNewer || mode.powerLimit == kCapabilityAny || mode.powerLimit == gpu_.powerLimit);
 }
 
-/// Whether the memory has one of the types in the use case's mask. Unknown types pass.
+/// Whether the memory has one of the types in the use case's mask. Unknown types pass, and so do integrated
+/// GPUs of `platformKind` 1 in the oldest classes.
 bool RecordMatch::IsForMemoryType(const ModePart& mode) const {
     const bool isTested =
         mode.platformKind == 0 || mode.platformKind == 2 || (mode.platformKind == 1 && mode.classId >= 13);

@@ -136,6 +136,7 @@ Status UseCaseEngine::ForceStreamInfoDX9(GpuDevice& device, const StreamDescript
 }
 
 /// Describes a Direct3D 9 frame that is composed of several streams: those in `info` or of the last blit.
+/// Does nothing if that blit was one of Direct3D 11.
 Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
     if (shown_.source == Source::Direct3D11) return Status::Ok;
     // Another size of the smaller streams is no reason to decide anew, so it is stored before the comparison.
@@ -190,7 +191,9 @@ Status UseCaseEngine::OnPowerPolicy(GpuDevice& device) {
     return Status::Ok;
 }
 
-/// Turns a feature off in each use case if the GPU now runs slower than its videos have requested.
+/// Turns a feature off in each use case if the GPU now runs slower than its videos have requested. Does
+/// nothing on GPUs with a power floor, whose limits are fixed, and on those of class 53; why on these isn't
+/// known.
 void UseCaseEngine::OnHeat(GpuDevice& device, uint32_t engineClock) {
     constexpr uint32_t kUnaffectedClass = 53;
     if (class_ == kUnaffectedClass || clocks_.HasPowerFloor() ||

@@ -16,6 +16,7 @@ namespace {
 using enum VqFeature;
 
 /// Sets of modes that the setting `CmMode_FeatureSet` selects by their index, with a column for each feature.
+/// `vq_feature.h` and `deinterlacing.h` name the modes.
 constexpr std::array kSetColumns{Deinterlace,     Scaling,     Pulldown,      Denoise,    DetailEnhance,
                                  DynamicContrast, StaticGamma, FrameRateConv, CameraShake};
 constexpr std::array<std::array<uint8_t, kSetColumns.size()>, 8> kFeatureSets{{

@@ -17,7 +17,8 @@ std::optional<uint32_t> MethodOf(const UserChoices& choices) {
 
 }  // namespace
 
-// Feature, field in use cases, settings for supported and running modes, the user's switch and its modes.
+// Feature, field in use cases, settings for supported and running modes, the user's switch, and a mask of the
+// modes that it allows. For details, these are all but mode 8, which has a switch of its own: `SuperRes`.
 constexpr std::array<VqFeatureRule, kVqFeatureCount> kVqFeatureRules{{
     {VqFeature::Decode1stStream, &FeaturePart::decode, Setting::CmSupp_Decode1stStream,
      Setting::CmMode_Decode1stStream},

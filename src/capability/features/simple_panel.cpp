@@ -124,7 +124,6 @@ bool SimplePanel::IsDefaultPreset() const {
 /// The controls of the user's preset, or those that the user has mixed.
 SimplePanel::Mixture SimplePanel::ChosenMixture() const {
     constexpr Mixture kPresets[] = {
-        // the last one only stands for the user's own mixture
         {},
         {.sharpness = 1, .color = 1},
         {.sharpness = 1, .color = 1, .saturation = 103, .contrast = 110},
@@ -132,7 +131,7 @@ SimplePanel::Mixture SimplePanel::ChosenMixture() const {
         {.sharpness = 2, .color = 2, .brightness = -10, .saturation = 107, .contrast = 110},
         {.sharpness = 3, .color = 3, .isStabilized = true},
         {.sharpness = 2, .color = 2, .brightness = 7, .saturation = 112, .contrast = 96},
-        {},
+        {},  // stands for the user's own mixture, which is read below
     };
     if (rows_.StateOf(Preset).choice == kOwnMixture) {
         return {.sharpness = rows_.StateOf(Sharpness).level,

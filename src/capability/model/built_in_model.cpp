@@ -17,7 +17,9 @@ struct UseCaseRow {
     uint32_t special =
         0;  ///< a feature that only runs in use cases of its own (`ModelFeature::id`); 0: none of these
 };
-// By capability class.
+// By capability class. Types 1 to 4 are a single stream that shaders draw (HD and SD, interlaced and
+// progressive), 5 to 10 and 12 streams that kernels compose, 11 is stereo and 13 UHD. The special features
+// are 12, stabilisation, 13, super resolution, and 19, frame rate conversion.
 constexpr UseCaseRow kUseCases50[] = {{1},      {1, 12},  {3},     {3, 12}, {10},    {10, 13}, {8},
                                       {8, 13},  {9},      {9, 13}, {7},     {7, 13}, {5},      {5, 13},
                                       {6},      {6, 13},  {2},     {2, 12}, {4},     {4, 12},  {11},
@@ -46,6 +48,7 @@ struct BuiltInClass {
         frameRateConv;
 };
 constexpr BuiltInClass kBuiltInClasses[] = {
+    // columns in the order of the members
     {50, kUseCases50, 79, 3, 7, 1, 1, 1, 3, 33, 1, 0, 7, 1, 1, 1, 3, 2},
     {51, kUseCases50, 79, 2, 5, 1, 1, 1, 3, 1, 1, 0, 7, 1, 1, 1, 1, 2},
     {53, kUseCases53, 15, 1, 1, 1, 1, 1, 3, 1, 1, 0, 0, 0, 1, 1, 1, 0},

@@ -56,10 +56,11 @@ constexpr std::array<uint32_t FeaturePart::*, 23> kFeatureWords{
 
 bool ClassRules::IsLateRevision() const { return gpu_.revision >= 97 && gpu_.revision <= 254; }
 
-/// At most two displays of a certain size. A single one that doesn't scale the desktop may be larger.
+/// Whether there are one or two displays of a certain size at most. A single one that doesn't scale the
+/// desktop may have about six times as many pixels.
 bool ClassRules::DoesDesktopFit() const {
-    const uint64_t maxDisplay = class_ == 58 ? 8294400 : 4147200;  // pixels: 3840x2160 and half of that
-    const uint64_t maxDesktop = class_ == 58 ? 49766400 : 24576000;
+    const uint64_t maxDisplay = class_ == 58 ? 8294400 : 4147200;    // pixels: 3840x2160 and half of that
+    const uint64_t maxDesktop = class_ == 58 ? 49766400 : 24576000;  // six of 3840x2160, and of 2560x1600
     const size_t displays = gpu_.CountDisplays();
     const bool isUnscaled = displays == 1 && !gpu_.HasScaledDesktop();
     return (displays == 1 || displays == 2) &&

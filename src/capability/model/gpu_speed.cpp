@@ -19,6 +19,7 @@ struct MemoryKind {
     double efficiency;  ///< the usable part of the bandwidth
     double transfersPerClock;
 };
+// DDR3, GDDR5, and two newer types.
 constexpr MemoryKind kMemoryKinds[] = {{2, 0.8, 2}, {32, 0.8, 4}, {64, 0.8, 2}, {128, 0.65, 2}};
 
 /// The bytes per second that decoding moves, for each type of use case from 1 on (`RecordKind`).
@@ -132,7 +133,8 @@ double GpuSpeed::SizeOf(const ModelExtent& extent) const {
     return extent.fixed + extent.perLargestDisplay * largestDisplay_ + extent.perAllDisplays * allDisplays_;
 }
 
-/// The time in which a pass reads and writes memory, with the bandwidth that displays and decoder leave.
+/// The time in which a pass reads and writes memory, with the bandwidth that displays and decoder leave. One
+/// family divides it by the pass's efficiency, as one would expect; the others multiply. Why isn't known.
 double GpuSpeed::TransferTime(const ModelPass& pass) const {
     constexpr double kUsablePart = 0.8;
     const double bytes = SizeOf(pass.traffic);

@@ -25,6 +25,7 @@ constexpr FeatureRule kRules[] = {
     {kCmDenoise, {&Part::denoise}},
     {kCmDetail, {&Part::detailEnhance}},
     {kCmContrast, {&Part::dynamicContrast, &Part::staticGamma}},
+    // The next two only occur in model files.
     {6, {&Part::colorVibrance, &Part::fleshtoneEnhance}, {}, {&Part::fleshtoneEnhance}},
     {7, {&Part::blueStretch}},
     {kCmNoiseAndBlocks, {&Part::mosquitoNR, &Part::deblock}},

@@ -18,7 +18,7 @@ namespace {
 /// and `height` are the largest desktop.
 CapabilityRecord MakeBasicRecord(uint32_t width, uint32_t height, double lowestMemoryClock) {
     CapabilityRecord record{.mode = {},
-                            .features = {.decode = 0x4FFFFF,
+                            .features = {.decode = 0x4FFFFF,  // H.264, VC-1, MPEG-2 and MPEG-4
                                          .deinterlace = 1,
                                          .lcdOverdrive = 1,
                                          .mcom = 1,
@@ -74,7 +74,7 @@ CapabilityRecord MakeShakeRecord(const CapabilityRecord& source) {
 
 /// Makes a use case for two decoded streams that shaders draw, from one for kernels.
 CapabilityRecord MakeSecondDecodeRecord(CapabilityRecord record) {
-    record.mode.displayFlags = 7;
+    record.mode.displayFlags = 7;  // for frames that shaders draw; 8 is for kernels
     record.mode.usable = 0;
     record.mode.recordKind = RecordKind::SecondDecode;
     return record;

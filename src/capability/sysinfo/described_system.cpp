@@ -27,7 +27,7 @@ struct DescribedSwitch {
     uint32_t bit;
     bool UserChoices::*choice;
 };
-/// The bits of `SystemDescription::choices`.
+/// The bits of `SystemDescription::choices`. Bit 16 stands for two features.
 constexpr DescribedSwitch kSwitches[] = {
     {0, &UserChoices::pulldown},
     {1, &UserChoices::denoise},
