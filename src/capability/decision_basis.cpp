@@ -11,7 +11,8 @@ namespace mmd {
 DecisionBasis::DecisionBasis(const AdapterCore& adapter) : adapter_(adapter) {}
 DecisionBasis::~DecisionBasis() = default;
 
-/// Reads the facts anew each time. Clocks that the driver doesn't report are taken from the last time.
+/// The facts of a trial, or those of the GPU, which are read anew each time. Clocks that the driver doesn't
+/// report are taken from the last time.
 GpuFacts DecisionBasis::GetFacts(GpuDevice* device) {
     if (triedFacts_) return *triedFacts_;
     GpuFacts facts = GpuFacts::Read(adapter_, device);

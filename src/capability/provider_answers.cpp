@@ -9,7 +9,8 @@ namespace mmd {
 
 bool ProviderAnswers::IsWanted() { return ProcessState::Get()->capabilityProvider.IsActive(); }
 
-/// A table only answers for modes that run, and not during a trial.
+/// Returns the modes that the provider wants instead of `value`. A provider with a table only answers for
+/// modes that run, and not during a trial.
 uint32_t ProviderAnswers::Ask(uint32_t providerId, uint32_t value, bool mayRun, bool isOverridden) const {
     if (!IsWanted()) return value;
     uint32_t answer = MapFeatureValueToProvider(providerId, value);

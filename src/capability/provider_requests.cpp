@@ -250,7 +250,8 @@ uint32_t Answer(Bytes record, GpuDevice& device, uint32_t frontend) try {
 
 }  // namespace
 
-/// The record begins with its size and its type: a registered callback, or a question.
+/// Registers an external program as the capability provider, or answers its question. The record begins with
+/// its size and its type: a registered callback, or a question.
 uint32_t HandleCapabilityProviderRequest(void* record, GpuDevice& device, uint32_t frontend) try {
     using CallbackRequest = CapabilityCallbackRequest;
     constexpr uint32_t kHeader = offsetof(CallbackRequest, callback);

@@ -166,7 +166,8 @@ bool QualityManager::UsesLargePrograms() const {
            (QueryDetail() & DetailModes::kLarge) != 0;
 }
 
-/// Stabilisation has to be available but not running, while shake detection runs.
+/// Whether stabilisation waits until a video is found to be shaky: it is available but doesn't run, while
+/// shake detection does.
 bool QualityManager::WatchesForShake() const {
     using enum VqFeature;
     return (available_[CameraShake] & ShakeModes::kNewer) != 0 &&

@@ -90,6 +90,7 @@ void QualityManager::RepeatFailedEvents(GpuDevice& device) {
     if (hasFailed(Event::Heat)) OnHeat(device, heatClock_);
 }
 
+/// Creates the device's parts that the engine will need, and follows its underlay plane.
 void QualityManager::OnDeviceCreated(GpuDevice& device) {
     // These parts of the device are created on first use, which takes the device's lock. Doing that later,
     // while the engine is locked, could deadlock with a blit, which takes the locks in the opposite order.
@@ -126,8 +127,9 @@ void QualityManager::OnRegistryNotification(RegistryNotice& notice) {
     });
 }
 
-/// The engine counts the decoder even if it gets no clocks. A caller that gets the failure returned won't
-/// close the device, so that is done here. With a worker thread, the caller gets `Ok` and closes it later.
+/// Counts a device that gets a decoder. The engine counts it even if it gets no clocks. A caller that gets
+/// the failure returned won't close the device, so that is done here. With a worker thread, the caller gets
+/// `Ok` and closes it later.
 Status QualityManager::OpenDevice(GpuDevice& device, bool aboveSd) {
     const Status status = Execute(device, Waiting::Yes, [this, &device, aboveSd] {
         return WithEnabledEngine(
@@ -197,6 +199,7 @@ void QualityManager::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) 
     });
 }
 
+/// Stores the new size of a stream's pictures, and has the engine adapt the power level to it.
 Status QualityManager::ResizeDecodeStream(GpuDevice& device, uint32_t width, uint32_t height,
                                           uint32_t handle) {
     return Execute(device, Waiting::Yes, [this, &device, width, height, handle] {

@@ -18,7 +18,8 @@ SystemInfo::Chip SystemInfo::GetChip() const {
             tweaks.GetUInt("CM_Tweak_DeviceId", info.GetDeviceIdLow())};
 }
 
-/// The class comes from a tweak, a setting or the GPU's identifiers, in this order.
+/// The group of GPUs with the same rules for video quality. It comes from a tweak, a setting or the GPU's
+/// identifiers, in this order.
 uint32_t SystemInfo::GetCapabilityClass() const {
     auto number = OverrideOf(adapter_.GetSettings(), Setting::CapabilityClass);
     if (!number) {

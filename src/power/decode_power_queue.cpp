@@ -137,6 +137,7 @@ Status DecodePowerQueue::RequestSystemClocks(GpuDevice& device, const ClockReque
     return status == Status::Adjusted ? Status::Failed : status;
 }
 
+/// Requests limits for an engine's clocks. Succeeds if the driver can't be reached.
 Status DecodePowerQueue::SendEngineLevelRequest(GpuDevice& device, const EngineLevelLimits& limits,
                                                 uint32_t mode, EngineKind engine) {
     if (!RequestsClocksOfEngines(device)) return Status::Ok;
@@ -178,6 +179,7 @@ std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDev
     return clocks;
 }
 
+/// Starts, reads or stops the driver's measurement of how busy the GPU is.
 Status DecodePowerQueue::QueryEngineState(GpuDevice& device, ActivityQuery query, EngineActivity* activity) {
     // In the order of `ActivityQuery`.
     constexpr std::array kKinds{ClockMessage::kStartActivity, ClockMessage::kStopActivity,

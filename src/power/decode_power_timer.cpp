@@ -58,6 +58,7 @@ void DecodePowerTimer::SetLater(GpuDevice& device, DecodePowerLevel level, std::
     pending_.reset();
 }
 
+/// Has the thread pool change the level. The level counts as requested from now on.
 Status DecodePowerTimer::PostLevelAsync(GpuDevice& device, DecodePowerLevel level) {
     if (!sendsLevels_) return Status::Ok;
     std::unique_ptr<PoolTask> task(new (std::nothrow) PostedLevel(*this, device, level));

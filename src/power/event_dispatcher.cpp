@@ -89,6 +89,7 @@ private:
     const Event event_;
 };
 
+/// Writes the types of events that the library wants from the host.
 void EventDispatcher::GetSupportedEvents(GpuDevice* device, uint32_t* types) {
     if (!types) return;
     // The list's first element is its length.

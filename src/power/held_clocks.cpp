@@ -71,6 +71,7 @@ ClockRequest HeldClocks::Highest(EngineKind engine, const GpuDevice* except) con
     return highest;
 }
 
+/// Releases the device's clocks and remembers them for `Resume`.
 Status HeldClocks::Pause(GpuDevice& device) {
     std::erase_if(shows_, [&](const Show& show) { return show.device == &device; });
     Status result = Status::Ok;

@@ -104,6 +104,8 @@ std::optional<std::vector<Level>> QueryLevels(GpuDevice& device) {
 
 }  // namespace
 
+/// Adds a stream with this demand, opens the engine's context for it, and requests the clocks that the group
+/// of engines now needs. A failure removes the stream again.
 Status VideoLoadTracker::Open(GpuDevice& device, EngineKind engine, uint32_t demand, const LoadPolicy& policy,
                               EngineStream& stream) {
     if (!device.GetContext(engine) || demand > kHighestDemand) return Status::Failed;
@@ -161,6 +163,7 @@ void VideoLoadTracker::Close(GpuDevice& device, EngineKind engine, const EngineS
     if (const auto writer = device.GetEngineWriter(engine)) writer->Context().Close(stream);
 }
 
+/// Changes a stream's demand, and adapts the clocks of its group of engines.
 Status VideoLoadTracker::SetDemand(GpuDevice& device, const EngineStream& stream, uint32_t demand) {
     if (demand > kHighestDemand) return Status::Failed;
     const std::scoped_lock lock(lock_);

@@ -87,6 +87,7 @@ bool BandwidthEngine::UsesNewerEngines() const {
     return adapter_.Info().GetFamilyId() >= kFirstFamily;
 }
 
+/// Adds a decode stream, and requests the clocks that decoding needs.
 Status BandwidthEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info,
                                              uint32_t handle) {
     if (!streams_.Add(device, info, handle)) return Status::Failed;
@@ -198,7 +199,7 @@ Status BandwidthEngine::OnPowerPolicy(GpuDevice& device) {
     return Status::Ok;
 }
 
-/// Protected videos turn stabilisation off for all videos.
+/// Decides anew when a protected video begins or ends: it turns stabilisation off for all videos.
 void BandwidthEngine::OnProtection(GpuDevice& device) {
     const bool isProtected = adapter_.Computer().IsProtected();
     if (isDecided_ && shown_.isProtected == isProtected) return;

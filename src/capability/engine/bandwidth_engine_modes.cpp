@@ -36,7 +36,7 @@ float PixelsIn(const PictureDescription& picture) {
     return static_cast<float>(uint64_t{picture.width} * picture.height);
 }
 
-/// A GPU that supports a method of deinterlacing also supports all simpler ones.
+/// Adds all simpler methods of deinterlacing, as a GPU that supports one also supports these.
 void NormalizeDeinterlace(FeatureModes& modes) {
     if (const uint32_t mask = DeinterlacingUpTo(modes[Deinterlace])) modes[Deinterlace] = mask;
 }
@@ -61,7 +61,7 @@ FeatureModes BandwidthEngine::ReadUserModes(const UserChoices& choices) const {
     return modes;
 }
 
-/// The GPU supports the modes of all feature levels up to its highest one.
+/// Finds the supported modes: those of all feature levels up to the GPU's highest one.
 Status BandwidthEngine::UpdateSupportedModes(GpuDevice*) {
     DebugPrint("Enter UpdateSupportedModes\n");
     supported_ = FeaturesUpToLevel(model_.GetNativeMaxLevel());

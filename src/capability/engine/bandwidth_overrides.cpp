@@ -64,6 +64,8 @@ bool ApplyLevelOverrides(const Settings& settings, FeatureModes& modes) {
     return changesPanel;
 }
 
+/// Replaces modes that run by those in the settings. Features that only the settings support run as the user
+/// wants them.
 void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices, const FeatureModes& user,
                            FeatureModes& modes) {
     FeatureModes forced;  // what the settings alone support

@@ -46,6 +46,8 @@ EngineClocks ClockRequests::Granted() const {
     return {highest.engine / kClockUnitsPerMHz, highest.memory / kClockUnitsPerMHz};
 }
 
+/// Requests clocks for what a video processor shows: higher ones at once, lower ones after ten lower
+/// requests.
 Status ClockRequests::Request(GpuDevice& device, uint32_t processor,
                               const std::optional<EngineClocks>& needed) {
     const Settings& settings = adapter_.GetSettings();

@@ -290,6 +290,7 @@ std::optional<FeatureModes> ModeSelector::Collect(const Collector& collect) cons
 // panel, which lists everything that the user can choose. There, incompatible use cases count as well, so
 // that one choice doesn't remove others from the list.
 
+/// Combines the modes of all use cases for these paths.
 FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wanted,
                                              const GpuFacts& gpu) const {
     const DisplayLoad load(gpu);
@@ -331,6 +332,7 @@ FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wa
     return Collect(collect).value_or(FeatureModes{});
 }
 
+/// Combines the modes of the use cases for these paths that fit the present power and displays.
 FeatureModes ModeSelector::GetAvailableModes(Paths paths, const FeatureModes& wanted,
                                              const Situation& situation) const {
     const StreamMatch match(situation, settings_, nullptr);

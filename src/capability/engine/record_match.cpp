@@ -31,6 +31,7 @@ bool HasFourClocks(uint32_t capabilityClass) {
 
 }  // namespace
 
+/// Finds out whether the table has use cases for this very GPU, or for boards of this maker.
 RecordMatch::RecordMatch(std::span<const CapabilityRecord> table, const GpuFacts& gpu)
     : gpu_(gpu),
       namesDevice_(std::ranges::any_of(

@@ -114,7 +114,8 @@ bool IsCompatible(const FeatureModes& wanted, const CapabilityRecord& record) {
         });
 }
 
-/// Features that aren't set in `wanted` keep their modes, except for stabilisation, which is off then.
+/// Turns off what isn't wanted, and leaves the best of several modes. Features that aren't set in `wanted`
+/// keep theirs, except for stabilisation, which is off then. `activeMask` gets the modes that are left.
 void CutToWanted(const FeatureModes& wanted, FeatureModes& chosen) {
     const auto isCut = [&](VqFeature feature) { return wanted.IsSet(feature) && chosen[feature] != 0; };
     chosen.activeMask = 0;

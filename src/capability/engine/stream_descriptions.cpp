@@ -20,7 +20,8 @@ uint32_t WholePixels(float from, float to) {
     return length > 0 ? static_cast<uint32_t>(std::min(length, kMost)) : 0;
 }
 
-/// The areas come from applications and may be any float, so the result is limited.
+/// The area of the other streams in percent of the main one. Areas come from applications and may be any
+/// float, so the result is limited.
 float DecisionInputs::Coverage() const {
     constexpr float kMost = 1e6f;
     if (!(mainArea > 0 && substreamArea > 0)) return 0;

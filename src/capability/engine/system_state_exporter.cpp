@@ -338,6 +338,7 @@ void AddVersions(ReportText& report, GpuDevice& device, const SystemState& state
 
 }  // namespace
 
+/// Connects to the developers' tool. Null unless the settings switch reports on.
 std::unique_ptr<SystemStateExporter> SystemStateExporter::Create(const Settings& settings) {
     constexpr uint16_t kPort = 1234;
     if (!settings.IsOn(Setting::GeneratePAMessages)) return nullptr;

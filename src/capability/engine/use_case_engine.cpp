@@ -182,7 +182,7 @@ void UseCaseEngine::OnPower(GpuDevice& device) {
     UpdateCurrentModes(device);
 }
 
-/// The power scheme may change which use cases the model allows.
+/// Decides anew after a change of the power scheme, which may change the use cases that the model allows.
 Status UseCaseEngine::OnPowerPolicy(GpuDevice& device) {
     const bool isOther = playbackLevel_ && *playbackLevel_ != adapter_.Computer().PlaybackLevel();
     if (isOther && selector_.FollowsPowerScheme()) ApplyModel(device);

@@ -83,7 +83,8 @@ uint32_t ConversionOf(uint32_t rates) {
 
 }  // namespace
 
-/// Of the GPUs with the older kind of stabilisation, only two count.
+/// Whether the control panel may offer to keep stabilisation on when the computer runs on battery: with the
+/// newer kind always, with the older kind only on two GPUs.
 bool UseCaseEngine::IsStabilizationClass() const {
     constexpr uint32_t kOlderClass = 41, kDevices[] = {0x9806, 0x9808};
     const Stabilization kind = StabilizationOf(class_);
@@ -346,7 +347,7 @@ SystemState UseCaseEngine::DescribeState(GpuDevice& device) const {
     return state;
 }
 
-/// Only a video conference shows decoded pictures without blits.
+/// Whether decoded pictures may be shown without a blit. Only a video conference does that.
 bool UseCaseEngine::UpdateDecodeModes(GpuDevice& device) {
     onlyDecodes_ |= device.Get<AppDetector>().IsLyncHost();
     return onlyDecodes_;

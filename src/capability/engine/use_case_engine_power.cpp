@@ -104,7 +104,7 @@ void UseCaseEngine::AdaptClocks(GpuDevice& device) {
     if (RequestClocks(device)) SendStateReport(device, "other clocks", ReportSubject::Anything);
 }
 
-/// Also forgets earlier requests, so that they don't keep the clocks of the next video up.
+/// Releases the device's clocks, and forgets earlier requests, so that they don't keep the next video's up.
 Status UseCaseEngine::PauseClocks(GpuDevice& device) {
     clocks_.ForgetHistory();
     return ModeKeepingEngine::PauseClocks(device);

@@ -191,7 +191,8 @@ ListedPanel::Answers DetailedPanel::MakeAnswers(const VideoProfile& profile) con
     return choices.MakeAnswers(battery_, scalesWithDetail_);
 }
 
-/// Also sends a mask of the available features without a row. Newer GPUs also have to support them.
+/// Sends the rows, and before them a mask of the available features that have no row. On newer GPUs, these
+/// also have to be supported.
 Status DetailedPanel::ReportCapabilities(GpuDevice& device) {
     using Report = VqCapabilities;
     struct Bit {

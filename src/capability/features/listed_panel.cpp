@@ -69,7 +69,8 @@ float ListedPanel::GetGammaStrength() const {
     return (gamma - kWeakest) / kRange;
 }
 
-/// The driver answers with the states in any order, and perhaps with rows that this panel doesn't have.
+/// Reads what the user has chosen in each row from the driver. It answers in any order, and perhaps with rows
+/// that this panel doesn't have.
 bool ListedPanel::ReadFeatureStates(GpuDevice& device) {
     const std::scoped_lock lock(work_);
     const std::span<FeatureState> states = rows_.States();
@@ -105,8 +106,8 @@ Status ListedPanel::ReloadProfile(GpuDevice& device) {
     return status;
 }
 
-/// The rows `CQProcess0` to `CQProcess4` have the ids of processes that play a browser's media, and
-/// `CQProfile0` to `CQProfile4` the numbers of their profiles.
+/// Loads the application's profile. For browsers, the rows `CQProcess0` to `CQProcess4` have the ids of
+/// processes that play their media, and `CQProfile0` to `CQProfile4` the numbers of the profiles.
 Status ListedPanel::LoadProfile(GpuDevice& device) {
     constexpr size_t kProcesses = 5;
     std::array<AppDetector::ProcessProfile, kProcesses> processes;
@@ -173,7 +174,8 @@ Status ListedPanel::PublishFeatures(GpuDevice& device) {
     return status;
 }
 
-/// The simple panel gets new capabilities even while the application has a profile.
+/// Sends the rows after a decision of the engine. While the application has a profile, only the simple panel
+/// gets them.
 Status ListedPanel::ReportCapabilities(GpuDevice& device) { return Publish(device, !IsDetailed()); }
 
 /// Publishes whether the device's videos may be shown on an underlay plane.

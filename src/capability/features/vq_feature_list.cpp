@@ -46,6 +46,7 @@ FeatureEntry EntryFor(const VqRowRule& rule, const Settings& settings) {
 
 }  // namespace
 
+/// Fills the rows from `first` to `last` with their rules and the defaults of the settings.
 VqFeatureList::VqFeatureList(const Settings& settings, VqRow first, VqRow last)
     : settings_(settings), first_(first) {
     for (size_t row = static_cast<size_t>(first); row <= static_cast<size_t>(last); ++row) {

@@ -40,6 +40,7 @@ uint64_t AreaOf(const GpuFacts::Display& display) { return uint64_t{display.widt
 
 }  // namespace
 
+/// Reads all facts at once, as they have to fit together. Developers' tweaks may replace them.
 GpuFacts GpuFacts::Read(const AdapterCore& adapter, GpuDevice* device) {
     constexpr uint32_t kPlaybackLevel = 0x18003;  // `DecodePowerLevel::High`
 

@@ -315,6 +315,7 @@ std::optional<ModelTables> ParseModel(std::string_view text, uint32_t capability
     return ModelReader(*document.RootElement(), capabilityClass).Read();
 }
 
+/// Reads the model of a class from the developers' file in the current folder.
 std::optional<ModelTables> ReadModelFile(uint32_t capabilityClass) {
     constexpr uint64_t kLargestFile = 16 << 20;  // several times what the model of all GPUs would take
     auto file = platform::File::Open("oxqumd6a.xml", platform::Mode::Read);

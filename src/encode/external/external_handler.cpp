@@ -33,6 +33,7 @@ ExternalStatus ExternalHandler::AnswerOf(Status status) {
     }
 }
 
+/// Executes the command in the application's record. False if there is no command of that number.
 bool ExternalHandler::Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) {
     const auto number = command.Get<ExternalCommand>(0);
     const bool isKnown = number >= ExternalCommand::GetVersion && number <= ExternalCommand::ClearWorkload;

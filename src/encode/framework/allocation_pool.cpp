@@ -18,6 +18,7 @@ void AllocationRef::Release() {
     if (surface_) pool_->Give(std::move(surface_));
 }
 
+/// Takes the surface that was returned last, or creates one.
 AllocationRef AllocationPool::Take() {
     if (!free_.empty()) {
         AllocationRef last(*this, std::move(free_.back()));

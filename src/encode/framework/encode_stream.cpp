@@ -65,6 +65,7 @@ Status EncodeStream::ClearWorkload() {
 
 void EncodeStream::SetBusy(bool busy) { device_.GetEngineWriter(engine_)->Context().SetBusyHint(busy); }
 
+/// Has the engine signal a fence after all work submitted so far, and returns its value.
 Status EncodeStream::SignalFence(uint32_t& value) {
     if (!isOpen_) return Status::Failed;
     const auto writer = device_.GetEngineWriter(engine_);

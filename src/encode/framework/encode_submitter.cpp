@@ -78,6 +78,7 @@ bool EncodeSubmitter::HasArrived(const SurfaceFences::Fence& fence, const std::f
     return SurfaceFences::IsBusy(fence) || (isReported && isReported());
 }
 
+/// Whether the engine has finished everything submitted here, or has lost it.
 bool EncodeSubmitter::IsEngineIdle() const {
     const std::scoped_lock lock(fenceLock_);
     // The engine works in order: once the latest work that reached it is done, everything is.

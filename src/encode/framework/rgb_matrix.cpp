@@ -34,6 +34,7 @@ uint32_t MatrixOfRgb(uint32_t wanted, uint32_t width, uint32_t height) {
     }
 }
 
+/// The conversion from RGB for a matrix_coefficients. Matrices that are nearly alike share one.
 ColorConversion ConversionOfRgb(uint32_t matrix, bool hasFullRange) {
     using enum ColorConversion;
     switch (matrix) {
@@ -47,6 +48,7 @@ ColorConversion ConversionOfRgb(uint32_t matrix, bool hasFullRange) {
     }
 }
 
+/// The siting for a chroma_sample_loc_type.
 ChromaSiting SitingOfChroma(uint32_t location) {
     // 0 left, 1 centre, 2 top left, 3 top, 4 bottom left, 5 bottom. A `ChromaSiting` says how many pixels to
     // the right of the middle of its 2x2 pixels a chroma sample lies, and how many below it.

@@ -167,6 +167,7 @@ ClientStatus EncodeSession::SetPreset(uint32_t level) {
 
 ClientStatus EncodeSession::SetDisplayMetadata(uint32_t, ClientRecord, bool) { return ClientStatus::Failed; }
 
+/// Creates the memory for the reconstructed pictures, and lays it out.
 Status EncodeSession::CreateReferences(const PoolNeeds& needs) {
     const auto [pool, bytes] = LayOutPool(needs);
     if (bytes > UINT32_MAX) return Status::OutOfMemory;
@@ -177,6 +178,7 @@ Status EncodeSession::CreateReferences(const PoolNeeds& needs) {
     return Status::Ok;
 }
 
+/// Starts the session, and tells the driver how much work to expect.
 Status EncodeSession::Start() {
     // The workload is reported before an HEVC session starts, but after an H.264 session has started; why
     // isn't known. Through interface 106 there is none.
@@ -628,6 +630,7 @@ Status EncodeSession::Recover() {
     return RestartEngine();
 }
 
+/// Gets the next piece of the stream, which is valid until the next call.
 TaskProgress EncodeSession::Poll(EncodeOutput& output) {
     // First comes what was kept when the session stopped.
     if (keptOutputs_.empty()) return run_ ? PollEngine(output) : TaskProgress::Waiting;

@@ -136,6 +136,7 @@ EncodeRings::Sizes H264Session::RingSizes() const {
                         hasSlices ? Properties().Value(kOutputsPerPicture) : 1);
 }
 
+/// The properties that decide about references and refreshes.
 H264ReferenceSettings H264Session::ReferenceSettings() const {
     const SessionProperties& values = Properties();
     return {.referenceFrames = values.Value(kNumRefFrames),
@@ -202,6 +203,7 @@ Status H264Session::CreatePool(uint32_t pictures) {
     return CreateReferences(needs);
 }
 
+/// Writes the parts of the configuration that the engine lacks.
 void H264Session::WriteConfiguration(PacketBuilder& packets) {
     WriteIfDue(ConfigPart::FrameSize,
                [&](const PropertyReader&) { WriteFrameSize(packets, SizeOfFrames()); });
@@ -238,6 +240,7 @@ void H264Session::WriteConfiguration(PacketBuilder& packets) {
     WriteTuningOrPreset(packets);
 }
 
+/// Writes the values that control how thoroughly the engine searches.
 void H264Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
     // Only the engine knows these values. From level 3.1 on, it expects three more bits in one of them.
     constexpr uint32_t kFirstMode = 4, kFirstWithVectors = 31, kVectorBits = 0x70;

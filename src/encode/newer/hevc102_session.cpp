@@ -103,6 +103,7 @@ EncodeRings::Sizes Hevc102Session::RingSizes() const {
                         hasSlices ? Value(kOutputsPerPicture) : 1);
 }
 
+/// Writes the parts of the configuration that the engine lacks.
 void Hevc102Session::WriteConfiguration(PacketBuilder& packets) {
     WriteIfDue(ConfigPart::FrameSize, [&](const PropertyReader& read) {
         FrameSize size = SizeOfFrames();
@@ -153,6 +154,7 @@ void Hevc102Session::WriteTuning(PacketBuilder& packets, const PropertyReader& r
                              all[16], all[17], all[18], all[23], all[24], all[25], all[26]});
 }
 
+/// Writes the input picture, what it refers to, and where the reconstructed picture is kept.
 void Hevc102Session::WritePicture(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
     const HevcReferences::Picture& picture = Picture();

@@ -25,6 +25,7 @@ EncodeSession::Interface DescribeInterface106(GpuDevice& device) {
 Hevc106Session::Hevc106Session(GpuDevice& device, const EngineInstance& engine)
     : HevcSession(device, DescribeInterface106(device), engine, kIds106) {}
 
+/// The properties that decide about references, with what this interface does differently.
 HevcReferences::Settings Hevc106Session::ReferenceSettings() const {
     HevcReferences::Settings settings = HevcSession::ReferenceSettings();
     settings.isInterface106 = true;
@@ -82,6 +83,7 @@ EncodeRings::Sizes Hevc106Session::RingSizes() const {
             .recordsPerPicture = recordsEach};
 }
 
+/// Writes the parts of the configuration that the engine lacks.
 void Hevc106Session::WriteConfiguration(PacketBuilder& packets) {
     WriteIfDue(ConfigPart::FrameSize, [&](const PropertyReader& read) {
         FrameSize size = SizeOfFrames();

@@ -106,6 +106,7 @@ uint32_t HevcSession::LevelOfStream() const {
     return HevcLevelFor(needs, 0);
 }
 
+/// The properties that decide about references and refreshes.
 HevcReferences::Settings HevcSession::ReferenceSettings() const {
     return {.layers = Value(ids_.layers),
             .activeLayers = Value(ids_.activeLayers),

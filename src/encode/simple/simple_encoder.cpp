@@ -173,6 +173,7 @@ Status SimpleEncoder::Encode(std::span<VideoSurface* const, 3> pictures, uint64_
     return status;
 }
 
+/// `Ok` once the engine has encoded the picture, `Busy` until then, `Failed` if it got lost.
 Status SimpleEncoder::Query(uint64_t number) const {
     if (!status_ || number >= nextNumber_) return Status::Failed;
     const auto isCoded = [&] {

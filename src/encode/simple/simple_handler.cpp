@@ -13,6 +13,7 @@ JobStatus SimpleHandler::Open(ClientRecord command, std::unique_ptr<SimpleEncode
     return JobStatusOf(encoder->Open());
 }
 
+/// Executes one of this interface's own commands.
 JobStatus SimpleHandler::Run(JobCommand number, SimpleEncoder& encoder, ClientRecord command,
                              std::span<VideoSurface* const> surfaces) {
     switch (number) {

@@ -63,6 +63,7 @@ ClientStatus AnalysisHandler::Run(PropertyCommand number, Client& client, Client
     }
 }
 
+/// Writes the parts of the output buffer, and how many there are, to the application's addresses.
 ClientStatus AnalysisHandler::DescribeOutput(const AnalysisClient& client, ClientRecord command) const {
     const ClientRecord out = command.Follow(&AnalysisDescription::parts);
     const ClientRecord count = command.Follow(&AnalysisDescription::count);

@@ -62,6 +62,7 @@ uint32_t EncodeRings::Load(uint32_t place, uint32_t ReportedPiece::*part) const 
     return std::atomic_ref(reinterpret_cast<ReportedPiece*>(report)->*part).load(std::memory_order_acquire);
 }
 
+/// Whether the engine has written the last report about a task.
 bool EncodeRings::IsReported(uint32_t task) const {
     // Look for the last report about the task, or one about a later task, as the engine works in order. That
     // also holds if the engine overwrites a report while this reads it: the new one is about a later task.

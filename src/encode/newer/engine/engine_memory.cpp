@@ -36,7 +36,7 @@ constexpr uint32_t kSwizzled = kUseHeapType | kSwizzle;
 
 }  // namespace
 
-/// Each engine expects heaps and flags of its own.
+/// Describes how the buffers are allocated. Each engine expects heaps and flags of its own.
 EngineMemory::EngineMemory(GpuDevice& device, PacketEngine engine, bool codesHevc) {
     switch (engine) {
         case PacketEngine::GenerationD: {

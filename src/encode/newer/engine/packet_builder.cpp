@@ -9,6 +9,7 @@
 
 namespace mmd {
 
+/// Appends a packet of that size, and returns its payload, which is all 0. Empty if the task gets too long.
 std::span<uint32_t> PacketBuilder::Append(uint32_t type, size_t bytes) {
     const size_t count = DivideUp(bytes, sizeof(uint32_t));
     if (used_ + count > words_.size()) {
@@ -80,6 +81,7 @@ void PacketBuilder::Begin(const TaskBegin& begin) {
     Write(Packet::Task, packet::Task{.number = begin.task, .reports = begin.records});
 }
 
+/// Writes the lengths of the submission and the task, which are only known at the end.
 Status PacketBuilder::Finish() {
     if (status_ != Status::Ok) return status_;
     constexpr size_t kSubmissionLength =

@@ -96,6 +96,7 @@ PacketDialect::Form PacketDialect::FormOf(Packet packet) const {
     return kRows[static_cast<size_t>(packet)].forms[static_cast<size_t>(engine_)];
 }
 
+/// The engine's code for a kind of NAL unit. Empty if it doesn't have it.
 std::optional<uint32_t> PacketDialect::CodeOf(HeaderUnit unit) const {
     const auto code = static_cast<uint32_t>(unit);
     // The decode engine numbers the first four from 1 on, and has neither prefixes nor the messages about HDR

@@ -24,6 +24,7 @@ struct InputPitches {
     HwFormat chroma = HwFormat::None;  ///< none: the picture has one plane
 };
 
+/// The formats for the pitches of an input picture.
 InputPitches PitchesOf(SurfaceFormat format, const PacketDialect& dialect, bool isHevc) {
     constexpr InputPitches kBytes{HwFormat::R8, HwFormat::R8G8};
     // Generation B is told no format: it reads all pictures as NV12.
@@ -120,6 +121,7 @@ bool ReadsLayout(const PacketDialect& dialect, VideoSurface& input, bool isHevc,
     return Contains({0, 1, 5, 9, 25}, mode);
 }
 
+/// Writes the values that control how thoroughly an H.264 engine searches.
 void WriteH264Tuning(PacketBuilder& packets, const std::array<uint32_t, 16>& values) {
     if (packets.Dialect().Engine() != PacketEngine::GenerationD)
         return packets.Write(Packet::H264Tuning, values);
@@ -248,6 +250,7 @@ void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const Pooled
                   {{&Record::luma, &plane}, {&Record::chroma, second}});
 }
 
+/// Writes the picture to encode for interface 106, whose record has everything but the input already.
 void WriteInputPicture106(PacketBuilder& packets, VideoSurface& input, packet::Picture106 picture,
                           bool tellsSwizzleMode) {
     if (!IsNv12Layout(input.GetFormat()) || !HasTwoPlanes(input)) return packets.Refuse();
@@ -260,6 +263,7 @@ void WriteInputPicture106(PacketBuilder& packets, VideoSurface& input, packet::P
                   {{&Record::luma, &PlaneOf(input, 0)}, {&Record::chroma, &PlaneOf(input, 1)}});
 }
 
+/// Writes the packet with the surface that gets the reconstructed picture; an empty one without a surface.
 void WriteWrittenPicture(PacketBuilder& packets, VideoSurface* surface) {
     using Record = packet::Reconstructed;
     if (!surface) return packets.Write(Packet::WrittenPicture, Record{});
@@ -280,6 +284,7 @@ void WriteWrittenPicture(PacketBuilder& packets, VideoSurface* surface) {
                   {{&Record::luma, &PlaneOf(*surface, 0)}});
 }
 
+/// Writes the packet with a second picture for the engine; an empty one without a surface.
 void WriteReadPicture(PacketBuilder& packets, VideoSurface* surface) {
     using Record = packet::ReadPicture;
     using WideRecord = packet::WideReadPicture;

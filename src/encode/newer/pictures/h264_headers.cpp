@@ -177,6 +177,7 @@ NalUnit WriteH264Prefix(bool isIdr, bool isReference, uint32_t temporalId) {
     return out.Close();
 }
 
+/// Writes the template of the slice headers, with gaps for values that the engine fills in for each slice.
 bool WriteH264SliceHeader(const H264ParameterSets& sets, const H264SliceHeader& slice, SliceTemplate& out) {
     constexpr uint32_t kSlice = 0x01, kReferenceSlice = 0x41, kIdrSlice = 0x65;  // first byte of the NAL unit
     constexpr uint32_t kOnlyP = 5, kOnlyI = 7;  // slice_type, if all slices of the picture have the same

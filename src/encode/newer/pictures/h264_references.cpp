@@ -56,6 +56,7 @@ H264Frames::H264Frames(const H264ReferenceSettings& settings, uint32_t activeLay
     held_.fill(kNone);
 }
 
+/// How many bits frame_num needs.
 uint32_t H264Frames::NumberBitsFor(const H264ReferenceSettings& settings) {
     constexpr uint32_t kUsualBits = 4, kMostBits = 16;
     // With intra refresh, players that join the stream count frame numbers up to the end of the refresh, and
@@ -66,6 +67,7 @@ uint32_t H264Frames::NumberBitsFor(const H264ReferenceSettings& settings) {
     return needsMost ? kMostBits : kUsualBits;
 }
 
+/// How many reconstructed frames the engine has to keep at once, the new one included.
 uint32_t H264Frames::PlacesFor(const H264ReferenceSettings& settings) {
     constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};  // short-term references, by layers
     return settings.longTermCount + kOfLayers[settings.temporalLayers] + 1;
@@ -77,6 +79,8 @@ void H264Frames::Release(int32_t& place) {
     place = kNone;
 }
 
+/// Remembers the long-term index for the next picture if this one, predicted in the second way, can't have
+/// it.
 void H264Frames::KeepLongTermMark(const H264PictureRequest& request) {
     if (!request.marksLongTerm || TypeFor(request.type) != kSecondPredicted) return;
     if (request.longTermIndex < longTermFilled_) longTermTarget_ = request.longTermIndex;

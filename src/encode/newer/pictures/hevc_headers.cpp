@@ -223,6 +223,7 @@ NalUnit WriteHevcDelimiter(bool isIntra, uint32_t layer) {
     return out.Close();
 }
 
+/// Writes the template of the slice headers, with gaps for values that the engine fills in for each slice.
 bool WriteHevcSliceHeader(const HevcParameterSets& sets, const HevcSliceHeader& slice, SliceTemplate& out) {
     constexpr uint32_t kPSlice = 1, kISlice = 2;  // slice_type
     const uint32_t type = UnitTypeOf(slice.type);

@@ -48,6 +48,7 @@ uint32_t HevcReferences::KindFor(uint32_t request) const {
     }
 }
 
+/// Remembers the long-term index for the next picture if this one, predicted in the other way, can't have it.
 void HevcReferences::KeepLongTermMark(const Request& request) {
     if (request.type == Request::kOtherPredicted && request.keepAs &&
         *request.keepAs < settings_.longTermSlots) {

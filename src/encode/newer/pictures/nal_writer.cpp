@@ -24,6 +24,7 @@ NalUnit NalWriter::Close() {
     return unit;
 }
 
+/// Writes a NAL unit with one SEI message, whose payload is `payload`.
 NalUnit WriteMessage(uint32_t header, uint32_t headerBytes, uint32_t type, HeaderBits payload) {
     if (payload.Position() % 8 != 0) {
         payload.Flag(true);

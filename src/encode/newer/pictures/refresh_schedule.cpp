@@ -75,6 +75,7 @@ RefreshSchedule::Columns RefreshSchedule::NextColumns(bool isInFirstLayer) {
     return {kColumns, firstColumn, takesRest ? settings_.columns - firstColumn : each + overlap};
 }
 
+/// Counts the picture in its period and its wave, and ends the period if it was the last one.
 void RefreshSchedule::Advance(uint32_t number, bool startedRefresh, bool wasIdr, bool wasInFirstLayer) {
     if (startedRefresh && settings_.byNumber) lastNumber_ = number;
     if (wasIdr) {

@@ -2,12 +2,14 @@
 
 namespace mmd {
 
+/// Has the engine write a value after the bits so far.
 void SliceWriter::Gap(SliceStep step) {
     // `SliceBegin` writes nothing, and the bits after it continue the word.
     if (step != SliceStep::SliceBegin) EndBits();
     Add({step});
 }
 
+/// Completes the template. False if it has more bits or steps than engines accept.
 bool SliceWriter::Close(SliceTemplate& out) {
     EndBits();
     const std::span<const uint8_t> bytes = Bytes();

@@ -53,6 +53,7 @@ std::vector<std::byte> ReadDefinitions(platform::File& file, uint32_t id) {
 
 }  // namespace
 
+/// Loads the table with that number into GPU memory. Empty if that fails.
 DefinitionsTable LoadDefinitionsTable(GpuDevice& device, uint32_t id, const SurfaceRequest& request) {
     const std::string directory(InfoOf(device).GetDriverDirectory());
     auto file = platform::File::Open(directory + "vyrefctb.dat", platform::Mode::Read);

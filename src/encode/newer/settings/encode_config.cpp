@@ -12,6 +12,7 @@
 
 namespace mmd {
 
+/// Reads the traits of the chip, then the settings that override them.
 EncodeConfig::EncodeConfig(GpuDevice& device) {
     const Settings& settings = SettingsOf(device);
     const ChipQuirks& chip = QuirksOf(device);

@@ -16,6 +16,7 @@ EncodeRates::FrameRate RateFrom(uint32_t numerator, uint32_t denominator) {
 
 }  // namespace
 
+/// The stream's frame rate: the highest of all layers, as each includes the layers below it.
 EncodeRates::FrameRate EncodeRates::HighestFrameRate() const {
     FrameRate most;
     for (uint32_t layer = 0; layer < Layers(); ++layer) {

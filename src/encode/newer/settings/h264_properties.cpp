@@ -189,6 +189,7 @@ constexpr PropertyRule kH264Rules[] = {
 
 }  // namespace
 
+/// Describes the properties and the rules between them for this GPU.
 SessionProperties::Description H264Property::Describe(const EncodeConfig& config, bool isLastInstance) {
     const bool limitsPreEncoding = isLastInstance && !config.preEncodesUhd;
     const size_t rules = std::size(kH264Rules) - (limitsPreEncoding ? 0 : 1);
@@ -197,6 +198,7 @@ SessionProperties::Description H264Property::Describe(const EncodeConfig& config
             .layerSelect = kLayerSelect};
 }
 
+/// Removes the choices that the GPU doesn't have.
 void H264Property::Limit(SessionProperties& session, const EncodeConfig& config) {
     if (!config.readsOtherKinds) {
         session.LimitChoices(kInputKind, 2);

@@ -100,6 +100,7 @@ constexpr auto kProperties102 = [] {
 constinit const SessionProperties::Description Hevc102Property::kDescription{
     .properties = kProperties102, .rules = kHevcRules<Hevc102Property>, .layerSelect = kLayerSelect};
 
+/// Removes the choices that the GPU doesn't have, and adds those of large pictures.
 void Hevc102Property::Limit(SessionProperties& session, const EncodeConfig& config) {
     const bool isNewer = config.generationC || config.generationD;
     if (!config.readsOtherKinds) {

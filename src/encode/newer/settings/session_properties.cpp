@@ -88,6 +88,7 @@ bool SessionProperties::Fits(const Property& property, uint64_t value, bool fixe
     return !rule || rule->allows(*this, static_cast<uint32_t>(number));
 }
 
+/// Reads a property for the application. Surfaces can't be read.
 ClientStatus SessionProperties::Get(uint32_t id, PropertyValue& value) const {
     const uint32_t layer = SelectedLayer(id);
     const Entry* const entry = Find(id, layer);
@@ -130,6 +131,7 @@ ClientStatus SessionProperties::Set(uint32_t id, const PropertyValue& value) {
     return ClientStatus::Ok;
 }
 
+/// Gets the bounds of a property. `fixed`: those that hold whatever the other properties are.
 ClientStatus SessionProperties::GetRange(uint32_t id, bool fixed, PropertyValue& minimum,
                                          PropertyValue& maximum) const {
     const Entry* const entry = Find(id, SelectedLayer(id));
@@ -143,6 +145,7 @@ ClientStatus SessionProperties::GetRange(uint32_t id, bool fixed, PropertyValue&
     return ClientStatus::Ok;
 }
 
+/// Lists the choices of a property, and counts them. An empty span only counts.
 ClientStatus SessionProperties::GetChoices(uint32_t id, bool fixed, uint32_t& count,
                                            std::span<PropertyValue> choices) const {
     const Entry* const entry = Find(id, SelectedLayer(id));
