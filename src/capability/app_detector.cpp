@@ -135,6 +135,7 @@ std::optional<VideoProfile> AppDetector::LoadProfile(std::span<const ProcessProf
     return isApplied_ ? profile : VideoProfile{};
 }
 
+/// Tells the driver the application's name if its profile was fetched; for browsers, with the tab.
 void AppDetector::NotifyIfFetched() {
     const std::scoped_lock lock(lock_);
     if (!isFetched_ || name_.empty()) return;
@@ -156,6 +157,7 @@ void AppDetector::SendNotice(const std::string& text) {
     Ask<ApplicationNameAnswer>(device_, RequestWith(notice.kCommand, notice));
 }
 
+/// Whether the application is a certain video conference. False if the settings list no web sites.
 bool AppDetector::IsLyncHost() {
     if (!HasUrlSetting()) return false;
     const std::scoped_lock lock(lock_);

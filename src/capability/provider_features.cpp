@@ -69,6 +69,7 @@ std::optional<VqFeature> FeatureOfProviderId(uint32_t id) {
     return id >= 1 && id <= kProviderFeatureCount ? kProviderFeatures[id - 1].feature : std::nullopt;
 }
 
+/// The provider's number for a feature; 0 if providers don't know it.
 uint32_t ProviderIdOf(VqFeature feature) {
     for (uint32_t id = 1; id <= kProviderFeatureCount; ++id) {
         if (kProviderFeatures[id - 1].feature == feature) return id;

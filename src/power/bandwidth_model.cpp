@@ -137,6 +137,7 @@ void PrintCount(const char* label, uint64_t value) {
 
 }  // namespace
 
+/// Finds what the model knows of a GPU.
 const BandwidthModel::Family& BandwidthModel::FamilyOf(uint32_t family, uint32_t revision) {
     // maxLevel, memReserve, decodeFactor, needsMemory
     static constexpr Family kExtended{kMaxFeatureLevel, 0, 4.5, false};

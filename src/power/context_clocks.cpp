@@ -69,8 +69,8 @@ std::optional<EngineClocks> ClocksOfFirstEncode(const LevelClocks& now) {
     return EngineClocks{std::max(now.lowestEngine, kLeast.engine), std::max(now.lowestMemory, kLeast.memory)};
 }
 
-/// Returns the clocks to request for a decode engine that encodes: the GPU's current ones (`clocks`), on most
-/// GPUs with an upper limit of 700 MHz, and 1 GHz for the memory.
+/// Returns the clocks to request for a decode engine that encodes: the GPU's current ones (`clocks`). On
+/// family 130 and with Direct3D 11, they are limited to 700 MHz, and 1 GHz for the memory.
 EngineClocks ClocksOfEncodingDecode(const AdapterInfo& info, EngineClocks clocks, ClockRules rules) {
     const auto limited = [](const EngineClocks& wanted) {
         return EngineClocks{std::min(wanted.engine, 70'000u), std::min(wanted.memory, 100'000u)};

@@ -26,7 +26,7 @@ void FrameRateTracker::CountFrame() {
 /// pictures come faster or slower, also after a pause or a seek. A pause shows as a change between long and
 /// short intervals, a seek as many pictures that are decoded at once to reach the new position.
 bool FrameRateTracker::IsSteady(float interval) {
-    constexpr float kLongest = 0.15f, kShortest = 1.0f / 130;
+    constexpr float kLongest = 0.15f, kShortest = 1.0f / 130;  // seconds
     constexpr uint32_t kMostAtOnce = 6, kFirstMeasured = 20;
     framesAtOnce_ = interval < kShortest ? framesAtOnce_ + 1 : 0;
     const bool isLong = interval > kLongest;

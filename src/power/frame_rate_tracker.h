@@ -33,7 +33,7 @@ private:
 
     static constexpr size_t kIntervals = 30;
 
-    mutable platform::Mutex lock_;             ///< guards the rest, as several videos may play at once
+    mutable platform::Mutex lock_;  ///< guards the rest, as several videos may play at once; recursive
     std::array<float, kIntervals> intervals_;  ///< between the last pictures, in seconds
     size_t next_ = 0;                          ///< the index in `intervals_` that is replaced next
     uint32_t steadyFrames_ = 0;                ///< pictures since the last pause or seek, up to 20

@@ -24,6 +24,7 @@ HeldClocks::Holder& HeldClocks::Find(GpuDevice& device, EngineKind engine) {
     return found != holders_.end() ? *found : holders_.emplace_back(&device, engine);
 }
 
+/// Requests clocks for an engine, unless the device holds them already.
 Status HeldClocks::Hold(GpuDevice& device, EngineKind engine, const ClockRequest& clocks) {
     Holder& holder = Find(device, engine);
     holder.paused = {};
@@ -64,6 +65,7 @@ ClockRequest HeldClocks::Of(const GpuDevice& device, EngineKind engine) const {
     return {};
 }
 
+/// The highest clocks that any device, other than `except`, holds for an engine.
 ClockRequest HeldClocks::Highest(EngineKind engine, const GpuDevice* except) const {
     ClockRequest highest;
     for (const Holder& holder : holders_)

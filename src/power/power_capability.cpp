@@ -32,6 +32,7 @@ bool HasEngineRequests(const GpuDevice& device) {
 
 }  // namespace
 
+/// Asks the driver what its power management can do. Returns its four values, or nothing if it refuses.
 std::optional<std::array<uint32_t, 4>> QueryPowerCapability(DriverEscapes& driver,
                                                             PowerCapability capability) {
     const auto request = RequestWith(driver_request::kPowerSupport, capability);

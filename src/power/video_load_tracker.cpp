@@ -232,8 +232,8 @@ Status VideoLoadTracker::ApplyHighestLevel(GpuDevice& device, size_t group) {
     Level highest;
     for (const Stream& stream : streams_) {
         if (GroupOf(stream.engine) != group || !levels_) continue;
-        // With full power, engines request the lowest level whatever their demand, unless they have to keep
-        // up with a display. Drivers expect it so; the reason isn't known.
+        // With full power, engines request the first level, usually the lowest, whatever their demand, unless
+        // they have to keep up with a display. The reason isn't known.
         const bool usesFirst = hasFullPower && !EncodesDisplay(stream.engine);
         const Level& level = (*levels_)[usesFirst ? 0 : stream.demand + 1];
         if (most && level.memory <= highest.memory && level.engine <= highest.engine) continue;

@@ -13,7 +13,8 @@ class Settings;
 
 /// The capability engine for newer GPUs. The `BandwidthModel` calculates the highest feature level, a fixed
 /// set of features, that fits into memory bandwidth and GPU clocks. Of these features, those run that the
-/// user and the settings want, and the clocks that the level needs are requested from the driver.
+/// user and the settings want, and the clocks that the level needs are requested from the driver. "Pcom" in
+/// names stands for frames that kernels compose of several streams.
 class BandwidthEngine final : public ModeKeepingEngine {
 public:
     explicit BandwidthEngine(const Environment& environment);

@@ -42,11 +42,13 @@ void ModeSelector::Load(const GpuFacts& gpu, const UserChoices& choices) {
     SelectUseCases(gpu, choices, false);
 }
 
+/// Finds the use cases that fit the clocks and displays of a device.
 void ModeSelector::Apply(const GpuFacts& gpu, const UserChoices& choices) {
     if (model_) model_->Evaluate(gpu, choices.batteryMode == UserChoices::BatteryMode::All);
     SelectUseCases(gpu, choices, true);
 }
 
+/// Turns a feature off in each use case of the model, because the GPU was slowed down.
 void ModeSelector::StepDown(const GpuFacts& gpu, const UserChoices& choices) {
     if (!model_) return;
     model_->StepDown(gpu);

@@ -14,6 +14,7 @@
 
 namespace mmd {
 
+/// The frame rate of the video that the device decodes: 30 or 60, or what a setting says.
 uint32_t CadenceRateOf(GpuDevice& device) {
     const auto forced = OverrideOf(SettingsOf(device), Setting::FrameRateEstimateForceFps);
     if (forced) return *forced;

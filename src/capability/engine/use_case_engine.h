@@ -16,7 +16,8 @@ enum class DecodePowerLevel : uint32_t;
 
 /// The capability engine for older GPUs. These have a list of use cases (`CapabilityRecord`): each says which
 /// features run for which streams, and which clocks that needs. The engine chooses the best one for streams,
-/// displays and the user's choices, and requests its clocks and a power level for the decode engine.
+/// displays and the user's choices, and requests its clocks and a power level for the decode engine. "Pcom"
+/// in names stands for frames that kernels compose of several streams.
 class UseCaseEngine final : public ModeKeepingEngine {
 public:
     explicit UseCaseEngine(const Environment& environment);

@@ -185,6 +185,7 @@ void DetailedPanel::OfferDeinterlacing() {
     rows_.SetChoices(DeintMethod, (2u << best) - 1, 1u << best);
 }
 
+/// Converts the rows to the user's choices, which the application's own replace.
 ListedPanel::Answers DetailedPanel::MakeAnswers(const VideoProfile& profile) const {
     DetailedChoices choices(settings_, rows_, block_);
     choices.Take(profile);

@@ -54,7 +54,8 @@ protected:
     /// Sends the state of a row to the driver, after the library has changed it.
     bool SendState(GpuDevice& device, VqRow row);
 
-    mutable platform::Mutex work_;  ///< guards all but the answers; must not be held while locking the engine
+    /// Guards all but the answers; recursive. Must not be held while locking the engine.
+    mutable platform::Mutex work_;
     VqFeatureList rows_;
 
 private:

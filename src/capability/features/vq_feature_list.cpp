@@ -82,6 +82,7 @@ void VqFeatureList::SetChoices(VqRow row, uint32_t choices, uint32_t usual) {
     EntryOf(row).choice = usual;
 }
 
+/// The user's value, limited to the row's range. 0 stays 0.
 float VqFeatureList::Value(VqRow row) const {
     const FeatureEntry& entry = EntryOf(row);
     const float value = StateOf(row).value;

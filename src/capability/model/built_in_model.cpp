@@ -17,9 +17,9 @@ struct UseCaseRow {
     uint32_t special =
         0;  ///< a feature that only runs in use cases of its own (`ModelFeature::id`); 0: none of these
 };
-// By capability class. Types 1 to 4 are a single stream that shaders draw (HD and SD, interlaced and
-// progressive), 5 to 10 and 12 streams that kernels compose, 11 is stereo and 13 UHD. The special features
-// are 12, stabilisation, 13, super resolution, and 19, frame rate conversion.
+// By capability class, a group of GPUs. Types 1 to 4 are a single stream that shaders draw (HD and SD,
+// interlaced and progressive), 5 to 10 and 12 streams that kernels compose, 11 is stereo and 13 UHD. The
+// special features are 12, stabilisation, 13, super resolution, and 19, frame rate conversion.
 constexpr UseCaseRow kUseCases50[] = {{1},      {1, 12},  {3},     {3, 12}, {10},    {10, 13}, {8},
                                       {8, 13},  {9},      {9, 13}, {7},     {7, 13}, {5},      {5, 13},
                                       {6},      {6, 13},  {2},     {2, 12}, {4},     {4, 12},  {11},
@@ -203,7 +203,8 @@ constexpr FeatureRow kFeatures[] = {
     {kCmFrameRate, 1, kAllClasses, {{{2, 8, 10}, {1, 8, 10}}}, 2},
 };
 
-/// The memory for surfaces, in bytes, on classes that have it for each use case instead of each feature.
+/// The memory for surfaces, in bytes, on classes that have it for each use case instead of each feature. It
+/// isn't known how the values were found, and why some are so small.
 struct SurfaceRow {
     uint32_t type;  ///< of use cases
     uint64_t classes;

@@ -15,8 +15,11 @@ namespace {
 
 using Feature = FeaturePart;
 
+// Capability classes number groups of GPUs. The rules here are for classes of these families: 53 and 54 of
+// family 125, 56 and 59 of family 130, and 58 of family 135.
+
 // Device ids with rules of their own.
-constexpr uint32_t kGoldDevice = 39140, kWeakFloorDevice = 4874;
+constexpr uint32_t kSmallDevice = 39140, kWeakFloorDevice = 4874;
 
 // Masks of deinterlacing methods: the simpler ones, up to `MA2`, or all up to `CAF7Y`.
 constexpr uint32_t kSimpleMethods = 7, kMostMethods = 15;
@@ -54,6 +57,7 @@ constexpr std::array<uint32_t FeaturePart::*, 23> kFeatureWords{
     &Feature::deblock,       &Feature::cameraShake,     &Feature::yuy2ToNV12,      &Feature::holisticAdapt,
     &Feature::colorStretch,  &Feature::superRes,        &Feature::falseContour};
 
+/// Whether the GPU is one of the later revisions of class 58, which get fewer features.
 bool ClassRules::IsLateRevision() const { return gpu_.revision >= 97 && gpu_.revision <= 254; }
 
 /// Whether there are one or two displays of a certain size at most. A single one that doesn't scale the
@@ -67,17 +71,20 @@ bool ClassRules::DoesDesktopFit() const {
            gpu_.GetLargestDisplay() <= (isUnscaled ? maxDesktop : maxDisplay);
 }
 
+/// Whether fixed limits from the settings are requested for the GPU, instead of the clocks of use cases.
 bool ClassRules::HasPowerFloor() const {
     constexpr uint32_t kDevices[] = {4873, 4874, 4875, 4888, 4891};
     return class_ == 54 && gpu_.family == 125 &&
            std::ranges::find(kDevices, gpu_.deviceId) != std::end(kDevices);
 }
 
+/// Whether the platform is new enough for the newer shaders, and the settings allow them.
 bool ClassRules::HasNewerShaders() const {
     return gpu_.platformYear >= 2015 && Signed(settings_, Setting::EnableBigSWVQ) >= 1;
 }
 
-/// If a setting says so, class 58 has limits, which are lower for large displays and weak GPUs.
+/// The highest level of features, 0 to 4, that use cases of this type may run. Only class 58 has limits, if a
+/// setting says so; they are lower for large displays and weak GPUs.
 uint32_t ClassRules::GetMaxLevel(uint32_t useCaseType) const {
     constexpr uint32_t kMaxLevel = 4;
     if (class_ != 58 || !settings_.IsOn(Setting::CmApplyFixedFeatureSetRules)) return kMaxLevel;
@@ -87,7 +94,7 @@ uint32_t ClassRules::GetMaxLevel(uint32_t useCaseType) const {
         })) {
         return isUhd ? 0 : 1;
     }
-    if (IsLateRevision() || gpu_.deviceId == kGoldDevice) return 1;
+    if (IsLateRevision() || gpu_.deviceId == kSmallDevice) return 1;
     if (gpu_.memoryWidth <= 64)
         return useCaseType == RecordKind::Sd || useCaseType == RecordKind::ComposedSd ? 2 : 1;
     if (isUhd) return 1;
@@ -138,7 +145,7 @@ void ClassRules::AdjustSupported54(FeaturePart& features) const {
 void ClassRules::AdjustSupported58(FeaturePart& features) const {
     constexpr uint32_t kForceGamma = 1, kKeepDemo = 2;
     const uint32_t overrides = settings_.GetValue(Setting::CmCustomizedSetting);
-    const bool isSmall = IsLateRevision() || gpu_.deviceId == kGoldDevice;
+    const bool isSmall = IsLateRevision() || gpu_.deviceId == kSmallDevice;
     if (isSmall && !(overrides & kKeepDemo) && features.demoMode && features.cameraShake) {
         features.demoMode = features.cameraShake = 0;
     }

@@ -37,6 +37,7 @@ uint32_t DecodeClassesOf(CodecFlag codec, uint32_t width, uint32_t height) {
     return 0;
 }
 
+/// The HD class of the same codec and scan type as a single SD class. 0 if there is none.
 uint32_t HighDefinitionClassOf(uint32_t sdClass) {
     for (const auto& [codecs, classes, hasUhd] : kCodecClasses) {
         if (sdClass == classes[0]) return classes[2];

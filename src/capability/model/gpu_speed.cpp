@@ -53,6 +53,7 @@ FeatureCost& FeatureCost::operator-=(const FeatureCost& other) {
     return *this;
 }
 
+/// Estimates the speed of a GPU. Empty if its clocks or its type of memory aren't known.
 std::optional<GpuSpeed> GpuSpeed::Make(const GpuFacts& gpu, const Settings& settings, bool hasPowerFloor) {
     GpuSpeed model;
     if (!model.ReadEngine(gpu, settings, hasPowerFloor) || !model.ReadMemory(gpu)) return {};

@@ -95,6 +95,7 @@ bool IsValueWanted(uint32_t id, uint32_t value, const FeaturePart& scenario) {
     return HoldsForAll(wanted, scenario, [value](uint32_t mode) { return mode == value; });
 }
 
+/// Gives all fields of a feature this mode.
 void WriteFeature(uint32_t id, uint32_t value, FeaturePart& features) {
     const FeatureRule* rule = FindRule(id);
     if (!rule) return;

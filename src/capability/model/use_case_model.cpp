@@ -109,6 +109,7 @@ UseCaseModel::UseCaseModel(const Settings& settings, ModelTables data)
     for (const ModelUseCase& useCase : data_.useCases) pipelines_.emplace_back(useCase);
 }
 
+/// Loads the built-in data for a class, or that of a file if the settings say so. Empty if there is none.
 std::optional<UseCaseModel> UseCaseModel::Load(const Settings& settings, uint32_t capabilityClass) {
     constexpr uint32_t kUseFile = 2;
     const bool usesFile = settings.GetValue(Setting::Cm_UseCM2) == kUseFile;

@@ -46,7 +46,7 @@ const UseCaseType& TypeOf(uint32_t type) {
 double BudgetPart(const UseCasePlanner::Conditions& conditions) {
     constexpr double kUsual = 0.85, kCareful = 0.7;
     const GpuFacts& gpu = conditions.gpu;
-    if (conditions.capabilityClass == 56) return 0.75;
+    if (conditions.capabilityClass == 56) return 0.75;  // settings don't change that of these GPUs
     const bool isIntegrated = conditions.capabilityClass == 53;
     float percent = gpu.isHybrid ? gpu.hybridBudget : gpu.discreteBudget;
     if (isIntegrated) percent = gpu.integratedBudget;
@@ -61,6 +61,8 @@ constexpr uint32_t kFreeChoice = 5;
 
 }  // namespace
 
+/// The level of a fixed feature set, by its code: 0 to 4, from the fewest features to the most; 5 for unknown
+/// codes.
 uint32_t LevelOfScenario(uint32_t code) {
     constexpr uint32_t kLevels[] = {5, 0, 1, 1, 2, 2, 3, 3, 3, 4, 4, 4};
     return code < std::size(kLevels) ? kLevels[code] : 5;

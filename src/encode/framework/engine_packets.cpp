@@ -7,6 +7,7 @@ void EnginePackets::Clear() {
     addresses_.clear();
 }
 
+/// Appends a packet and returns its payload, which is all 0.
 std::span<uint32_t> EnginePackets::Add(uint32_t type, size_t payloadWords) {
     constexpr size_t kHeaderWords = 2;  // size and type
     const size_t begin = words_.size();

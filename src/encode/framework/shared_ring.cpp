@@ -2,6 +2,7 @@
 
 namespace mmd {
 
+/// Reads `bytes` from `offset` of `ring` on. If they wrap around its end, the result is a copy in `joined`.
 std::span<std::byte> ReadRing(std::span<std::byte> ring, size_t offset, size_t bytes,
                               std::vector<std::byte>& joined) {
     const std::span<std::byte> end = ring.subspan(offset);
@@ -12,6 +13,8 @@ std::span<std::byte> ReadRing(std::span<std::byte> ring, size_t offset, size_t b
     return joined;
 }
 
+/// How many entries the engine has ever written, from its index `place`, which starts again at the ring's
+/// end.
 uint64_t CountWritten(const std::atomic<uint64_t>& taken, std::atomic_ref<uint32_t> place, uint64_t length) {
     for (;;) {
         const uint64_t before = taken;

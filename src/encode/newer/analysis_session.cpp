@@ -195,7 +195,7 @@ void AnalysisSession::WriteStream(const PropertyReader& read) {
 void AnalysisSession::WriteTuning(const PropertyReader& read) {
     using enum AnalysisProperty::Id;
     // Register all of them, as the tuning stays the same for both codecs. `WriteStream` sends three of the
-    // exceptions, and the engine never gets 35 and 36.
+    // exceptions; no packet has 35 and 36.
     for (uint8_t id = kMode; id < kCount; ++id) {
         if (id != kSessionFlag11 && id != kSessionFlag13 && id != kSessionFlag14 && id != 35 && id != 36)
             read(id);

@@ -327,6 +327,7 @@ platform::ms EncodeSession::LongestWait() const {
     return engine_.packets == PacketEngine::Interface106 ? kOfDecodeEngine : kUsual;
 }
 
+/// Frees all that belongs to the run. The next one needs the whole configuration again.
 void EncodeSession::EndRun() {
     run_->queue.Reset(LongestWait());
     nextTask_ = run_->pool.NextNumber();

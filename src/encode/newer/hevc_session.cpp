@@ -184,6 +184,8 @@ HevcReferences::Request HevcSession::Request() const {
     return request;
 }
 
+/// Puts a NAL unit in front of the picture. With the decode engine, the library puts it in front of the
+/// output.
 void HevcSession::WriteUnit(EncodeTask& task, HeaderUnit kind, const NalUnit& unit) const {
     if (Dialect().IsDecodeEngine()) {
         task.AddHeader(unit.Bytes());

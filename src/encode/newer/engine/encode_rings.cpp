@@ -41,6 +41,7 @@ std::atomic_ref<uint32_t> EncodeRings::Index(uint32_t ReportIndices::*index) con
     return std::atomic_ref(reinterpret_cast<ReportIndices*>(reports_)->*index);
 }
 
+/// The oldest report that hasn't been taken. Empty if there is none.
 std::optional<FeedbackRecord> EncodeRings::Peek() const {
     const uint32_t read = Index(&ReportIndices::read).load(std::memory_order_relaxed) % sizes_.records;
     if (read == Index(&ReportIndices::written).load(std::memory_order_acquire) % sizes_.records) return {};
@@ -50,6 +51,7 @@ std::optional<FeedbackRecord> EncodeRings::Peek() const {
     return record;
 }
 
+/// Frees the oldest report, so that the engine can write another one there.
 void EncodeRings::Take() {
     const uint32_t read = Index(&ReportIndices::read).load(std::memory_order_relaxed) % sizes_.records;
     // Before the report is freed: `IsReported` on another thread has to find one or the other.

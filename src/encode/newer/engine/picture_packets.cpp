@@ -313,6 +313,7 @@ void WriteReadBuffer(PacketBuilder& packets, VideoSurface* surface) {
                   {{&packet::FurtherBuffer::address, surface ? surface->MainPlane() : nullptr}});
 }
 
+/// Writes the packet with a QP for each block. `mode`: how the engine uses it; 0: not at all.
 void WriteQpMap(PacketBuilder& packets, uint32_t mode, VideoSurface* surface) {
     packet::QpMap record{.mode = mode};
     const HwSurface* const map = mode != 0 && surface ? surface->MainPlane() : nullptr;

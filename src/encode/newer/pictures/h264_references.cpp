@@ -307,7 +307,7 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     H264Picture picture;
     picture.type = isIdr ? 0 : TypeFor(request.type);
     picture.place = place_;
-    picture.longTermMask = 0xFFFF;
+    picture.longTermMask = 0xFFFF;  // what applications get for fields, which have no long-term references
     picture.isFirst = pictures_ == 0;
     picture.startsRefresh = isIdr;
     picture.isRequestedIdr = isIdr && isIdrRequested_;

@@ -5,6 +5,7 @@
 
 namespace mmd {
 
+/// Writes the lowest `count` bits of `value`: u(n).
 void HeaderBits::Bits(uint32_t value, uint32_t count) {
     while (count > 0) {
         // Fill the current byte, as far as there are bits for it.
@@ -18,6 +19,7 @@ void HeaderBits::Bits(uint32_t value, uint32_t count) {
     }
 }
 
+/// Writes an Exp-Golomb code: ue(v).
 void HeaderBits::Unsigned(uint32_t value) {
     // `value` + 1 in binary, with one 0 in front for each of its bits but the first.
     const uint64_t code = uint64_t{value} + 1;
@@ -27,6 +29,7 @@ void HeaderBits::Unsigned(uint32_t value) {
     Bits(static_cast<uint32_t>(code), width - 1);
 }
 
+/// Writes a signed Exp-Golomb code, se(v): positive values have the odd codes.
 void HeaderBits::Signed(int32_t value) {
     const auto magnitude = static_cast<uint32_t>(value < 0 ? -int64_t{value} : value);
     Unsigned(value > 0 ? 2 * magnitude - 1 : 2 * magnitude);

@@ -47,6 +47,7 @@ bool RefreshSchedule::Refreshes() const {
     return !wasRequested_ && wavePosition_ < Length();
 }
 
+/// If a wave begins with this picture, and is complete before the next refresh: how many pictures it takes.
 std::optional<uint32_t> RefreshSchedule::BeginningIntraRefresh() const {
     const uint32_t length = Length(), end = sinceRefresh_ + (length - 1) * settings_.layerStep;
     // The next refresh comes before the wave is complete.

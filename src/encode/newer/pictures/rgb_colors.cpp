@@ -13,11 +13,13 @@ uint32_t MatrixFor(const VideoUsability& usability, uint32_t width, uint32_t hei
 
 }  // namespace
 
+/// The conversion that gives pictures the matrix and range that the stream signals.
 ColorConversion ConversionOfRgb(const VideoUsability& usability, uint32_t width, uint32_t height) {
     const bool hasFullRange = usability.signal && (usability.signal->isFullRange & 1) != 0;
     return ConversionOfRgb(MatrixFor(usability, width, height), hasFullRange);
 }
 
+/// The colours that a stream with converted pictures signals: always the matrix of the conversion.
 EncodeSignal SignalOfRgb(const VideoUsability& usability, uint32_t width, uint32_t height) {
     EncodeSignal signal = usability.signal.value_or(EncodeSignal{.hasColors = 0});
     if (signal.hasColors == 0) signal.primaries = signal.transfer = kUnspecifiedMatrix;

@@ -9,7 +9,8 @@
 namespace mmd {
 
 /// Numbers of the properties that control the bit rate. They differ between the encoder interfaces. Those
-/// from `numerator` on have a value for each temporal layer.
+/// from `numerator` on have a value for each temporal layer. Only the engine knows what `percentage`,
+/// `sessionQp`, options and flags do.
 struct RateProperties {
     uint8_t layers;  ///< how many temporal layers the stream has
     uint8_t method, bufferLevel;
@@ -22,7 +23,7 @@ struct RateProperties {
     };
     Qp intra, predicted;
     uint8_t maxPictureSize;
-    uint8_t option, flagA, flagB;  ///< settings that only the engine knows
+    uint8_t option, flagA, flagB;
 
     /// From `P`, the list of an interface's property numbers.
     template <class P>
