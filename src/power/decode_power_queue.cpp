@@ -97,7 +97,7 @@ Status DecodePowerQueue::Post(GpuDevice& device, DecodePowerLevel level, std::ch
     if (delay.count() != 0 && MayWait(requested, level)) return timer->SetLevel(device, level, delay);
     timer->ClearPending();
     // Asks again, as the pending level may have been set just before it was cancelled.
-    if (level == timer->GetRequestedLevel() && level != DecodePowerLevel::None) return Status::Ok;
+    if (level == timer->GetRequestedLevel()) return Status::Ok;
     const AdapterCore& adapter = device.Adapter();
     if (adapter.Pool() && adapter.GetSettings().IsOn(Setting::EnableWimPowerQueue)) {
         return timer->PostLevelAsync(device, level);

@@ -70,6 +70,10 @@ struct EventDispatcher::Event {
     }
 };
 
+static_assert(sizeof(HostPowerEvent) >= sizeof(HostDisplaysEvent) &&
+              sizeof(HostPowerEvent) >= sizeof(HostVideoSettings) &&
+              sizeof(HostPowerEvent) >= sizeof(PowerStateBlock));
+
 /// An event that waits on the thread pool. Running it finishes what `QueueEvent` has begun.
 class EventDispatcher::QueuedEvent : public PoolTask {
 public:

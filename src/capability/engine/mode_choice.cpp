@@ -107,7 +107,7 @@ private:
         const FeaturePart& features = record.features;
         if (classes_.empty()) return (features.decodeType & kAlone) && ShowsPicture(features.decode);
         if (!(features.decodeType & kBesideDecoding)) return false;
-        constexpr uint64_t kSmallPicture = 235520;
+        constexpr uint64_t kSmallPicture = 640 * 368;
         const bool isSmallInternet =
             !shown_->isInterlaced && shown_->internetVideoMode != 0 && pixels_ <= kSmallPicture;
         if (!(classes_[0] & features.decode) &&

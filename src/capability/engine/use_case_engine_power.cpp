@@ -91,7 +91,7 @@ EngineClocks UseCaseEngine::GetRequiredClocks() const {
 /// Requests the clocks that the current modes need, or none for small videos. Returns true if the driver has
 /// granted others than before.
 bool UseCaseEngine::RequestClocks(GpuDevice& device) {
-    constexpr uint64_t kSmallPicture = 105648;
+    constexpr uint64_t kSmallPicture = 426 * 248;
     if (!asksForClocks_) return false;
     const EngineClocks before = clocks_.Granted();
     const bool isSmall = AreaOf(shown_.inputs.main) <= kSmallPicture;
