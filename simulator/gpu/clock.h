@@ -4,7 +4,7 @@
 
 namespace sim {
 
-/// The GPU's own clock: real time in ticks of its frequency. No two readings are the same.
+/// The GPU's own clock: real time, in ticks of its frequency. Each reading is larger than the one before.
 class Clock {
 public:
     explicit Clock(uint64_t hz) : hz_(hz) {}

@@ -10,34 +10,35 @@
 
 namespace sim {
 
+/// What the simulated GPU checks. A real one would hang, show garbage or overwrite other memory.
 enum class FaultKind : uint8_t {
     UnknownPacket,
     CutPacket,       // longer than the rest of the buffer, or too short for what it says
-    BadRegister,     // outside the space that its packet writes
-    Unmapped,        // address of no allocation
-    OutOfBounds,     // starts inside an allocation and ends behind it
-    NotReferenced,   // allocation without a reference in the submission
-    BadRelocation,   // the note about an address does not fit the command buffer or the allocation
-    Tiled,           // a layout that is not linear
-    UnknownProgram,  // code that belongs to no GPU program
-    BadArgument,     // a field with a value that nothing can be done with
-    ExportMismatch,  // colour export of a pixel program that does not fit the bound target
-    LocalMemory,     // a compute program was granted less shared memory than it needs
-    WaitNotMet,      // a wait for something that will never come
-    BadMessage,      // contents of a video engine's message that contradict each other
-    Unprotected,     // a write to protected memory by other work, or the other way round
+    BadRegister,     // not one that the packet may write
+    Unmapped,        // an address outside all allocations
+    OutOfBounds,     // starts inside an allocation and ends after it
+    NotReferenced,   // an allocation that the submission has no reference to
+    BadRelocation,   // a reference that contradicts the command buffer or the allocation
+    Tiled,           // linear access to tiled memory, or the other way round
+    UnknownProgram,  // code of no known GPU program
+    BadArgument,     // a field with a value that the simulator doesn't support
+    ExportMismatch,  // a pixel program writes another format than its target has
+    LocalMemory,     // a compute program gets less shared memory than it needs
+    WaitNotMet,      // a wait that would never end
+    BadMessage,      // a video engine's message contradicts itself
+    Unprotected,     // unprotected work writes to protected memory, or the other way round
     OutputFull,      // a video engine's output does not fit its buffer
 };
 
 std::ostream& operator<<(std::ostream& out, FaultKind kind);
 
-/// Something that a real GPU would have hung on, or silently spoilt memory with.
+/// A mistake in the commands, on which a real GPU would have hung, or silently corrupted memory.
 struct Fault {
     FaultKind kind{};
     Engine engine{};
-    uint64_t submission = 0;  // completion number
-    uint32_t dword = 0;       // where in the submission
-    uint64_t address = 0;     // GPU address or register, when one is concerned
+    uint64_t submission = 0;  // its number, from `Gpu::Submit`
+    uint32_t dword = 0;       // index of the dword in the submission
+    uint64_t address = 0;     // GPU address, register or value, depending on `kind`
     std::string detail;
 
     bool operator==(const Fault&) const = default;
@@ -45,10 +46,10 @@ struct Fault {
 
 std::ostream& operator<<(std::ostream& out, const Fault& fault);
 
-/// "0x1f", for details.
+/// "0x1f", for messages.
 std::string Hex(uint64_t value);
 
-/// Collects faults from all threads. Keeps the first kLimit, since one bad draw can make millions.
+/// Collects faults from all threads. Only keeps the first `kLimit`, since one bad draw can cause millions.
 class FaultLog {
 public:
     static constexpr size_t kLimit = 1000;

@@ -117,7 +117,7 @@ void Gpu::RunWithEarlier(uint64_t number) {
 }
 
 void Gpu::RunWhatMay() {
-    constexpr size_t kMostLateWork = 200;  // more than any host would let wait
+    constexpr size_t kMostLateWork = 200;  // hosts would block the caller earlier
     while (queue_.size() > kMostLateWork) RunOldest();
     const auto mayRun = [this](const auto& work) {
         return !late_.contains(work->GetSubmission().engine) && FindEarlier(*work) == 0;

@@ -23,9 +23,10 @@
 
 namespace sim {
 
-/// A GPU in software. Its engines work side by side: only work of one context runs in its order, and work
-/// that has to follow other work waits for that. Usually all of it runs inside Submit, on the caller's
-/// thread, and is done when that returns. Any thread may call.
+/// A GPU in software: memory, a command processor for graphics and compute, and video engines. Each
+/// submission runs on the caller's thread inside `Submit`, unless tests delay it (`Delay`, `Hold`). As on
+/// real GPUs, only work of the same context runs in order; other work may overtake it unless it has to wait.
+/// Any thread may call.
 class Gpu {
 public:
     explicit Gpu(const GpuModel& model);
@@ -33,38 +34,38 @@ public:
     const GpuModel& GetModel() const { return model_; }
     Memory& GetMemory() { return memory_; }
 
-    /// Returns the completion number of the work, which is 1 more than that of the work before it.
+    /// Queues a command buffer, and returns the number by which its end can be awaited: 1 more than that of
+    /// the submission before.
     uint64_t Submit(Submission submission);
     bool IsDone(uint64_t number) const;
 
-    /// Runs this work, should it be held or late, and what has to run before.
+    /// Runs this submission if it is held or delayed, and all that must run before it.
     void Wait(uint64_t number);
 
-    /// From here on these engines do their work as late as they may, and the others at once: when somebody
-    /// waits for it or for what has to follow it, or when nothing else has happened for as long as `patience`
-    /// says, since the CPU may poll for it.
+    /// Delays the work of the engines in `late` as long as possible, so that tests find missing
+    /// synchronisation. It runs when something waits for it, or when nothing was submitted for the time
+    /// `patience`, as the CPU may be polling for it. Other engines run at once.
     void Delay(std::set<Engine> late, std::chrono::milliseconds patience = std::chrono::milliseconds{5});
 
-    /// From here on submissions queue up, which makes the GPU look busy, until Release runs them all. Whoever
-    /// waits for one runs it.
+    /// Queues all submissions until `Release`, so that the GPU appears busy. Waiting for one runs it.
     void Hold();
-    /// The same, but whoever waits does so until Release.
+    /// The same, but waiting blocks until `Release`, as if the GPU hung.
     void StandStill();
-    /// Runs the oldest held submission; false when there is none.
+    /// Runs the oldest queued submission. Returns false if there is none, or if the GPU stands still.
     bool RunNext();
+    /// Runs all queued submissions, and ends `Hold` and `StandStill`.
     void Release();
 
-    /// Runs what is held of this context's work and forgets its video streams.
+    /// Runs the context's queued work, and ends its video streams.
     void CloseContext(uint64_t context);
 
-    /// Puts another engine in the place of the one that runs submissions for `kind`, which is not
-    /// Engine::Graphics.
+    /// Replaces the engine that runs submissions for `kind`, which mustn't be `Engine::Graphics`.
     void SetEngine(Engine kind, std::unique_ptr<VideoEngine> engine);
 
-    /// `watch` sees every draw and dispatch from now on, before it runs; an empty one none.
+    /// Calls `watch` before each draw and dispatch from now on; an empty function ends it.
     void Watch(std::function<void(const ProgramStart&)> watch);
 
-    /// What went wrong since the last call, oldest first.
+    /// Faults since the last call, oldest first.
     std::vector<Fault> TakeFaults() { return faults_.Take(); }
 
 private:
@@ -76,8 +77,9 @@ private:
     void RunWhatMay();
     void Run(Queue::iterator next);
     Queue::iterator Find(uint64_t number);
-    /// The number of held work that has to run before; 0: none.
+    /// Returns the number of queued work that must run before `work`; 0 if there is none.
     uint64_t FindEarlier(const Work& work) const;
+    /// Runs on `lateWorker_`: runs delayed work once nothing was submitted for `patience_`.
     void RunLateWork(const std::stop_token& stop);
 
     const GpuModel model_;
@@ -94,12 +96,12 @@ private:
     std::condition_variable released_;
     uint64_t lastNumber_ = 0;
 
-    mutable std::mutex openLock_;  // never held while work runs
-    std::set<uint64_t> open_;      // numbers of the work that isn't done
+    mutable std::mutex openLock_;  // never held while work runs, so `IsDone` doesn't wait for it
+    std::set<uint64_t> open_;      // numbers of submissions that aren't done
 
     std::chrono::milliseconds patience_{};
     std::condition_variable_any idle_;
-    std::jthread lateWorker_;  // ends first
+    std::jthread lateWorker_;  // last member, so that it ends before the others are destroyed
 };
 
 }  // namespace sim

@@ -9,29 +9,25 @@
 
 namespace sim {
 
-/// A GPU without a host, for tests of whatever writes command buffers: dwords and notes about addresses go
-/// in, memory changes, faults come out.
-///
-///     GpuStream stream({.family = 143, .revision = 0});
-///     const Allocation target = stream.Allocate(4096);
-///     EXPECT_EQ(stream.Run(dwords, {{.allocation = target.id, .low = {...}, .high = {...}}}), NoFaults());
+/// A simulated GPU without a host, to test code that writes command buffers: it runs dwords with their
+/// references, changes memory and returns faults.
 class GpuStream {
 public:
     explicit GpuStream(const GpuModel& model = {}) : gpu(model), chunk(gpu.GetMemory().Allocate(0x40000)) {}
 
     Gpu gpu;
-    /// Where the dwords lie when they run. Code that asks for the stream's own address gets this one; it may
-    /// also write its dwords here itself and pass them to Run.
+    /// Memory from which the dwords run. Code that needs the address of its own command buffer gets this one.
+    /// It may also write here directly, and pass that memory to `Run`.
     const Allocation chunk;
 
     Allocation Allocate(uint64_t bytes);
 
-    /// Runs the dwords, at most 65,536, as one submission.
+    /// Runs the dwords, at most 65,536, as one submission, and returns its faults.
     std::vector<Fault> Run(std::span<const uint32_t> dwords, std::vector<Relocation> relocations = {},
                            Engine engine = Engine::Graphics);
 
-    /// For reading descriptors as a GPU program would: ReadImage(stream.Touch(), words). May touch all that
-    /// was allocated here. Lives until the next call; its faults are in `faults`.
+    /// Returns a submission that may access everything allocated here, to read descriptors as a GPU program
+    /// would: `ReadImage(stream.Touch(), words)`. It is valid until the next call, and reports to `faults`.
     Work& Touch(std::span<const uint32_t> dwords = {}, Engine engine = Engine::Graphics);
     FaultLog faults;
 
@@ -44,7 +40,7 @@ private:
 
 inline std::vector<Fault> NoFaults() { return {}; }
 
-/// A reference that names no field: the allocation is only in use.
+/// A reference that only keeps the allocation in memory, without an address in the commands.
 inline Relocation InUse(const Allocation& allocation) {
     return {.allocation = allocation.id, .low = {0, 149, 0}};
 }

@@ -13,12 +13,12 @@
 namespace sim {
 namespace {
 
-constexpr uint64_t kPage = 4096;  // what the CPU sees is page-aligned
+constexpr uint64_t kPage = 4096;  // of the CPU; allocations start and end with whole pages
 
 uint64_t RoundUp(uint64_t value, uint64_t unit) { return (value + unit - 1) / unit * unit; }
 
-/// Zeros straight from the system, which cost nothing until somebody touches them. What follows them is
-/// nobody's.
+/// Maps new pages, which cost nothing until they are accessed. The page after them is inaccessible, so that
+/// overruns crash.
 std::byte* Map(uint64_t used) {
     const uint64_t mapped = used + kPage;
     void* const memory =
@@ -29,16 +29,17 @@ std::byte* Map(uint64_t used) {
     return start;
 }
 
-/// Small pieces that were given back wait here for the next of their size: the first touch of each new page
-/// takes longer than to clear it. The address sanitizer sees whoever still uses one.
+/// A pool of freed memory, for the next allocation of the same size: clearing it is faster than the first
+/// access to new pages. With the address sanitizer, any access to pooled memory is an error.
 class FreedMemory {
 public:
     static FreedMemory& Get() {
-        static FreedMemory& memory = *new FreedMemory;  // until the process ends, whatever still runs then
+        static FreedMemory& memory =
+            *new FreedMemory;  // never destroyed, as threads may still use it when the process ends
         return memory;
     }
 
-    /// Zeros, or null where there is none.
+    /// Returns cleared memory of this size, or null if there is none.
     std::byte* Take(uint64_t used) {
         Piece piece;
         {
@@ -101,7 +102,8 @@ Allocation Memory::Allocate(uint64_t bytes, uint64_t alignment, bool isProtected
     return *block;
 }
 
-/// Addresses are used again only after the whole space has been: a stale one then meets nothing.
+/// Finds free addresses. They are only reused after the whole range was used once, so that stale addresses
+/// hit nothing for a long time.
 uint64_t Memory::PlaceFor(uint64_t bytes, uint64_t alignment) const {
     const uint64_t needed = RoundUp(bytes, kGranularity) + kGranularity;
     for (uint64_t start : {nextAddress_, kFirstAddress}) {
@@ -116,7 +118,7 @@ uint64_t Memory::PlaceFor(uint64_t bytes, uint64_t alignment) const {
 }
 
 void Memory::Free(uint32_t id) {
-    Pin freed;  // given back without the lock
+    Pin freed;  // freed after the lock is released
     std::unique_lock lock(mutex_);
     if (const auto known = addresses_.find(id); known != addresses_.end()) {
         const auto at = byAddress_.find(known->second);
@@ -132,7 +134,7 @@ void Memory::SetPlanes(uint32_t id, std::vector<PlaneLayout> planes) {
     const auto known = addresses_.find(id);
     if (known == addresses_.end()) return;
     Pin& pin = byAddress_.at(known->second);
-    auto changed = std::make_shared<Block>(*pin);  // running work keeps the note that it started with
+    auto changed = std::make_shared<Block>(*pin);  // running work keeps the layout that it started with
     changed->planes = std::move(planes);
     pin = std::move(changed);
 }

@@ -8,7 +8,8 @@
 namespace sim {
 namespace {
 
-/// The codes of an address field. A host without need for the high half leaves its code away.
+/// Codes of an address's low and high half, by the kind of command that contains the address. Hosts that
+/// don't need the high half get 0 for it.
 struct Field {
     uint32_t low;
     uint32_t high;
@@ -30,7 +31,7 @@ constexpr Field kFields[] = {
     {88, 113},  {174, 175},           // video engines
 };
 
-/// References that keep an allocation in memory and name no field.
+/// Codes of references that only keep an allocation in memory, without an address in the commands.
 constexpr std::array kPlainReferences = {52u,  55u,  70u,  74u,  75u,  140u, 149u,
                                          177u, 181u, 182u, 196u, 197u, 222u};
 
@@ -38,6 +39,7 @@ bool IsPlainReference(const Relocation& relocation) {
     return std::ranges::find(kPlainReferences, relocation.low.kind) != kPlainReferences.end();
 }
 
+/// The address that the reference's dwords contain.
 uint64_t AddressOf(const Work& work, const Relocation& relocation) {
     uint64_t address = relocation.low.value;
     if (relocation.isLowAlone) {
@@ -46,16 +48,19 @@ uint64_t AddressOf(const Work& work, const Relocation& relocation) {
         if (block && block->id == relocation.allocation) return whole;
     }
     if (relocation.high.kind != 0) address |= uint64_t{relocation.high.value & 0xFFFF} << 32;
-    return address < Memory::kFirstAddress ? address << 8 : address;  // no memory lies below: divided by 256
+    return address < Memory::kFirstAddress ? address << 8
+                                           : address;  // too low for any memory, so it is divided by 256
 }
 
-/// A buffer over all memory starts anywhere and has as many records as its descriptor can say.
+/// Whether the reference is to a buffer that covers all memory: its descriptor has the largest number of
+/// records, and any start.
 bool CoversAllMemory(const Relocation& relocation, std::span<const uint32_t> dwords) {
     const size_t records = size_t{relocation.low.dword} + 2;
     return relocation.low.kind == 48 && relocation.high.kind != 0 && records < dwords.size() &&
            dwords[records] == 0xFFFFFFFF;
 }
 
+/// Whether the dword contains what the reference says; else that is a fault.
 bool HoldsValue(const Work& work, const AddressHalf& half) {
     const auto dwords = work.GetDwords();
     if (half.dword >= dwords.size()) {

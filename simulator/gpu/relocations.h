@@ -6,9 +6,9 @@ namespace sim {
 
 class Work;
 
-/// Checks the library's notes about the addresses in a command buffer. Allocations never move here, so
-/// nothing needs patching: a note is right when its dwords hold what it says and form an address in its
-/// allocation.
+/// Checks the references to allocations in a submission. A real host patches addresses in the command buffer
+/// by them. Here memory never moves, so a reference is right if its dwords hold the recorded values, and if
+/// these are an address in its allocation.
 void CheckRelocations(Work& work);
 
 }  // namespace sim

@@ -6,7 +6,7 @@
 
 namespace sim {
 
-/// Which part of the GPU runs a command buffer, and so how its dwords are read.
+/// The part of the GPU that runs a command buffer, which determines the format of the commands.
 enum class Engine : uint8_t {
     Graphics,   // packets of the command processor: draws, dispatches, copies
     Decode,     // register writes of the video decode engine
@@ -15,34 +15,32 @@ enum class Engine : uint8_t {
     Registers,  // plain register writes
 };
 
-/// One half of a GPU address in a command buffer: the dword that holds it, counted from the first dword of
-/// the submission, the value found there and the code of the field.
+/// Half of a GPU address in a command buffer, as a reference records it.
 struct AddressHalf {
-    uint32_t value = 0;
-    uint32_t kind = 0;  // 0: this half is not recorded
-    uint32_t dword = 0;
+    uint32_t value = 0;  // that the dword holds
+    uint32_t kind = 0;   // code of the command's field; 0: this half isn't recorded
+    uint32_t dword = 0;  // index in the submission
 };
 
-/// The library's note that a command buffer uses an allocation, and where its address stands.
+/// A reference: the library's record that a command buffer uses an allocation, and of where its address is.
 struct Relocation {
-    uint32_t allocation = 0;  // Allocation::id; 0: the reference names none
+    uint32_t allocation = 0;  // `Allocation::id`; 0: none
     AddressHalf low{};
     AddressHalf high{};
     uint32_t lastValue = 0;
-    bool isLowAlone = false;  // the note leaves the high half to the host
+    bool isLowAlone = false;  // the host adds the high half
 };
 
-/// One committed stretch of a command buffer. Its memory must stay as it is until the work has run.
+/// A command buffer, or a part of one. Its memory must not change until the work has run.
 struct Submission {
     Engine engine = Engine::Graphics;
-    uint64_t context = 0;  // the host's context; video streams of different contexts are strangers
-    uint64_t address = 0;  // GPU address of the first dword
-    uint64_t streamAddress =
-        0;  // GPU address of the allocation that holds the stream: offsets count from here
+    uint64_t context = 0;        // the host's context; each has video streams of its own
+    uint64_t address = 0;        // GPU address of the first dword
+    uint64_t streamAddress = 0;  // of the allocation that holds the command buffer; some offsets start here
     uint32_t dwords = 0;
-    bool isProtected = false;  // it works on protected memory, and can't write what it makes anywhere else
+    bool isProtected = false;  // works on protected memory, and can only write there
     std::vector<Relocation> relocations{};
-    std::vector<uint64_t> after{};  // completion numbers of other contexts' work that has to be done before
+    std::vector<uint64_t> after{};  // numbers of other contexts' submissions that must be done before
     std::function<void()> done{};   // may be empty; called once the work has run, and must not call the GPU
 };
 

@@ -18,8 +18,9 @@
 
 namespace sim {
 
-/// One submission as the parts of the GPU see it: its dwords, the GPU memory that it may touch and the place
-/// for its faults. Memory counts as touchable when the submission references it or when it holds the stream.
+/// A submission while it runs: its dwords, the GPU memory that it may access, and where its faults are
+/// reported. It may access the allocations that it has references to, and the one that holds the command
+/// buffer.
 class Work {
 public:
     Work(const GpuModel& model, const Memory& memory, FaultLog& faults, uint64_t number,
@@ -31,35 +32,40 @@ public:
     uint64_t GetNumber() const { return number_; }
     const Submission& GetSubmission() const { return submission_; }
 
-    /// The command buffer; empty, with a fault, when it lies nowhere.
+    /// The command buffer; empty, with a fault, if its address is invalid.
     std::span<const uint32_t> GetDwords() const { return dwords_; }
 
-    /// The bytes from `address` on; null, with a fault, unless the submission may touch all of them.
+    /// Returns the bytes from `address` on; empty, with a fault, unless the submission may access all of
+    /// them.
     std::span<std::byte> Resolve(uint64_t address, uint64_t bytes) const;
-    /// The same up to the end of the allocation.
+    /// The same for all bytes up to the end of the allocation.
     std::span<std::byte> ResolveRest(uint64_t address) const;
-    /// Null, without a fault, when the submission may not touch the address.
+    /// Null, without a fault, if the submission may not access the address.
     Memory::Pin FindBlock(uint64_t address) const;
     bool HasAllocation(uint32_t id) const;
-    /// The plane that has the address in it, as its place in memory; empty without a note of one.
+    /// Returns the plane that contains the address, with the plane's address as its offset; empty if none is
+    /// known.
     std::optional<PlaneLayout> FindPlane(uint64_t address) const;
-    /// For those who read or write rows: false, with a fault, where the address lies in tiles.
+    /// For code that reads or writes whole rows: returns false, with a fault, if the address is in a tiled
+    /// plane. `who` describes the access.
     bool IsLinear(uint64_t address, const char* who) const;
-    /// The address in this allocation that ends in `low`; 0 when there is none.
+    /// Returns the address in this allocation whose lower half is `low`; 0 if there is no such allocation.
     uint64_t Complete(uint32_t id, uint32_t low) const;
 
     bool KnowsTiles() const { return bool(memory_.Tiles()); }
-    /// A plain copy of a plane in tiles. What a program writes there goes back with `EndProgram`.
+    /// Returns a linear copy of a tiled plane. `EndProgram` writes changes back.
     std::span<std::byte> Untile(uint64_t address, uint32_t pitch, uint32_t rows) const;
-    /// What programs and copies get in place of memory that was resolved, where only the memory or only the
-    /// work is protected: a copy, or zeros in place of what is protected. What they write there is lost.
+    /// Returns memory as programs and copies see it. If only the work or only the memory is protected, that
+    /// is a copy, or zeros instead of protected content; what they write there is lost.
     std::span<std::byte> Guard(uint64_t address, std::span<std::byte> memory) const;
-    /// The same for the target of a copy. The command processor knows whether its source is protected, so
-    /// what isn't goes anywhere; 0: no memory.
+    /// The same for the destination of a copy. Protected work may copy unprotected data anywhere, so `source`
+    /// counts, too; 0: the source isn't memory.
     std::span<std::byte> GuardCopy(uint64_t address, std::span<std::byte> memory, uint64_t source) const;
+    /// Ends a draw, a dispatch or a copy: writes tiled planes back, and reports writes that are lost.
     void EndProgram() const;
-    /// A plane for an encode engine: black if it is protected, unless the pictures that the engine keeps are,
-    /// too. `tilePitch`: of one in tiles; else 0.
+    /// Returns a plane for an encode engine. It is black if the plane is protected, unless the engine's
+    /// reference pictures, at address `kept`, are protected, too. `tilePitch`: pitch of a tiled plane; 0:
+    /// linear.
     std::span<std::byte> ResolveInput(uint64_t address, uint64_t bytes, uint64_t kept,
                                       size_t tilePitch = 0) const;
 
@@ -92,9 +98,9 @@ public:
         std::memcpy(to.data(), &value, sizeof(T));
     }
 
-    /// Faults from here on belong to this dword.
+    /// Faults that are reported from now on belong to this dword.
     void SetPosition(uint32_t dword) { position_ = dword; }
-    /// The parts make up the fault's detail.
+    /// Reports a fault, with all `parts` joined as its description.
     template <typename... Parts>
     void Report(FaultKind kind, uint64_t address, const Parts&... parts) const {
         std::ostringstream detail;
@@ -103,20 +109,22 @@ public:
     }
 
 private:
+    /// A linear copy of a tiled plane, and what it contained before the program ran.
     struct PlainPlane {
         uint64_t address = 0;
         uint32_t pitch = 0;
         std::vector<std::byte> bytes;
         std::vector<std::byte> before{};
     };
+    /// What a program sees instead of memory that it may not access.
     struct GuardedMemory {
         uint64_t address = 0;
         std::vector<std::byte> before, bytes = before;
     };
-    /// Calls `visit` with each byte of the plane and its place in the tiles.
+    /// Calls `visit` with each byte of the copy and the corresponding byte of the tiled plane.
     template <typename Visit>
     void ForEachByte(PlainPlane& plane, Visit visit) const;
-    /// One of both is protected, and the other isn't.
+    /// Whether only the work or only the memory at `address` is protected.
     bool IsKeptFrom(uint64_t address) const;
 
     const GpuModel& model_;

@@ -14,14 +14,15 @@
 namespace sim {
 namespace {
 
-constexpr uint32_t kAny = 0;  // as a length: at least a header, an offset or control word, and a value
+constexpr uint32_t kAny = 0;  // length of packets with any number of values: at least 3 dwords
 constexpr uint32_t kLastFamily = ~0u;
 
 constexpr uint32_t kMostVertices = 1 << 16;
 
 std::atomic<bool> skipsPrograms = false;
 
-/// The comparisons of conditional writes and waits. Null for one that no packet uses.
+/// The comparison functions of conditional writes and waits; empty for those that no packet of the library
+/// uses.
 std::optional<bool> Compare(uint32_t function, uint32_t value, uint32_t reference) {
     switch (function & 7) {
         case 3:
@@ -38,7 +39,7 @@ std::optional<bool> Compare(uint32_t function, uint32_t value, uint32_t referenc
 SkippedPrograms::SkippedPrograms() { skipsPrograms = true; }
 SkippedPrograms::~SkippedPrograms() { skipsPrograms = false; }
 
-/// A kind of packet: the families that know it, its length, and what it does.
+/// A type of packet: the GPU families that know it, its length in dwords, and the function that executes it.
 struct CommandProcessor::Command {
     Opcode opcode;
     uint32_t firstFamily;
@@ -72,7 +73,8 @@ const CommandProcessor::Command CommandProcessor::kCommands[] = {
     {Opcode::EventWrite, 110, kLastFamily, 2, &CommandProcessor::SendEvent},
     {Opcode::EventWriteEop, 110, 135, 6, &CommandProcessor::EndOfPipe},
     {Opcode::ReleaseMem, 141, kLastFamily, 8, &CommandProcessor::EndOfPipe},
-    // Memory is always coherent, and one packet runs after the other.
+    // Cache flushes and synchronisation do nothing here: memory is always coherent, and packets run one after
+    // the other.
     {Opcode::SurfaceSync, 110, 135, 5, &CommandProcessor::Skip},
     {Opcode::AcquireMem, 141, 142, 7, &CommandProcessor::Skip},
     {Opcode::AcquireMem, 143, kLastFamily, 8, &CommandProcessor::Skip},
@@ -143,14 +145,14 @@ std::optional<uint32_t> CommandProcessor::ReadRegister(const Work& work, uint64_
 }
 
 void CommandProcessor::SetRegisters(const Work& work, const Packet& packet, RegisterSpace space) {
-    const uint32_t first = space.first + (packet.words[1] & 0xFFFF);  // above: an index for the caches
+    const uint32_t first = space.first + (packet.words[1] & 0xFFFF);  // the upper half selects a cache
     const auto values = packet.words.subspan(2);
     if (!space.Holds(first, values.size()))
         return work.Report(FaultKind::BadRegister, first, "outside of the packet's register space");
     WriteRegisters(work, first, values);
 }
 
-/// Two registers receive the address of something inside the stream's own allocation.
+/// Sets two registers to an address inside the allocation that holds the command buffer.
 void CommandProcessor::SetShRegOffset(Work& work, const Packet& packet) {
     const uint32_t first = kShaderSpace.first + (packet.words[1] & 0xFFFF);
     const uint64_t address = work.GetSubmission().streamAddress + packet.words[2];
@@ -257,7 +259,8 @@ void CommandProcessor::CopyData(Work& work, const Packet& packet) {
     }
 }
 
-/// Tiles can be copied only as they are, and into a plane like theirs.
+/// Whether bytes can be copied from one plane to another: if one is tiled, both must be tiled in the same
+/// way, and copied from their start.
 bool CanCopy(const Work& work, uint64_t source, uint64_t destination) {
     const auto from = work.FindPlane(source), to = work.FindPlane(destination);
     const bool isAlike = from && to && from->tiledElement == to->tiledElement && from->pitch == to->pitch &&
@@ -265,7 +268,7 @@ bool CanCopy(const Work& work, uint64_t source, uint64_t destination) {
     return isAlike || (work.IsLinear(source, "copied rows") && work.IsLinear(destination, "copied rows"));
 }
 
-/// CP_DMA and DMA_DATA: the same fields, but the first packs its control bits into the source address.
+/// CP_DMA and DMA_DATA: the same fields, but CP_DMA has its control bits in the source address.
 void CommandProcessor::CopyBytes(Work& work, const Packet& packet) {
     constexpr uint32_t kSourceIsRegister = 1 << 26, kDestinationIsRegister = 1 << 27;
     constexpr uint32_t kSourceStays = 1 << 28, kDestinationStays = 1 << 29;
@@ -317,7 +320,8 @@ void CommandProcessor::CopyBytes(Work& work, const Packet& packet) {
     work.EndProgram();
 }
 
-/// EVENT_WRITE_EOP and RELEASE_MEM: the work before is done, so the value can be written at once.
+/// EVENT_WRITE_EOP and RELEASE_MEM write a value or the time when all earlier work is done. Here it always
+/// is.
 void CommandProcessor::EndOfPipe(Work& work, const Packet& packet) {
     const bool isOldForm = packet.GetOpcode() == Opcode::EventWriteEop;
     const uint64_t address = packet.Address(isOldForm ? 2 : 3);
@@ -347,7 +351,7 @@ void CommandProcessor::Dispatch(Work& work, const Packet& packet) {
     work.EndProgram();
 }
 
-/// The vertices are numbered from 0.
+/// Draws vertices without an index buffer: they are numbered from 0.
 void CommandProcessor::DrawAuto(Work& work, const Packet& packet) {
     std::vector<uint32_t> vertices(std::min(packet.words[1], kMostVertices));
     std::iota(vertices.begin(), vertices.end(), 0);

@@ -15,15 +15,15 @@
 
 namespace sim {
 
-/// A draw or a dispatch that is about to run, with all that the GPU was told up to here.
+/// A draw or a dispatch that is about to run, with the state of all registers.
 struct ProgramStart {
     const Work& work;
     const RegisterFile& registers;
-    std::array<uint32_t, 3> groups{};  ///< none for a draw
+    std::array<uint32_t, 3> groups{};  ///< thread groups of a dispatch; zeros for a draw
 };
 
-/// Runs the command buffers of the graphics engine: register writes, copies, waits, draws and dispatches. A
-/// packet with a fault is skipped.
+/// The front end of the graphics engine: it reads a command buffer packet by packet, and executes register
+/// writes, copies, waits, draws and dispatches. Packets with a fault are reported and skipped.
 class CommandProcessor {
 public:
     CommandProcessor(const GpuModel& model, Clock& clock)
@@ -31,7 +31,7 @@ public:
 
     void Run(Work& work);
 
-    /// Sees every program before it runs; may be empty.
+    /// Called before each draw and dispatch; may be empty.
     std::function<void(const ProgramStart&)> watch;
 
 private:
@@ -68,7 +68,7 @@ private:
     Clock& clock_;
     RegisterFile registers_;
     ThreadTrace trace_;
-    uint32_t skipped_ = 0;  // dwords behind the current packet that a condition switched off
+    uint32_t skipped_ = 0;  // dwords after the current packet that a condition skips
 };
 
 }  // namespace sim

@@ -35,24 +35,25 @@ enum class Opcode : uint8_t {
     SetShRegIndex = 0x9B,
 };
 
-/// One step of a command buffer: a header and what belongs to it.
+/// A command: a header and its operands.
 struct Packet {
     enum class Type : uint8_t { RegisterRun, Reserved, Filler, Command };
 
-    std::span<const uint32_t> words;  // the header is word 0
+    std::span<const uint32_t> words;  // `words[0]` is the header
 
     Type GetType() const { return Type(words[0] >> 30); }
     Opcode GetOpcode() const { return Opcode(words[0] >> 8 & 0xFF); }
     bool IsCompute() const { return (words[0] & 2) != 0; }
-    /// Of a register run; its values follow.
+    /// The first register of a register run, whose values follow.
     uint32_t GetRegister() const { return words[0] & 0xFFFF; }
 
+    /// A 48-bit address whose lower half is `words[low]`.
     uint64_t Address(size_t low) const { return words[low] | uint64_t{words[low + 1] & 0xFFFF} << 32; }
 };
 
 constexpr uint32_t kNopOfOneDword = 0xFFFF1000;
 
-/// The dwords that a header stands for, itself included.
+/// Length of a packet in dwords, including the header.
 constexpr uint32_t PacketLength(uint32_t header) {
     const bool single = header == kNopOfOneDword || header >> 30 == 1 || header >> 30 == 2;
     return single ? 1 : (header >> 16 & 0x3FFF) + 2;

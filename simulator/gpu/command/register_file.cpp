@@ -9,7 +9,8 @@ void RegisterFile::Write(uint32_t number, uint32_t value) {
     if (number == kScalerTaps) LoadTaps(value);
 }
 
-/// A word brings two taps and their place. Those of a place add up to 1 once its second word is there.
+/// Each value contains two of a position's four taps, and says which. After the second pair they are
+/// normalised to a sum of 1.
 void RegisterFile::LoadTaps(uint32_t word) {
     const uint32_t isSecond = word >> 22 & 1, place = word >> 23 & 15, isDown = word >> 27 & 1;
     auto& direction = scalerTaps_.weights[isDown];

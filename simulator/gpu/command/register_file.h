@@ -6,7 +6,7 @@
 
 namespace sim {
 
-/// A range of registers that one kind of packet writes, by offset from its first number.
+/// A range of registers. Each has a type of packet that writes it, by offsets from `first`.
 struct RegisterSpace {
     uint32_t first;
     uint32_t last;
@@ -21,14 +21,13 @@ inline constexpr RegisterSpace kShaderSpace{0x2C00, 0x2FFF};
 inline constexpr RegisterSpace kContextSpace{0xA000, 0xA3FF};
 inline constexpr RegisterSpace kUserConfigSpace{0xC000, 0xFFFF};
 
-/// The samplers' filter of four taps, across and down: the weights for nine places from one texel to the
-/// middle of the way to the next one.
+/// The weights of the samplers' four-tap filter, horizontal and vertical, for nine positions from one texel
+/// to halfway to the next.
 struct ScalerTaps {
     std::array<std::array<std::array<float, 4>, 9>, 2> weights{};
 };
 
-/// Everything that was written into the GPU's registers, by number. Most have no effect beyond being read
-/// back.
+/// The GPU's registers. Most have no effect here, and only keep what was written.
 class RegisterFile {
 public:
     static constexpr uint32_t kCount = 0x40000;
@@ -38,7 +37,8 @@ public:
     void Write(uint32_t number, uint32_t value);
     void ClearContext();
 
-    /// The filter that was loaded word by word through the one register kScalerTaps; null before that.
+    /// The filter that was loaded through register `kScalerTaps`, one 32-bit value after the other; null if
+    /// there is none.
     const ScalerTaps* GetScalerTaps() const { return hasScalerTaps_ ? &scalerTaps_ : nullptr; }
 
 private:
@@ -48,7 +48,7 @@ private:
         void operator()(uint32_t* values) const { std::free(values); }
     };
 
-    // Memory that comes zeroed: most registers of most GPUs are never touched.
+    // From calloc, which doesn't have to clear new pages: most registers are never written.
     std::unique_ptr<uint32_t[], Free> values_{static_cast<uint32_t*>(std::calloc(kCount, sizeof(uint32_t)))};
     ScalerTaps scalerTaps_;
     bool hasScalerTaps_ = false;

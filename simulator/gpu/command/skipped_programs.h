@@ -2,8 +2,8 @@
 
 namespace sim {
 
-/// While it lives, the GPUs of this process read all commands, but draw and compute nothing: for benchmarks,
-/// whose caches the programs would empty.
+/// While it lives, the GPUs of this process read all commands, but don't run draws and dispatches. For
+/// benchmarks, since those would empty the CPU's caches.
 class SkippedPrograms {
 public:
     SkippedPrograms();

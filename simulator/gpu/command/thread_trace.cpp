@@ -25,7 +25,7 @@ void ThreadTrace::OnRegister(const Work& work, uint32_t number, uint32_t value) 
         if (isEnabled_ && !isPaused_) ForSelected([&](ShaderEngine& engine) { Append(engine, value); });
     } else if (number == kMode) {
         isEnabled_ = value & kEnable;
-        isPaused_ = value & kSelective;  // until the first resume
+        isPaused_ = value & kSelective;  // records nothing until the first resume event
     } else if (number == kBufferBase) {
         ForSelected([&](ShaderEngine& engine) { engine.address = uint64_t{value} << 12; });
     } else if (number == kBufferSize) {
@@ -45,7 +45,7 @@ void ThreadTrace::OnEvent(uint32_t event) {
     if (event == kPause) isPaused_ = true;
 }
 
-/// A full buffer takes no more.
+/// Writes a record, unless the buffer is full.
 void ThreadTrace::Append(ShaderEngine& engine, uint32_t marker) {
     const uint64_t end = uint64_t{kRecordBytes} * (engine.records + 1);
     if (!engine.buffer || end > engine.bytes) return;

@@ -14,12 +14,13 @@
 
 namespace sim {
 
-/// Images, samplers and buffers that a stage reaches through its user registers: as entries there or in
-/// tables whose address stands there. What isn't bound or can't be used is a fault, and the answer null.
+/// Finds the images, samplers and buffers that a program uses. Their descriptors are either in the stage's
+/// user registers, or in tables in memory whose addresses are there. If one is missing or invalid, that is a
+/// fault, and the result empty.
 class Bindings {
 public:
-    /// The stage's user registers begin with `firstRegister`; as many of them are loaded as `limits` says,
-    /// its second resource register.
+    /// `firstRegister` is the stage's first user register. `limits` is its second resource register, which
+    /// says how many of them the program gets. `ranges` says what each of them contains.
     Bindings(const Work& work, const RegisterFile& registers, uint32_t firstRegister, uint32_t limits,
              std::span<const programs::UserDataRange> ranges)
         : work_(work),
@@ -32,14 +33,16 @@ public:
     std::optional<Image> FindImage(uint32_t slot) const;
     std::optional<Image> FindWritableImage(uint32_t slot) const;
     std::optional<Sampler> FindSampler(uint32_t slot) const;
-    /// Constants.
+    /// A buffer of constants.
     std::optional<Buffer> FindBuffer(uint32_t slot) const;
     std::optional<Buffer> FindWritableBuffer(uint32_t slot) const;
-    /// Memory that each thread has a share of.
+    /// Memory in which each thread has a part of its own.
     std::optional<Buffer> FindScratch(uint32_t slot) const;
 
 private:
+    /// Whether the program gets `count` registers from the start of the range on; else that is a fault.
     bool IsLoaded(const programs::UserDataRange& range, uint32_t count) const;
+    /// Returns the descriptor of a slot, from user registers of kind `entry` or from a table of kind `table`.
     template <size_t kWords>
     std::optional<std::array<uint32_t, kWords>> Find(programs::UserData entry, programs::UserData table,
                                                      uint32_t slot) const;

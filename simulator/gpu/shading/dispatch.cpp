@@ -21,7 +21,7 @@ constexpr uint32_t kComputeUserData = 0x2E40;
 
 constexpr uint32_t kConstantsSlot = 0, kArgumentsSlot = 1;
 
-/// Copies what the buffer has from `offset` on; false when that is too little.
+/// Copies a value from the buffer; false if the buffer ends before.
 template <typename T>
 bool ReadFrom(const Buffer& buffer, size_t offset, T& value) {
     if (buffer.memory.size() < offset + sizeof(T)) return false;
@@ -29,6 +29,7 @@ bool ReadFrom(const Buffer& buffer, size_t offset, T& value) {
     return true;
 }
 
+/// Whether the registers grant the shared memory that each group of threads needs.
 bool HasSharedMemory(const Work& work, uint32_t limits, uint32_t bytes) {
     const uint32_t unit = work.GetModel().family == 110 ? 256 : 512;
     const uint32_t granted = (limits >> 15 & 0x1FF) * unit;
@@ -37,7 +38,8 @@ bool HasSharedMemory(const Work& work, uint32_t limits, uint32_t bytes) {
     return granted >= bytes;
 }
 
-/// Programs that always run with the same number of threads don't read the constants of the dispatch.
+/// Whether the program reads the dispatch's constants, which contain the number of work items. Those that
+/// always run with the same number don't.
 bool IsToldItsSize(const ProgramCode& code) {
     using programs::UserData;
     return std::ranges::any_of(code.userData, [](const programs::UserDataRange& range) {
@@ -46,7 +48,8 @@ bool IsToldItsSize(const ProgramCode& code) {
     });
 }
 
-/// Some are told the size of a picture, of another grid, or none, and don't look at it.
+/// Programs whose constants contain another size, or none. They don't use it, so the real number of threads
+/// counts.
 bool IgnoresToldSize(uint32_t program) {
     using enum programs::Shader;
     return std::ranges::any_of(std::array{ShowBlocks, CopyElements, CopySingles, CopyPairs, CopyLuma,
@@ -54,7 +57,7 @@ bool IgnoresToldSize(uint32_t program) {
                                [program](Shader shader) { return CodeNumberOf(shader) == program; });
 }
 
-/// Some do their work with more or fewer threads than they are told.
+/// Programs that run with groups of another size than their constants say.
 bool HasOtherGroups(uint32_t program) {
     using enum programs::Shader;
     return std::ranges::any_of(
@@ -62,7 +65,7 @@ bool HasOtherGroups(uint32_t program) {
         [program](Shader shader) { return CodeNumberOf(shader) == program; });
 }
 
-/// Kernels find their arguments behind the constants of the dispatch.
+/// Finds a kernel's declaration, its offset and its arguments. False, with a fault, if something is missing.
 bool ReadArguments(Dispatch& dispatch, const Buffer& constants, uint32_t id) {
     const Work& work = dispatch.work;
     const OutsideProgram* const outside = FindOutsideProgram(id);

@@ -17,18 +17,18 @@
 
 namespace sim {
 
-/// One run of a compute program.
+/// A launch of a compute program.
 struct Dispatch {
     const Work& work;
     const Bindings& bindings;
     programs::DispatchBlock block{};
-    std::array<uint32_t, 3> offset{};           // of the first item
+    std::array<uint32_t, 3> offset{};           // position of the first work item
     const programs::Kernel* kernel = nullptr;   // null for a compute shader
-    std::span<const std::byte> arguments = {};  // of a kernel
+    std::span<const std::byte> arguments = {};  // memory with a kernel's arguments
 };
 
-/// Takes the arguments of a kernel by their names. A name or type that the kernel's row doesn't have is a
-/// fault, and the program then doesn't run.
+/// A kernel's arguments by their names. If the kernel's declaration has no argument of this name and type,
+/// that is a fault, and the program doesn't run.
 class Arguments {
 public:
     class Argument;
@@ -36,12 +36,13 @@ public:
     explicit Arguments(const Dispatch& dispatch) : dispatch_(dispatch) {}
 
     Argument operator[](std::string_view name) const;
-    /// An image together with one of the kernel's samplers.
+    /// An image that is read through one of the kernel's samplers.
     Texture Sampled(std::string_view name, uint32_t sampler = 0) const;
-    /// Kernels that do nearly the same may lack some arguments.
+    /// Whether the kernel has this argument: similar kernels share a program here, and some lack arguments of
+    /// others.
     bool Has(std::string_view name) const;
     programs::Kernel::Name Kernel() const { return dispatch_.kernel->name; }
-    /// How many work items there are each way.
+    /// Number of work items in each dimension.
     const std::array<uint32_t, 3>& Items() const { return dispatch_.block.globalSize; }
     bool AreValid() const { return areValid_; }
 
@@ -62,7 +63,7 @@ private:
     mutable bool areValid_ = true;
 };
 
-/// Becomes what the program wants to keep.
+/// Converts itself to the type that the program needs, such as `Texture` or `float`.
 class Arguments::Argument {
 public:
     Argument(const Arguments& arguments, std::string_view name) : arguments_(arguments), name_(name) {}
@@ -89,10 +90,12 @@ private:
     const std::string_view name_;
 };
 
-/// Whether large pictures are computed on several cores. Tests run side by side and need them for that.
+/// Whether large pictures are computed on several cores. Tests switch it off, since they run in parallel
+/// themselves.
 inline bool useManyCores = true;
 
-/// Runs `run(first, last)` for bands of rows on all cores, or at once when there is little to do.
+/// Calls `run(first, last)` for groups of rows on several cores, or once for all rows if there is little to
+/// do.
 void ForEachBand(uint32_t rows, uint32_t columns, const std::function<void(uint32_t, uint32_t)>& run);
 
 /// Calls the program for all items of the dispatch, in spans.

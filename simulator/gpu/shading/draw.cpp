@@ -9,12 +9,12 @@
 namespace sim {
 namespace {
 
-constexpr uint32_t kVertexProgram = 0x2C48;  // each an address divided by 256, in two registers
+constexpr uint32_t kVertexProgram = 0x2C48;  // this and the next: an address divided by 256, in two registers
 constexpr uint32_t kPixelProgram = 0x2C08;
 constexpr uint32_t kPixelLimits = 0x2C0B;  // bits 1 to 5: user registers
 constexpr uint32_t kPixelUserData = 0x2C0C;
 constexpr uint32_t kTargetMask = 0xA08E;      // four bits for each target, as in the next two
-constexpr uint32_t kProgramTargets = 0xA08F;  // those that the program has
+constexpr uint32_t kProgramTargets = 0xA08F;  // targets that the program writes
 constexpr uint32_t kExportForms = 0xA1C5;
 constexpr uint32_t kInputs = 0xA1B6;
 constexpr uint32_t kInputSources = 0xA191;
@@ -23,9 +23,10 @@ std::optional<ProgramCode> ReadCode(const Work& work, const RegisterFile& regist
     return ReadProgramCode(work, (registers[first] | uint64_t{registers[first + 1] & 0xFF} << 32) << 8);
 }
 
-/// Stands between the places of two vertices.
+/// Change for each pixel between two values that are `pixels` apart.
 float Step(float from, float to, float pixels) { return pixels != 0 ? (to - from) / pixels : 0; }
 
+/// Interpolates output number `output` of the vertex program between the corners.
 Interpolant Between(const std::array<Vertex, 3>& corners, uint32_t output) {
     const auto& [topLeft, topRight, bottomRight] = corners;
     const float width = topRight.x - topLeft.x, height = bottomRight.y - topRight.y;
@@ -39,7 +40,7 @@ Interpolant Between(const std::array<Vertex, 3>& corners, uint32_t output) {
     return result;
 }
 
-/// Cuts the rectangle to the targets; false when nothing is left.
+/// Clips the rectangle to the targets. Returns false if nothing is left.
 bool CutToTargets(Draw& draw, const std::array<Vertex, 3>& corners) {
     float right = corners[1].x, bottom = corners[2].y;
     const auto isWritten = [](const Image& target) { return target.channels != std::array<Channel, 4>{}; };
@@ -59,8 +60,8 @@ bool CutToTargets(Draw& draw, const std::array<Vertex, 3>& corners) {
     return true;
 }
 
-/// The targets that are bound and that the program writes, without components that keep what they are. Null,
-/// with a fault, when one can't be used.
+/// The targets that are bound and that the program writes. Channels that the target mask excludes are `Zero`.
+/// Empty, with a fault, if a target is invalid.
 std::optional<std::vector<Image>> ReadTargets(const Work& work, const RegisterFile& registers) {
     std::vector<Image> targets;
     for (uint32_t i = 0; i < kTargets; ++i) {
@@ -79,14 +80,17 @@ bool Overlap(std::span<const std::byte> a, std::span<const std::byte> b) {
     return a.data() < b.data() + b.size() && b.data() < a.data() + a.size();
 }
 
+/// Memory of this thread's `PictureCopies` for reuse.
 thread_local std::vector<std::vector<std::byte>> spareCopies;
 
-/// The last chroma of an odd size covers a pixel more than there is.
+/// How much of the chroma plane the picture covers. With an odd size, the last chroma sample extends beyond
+/// it.
 float PartOfChroma(uint32_t pixels, uint32_t elements) {
     return 2 * elements == pixels + 1 ? float(pixels) / float(pixels + 1) : 1;
 }
 
-/// Chroma in packed pairs is that of the left pixel, half a pixel before their middle.
+/// In packed formats such as YUY2, chroma is sited at the left pixel of a pair: half a pixel before the
+/// pair's middle.
 float ShiftOfChroma(const Texture& luma, const Texture& chroma) {
     const bool isPacked = chroma.GetImage().format.bits[2] == 8 && chroma.Width() < luma.Width();
     return isPacked ? 0.25f / float(chroma.Width()) : 0;
@@ -99,7 +103,7 @@ void PicturePlace::FindPart(const Span& span, const Texture& named, uint32_t par
     const std::array<float, 2> texel{1 / float(named.Width()), 1 / float(named.Height())};
     std::array<float, 2> start;
     for (size_t i = 0; i < 2; ++i) {
-        const float step = next[i] + down[i];  // a picture may be turned
+        const float step = next[i] + down[i];  // as a picture may be rotated
         const float shift = named.IsFiltered() ? (step - texel[i]) / 2 : std::min(step, 0.0f);
         start[i] =
             origin[i] + down[i] * float(span.y) + right[i] * float(span.x) + next[i] * float(part) + shift;

@@ -16,19 +16,20 @@
 
 namespace sim {
 
-/// Four numbers that change evenly over a rectangle: what a pixel program gets from the vertex program.
+/// Four values that change linearly over a rectangle: an output of the vertex program, as the pixel program
+/// gets it.
 struct Interpolant {
-    std::array<float, 4> origin{};  // at the target's first pixel
-    std::array<float, 4> right{};   // from one pixel to the next
+    std::array<float, 4> origin{};  // value at the target's first pixel
+    std::array<float, 4> right{};   // change from one pixel to the next
     std::array<float, 4> down{};
 };
 
-/// One rectangle of a draw, cut to its targets.
+/// A rectangle that is drawn, clipped to its targets.
 struct Draw {
     const Work& work;
     const Bindings& bindings;
-    uint32_t program = 0;   // its number
-    uint32_t samplers = 0;  // that stand in registers; images behind the last one use that
+    uint32_t program = 0;   // number of the pixel program
+    uint32_t samplers = 0;  // number of samplers; images after the last one use the last one
     std::array<Interpolant, 4> inputs{};
     std::vector<Image> targets{};
     uint32_t left = 0;
@@ -37,24 +38,24 @@ struct Draw {
     uint32_t height = 0;
 };
 
-/// A place in a picture for each pixel: one half of an input.
+/// Texture coordinates: half of an interpolant.
 struct PicturePlace {
     std::array<float, 2> origin{};
     std::array<float, 2> right{};
     std::array<float, 2> down{};
 
-    /// Coordinates of the picture `named`, whose texels the library counts. A pixel stands for the middle of
-    /// what it covers when the sampler filters; else for the texel that it begins with.
+    /// Calculates the coordinates in `named` for the pixels of a span. For filtered textures, they are those
+    /// of the middle of the area that a pixel covers; else those of the texel at its start.
     void Find(const Span& span, const Texture& named, Coordinates& at) const {
         FindPart(span, named, 0, right, at);
     }
-    /// The same for one of the neighbouring pixels that an element of the target holds. `next` leads from one
-    /// to the next.
+    /// The same if an element of the target contains several pixels: coordinates of pixel number `part`, at a
+    /// distance of `next` from each other.
     void FindPart(const Span& span, const Texture& named, uint32_t part, const std::array<float, 2>& next,
                   Coordinates& at) const;
 };
 
-/// A plane of chroma that is read at the coordinates of luma.
+/// A chroma plane that is sampled at luma's coordinates.
 class ChromaPlane {
 public:
     ChromaPlane(const Texture& luma, const Texture& chroma);
@@ -66,8 +67,8 @@ private:
     const float shift_;
 };
 
-/// Copies of pictures that a draw reads and changes. Each thread keeps their memory for its next draws: asking
-/// for it anew takes longer than many a draw.
+/// Copies of textures that are also the draw's targets: the program reads what was there before the draw.
+/// Each thread reuses the memory, as allocating it takes longer than many draws.
 class PictureCopies {
 public:
     PictureCopies() = default;
@@ -81,16 +82,17 @@ private:
     std::vector<std::vector<std::byte>> copies_;
 };
 
+/// What a pixel program reads and writes.
 class DrawArguments : public ShaderArguments {
 public:
     explicit DrawArguments(const Draw& draw) : ShaderArguments(draw.bindings, draw.samplers), draw_(draw) {}
 
     uint32_t Program() const { return draw_.program; }
-    /// A program may read what it draws to: it then sees the picture before the draw.
+    /// A texture. If it is also a target, the program sees its contents from before the draw.
     Texture Sampled(uint32_t unit) const;
     Texture Target(uint32_t index) const;
     const Interpolant& Input(uint32_t index) const { return draw_.inputs[index]; }
-    /// The layers of a picture: two in each input.
+    /// The texture coordinates of layer number `layer`. Each interpolant contains those of two layers.
     PicturePlace PlaceOf(uint32_t layer) const;
 
 private:
@@ -98,7 +100,8 @@ private:
     mutable PictureCopies copies_;
 };
 
-/// The function of a pixel program: a class that is made from `DrawArguments` and called for spans.
+/// Runs a pixel program for all pixels of a draw: a class that is constructed from `DrawArguments`, and
+/// called for spans of pixels.
 template <typename Program>
 void RunPixels(const Draw& draw) {
     const DrawArguments arguments(draw);
@@ -111,8 +114,8 @@ void RunPixels(const Draw& draw) {
     });
 }
 
-/// Draws with the programs that the registers name: each three vertices are corners of an upright rectangle,
-/// the top left, the top right and the bottom right one.
+/// Draws with the programs in the registers. Every three vertices are corners of an upright rectangle: top
+/// left, top right and bottom right.
 void RunDraw(const Work& work, const RegisterFile& registers, std::span<const uint32_t> vertices);
 
 }  // namespace sim

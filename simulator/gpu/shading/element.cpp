@@ -1,3 +1,6 @@
+// Conversion of image elements. The loops are written so that the compiler vectorises them: one loop for each
+// word size and format.
+
 #include "simulator/gpu/shading/element.h"
 
 #include <algorithm>
@@ -16,8 +19,8 @@ float ToSrgb(float value) {
     return value <= 0.0031308f ? value * 12.92f : 1.055f * std::pow(value, 1 / 2.4f) - 0.055f;
 }
 
-/// Where a component lies: the word that holds it, and its bits there. That is the whole element where it can
-/// be, as neighbours then become vector code.
+/// The word that contains a component, and the component's bits in it. The word is the whole element if
+/// possible, as neighbouring elements can then be vectorised.
 struct Field {
     uint32_t byte = 0;   // of the word, from the start of the element
     uint32_t bytes = 0;  // of the word
@@ -55,7 +58,7 @@ void WithRow(const Format& format, const Field& field, Run run) {
     });
 }
 
-/// Elements anywhere.
+/// Elements anywhere in memory.
 struct Scattered {
     std::span<const std::byte* const> elements;
 
@@ -70,7 +73,7 @@ struct Scattered {
     }
 };
 
-/// Elements one after the other.
+/// Consecutive elements.
 struct InRow {
     const std::byte* elements;
     uint32_t count;
@@ -102,7 +105,7 @@ void WriteField(const Format& format, const Field& field, const Lane& values, ui
     });
 }
 
-/// Not a number counts as the lower limit.
+/// NaN becomes the lower limit.
 float Clamp(float value, float low, float high) { return value >= low ? std::min(value, high) : low; }
 
 uint32_t ToUnsigned(float value, uint32_t bits) {
@@ -134,7 +137,7 @@ uint16_t ToHalf(float value) {
     if (size >= 65520.0f) return uint16_t(sign | 0x7C00);
     if (size < 0x1p-14f) return uint16_t(sign | uint32_t(std::nearbyint(size * 0x1p24f)));
     const uint32_t rest = bits & 0x7FFFFFFF;
-    const uint32_t rounded = rest + 0xFFF + (rest >> 13 & 1);  // to the nearest, and of two to the even one
+    const uint32_t rounded = rest + 0xFFF + (rest >> 13 & 1);  // to the nearest, ties to even
     return uint16_t(sign | ((rounded >> 13) - (112u << 10)));
 }
 

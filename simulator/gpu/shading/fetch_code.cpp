@@ -10,9 +10,11 @@
 namespace sim {
 namespace {
 
-/// A word without the bits that hold operands.
+/// Whether `word` is this instruction. `mask` leaves out the bits of its operands.
 constexpr bool Is(uint32_t word, uint32_t mask, uint32_t form) { return (word & mask) == form; }
 
+/// Interprets a fetch subroutine for one vertex. Instructions have other encodings from family 130 and from
+/// 143 on. Loads are asynchronous on real GPUs, so reading a register before the wait instruction is a fault.
 class Subroutine {
 public:
     Subroutine(const Work& work, const RegisterFile& registers, uint32_t callRegister, uint32_t vertex)
@@ -123,7 +125,7 @@ private:
         return true;
     }
 
-    /// Moves a register or a constant, or makes a float of an integer.
+    /// Moves a register or a constant, or converts an integer to float.
     bool Convert(uint32_t w) {
         const uint32_t operation = w >> 9 & 255, source = w & 511;
         uint32_t value = 0;
@@ -157,7 +159,7 @@ private:
     uint64_t next_ = 0;
     std::array<uint32_t, 128> scalars_{};
     VectorRegisters vectors_{};
-    bool scalarsLoad_ = false;
+    bool scalarsLoad_ = false;  // a load is pending until the wait instruction
     bool vectorsLoad_ = false;
     bool hasReturned_ = false;
 };

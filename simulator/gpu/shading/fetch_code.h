@@ -11,12 +11,12 @@ namespace sim {
 
 using VectorRegisters = std::array<uint32_t, 256>;
 
-/// Runs the subroutine that loads the inputs of a vertex program, word by word: the library generates this
-/// code itself. Its address stands in the pair of user registers from `callRegister` on. Null, with a fault,
-/// when it does something that a GPU would hang on.
+/// Runs the subroutine that loads the inputs of a vertex program. It is the only machine code that the
+/// library generates itself, so it is interpreted instruction by instruction. `callRegister` is the first of
+/// two user registers with its address. Returns nothing, with a fault, if a GPU would hang on it.
 std::optional<VectorRegisters> RunFetchCode(const Work& work, const RegisterFile& registers,
                                             uint32_t callRegister, uint32_t vertex);
 
-constexpr uint32_t kVertexUserData = 0x2C4C;
+constexpr uint32_t kVertexUserData = 0x2C4C;  // first user register of vertex programs
 
 }  // namespace sim

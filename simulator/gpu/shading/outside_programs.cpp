@@ -9,10 +9,10 @@
 namespace sim {
 namespace {
 
-constexpr uint32_t kFirstNumber = 500;  // behind all kernels that are declared
+constexpr uint32_t kFirstNumber = 500;  // after all kernels of this build
 
 std::mutex lock;
-std::deque<OutsideProgram> added;  // which keeps its items where they are
+std::deque<OutsideProgram> added;  // a deque, so that references to its items stay valid
 
 }  // namespace
 

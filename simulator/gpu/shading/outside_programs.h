@@ -9,20 +9,20 @@
 
 namespace sim {
 
-/// A program from outside this build, with its row.
+/// A kernel from outside this build (`Compile`), with its declaration.
 struct OutsideProgram {
-    std::string text{};
-    std::vector<std::string> names{};  // of its arguments
+    std::string text{};                // its name
+    std::vector<std::string> names{};  // of its arguments, which `kernel` refers to
     programs::Kernel kernel{};
     ComputeProgram program{};
     std::function<void(const Dispatch&)> run{};
 };
 
-/// It stays until the process ends, and gets a number that no other program has. Any thread may add one.
+/// Registers a program until the process ends, and gives it a unique number. Any thread may call.
 const OutsideProgram& AddProgram(OutsideProgram program);
-/// Null for other numbers.
+/// Null if the number is that of another program.
 const OutsideProgram* FindOutsideProgram(uint32_t number);
-/// What a kernel is called, wherever it comes from.
+/// A kernel's name, also for those from outside this build.
 std::string_view NameOf(const programs::Kernel& kernel);
 
 }  // namespace sim

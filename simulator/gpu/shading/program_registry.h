@@ -12,7 +12,7 @@ using programs::Shader;
 
 struct Draw;
 
-/// What a compute program does, in place of machine code.
+/// A compute program: the number in its code, and the C++ function that runs instead of machine code.
 struct ComputeProgram {
     using Function = void (*)(const Dispatch&);
 
@@ -38,7 +38,7 @@ struct DrawnProgram {
     Function run = nullptr;
 };
 
-// Null when nobody has written the function of this program.
+// Null if the simulator doesn't have this program.
 const ComputeProgram* FindComputeProgram(uint32_t number);
 const DrawnProgram* FindDrawnProgram(uint32_t number);
 

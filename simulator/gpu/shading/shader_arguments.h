@@ -11,23 +11,23 @@
 
 namespace sim {
 
-/// Takes what a shader reads and writes, by its unit, slot or register. What isn't bound is a fault, and the
-/// program then doesn't run.
+/// What a shader reads and writes, by the number of its unit, slot or register. If something isn't bound,
+/// that is a fault, and the program doesn't run.
 class ShaderArguments {
 public:
-    /// Images behind the last sampler use that; 0 for one sampler each.
+    /// `samplers`: number of samplers; images after the last one use the last one. 0: each image has its own.
     explicit ShaderArguments(const Bindings& bindings, uint32_t samplers = 0)
         : bindings_(bindings), samplers_(samplers) {}
 
     Texture Sampled(uint32_t unit) const;
-    /// An image of which the program only loads elements.
+    /// An image that is read without a sampler.
     Texture Loaded(uint32_t unit) const;
     Texture Written(uint32_t slot) const;
-    /// What a pass binds as a buffer, for reading or writing.
+    /// A buffer that is read or written.
     Buffer Memory(uint32_t slot) const;
-    /// A register of a block of constants. Those that nobody has written are 0.
+    /// A constant register of a block; 0 if it was never written.
     std::array<float, 4> Constant(uint32_t index, uint32_t block = 0) const;
-    /// A compute shader's whole record. Registers that nobody has written are a fault.
+    /// All constants of a compute shader as a structure. It is a fault if some are missing.
     template <typename T>
     T Record(uint32_t block = 1) const {
         T record{};

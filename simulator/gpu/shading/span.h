@@ -6,9 +6,11 @@
 
 namespace sim {
 
-/// Programs run for up to this many neighbours of one row at a time, so that plain loops become vector code.
+/// Programs run for up to 64 neighbouring pixels of a row at a time, so that the compiler can vectorise plain
+/// loops.
 constexpr uint32_t kSpan = 64;
 
+/// Neighbouring pixels or work items of a row.
 struct Span {
     uint32_t x = 0;
     uint32_t y = 0;
@@ -17,16 +19,16 @@ struct Span {
     Span MovedBy(uint32_t right, uint32_t down) const { return {x + right, y + down, count}; }
 };
 
-/// One number for each item of a span.
+/// A number for each pixel of a span.
 using Lane = std::array<float, kSpan>;
 
-/// Places in an image.
+/// Coordinates in an image for each pixel of a span.
 struct Coordinates {
     Lane x;
     Lane y;
 };
 
-/// Four numbers for each item: a colour, or what an image element holds.
+/// Four numbers for each pixel of a span: a colour, or the components of an image's elements.
 struct Texels {
     Lane x;
     Lane y;

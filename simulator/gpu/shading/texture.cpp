@@ -1,3 +1,6 @@
+// Texture sampling as the GPU does it, with its precision. Most spans read neighbouring texels of a single
+// row, so there are fast ways for these (`Columns`); all others are read texel by texel (`Places`).
+
 #include "simulator/gpu/shading/texture.h"
 
 #include <algorithm>
@@ -10,7 +13,8 @@ namespace {
 
 constexpr int32_t kOutside = -1;
 
-/// The row or column that an address mode gives for one that may lie outside.
+/// The row or column that the address mode selects for `at`, which may be outside; `kOutside` for the border
+/// colour.
 int32_t Wrap(AddressMode mode, int32_t at, int32_t size) {
     switch (mode) {
         case AddressMode::Repeat:
@@ -27,7 +31,7 @@ int32_t Wrap(AddressMode mode, int32_t at, int32_t size) {
     return 0;
 }
 
-/// Coordinates far outside, or without a value, still have to be integers.
+/// Limits coordinates, so that infinity and NaN can be converted to integers, too.
 float Limit(float at) {
     constexpr float kFar = 1e6f;
     const float above = at > -kFar ? at : -kFar;
@@ -39,18 +43,19 @@ int32_t RoundDown(float at) {
 }
 int32_t ToPlace(float at) { return RoundDown(Limit(at)); }
 
-/// Finer steps between texels are lost, so that unscaled passes hit the edges between them exactly.
+/// The texel at a coordinate. GPUs round to 1/256 of a texel first, so that unscaled draws hit the edges
+/// between texels exactly.
 int32_t ToRoundedPlace(float at) { return RoundDown(Limit(at) * 256 + 0.5f) >> 8; }
 
-/// Where filters find a place between the middles of texels. They have no finer steps either, so next to a
-/// middle nothing mixes.
+/// The position between texel centres for a filter. Within 1/512 of a centre it is the centre, so that
+/// nothing is mixed there.
 float ToFilteredPlace(float at) {
     constexpr float kLeast = 1.0f / 512;
     const float place = Limit(at - 0.5f), whole = float(RoundDown(place + 0.5f));
     return std::abs(place - whole) < kLeast ? whole : place;
 }
 
-/// Whether all places lie in one row of the picture.
+/// Whether all coordinates are in the same row.
 bool IsLevel(const Lane& y, uint32_t count) {
     int32_t others = 0;
     for (uint32_t i = 0; i < count; ++i) others |= int32_t(y[i] != y[0]);
@@ -59,7 +64,7 @@ bool IsLevel(const Lane& y, uint32_t count) {
 
 }  // namespace
 
-/// For each place the first of the two or four texels around it, and their weights.
+/// For each coordinate, the first of the four texels around it, and their weights.
 struct Texture::Taps {
     static constexpr uint32_t taps = 4;
     std::array<int32_t, kSpan> first;
@@ -70,7 +75,7 @@ struct Texture::Taps {
         for (uint32_t i = 0; i < count; ++i) {
             const int32_t step = ToPlace((at[i] - 0.5f) * kSteps + 0.5f), part = step & (kSteps - 1);
             first[i] = (step >> 4) - 1;
-            // The second half of the way mirrors the first one.
+            // The table ends halfway to the next texel; the weights beyond are mirrored.
             const bool isMirrored = part > kSteps / 2;
             const std::array<float, 4>& found = table[size_t(isMirrored ? kSteps - part : part)];
             for (uint32_t tap = 0; tap < 4; ++tap) weights[tap][i] = found[isMirrored ? 3 - tap : tap];
@@ -83,16 +88,16 @@ struct Texture::Places {
     std::array<int32_t, kSpan> y;
 };
 
-/// Neighbouring columns of a row, which hold all texels that a span needs.
+/// A range of neighbouring columns that contains all texels which a span needs.
 struct Texture::Columns {
     static constexpr uint32_t kMost = 4 * kSpan;
     using Row = std::array<float, kMost>;
 
     int32_t left = 0;
     uint32_t count = 0;
-    bool isDense = false;  // the places are neighbours, too
+    bool isDense = false;  // each pixel reads the column after that of the pixel before
 
-    /// Calls `run` for each place with its number and the number of its column.
+    /// Calls `run` for each pixel with its index, and with the index of its column.
     template <typename Run>
     void ForEach(const std::array<int32_t, kSpan>& places, uint32_t number, Run run) const {
         if (isDense)
@@ -184,7 +189,7 @@ void Texture::SampleLinear(const Coordinates& at, uint32_t count, Texels& texels
         down[i] = y - float(places.y[i]);
         anyDown |= int32_t(down[i] != 0);
     }
-    // Where all places hit a row or column of texels, its neighbours have no part in them.
+    // If all coordinates are at texel centres, the neighbouring column or row isn't needed.
     const auto readPair = [&](Texels& out) {
         Read(places, count, out);
         if (!anyRight) return;
@@ -202,7 +207,8 @@ void Texture::SampleLinear(const Coordinates& at, uint32_t count, Texels& texels
     Mix(texels, bottom, down, count);
 }
 
-/// Channels that are the same everywhere need no mixing.
+/// Interpolates between two texels. Constant channels are skipped, unless there is a border with other
+/// values.
 void Texture::Mix(Texels& texels, const Texels& others, const Lane& part, uint32_t count) const {
     const bool hasBorder =
         sampler_.across == AddressMode::ClampToBorder || sampler_.down == AddressMode::ClampToBorder;
@@ -269,7 +275,7 @@ void Texture::Read(const Places& places, uint32_t count, Texels& texels) const {
             if (isOutside[i]) (texels.*kLanes[channel])[i] = sampler_.border[channel];
 }
 
-/// The columns of these places, and so many more to the right of each that there are `taps`.
+/// The range of columns that contains, for each place, `taps` columns from there on.
 Texture::Columns Texture::FindColumns(const std::array<int32_t, kSpan>& places, uint32_t count,
                                       uint32_t taps) {
     int32_t gaps = 0, turns = 0;
@@ -287,8 +293,7 @@ Texture::Columns Texture::FindColumns(const std::array<int32_t, kSpan>& places, 
     return {left, uint32_t(right - left) + taps, gaps == 0};
 }
 
-/// Most spans lie along a row of the picture. Those that need much of what lies outside or far apart are read
-/// place by place.
+/// Whether the fast way works: the range isn't too wide, and at most a few texels are outside the image.
 bool Texture::CanRead(const Columns& columns, int32_t row, int32_t rows) const {
     constexpr int32_t kOver = 4;
     const auto width = int32_t(image_.width), height = int32_t(image_.height);
@@ -299,7 +304,7 @@ bool Texture::CanRead(const Columns& columns, int32_t row, int32_t rows) const {
            row + rows <= height + down;
 }
 
-/// One component of the columns.
+/// Reads a component of the columns in one row.
 void Texture::ReadColumns(const Columns& columns, uint32_t component, int32_t row, float* out) const {
     const std::byte* const first =
         &image_.memory[size_t{image_.pitch} * uint32_t(Wrap(sampler_.down, row, int32_t(image_.height)))];

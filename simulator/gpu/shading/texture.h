@@ -11,14 +11,14 @@
 
 namespace sim {
 
-/// An image as programs read and write it.
+/// An image with a sampler, as programs read and write it.
 class Texture {
 public:
     explicit Texture(const Image& image, const Sampler& sampler = kPoint)
         : image_(image), sampler_(sampler) {}
 
     const Image& GetImage() const { return image_; }
-    /// The same texture over a copy of its memory.
+    /// The same texture with other memory.
     Texture MovedTo(std::span<std::byte> memory) const {
         Texture moved = *this;
         moved.image_.memory = memory;
@@ -31,14 +31,14 @@ public:
             selecting.image_.channels[i] = image_.channels[channels[i]];
         return selecting;
     }
-    /// The same texture, of whose whole numbers the largest counts as 1.
+    /// The same texture, with unsigned integers scaled to the range from 0 to 1.
     Texture AsFractions() const {
         Texture fractions = *this;
         Number& number = fractions.image_.format.number;
         if (number == Number::UnsignedInteger) number = Number::UnsignedNormalized;
         return fractions;
     }
-    /// The same texture, which ends earlier.
+    /// The same texture, cropped to this size.
     Texture CutTo(uint32_t width, uint32_t height) const {
         Texture part = *this;
         part.image_.width = std::min(image_.width, width);
@@ -49,15 +49,15 @@ public:
     uint32_t Height() const { return image_.height; }
     bool IsFiltered() const { return sampler_.filter != Filter::Point; }
 
-    /// Coordinates count the image's width and height as 1, as the sampler of a draw expects them.
+    /// Samples at normalised coordinates, from 0 to 1.
     void Sample(const Coordinates& at, uint32_t count, Texels& texels) const;
-    /// Coordinates count texels; the middle of the first one lies at 0.5.
+    /// Samples at coordinates in texels; the centre of the first one is at 0.5.
     void SampleTexels(const Coordinates& at, uint32_t count, Texels& texels) const;
-    /// The elements themselves. Those outside are as the sampler says.
+    /// Reads elements without filtering. Outside the image, the sampler's address mode holds.
     void Load(const Span& span, Texels& texels) const;
-    /// The first or second number of all elements of a row.
+    /// Reads a channel of a whole row.
     void LoadRow(uint32_t y, uint32_t channel, std::span<float> row) const;
-    /// Leaves out what lies outside.
+    /// Writes elements, except those outside the image.
     void Store(const Span& span, const Texels& texels) const;
 
 private:

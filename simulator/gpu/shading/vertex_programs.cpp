@@ -12,7 +12,7 @@ namespace {
 
 using Record = std::array<float, 4>;
 
-/// The vertex constants, by record. Those behind the last one are 0.
+/// The program's constants, in groups of four floats; 0 after the last one.
 class Constants {
 public:
     explicit Constants(const Buffer& buffer) : buffer_(buffer) {}
@@ -29,25 +29,27 @@ private:
     const Buffer buffer_;
 };
 
-/// Record i is corner i: its position and a place in the texture.
+/// Constant i contains the position of corner i and its texture coordinates.
 Vertex Quad(const Constants& constants, uint32_t corner) {
     const Record own = constants[corner], extra = constants[4];
     return {own[0], own[1], {{{own[2], own[3], extra[0], extra[1]}, extra}}};
 }
 
+/// The same, and the program also passes on the position relative to the size of the target.
 Vertex PlacedQuad(const Constants& constants, uint32_t corner) {
     const Record own = constants[corner], size = constants[4];
     return {own[0], own[1], {{{own[2], own[3], own[0] / size[0], own[1] / size[1]}, size}}};
 }
 
-/// Two records with the corners' positions, then one for each corner with its places in two textures.
+/// Constants 0 and 1 contain the positions of the corners, and the next ones the texture coordinates of each
+/// corner in two textures.
 Vertex SixCorners(const Constants& constants, uint32_t corner) {
     const Record positions = constants[corner / 2];
     const size_t half = corner % 2 * 2;
     return {positions[half], positions[half + 1], {constants[2 + corner]}};
 }
 
-/// Everything lies in the vertex: four components, then places in seven layers.
+/// Everything is in the vertex itself: its position, and texture coordinates for seven layers.
 Vertex Layers(const VectorRegisters& inputs) {
     const auto input = [&](uint32_t index, uint32_t component) {
         return std::bit_cast<float>(inputs[4 * (index + 1) + component]);

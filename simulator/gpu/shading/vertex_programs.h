@@ -10,13 +10,15 @@
 
 namespace sim {
 
+/// What a vertex program returns.
 struct Vertex {
     float x = 0;  // in pixels of the target
     float y = 0;
     std::array<std::array<float, 4>, 4> outputs{};
 };
 
-/// Null, with a fault, when the program or something that it needs is missing.
+/// Runs a vertex program for vertex number `vertex`. Returns nothing, with a fault, if the program or
+/// something that it needs is missing.
 std::optional<Vertex> RunVertexProgram(const Work& work, const RegisterFile& registers,
                                        const ProgramCode& program, uint32_t vertex);
 

@@ -12,7 +12,8 @@ std::optional<Buffer> ReadBuffer(const Work& work, std::span<const uint32_t, 4> 
         buffer.coversAllMemory = true;
         return buffer;
     }
-    // Some bindings count records in bytes and some in strides; the longer reading never cuts data off.
+    // Depending on the binding, `records` counts bytes or strides. Taking the larger size never truncates the
+    // data.
     const uint64_t bytes = uint64_t{records} * std::max(buffer.stride, 1u);
     const auto rest = work.ResolveRest(buffer.address);
     if (rest.empty() || !work.IsLinear(buffer.address, "a buffer")) return std::nullopt;

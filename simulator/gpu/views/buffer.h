@@ -10,7 +10,7 @@
 
 namespace sim {
 
-/// A range of GPU memory that a program reads or writes by offset.
+/// A range of GPU memory that a program accesses by offset.
 struct Buffer {
     std::span<std::byte> memory{};  // empty when the buffer covers all memory
     uint64_t address = 0;
@@ -22,7 +22,7 @@ inline std::span<uint32_t> WordsOf(const Buffer& buffer) {
     return {reinterpret_cast<uint32_t*>(buffer.memory.data()), buffer.memory.size() / sizeof(uint32_t)};
 }
 
-/// What the buffer begins with; zeros where it is too short.
+/// The value at the start of the buffer; zeros if the buffer is too short.
 template <typename T>
 T FirstOf(const Buffer& buffer) {
     T first{};
@@ -30,8 +30,8 @@ T FirstOf(const Buffer& buffer) {
     return first;
 }
 
-/// Reads a buffer descriptor of four dwords. What cannot be used is a fault, and the answer null. The buffer
-/// ends with its records or with its allocation, whichever comes first.
+/// Reads a buffer descriptor of four dwords. Returns nothing, with a fault, if it is invalid. The buffer ends
+/// with its last record or with its allocation, whichever comes first.
 std::optional<Buffer> ReadBuffer(const Work& work, std::span<const uint32_t, 4> descriptor);
 
 }  // namespace sim

@@ -5,6 +5,7 @@
 namespace sim {
 namespace {
 
+/// The code of a memory layout, the size of its elements in bytes, and the bits of each component.
 struct Layout {
     uint8_t code;
     uint8_t bytes;
@@ -25,7 +26,7 @@ constexpr Layout kLayouts[] = {
     {14, 16, {32, 32, 32, 32}},
     {16, 2, {5, 6, 5}},
     {17, 2, {5, 5, 5, 1}},
-    {61, 1, {8}},  // the two planes of a tiled picture
+    {61, 1, {8}},  // luma and chroma of a tiled picture
     {62, 2, {8, 8}},
 };
 
@@ -37,7 +38,8 @@ std::optional<Format> Combine(uint32_t dataFormat, Number number) {
     return Format{layout->bytes, layout->bits, number};
 }
 
-/// Unified codes run through the kinds of numbers in their usual order, starting at one of them.
+/// Unified codes from `first` to `last` have the same layout. Their numbers are of consecutive kinds, from
+/// `number` on.
 struct UnifiedRange {
     uint8_t first;
     uint8_t last;

@@ -6,7 +6,7 @@
 
 namespace sim {
 
-/// What the bits of a component mean. The order is that of the codes in colour-target registers.
+/// How the bits of a component become a number. The order is that of the codes in colour-target registers.
 enum class Number : uint8_t {
     UnsignedNormalized,
     SignedNormalized,
@@ -18,7 +18,7 @@ enum class Number : uint8_t {
     Float,
 };
 
-/// One element of an image in memory.
+/// The format of an image's elements in memory.
 struct Format {
     uint8_t bytes = 0;
     std::array<uint8_t, 4> bits{};  // of each component, from the lowest bit of the element up; 0: absent
@@ -27,13 +27,14 @@ struct Format {
     bool operator==(const Format&) const = default;
 };
 
-/// The two codes of image descriptors up to family 142. Null when they name no format.
+/// Formats of image descriptors up to family 142, which have separate codes for layout and numbers. Empty if
+/// there is no such format.
 std::optional<Format> FormatFromCodes(uint32_t dataFormat, uint32_t numberFormat);
 
-/// The one code of image descriptors from family 143 on.
+/// Formats of image descriptors from family 143 on, which have a single code.
 std::optional<Format> FormatFromUnifiedCode(uint32_t code);
 
-/// The two codes of colour-target registers, all families.
+/// Formats in the registers of colour targets, in all families.
 std::optional<Format> TargetFormatFromCodes(uint32_t dataFormat, uint32_t number);
 
 }  // namespace sim

@@ -9,12 +9,12 @@ constexpr uint32_t Bits(uint32_t word, uint32_t first, uint32_t count) {
     return word >> first & ((1u << count) - 1);
 }
 
-/// What descriptors and registers say, before it meets the memory.
+/// What a descriptor or the registers say about an image, before it is checked against the memory.
 struct Shape {
     uint64_t address = 0;
     uint32_t width = 0, height = 0;
-    uint32_t pitch = 0;   // elements; 0: not said
-    uint32_t tiling = 0;  // 0: rows lie one after the other
+    uint32_t pitch = 0;   // in elements; 0: not specified
+    uint32_t tiling = 0;  // tile or swizzle mode; 0: linear
     std::optional<Format> format{};
 };
 
@@ -38,13 +38,13 @@ Shape ReadNewImage(std::span<const uint32_t, 8> d) {
             .format = FormatFromUnifiedCode(Bits(d[1], 20, 9))};
 }
 
-/// The pitch that was noted for the plane at this address, or that of a plane without a note.
+/// The pitch of the plane at this address, or the usual one if the host hasn't reported any.
 uint32_t FindPitch(const Work& work, uint64_t address, uint32_t rowBytes) {
     if (const auto plane = work.FindPlane(address)) return plane->pitch;
     return (rowBytes + 255) / 256 * 256;
 }
 
-/// Null, with a fault, when no image that programs can use has this shape.
+/// Returns the image without its memory. Empty, with a fault, if programs can't access memory in this way.
 std::optional<Image> Check(const Work& work, const Shape& shape) {
     if (!shape.format) {
         work.Report(FaultKind::BadArgument, shape.address, "an image without a known format");
@@ -65,7 +65,8 @@ std::optional<Image> Check(const Work& work, const Shape& shape) {
                     " elements in rows of ", image.pitch / bytes);
         return std::nullopt;
     }
-    // The place of an element depends on its size and on where the rows of tiles begin.
+    // The position of an element in a tiled plane depends on its size, and on the plane's start and pitch:
+    // all must be those of the surface.
     const bool isSeen = !isInTiles || (shape.tiling != 0 && bytes == plane->tiledElement &&
                                        shape.address == plane->offset && image.pitch == plane->pitch);
     if (isSeen) return image;
@@ -75,13 +76,14 @@ std::optional<Image> Check(const Work& work, const Shape& shape) {
     return std::nullopt;
 }
 
-/// Whoever made the surface knows its tiles.
+/// Whether the image is tiled by the test or program that has created it (`Memory::SetTiles`), and not by the
+/// host.
 bool IsBrought(const Work& work, const Shape& shape) {
     const auto plane = work.FindPlane(shape.address);
     return shape.tiling != 0 && !(plane && plane->tiledElement != 0);
 }
 
-// Registers of colour target 0; the others follow in steps.
+// Registers of colour target 0. Those of the next targets follow at distances of `kStep`, others one by one.
 constexpr uint32_t kBase = 0xA318, kStep = 15;
 constexpr uint32_t kPitch = 0xA319, kBaseHigh141 = 0xA319, kBaseHigh143 = 0xA390;
 constexpr uint32_t kSlice = 0xA31A, kSize141 = 0xA31A, kSize143 = 0xA3B0;
@@ -93,7 +95,7 @@ Shape ReadTargetShape(const RegisterFile& registers, uint32_t family, uint32_t i
     const auto own = [&](uint32_t first) { return registers[first + kStep * index]; };
     const uint32_t info = own(kInfo);
     Shape shape{.format = TargetFormatFromCodes(Bits(info, 2, 5), Bits(info, 8, 3))};
-    if (family < 141) {  // sizes in blocks of 8 x 8
+    if (family < 141) {  // sizes count blocks of 8 x 8 pixels
         shape.address = Address(own(kBase), 0);
         shape.pitch = (Bits(own(kPitch), 0, 11) + 1) * 8;
         shape.height = uint32_t((uint64_t{Bits(own(kSlice), 0, 22)} + 1) * 64 / shape.pitch);
@@ -144,7 +146,8 @@ std::optional<Image> ReadTarget(const Work& work, const RegisterFile& registers,
                                            : work.Guard(image->address, work.ResolveRest(image->address));
     uint64_t rows = image->memory.size() / image->pitch;
     const uint64_t rest = image->memory.size() % image->pitch;
-    if (image->height > rows && rest != 0) {  // nothing follows the last line of a bottom field
+    if (image->height > rows &&
+        rest != 0) {  // as with a bottom field, whose last row ends with the allocation
         ++rows;
         image->lastWidth = uint32_t(rest / image->format.bytes);
     }
