@@ -21,7 +21,9 @@ namespace {
 
 constexpr uint32_t kMostReferences = 16;
 
-AllocationPool::Kind PicturesOf(uint64_t width, uint64_t height, HeapType heapType, uint32_t moreFlags = 0) {
+/// NV12 surfaces that the engine reads, filled with black.
+AllocationPool::Kind SurfaceKindFor(uint64_t width, uint64_t height, HeapType heapType,
+                                    uint32_t moreFlags = 0) {
     const uint32_t flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | moreFlags;
     return {.width = static_cast<uint32_t>(width),
             .height = static_cast<uint32_t>(height),
@@ -29,15 +31,16 @@ AllocationPool::Kind PicturesOf(uint64_t width, uint64_t height, HeapType heapTy
             .black = true};
 }
 
-/// The engine takes them for rows.
-AllocationPool::Kind CopiesOf(uint64_t width, uint64_t height, uint32_t moreFlags = 0) {
+/// Copies of input pictures. They are linear, as the engine can't read the host's tiled layouts.
+AllocationPool::Kind CopyKindFor(uint64_t width, uint64_t height, uint32_t moreFlags = 0) {
     constexpr uint32_t kLinear = 1;
     AllocationPool::Kind copies =
-        PicturesOf(width, height, HeapType::HostsChoice, SurfaceRequest::kSwizzle | moreFlags);
+        SurfaceKindFor(width, height, HeapType::HostsChoice, SurfaceRequest::kSwizzle | moreFlags);
     copies.request.alignment = kLinear;
     return copies;
 }
 
+/// The engine's number for a type.
 engine::PictureType EngineTypeOf(PictureType type) {
     using enum engine::PictureType;
     constexpr std::array kTypes{P, Idr, I, P, B, Disposable};
@@ -58,10 +61,11 @@ engine::Reference DescribeReference(const DpbEntry& entry, bool field) {
             .chroma = entry.chromaOffset};
 }
 
-/// What decides how slices and messages are written. Players know it from the last headers.
-auto WritingOf(const EncodeParams& params) {
+/// The parameters on which the syntax of slices and SEI messages depends. Decoders must know them from the
+/// last SPS and PPS to parse the pictures after it.
+auto SyntaxOf(const EncodeParams& params) {
     const engine::Usability& vui = params.usability;
-    const uint32_t hasModel = vui.nal_hrd_parameters_present_flag != 0;  // without it, lengths say nothing
+    const uint32_t hasModel = vui.nal_hrd_parameters_present_flag != 0;  // else the lengths aren't used
     return std::make_tuple(params.picture.orderCountType, params.picture.codesArithmetically,
                            vui.pic_struct_present_flag, hasModel,
                            hasModel * vui.initial_cpb_removal_delay_length_minus1,
@@ -103,6 +107,8 @@ bool Session::HasLayer(uint32_t layer, uint32_t quality) const {
     return layer <= caps_.highestLayer && quality == 0;
 }
 
+/// Checks the request, fills in what it leaves open, and sets the initial parameters. False if the engine
+/// can't encode such a stream.
 bool Session::Validate() {
     const auto caps = QueryModeCaps(device_, Mode());
     if (!caps) return false;
@@ -144,6 +150,8 @@ bool Session::Validate() {
     return true;
 }
 
+/// The part for streams without temporal layers. Drops B pictures if the request has too few references for
+/// them. `leastReferences`: how many the stream needs.
 bool Session::ValidateFull(uint32_t& leastReferences) {
     Request& request = request_;
     if (config_.instances < 2 || config_.blocksDisplays) request.singleInstance = true;
@@ -158,13 +166,14 @@ bool Session::ValidateFull(uint32_t& leastReferences) {
     return request.references >= leastReferences;
 }
 
+/// The part for streams with temporal layers.
 bool Session::ValidateLayers() {
     request_.singleInstance = config_.instances < 2;
     const uint32_t count = request_.layers->count;
     return !request_.field && request_.layers->mode == 0 && count >= 1 && count <= caps_.highestLayer + 1;
 }
 
-/// The level decides how many pictures a decoder can keep.
+/// Chooses or checks the number of references: the level limits how many pictures decoders can store.
 bool Session::CheckLevel(uint32_t leastReferences) {
     const LevelLimits limits = LimitsOfLevel(request_.level);
     const auto frame = static_cast<uint32_t>(DivideUp(request_.width, 16) * DivideUp(request_.height, 16));
@@ -178,13 +187,13 @@ bool Session::CheckLevel(uint32_t leastReferences) {
 Status Session::StartEngine(const RingEngine::Session& session) {
     const uint64_t width = AlignUp(request_.width, 16);
     const uint64_t height = AlignUp(request_.height, request_.field ? 32 : 16);
-    copies_.emplace(device_, CopiesOf(width, height));
-    protectedCopies_.emplace(device_, CopiesOf(width, height, SurfaceRequest::kProtected));
-    // A map has a number for each macroblock, behind a header.
+    copies_.emplace(device_, CopyKindFor(width, height));
+    protectedCopies_.emplace(device_, CopyKindFor(width, height, SurfaceRequest::kProtected));
+    // Buffers for quantisers: a header, and a byte for each macroblock.
     constexpr uint64_t kMapRow = 1024, kLeastMapRows = 17;
     const uint64_t mapBytes = InputPicture::kMapHeader + width / 16 * (height / 16);
     AllocationPool::Kind maps =
-        PicturesOf(kMapRow, std::max(DivideUp(mapBytes, kMapRow), kLeastMapRows), HeapType::Dynamic);
+        SurfaceKindFor(kMapRow, std::max(DivideUp(mapBytes, kMapRow), kLeastMapRows), HeapType::Dynamic);
     maps.request.cpuUse = CpuUse::Writes;
     maps_.emplace(device_, maps);
     source_.emplace(
@@ -195,6 +204,7 @@ Status Session::StartEngine(const RingEngine::Session& session) {
     return status;
 }
 
+/// Creates engine object and GOP manager, and starts the session at the engine.
 Status Session::Build(uint16_t firstIdrId) {
     const Status status = StartEngine({.width = request_.width,
                                        .height = request_.height,
@@ -220,7 +230,7 @@ std::unique_ptr<GopManagerBase> Session::MakeGopManager(uint16_t firstIdrId) {
                                                                 .allowsB = codesB_,
                                                                 .references = references_,
                                                                 .longTermCount = request_.longTermCount,
-                                                                // with the later picture
+                                                                // The anchor needs a task, too.
                                                                 .mostQueued = engine_->MostTasks() - 1},
                                             firstIdrId, static_cast<PictureSink&>(*this));
     }
@@ -237,6 +247,7 @@ std::unique_ptr<GopManagerBase> Session::MakeGopManager(uint16_t firstIdrId) {
     return order;
 }
 
+/// Sends the properties of the session to the engine, which forgets an earlier session.
 Status Session::SendStart() {
     Task* const task = engine_->AcquireTask();
     if (!task) return Status::Failed;
@@ -285,9 +296,8 @@ void Session::SendEnd(bool waits) {
     }
 }
 
-/// Pictures that were accepted are the application's, also those that the engine has yet to code. It is
-/// waited for as long as pictures come; the application hears of those that don't. False when the engine has
-/// hung.
+/// Encodes and copies all pictures that the application has sent, before the engine object ends. Waits as
+/// long as pictures come; the others are reported as lost. False if the engine has hung.
 bool Session::KeepOutputs() try {
     if (!engine_) return true;
     constexpr platform::ms kLongestWait{2000};
@@ -300,7 +310,7 @@ bool Session::KeepOutputs() try {
         std::span<const Output> ready;
         bool goesOn = true;
         const auto hasCome = [&] {
-            if (gop_->CanFlush()) gop_->Flush(false, false);  // as far as there is room
+            if (gop_->CanFlush()) gop_->Flush(false, false);  // as far as the engine has space
             size_t count = 0;
             goesOn = QueryEngine(count, outputs, false) == Status::Ok;
             const std::span<const Output> listed = std::span(outputs).first(count);
@@ -313,17 +323,18 @@ bool Session::KeepOutputs() try {
         goesOn = goesOn && (ready.empty() || engine_->Retire(ready.back().frameId) == Status::Ok);
         if (hasHung || !goesOn) break;
     }
+    // Report the rest as lost, also to an application that waits for notices.
     for (const uint32_t frameId : engine_->ListPictures()) kept_.Add({.frameId = frameId});
     for (const Waiting& picture : waiting_) kept_.Add({.frameId = picture.frameId});
     engine_->GiveUpWaiting(waiting_.size());
     return !hasHung;
 } catch (const std::bad_alloc&) {
-    TracePoint(TraceCategory::Encoding);  // and the rest is lost
+    TracePoint(TraceCategory::Encoding);  // without memory for copies, the rest is lost
     return true;
 }
 
 Status Session::ReInitialize(const Request& request) {
-    if (!Session(device_, request, {}).Validate()) return Status::Failed;  // and the stream goes on
+    if (!Session(device_, request, {}).Validate()) return Status::Failed;  // the old stream continues
     const bool isAlive = KeepOutputs();
     if (engine_) engine_->FinishNotices();
     if (gop_) nextIdrId_ = gop_->NextIdrId();
@@ -336,7 +347,7 @@ Status Session::ReInitialize(const Request& request) {
     request_ = request;
     if (!Validate()) return Status::Failed;
     if (const Status status = stream_->SetDemand(Demand()); status != Status::Ok) return status;
-    // The engine gets no pictures of a stream that it doesn't know.
+    // If the start fails, there must be no engine object that takes pictures.
     Undo undo([this] {
         gop_.reset();
         engine_.reset();
@@ -345,9 +356,9 @@ Status Session::ReInitialize(const Request& request) {
 }
 
 Status Session::TurnToFields() {
-    if (HasLayers() || request_.profile == kH264Baseline) return Status::Failed;  // the stream goes on
+    if (HasLayers() || request_.profile == kH264Baseline) return Status::Failed;  // the stream continues
     const EncodeParams values = values_;
-    Undo undo([&] { values_ = values; });  // the next try needs them, too
+    Undo undo([&] { values_ = values; });  // for another try
     Request request = request_;
     request.field = true;
     request.keepsLongTerm = false;
@@ -371,21 +382,22 @@ Status Session::Control(uint32_t request) {
     return config_.submitsNothing ? Status::Ok : stream_->SetWorkload(static_cast<uint32_t>(load));
 }
 
-/// An IDR picture begins a pattern, wherever the last one has ended.
+/// Whether a new number of temporal layers has to wait for the next pattern. It needn't if an IDR picture
+/// comes, which always begins one.
 bool Session::DefersLayers(const EncodeParams& params) const {
     return layeredGop_ && !needsIdr_ && !layeredGop_->IsBetweenUnits() &&
            params.layers.highestLayer + 1 != layeredGop_->GetLayerCount();
 }
 
-/// Sends the start once more if the engine may have missed it along with pictures.
-Status Session::MakeUpForLoss() {
-    NoteLoss();
+/// Starts the session at the engine again if it may not know it. `Busy` while outputs are in the way.
+Status Session::RecoverFromLoss() {
+    CheckForLoss();
     if (!missesStart_) return Status::Ok;
-    // Pictures that were lost since the last look are no reason to wait.
+    // Find out which pictures are lost, as only the others are a reason to wait.
     size_t count = 0;
     if (const Status status = engine_->QueryOutputs(count, {}, false); status != Status::Ok) return status;
-    NoteLoss();
-    // A picture behind the last start may have come meanwhile.
+    CheckForLoss();
+    // A picture that was submitted after the last start may be ready: then the engine knows the session.
     if (engine_->KnowsStream()) missesStart_ = false;
     if (!missesStart_) return Status::Ok;
     if (engine_->FreeTaskCount() == 0) {
@@ -399,14 +411,14 @@ Status Session::MakeUpForLoss() {
     return SendStart();
 }
 
-/// Whether the engine can take all pictures that wait, and a task more.
+/// Whether the engine has space for all queued pictures, and for another task.
 bool Session::HasRoom() {
     if (gop_->QueuedPictureCount() < engine_->FreeTaskCount()) return true;
     engine_->StopPairing();
     return false;
 }
 
-/// Takes settings that the engine gets in front of the next frame.
+/// Keeps parameters until the next frame begins: `Encode` sends them before that.
 Status Session::Postpone(EncodeParams params) {
     TaskBlocks blocks;
     if (!params.Write(blocks, params_)) return Status::Failed;
@@ -415,12 +427,14 @@ Status Session::Postpone(EncodeParams params) {
     return Status::Ok;
 }
 
+/// Checks and merges the changed parameters, and sends them to the engine with all others that are due. The
+/// GOP manager gets its part once the engine has accepted them.
 Status Session::SetParams(EncodeParams params) {
     if (!gop_) return Status::Failed;
-    if (const Status status = MakeUpForLoss(); status != Status::Ok) return status;
+    if (const Status status = RecoverFromLoss(); status != Status::Ok) return status;
     if (!HasRoom()) return Status::Busy;
     if (!params.Validate(params_)) return Status::Failed;
-    // New layers come with a later picture, where a pattern begins.
+    // A new number of layers waits for the next pattern.
     const bool defers = (params.changed | sent_.Due()) & kLayerGroup && DefersLayers(params);
     const EncodeParams wanted = params;
     EncodeParams merged = gop_->CanFlush() ? DueParams() : values_;
@@ -429,18 +443,18 @@ Status Session::SetParams(EncodeParams params) {
         merged.changed &= ~kLayerGroup;
     }
     merged.Merge(params, params_);
-    // Both fields of a frame are written alike, and no pictures that wait may come in between.
-    const bool changesWriting = WritingOf(merged) != WritingOf(sentParams_);
-    const bool keepsWriting = changesWriting && pictures_ != 0 && gop_->IsWithinFrame();
-    if (merged.changed != 0 && (keepsWriting || !gop_->CanFlush())) return Postpone(merged);
+    // The syntax can't change between the fields of a frame, and queued pictures can't be encoded there.
+    const bool changesSyntax = SyntaxOf(merged) != SyntaxOf(sentParams_);
+    const bool mustKeepSyntax = changesSyntax && pictures_ != 0 && gop_->IsWithinFrame();
+    if (merged.changed != 0 && (mustKeepSyntax || !gop_->CanFlush())) return Postpone(merged);
     if (merged.changed != 0) {
-        // Pictures that wait belong to the pattern that ends here.
+        // Queued pictures still have the old parameters.
         if (!gop_->Flush(false, false)) return Status::Failed;
         Task* const task = engine_->AcquireTask();
-        EncodeParams told = merged;
-        told.usability = SignaledUsability(merged.usability);
-        if ((merged.changed & kLayerGroup) == 0) told.layers = sentParams_.layers;
-        if (!task || !told.Write(task->blocks, params_)) return Status::Failed;
+        EncodeParams signaled = merged;
+        signaled.usability = SignaledUsability(merged.usability);
+        if ((merged.changed & kLayerGroup) == 0) signaled.layers = sentParams_.layers;
+        if (!task || !signaled.Write(task->blocks, params_)) return Status::Failed;
         task->kind = TaskKind::Settings;
         task->frameId = engine_->NextFrameId();
         if (const Status status = engine_->Commit(); status != Status::Ok) return status;
@@ -449,14 +463,14 @@ Status Session::SetParams(EncodeParams params) {
         sent_.OnChange(groups);
         params_.wasSent = true;
         GopConfig config = merged.MakeGopConfig(params_);
-        config.hasNewHeaders = !told.HasSameHeaders(shown_);
+        config.hasNewHeaders = !signaled.HasSameHeaders(shown_);
         if (defers) {
             config.layers = layeredGop_->GetLayerCount();
             config.wholeUnits = layeredGop_->CountsWholeUnits();
         }
         if (!gop_->Configure(config)) return Status::Failed;
         values_ = merged;
-        sentParams_ = told;
+        sentParams_ = signaled;
         sent_.OnSent(groups);
     }
     if (defers) {
@@ -466,39 +480,39 @@ Status Session::SetParams(EncodeParams params) {
     return Status::Ok;
 }
 
-/// Decoders hear what becomes of RGB, also where the application says nothing of it or what can't be. Most
-/// would guess otherwise. Other pictures are what the application says.
-engine::Usability Session::SignaledUsability(engine::Usability told) const {
-    if (!convertsRgb_) return told;
-    const bool hasSignal = told.video_signal_type_present_flag != 0;
-    const bool hasColors = hasSignal && told.colour_description_present_flag != 0;
-    if (!hasSignal) told.video_full_range_flag = 0;
+/// The VUI for decoders, from the application's. If the library converts RGB, it says how, even if the
+/// application doesn't: most players would guess something else. YUV pictures are what the application says.
+engine::Usability Session::SignaledUsability(engine::Usability vui) const {
+    if (!convertsRgb_) return vui;
+    const bool hasSignal = vui.video_signal_type_present_flag != 0;
+    const bool hasColors = hasSignal && vui.colour_description_present_flag != 0;
+    if (!hasSignal) vui.video_full_range_flag = 0;
     if (!hasColors) {
-        told.colour_primaries = told.transfer_characteristics = told.matrix_coefficients = kUnspecifiedMatrix;
+        vui.colour_primaries = vui.transfer_characteristics = vui.matrix_coefficients = kUnspecifiedMatrix;
     }
-    told.video_signal_type_present_flag = told.colour_description_present_flag = 1;
-    told.matrix_coefficients = MatrixOfRgb(told.matrix_coefficients, request_.width, request_.height);
-    if (takesPlanes_) return told;
-    if (told.chroma_loc_info_present_flag == 0) told.chroma_sample_loc_type_top_field = kChromaBetweenPixels;
-    told.chroma_loc_info_present_flag = 1;
-    told.chroma_sample_loc_type_bottom_field = told.chroma_sample_loc_type_top_field;
-    return told;
+    vui.video_signal_type_present_flag = vui.colour_description_present_flag = 1;
+    vui.matrix_coefficients = MatrixOfRgb(vui.matrix_coefficients, request_.width, request_.height);
+    if (takesPlanes_) return vui;
+    if (vui.chroma_loc_info_present_flag == 0) vui.chroma_sample_loc_type_top_field = kChromaBetweenPixels;
+    vui.chroma_loc_info_present_flag = 1;
+    vui.chroma_sample_loc_type_bottom_field = vui.chroma_sample_loc_type_top_field;
+    return vui;
 }
 
-/// How RGB becomes what the stream says from its next IDR picture on.
+/// How RGB is converted, so that pictures are as the VUI says from the next IDR picture on.
 StreamColors Session::SignaledColors() const {
-    const engine::Usability told = SignaledUsability(values_.usability);
-    const bool hasSignal = told.video_signal_type_present_flag != 0;
-    const bool hasMatrix = hasSignal && told.colour_description_present_flag != 0;
-    const uint32_t matrix = hasMatrix ? told.matrix_coefficients : kUnspecifiedMatrix;
-    const bool hasPlace = told.chroma_loc_info_present_flag != 0;
+    const engine::Usability vui = SignaledUsability(values_.usability);
+    const bool hasSignal = vui.video_signal_type_present_flag != 0;
+    const bool hasMatrix = hasSignal && vui.colour_description_present_flag != 0;
+    const uint32_t matrix = hasMatrix ? vui.matrix_coefficients : kUnspecifiedMatrix;
+    const bool hasPlace = vui.chroma_loc_info_present_flag != 0;
     return {.fromRgb = ConversionOfRgb(MatrixOfRgb(matrix, request_.width, request_.height),
-                                       hasSignal && told.video_full_range_flag != 0),
-            .siting = SitingOfChroma(hasPlace ? told.chroma_sample_loc_type_top_field : kChromaOnTheLeft)};
+                                       hasSignal && vui.video_full_range_flag != 0),
+            .siting = SitingOfChroma(hasPlace ? vui.chroma_sample_loc_type_top_field : kChromaOnTheLeft)};
 }
 
-/// The first picture in RGB, and the first one in planes, may change what decoders have to hear.
-Status Session::TellColorsOf(const VideoSurface& picture) {
+/// Updates the VUI if the picture is the first one in RGB or the first one in YUV.
+Status Session::SignalColorsOf(const VideoSurface& picture) {
     const bool isRgb = IsWindowRgb(picture.GetFormat());
     bool& isKnown = isRgb ? convertsRgb_ : takesPlanes_;
     if (isKnown || (isRgb && LeavesRgbToEngine()) || !gop_->CanFlush()) return Status::Ok;
@@ -509,30 +523,36 @@ Status Session::TellColorsOf(const VideoSurface& picture) {
     EncodeParams params = values_;
     params.changed = kUsabilityGroup;
     const Status status = undo.Judge(SetParams(params));
+    // RGB can be converted to the old colours until an IDR picture comes. YUV needs one at once.
     if (status == Status::Ok && !isRgb) gop_->RestartWithIdr();
     return status;
 }
 
+/// Whether the engine gets a copy of the surface at once. `mayKeepInput`: the application won't change it
+/// until the picture was encoded.
 bool Session::NeedsCopy(VideoSurface& surface, bool mayKeepInput) const {
-    if (gop_->GetBFrameCount() != 0) return true;  // it may wait until the application has drawn others
+    if (gop_->GetBFrameCount() != 0) return true;  // it may wait for its anchor
     if (IsWindowRgb(surface.GetFormat()) && !LeavesRgbToEngine()) return true;
-    // It would be read as rows. Only of RGB the engine is told tile modes, not swizzle modes.
+    // The engine would read a tiled surface as linear, unless it is RGB and has one of the older tile modes.
     const HwSurface* const first = surface.MainPlane();
-    const bool isTold = IsPlainRgb(surface.GetFormat()) && first && first->GetHostTileMode() != kNoTileMode;
-    if (!isTold && !IsLaidOutForEngines(surface)) return true;
+    const bool knowsTiling =
+        IsPlainRgb(surface.GetFormat()) && first && first->GetHostTileMode() != kNoTileMode;
+    if (!knowsTiling && !IsLaidOutForEngines(surface)) return true;
     if (!config_.copiesInput) return false;
     if (config_.copiesAllInput || request_.field || !mayKeepInput) return true;
     const bool isAligned =
         config_.caps.AlignWidth8(surface.GetWidth()) == surface.GetWidth() &&
         config_.caps.AlignHeight2(surface.GetHeight(), request_.field) == surface.GetHeight();
     if (!isAligned || !IsNv12Layout(surface.GetFormat()) || surface.HasPlaneDescriptors()) return true;
-    const bool isReady = InfoOf(device_).HasEngine(stream_->Engine());
-    return !surface.IsVideoFormatSurface() && !isReady;
+    // Surfaces that weren't created for video are only read directly if the GPU lists the engine.
+    const bool isListed = InfoOf(device_).HasEngine(stream_->Engine());
+    return !surface.IsVideoFormatSurface() && !isListed;
 }
 
+/// For wireless displays: makes references protected or unprotected, as the input or the engine needs.
 Status Session::PrepareReferences(const Picture& picture, PictureRequest& request) {
     const bool isProtected = picture.input->IsProtected() || protectsPictures_;
-    // Pictures that wait refer to those that there are.
+    // Queued pictures refer to the old references.
     const bool changes = isProtected != engine_->HasProtectedReferences();
     if (changes && gop_->CanFlush() && !gop_->Flush(false, false)) return Status::Failed;
     bool isNew = false;
@@ -543,7 +563,7 @@ Status Session::PrepareReferences(const Picture& picture, PictureRequest& reques
     return Status::Ok;
 }
 
-/// Whether the session codes pictures like that at all.
+/// Whether the session and its engine can encode a picture with these surfaces and wishes.
 bool Session::CanCode(const Picture& picture) const {
     if ((picture.view != PlaneRole::Frame) != request_.field) return false;
     if (picture.reconstructed && !TakesReconstructed(*picture.reconstructed, picture.view)) return false;
@@ -557,6 +577,7 @@ bool Session::CanCode(const Picture& picture) const {
            (!picture.HasDirectSurfaces() || std::ranges::all_of(picture.direct, isFit));
 }
 
+/// Takes the picture's surfaces and quantisers into `waiting`.
 Status Session::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting) {
     const InputPicture::Use use{.view = picture.view,
                                 .copies = NeedsCopy(*picture.input, picture.mayKeepInput && mayKeepInput),
@@ -574,17 +595,22 @@ Status Session::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& wa
     return status;
 }
 
+/// Passes a picture to the GOP manager, which calls `Submit` for it at once or later.
 Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     if (!gop_) return Status::Failed;
-    if (const Status status = MakeUpForLoss(); status != Status::Ok) return status;
+    if (const Status status = RecoverFromLoss(); status != Status::Ok) return status;
+
+    // Send parameters that are due, and those that the picture's colours change.
     const bool isRgb = picture.input && IsWindowRgb(picture.input->GetFormat());
     if (picture.input) {
-        if (const Status status = TellColorsOf(*picture.input); status != Status::Ok) return status;
+        if (const Status status = SignalColorsOf(*picture.input); status != Status::Ok) return status;
     }
     if (sent_.Due() != 0 && gop_->CanFlush()) {
         if (const Status status = SetParams(DueParams()); status != Status::Ok) return status;
     }
     if (!HasRoom()) return Status::Busy;
+
+    // Refuse what the session can't encode. A picture without input only ends the stream.
     if ((picture.reconstructed || picture.HasDirectSurfaces()) && config_.makesRecordings)
         return Status::Failed;
     if (picture.HasDirectSurfaces() && HasLayers()) return Status::Failed;
@@ -597,6 +623,7 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     if (!CanCode(picture)) return Status::Failed;
     if (HasLayers()) request.refresh = request.direct = false;
 
+    // Limit what the application may decide for the engine.
     const Config::Choices choices = HasLayers() ? config_.choicesWithLayers : Config::Choices::All();
     auto& [withoutTwoPipes, withoutOffloading, third] = request.referenceUse;
     withoutTwoPipes = withoutTwoPipes || config_.twoPipesDisabled || !choices.twoPipes;
@@ -604,16 +631,18 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     if (request_.isWireless) {
         if (const Status status = PrepareReferences(picture, request); status != Status::Ok) return status;
     }
-    // Players couldn't read pictures that are written in another way, and would show all in coding order
-    // where that was promised.
-    const engine::Usability& heard = shown_.usability;
-    const bool isInOrder = heard.bitstream_restriction_flag != 0 && heard.max_num_reorder_frames == 0;
-    const bool isMisread =
-        WritingOf(sentParams_) != WritingOf(shown_) || (isInOrder && sentParams_.picture.bFrames != 0);
-    if (needsIdr_ || (pictures_ != 0 && isMisread)) request.ForceIdr();
-    // Until then the old colours go on.
+
+    // Decoders need new headers if they couldn't parse the picture with those that they have, or if these say
+    // that there are no B pictures.
+    const engine::Usability& vui = shown_.usability;
+    const bool isInOrder = vui.bitstream_restriction_flag != 0 && vui.max_num_reorder_frames == 0;
+    const bool needsHeaders =
+        SyntaxOf(sentParams_) != SyntaxOf(shown_) || (isInOrder && sentParams_.picture.bFrames != 0);
+    if (needsIdr_ || (pictures_ != 0 && needsHeaders)) request.ForceIdr();
+    // New colours begin with an IDR picture; until then, RGB is converted to the old ones.
     if (isRgb && SignaledColors() != signaledColors_) gop_->RestartWithIdr();
 
+    // Take the surfaces, and have the manager decide about the picture.
     Waiting waiting;
     waiting.frameId = engine_->NextFrameId();
     const Status status = TakeInput(picture, choices.keepsInput, waiting);
@@ -628,6 +657,7 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     return Status::Failed;
 }
 
+/// What the engine gets to know about the picture, besides its input.
 engine::Picture Session::DescribePicture(const PictureRecord& record) const {
     const PictureRequest& request = record.request;
     const uint32_t sets = request.insertsHeaders ? engine::Picture::kParameterSets : 0u,
@@ -663,11 +693,12 @@ engine::Picture Session::DescribePicture(const PictureRecord& record) const {
     return picture;
 }
 
-/// Makes a task of a picture whose turn has come.
+/// Makes a task for the engine of a picture about which the GOP manager has decided.
 bool Session::Submit(const PictureRecord& record) {
     const auto waiting = std::ranges::find(waiting_, record.request.frameId, &Waiting::frameId);
     Task* const task = engine_->AcquireTask();
     if (!task || waiting == waiting_.end()) return false;
+    // New colours begin with an IDR picture.
     const bool isIdr = record.type == PictureType::Idr;
     if (isIdr && waiting->input.ChangeColors(SignaledColors()) != Status::Ok) return false;
     task->kind = TaskKind::Picture;
@@ -709,8 +740,8 @@ bool Session::Submit(const PictureRecord& record) {
     return true;
 }
 
-/// Whether the engine can write what decoders will see of a picture there. Asked before the picture is taken:
-/// one that waits for others would stay in their way.
+/// Whether the engine can write the reconstructed picture into `surface`. Checked before a picture is taken:
+/// later, a failure would block the pictures after it.
 bool Session::TakesReconstructed(VideoSurface& surface, PlaneRole role) const {
     const SurfaceView* const view = surface.GetPlane(role);
     return IsNv12Layout(surface.GetFormat()) && HasTwoPlanes(surface) && view && view->GetPlaneResource(0) &&
@@ -720,7 +751,7 @@ bool Session::TakesReconstructed(VideoSurface& surface, PlaneRole role) const {
 
 bool Session::DescribeReconstructed(const PictureRecord& record, VideoSurface& surface, Task& task) const {
     const auto role = static_cast<PlaneRole>(EngineStructureOf(record.field, record.request.bottomField));
-    // Of disposable pictures the engine keeps none.
+    // The engine doesn't reconstruct disposable pictures.
     if (record.type == PictureType::Disposable || !TakesReconstructed(surface, role)) return false;
     const SurfaceView& view = *surface.GetPlane(role);
     task.reconstructed = &surface;
@@ -732,6 +763,7 @@ bool Session::DescribeReconstructed(const PictureRecord& record, VideoSurface& s
     return true;
 }
 
+/// Lists copied outputs of earlier engine objects first, then those of the present one.
 Status Session::QueryOutputs(size_t& count, std::span<Output> outputs, bool waits) {
     const size_t kept = kept_.List(outputs);
     count = kept;
@@ -743,23 +775,24 @@ Status Session::QueryOutputs(size_t& count, std::span<Output> outputs, bool wait
     return status;
 }
 
-/// Decoders need nothing of what is lost for the next picture.
-void Session::NoteLoss() {
+/// If pictures or settings were lost, continues with an IDR picture and sends the parameters again.
+void Session::CheckForLoss() {
     if (!engine_->TakeLoss()) return;
     needsIdr_ = true;
     sent_.OnLoss();
     missesStart_ = !engine_->KnowsStream();
 }
 
+/// Gets the engine's outputs, and adapts long-term indices to those that the application knows.
 Status Session::QueryEngine(size_t& count, std::span<Output> outputs, bool waits) {
     const Status status = engine_->QueryOutputs(count, outputs, waits);
-    NoteLoss();
+    CheckForLoss();
     if (status != Status::Ok || !outputs.data()) return status;
-    const uint32_t numbers = (1u << request_.longTermCount) - 1;
+    const uint32_t knownIndices = (1u << request_.longTermCount) - 1;
     for (Output& output : outputs.first(count)) {
         if (output.status >= Output::kFirstClass) protectsPictures_ = output.status == Output::kThirdClass;
-        // Layers have a further one, which isn't the application's.
-        if (output.longTermMask && (*output.longTermMask &= numbers) == 0) output.longTermMask.reset();
+        // Streams with layers have a further long-term reference, which the application doesn't know.
+        if (output.longTermMask && (*output.longTermMask &= knownIndices) == 0) output.longTermMask.reset();
         if (output.longTermIndex >= request_.longTermCount) output.longTermIndex = 0;
     }
     return status;

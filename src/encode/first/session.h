@@ -16,42 +16,48 @@
 
 namespace mmd::first {
 
-/// An application's H.264 stream on the first encode engine.
+/// A session that encodes the application's pictures as an H.264 stream. A picture goes from `Encode` to the
+/// GOP manager, which decides about its type and references. As the manager's `PictureSink`, the session then
+/// makes a task of it for the `RingEngine`, from which the application gets the outputs.
+///
+/// The engine can lose tasks: Direct3D 9 hosts drop commands silently, and the GPU can be reset. The session
+/// then sends again what the engine lacks, and continues with an IDR picture.
 class Session : public SessionBase, private PictureSink {
 public:
-    /// A stream whose highest layers can be left out.
+    /// A stream with temporal layers, of which players can drop the highest ones.
     struct Layers {
-        uint32_t mode = 0;  ///< how layers differ in more than their pictures; no engine has that
-        std::array<uint32_t, 2> words{};
-        uint32_t count = 4;
+        uint32_t mode = 0;                ///< always 0: others are for layers of quality
+        std::array<uint32_t, 2> words{};  ///< passed on to the engine
+        uint32_t count = 4;               ///< the most layers that the stream can have
     };
+    /// The stream, from an `EncodeH264Stream` or `EncodeH264LayerStream`.
     struct Request {
         uint32_t width = 0, height = 0;
-        uint32_t profile = 0, level = 0;
-        uint32_t rateNumerator = 0, rateDenominator = 0;
-        uint32_t usage = 0;  ///< 1 speed, 5 both, 10 quality
-        bool field = false;
+        uint32_t profile = 0, level = 0;                  ///< profile_idc and level_idc
+        uint32_t rateNumerator = 0, rateDenominator = 0;  ///< frames, and the seconds that they take
+        uint32_t usage = 0;                               ///< 1 speed, 5 medium, 10 quality
+        bool field = false;                               ///< each picture is a field
         bool lowLatency = false;
-        uint32_t references = 0;  ///< 0: as many as the stream needs
-        bool keepsLongTerm = false;
+        uint32_t references = 0;     ///< reference frames; 0: as many as the stream needs
+        bool keepsLongTerm = false;  ///< there are long-term references
         uint32_t longTermCount = 0;
-        bool singleInstance = false;
-        bool isWireless = false;  ///< the stream goes to a display, with little delay
-        std::optional<Layers> layers{};
+        bool singleInstance = false;         ///< only one engine instance encodes
+        bool isWireless = false;             ///< the stream is for a wireless display, with little delay
+        std::optional<Layers> layers{};      ///< empty: there are none
         std::array<uint8_t, 4> auxiliary{};  ///< a mode, two switches and a percentage, for the engine
-        uint32_t auxiliaryWord = 0;
+        uint32_t auxiliaryWord = 0;          ///< passed on to the engine
     };
-    /// A picture with what the application gives and wants for it. Without an input it is the stream's end.
+    /// A picture of the application's, with its surfaces. Without an input it only ends the stream.
     struct Picture {
         PictureRequest request;
-        PlaneRole view = PlaneRole::Frame;
+        PlaneRole view = PlaneRole::Frame;  ///< the frame or the field of `input` that it is
         VideoSurface* input = nullptr;
-        VideoSurface* reconstructed = nullptr;
-        bool mayKeepInput = false;  ///< the engine may read the application's surface
-        /// What a picture refers to that is coded by itself.
+        VideoSurface* reconstructed = nullptr;  ///< gets the picture as decoders see it; null if not wanted
+        bool mayKeepInput = false;  ///< the application doesn't change `input` until it was encoded
+        /// References of a picture outside of the stream's order (`PictureRequest::direct`).
         std::array<VideoSurface*, 2> direct{};
         bool HasDirectSurfaces() const { return direct[0] || direct[1]; }
-        /// Numbers for the macroblocks. Several maps become one.
+        /// Quantisers for the macroblocks (`EncodeH264Map`). Several maps are combined.
         struct Map {
             uint32_t kind = 0;
             std::span<const std::byte> values;
@@ -59,13 +65,14 @@ public:
         std::vector<Map> maps;
     };
 
+    /// `onPicture` is called on another thread whenever a picture was encoded; it can be empty.
     Session(GpuDevice& device, const Request& request, std::function<void()> onPicture);
     ~Session() override;
 
     Status Init() override;
-    /// Begins the stream anew with other properties. What was coded until then stays to be taken.
+    /// Continues with another stream and initial parameters. Outputs stay until they are released.
     virtual Status ReInitialize(const Request& request);
-    /// Begins it anew with the same settings, for fields.
+    /// Continues with fields instead of frames, with the same parameters.
     Status TurnToFields();
 
     const Request& GetRequest() const { return request_; }
@@ -75,23 +82,29 @@ public:
     /// The start tells the driver how much there is to do.
     Status Control(uint32_t request) override;
 
+    /// Encodes a picture, or queues it. `frameId`: the number that its output will have.
     virtual Status Encode(const Picture& picture, uint32_t& frameId);
     Status QueryOutputs(size_t& count, std::span<Output> outputs, bool waits) override;
     Status ReleaseOutputs(uint32_t frameId) override;
 
 protected:
+    /// The clocks that the stream needs, as a demand of `VideoLoadTracker`.
     uint32_t Demand() const;
     Status Open(EngineKind engine) { return OpenStream(engine, Demand()); }
+    /// Creates the engine object and the pools for copies.
     Status StartEngine(const RingEngine::Session& session);
+    /// Ends the session at the engine. `waits`: until the engine has finished its tasks.
     void SendEnd(bool waits = true);
+    /// Encodes and copies all pending pictures, before the engine object ends. False if the engine has hung.
     bool KeepOutputs();
 
     Request request_;
     std::optional<AllocationPool> copies_, protectedCopies_, maps_;
-    std::optional<InputPicture::Source> source_;
+    std::optional<InputPicture::Source> source_;  ///< these pools
     std::unique_ptr<RingEngine> engine_;
 
 private:
+    /// A picture that the GOP manager hasn't passed on yet.
     struct Waiting {
         uint32_t frameId = 0;
         InputPicture input;
@@ -109,48 +122,49 @@ private:
     std::unique_ptr<GopManagerBase> MakeGopManager(uint16_t firstIdrId);
     Status SendStart();
     Status QueryEngine(size_t& count, std::span<Output> outputs, bool waits);
-    void NoteLoss();
-    Status MakeUpForLoss();
+    void CheckForLoss();
+    Status RecoverFromLoss();
     bool HasRoom();
     Status Postpone(EncodeParams params);
-    /// Whether the number of layers can't change now.
+    /// Whether a change in the number of layers has to wait.
     bool DefersLayers(const EncodeParams& params) const;
     bool CanCode(const Picture& picture) const;
-    /// Which converts it in its own way: only where settings want no copies, and the application no colours.
+    /// Whether the engine converts RGB itself, in its own way: if settings want no copies, and the
+    /// application doesn't set the stream's colours.
     bool LeavesRgbToEngine() const {
         return !config_.copiesInput && values_.usability.video_signal_type_present_flag == 0;
     }
-    engine::Usability SignaledUsability(engine::Usability told) const;
+    engine::Usability SignaledUsability(engine::Usability vui) const;
     StreamColors SignaledColors() const;
-    Status TellColorsOf(const VideoSurface& picture);
+    Status SignalColorsOf(const VideoSurface& picture);
     bool NeedsCopy(VideoSurface& surface, bool mayKeepInput) const;
     Status TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting);
-    /// Has references of the kind that a display's pictures need. New ones are empty.
+    /// Makes reference pictures protected or unprotected, as the display's pictures need. New ones are empty.
     Status PrepareReferences(const Picture& picture, PictureRequest& request);
 
     engine::Picture DescribePicture(const PictureRecord& record) const;
     bool Submit(const PictureRecord& record) override;
     bool TakesReconstructed(VideoSurface& surface, PlaneRole role) const;
-    /// False when the surface can't take the picture that later ones refer to.
+    /// Adds the surface for the reconstructed picture to a task. False if the engine can't write it.
     bool DescribeReconstructed(const PictureRecord& record, VideoSurface& surface, Task& task) const;
 
     const std::function<void()> onPicture_;
-    uint32_t references_ = 0;
-    bool codesB_ = false;
-    bool protectsPictures_ = false;                   ///< what the engine said about the last output
-    bool needsIdr_ = false;                           ///< the next picture must be an IDR one
-    bool convertsRgb_ = false, takesPlanes_ = false;  ///< what the application's pictures were until now
-    EncodeParams sentParams_;                         ///< as the engine has got them
-    EncodeParams shown_;                              ///< as decoders have heard them
-    std::optional<StreamColors> signaledColors_;      ///< of RGB, as decoders have heard
-    bool missesStart_ = false;                        ///< the engine may not know the stream
+    uint32_t references_ = 0;                         ///< reference frames
+    bool codesB_ = false;                             ///< there can be B pictures
+    bool protectsPictures_ = false;                   ///< the engine's last output asked for protected memory
+    bool needsIdr_ = false;                           ///< the next picture must be an IDR picture
+    bool convertsRgb_ = false, takesPlanes_ = false;  ///< there were pictures in RGB, and in YUV
+    EncodeParams sentParams_;                         ///< parameters that the engine has got
+    EncodeParams shown_;                              ///< those that were signalled with the last IDR picture
+    std::optional<StreamColors> signaledColors_;      ///< conversion of RGB that was signalled with it
+    bool missesStart_ = false;                        ///< the engine may not know the session
     std::vector<Waiting> waiting_;
     KeptOutputs kept_;
-    uint32_t nextFrameId_ = 1;  ///< of an engine to come
-    uint16_t nextIdrId_ = 0;    ///< once a new start succeeds
-    uint32_t pictures_ = 0;     ///< that the engine has got, or will get once it has room
+    uint32_t nextFrameId_ = 1;  ///< for the next engine object, so that numbers continue
+    uint16_t nextIdrId_ = 0;    ///< idr_pic_id for the next engine object
+    uint32_t pictures_ = 0;     ///< since the start, including those that wait for the engine
     std::unique_ptr<GopManagerBase> gop_;
-    LayeredGopManager* layeredGop_ = nullptr;  ///< the same, where there are layers
+    LayeredGopManager* layeredGop_ = nullptr;  ///< `gop_`, if there are layers
 };
 
 }  // namespace mmd::first

@@ -25,19 +25,21 @@ namespace {
 
 using engine::Report, engine::ReportIndices;
 
-/// Stands in a record until the engine writes it.
+/// Status of a report until the engine writes it.
 constexpr uint32_t kUnwritten = UINT32_MAX;
-/// For the engine. One that has hung never answers.
+/// The longest time to wait for the engine, as one that has hung never answers.
 constexpr platform::ms kLongestWait{2000};
 
+/// The most that a picture takes in the output buffer.
 uint32_t BytesPerTask(const RingEngine::Session& session) {
     constexpr uint32_t kPerMacroblock = 640;
     const uint64_t macroblocks = DivideUp(session.width, 16) * DivideUp(session.height, 16);
     return static_cast<uint32_t>(AlignUp(macroblocks * kPerMacroblock, 256));
 }
 
-/// The stream is in parts that each end in zeros, which don't belong to it.
-std::span<std::byte> CompactSegments(std::span<std::byte> data, std::span<const uint32_t> lastSizes) {
+/// Joins the parts of a picture's data, each of which ends in zeros that don't belong to it. `lastSizes`:
+/// sizes of all parts but the first, in units of 8 bytes.
+std::span<std::byte> RemovePadding(std::span<std::byte> data, std::span<const uint32_t> lastSizes) {
     uint64_t last = 0;
     for (const uint32_t size : lastSizes) last += uint64_t{8} * size;
     if (last > data.size()) return data;
@@ -64,7 +66,7 @@ RingEngine::RingEngine(GpuDevice& device, const Session& session, EncodeStream& 
       stream_(stream),
       submitter_(device, stream.Engine()),
       outputPerTask_(BytesPerTask(session)),
-      // The engine writes whole words.
+      // The engine writes 32-bit values.
       recordBytes_(AlignUp(sizeof(Report) + uint64_t{config_.extraFeedbackBytes}, 4)),
       nextFrameId_(session.firstFrameId) {}
 
@@ -93,14 +95,14 @@ Status RingEngine::Init(std::function<void()> onPicture) {
         statistics_ = platform::File::Open(config_.statisticsPath + name, platform::Mode::Create);
     }
     if (!onPicture) return Status::Ok;
-    if (!config_.notifiesApplications) return Status::Failed;  // applications can ask whether there are notices
-    // A position is done once the engine has written more records than that.
+    if (!config_.notifiesApplications) return Status::Failed;  // applications can ask for that first
     worker_ = std::make_unique<CompletionWorker>(
         [this](uint64_t end) { return Completed() >= end; }, [onPicture](uint64_t) { onPicture(); },
         [this] { return !DiscardsWork() && submitter_.IsEngineIdle(); });
     return worker_->Start() ? Status::Ok : Status::OutOfMemory;
 }
 
+/// Creates a buffer that both the engine and the CPU access, and maps it for the CPU.
 OwnedSurface RingEngine::CreateBuffer(uint64_t bytes) {
     constexpr uint32_t kWidth = 256;
     OwnedSurface buffer;
@@ -110,11 +112,11 @@ OwnedSurface RingEngine::CreateBuffer(uint64_t bytes) {
          .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess,
          .extra = 8,
          .cpuUse = CpuUse::Writes});
-    // The engine and the CPU share it from now on.
     if (status != Status::Ok || buffer->Lock(0) != Status::Ok || !buffer->MainPlane()->cpuAddress) return {};
     return buffer;
 }
 
+/// Creates the output buffer and the ring of reports.
 Status RingEngine::CreateBuffers() {
     const uint64_t instances = session_.singleInstance ? 1 : 2;
     const uint64_t outputBytes = instances * session_.amounts.outputs * outputPerTask_;
@@ -133,13 +135,13 @@ Status RingEngine::CreateBuffers() {
 Status RingEngine::ProtectReferences(bool isProtected, bool& isNew) {
     isNew = false;
     if (isProtected == hasProtectedReferences_) return Status::Ok;
-    if (HasWaitingTasks()) return Status::Busy;  // they still need the old ones
+    if (HasWaitingTasks()) return Status::Busy;  // they refer to the old references
     OwnedSurface old = std::move(references_);
     const ReferenceLayout oldLayout = layout_;
     hasProtectedReferences_ = isProtected;
     const Status status = CreateReferences();
     isNew = status == Status::Ok;
-    if (!isNew) {  // the session goes on with those that it has
+    if (!isNew) {  // the session continues with the old ones
         references_ = std::move(old);
         layout_ = oldLayout;
         hasProtectedReferences_ = !isProtected;
@@ -148,6 +150,8 @@ Status RingEngine::ProtectReferences(bool isProtected, bool& isNew) {
     return status;
 }
 
+/// Creates the reference buffer. Its parts, one after the other: motion data, reference pictures, four areas
+/// for each engine instance, and if the session wants it, a black picture after an unused region.
 Status RingEngine::CreateReferences() try {
     const uint32_t protection = hasProtectedReferences_ ? uint32_t{SurfaceRequest::kProtected} : 0;
     const SurfaceRequest request{
@@ -158,11 +162,12 @@ Status RingEngine::CreateReferences() try {
     const auto width = static_cast<uint32_t>(AlignUp(session_.width, 16));
     const auto height = static_cast<uint32_t>(AlignUp(session_.height, 32));
     {
-        OwnedSurface sample;  // tells how far apart rows are
+        OwnedSurface sample;  // only to find out the pitch
         const Status status = CreateSurface(device_, sample, width, height, SurfaceFormat::NV12, request);
         if (status != Status::Ok || !sample->MainPlane()) return Status::Failed;
         layout_.pitch = sample->MainPlane()->GetPitchInFormat(HwFormat::R8);
     }
+    // Sizes as in the GOP managers, which place the pictures.
     const uint64_t pitch = layout_.pitch, perFrame = session_.field ? 2 : 1;
     const uint64_t mbRows = height / 16 / perFrame;
     const uint64_t colocated = AlignUp(AlignUp(DivideUp(width / 16, 2), 8) * mbRows, 256) * perFrame;
@@ -178,6 +183,7 @@ Status RingEngine::CreateReferences() try {
             layout_.scratch[8 + 4 * instance + i] = kScratchBytes;
         }
     }
+    // All in whole rows of a surface.
     uint64_t rows = AlignUp(DivideUp(region + 4 * instances * kScratchBytes, pitch), 2);
     if (session_.keepsBlack) {
         layout_.regionBytes = static_cast<uint32_t>(rows * pitch);
@@ -190,13 +196,14 @@ Status RingEngine::CreateReferences() try {
     if (status != Status::Ok || !session_.keepsBlack) return status;
     if (references_->Lock(0) != Status::Ok) return Status::Failed;
     std::byte* const bytes = references_->MainPlane()->cpuAddress;
-    std::memset(bytes + layout_.blackLuma, 16, height * pitch);
+    std::memset(bytes + layout_.blackLuma, 16, height * pitch);  // black in studio range
     std::memset(bytes + layout_.blackChroma, 128, height * pitch / 2);
     return references_->Unlock();
 } catch (const std::bad_alloc&) {
     return Status::OutOfMemory;
 }
 
+/// One of the indices before the reports, which the engine accesses at the same time.
 std::atomic_ref<uint32_t> RingEngine::Index(uint32_t ReportIndices::*which) const {
     return std::atomic_ref(reinterpret_cast<ReportIndices*>(feedbackBytes_)->*which);
 }
@@ -227,7 +234,8 @@ bool RingEngine::IsDone(uint64_t position) const {
     return At<uint32_t>(FeedbackRecord(position), offsetof(Report, hasPicture)) != 0;
 }
 
-/// Pictures whose record the engine never wrote are lost: the host hasn't let it have them.
+/// Whether a completed task has nothing for the application. A picture without a report was lost, as the host
+/// didn't submit it: the application must be told.
 bool RingEngine::HasNoOutput(uint64_t position) {
     const bool isLost = !session_.playback && IsPicture(position) && StatusOf(position) == kUnwritten;
     return !IsPending(position) && !IsDone(position) && !isLost;
@@ -237,22 +245,24 @@ bool RingEngine::DiscardsWork() const {
     return session_.playback || config_.submitsNothing || config_.tossPoints != 0;
 }
 
-/// Whether the engine has no work any more though it hasn't told of all. It never will: the host can drop
-/// commands without a word.
+/// Whether tasks were lost: the engine is idle, but hasn't reported all. They count as completed then.
 bool RingEngine::FindLost() {
     if (DiscardsWork() || Completed() >= submitted_ || !submitter_.IsEngineIdle()) return false;
     SetIndex(&ReportIndices::written, submitted_);
     return true;
 }
 
+/// Notes that a picture was lost, and marks those that depend on it.
 void RingEngine::Lose(uint64_t position) {
-    if (session_.playback) return;  // its pictures are as they were recorded
+    if (session_.playback) return;  // recorded pictures don't follow from those before them
     if (TaskAt(position).blocks.Get<engine::Picture>(kPictureSlot).isReference == 0) return;
     hasLoss_ = missesReference_ = true;
-    if (std::exchange(isInDoubt_, true)) knowsStream_ = false;
+    if (std::exchange(isInDoubt_, true)) knowsStream_ = false;  // two in a row
     while (++position < head_) LoseWithDependents(position);
 }
 
+/// Marks a picture as lost if a reference before it was, and no IDR picture came since. `direct` pictures
+/// only need the right settings.
 void RingEngine::LoseWithDependents(uint64_t position) {
     if (!missesReference_ || !IsPicture(position)) return;
     Task& task = TaskAt(position);
@@ -261,6 +271,7 @@ void RingEngine::LoseWithDependents(uint64_t position) {
     if (missesReference_) task.output = Output{.frameId = task.frameId};
 }
 
+/// Notes that the submitted tasks from `first` on didn't reach the engine.
 void RingEngine::Miss(uint64_t first) {
     const bool wasInDoubt = isInDoubt_;
     for (uint64_t position = first; position < submitted_; ++position) {
@@ -270,13 +281,13 @@ void RingEngine::Miss(uint64_t first) {
             if (task.blocks.Get<engine::Picture>(kPictureSlot).isReference == 0) continue;
             isInDoubt_ = true;
         } else {
-            SetStatus(position, 0);  // known from now on
+            SetStatus(position, 0);  // so that `CheckSettings` doesn't find it again
             missesSettings_ = true;
         }
         hasLoss_ = missesReference_ = true;
     }
     for (uint64_t position = submitted_; position < head_; ++position) LoseWithDependents(position);
-    const bool hasOthers = HasGoodPictures();  // they will show whether the engine knows the stream
+    const bool hasOthers = HasGoodPictures();  // their reports will show whether the engine knows the session
     if (missesStream_ || (wasInDoubt && !hasOthers)) {
         knowsStream_ = false;
     } else if (hasOthers) {
@@ -284,16 +295,18 @@ void RingEngine::Miss(uint64_t first) {
     }
 }
 
+/// Finds out whether settings were lost. That is only known for engines that report about them.
 void RingEngine::CheckSettings(uint64_t position) {
     if (IsPicture(position) || DiscardsWork()) return;
     const bool isWritten = StatusOf(position) != kUnwritten;
     reportsSettings_ |= isWritten;
     if (isWritten || !reportsSettings_ || TaskAt(position).kind != TaskKind::Settings) return;
-    SetStatus(position, 0);  // known from now on
+    SetStatus(position, 0);  // so that it isn't found again
     hasLoss_ = missesReference_ = missesSettings_ = true;
     while (++position < head_) LoseWithDependents(position);
 }
 
+/// Releases all tasks before `end`. `keepsStatistics`: writes their reports to the file for tools.
 void RingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
     for (uint64_t position = retired_; position < end; ++position) {
         if (keepsStatistics && statistics_ && IsDone(position)) {
@@ -305,7 +318,7 @@ void RingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
     retired_ = end;
 }
 
-/// Tasks that report nothing need nobody to release them.
+/// Releases the oldest tasks as long as they have no output, as no application will do that.
 void RingEngine::Reclaim() {
     const uint64_t completed = std::min(Completed(), submitted_);
     uint64_t end = retired_;
@@ -360,17 +373,18 @@ Task* RingEngine::AcquireTask() {
     return &task;
 }
 
+/// Submits the task at `head_`, or lets it wait with a copy of its picture.
 Status RingEngine::Commit() {
     ++head_;
     Status status = Submit();
     // The application may change its picture as soon as this call returns.
     if (status == Status::Ok && submitted_ < head_) {
         Task& task = TaskAt(head_ - 1);
-        // Of what it refers to there are no copies.
+        // The references of such a picture can't be copied, so it can't wait.
         status = task.direct[0] ? Status::Busy : task.input.Detach();
     }
     if (status == Status::Ok) {
-        // An IDR picture that was lost at once is no way back.
+        // The picture depends on lost ones, unless it is an IDR picture that isn't lost itself.
         if (!TaskAt(head_ - 1).output) LoseWithDependents(head_ - 1);
     } else if (submitted_ < head_) {
         --head_;
@@ -378,9 +392,11 @@ Status RingEngine::Commit() {
     return status;
 }
 
+/// Submits waiting tasks as far as the engine has space for their output.
 Status RingEngine::Submit() noexcept try {
     Status status = Status::Ok;
-    // An application that was told of a lost picture may ask for it while the engine has other work again.
+    // Find lost pictures now: the application may have been notified of one, and ask for it while the engine
+    // is busy with others.
     if (worker_) FindLost();
     if (stalled_ && !Recover(status)) return status;
     while (submitted_ != head_) {
@@ -395,14 +411,15 @@ Status RingEngine::Submit() noexcept try {
     return Status::OutOfMemory;
 }
 
-/// Has an engine that stopped execute tasks again.
+/// Makes an engine that has stopped execute tasks again.
 Status RingEngine::SendFlush() {
     builder_->Begin(stream_.Id());
     builder_->WriteGroup({.kind = TaskKind::Flush}, nullptr);
     return submitter_.Send(builder_->Packets(), builder_->Addresses(), {});
 }
 
-/// Once the engine has given up on all that it has, it gets everything again from the stalled task on.
+/// After the engine has stopped before a task, submits everything again from there on. False if it hasn't
+/// skipped all submitted tasks yet, or if that fails.
 bool RingEngine::Recover(Status& status) {
     if (Completed() != submitted_) return false;
     status = SendFlush();
@@ -413,27 +430,29 @@ bool RingEngine::Recover(Status& status) {
     return true;
 }
 
-/// What is left of each instance's output area, and how many pictures the engine works on.
-RingEngine::Room RingEngine::FindRoom() {
-    if (Completed() > submitted_) TracePoint(TraceCategory::Encoding);  // it can't have
+/// Finds the free space in the output buffer. Pictures that are being encoded count with their largest size.
+RingEngine::FreeOutput RingEngine::FindFreeOutput() {
+    if (Completed() > submitted_) TracePoint(TraceCategory::Encoding);  // a wrong report
     const uint64_t completed = std::min(Completed(), submitted_);
-    Room room{.bytes = {buffers_.outputAreaBytes, session_.singleInstance ? 0 : buffers_.outputAreaBytes}};
+    FreeOutput free{
+        .bytes = {buffers_.outputAreaBytes, session_.singleInstance ? 0 : buffers_.outputAreaBytes}};
     for (uint64_t position = retired_; position < submitted_; ++position) {
         const bool runs = position >= completed;
         if (runs && !IsPicture(position)) continue;
-        room.pictures += runs;
-        uint64_t& left = room.bytes[TaskAt(position).instance];
+        free.pictures += runs;
+        uint64_t& left = free.bytes[TaskAt(position).instance];
         const uint64_t used = runs ? outputPerTask_
                               : IsDone(position)
                                   ? At<uint32_t>(FeedbackRecord(position), offsetof(Report, bytes))
                                   : 0;
         left -= std::min(left, used);
     }
-    return room;
+    return free;
 }
 
-/// Settings may want some pictures to go in pairs. False: the next one waits until there is a second one.
-bool RingEngine::MindWantedPairs(Room& room) {
+/// Test settings can have a range of pictures submitted in pairs, and those before it singly. False if the
+/// next picture has to wait for a second one.
+bool RingEngine::ApplyForcedPairs(FreeOutput& free) {
     const Settings& settings = SettingsOf(device_);
     const uint32_t first = settings.GetValue(Setting::QorForceDualTaskSubmitStart);
     const uint32_t last = settings.GetValue(Setting::QorForceDualTaskSubmitEnd);
@@ -444,39 +463,43 @@ bool RingEngine::MindWantedPairs(Room& room) {
     }
     uint32_t waiting = 0;
     for (uint64_t position = submitted_; position < head_; ++position) waiting += IsPicture(position);
-    if (waiting >= 2 && room.bytes[0] >= outputPerTask_ && room.bytes[1] >= outputPerTask_) {
+    if (waiting >= 2 && free.bytes[0] >= outputPerTask_ && free.bytes[1] >= outputPerTask_) {
         alternates_ = false;
     } else if (!IsPicture(submitted_)) {
-        room.bytes = {};
+        free.bytes = {};  // other tasks don't wait for a pair
     } else {
         return alternates_;
     }
     return true;
 }
 
+/// Chooses the next tasks to submit: one, or two pictures with the tasks between them if there are two engine
+/// instances. None while the engine has no space.
 RingEngine::Batch RingEngine::ChooseBatch() {
-    Room found = FindRoom();
-    constexpr uint32_t kMostRunning = 3;
+    FreeOutput found = FindFreeOutput();
+    constexpr uint32_t kMostRunning = 3;  // pictures that two instances work on
     if (!session_.singleInstance && found.pictures >= kMostRunning) return {};
-    if (!MindWantedPairs(found)) return {};
-    auto& room = found.bytes;
-    if (alternates_) room[room[0] < room[1] ? 0 : 1] = 0;
+    if (!ApplyForcedPairs(found)) return {};
+    auto& free = found.bytes;
+    if (alternates_) free[free[0] < free[1] ? 0 : 1] = 0;  // only use the instance with more space
 
     Batch batch;
     uint32_t pictures = 0;
     for (uint64_t position = submitted_; position < head_ && pictures < 2; ++position) {
         if (IsPicture(position)) {
-            if (room[0] < outputPerTask_ && room[1] < outputPerTask_) break;
+            if (free[0] < outputPerTask_ && free[1] < outputPerTask_) break;
             ++pictures;
         } else if (pictures == 0) {
-            room = {};  // pictures wait for what comes before them
+            free = {};  // no picture after it in the same batch
         }
         uint32_t& instance = TaskAt(position).instance;
-        instance = room[0] < room[1];
-        if (IsPicture(position)) room[instance] = 0;
+        instance = free[0] < free[1];
+        if (IsPicture(position)) free[instance] = 0;
         ++batch.count;
         if (session_.singleInstance) break;
     }
+    // A single picture is submitted without the tasks after it. Changing `alternates_` gives both instances
+    // work.
     if (pictures == 1) {
         alternates_ = !alternates_;
         batch.count = 1;
@@ -485,7 +508,8 @@ RingEngine::Batch RingEngine::ChooseBatch() {
     return batch;
 }
 
-/// Two pictures go together unless the second one would spoil what the first one needs.
+/// Splits the batch if its two pictures can't be encoded at the same time: the second one would overwrite a
+/// reference of the first, or one is disposable. Else finds out how they depend on each other.
 void RingEngine::Pair(Batch& batch) {
     const Task& first = TaskAt(submitted_);
     if (batch.count < 2 || first.kind != TaskKind::Picture) return;
@@ -508,9 +532,10 @@ void RingEngine::Pair(Batch& batch) {
     }
 }
 
+/// Submits the tasks of a batch. If not all fit into the packets, `count` gets lower and the rest comes next.
 Status RingEngine::Send(Batch& batch) {
     builder_->Begin(stream_.Id());
-    std::array<VideoSurface*, 8> surfaces{};  // that graphics uses as well
+    std::array<VideoSurface*, 8> surfaces{};  // that graphics may not use until the engine has finished
     uint32_t count = 0, pictures = 0, shared = 0;
     bool hasStart = false;
     for (; count < batch.count; ++count) {
@@ -526,7 +551,7 @@ Status RingEngine::Send(Batch& batch) {
         } else if (isPicture) {
             group.dependencies = {2 * batch.dependencies[0], 2 * batch.dependencies[1]};
         }
-        if (!builder_->WriteGroup(group, &task)) break;  // the rest goes next
+        if (!builder_->WriteGroup(group, &task)) break;
         SetStatus(position, kUnwritten);
         Put(FeedbackRecord(position), offsetof(Report, hasPicture), 0u);
         hasStart |= task.kind == TaskKind::Start;
@@ -541,8 +566,10 @@ Status RingEngine::Send(Batch& batch) {
         }
     }
     if (count == 0) return Status::Failed;
-    if (worker_) worker_->Reserve();
-    bool isMissed = missesStream_ && !hasStart;  // the engine could make nothing of it
+
+    if (worker_) worker_->Reserve();  // now, as it mustn't fail after the submission
+    bool isMissed =
+        missesStream_ && !hasStart;  // an engine that doesn't know the session can't use the tasks
     if (!isMissed && ReachesEngine(config_, TaskAt(submitted_).kind)) {
         std::function<bool()> isReported;
         if (!DiscardsWork()) isReported = [&] { return Completed() >= submitted_ + count; };
@@ -555,6 +582,7 @@ Status RingEngine::Send(Batch& batch) {
     } else if (!isMissed && config_.tossPoints & Config::kTossOutputs) {
         PretendDone(count);
     }
+
     submitted_ += count;
     picturesSubmitted_ += pictures;
     if (isMissed) Miss(submitted_ - count);
@@ -564,7 +592,7 @@ Status RingEngine::Send(Batch& batch) {
     return Status::Ok;
 }
 
-/// Measures the way of a picture without an engine.
+/// Reports the next tasks as done, to measure the library's own time without an engine.
 void RingEngine::PretendDone(uint32_t count) {
     for (uint64_t position = submitted_; position < submitted_ + count; ++position) {
         const std::span<std::byte> bytes = FeedbackRecord(position);
@@ -574,6 +602,8 @@ void RingEngine::PretendDone(uint32_t count) {
     SetIndex(&ReportIndices::written, submitted_ + count);
 }
 
+/// Data from the output area of an instance. If it wraps around the end, the result is a copy in `joined`.
+/// Empty if the report makes no sense.
 std::optional<std::span<std::byte>> RingEngine::ReadRegion(uint32_t instance, uint32_t offset, uint32_t size,
                                                            std::vector<std::byte>& joined) {
     const uint32_t areaBytes = buffers_.outputAreaBytes;
@@ -583,9 +613,11 @@ std::optional<std::span<std::byte>> RingEngine::ReadRegion(uint32_t instance, ui
     return ReadRing(area, offset, size, joined);
 }
 
+/// Makes the output of a task from the engine's report. Empty if that makes no sense.
 std::optional<Output> RingEngine::ReadOutput(uint64_t position) {
     Task& task = TaskAt(position);
     const auto report = At<Report>(FeedbackRecord(position), 0);
+    // By `Report::status`, and `Output::pictureType` by `engine::PictureType`.
     constexpr std::array<uint32_t, 4> kStatuses{Output::kDone, Output::kFirstClass, Output::kSecondClass,
                                                 Output::kThirdClass};
     constexpr std::array<uint32_t, 4> kTypes{3, 4, 2, 1};
@@ -602,9 +634,10 @@ std::optional<Output> RingEngine::ReadOutput(uint64_t position) {
     }
     output.data = *data;
     output.secondRegion = *second;
-    if (report.isInParts != 0) output.data = CompactSegments(output.data, report.lastParts);
+    if (report.isInParts != 0) output.data = RemovePadding(output.data, report.lastParts);
     WriteFiller(output.data, report.fillerBytes);
     output.pictureType = kTypes[type];
+    // What the flags mean isn't known, but for two: the long-term values are valid.
     output.flags = report.flags & 7;
     if (report.flags >> 4 & 1) output.longTermMask = report.longTermMask;
     if (report.flags >> 5 & 1) output.longTermIndex = static_cast<uint16_t>(report.longTermIndex);
@@ -613,7 +646,8 @@ std::optional<Output> RingEngine::ReadOutput(uint64_t position) {
     return output;
 }
 
-/// Many hosts have nothing to wait with, and pictures may wait themselves until the engine has done others.
+/// Waits for the engine's fence, and then for an output: many hosts have no fences, and a picture may itself
+/// wait until the engine has space.
 void RingEngine::WaitForOutput() {
     const auto hasOutput = [this] {
         FindLost();
@@ -633,6 +667,7 @@ void RingEngine::WaitForOutput() {
     if (!platform::WaitUntil(isOver, kLongestWait)) TracePoint(TraceCategory::Encoding);
 }
 
+/// Goes through the completed tasks. Outputs stay listed until `Retire`.
 Status RingEngine::QueryOutputs(size_t& count, std::span<Output> outputs, bool waits) {
     const size_t capacity = outputs.data() ? std::min(outputs.size(), tasks_.size()) : tasks_.size();
     count = 0;
@@ -640,6 +675,7 @@ Status RingEngine::QueryOutputs(size_t& count, std::span<Output> outputs, bool w
     FindLost();
     const uint64_t completed = std::min(Completed(), submitted_);
     for (uint64_t position = retired_; position < completed && count < capacity; ++position) {
+        // The engine has stopped here, and completed nothing after it.
         if (IsPending(position)) {
             if (!stalled_) {
                 stalled_ = position;
@@ -659,13 +695,15 @@ Status RingEngine::QueryOutputs(size_t& count, std::span<Output> outputs, bool w
                 isInDoubt_ = false;
                 task.output = ReadOutput(position);
             }
-            // Also when its record makes no sense: nobody could release it, nor get what lies behind it.
+            // Without a report, or with a wrong one, the picture is lost. It is listed all the same, so that
+            // the application can release it and get those after it.
             if (!task.output) task.output = Output{.frameId = task.frameId};
             if (task.output->status == Output::kUnknown) Lose(position);
         }
         if (outputs.data()) outputs[count] = *task.output;
         ++count;
     }
+    // List the task before which the engine has stopped, too. `Submit` submits it again.
     if (stalled_) {
         if (count < capacity) {
             if (outputs.data()) {
@@ -682,6 +720,7 @@ Status RingEngine::QueryOutputs(size_t& count, std::span<Output> outputs, bool w
     return Status::Ok;
 }
 
+/// Releases all outputs up to that picture, and the tasks without output after it.
 Status RingEngine::Retire(uint32_t frameId) {
     const uint64_t completed = std::min(Completed(), submitted_);
     uint64_t end = retired_;
@@ -695,6 +734,7 @@ Status RingEngine::Retire(uint32_t frameId) {
     return Status::Ok;
 }
 
+/// Drops waiting tasks, and waits for the engine to complete the others.
 void RingEngine::Flush(bool waits) {
     while (head_ != submitted_) TaskAt(--head_).Reset();
     const auto isIdle = [&] { return config_.submitsNothing || Completed() >= submitted_ || FindLost(); };
@@ -703,7 +743,7 @@ void RingEngine::Flush(bool waits) {
     const uint64_t completed = std::min(Completed(), submitted_);
     bool isStalled = stalled_.has_value();
     for (uint64_t position = retired_; position < completed; ++position) isStalled |= IsPending(position);
-    // What comes now is to be executed: the end of the session.
+    // A stopped engine has to execute the session's end, which comes next.
     if (isStalled && SendFlush() != Status::Ok) TracePoint(TraceCategory::Encoding);
     stalled_.reset();
     RetireUpTo(completed, false);

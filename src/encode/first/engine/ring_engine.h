@@ -20,92 +20,106 @@
 
 namespace mmd::first {
 
-/// Feeds a session's tasks to the first encode engine and collects what it writes. The engine reports in a
-/// ring of records, one for each task. It may have two instances, which code pictures side by side.
+/// Submits a session's tasks to the first encode engine, and collects the outputs.
+///
+/// Tasks are in a ring. The application's thread fills the next one (`AcquireTask`), and commits it. It is
+/// submitted as soon as the engine has space for its output. The engine writes encoded data into the output
+/// buffer, and a report for each task into a ring of the same length. The task stays until the application
+/// has released its output. Tasks are numbered by their position, which only grows; its remainder is the
+/// index in both rings.
+///
+/// The GPU may have two instances of the engine, which encode pictures at the same time. Tasks can get lost:
+/// Direct3D 9 hosts drop commands silently, and the GPU can be reset. Then pictures that depend on lost ones
+/// are lost, too, up to the next IDR picture.
 class RingEngine {
 public:
+    /// What the engine object needs to know of the session.
     struct Session {
         uint32_t width = 0, height = 0;
         bool field = false;
-        uint32_t references = 1;
-        bool singleInstance = true;
-        bool keepsBlack = false;  ///< a black picture lies behind the references
+        uint32_t references = 1;     ///< reference frames
+        bool singleInstance = true;  ///< only one engine instance is used
+        bool keepsBlack = false;     ///< the reference buffer also has a black picture
         Config::Amounts amounts{};
-        uint32_t firstFrameId = 1;
-        Playback* playback = nullptr;  ///< gives packets in place of those for the tasks
+        uint32_t firstFrameId = 1;  ///< number of the first picture
+        Playback* playback =
+            nullptr;  ///< provides recorded packets instead of those for the tasks; else null
     };
-    /// Where what lies in the reference buffer, in bytes.
+    /// The reference buffer, in bytes. After the reference pictures, it has memory for the engine's own use.
     struct ReferenceLayout {
         uint32_t pitch = 0;
-        uint32_t regionBytes = 0, blackLuma = 0, blackChroma = 0;
-        /// Where the engine's own regions begin: four of each instance, and then their sizes.
+        uint32_t regionBytes = 0, blackLuma = 0, blackChroma = 0;  ///< as in `engine::Session`
+        /// The engine's own areas: offsets of four for each instance, and then their sizes.
         std::array<uint32_t, 16> scratch{};
     };
 
     RingEngine(GpuDevice& device, const Session& session, EncodeStream& stream);
     RingEngine(const RingEngine&) = delete;
     RingEngine& operator=(const RingEngine&) = delete;
-    /// Waits for the engine, but not for ever.
+    /// Waits for the engine, but only two seconds.
     ~RingEngine();
 
-    /// `onPicture` is called whenever the engine has coded one, on a thread of its own.
+    /// `onPicture` is called on a thread of its own whenever a picture was encoded; it can be empty.
     Status Init(std::function<void()> onPicture);
 
     const ReferenceLayout& References() const { return layout_; }
     bool HasProtectedReferences() const { return hasProtectedReferences_; }
-    /// Makes the references anew, and empty, if they are to be protected and aren't, or the other way round.
+    /// Makes the reference buffer protected or unprotected. `isNew`: it was created again, and is empty.
     Status ProtectReferences(bool isProtected, bool& isNew);
+    /// Bytes that a picture may take in the output buffer.
     uint32_t OutputPerTask() const { return outputPerTask_; }
+    /// A number for the next picture or other task.
     uint32_t NextFrameId() { return nextFrameId_++; }
 
-    /// Whether pictures are on their way, or have outputs that nobody has released.
+    /// Whether there are pictures that wait, are being encoded, or have unreleased outputs.
     bool HasPictures();
-    /// The same without those that are known to be lost. A new start would write over their outputs.
+    /// The same without pictures that are known to be lost. A new start would overwrite the others' outputs.
     bool HasGoodPictures();
-    /// These pictures, the oldest first.
+    /// The numbers of all these pictures, the oldest first.
     std::vector<uint32_t> ListPictures();
-    /// Whether tasks wait until there is room for their output.
+    /// Whether tasks wait until the engine has space for their output.
     bool HasWaitingTasks() const { return submitted_ != head_; }
-    /// No second picture will come before the one that waits for it is done.
+    /// Submits a picture that waits for a second one to be encoded at the same time, as none will come.
     void StopPairing();
-    /// Tasks that can be added before an output is released.
+    /// Number of tasks that can be added before an output is released.
     uint32_t FreeTaskCount();
-    /// As many as there can ever be.
+    /// The most that `FreeTaskCount` can return.
     uint32_t MostTasks() const { return static_cast<uint32_t>(tasks_.size()) - 1; }
-    /// The next task, to be filled and committed; null while there are as many as can be.
+    /// Returns the next task, empty, to be filled and committed. Null if there are too many.
     Task* AcquireTask();
-    /// Sends the task as soon as the engine has room for its output. A failure takes it back, with all that
-    /// it has.
+    /// Submits the task that `AcquireTask` has returned, or lets it wait. If that fails, the task is dropped.
     Status Commit();
 
-    /// What is ready, the oldest first; without `outputs` it is only counted.
+    /// Writes the outputs that are ready and their number, the oldest first; without `outputs`, counts them.
+    /// `waits`: blocks until there is one, unless no picture is pending.
     Status QueryOutputs(size_t& count, std::span<Output> outputs, bool waits);
-    /// Whether pictures that others refer to, or settings, were lost since the last question.
+    /// Whether references or settings were lost since the last call.
     bool TakeLoss() {
         missesSettings_ = false;
         return std::exchange(hasLoss_, false);
     }
-    /// Whether the engine has told of a picture, and so must have got the stream's start. One that also loses
-    /// the picture with which the stream begins anew may have been reset.
+    /// Whether the engine knows the session: it has reported about a picture since the last start. False
+    /// again once two pictures in a row were lost, as the GPU may have been reset.
     bool KnowsStream() const { return knowsStream_; }
-    /// The application is done with all outputs up to this one.
+    /// Releases the outputs of all pictures up to this one.
     Status Retire(uint32_t frameId);
-    /// The application is to hear of pictures that the engine will never get: those that wait here, and so
-    /// many others.
+    /// Calls `onPicture` for pictures that will never be encoded: those that wait, and `others` more.
     void GiveUpWaiting(size_t others);
-    /// Tells the application of all pictures that it hasn't heard of, and of none from there on.
+    /// Calls `onPicture` for all pictures that are left, and never again after that.
     void FinishNotices() {
         if (worker_) worker_->Finish();
     }
-    /// Forgets what was not sent and waits for the rest, unless the engine has hung.
+    /// Drops waiting tasks. `waits`: waits for the others, unless the engine has hung.
     void Flush(bool waits = true);
 
 private:
+    /// Tasks that are submitted together: the next `count` ones. `dependencies`: as in `engine::Group`.
     struct Batch {
         uint32_t count = 0;
         std::array<uint32_t, 2> dependencies{};
     };
-    struct Room {
+    /// Free bytes in the output area of each instance, and the number of pictures that the engine works on.
+    struct FreeOutput {
         std::array<uint64_t, 2> bytes{};
         uint32_t pictures = 0;
     };
@@ -114,6 +128,7 @@ private:
     Status CreateReferences();
     OwnedSurface CreateBuffer(uint64_t bytes);
 
+    // For a task's position: its parameters and its report.
     Task& TaskAt(uint64_t position) { return tasks_[position % tasks_.size()]; }
     bool IsPicture(uint64_t position) { return TaskAt(position).kind == TaskKind::Picture; }
     std::span<std::byte> FeedbackRecord(uint64_t position) const;
@@ -121,23 +136,23 @@ private:
     void SetStatus(uint64_t position, uint32_t status) const;
     std::atomic_ref<uint32_t> Index(uint32_t engine::ReportIndices::*which) const;
     void SetIndex(uint32_t engine::ReportIndices::*which, uint64_t position);
-    /// How many tasks the engine has completed, counted as all positions.
+    /// Position of the first task that the engine hasn't completed.
     uint64_t Completed() const;
+    /// Whether the engine has stopped before the task. `IsDone`: whether it has produced data.
     bool IsPending(uint64_t position) const;
     bool IsDone(uint64_t position) const;
-    /// Whether a completed task has no output, and none is missing.
+    /// Whether a completed task has no output for the application: settings, for example.
     bool HasNoOutput(uint64_t position);
-    /// Whether settings or a playback keep work from the engine.
+    /// Whether tasks don't reach the engine as they are, because of test settings or a playback.
     bool DiscardsWork() const;
     bool FindLost();
-    /// Decoders won't get this picture.
+    /// Notes that a picture was lost, and with it all that depend on it.
     void Lose(uint64_t position);
-    /// A picture behind a lost one is of no use, unless an IDR picture lies between them.
+    /// Marks a picture as lost if a reference before it was, and no IDR picture came since.
     void LoseWithDependents(uint64_t position);
-    /// The engine hasn't got the last tasks that were sent, from this one on. The next picture begins anew,
-    /// before others refer to them.
+    /// Notes that the engine hasn't got the submitted tasks from `first` on.
     void Miss(uint64_t first);
-    /// Pictures behind settings that the engine never got aren't as their headers say.
+    /// Finds out whether the settings of a task were lost. Later pictures don't match their headers then.
     void CheckSettings(uint64_t position);
     void RetireUpTo(uint64_t end, bool keepsStatistics);
     void Reclaim();
@@ -145,14 +160,14 @@ private:
     Status Submit() noexcept;
     Status SendFlush();
     bool Recover(Status& status);
-    Room FindRoom();
-    bool MindWantedPairs(Room& room);
-    /// Empty while the engine must get on first.
+    FreeOutput FindFreeOutput();
+    bool ApplyForcedPairs(FreeOutput& free);
+    /// The next tasks to submit; none while the engine has no space.
     Batch ChooseBatch();
     void Pair(Batch& batch);
     Status Send(Batch& batch);
     void PretendDone(uint32_t count);
-    /// Until there is one, as far as pictures are on their way.
+    /// Waits until there is an output, unless no picture is pending.
     void WaitForOutput();
     std::optional<Output> ReadOutput(uint64_t position);
     std::optional<std::span<std::byte>> ReadRegion(uint32_t instance, uint32_t offset, uint32_t size,
@@ -167,32 +182,33 @@ private:
     const uint64_t recordBytes_;
     bool hasProtectedReferences_ = false;
     ReferenceLayout layout_;
-    OwnedSurface output_, feedback_, references_;
+    OwnedSurface output_, feedback_, references_;  ///< encoded data, reports, reference buffer
     std::span<std::byte> outputBytes_;
     std::byte* feedbackBytes_ = nullptr;
     EngineBuffers buffers_;
     std::unique_ptr<PacketBuilder> builder_;
 
-    // Positions only grow: what lies before the first is free, then come tasks that the engine has, or has
-    // completed, and tasks that wait.
+    // Positions: retired_ <= completed tasks <= submitted_ <= head_. Those before `retired_` are released,
+    // and from `submitted_` on they wait.
     std::vector<Task> tasks_;
     std::atomic<uint64_t> retired_ = 0;
     uint64_t submitted_ = 0, head_ = 0;
-    std::optional<uint64_t> stalled_;  ///< a task that the engine would not execute
+    std::optional<uint64_t> stalled_;  ///< position before which the engine has stopped
     uint32_t nextFrameId_;
     uint32_t picturesSubmitted_ = 0;
     uint32_t lastFence_ = 0;
-    bool alternates_ = false;
-    bool hasHung_ = false;  ///< when it was last waited for
-    bool hasLoss_ = false;
-    bool knowsStream_ = false;
-    bool missesStream_ = false;     ///< the engine hasn't got its start
-    bool isInDoubt_ = false;        ///< the last picture was lost
-    bool missesReference_ = false;  ///< up to the next IDR picture
-    bool missesSettings_ = false;   ///< until the session knows
-    bool reportsSettings_ = false;  ///< the engine writes records for more than pictures
-    std::optional<platform::File> statistics_;
-    std::unique_ptr<CompletionWorker> worker_;
+    bool alternates_ = false;    ///< pictures are submitted singly, to the instance with more space
+    bool hasHung_ = false;       ///< the engine didn't finish the last time it was waited for
+    bool hasLoss_ = false;       ///< for `TakeLoss`
+    bool knowsStream_ = false;   ///< for `KnowsStream`
+    bool missesStream_ = false;  ///< the engine hasn't got the session's start
+    bool isInDoubt_ =
+        false;  ///< the last picture was lost; another one, and the engine may not know the session
+    bool missesReference_ = false;  ///< pictures are lost until an IDR picture comes
+    bool missesSettings_ = false;   ///< settings were lost; the session doesn't know yet
+    bool reportsSettings_ = false;  ///< the engine also writes reports for tasks other than pictures
+    std::optional<platform::File> statistics_;  ///< gets all reports, for tools
+    std::unique_ptr<CompletionWorker> worker_;  ///< calls `onPicture`; null without it
 };
 
 }  // namespace mmd::first

@@ -14,10 +14,12 @@ namespace {
 using engine::PictureTiming, engine::Rates, engine::Usability;
 using Pictures = EncodeH264PictureSettings;
 
+/// The `ParamGroup` of a block of rate control. Every second block is for a layer of quality, and unused.
 constexpr uint32_t RateGroupOf(uint32_t block) { return uint32_t{kRateGroup} << block; }
 
 }  // namespace
 
+/// Checks the changed groups, and corrects what can be corrected. False for what can't.
 bool EncodeParams::Validate(const ParamContext& context) {
     const bool isDisplay = context.mode == EncodeMode::Display;
     if (changed & kPictureGroup &&
@@ -25,7 +27,7 @@ bool EncodeParams::Validate(const ParamContext& context) {
         return false;
     }
     if (context.mode == EncodeMode::Layers && changed & kLayerGroup &&
-        // Only streams with layers of quality have base pictures to mark.
+        // No engine has layers of quality, and only these have base pictures to mark.
         (layers.highestQuality > 0 || layers.marksBase != 0 || layers.highestLayer >= context.mostLayers)) {
         return false;
     }
@@ -41,15 +43,16 @@ bool EncodeParams::Validate(const ParamContext& context) {
     return true;
 }
 
+/// Replaces values that the engine doesn't take for some sizes, or for wireless displays.
 void EncodeParams::CorrectSearch(const ParamContext& context) {
     const uint64_t columns = DivideUp(context.width, 16);
     if (columns == 3 || columns == 6 || context.height / 16 == 4) search.words[5] = 1;
     if (context.isWireless) search.words[13] &= ~0x80u;
 }
 
-/// Whether the standard has what players are told. Some show nothing where it doesn't.
+/// Whether the VUI has values that the standard allows. Some players show nothing otherwise.
 bool EncodeParams::IsUsabilityValid(const ParamContext& context) const {
-    constexpr uint32_t kLastAspect = 16, kOwnAspect = 255;
+    constexpr uint32_t kLastAspect = 16, kOwnAspect = 255;  // 255: Extended_SAR
     struct Limit {
         uint32_t Usability::*value;
         uint32_t most;
@@ -64,6 +67,7 @@ bool EncodeParams::IsUsabilityValid(const ParamContext& context) const {
                                  {&Usability::max_bits_per_mb_denom, 16},
                                  {&Usability::log2_max_mv_length_horizontal, 16},
                                  {&Usability::log2_max_mv_length_vertical, 16}};
+    // Only with nal_hrd_parameters_present_flag.
     constexpr Limit kLimitsOfModel[] = {{&Usability::bit_rate_scale, 15},
                                         {&Usability::cpb_size_scale, 15},
                                         {&Usability::initial_cpb_removal_delay_length_minus1, 31},
@@ -84,8 +88,8 @@ bool EncodeParams::IsUsabilityValid(const ParamContext& context) const {
            (usability.nal_hrd_parameters_present_flag == 0 || std::ranges::all_of(kLimitsOfModel, fits));
 }
 
-/// Decoders that are told how much they have to keep need room for all references, and for a picture that
-/// comes before those that are shown first. Whether anything was missing.
+/// Raises the DPB size and reordering that the VUI signals if the stream needs more: for all references, and
+/// for an anchor before the B pictures that are shown first. Returns whether it did.
 bool EncodeParams::CorrectRestriction(const ParamContext& context) {
     if (usability.bitstream_restriction_flag == 0) return false;
     uint32_t& reordered = usability.max_num_reorder_frames;
@@ -96,6 +100,7 @@ bool EncodeParams::CorrectRestriction(const ParamContext& context) {
     return before != std::array{reordered, buffered};
 }
 
+/// Checks the picture group of streams that are made of the application's pictures.
 bool EncodeParams::ValidatePicture(const ParamContext& context) {
     const bool hasLayers = context.mode == EncodeMode::Layers;
     if (context.profile == kH264Baseline) picture.codesArithmetically = picture.bFrames = 0;
@@ -104,6 +109,8 @@ bool EncodeParams::ValidatePicture(const ParamContext& context) {
         picture.macroblocksPerSlice = context.macroblocks;
     }
     if (!hasLayers && picture.bSwitch == 2) picture.bFrames = 0;
+    // B pictures change the output order, can't be part of an intra refresh, and leave no long-term
+    // references.
     const bool refreshes = picture.refresh != Pictures::kNoRefresh;
     const bool isInOrder = picture.orderCountType == 2;
     return picture.bFrames <= (context.allowsB ? GopManager::kMaxQueue : 0) &&
@@ -113,31 +120,34 @@ bool EncodeParams::ValidatePicture(const ParamContext& context) {
            picture.constraintFlags % 4 == 0 && LeavesVisiblePart(context);
 }
 
-/// Crops count pairs of samples, and in fields pairs of lines of each.
+/// Whether the crop leaves any of the picture. It counts pairs of samples and pairs of the picture's lines.
 bool EncodeParams::LeavesVisiblePart(const ParamContext& context) const {
     const uint64_t columns = DivideUp(context.width, 16), rows = context.macroblocks / columns;
     const auto& [left, right, top, bottom] = picture.crop;
     return uint64_t{left} + right < 8 * columns && uint64_t{top} + bottom < 8 * rows;
 }
 
+/// Checks the picture group of streams of what a display shows.
 bool EncodeParams::ValidateDisplayPicture(const ParamContext& context) const {
     const bool refreshes = picture.refresh == Pictures::kFirstRefresh;
     return picture.macroblocksPerSlice <= context.macroblocks && picture.bFrames == 0 &&
            LeavesVisiblePart(context) && !(refreshes && !CanRefresh(context));
 }
 
+/// Whether an intra refresh has a valid number of macroblocks for each picture.
 bool EncodeParams::CanRefresh(const ParamContext& context) const {
     return picture.refreshed != 0 && picture.refreshed <= context.macroblocks;
 }
 
+/// Checks and corrects a block of rate control.
 bool EncodeParams::ValidateRate(const ParamContext& context, uint32_t block) {
     Rates& rate = rates[block];
     const bool isFull = context.mode == EncodeMode::Full, isDisplay = context.mode == EncodeMode::Display;
     if (!IsListed(context.caps->methods, rate.method)) return false;
     rate.fullness = std::min(rate.fullness, 64u);
     if (context.isWireless && rate.rateNumerator != 0) {
-        const double frames = 5.0 * rate.rateDenominator / rate.rateNumerator;
-        rate.bufferBits = static_cast<uint32_t>(std::min(frames * rate.bitrate, 4e9));
+        const double seconds = 5.0 * rate.rateDenominator / rate.rateNumerator;  // of five frames
+        rate.bufferBits = static_cast<uint32_t>(std::min(seconds * rate.bitrate, 4e9));
     }
     if (isFull) {
         constexpr auto kLimit = static_cast<int32_t>(kHighestQp);
@@ -148,14 +158,14 @@ bool EncodeParams::ValidateRate(const ParamContext& context, uint32_t block) {
         return true;
     }
     CorrectRates(context, block);
-    // The lowest of four layers has every eighth picture.
+    // At least one frame a second; the lowest of four layers has every eighth of these.
     const uint32_t slowest = context.mode == EncodeMode::Layers ? 8 : 1;
     return rate.bitrate <= context.caps->highestBitrate &&
            (rate.keepsBitsPerPicture != 1 || context.wasSent) && rate.rateDenominator != 0 &&
            rate.rateDenominator <= uint64_t{slowest} * rate.rateNumerator;
 }
 
-/// Brings the bit rates and the period of a block into what its method makes of them.
+/// Corrects bit rates and period for the method, and replaces methods of older applications.
 void EncodeParams::CorrectRates(const ParamContext& context, uint32_t block) {
     Rates& rate = rates[block];
     const bool isFull = context.mode == EncodeMode::Full;
@@ -169,19 +179,21 @@ void EncodeParams::CorrectRates(const ParamContext& context, uint32_t block) {
         default:
             if (rate.method == Rates::kOldVariable) rate.method = Rates::kVariable;
             rate.peakBitrate = std::max(rate.peakBitrate, rate.bitrate);
-            if (context.isWireless) rate.word16 = 20;
+            if (context.isWireless) rate.word16 = 20;  // as for displays; what it means isn't known
             break;
     }
+    // This method needs a peak that is at least a tenth higher.
     if (isFull && rate.method == Rates::kOtherVariable &&
         uint64_t{rate.bitrate} * 11 > uint64_t{rate.peakBitrate} * 10) {
         rate.bitrate = static_cast<uint32_t>(uint64_t{rate.peakBitrate} * 10 / 11);
     }
     if (rate.period == 0 && context.mode != EncodeMode::Display) {
+        // With layers, 128 pictures of the lowest one, and the same time for the others.
         rate.period = isFull ? 1024 : block < 2 ? 128 : 128u << (block / 2 - 1);
     }
 }
 
-/// The groups that change with the first block of rate control.
+/// Updates the VUI and SEI messages for the first block of rate control. Returns the changed groups.
 uint32_t EncodeParams::DeriveFromRate(const EncodeParams& before, const ParamContext& context) {
     const Rates &rate = rates[0], &old = before.rates[0];
     if (rate.method == Rates::kFixedQp || rate.keepsBitsPerPicture == 1) return 0;
@@ -197,6 +209,7 @@ uint32_t EncodeParams::DeriveFromRate(const EncodeParams& before, const ParamCon
     return groups | kPictureTimingGroup;
 }
 
+/// Copies the groups that `given` marks as changed, and updates and marks others that depend on them.
 void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context) {
     const EncodeParams before = *this;
     const auto take = [&](uint32_t group, auto& own, const auto& other) {
@@ -206,6 +219,7 @@ void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context)
         return true;
     };
     const bool isFull = context.mode == EncodeMode::Full;
+    // Rate control and buffering period messages follow the IDR period.
     if (take(kPictureGroup, picture, given.picture) && picture.idrPeriod != before.picture.idrPeriod) {
         changed |= kRateGroup;
         if (isFull) {
@@ -213,6 +227,7 @@ void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context)
             bufferTiming.period = picture.idrPeriod;
         }
     }
+    // With another number of layers, each has another share of the pictures.
     if (context.mode == EncodeMode::Layers && take(kLayerGroup, layers, given.layers)) {
         for (uint32_t layer = 0; layer <= layers.highestLayer; ++layer) {
             if (SplitFrameRate(context, layer) || layers.highestLayer != before.layers.highestLayer)
@@ -242,9 +257,11 @@ void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context)
     if (CorrectRestriction(context)) changed |= kUsabilityGroup;
 }
 
+/// Adds the picture group to a task. False if the engine lacks the kind of intra refresh.
 bool EncodeParams::WritePictureGroup(TaskBlocks& blocks, const ParamContext& context) const {
     if (picture.refresh == Pictures::kSecondRefresh && !EncoderCaps::kAbilities.secondRefresh) return false;
-    // Any number of pictures may be lost, or wait for a later one, so their order counts as far as it can.
+    // The POC gets the most bits that are possible, as any number of pictures may be lost or wait for an
+    // anchor.
     blocks.Set(kPictureGroupSlot, engine::PictureSettings{.word0 = picture.word0,
                                                           .codesArithmetically = picture.codesArithmetically,
                                                           .word2 = picture.word2,
@@ -274,6 +291,7 @@ bool EncodeParams::WritePictureGroup(TaskBlocks& blocks, const ParamContext& con
     return true;
 }
 
+/// Adds the changed groups to a task.
 bool EncodeParams::Write(TaskBlocks& blocks, const ParamContext& context) const {
     if (changed & kPictureGroup && !WritePictureGroup(blocks, context)) return false;
     const auto write = [&](uint32_t group, uint8_t slot, const auto& record) {
@@ -304,6 +322,7 @@ bool EncodeParams::Write(TaskBlocks& blocks, const ParamContext& context) const 
     return true;
 }
 
+/// The part of the parameters that the GOP manager needs.
 GopConfig EncodeParams::MakeGopConfig(const ParamContext& context) const {
     GopConfig config{.codesInOrder = picture.orderCountType == 2,
                      .bFrames = picture.bFrames,
@@ -317,19 +336,21 @@ GopConfig EncodeParams::MakeGopConfig(const ParamContext& context) const {
                      .layers = layers.highestLayer + 1,
                      .wholeUnits = (layers.hasWholeUnits & 0xFF) != 0};
     if (picture.refresh != Pictures::kNoRefresh) {
+        // An intra refresh goes over the picture column by column, so each picture has whole columns.
         const uint64_t width = DivideUp(context.width, 16);
-        // Of a field where fields are coded.
         const uint64_t columns = DivideUp(picture.refreshed, context.macroblocks / width);
         config.refreshUnits = static_cast<uint32_t>(columns);
         config.refreshPeriod = static_cast<uint32_t>(DivideUp(width, columns));
-        // Without periods to begin with, the waves follow each other.
+        // A refresh begins with each period. Without any, one follows the other.
         const bool hasPeriods = config.idrPeriod != 0 || config.iPeriod != 0;
         if (!hasPeriods && config.refreshPeriod > 1) config.iPeriod = config.refreshPeriod;
     }
     return config;
 }
 
+/// Whether decoders need no new SPS and PPS after those with the parameters `told`.
 bool EncodeParams::HasSameHeaders(const EncodeParams& told) const {
+    // The VUI without values that aren't written into the stream.
     const auto shown = [](Usability vui) {
         if (vui.timing_info_present_flag == 0) {
             vui.num_units_in_tick = vui.time_scale = vui.fixed_frame_rate_flag = 0;
@@ -343,7 +364,7 @@ bool EncodeParams::HasSameHeaders(const EncodeParams& told) const {
         }
         return vui;
     };
-    // They also say whether pictures may be left out.
+    // With temporal layers, the SPS also allows gaps in frame_num.
     return (layers.highestLayer != 0) == (told.layers.highestLayer != 0) &&
            shown(usability) == shown(told.usability) && picture.crop == told.picture.crop &&
            picture.constraintFlags == told.picture.constraintFlags;
