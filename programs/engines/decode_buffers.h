@@ -14,8 +14,7 @@ enum Use : uint32_t {
     Probabilities = 4,  ///< of an arithmetic coder
     Auxiliary = 5,
     Bitstream = 256,
-    PictureParameters =
-        512,  ///< with the next three, for pictures whose bitstream was parsed by the application
+    PictureParameters = 512,  ///< as the next three, if the application has parsed the bitstream
     Macroblocks = 513,
     Residual = 514,
     Deblocking = 515,

@@ -33,13 +33,14 @@ constexpr Kernel Interpolate(Kernel::Name name, bool hasDifficultMask) {
 
 }  // namespace detail
 
-/// The frame rate converters: they interpolate frames between two pictures along motion vectors. The first
-/// six kernels are the older converter's. The last two detect scene changes by histograms of zones.
+/// The frame rate converters, an older and a newer one: they interpolate frames between two pictures.
 inline constexpr Kernel kFrameRateKernels[] = {
+    // Converts motion vectors to the units of `OlderInterpolate`.
     {.name = Kernel::Name::OlderShiftVectors,
      .arguments = {Buffer("pForwardIn"), Buffer("pBackwardIn"), Buffer("pForwardOut"), Buffer("pBackwardOut"),
                    I32("width"), I32("height"), I32("picthForwardIn"), I32("picthBackwardIn"),
                    I32("picthForwardOut"), I32("picthBackwardOut"), I32("constNormShift"), F32("scale")}},
+    // Makes a frame between two pictures (Prev and Next) along motion vectors.
     {.name = Kernel::Name::OlderInterpolate,
      .arguments = {Read("pNext"),
                    Read("pPrev"),
@@ -68,9 +69,11 @@ inline constexpr Kernel kFrameRateKernels[] = {
                    U32("useBlockOcclusion"),
                    U32("drawDebugSquare"),
                    Buffer("fallbackScd")}},
+    // Finds static pixels, such as logos, which aren't moved.
     {.name = Kernel::Name::OlderFindStillParts,
      .arguments = {Read("pNext"), Read("pPrev"), Buffer("pStaticMaskHist"), U32("pitchInBytes"), I32("width"),
                    I32("height"), Buffer("pStaticMaskGain"), U32("pitchGainInBytes")}},
+    // Moves the mask of static pixels to the position of an interpolated frame.
     {.name = Kernel::Name::OlderMergeMasks,
      .arguments = {Read("pPrev"), Read("pNext"), Read("pForwardV"), Read("pBackwardV"),
                    Buffer("pStaticMaskSrc"), Buffer("pStaticMaskDst"), I32("widthOccDst"),
@@ -78,6 +81,8 @@ inline constexpr Kernel kFrameRateKernels[] = {
                    F32("staticPixelSize"), F32("interpolationCoeff"), I32("blockSize"),
                    Buffer("pFallbackGain")}},
     detail::Blur(Kernel::Name::OlderBlur),
+    // Like the first one, but also corrects vectors by earlier ones, and decides whether motion explains the
+    // pictures at all; if it doesn't, frames are blended ("fallback").
     {.name = Kernel::Name::OlderCorrectVectors,
      .arguments = {Buffer("pForward"),
                    Buffer("pBackward"),
@@ -113,6 +118,7 @@ inline constexpr Kernel kFrameRateKernels[] = {
                    Read("pBackwardV"), Buffer("pStaticMaskHistory"), U32("pitchInBytes"), I32("width"),
                    I32("height"), Buffer("pStaticMaskGain"), U32("pitchGainInBytes"), I32("blockSize"),
                    F32("downscaleRatio")}},
+    // Also marks blocks that motion doesn't explain ("difficult").
     {.name = Kernel::Name::NewerCorrectVectors,
      .arguments = {Read("pForward"),
                    Read("pBackward"),
@@ -141,16 +147,19 @@ inline constexpr Kernel kFrameRateKernels[] = {
      .arguments = {Read("pForward"), Read("pBackward"), Write("pForwardOut"), Write("pBackwardOut"),
                    U32("shiftParameter"), Write("pDifficultMask"), U32("makeBlockAnalysis"), I32("width"),
                    I32("height"), Buffer("pFallbackStatistics"), Buffer("pOutFallbackRes")}},
+    // Blends two pictures without motion.
     {.name = Kernel::Name::BlendPictures,
      .arguments = {Read("pNextBuffer"), Read("pPrevBuffer"), Read("pNextBufferUV"), Read("pPrevBufferUV"),
                    Write("pOutput"), Write("pOutputUV"), I32("widthOutInInt"), I32("heightOut"),
                    F32("interpolationCoefficient")}},
     detail::Interpolate(Kernel::Name::NewerInterpolate, false),
     detail::Interpolate(Kernel::Name::NewerInterpolateDifficult, true),
+    // Compares the histograms of two pictures, and returns how likely a scene change is.
     {.name = Kernel::Name::CompareZones,
      .arguments = {Buffer("pInOutCurrentHists"), Buffer("pInOutPreviousHistograms"),
                    Buffer("pOutSceneChangeValues"), Buffer("pOutSceneChangeValuesPrev"),
                    Buffer("pValueHistoryAndCounter")}},
+    // Makes a histogram for each zone of a picture.
     {.name = Kernel::Name::CountZones,
      .arguments = {Buffer("pOutHist"), Read("frame"), U32("divX"), U32("divY"), U32("wSize")}},
 };

@@ -45,6 +45,7 @@ constexpr Kernel ScaleLight(Kernel::Name name, bool hasCurve) {
 inline constexpr Kernel kHdrKernels[] = {
     detail::ScaleLight(Kernel::Name::ScaleHdr, false),
     detail::ScaleLight(Kernel::Name::ScaleHdrWithCurve, true),
+    // Maps tones and gamut of RGB to the display.
     {.name = Kernel::Name::MapTones,
      .arguments = {Read("imageSrcRGB"), I32("rectSrc", 4), I32("rectDst", 4), Write("imageDstRGB"),
                    Buffer("pGamutMapMatrix", ValueType::Float), F32("displayMaxLuminance"),
@@ -52,13 +53,16 @@ inline constexpr Kernel kHdrKernels[] = {
                    I32("toneMappingBypass"), F32("brightness"), F32("contrast"), F32("saturation"),
                    F32("sourceMaxLum"), Buffer("pQMXSMatrix", ValueType::Float)},
      .samplers = {KernelSampler::NearestTexel}},
+    // Finds the levels below which the darkest pixels and nearly all pixels are.
     {.name = Kernel::Name::AnalyzeHistogram,
      .arguments = {Buffer("pHist"), Buffer("pScd"), Buffer("pCdf", ValueType::Float), U32("thresholdBlack"),
                    U32("thresholdWhite"), F32("thresholdDiff")},
      .localBytes = 1024},
+    // Makes the tone curve for these levels.
     {.name = Kernel::Name::MakeToneCurve,
      .arguments = {Buffer("pHdrLut", ValueType::Float), Buffer("pCdf", ValueType::Float), F32("toeY"),
                    F32("kneeY"), F32("srcMax")}},
+    // Draw the histogram and the curve into the picture, for debugging.
     {.name = Kernel::Name::DrawHistogram,
      .arguments = {Write("frame"), Write("frameUV"), Buffer("pHist"), Buffer("pSCD"), U32("numHisto"),
                    I32("rangeLow"), I32("rangeHigh"), I32("threshold"), I32("offsetX"), I32("offsetY")},
@@ -66,6 +70,8 @@ inline constexpr Kernel kHdrKernels[] = {
     {.name = Kernel::Name::DrawToneCurve,
      .arguments = {Write("frame"), Write("frameUV"), Buffer("pLut", ValueType::Float), U32("length"),
                    U32("valueMax"), I32("rangeLow"), I32("rangeHigh"), I32("offsetX"), I32("offsetY")}},
+    // The following kernels do everything at once, with transfer functions from tables (LUT): from YUV to
+    // RGB, from YUV to YUV, and from two kinds of RGB to YUV. The last two scale by bilinear filters.
     {.name = Kernel::Name::HdrToRgbByTables,
      .arguments = {Read("srcImageY"),
                    Read("srcImageUV"),

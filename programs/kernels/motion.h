@@ -43,9 +43,11 @@ constexpr Kernel Refine(Kernel::Name name, const std::array<uint32_t, 3>& groupS
 
 /// The motion search of the frame rate converters. Images are luma, with four pixels in each element.
 inline constexpr Kernel kMotionKernels[] = {
+    // Downscales a picture 2:1. Motion is searched in small pictures first.
     {.name = Kernel::Name::HalvePicture,
      .arguments = {Read("inImage"), Buffer("outImage"), U32("outputPitch")}},
     detail::Search(Kernel::Name::OlderSearchAlone),
+    // Searches with predictions from smaller pictures, the other direction, and earlier pictures.
     {.name = Kernel::Name::OlderSearch,
      .arguments = {Read("firstImageY"), Read("secondImageY"), detail::Vectors("inOutMotionVectors"),
                    detail::Vectors("inOutMotionVectorsRev"), detail::Vectors("inMotionVectorsFromTop"),
@@ -59,6 +61,7 @@ inline constexpr Kernel kMotionKernels[] = {
     detail::Refine(Kernel::Name::OlderRefineOnce, {8, 8, 1}),
     detail::Refine(Kernel::Name::OlderRefineVectors, {8, 8, 4}),
     detail::Search(Kernel::Name::NewerSearchAlone),
+    // Searches with predictions from smaller pictures, the picture before, and the motion of most blocks.
     {.name = Kernel::Name::NewerSearch,
      .arguments = {Read("firstImageY"), Read("secondImageY"), detail::Vectors("inOutMotionVectors"),
                    Buffer("globalCoeffs", ValueType::Float), detail::Vectors("inOutMotionVectorsHist"),
@@ -75,14 +78,17 @@ inline constexpr Kernel kMotionKernels[] = {
                    I32("vectorsFieldPitch"), I32("vectorsFieldWidth16"), I32("vectorsFieldHeight16"),
                    I32("vectorsFieldPitch16"), I32("inputVectorsGain")},
      .groupSize = {8, 8, 4}},
+    // Finds the motion of most blocks from a histogram of vectors.
     {.name = Kernel::Name::FindMotionModel,
      .arguments = {Buffer("pHistogram"), Buffer("pCompleteBuffer"), Buffer("pZeroBuffer"),
                    Buffer("pTrCoeffs", ValueType::Float), Buffer("pSumWeight"), I32("histogramWidth"),
                    I32("histogramHeight"), I32("histogramPitch"), I32("maxHorzVector"), I32("maxVertVector")},
      .groupSize = {16, 16, 1}},
+    // Scales the last picture's result for the smallest picture, or clears it after a scene change.
     {.name = Kernel::Name::StartMotionModel,
      .arguments = {Buffer("globalCoeffs", ValueType::Float), Buffer("pSceneChangeBuffer"), I32("level")},
      .groupSize = {1, 1, 1}},
+    // Makes the histogram.
     {.name = Kernel::Name::CountVectors,
      .arguments = {detail::Vectors("pInMotionVectors"), Buffer("pHistogram"), Buffer("pSumWeightsGlobalBuf"),
                    I32("maxHorzVector"), I32("maxVertVector"), I32("histogramPitch"),

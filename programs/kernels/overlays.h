@@ -14,6 +14,7 @@ inline constexpr Kernel kOverlayKernels[] = {
     {.name = Kernel::Name::Anaglyph,
      .arguments = {Read("input_left"), Read("input_right"), Write("output"), I32("src1_posX"),
                    I32("src1_posY"), I32("src2_posX"), I32("src2_posY"), I32("dst_posX"), I32("dst_posY")}},
+    // Blend a small picture or graphics onto a plane of the video.
     {.name = Kernel::Name::SubstreamOnLuma,
      .arguments = {Read("videoSurf_R"), Write("videoSurf_W"), Read("substream"), I32("dstRectLeft"),
                    I32("dstRectTop"), I32("srcRectLeft"), I32("srcRectTop")}},
@@ -23,6 +24,7 @@ inline constexpr Kernel kOverlayKernels[] = {
     {.name = Kernel::Name::SubstreamOnYuy2,
      .arguments = {Read("videoSurf_R"), Write("videoSurf_W"), Read("substream"), U32("substreamWidth"),
                    U32("dstLeft"), U32("dstTop"), U32("srcLeft"), U32("srcTop")}},
+    // Converts the video to RGB in the same pass.
     {.name = Kernel::Name::SubstreamOnNv12ToRgb,
      .arguments = {Read("videoSurf_R"),
                    Read("videoSurfUV_R"),

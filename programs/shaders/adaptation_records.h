@@ -130,7 +130,7 @@ struct SpreadEdges {
     Whole pitch{};
     Unread<1> unread2{};
     Whole targetPitch{};
-    std::array<Whole, 4> levels{1, 7, 35, 78};
+    std::array<Whole, 4> levels{1, 7, 35, 78};  ///< what they mean isn't known
 };
 
 /// Finds fine structures that aren't near strong edges, and measures the share of noise in the picture.
@@ -140,7 +140,7 @@ struct FindTexture {
     Whole rows{};
     Whole edgeColumns{};
     Whole mapPitch{};
-    Real smallestStep = 7;
+    Real smallestStep = 7;  ///< differences between pixels that count as texture
     Real largestStep = 35;
     std::array<Whole, 2> block{8, 8};  ///< size of the compression's blocks
     Real mostNoise = 1;                ///< highest share

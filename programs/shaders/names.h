@@ -7,7 +7,7 @@ namespace programs {
 /// The shaders that draw or compute pictures, with the numbers that they have on all GPUs. Their tables are
 /// drawn.h, compute.h and compositions.h. In the names: Deint deinterlaces; ...ToFrame writes whole frames
 /// instead of fields; Fuse warps a picture and blends it with the ones before and after it; ...ByTaps,
-/// ...ByWeights and ...ByPhases scale by filters of different forms; ...Old is for older applications.
+/// ...ByWeights and ...ByPhases scale by filters of different forms; ...Old has a newer variant.
 enum class Shader : uint16_t {
     None = 0,
 

@@ -18,6 +18,7 @@ PlaybackSession::~PlaybackSession() {
     engine_.reset();
 }
 
+/// Reads the size of the recorded pictures, opens the engine, and submits the first package.
 Status PlaybackSession::Init() {
     std::array<uint32_t, 3> recorded;  // width, height, and 1 for fields
     auto file = platform::File::Open("qorSessionInitParams.bin", platform::Mode::Read);
@@ -48,6 +49,7 @@ bool PlaybackSession::Validate() const {
            request_.rateDenominator != 0;
 }
 
+/// Starts the engine object, and submits the first package.
 Status PlaybackSession::Begin() {
     const Status status = StartEngine({.width = request_.width,
                                        .height = request_.height,
@@ -70,6 +72,7 @@ Status PlaybackSession::Begin() {
     return PlayPackage(frameId);
 }
 
+/// Submits recorded packages up to the next one with a picture.
 Status PlaybackSession::Encode(const Picture&, uint32_t& frameId) {
     if (!engine_) return Status::Failed;
     if (engine_->HasWaitingTasks() || engine_->FreeTaskCount() == 0) return Status::Busy;

@@ -96,6 +96,7 @@ EngineKind Session::ChooseEngine() const {
     return request_.lowLatency ? EngineKind::FastFirstEncode : EngineKind::FirstEncode;
 }
 
+/// The clocks that the stream needs, as a demand of `VideoLoadTracker`.
 uint32_t Session::Demand() const {
     constexpr uint64_t kLargePicture = 1280 * 720;
     const bool isLarge = uint64_t{request_.width} * request_.height > kLargePicture;
@@ -184,6 +185,7 @@ bool Session::CheckLevel(uint32_t leastReferences) {
     return references_ != 0 && references_ <= most && references_ > request_.longTermCount;
 }
 
+/// Creates the engine object, and the pools for copies of pictures and for quantisers.
 Status Session::StartEngine(const RingEngine::Session& session) {
     const uint64_t width = AlignUp(request_.width, 16);
     const uint64_t height = AlignUp(request_.height, request_.field ? 32 : 16);
@@ -286,6 +288,7 @@ Status Session::SendStart() {
     return status;
 }
 
+/// Ends the session at the engine. `waits`: until the engine has finished its tasks.
 void Session::SendEnd(bool waits) {
     if (!engine_) return;
     engine_->Flush(waits);
@@ -333,6 +336,8 @@ bool Session::KeepOutputs() try {
     return true;
 }
 
+/// Continues with another stream, in a new engine object. Outputs of the old one stay until they are
+/// released.
 Status Session::ReInitialize(const Request& request) {
     if (!Session(device_, request, {}).Validate()) return Status::Failed;  // the old stream continues
     const bool isAlive = KeepOutputs();
@@ -355,6 +360,7 @@ Status Session::ReInitialize(const Request& request) {
     return undo.Judge(Build(nextIdrId_));
 }
 
+/// Continues with fields instead of frames, with the same parameters.
 Status Session::TurnToFields() {
     if (HasLayers() || request_.profile == kH264Baseline) return Status::Failed;  // the stream continues
     const EncodeParams values = values_;
@@ -375,6 +381,8 @@ Status Session::TurnToFields() {
     return undo.Judge(status);
 }
 
+/// At the start, tells the kernel-mode driver how many macroblocks a second to expect, so that it sets the
+/// clocks.
 Status Session::Control(uint32_t request) {
     if (!engine_) return Status::Failed;
     if (request != kStart) return Status::Ok;
@@ -749,6 +757,7 @@ bool Session::TakesReconstructed(VideoSurface& surface, PlaneRole role) const {
            surface.GetWidth() >= request_.width && surface.GetHeight() >= request_.height;
 }
 
+/// Adds the surface for the reconstructed picture to a task. False if the engine can't write it.
 bool Session::DescribeReconstructed(const PictureRecord& record, VideoSurface& surface, Task& task) const {
     const auto role = static_cast<PlaneRole>(EngineStructureOf(record.field, record.request.bottomField));
     // The engine doesn't reconstruct disposable pictures.

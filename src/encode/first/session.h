@@ -91,11 +91,9 @@ protected:
     /// The clocks that the stream needs, as a demand of `VideoLoadTracker`.
     uint32_t Demand() const;
     Status Open(EngineKind engine) { return OpenStream(engine, Demand()); }
-    /// Creates the engine object and the pools for copies.
+    /// Creates the engine object, or ends the session at the engine.
     Status StartEngine(const RingEngine::Session& session);
-    /// Ends the session at the engine. `waits`: until the engine has finished its tasks.
     void SendEnd(bool waits = true);
-    /// Encodes and copies all pending pictures, before the engine object ends. False if the engine has hung.
     bool KeepOutputs();
 
     Request request_;
@@ -126,7 +124,6 @@ private:
     Status RecoverFromLoss();
     bool HasRoom();
     Status Postpone(EncodeParams params);
-    /// Whether a change in the number of layers has to wait.
     bool DefersLayers(const EncodeParams& params) const;
     bool CanCode(const Picture& picture) const;
     /// Whether the engine converts RGB itself, in its own way: if settings want no copies, and the
@@ -139,13 +136,11 @@ private:
     Status SignalColorsOf(const VideoSurface& picture);
     bool NeedsCopy(VideoSurface& surface, bool mayKeepInput) const;
     Status TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting);
-    /// Makes reference pictures protected or unprotected, as the display's pictures need. New ones are empty.
     Status PrepareReferences(const Picture& picture, PictureRequest& request);
 
     engine::Picture DescribePicture(const PictureRecord& record) const;
     bool Submit(const PictureRecord& record) override;
     bool TakesReconstructed(VideoSurface& surface, PlaneRole role) const;
-    /// Adds the surface for the reconstructed picture to a task. False if the engine can't write it.
     bool DescribeReconstructed(const PictureRecord& record, VideoSurface& surface, Task& task) const;
 
     const std::function<void()> onPicture_;

@@ -163,6 +163,7 @@ struct GroupAccess {
 
 }  // namespace
 
+/// Reads a group from the application's record. False if a value is invalid.
 bool EncodeParams::ReadClient(uint32_t group, const ClientRecord& record, uint32_t version) {
     const GroupAccess access(group);
     const uint32_t flags = record.Get(kRecordFlags);
@@ -180,6 +181,7 @@ bool EncodeParams::ReadClient(uint32_t group, const ClientRecord& record, uint32
            (picture.refresh == Pictures::kNoRefresh || picture.refreshed != 0);
 }
 
+/// Writes a group into the application's record.
 void EncodeParams::WriteClient(uint32_t group, const ClientRecord& record, uint32_t version,
                                uint32_t macroblocks) const {
     const GroupAccess access(group);

@@ -108,6 +108,7 @@ ClientStatus H264Handler::CreateDisplay(ClientRecord command, ClientRecord in) {
     return Begin(command, std::move(client));
 }
 
+/// Writes the present settings into the application's `EncodeDisplaySettings`.
 ClientStatus H264Handler::GetDisplayParams(const Client& client, ClientRecord in, ClientRecord out) const {
     const ClientRecord record = out.Follow(kFirstField), more = MoreFieldsOf(in.Follow(kFirstField));
     if (!record) return ClientStatus::InvalidArgument;

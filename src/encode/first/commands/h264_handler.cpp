@@ -48,6 +48,7 @@ uint32_t GroupOfGetter(Command command) {
 
 }  // namespace
 
+/// Finds an item in a block of tagged items. Empty if there is none with at least `bytes` of content.
 ClientRecord FindTaggedBlock(ClientRecord block, uint32_t tag, size_t bytes) {
     // The block and each item begin with their size. The magic number or the tag follows.
     constexpr uint32_t kMagic = 0xD7BC85E9, kHeader = 8;
@@ -75,9 +76,11 @@ bool H264Handler::Execute(ClientRecord command, Surfaces surfaces) {
     } catch (const std::bad_alloc&) {
     }
     command.Put(kStatus, status);
+    // `CreateSession` also returns that status for codecs that can't be used.
     return status != ClientStatus::UnknownCommand || command.Get<Command>(0) == Command::CreateSession;
 }
 
+/// Executes commands that need no session, and finds the session for the others.
 ClientStatus H264Handler::Run(ClientRecord command, ClientRecord in, ClientRecord out, Surfaces surfaces) {
     const auto number = command.Get<Command>(0);
     const auto isBetween = [&](Command first, Command last) { return number >= first && number <= last; };
@@ -123,6 +126,7 @@ ClientStatus H264Handler::Run(ClientRecord command, ClientRecord in, ClientRecor
     return ClientStatus::Ok;
 }
 
+/// Executes a command of a session.
 ClientStatus H264Handler::RunOnSession(EncodeH264Command number, Client& client, ClientRecord in,
                                        ClientRecord out, Surfaces surfaces) {
     if (const uint32_t group = GroupOfGetter(number)) return GetParams(group, client, in, out);
@@ -198,6 +202,8 @@ ClientStatus H264Handler::ReadPicture(ClientRecord record, Session::Picture& pic
     return ClientStatus::Ok;
 }
 
+/// Reads the items of `Encode`: the picture, quantisers, and surfaces. These have no record, and take the
+/// next of the `surfaces` that came with the command.
 ClientStatus H264Handler::ReadItems(ClientRecord in, Surfaces surfaces, Session::Picture& picture) const {
     const ClientRecord items = in.Follow(&EncodeH264Items::items);
     const uint32_t count = in.Get(&EncodeH264Items::count);

@@ -49,9 +49,7 @@ private:
 
     // Sessions and their parameters.
     ClientStatus CreateSession(ClientRecord command, ClientRecord in);
-    /// Starts the session, and writes its handle into the command.
     ClientStatus Begin(ClientRecord command, std::unique_ptr<Client> client);
-    /// Reads the stream of a new session from an `EncodeH264Stream` or an `EncodeH264LayerStream`.
     ClientStatus ReadFullStream(ClientRecord params, Client& client, Session::Request& request) const;
     ClientStatus ReadLayerStream(ClientRecord params, Session::Request& request) const;
     ClientStatus GetParams(uint32_t group, const Client& client, ClientRecord in, ClientRecord out) const;
@@ -67,7 +65,6 @@ private:
 
     // Pictures.
     ClientStatus Encode(Client& client, ClientRecord in, ClientRecord out, Surfaces surfaces);
-    /// Reads the items of `Encode`. Those that stand for a surface take the next of `surfaces`.
     ClientStatus ReadItems(ClientRecord in, Surfaces surfaces, Session::Picture& picture) const;
     ClientStatus ReadPicture(ClientRecord record, Session::Picture& picture) const;
 

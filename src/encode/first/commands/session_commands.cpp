@@ -79,6 +79,7 @@ Session::Layers OldLayersOf(const Session::Request& request) {
 
 }  // namespace
 
+/// Reads the stream of a new session from an `EncodeH264Stream`.
 ClientStatus H264Handler::ReadFullStream(ClientRecord params, Client& client,
                                          Session::Request& request) const {
     if (!params) return ClientStatus::InvalidArgument;
@@ -107,6 +108,7 @@ ClientStatus H264Handler::ReadFullStream(ClientRecord params, Client& client,
     return ClientStatus::Ok;
 }
 
+/// Reads the stream of a new session from an `EncodeH264LayerStream`.
 ClientStatus H264Handler::ReadLayerStream(ClientRecord params, Session::Request& request) const {
     if (!params || version_ < kFirstWithLayers) return ClientStatus::InvalidArgument;
     const OptionalFields fields(params, version_);
@@ -162,6 +164,7 @@ ClientStatus H264Handler::CreateSession(ClientRecord command, ClientRecord in) {
     return Begin(command, std::move(client));
 }
 
+/// Starts the session, and writes its handle into the command.
 ClientStatus H264Handler::Begin(ClientRecord command, std::unique_ptr<Client> client) {
     if (const Status status = client->session->Init(); status != Status::Ok) return ClientStatusOf(status);
     command.Put(kCommandSession, client.get());

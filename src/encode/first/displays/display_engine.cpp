@@ -109,6 +109,7 @@ Status DisplayEngine::CreateReferencesWithAreas() {
                           .extra = 256});
 }
 
+/// Creates the rings and the reference buffer.
 Status DisplayEngine::Init() {
     // The number of reports: from the settings, the application, or the defaults.
     const Settings& settings = SettingsOf(device_);
@@ -149,6 +150,7 @@ Status DisplayEngine::Init() {
     return Status::Ok;
 }
 
+/// Submits a task, unless the rings lack space for what the engine will write.
 Status DisplayEngine::Send(const Task& task) {
     if (!builder_) return Status::Failed;
     builder_->Begin(stream_.Id());
@@ -327,6 +329,7 @@ void DisplayEngine::PretendOutput() {
     Put(feedback_.bytes, offsetof(ReportIndices, written), next);
 }
 
+/// Lists the outputs of all pictures that are ready or lost; without `outputs`, only counts them.
 Status DisplayEngine::QueryOutputs(size_t& count, std::span<Output> outputs) {
     count = 0;
     if (!builder_) return Status::Failed;
@@ -364,6 +367,8 @@ Status DisplayEngine::QueryOutputs(size_t& count, std::span<Output> outputs) {
     return Status::Ok;
 }
 
+/// Releases the pictures up to `frameId`. If the application could only take the first output of the last
+/// one, the second one stays.
 void DisplayEngine::Retire(uint32_t frameId) {
     while (!pictures_.empty() && frameId >= nextFrameId_) {
         if (frameId == nextFrameId_ && divided_ == frameId) {

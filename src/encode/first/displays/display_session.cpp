@@ -112,6 +112,7 @@ Status DisplaySession::SendMultiplex() {
     return engine_->Send(task);
 }
 
+/// Sends the changed parameters, and those that the engine has yet to get.
 Status DisplaySession::SetParams(EncodeParams params) {
     if (!engine_ || !params.Validate(params_)) return Status::Failed;
     // The sound's format isn't a parameter of its own at the engine, but a part of the transport stream's.

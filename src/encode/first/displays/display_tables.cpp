@@ -84,6 +84,7 @@ void AddAudio(TableWriter& map, const DisplayStream& stream) {
 
 }  // namespace
 
+/// Makes the PAT, which says where the PMT is.
 DisplayTable MakeProgramAssociation() {
     // Packet of PID 0, table_id 0, its length, stream 0, version, section 0 of 0; program 1 has its PMT in
     // PID 0x100.
@@ -92,6 +93,7 @@ DisplayTable MakeProgramAssociation() {
         .Finish();
 }
 
+/// Makes the PMT, which lists the streams of video and sound with their descriptors.
 DisplayTable MakeProgramMap(const DisplayStream& stream) {
     const auto version = static_cast<uint8_t>(0xC1 | (stream.tablesVersion & 31) << 1);
     // Packet of PID 0x100, table_id 2, its length, program 1, version, section 0 of 0. Then the PID of the
@@ -113,6 +115,7 @@ DisplayTable MakeProgramMap(const DisplayStream& stream) {
     return map.Finish();
 }
 
+/// Describes the transport stream for the engine. Numbers without a comment are those that it expects.
 engine::Multiplex MakeMultiplex(const DisplayStream& stream) {
     const auto isKind = [&](std::initializer_list<uint32_t> kinds) {
         return uint32_t{std::ranges::find(kinds, stream.kind) != kinds.end()};

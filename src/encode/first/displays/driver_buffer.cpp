@@ -22,6 +22,7 @@ DriverBuffer::~DriverBuffer() {
     if (isShared_) Send(device_, DriverRequest<36>(encode_buffer::kEnd), unread);
 }
 
+/// Creates as much memory as the driver wants, and passes it on.
 bool DriverBuffer::Share(uint32_t surfaceFlags) {
     EncodeBufferAnswer wanted;
     if (!Send(device_, DriverRequest<20>(encode_buffer::kAskForSize), wanted) || wanted.bytes == 0)

@@ -73,6 +73,7 @@ bool IsReadable(VideoSurface& surface, PlaneRole role) {
 
 }  // namespace
 
+/// Takes the application's surface, or a copy of it.
 Status InputPicture::Take(const Source& source, VideoSurface& surface, const Use& use) {
     source_ = &source;
     view_ = use.view;
@@ -101,6 +102,7 @@ Status InputPicture::ChangeColors(const StreamColors& colors) {
     return Detach();
 }
 
+/// Copies the surface, unless that was done, so that the application can change it.
 Status InputPicture::Detach() noexcept try {
     VideoSurface* const from = surface_.Get();
     if (copy_ || !from) return Status::Ok;
@@ -114,6 +116,7 @@ Status InputPicture::Detach() noexcept try {
     return Status::OutOfMemory;
 }
 
+/// Adds quantisers for the macroblocks, or offsets to them.
 Status InputPicture::AddMap(const Source& source, uint32_t kind, std::span<const std::byte> values) {
     if (values.size() != DivideUp(source.width, 16) * DivideUp(source.height, 16)) return Status::Failed;
     if (kind == kReplacingMap) map_.assign(values.begin(), values.end());
@@ -123,6 +126,7 @@ Status InputPicture::AddMap(const Source& source, uint32_t kind, std::span<const
     return Status::Ok;
 }
 
+/// Copies the quantisers into a buffer for the engine: a header, and a byte for each macroblock.
 Status InputPicture::Prepare() {
     if (!Surface()) {
         copy_ = copies_->Take();
@@ -144,6 +148,7 @@ Status InputPicture::Prepare() {
     return Status::Ok;
 }
 
+/// Describes the planes for the engine: pitches, distance of chroma, and tiling.
 InputPicture::Layout InputPicture::GetLayout() const {
     VideoSurface& surface = *Surface();
     const SurfaceView* const view = surface.GetPlane(view_);

@@ -84,6 +84,7 @@ std::span<uint32_t> PacketBuilder::AddBlock(const TaskBlocks& blocks, uint8_t sl
     return payload;
 }
 
+/// Adds the packets of those parameters in `slots` that the task has.
 bool PacketBuilder::AddBlocks(const TaskBlocks& blocks, std::span<const uint8_t> slots) {
     for (const uint8_t slot : slots) {
         if (!blocks.Has(slot)) continue;
@@ -161,6 +162,7 @@ bool PacketBuilder::WriteTask(const Task& task) {
     return false;
 }
 
+/// Adds clocks, options and the properties of the session.
 bool PacketBuilder::WriteStart(const TaskBlocks& blocks) {
     if (options_.levels) {
         std::array<engine::Clocks, 6> clocks;

@@ -71,6 +71,7 @@ std::string Playback::NameOf(const char* kind) const {
     return std::string(kind) + "_" + zeros + number + ".bin";
 }
 
+/// Reads the next package with its picture, and applies its patches. Returns its dwords; 0: that failed.
 size_t Playback::Load(std::span<uint32_t> words, std::vector<PacketAddress>& addresses,
                       const EngineBuffers& buffers, const Task& task) {
     auto file = platform::File::Open(NameOf("qorIBPackage"), platform::Mode::Read);

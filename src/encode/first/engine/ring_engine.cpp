@@ -75,6 +75,7 @@ RingEngine::~RingEngine() {
     if (!tasks_.empty() && feedbackBytes_) Flush();
 }
 
+/// Creates buffers and tasks, and starts the thread that calls `onPicture`.
 Status RingEngine::Init(std::function<void()> onPicture) {
     if (const Status status = CreateBuffers(); status != Status::Ok) return status;
     if (const Status status = CreateReferences(); status != Status::Ok) return status;
@@ -132,6 +133,7 @@ Status RingEngine::CreateBuffers() {
     return Status::Ok;
 }
 
+/// Creates the reference buffer again if it is protected and shouldn't be, or the other way round.
 Status RingEngine::ProtectReferences(bool isProtected, bool& isNew) {
     isNew = false;
     if (isProtected == hasProtectedReferences_) return Status::Ok;
@@ -354,12 +356,14 @@ bool RingEngine::HasGoodPictures() {
     return false;
 }
 
+/// Notifies the application of pictures that will never be encoded, so that it asks for them.
 void RingEngine::GiveUpWaiting(size_t others) {
     uint64_t end = submitted_;
     for (uint64_t position = submitted_; position != head_; ++position) others += IsPicture(position);
     for (; worker_ && others != 0; --others) worker_->Push(++end);
 }
 
+/// Submits a picture that waits for a second one, as none will come.
 void RingEngine::StopPairing() {
     if (!HasWaitingTasks() || submitted_ != retired_) return;
     alternates_ = true;

@@ -41,9 +41,8 @@ public:
         bool singleInstance = true;  ///< only one engine instance is used
         bool keepsBlack = false;     ///< the reference buffer also has a black picture
         Config::Amounts amounts{};
-        uint32_t firstFrameId = 1;  ///< number of the first picture
-        Playback* playback =
-            nullptr;  ///< provides recorded packets instead of those for the tasks; else null
+        uint32_t firstFrameId = 1;     ///< number of the first picture
+        Playback* playback = nullptr;  ///< provides recorded packets for all tasks; else null
     };
     /// The reference buffer, in bytes. After the reference pictures, it has memory for the engine's own use.
     struct ReferenceLayout {
@@ -141,18 +140,13 @@ private:
     /// Whether the engine has stopped before the task. `IsDone`: whether it has produced data.
     bool IsPending(uint64_t position) const;
     bool IsDone(uint64_t position) const;
-    /// Whether a completed task has no output for the application: settings, for example.
     bool HasNoOutput(uint64_t position);
     /// Whether tasks don't reach the engine as they are, because of test settings or a playback.
     bool DiscardsWork() const;
     bool FindLost();
-    /// Notes that a picture was lost, and with it all that depend on it.
     void Lose(uint64_t position);
-    /// Marks a picture as lost if a reference before it was, and no IDR picture came since.
     void LoseWithDependents(uint64_t position);
-    /// Notes that the engine hasn't got the submitted tasks from `first` on.
     void Miss(uint64_t first);
-    /// Finds out whether the settings of a task were lost. Later pictures don't match their headers then.
     void CheckSettings(uint64_t position);
     void RetireUpTo(uint64_t end, bool keepsStatistics);
     void Reclaim();
@@ -162,12 +156,10 @@ private:
     bool Recover(Status& status);
     FreeOutput FindFreeOutput();
     bool ApplyForcedPairs(FreeOutput& free);
-    /// The next tasks to submit; none while the engine has no space.
     Batch ChooseBatch();
     void Pair(Batch& batch);
     Status Send(Batch& batch);
     void PretendDone(uint32_t count);
-    /// Waits until there is an output, unless no picture is pending.
     void WaitForOutput();
     std::optional<Output> ReadOutput(uint64_t position);
     std::optional<std::span<std::byte>> ReadRegion(uint32_t instance, uint32_t offset, uint32_t size,
@@ -197,13 +189,12 @@ private:
     uint32_t nextFrameId_;
     uint32_t picturesSubmitted_ = 0;
     uint32_t lastFence_ = 0;
-    bool alternates_ = false;    ///< pictures are submitted singly, to the instance with more space
-    bool hasHung_ = false;       ///< the engine didn't finish the last time it was waited for
-    bool hasLoss_ = false;       ///< for `TakeLoss`
-    bool knowsStream_ = false;   ///< for `KnowsStream`
-    bool missesStream_ = false;  ///< the engine hasn't got the session's start
-    bool isInDoubt_ =
-        false;  ///< the last picture was lost; another one, and the engine may not know the session
+    bool alternates_ = false;       ///< pictures are submitted singly, to the instance with more space
+    bool hasHung_ = false;          ///< the engine didn't finish the last time it was waited for
+    bool hasLoss_ = false;          ///< for `TakeLoss`
+    bool knowsStream_ = false;      ///< for `KnowsStream`
+    bool missesStream_ = false;     ///< the engine hasn't got the session's start
+    bool isInDoubt_ = false;        ///< the last picture was lost; after a second one, `knowsStream_` ends
     bool missesReference_ = false;  ///< pictures are lost until an IDR picture comes
     bool missesSettings_ = false;   ///< settings were lost; the session doesn't know yet
     bool reportsSettings_ = false;  ///< the engine also writes reports for tasks other than pictures

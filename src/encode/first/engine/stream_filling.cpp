@@ -93,6 +93,7 @@ uint32_t StuffingWriter::AddWithHeader() {
 
 }  // namespace
 
+/// Turns the last `size` bytes of `data` into a filler data NAL unit.
 void WriteFiller(std::span<std::byte> data, uint32_t size) {
     constexpr uint32_t kSmallest = 17;  // the engine means no filling by less
     if (size < kSmallest || size > data.size()) return;
@@ -103,6 +104,7 @@ void WriteFiller(std::span<std::byte> data, uint32_t size) {
     filler.back() = std::byte{0x80};
 }
 
+/// Returns the packets with further ones after them that contain `size` bytes of filling.
 std::vector<std::byte> AppendStuffing(std::span<const std::byte> packets, uint32_t size, uint32_t pid) {
     if (size < kPacketBytes) return {};
     StuffingWriter writer(packets, pid);

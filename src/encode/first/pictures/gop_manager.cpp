@@ -61,6 +61,7 @@ GopManager::GopManager(const Session& session, uint16_t firstIdrId, PictureSink&
     session_.mostQueued -= session_.mostQueued % fieldFactor_;
 }
 
+/// Applies new settings, after the pictures that are queued. False if they contradict each other.
 bool GopManager::Configure(const GopConfig& config) {
     if (config.bFrames > 0 && (!session_.allowsB || config.codesInOrder || config.refreshPeriod > 0)) {
         return false;
@@ -102,6 +103,7 @@ bool GopManager::CodeDirect(const PictureRequest& given) {
     return sink_->Submit(record);
 }
 
+/// Takes an input picture. If it fails, the state is as before.
 bool GopManager::AddPicture(const PictureRequest& request) {
     if (request.direct) return CodeDirect(request);
     const bool isInTurn =
@@ -394,6 +396,7 @@ void GopManager::ShiftAnchors(uint32_t parity, References& references) {
     state_.future[parity] = kNone;
 }
 
+/// Chooses the references of a picture by its type, and which ones are no longer needed. False without any.
 bool GopManager::SelectReferences(PictureRecord& record, References& references) {
     uint32_t parity = state_.parity;
     record.isReference = true;
@@ -442,6 +445,7 @@ bool GopManager::SelectReferences(PictureRecord& record, References& references)
     return false;
 }
 
+/// Makes a coded reference the new anchor, and updates the counters.
 void GopManager::AfterPicture(const PictureRecord& record) {
     const uint32_t parity = state_.parity;
     if (record.isReference) {

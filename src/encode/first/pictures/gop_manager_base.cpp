@@ -21,6 +21,7 @@ size_t RemainingIndexOf(PictureType type, bool refreshes) {
     return refreshes ? 3 : 1;
 }
 
+/// Scales counts of `played` pictures up to `coming` ones.
 void ExtendCounts(std::array<uint32_t, 4>& counts, uint32_t played, uint32_t coming) {
     if (played == 0) return;
     for (uint32_t& count : counts) {
@@ -117,6 +118,7 @@ bool GopManagerBase::SetLongTermRequest(const PictureRequest& request, PictureTy
     return true;
 }
 
+/// The index under which the picture becomes a long-term reference; `kNone`: it doesn't.
 uint32_t GopManagerBase::LongTermIndexOf(const PictureRecord& record) const {
     const uint32_t wanted = dpb_.requestedLongTerm;
     const uint32_t index = wanted != kNone ? wanted : UsualLongTermIndex(record);

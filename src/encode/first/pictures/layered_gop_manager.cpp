@@ -79,6 +79,7 @@ GopManagerBase::BufferLayout LayeredGopManager::LayoutOf(const Session& session)
 LayeredGopManager::LayeredGopManager(const Session& session, uint16_t firstIdrId, PictureSink& sink)
     : GopManagerBase(LayoutOf(session), session.longTermCount + 1, 1, firstIdrId, sink), session_(session) {}
 
+/// Applies new settings. Running periods continue, as far as the new ones are long enough.
 bool LayeredGopManager::Configure(const GopConfig& config) {
     if (config.layers == 0 || config.layers > session_.layers) return false;
     state_.hasNewHeaders = state_.pictures != 0 && config.hasNewHeaders;
@@ -206,6 +207,7 @@ uint32_t LayeredGopManager::UsualLongTermIndex(const PictureRecord& record) cons
     return record.layer == 0 ? std::min(FirstUnusedLongTerm(), session_.longTermCount) : kNone;
 }
 
+/// Chooses the reference of a picture by its position in the pattern. False without any.
 bool LayeredGopManager::SelectReferences(PictureRecord& record, References& references) {
     if (record.type == PictureType::Idr) {
         state_.slots.fill(kNone);
@@ -280,6 +282,8 @@ void LayeredGopManager::FollowDecoder(const PictureRecord& record) {
     state_.kept[state_.keptCount++] = record.frameNumber;
 }
 
+/// Releases the reference if no later picture needs it, and makes the coded picture the last one of its
+/// layer.
 void LayeredGopManager::AfterPicture(const PictureRecord& record) {
     const PatternStep& step = kPatterns[config_.layers - 1][state_.position];
     uint32_t& reference = state_.slots[step.reference];

@@ -100,6 +100,7 @@ bool LimitsFinder::FindLevel() {
     return allowed.level != 0;
 }
 
+/// The level's largest frame limits width and height.
 bool LimitsFinder::FindSize() {
     const ValueRange widths{caps_.leastWidth, caps_.mostWidth};
     const ValueRange heights{caps_.leastHeight, caps_.mostHeight};
@@ -124,6 +125,7 @@ bool LimitsFinder::FindSize() {
     return true;
 }
 
+/// The level's DPB and the engine limit the references. B pictures need two.
 bool LimitsFinder::FindReferences() {
     limits.references = {1, caps_.mostReferences};
     // The DPB's size is limited in macroblocks: it holds fewer of the largest pictures.
@@ -194,6 +196,7 @@ std::optional<ModeCaps> QueryModeCaps(GpuDevice& device, EncodeMode mode) {
     return caps;
 }
 
+/// Returns how many macroblocks the engine codes in a second with the highest clocks.
 std::optional<uint32_t> QueryThroughput(GpuDevice& device, const ThroughputQuery& query) {
     if (query.mode != EncodeMode::Full && query.mode != EncodeMode::Layers) return {};
     const auto& config = device.Get<Config>();
