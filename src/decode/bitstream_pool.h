@@ -41,8 +41,8 @@ private:
     Status Find(uint32_t bytes, DecodeBufferRing*& found);
 
     DecodeEnvironment environment_;
-    std::array<std::optional<DecodeBufferRing>, kSizes>
-        rings_;                            ///< by size, smallest first; some may be missing
+    /// By size, smallest first. Some may be missing.
+    std::array<std::optional<DecodeBufferRing>, kSizes> rings_;
     DecodeBufferRing* current_ = nullptr;  ///< see `Current`
 };
 

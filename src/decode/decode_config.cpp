@@ -35,7 +35,7 @@ DecodeConfig DecodeConfig::Load(const Settings& settings, const DecodeCaps& caps
 
 void DecodeConfig::LoadSettings(const Settings& settings) {
     OverrideBy(settings, Setting::HWWim_NumInputBuffers, numInputBuffers);
-    bool hasThread = false;
+    bool hasThread = false;  // makes decoders in the background; their streams open later, too
     OverrideBy(settings, Setting::EnableDx9MTDecoder, hasThread);
     delayedCreate |= hasThread;
     OverrideBy(settings, Setting::HWWim_DisableRenaming, disableRenaming);
@@ -49,6 +49,7 @@ void DecodeConfig::LoadSettings(const Settings& settings) {
     OverrideBy(settings, Setting::HWWim_TossPoints, tossPoints);
     OverrideBy(settings, Setting::HWWim_Profiling, profiling);
     const auto switches = OverrideOf(settings, Setting::GetVS);
+    // The setting is a fixed pattern with the switches in its lowest bits.
     if (switches && (*switches & kStatisticsPattern) == kStatisticsPattern) {
         statistics = (*switches & ~kStatisticsPattern) ^ kInvertedSwitch;
     }

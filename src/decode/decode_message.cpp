@@ -69,11 +69,11 @@ constexpr std::array<FieldPlace, DecodeMessage::kFieldCount> kFields{{
     {3296, kHeader, kNowhere},    // ExplicitProfile
 }};
 
-/// The size of a record as an item, and its offset and size in a block.
+/// Where a record lies in a message, in bytes.
 struct RecordPlace {
-    uint32_t bytes = 0;
-    uint32_t block = kNowhere;
-    uint32_t blockBytes = 0;
+    uint32_t itemBytes = 0;           ///< the size of an item with the record
+    uint32_t blockOffset = kNowhere;  ///< in a message that is one block; `kNowhere`: only items have it
+    uint32_t blockBytes = 0;          ///< the size there
 };
 
 constexpr RecordPlace PlaceOf(DecodeMessage::Record record) {
@@ -134,7 +134,7 @@ DecodeMessage::DecodeMessage(Form form, EngineCodec codec, std::initializer_list
     const auto count = static_cast<uint32_t>(records.size());
     const uint32_t firstItem = kItemHeaderBytes + kItemEntryBytes * count + kItemGap;
     itemBytes_ = firstItem;
-    for (const Record record : records) itemBytes_ += PlaceOf(record).bytes;
+    for (const Record record : records) itemBytes_ += PlaceOf(record).itemBytes;
     if (layout_ == Layout::MotionJpeg) {
         bytes_.resize(kMotionJpegBytes);
         Write(bytes_, {kMotionJpegBytes, kDecodeMessage});
@@ -145,7 +145,7 @@ DecodeMessage::DecodeMessage(Form form, EngineCodec codec, std::initializer_list
     Write(bytes_, {kItemMessageMark, itemBytes_, count, kDecodeMessage});
     uint32_t entry = kItemHeaderBytes, offset = firstItem;
     for (const Record record : records) {
-        const uint32_t size = PlaceOf(record).bytes;
+        const uint32_t size = PlaceOf(record).itemBytes;
         Write(std::span(bytes_).subspan(entry), {ItemTypeOf(record), offset, size, 0});
         itemOffsets_[static_cast<size_t>(record)] = offset;
         entry += kItemEntryBytes;
@@ -182,17 +182,17 @@ void DecodeMessage::Place(Record record, std::span<const std::byte> bytes) {
     const RecordPlace place = PlaceOf(record);
     uint32_t offset = kNowhere, room = 0;
     if (layout_ == Layout::Block) {
-        offset = place.block;
+        offset = place.blockOffset;
         room = place.blockBytes;
     } else if (Has(record)) {
         offset = itemOffsets_[static_cast<size_t>(record)];
-        room = place.bytes;
+        room = place.itemBytes;
     }
     if (offset != kNowhere) std::memcpy(&bytes_[offset], bytes.data(), std::min<size_t>(bytes.size(), room));
 }
 
 bool DecodeMessage::Has(Record record) const {
-    if (layout_ == Layout::Block) return PlaceOf(record).block != kNowhere;
+    if (layout_ == Layout::Block) return PlaceOf(record).blockOffset != kNowhere;
     return itemOffsets_[static_cast<size_t>(record)] != 0;
 }
 

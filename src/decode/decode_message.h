@@ -53,8 +53,7 @@ public:
 
     /// Fields of 32 bits. Some stand for several in a row.
     enum class Field : uint8_t {
-        FeedbackNumber,  ///< by which the application has numbered the picture; the engine's report has it,
-                         ///< too
+        FeedbackNumber,  ///< by which the application has numbered the picture
         Codec,           ///< `EngineCodec`
         PictureFlags,    ///< `kInternalTargets`, `kExternalBuffer`
         Width,

@@ -79,7 +79,7 @@ DecodeStatsWriter::DecodeStatsWriter(uint32_t streamHandle) : key_(kFirstKey) {
     std::array<char, 32> name;
     std::snprintf(name.data(), name.size(), "/WimStats.%08X.bin", streamHandle);
     file_ = platform::File::Open(GetLogFolder() + name.data(), platform::Mode::Create);
-    // The last two words mean something to tools.
+    // A mark, and two numbers that tools expect. What these mean isn't known.
     constexpr std::array<uint32_t, 8> kHeader{'S' | 'T' << 8 | 'A' << 16 | 'T' << 24, 8, 0x3FFFFFFF};
     if (file_) file_->Write(std::as_bytes(std::span(kHeader)));
 }

@@ -48,8 +48,7 @@ struct DecodeSubmission {
     /// of its references. The first null ends the list.
     std::array<VideoSurface*, 17> internalTargets{};
     bool engineOption = false;  ///< of the codec; no submitter needs it
-    bool hasFields =
-        false;  ///< a field, or a frame that may be interlaced, where fields have their own chroma
+    bool hasFields = false;     ///< a field, or a frame that may be interlaced: fields have their own chroma
 };
 
 }  // namespace mmd

@@ -174,8 +174,8 @@ protected:
     std::unique_ptr<DecodeMessage> message_;
     DecodeBufferRing messageRing_;  ///< buffers with the messages of pictures
     FeedbackQueue feedback_;
-    static constexpr uint32_t kTargetStep =
-        32;  ///< targets have memory for a multiple of it in both directions
+    /// Targets have memory for widths and heights that are rounded up to a multiple of it.
+    static constexpr uint32_t kTargetStep = 32;
     static constexpr uint32_t kAuxBytes = 131072;
     OwnedSurface auxBuffer_;       ///< for the engine's own use; null on GPUs that don't need it
     bool resetRequested_ = false;  ///< see `NeedsReset`

@@ -62,8 +62,8 @@ private:
     const Tools tools_;
     Request request_;
     bool isActive_ = false;
-    std::shared_ptr<Pool>
-        pool_;  ///< only with `IntermediateMode::Shared`; targets that live longer only watch it
+    /// Only with `IntermediateMode::Shared`. Targets, which may live longer, have weak pointers to it.
+    std::shared_ptr<Pool> pool_;
 };
 
 }  // namespace mmd

@@ -70,7 +70,7 @@ void FillFilters(const HostAv1Parameters& host, Av1PictureRecord& record) {
     std::ranges::transform(host.cdef.chroma, record.cdefChroma.begin(), pack);
     record.restorationTypes = filter.restorationTypes;
     std::ranges::transform(filter.log2RestorationSizes, record.restorationSizes.begin(), [](uint16_t log2) {
-        constexpr uint16_t kOffset = 5;
+        constexpr uint16_t kOffset = 5;  // the engine has 1 for units of 64 samples, 2 for 128, 3 for 256
         return static_cast<uint8_t>(log2 > kOffset ? log2 - kOffset : 0);
     });
 }

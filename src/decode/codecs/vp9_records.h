@@ -123,8 +123,8 @@ struct Vp9PictureBuffer {
         std::array<uint8_t, 7> treeProbabilities{};
         std::array<uint8_t, 3> predictionProbabilities{};
         uint8_t absoluteValues = 0;  ///< segmentation_abs_or_delta_update
-        std::array<uint8_t, HostVp9Parameters::kSegments>
-            masks{};  ///< a bit for each feature that is enabled
+        /// A bit for each feature that is enabled.
+        std::array<uint8_t, HostVp9Parameters::kSegments> masks{};
         uint8_t reserved51 = 0;
     };
 
