@@ -53,7 +53,7 @@ FeedbackLayout::FeedbackLayout(const DecodeCaps& caps) {
         return;
     }
 
-    report_ = 12;
+    report_ = kReportInItems;
     uint32_t count = 0, bytes = 0;
     for (const FeedbackItem& item : kItems) {
         if (!caps.HasFeedbackItem(item.type)) continue;
@@ -80,8 +80,7 @@ void FeedbackLayout::SetLogLevel(uint32_t level) {
 
 void FeedbackLayout::RequestStatistics() {
     constexpr size_t kSwitch = 16;  // its offset in both blocks
-    const bool hasItems = report_ != 4;
-    if (!hasItems) Put(template_, kSwitch, {1});
+    if (report_ == kReportInBlock) Put(template_, kSwitch, {1});
 }
 
 PictureReport FeedbackLayout::Read(std::span<const std::byte> feedback) const {

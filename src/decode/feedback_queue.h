@@ -36,8 +36,9 @@ public:
 private:
     std::vector<std::byte> template_;
     // Offsets in the buffer.
-    size_t report_ = 4;    ///< of three words: feedback number, status, affected blocks
-    size_t logLevel_ = 0;  ///< 0: the layout doesn't have it
+    static constexpr size_t kReportInBlock = 4, kReportInItems = 12;
+    size_t report_ = kReportInBlock;  ///< of three words: feedback number, status, affected blocks
+    size_t logLevel_ = 0;             ///< 0: the layout doesn't have it
 };
 
 /// The pictures that the engine has not yet reported on, in the order of their submission, and a ring with a

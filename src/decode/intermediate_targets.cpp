@@ -202,8 +202,8 @@ Status IntermediateTargets::Picture::Copy() {
     Pool::Slot* const slot = FindSlot(pool);
     if (!slot) return Status::Failed;
     // After the stream has changed its size, the pool's surfaces don't fit the older targets.
-    const bool hasOtherSize = request_.fixedSize == 0 && (pool->request.width != target_.GetWidth() ||
-                                                          pool->request.height != target_.GetHeight());
+    const bool hasOtherSize = request_.HasTargetSize() && (pool->request.width != target_.GetWidth() ||
+                                                           pool->request.height != target_.GetHeight());
     if (hasOtherSize) return CopyToOwnSurface();
     Status status = slot->owner ? slot->owner->GiveUpSlot(*slot) : Status::Ok;
     if (status == Status::Ok && !slot->surface) status = pool->Equip(*slot);
@@ -218,7 +218,7 @@ Status IntermediateTargets::Picture::Copy() {
 /// Copies the picture to a surface that only this target uses, and makes that first if necessary.
 Status IntermediateTargets::Picture::CopyToOwnSurface() {
     Request request = request_;
-    if (request.fixedSize == 0) {
+    if (request.HasTargetSize()) {
         request.width = target_.GetWidth();
         request.height = target_.GetHeight();
     }
@@ -236,7 +236,7 @@ Status IntermediateTargets::Picture::CopyToOwnSurface() {
 /// Draws the target's picture into `surface`, converted and scaled as the application has requested.
 Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
     // How to scale. Copies of another height don't get the rows that only fill up macroblocks.
-    const bool isFixed = request_.fixedSize != 0, isFiltered = request_.fixedSize == 2;
+    const bool isFixed = !request_.HasTargetSize(), isFiltered = request_.fixedSize == 2;
     const uint32_t width = target_.GetWidth();
     const bool isCut = isFixed && surface.GetHeight() != target_.GetHeight();
     const uint32_t height = isCut ? VisibleRows(target_.GetHeight()) : target_.GetHeight();
@@ -351,7 +351,7 @@ bool IntermediateTargets::IsShared() const {
 /// Starts making copies like `request`.
 Status IntermediateTargets::Configure(const Request& request, uint32_t& pitch) {
     Release();
-    const bool isFixed = request.fixedSize != 0;
+    const bool isFixed = !request.HasTargetSize();
     if (isFixed && (request.width == 0 || request.height == 0)) return Status::Failed;
     if (isFixed && std::max(request.width, request.height) > SurfaceLayoutPolicy::kLargestSide) {
         return Status::Failed;
@@ -381,7 +381,7 @@ Status IntermediateTargets::CreatePool() {
 
 /// Replaces the pool after the stream has changed its size; pictures keep their copies.
 Status IntermediateTargets::Resize(uint32_t width, uint32_t height) {
-    if (!isActive_ || request_.fixedSize != 0 || !pool_) return Status::Ok;
+    if (!isActive_ || !request_.HasTargetSize() || !pool_) return Status::Ok;
     const PoolLock lock(pool_);
     Status status = Status::Ok;
     for (Pool::Slot& slot : pool_->slots) {

@@ -20,6 +20,8 @@ public:
         uint32_t fixedSize = 0;
         uint32_t width = 0;
         uint32_t height = 0;
+
+        bool HasTargetSize() const { return fixedSize == 0; }
     };
 
     Submitter() = default;

@@ -77,7 +77,7 @@ Status JpegDecodeSubmitter::SetExternalTarget(bool external) {
 Status JpegDecodeSubmitter::ConfigureIntermediateSurfaces(const IntermediateRequest& request,
                                                           uint32_t& /*pitch*/) {
     if (HasExternalTarget()) return Status::Failed;
-    wantsCopies_ = request.fixedSize == 0 || (request.width != 0 && request.height != 0);
+    wantsCopies_ = request.HasTargetSize() || (request.width != 0 && request.height != 0);
     return wantsCopies_ ? Status::Ok : Status::Failed;
 }
 
