@@ -19,7 +19,8 @@ namespace mmd::first {
 /// encode: the application's pictures (`Session`) or a display (`DisplaySession`).
 class SessionBase {
 public:
-    /// What applications tell a session besides its parameters. Other numbers do nothing.
+    /// What applications tell a session besides its parameters: that pictures will come (for displays: to
+    /// capture one), and a command that only engines of displays know. Other numbers do nothing.
     enum ControlRequest : uint32_t { kStart = 1, kControl = 4 };
 
     SessionBase(const SessionBase&) = delete;

@@ -18,6 +18,7 @@ constexpr uint8_t kAlways = ClientField::kAlways;
 using Record = ParamRecord;
 
 using Pictures = EncodeH264PictureSettings;
+// The first row copies 14 values at once, which are in the same order in both records.
 constexpr ClientField kPictureFields[] = {
     {offsetof(Pictures, word0), offsetof(Record, picture), 14},
     {offsetof(Pictures, word16), offsetof(Record, picture.word16)},

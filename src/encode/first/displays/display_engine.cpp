@@ -267,8 +267,7 @@ std::optional<std::span<std::byte>> DisplayEngine::ReadOutput(Ring& ring, uint32
     return ReadRing(ring.bytes, data.start, data.bytes - unused, ring.joined[index]);
 }
 
-/// Fills `output` with the first output of a report; `ReadSecond` with the second one. False if that is
-/// invalid.
+/// Fills `output` with the first output of a report. False if that is invalid.
 bool DisplayEngine::ReadFirst(uint32_t index, Output& output) {
     const DisplayReport report = Report(index);
     const auto data = ReadOutput(first_, index, report.first, report.firstUnused);
@@ -292,6 +291,7 @@ bool DisplayEngine::ReadFirst(uint32_t index, Output& output) {
     return true;
 }
 
+/// Does the same with the second output.
 bool DisplayEngine::ReadSecond(uint32_t index, Output& output) {
     const DisplayReport report = Report(index);
     const auto data = ReadOutput(second_, index, report.second, report.secondUnused);

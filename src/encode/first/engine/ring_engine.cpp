@@ -719,7 +719,7 @@ Status RingEngine::QueryOutputs(size_t& count, std::span<Output> outputs, bool w
         }
         Submit();
     } else if (count == 0) {
-        Submit();
+        Submit();  // the engine may have space by now
     }
     return Status::Ok;
 }

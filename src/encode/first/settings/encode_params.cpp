@@ -109,8 +109,7 @@ bool EncodeParams::ValidatePicture(const ParamContext& context) {
         picture.macroblocksPerSlice = context.macroblocks;
     }
     if (!hasLayers && picture.bSwitch == 2) picture.bFrames = 0;
-    // B pictures change the output order, can't be part of an intra refresh, and leave no long-term
-    // references.
+    // B pictures can't be combined with intra refresh, long-term references, or output in coding order.
     const bool refreshes = picture.refresh != Pictures::kNoRefresh;
     const bool isInOrder = picture.orderCountType == 2;
     return picture.bFrames <= (context.allowsB ? GopManager::kMaxQueue : 0) &&
@@ -324,6 +323,7 @@ bool EncodeParams::Write(TaskBlocks& blocks, const ParamContext& context) const 
 
 /// The part of the parameters that the GOP manager needs.
 GopConfig EncodeParams::MakeGopConfig(const ParamContext& context) const {
+    // Of `dropsBFrames` and `hasWholeUnits`, only the lowest byte counts.
     GopConfig config{.codesInOrder = picture.orderCountType == 2,
                      .bFrames = picture.bFrames,
                      .bReferences = (picture.dropsBFrames & 0xFF) == 0,

@@ -165,6 +165,7 @@ bool LimitsFinder::FindLongTermCount() {
     return true;
 }
 
+/// Finds the number of temporal layers, and the lowest level for the smallest stream that is left.
 bool LimitsFinder::FindLayers() {
     if (!query_.level) {
         limits.level =
