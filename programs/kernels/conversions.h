@@ -6,7 +6,8 @@
 namespace programs {
 namespace detail {
 
-/// NV12 and P010 have an offset for chroma (`hasChromaPlace`). Packed pictures are bound as two images.
+/// Declares a conversion to RGB. NV12 and P010 have an offset for chroma (`hasChromaPlace`), packed pictures
+/// are bound as two images.
 constexpr Kernel ToRgb(Kernel::Name name, bool hasChromaPlace) {
     Kernel kernel{.name = name, .samplers = {KernelSampler::Linear}};
     if (hasChromaPlace)
@@ -23,6 +24,7 @@ constexpr Kernel ToRgb(Kernel::Name name, bool hasChromaPlace) {
     return kernel;
 }
 
+/// Declares a conversion of packed pictures: of all lines, or of those of one field.
 constexpr Kernel Yuy2ToNv12(Kernel::Name name) {
     return {.name = name,
             .arguments = {Read("srcY"), Read("srcUV"), Write("dstY"), Write("dstUV"), I32("dstposX"),

@@ -179,7 +179,8 @@ struct PictureFlag {
     uint32_t flag = 0;
 };
 
-/// Kind of the input pictures, for the choice of a tuning table.
+/// Kind of the input pictures, for the choice of a tuning table. Only the engines know what the options and
+/// flags mean.
 struct TableSelect {
     uint32_t option = 0;
     uint32_t isWide = 0;
