@@ -8,7 +8,8 @@
 namespace sim::av1 {
 namespace {
 
-/// Goes through a frame's header in the order of the syntax.
+/// Reads or writes a frame header, depending on `Coder` (`fields.h`), in the order of the standard's
+/// uncompressed_header.
 template <class Coder>
 class FrameCoder {
 public:
@@ -217,7 +218,7 @@ private:
         if (header_.primaryReference == FrameHeader::kNoReference) return nullptr;
         return slots_[header_.references[header_.primaryReference]];
     }
-    /// What a header may leave as it was.
+    /// Copies what a header can take from that of its primary reference frame.
     void TakeOver(const FrameHeader* primary) {
         if (!primary) return;
         header_.filter.referenceDeltas = primary->filter.referenceDeltas;
@@ -225,14 +226,15 @@ private:
         header_.segmentation.segments = primary->segmentation.segments;
     }
 
-    /// Tiles of the same size, but for the last one.
+    /// Sizes of the tiles with uniform_tile_spacing_flag: all the same, except the last one.
     static std::vector<uint32_t> SplitEvenly(uint32_t count, uint32_t log2) {
         const uint32_t size = (count + (1u << log2) - 1) >> log2;
         std::vector<uint32_t> sizes;
         for (uint32_t at = 0; at < count; at += size) sizes.push_back(std::min(size, count - at));
         return sizes;
     }
-    /// Beyond `to` if none gives these sizes.
+    /// Returns the number of halvings, from `from` to `to`, that results in these tile sizes; above `to` if
+    /// there is none.
     static uint32_t FindEven(const std::vector<uint32_t>& sizes, uint32_t count, uint32_t from, uint32_t to) {
         uint32_t log2 = from;
         while (log2 <= to && SplitEvenly(count, log2) != sizes) ++log2;
@@ -256,7 +258,7 @@ private:
         bool uniform = false;
         uint32_t log2Columns = 0, log2Rows = 0;
         if (Coder::kWrites) {
-            // Lists of sizes can't say all that this form can.
+            // Use uniform spacing if possible: explicit sizes can't describe all layouts that it can.
             log2Columns = FindEven(tiles.columns, columns, leastColumns, mostColumns);
             log2Rows = FindEven(tiles.rows, rows, leastRowsFor(log2Columns), mostRows);
             uniform = log2Columns <= mostColumns && log2Rows <= mostRows;
@@ -485,7 +487,7 @@ private:
     int32_t Distance(uint32_t from, uint32_t to) const {
         return DistanceOfHints(from, to, sequence_.orderHintBits);
     }
-    /// Whether there are the two references that skipped blocks would use.
+    /// skipModeAllowed: whether there are two references that blocks in skip mode can use.
     bool MaySkip() const {
         if (header_.IsIntra() || !header_.compoundReferences || sequence_.orderHintBits == 0) return false;
         std::optional<uint32_t> before, evenBefore;
@@ -616,7 +618,7 @@ private:
     bool hasOwnSize_ = false;
 };
 
-/// Other headers are damaged.
+/// Whether the values are valid; if not, the header is damaged.
 bool IsSound(const FrameHeader& header) {
     constexpr uint32_t kLargestSide = 8192;
     constexpr size_t kMostTiles = 64;

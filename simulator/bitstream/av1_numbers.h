@@ -8,20 +8,21 @@ namespace sim::av1 {
 
 // How headers code numbers. Each function serves those who read and those who write, as `fields.h` has them.
 
+/// tile_log2: the smallest n for which block << n is at least `target`.
 inline uint32_t Log2Up(uint32_t block, uint32_t target) {
     uint32_t log2 = 0;
     while (block << log2 < target) ++log2;
     return log2;
 }
 
-/// Two's complement.
+/// su(n): two's complement of `bits` bits.
 void Signed(auto& coder, int32_t& value, uint32_t bits) {
     uint32_t code = static_cast<uint32_t>(value) & ((1u << bits) - 1);
     coder.Bits(code, bits);
     value = static_cast<int32_t>(code << (32 - bits)) >> (32 - bits);
 }
 
-/// A number below `count`; small ones take a bit less.
+/// ns(n): a number below `count`. Small ones take one bit less.
 void Below(auto& coder, uint32_t& value, uint32_t count) {
     const auto width = static_cast<uint32_t>(std::bit_width(count));
     const uint32_t shorter = (1u << width) - count;
@@ -37,7 +38,7 @@ void Below(auto& coder, uint32_t& value, uint32_t count) {
     }
 }
 
-/// A number below `count` that is likely to be near `expected`.
+/// A number below `count` that takes the fewer bits the nearer it is to `expected`.
 void Near(auto& coder, uint32_t& value, uint32_t count, uint32_t expected) {
     constexpr bool kWrites = std::remove_reference_t<decltype(coder)>::kWrites;
     const bool mirrored = expected << 1 > count;

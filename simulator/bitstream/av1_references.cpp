@@ -24,7 +24,8 @@ std::array<uint32_t, kReferences> FindReferences(uint32_t last, uint32_t golden,
     }
 
     enum class Side { Earlier, Later, Any };
-    // The nearest to one end among the free slots on one side; of equal ones the first or the last.
+    // Gives `reference` the latest or earliest picture on one side of the current one, of those that aren't
+    // used yet. Of several with the same order hint it takes the first or the last.
     const auto take = [&](size_t reference, Side side, bool latest, bool lastOfEqual) {
         if (found[reference]) return;
         std::optional<uint32_t> best;
@@ -45,7 +46,7 @@ std::array<uint32_t, kReferences> FindReferences(uint32_t last, uint32_t golden,
     for (const size_t reference : {kLast2, kLast3, kBackward, kAlternate2, kAlternate}) {
         take(reference, Side::Earlier, true, true);
     }
-    // Whatever is left takes the earliest picture of all, used or not.
+    // References that are still missing get the earliest picture of all, used or not.
     for (size_t i = 0; i < kReferences; ++i) {
         isUsed = {};
         take(i, Side::Any, false, false);

@@ -7,7 +7,8 @@
 namespace sim::av1 {
 namespace {
 
-/// The result tells how long the delays of buffers are, which follow for some ways to play the stream.
+/// timing_info and decoder_model_info. Returns the length of the buffer delays that follow for some operating
+/// points.
 uint32_t CodeTiming(auto& coder, SequenceHeader& sequence) {
     coder.Skip(32 + 32);
     bool isRegular = false, hasModel = false;
@@ -28,7 +29,8 @@ uint32_t CodeTiming(auto& coder, SequenceHeader& sequence) {
     return delayBits + 1;
 }
 
-/// The ways to play a stream. False when they differ in the size or quality of pictures.
+/// The operating points. Returns false if their pictures differ in size or quality, as such streams aren't
+/// supported.
 bool CodeOperatingPoints(auto& coder, SequenceHeader& sequence) {
     bool hasTiming = false, hasDelays = false;
     coder.Flag(hasTiming);
@@ -39,12 +41,13 @@ bool CodeOperatingPoints(auto& coder, SequenceHeader& sequence) {
     for (uint32_t i = 0; i <= points; ++i) {
         uint32_t layers = 0, level = 0;
         coder.Bits(layers, 12);
-        if (layers >> 8 > 1) return false;  // the lower bits are for layers in time
+        if (layers >> 8 > 1) return false;  // spatial layers; the lower bits are temporal layers
         coder.Bits(level, 5);
         if (level > 7) coder.Skip(1);
         bool hasModel = false, hasDelay = false;
         if (sequence.timing) coder.Flag(hasModel);
-        if (hasModel && layers != 0) return false;  // headers then tell times of some ways only
+        if (hasModel && layers != 0)
+            return false;  // frame headers then have times for some operating points only
         if (hasModel) {
             coder.Skip(2 * delayBits + 1);
             ++sequence.timing->models;
@@ -100,13 +103,13 @@ void CodeInterTools(auto& coder, SequenceHeader& sequence) {
     }
 }
 
-/// False for what no engine decodes.
+/// Returns false for features that no engine decodes.
 bool CodeSequence(auto& coder, SequenceHeader& sequence) {
     coder.Bits(sequence.profile, 3);
-    coder.Skip(1);  // one picture, which may have a long header, too
+    coder.Skip(1);  // still_picture
     coder.Flag(sequence.isStill);
     if (sequence.isStill) {
-        coder.Skip(5);  // the level
+        coder.Skip(5);  // seq_level_idx
     } else if (!CodeOperatingPoints(coder, sequence)) {
         return false;
     }
@@ -137,16 +140,16 @@ bool CodeSequence(auto& coder, SequenceHeader& sequence) {
     bool colors = false;
     coder.Flag(colors);
     if (colors) coder.Skip(24);
-    coder.Skip(1);  // range
+    coder.Skip(1);  // color_range
     if (!sequence.monochrome) {
-        coder.Skip(2);  // where chroma samples lie
+        coder.Skip(2);  // chroma_sample_position
         coder.Flag(sequence.separateChromaDeltas);
     }
     coder.Flag(sequence.filmGrain);
     return true;
 }
 
-/// Seven bits to a byte, the lowest first.
+/// leb128: seven bits in each byte, the lowest first.
 std::optional<size_t> ReadLength(ByteView& bytes) {
     size_t length = 0;
     for (uint32_t shift = 0; shift < 56 && !bytes.empty(); shift += 7) {

@@ -7,6 +7,8 @@
 
 #include "simulator/bitstream/bits.h"
 
+/// The headers of AV1 streams as structures. Members have the meaning of the standard's syntax elements with
+/// similar names, such as `orderHint` for order_hint.
 namespace sim::av1 {
 
 inline constexpr size_t kSlots = 8, kReferences = 7, kSegments = 8, kFeatures = 8;
@@ -14,7 +16,7 @@ inline constexpr size_t kSlots = 8, kReferences = 7, kSegments = 8, kFeatures = 
 enum class FrameType : uint32_t { Key, Inter, IntraOnly, Switch };
 
 struct SequenceHeader {
-    /// Numbers in the frames that only tell when a decoder has to be ready.
+    /// Number and lengths of fields in frame headers that only say when a decoder has to be ready.
     struct Timing {
         uint32_t models = 0, removalBits = 0, presentationBits = 0;
 
@@ -22,15 +24,15 @@ struct SequenceHeader {
     };
 
     uint32_t profile = 0;
-    bool isStill = false;  // one picture, whose headers are short
+    bool isStill = false;  // reduced_still_picture_header
     std::optional<Timing> timing;
-    uint32_t frameIdBits = 0, frameIdDeltaBits = 0;  // 0: frames have no numbers
+    uint32_t frameIdBits = 0, frameIdDeltaBits = 0;  // 0: no frame ids
     uint32_t maxWidth = 0, maxHeight = 0;
-    uint32_t widthBits = 16, heightBits = 16;  // with which frames say their sizes
+    uint32_t widthBits = 16, heightBits = 16;  // lengths of the size fields in frame headers
     bool largeSuperblocks = false, filterIntra = false, intraEdgeFilter = false, interintra = false,
          maskedCompound = false, warpedMotion = false, dualFilter = false, distanceWeights = false,
          referenceVectors = false;
-    static constexpr uint32_t kEachFrame = 2;  // says it for itself
+    static constexpr uint32_t kEachFrame = 2;  // each frame header has the value
     uint32_t screenContent = kEachFrame, integerVectors = kEachFrame;
     uint32_t orderHintBits = 0;
     bool superResolution = false, cdef = false, restoration = false;
@@ -43,10 +45,10 @@ struct SequenceHeader {
 struct Tiles {
     std::vector<uint32_t> columns, rows;  // their widths and heights in superblocks
     uint32_t contextTile = 0;
-    uint32_t sizeBytes = 4;  // of the numbers that tell how long tiles are
+    uint32_t sizeBytes = 4;  // length of the fields with the tiles' sizes
 
     size_t Count() const { return columns.size() * rows.size(); }
-    /// With which a header names one of them.
+    /// Length of the fields that contain the number of a tile.
     uint32_t NumberBits() const {
         return WidthFor(static_cast<uint32_t>(columns.size())) + WidthFor(static_cast<uint32_t>(rows.size()));
     }
@@ -112,15 +114,16 @@ struct FilmGrain {
 struct FrameHeader {
     static constexpr uint32_t kNoReference = 7;
 
-    std::optional<uint32_t> existing;  // the slot whose picture is shown, and that is all
+    std::optional<uint32_t>
+        existing;  // show_existing_frame: slot of the picture to show; nothing else follows
     FrameType type = FrameType::Key;
     bool shown = true, showable = false, errorResilient = false;
     bool noCdfUpdate = false, noCdfUpdateAtEnd = false, screenContent = false, integerVectors = false;
     uint32_t orderHint = 0, primaryReference = kNoReference;
-    uint32_t refreshedSlots = 0xFF;
+    uint32_t refreshedSlots = 0xFF;                  // refresh_frame_flags
     std::array<uint32_t, kReferences> references{};  // slots
     uint32_t width = 0, height = 0;                  // as shown
-    uint32_t superResolution = 8;                    // eighths by which the width was reduced
+    uint32_t superResolution = 8;                    // SuperresDenom: 8/this of `width` is coded
     bool blockCopy = false, highPrecisionVectors = false, switchableMotion = false, referenceVectors = false;
     uint32_t interpolation = 0;  // 0 regular, 1 smooth, 2 sharp, 3 bilinear, 4 switchable
     Tiles tiles;
@@ -140,11 +143,19 @@ struct FrameHeader {
     uint32_t CodedWidth() const { return (width * 8 + superResolution / 2) / superResolution; }
 };
 
-/// The headers of the pictures in the slots; null where there is none.
+/// The frame headers of the pictures in the eight slots; null if a slot is empty.
 using Slots = std::array<const FrameHeader*, kSlots>;
 
+/// An OBU: its obu_type and payload.
 struct Unit {
-    enum Type : uint32_t { Sequence = 1, Delimiter = 2, Header = 3, TileGroup = 4, Frame = 6, HeaderAgain = 7 };
+    enum Type : uint32_t {
+        Sequence = 1,
+        Delimiter = 2,
+        Header = 3,
+        TileGroup = 4,
+        Frame = 6,
+        HeaderAgain = 7
+    };
 
     uint32_t type = 0;
     ByteView payload;
@@ -153,20 +164,21 @@ struct Unit {
 std::vector<Unit> SplitUnits(ByteView packet);
 void AppendUnit(ByteList& stream, Unit::Type type, ByteView payload);
 
-/// Nothing for what is damaged or not known here, such as scalable streams.
+/// Returns nothing if the header is damaged, or if the stream has features that are missing here, such as
+/// spatial layers.
 std::optional<SequenceHeader> ReadSequence(ByteView payload);
 ByteList WriteSequence(const SequenceHeader& sequence);
 
 struct ReadFrame {
     FrameHeader header;
-    size_t bytes = 0;  // that the header takes, up to the tiles
+    size_t bytes = 0;  // length of the header, up to the tiles
 };
 std::optional<ReadFrame> ReadHeader(ByteView payload, const SequenceHeader& sequence, const Slots& slots);
-/// The header up to the tiles.
+/// Writes the header up to the tiles.
 ByteList WriteHeader(const FrameHeader& header, const SequenceHeader& sequence, const Slots& slots);
 
 struct TileGroup {
-    size_t first = 0;  // the number of its first tile in the frame
+    size_t first = 0;  // index of its first tile in the frame
     std::vector<ByteView> tiles;
 };
 TileGroup SplitTiles(ByteView group, const Tiles& tiles);

@@ -6,7 +6,7 @@
 namespace sim {
 namespace {
 
-/// Amplitude of frequency `first index` at sample `second index`.
+/// Amplitude of each frequency (first index) at each sample (second index).
 const Block& Cosines() {
     static const Block cosines = [] {
         Block table{};
@@ -22,7 +22,7 @@ const Block& Cosines() {
     return cosines;
 }
 
-/// Transforms the rows and turns the block, so that two calls transform all of it.
+/// Transforms the rows, and transposes the result, so that two calls transform rows and columns.
 template <bool kInverse>
 Block TransformRows(const Block& in) {
     const Block& cosines = Cosines();

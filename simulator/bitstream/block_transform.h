@@ -4,9 +4,10 @@
 
 namespace sim {
 
-/// The cosine transform of blocks of 8 x 8 samples, and its inverse. Rows lie one after the other.
+/// Samples or coefficients of an 8 x 8 block, row by row.
 using Block = std::array<float, 64>;
 
+/// The discrete cosine transform that JPEG and MPEG use, and its inverse.
 Block Transform(const Block& samples);
 Block InverseTransform(const Block& coefficients);
 

@@ -48,7 +48,8 @@ void ReadList(BitReader& in, std::array<uint8_t, kSize>& list, const std::array<
     }
 }
 
-/// `outer` stands in for the first list of each kind; 8 x 8 lists come only with the 8 x 8 transform.
+/// `outer` replaces the first list of each kind if that is absent. 8 x 8 lists only exist with the 8 x 8
+/// transform.
 ScalingLists ReadScaling(BitReader& in, const ScalingLists& outer, bool with8x8) {
     ScalingLists lists = outer;
     for (size_t i = 0; i < 6; ++i) {
@@ -80,7 +81,7 @@ void ReadOrderCycle(BitReader& in, SequenceSet& set) {
     for (int32_t& step : set.orderCycle) step = in.Signed();
 }
 
-/// Other sets are damaged.
+/// Whether the values are valid; if not, the set is damaged.
 bool IsSound(const SequenceSet& set) {
     constexpr uint32_t kMostMbs = 512, kMostReferences = 16, kWidestMinus4 = 12;
     const auto leavesSome = [](uint32_t one, uint32_t other, uint32_t side) {
@@ -104,7 +105,7 @@ std::optional<SequenceSet> ReadSequenceSet(BitReader& in) {
         if (set.chromaFormat == 3) return {};
         set.bitDepthLumaMinus8 = in.Unsigned();
         set.bitDepthChromaMinus8 = in.Unsigned();
-        if (in.Flag()) return {};  // lossless coding of its own kind
+        if (in.Flag()) return {};  // qpprime_y_zero_transform_bypass_flag
         if (in.Flag()) set.scaling = ReadScaling(in, kDefaultLists, true);
     }
     set.log2MaxFrameNumMinus4 = in.Unsigned();
@@ -231,7 +232,8 @@ uint32_t ReadPictureSetId(ByteView unit) {
 
 std::optional<SliceHeader> ReadSliceHeader(ByteView unit, const SequenceSet& sequence,
                                            const PictureSet& picture) {
-    // No header is longer: 32 references in two lists with weights, changes and marking commands.
+    // 4096 bytes are enough for the longest header: 32 references in two lists, with weights, list changes
+    // and marking commands.
     const ByteList payload = Unescape(unit.first(std::min<size_t>(unit.size(), 4096)));
     if (payload.empty()) return {};
     const UnitHeader header(payload[0]);
@@ -304,7 +306,8 @@ void AppendWithOrderCounts(ByteList& stream, ByteView unit, const std::array<int
         if (addsRedundantCount) out.Unsigned(0);
         return out;
     };
-    // Numbers take up an odd count of bits, so one more of them makes any difference even.
+    // Exp-Golomb codes have an odd number of bits, so another id shifts the data by an even number. If an odd
+    // shift is needed, an additional field, redundant_pic_cnt, makes it even.
     const bool isOdd = (write(0, false).Position() - slice->afterOrder) % 2 != 0;
     const bool addsRedundantCount = isOdd && !picture.redundantCountPresent;
     BitWriter out;
@@ -333,7 +336,7 @@ void WriteSequenceSet(ByteList& stream, const SequenceSet& set,
         for (const uint32_t format : {set.chromaFormat, set.bitDepthLumaMinus8, set.bitDepthChromaMinus8}) {
             out.Unsigned(format);
         }
-        out.Bits(0, 2);  // no scaling
+        out.Bits(0, 2);  // no scaling matrix
     }
     out.Unsigned(set.log2MaxFrameNumMinus4);
     out.Unsigned(set.orderCountType);

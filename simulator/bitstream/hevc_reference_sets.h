@@ -6,8 +6,8 @@
 
 namespace sim::hevc {
 
-/// Reads a set of its own or one that follows from those that are known. In a slice's header any of them may
-/// serve to predict, else the last one; `predictedFrom` gets its entries' number.
+/// Reads st_ref_pic_set, which may be predicted from another set: in a slice header (`inSlice`) from any of
+/// `known`, else from the last one. `predictedFrom` gets the number of that set's entries.
 ReferenceSet ReadReferenceSet(BitReader& in, const std::vector<ReferenceSet>& known, bool inSlice,
                               uint32_t* predictedFrom = nullptr);
 void WriteReferenceSet(BitWriter& out, const ReferenceSet& set);

@@ -22,14 +22,14 @@ void ReadLongTerm(BitReader& in, const SequenceSet& sequence, SliceHeader& slice
             entry.orderCountLsb = in.Bits(width);
             entry.used = in.Flag();
         }
-        // Cycles add up along each of the two lists.
+        // The values are differences within each of the two lists.
         if (i == 0 || i == known) cycles = 0;
         if (in.Flag()) entry.cycles = cycles += in.Unsigned();
         slice.longTerm.push_back(entry);
     }
 }
 
-/// How far the prediction of a slice reaches into its reference lists.
+/// How many references a slice uses in each of its lists.
 struct Prediction {
     bool bipredictive;
     std::array<uint32_t, 2> active;

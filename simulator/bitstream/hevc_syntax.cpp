@@ -17,7 +17,7 @@ constexpr std::array<uint8_t, 64> kDefaultInter{
     20, 20, 20, 20, 20, 20, 24, 24, 24, 24, 24, 24, 24, 24, 25, 25, 25, 25, 25, 25, 25, 28,
     28, 28, 28, 28, 28, 33, 33, 33, 33, 33, 41, 41, 41, 41, 54, 54, 54, 71, 71, 91};
 
-/// One list: predicted from an earlier one of its size, the default, or explicit.
+/// Reads a list: a copy of an earlier one of its size, the default, or its own factors.
 template <size_t kSize, size_t kLists>
 void ReadList(BitReader& in, size_t index, std::array<std::array<uint8_t, kSize>, kLists>& lists,
               uint8_t* dc) {
@@ -83,7 +83,7 @@ void SkipProfile(BitReader& in, uint32_t sublayersMinus1) {
     }
 }
 
-/// Main 10 for everything: the decoder goes by the tools, not by the profile.
+/// Writes Main 10 for all streams, as the decoder goes by the coding tools, not by the profile.
 void WriteProfile(BitWriter& out) {
     out.Bits(2, 8);
     out.Bits(0x20000000, 32);
@@ -93,7 +93,7 @@ void WriteProfile(BitWriter& out) {
     out.Bits(186, 8);
 }
 
-/// Other sets are damaged.
+/// Whether the values are valid; if not, the set is damaged.
 bool IsSound(const SequenceSet& set) {
     constexpr uint32_t kLargestSide = 8192, kWidestMinus4 = 12, kLargestBlock = 6, kMostPictures = 16;
     const auto leavesSome = [](uint32_t one, uint32_t other, uint32_t side) {
@@ -277,7 +277,7 @@ void WriteVideoSet(ByteList& stream, const SequenceSet& set) {
     out.Unsigned(0);
     out.Bits(0, 6);
     out.Unsigned(0);
-    out.Bits(0, 2);  // no timing, no extension
+    out.Bits(0, 2);  // vps_timing_info_present_flag, vps_extension_flag
     out.Close();
     AppendUnit(stream, out.Bytes());
 }
@@ -307,7 +307,7 @@ void WriteSequenceSet(ByteList& stream, const SequenceSet& set) {
     out.Unsigned(set.transformDepthInter);
     out.Unsigned(set.transformDepthIntra);
     out.Flag(set.scalingEnabled);
-    if (set.scalingEnabled) out.Flag(false);  // the picture set has them
+    if (set.scalingEnabled) out.Flag(false);  // the lists are in the PPS
     out.Flag(set.asymmetricPartitions);
     out.Flag(set.sampleAdaptiveOffset);
     out.Flag(set.pcm);
@@ -318,12 +318,12 @@ void WriteSequenceSet(ByteList& stream, const SequenceSet& set) {
         out.Unsigned(set.log2DiffPcmBlock);
         out.Flag(set.pcmLoopFilterDisabled);
     }
-    out.Unsigned(0);  // every slice brings its own reference set
+    out.Unsigned(0);  // reference picture sets are in the slices
     out.Flag(set.longTermPresent);
     if (set.longTermPresent) out.Unsigned(0);
     out.Flag(set.temporalVectors);
     out.Flag(set.strongIntraSmoothing);
-    out.Bits(0, 2);  // nothing about the display, no extension
+    out.Bits(0, 2);  // no VUI, no extension
     out.Close();
     AppendUnit(stream, out.Bytes());
 }

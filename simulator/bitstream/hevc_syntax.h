@@ -7,12 +7,13 @@
 #include "simulator/bitstream/bits.h"
 #include "simulator/bitstream/parameter_sets.h"
 
-/// The headers of an HEVC stream as plain records.
+/// The headers of HEVC streams as structures. Members have the meaning of the standard's syntax elements;
+/// "order count" stands for pic_order_cnt.
 namespace sim::hevc {
 
-/// The first two bytes of every unit.
+/// The first two bytes of each NAL unit.
 struct UnitHeader {
-    static constexpr uint32_t kTrailing = 1;  // an ordinary picture that others may refer to
+    static constexpr uint32_t kTrailing = 1;  // TRAIL_R
     static constexpr uint32_t kIdrWithLeading = 19, kIdr = 20;
     static constexpr uint32_t kVideoSet = 32, kSequenceSet = 33, kPictureSet = 34, kSequenceEnd = 36,
                               kMessages = 39;
@@ -23,20 +24,20 @@ struct UnitHeader {
     explicit UnitHeader(ByteView unit);
     bool IsSlice() const { return type < 10 || (type >= 16 && type <= 21); }
     bool IsIdr() const { return type == kIdrWithLeading || type == kIdr; }
-    /// Even in the middle of a stream nothing before it counts.
+    /// BLA: a random access point after which nothing from before may be used, even within a stream.
     bool IsBrokenLink() const { return type >= 16 && type <= 18; }
-    /// A leading picture that may refer to pictures before the random access picture.
+    /// RASL: a leading picture that may refer to pictures before the random access point.
     bool IsSkippedLeading() const { return type == 8 || type == 9; }
-    /// Decoding can start here.
+    /// IRAP: decoding can start here.
     bool IsRandomAccess() const { return type >= 16 && type <= 23; }
-    /// Pictures of their own temporal layer do not refer to this one.
+    /// No picture of the same temporal layer refers to it.
     bool IsSublayerNonReference() const { return type < 16 && type % 2 == 0; }
-    /// Shown before the random access picture that it follows in the stream.
+    /// Shown before the random access point that it follows in the stream.
     bool IsLeading() const { return type >= 6 && type <= 9; }
 };
 
-/// Factors in up-right diagonal order, as streams carry them. The first four lists of each size serve, in
-/// this order: intra Y, Cb, Cr, inter Y, Cb, Cr; 32 x 32 blocks have only intra and inter lists.
+/// Quantiser matrices in up-right diagonal order, as streams contain them. The lists of a size are for intra
+/// Y, Cb, Cr, then inter Y, Cb, Cr; 32 x 32 blocks have only one intra and one inter list.
 struct ScalingLists {
     std::array<std::array<uint8_t, 16>, 6> lists4x4;
     std::array<std::array<uint8_t, 64>, 6> lists8x8, lists16x16;
@@ -44,29 +45,30 @@ struct ScalingLists {
     std::array<uint8_t, 6> dc16x16;
     std::array<uint8_t, 2> dc32x32;
 
-    /// What a stream gets that switches scaling on and sends no lists.
+    /// The standard's lists, for streams that switch scaling on without sending any.
     static ScalingLists Default();
     bool operator==(const ScalingLists&) const = default;
 };
 
-/// Which pictures before and behind the current one in output order stay in memory.
+/// A short-term reference picture set: the pictures that stay in the DPB.
 struct ReferenceSet {
     struct Entry {
-        int32_t delta;  // of the order counts
-        bool used;      // by the current picture itself
+        int32_t delta;  // of the order counts, from the current picture
+        bool used;      // by the current picture; others are kept for later ones
     };
-    std::vector<Entry> entries;  // earlier pictures first, each side by growing distance
+    std::vector<Entry> entries;  // earlier pictures, then later ones, each by distance
 
-    /// False when the set has a picture of this order count, or when it is the current one's own.
+    /// Returns false if the set already has this order count, or if it is the current picture's.
     bool Insert(Entry entry);
 };
 
+/// A sequence parameter set (SPS).
 struct SequenceSet {
     uint32_t id = 0;
     uint32_t chromaFormat = 1, bitDepthLumaMinus8 = 0, bitDepthChromaMinus8 = 0;
     bool separateColorPlanes = false;
     uint32_t width = 0, height = 0;
-    /// Luma samples at the edges that are not shown.
+    /// Luma samples at the edges that are cropped.
     uint32_t cropLeft = 0, cropTop = 0, cropRight = 0, cropBottom = 0;
     uint32_t log2MaxOrderCountLsbMinus4 = 0;
     uint32_t maxPicturesMinus1 = 0, maxReordered = 0;
@@ -88,10 +90,11 @@ struct SequenceSet {
     std::vector<LongTerm> longTerm;
     bool temporalVectors = false, strongIntraSmoothing = false;
 
-    /// Bits of the address with which a slice says where in the picture it starts.
+    /// Length of slice_segment_address.
     uint32_t AddressBits() const;
 };
 
+/// A picture parameter set (PPS).
 struct PictureSet {
     uint32_t id = 0, sequence = 0;
     bool dependentSlices = false, outputFlagPresent = false;
@@ -105,7 +108,7 @@ struct PictureSet {
     bool sliceChromaQpOffsets = false, weightedPrediction = false, weightedBiprediction = false;
     bool transquantBypass = false, tiles = false, entropySync = false;
     bool uniformTiles = true, loopFilterAcrossTiles = true;
-    std::vector<uint32_t> columnWidthsMinus1, rowHeightsMinus1;  // all but the last; sizes say how many tiles
+    std::vector<uint32_t> columnWidthsMinus1, rowHeightsMinus1;  // without the last tile
     bool loopFilterAcrossSlices = false;
     bool deblockingOverride = false, deblockingDisabled = false;
     int32_t betaOffsetDiv2 = 0, tcOffsetDiv2 = 0;
@@ -125,44 +128,44 @@ struct SliceHeader {
     bool output = true;
     uint32_t orderCountLsb = 0;
     ReferenceSet references;
-    /// Bits of `references` when the slice carries them itself, else 0, and how many entries the set had from
-    /// which they were predicted.
+    /// Length of the reference picture set if it is in the slice itself, else 0; and the number of entries of
+    /// the set that it is predicted from.
     uint32_t referenceSetBits = 0, predictedFrom = 0;
     struct LongTerm {
         uint32_t orderCountLsb;
         bool used;
-        std::optional<uint32_t>
-            cycles;  // how often the low bits wrapped since, when they alone are ambiguous
+        std::optional<uint32_t> cycles;  // delta_poc_msb_cycle_lt; empty if the lower bits are unambiguous
     };
     std::vector<LongTerm> longTerm;
     uint32_t UsedReferences() const;
 
-    /// Bit positions in the unit's payload: behind everything about references (or where that would stand),
-    /// and behind the header's last field.
+    /// Bit positions in the NAL unit's payload: after the fields about references (or where these would be),
+    /// and after the whole header.
     size_t afterReferences = 0, end = 0;
 };
 
 /// The parameter sets that a stream has sent so far.
 class ParameterSets : public KnownSets<SequenceSet, PictureSet> {
 public:
-    /// Remembers a set; false for a damaged one.
+    /// Stores a parameter set; false if it is damaged.
     bool Take(ByteView unit);
 };
 
-/// Reads only as far as the number of the picture set that the slice belongs to.
+/// Reads slice_pic_parameter_set_id, which must be known to read the rest of the header.
 uint32_t ReadPictureSetId(ByteView payload);
-/// `payload` is a whole unit without escape bytes. `usedReferences` replaces the count that the header itself
-/// gives, for readers that do not know the sequence's reference sets. Nothing when the unit ends too early.
+/// `payload` is a NAL unit without emulation prevention bytes. `usedReferences` replaces the header's own
+/// number of references, for callers that don't know the reference picture sets of the SPS. Returns nothing
+/// if the unit ends too early.
 std::optional<SliceHeader> ReadSliceHeader(ByteView payload, const SequenceSet& sequence,
                                            const PictureSet& picture,
                                            std::optional<uint32_t> usedReferences = {});
 
-/// Append a whole unit, start code included.
+/// Append a VPS, SPS or PPS with its start code.
 void WriteVideoSet(ByteList& stream, const SequenceSet& set);
 void WriteSequenceSet(ByteList& stream, const SequenceSet& set);
 void WritePictureSet(ByteList& stream, const PictureSet& set);
-/// The unit's header and the slice's up to SliceHeader::afterReferences, for a sequence without reference
-/// sets and long-term candidates of its own.
+/// Writes the NAL unit header, and the slice header up to `SliceHeader::afterReferences`, for an SPS without
+/// reference picture sets and long-term pictures.
 void WriteSliceStart(BitWriter& out, uint32_t unitType, const SliceHeader& slice, const SequenceSet& sequence,
                      const PictureSet& picture);
 

@@ -19,7 +19,7 @@ bool IsFrame(uint8_t marker) {
     return marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC;
 }
 
-/// Position of the next marker's 0xFF at or behind `at`; stuffed zeros and restarts belong to the scan.
+/// Position of the next marker's 0xFF, from `at` on. Stuffed zeros and restart markers belong to the scan.
 size_t NextMarker(ByteView bytes, size_t at) {
     for (; at + 1 < bytes.size(); ++at) {
         const uint8_t marker = ByteAt(bytes, at + 1);

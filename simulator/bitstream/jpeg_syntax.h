@@ -7,20 +7,20 @@
 
 namespace sim::jpeg {
 
-/// What the frame header of a JPEG image says.
+/// What the frame header (SOF) of a JPEG image contains.
 struct FrameHeader {
     uint32_t width = 0, height = 0;
-    /// For each component: horizontal samples in the high half, vertical ones in the low half.
+    /// Sampling factors of each component: horizontal in the upper four bits, vertical in the lower ones.
     std::vector<uint8_t> sampling;
 
-    /// Whether colours have half as many samples as luma in both directions.
+    /// Whether chroma is subsampled as in 4:2:0.
     bool HalvesChroma() const;
 };
 
-/// Nothing when the image has no sound frame header.
+/// Returns nothing if the image has no valid frame header.
 std::optional<FrameHeader> ReadFrameHeader(ByteView image);
 
-/// The images of a stream that holds one after the other.
+/// Splits a Motion JPEG stream into its images.
 std::vector<ByteView> SplitImages(ByteView stream);
 
 }  // namespace sim::jpeg

@@ -5,10 +5,10 @@
 
 #include "simulator/bitstream/bits.h"
 
-/// The headers of MPEG-2 video, as far as a decode engine needs them.
+/// The headers of MPEG-2 video as structures, as far as a decode engine needs them.
 namespace sim::mpeg2 {
 
-/// The byte behind 00 00 01.
+/// The byte after 00 00 01.
 enum StartCode : uint8_t {
     kPicture = 0x00,
     kFirstSlice = 0x01,
@@ -22,9 +22,9 @@ enum StartCode : uint8_t {
 enum class PictureType : uint8_t { Intra = 1, Predicted = 2, Bidirectional = 3 };
 enum class Structure : uint8_t { TopField = 1, BottomField = 2, Frame = 3 };
 
-/// Coefficients in zig-zag order.
+/// A quantiser matrix in zig-zag order.
 using Matrix = std::array<uint8_t, 64>;
-/// Those that the stream brings; the others are the standard's own.
+/// Matrices that the stream contains; empty: those of the standard.
 struct Matrices {
     std::optional<Matrix> intra, inter;
 };
@@ -36,11 +36,11 @@ struct Sequence {
     bool isExtended = false;  // else this is MPEG-1
     Matrices matrices;
 
-    /// Whether an engine can decode its pictures.
+    /// Whether the values are valid for an engine.
     bool IsSound() const;
 };
 
-/// A frame or a field.
+/// Header and coding extension of a frame or field.
 struct Picture {
     uint32_t temporalReference = 0;
     PictureType type = PictureType::Intra;
@@ -62,20 +62,20 @@ struct Picture {
 StartCode CodeOf(ByteView unit);
 bool IsSlice(ByteView unit);
 
-/// The readers take units of their own kind. Extensions change what was read before, and say nothing to the
-/// reader of the other header.
+/// Read the unit of the header that they are named after. Extensions add to what was read before; those of
+/// another header change nothing.
 Sequence ReadSequence(ByteView unit);
 void ReadExtension(ByteView unit, Sequence& sequence);
 Picture ReadPicture(ByteView unit);
 void ReadExtension(ByteView unit, Picture& picture);
 void ReadExtension(ByteView unit, Matrices& matrices);
-/// Whether the pictures behind this header of a group refer to none before it.
+/// closed_gop: whether the pictures after this GOP header refer to none before it.
 bool IsClosedGroup(ByteView unit);
 
-/// With start codes and extensions.
+/// Write headers with their start codes and extensions.
 void Write(ByteList& stream, const Sequence& sequence);
 void Write(ByteList& stream, const Picture& picture);
-/// The header of a group that refers to no picture before it.
+/// Writes the header of a closed GOP.
 void WriteClosedGroup(ByteList& stream);
 void AppendCode(ByteList& stream, StartCode code);
 

@@ -8,7 +8,7 @@ namespace {
 
 constexpr uint32_t kExtendedShape = 15, kRectangular = 0, kFirstVersion = 1;
 
-/// A zero stands for the last coefficient again up to the end.
+/// A zero ends the list: all further coefficients are like the last one.
 std::optional<Matrix> ReadMatrix(BitReader& bits) {
     if (!bits.Flag()) return {};
     Matrix matrix{};
@@ -63,16 +63,16 @@ std::optional<Layer> ReadLayer(ByteView unit) {
     layer.height = bits.Bits(13);
     bits.Skip(1);
     layer.interlaced = bits.Flag();
-    bits.Skip(1);  // no overlapped blocks
+    bits.Skip(1);  // obmc_disable
     if (bits.Bits(layer.version == kFirstVersion ? 1 : 2) != 0) return {};
-    if (bits.Flag()) return {};  // other than 8 bits
+    if (bits.Flag()) return {};  // not_8_bit
     layer.hasMatrices = bits.Flag();
     if (layer.hasMatrices) {
         layer.intra = ReadMatrix(bits);
         layer.inter = ReadMatrix(bits);
     }
     if (layer.version != kFirstVersion) layer.quarterSample = bits.Flag();
-    if (!bits.Flag()) return {};  // estimates of the decoder's work
+    if (!bits.Flag()) return {};  // complexity estimation
     layer.withoutResyncMarkers = bits.Flag();
     layer.dataPartitioned = bits.Flag();
     if (layer.dataPartitioned) layer.reversibleVlc = bits.Flag();
@@ -149,9 +149,9 @@ void Write(ByteList& stream, const Layer& layer) {
     bits.Flag(layer.withoutResyncMarkers);
     bits.Flag(layer.dataPartitioned);
     if (layer.dataPartitioned) bits.Flag(layer.reversibleVlc);
-    if (layer.version != kFirstVersion) bits.Bits(0, 2);  // no new predictions, no reduced pictures
+    if (layer.version != kFirstVersion) bits.Bits(0, 2);  // newpred_enable, reduced_resolution_vop_enable
     bits.Flag(false);
-    // A zero and ones up to the next whole byte.
+    // next_start_code: a zero, and ones up to the next whole byte.
     const auto last = static_cast<uint32_t>(8 - bits.Position() % 8);
     bits.Bits((1u << (last - 1)) - 1, last);
     stream.insert(stream.end(), bits.Bytes().begin(), bits.Bytes().end());

@@ -7,7 +7,7 @@ namespace {
 
 constexpr std::byte kZero{0}, kOne{1}, kEscape{3};
 
-/// Where the next 00 00 01 begins, or the stream's end.
+/// Position of the next 00 00 01, or the end of the stream.
 size_t FindStartCode(ByteView stream, size_t from) {
     for (size_t at = from + 2; at < stream.size(); ++at) {
         const void* one = std::memchr(stream.data() + at, 1, stream.size() - at);

@@ -6,19 +6,19 @@
 
 namespace sim {
 
-/// The units between the start codes of an H.264 or HEVC stream, without the codes and the zeros around them.
+/// Splits an H.264 or HEVC stream into its NAL units, without start codes and the zeros around them.
 std::vector<ByteView> SplitUnits(ByteView stream);
-/// The same for MPEG-2 and MPEG-4, where zeros at the end may belong to a unit.
+/// The same for MPEG-2 and MPEG-4, whose units may end with zeros.
 std::vector<ByteView> SplitMpegUnits(ByteView stream);
 
-/// The payload without the bytes that keep start codes from appearing inside it.
+/// Removes the emulation prevention bytes.
 ByteList Unescape(ByteView unit);
 
-/// Whether messages, which follow a unit's header, say that decoders can begin with the next picture and are
-/// right some pictures later, though it refers to others.
+/// Whether SEI messages contain a recovery point: decoders can start with the next picture, though it refers
+/// to earlier ones, and are right some pictures later. `messages` is the NAL unit after its header.
 bool HasRecoveryPoint(ByteView messages);
 
-/// Appends a start code and the payload with those bytes put back.
+/// Appends a start code and the payload, with emulation prevention bytes.
 void AppendUnit(ByteList& stream, ByteView payload);
 
 }  // namespace sim

@@ -7,7 +7,7 @@
 
 namespace sim {
 
-/// The parameter sets that an H.264 or HEVC stream has sent so far, by their numbers.
+/// The parameter sets that an H.264 or HEVC stream has sent so far, by their ids.
 template <class Sequence, class Picture>
 class KnownSets {
 public:
@@ -15,7 +15,8 @@ public:
     const Picture* FindPicture(uint32_t id) const { return Find(pictures_, id); }
 
 protected:
-    /// False when there is no set, and for a damaged one: films keep to one kind of samples.
+    /// Stores a set. Returns false if there is none, or if its chroma format or bit depth differ from those
+    /// of earlier sets: streams don't change these, so the set is damaged.
     bool Keep(const std::optional<Sequence>& set) {
         const auto isOther = [&set](const auto& known) {
             const Sequence& one = known.second;

@@ -4,10 +4,11 @@
 
 #include "simulator/bitstream/bits.h"
 
-/// The headers of a VC-1 stream, and of its forerunner's in the simple and the main profile.
+/// The headers of VC-1 streams as structures, including those of the simple and main profile, which have no
+/// start codes.
 namespace sim::vc1 {
 
-/// The byte behind 00 00 01, in the advanced profile.
+/// The byte after 00 00 01, in the advanced profile.
 enum StartCode : uint8_t { kField = 0x0C, kFrame = 0x0D, kEntryPoint = 0x0E, kSequence = 0x0F };
 
 enum class Profile : uint8_t { Simple, Main, Advanced };
@@ -27,12 +28,12 @@ struct Sequence {
     bool hasReferenceDistance = false, hasPanScan = false, extendedDifferentialVectors = false;
     bool postProcesses = false, hasPulldown = false, interlaced = false, countsFrames = false;
     bool isSegmented = false;
-    uint8_t rangeMapping = 0;  // of luma, then of chroma samples: whether there is one, and its number
+    uint8_t rangeMapping = 0;  // for luma and for chroma: a flag and RANGE_MAPY or RANGE_MAPUV
 };
 
-/// Four bytes, which such streams carry outside.
+/// STRUCT_C: the four bytes that containers store for the simple and main profile.
 void WriteShort(ByteList& header, const Sequence& sequence);
-/// With start codes.
+/// Write headers of the advanced profile, with start codes.
 void WriteSequence(ByteList& stream, const Sequence& sequence);
 void WriteEntryPoint(ByteList& stream, const Sequence& sequence);
 

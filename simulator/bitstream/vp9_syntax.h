@@ -12,7 +12,7 @@ namespace sim::vp9 {
 struct Size {
     uint32_t width = 0, height = 0;
 
-    /// Whether a picture may have it; others are damaged.
+    /// Whether a picture can have this size; else its header is damaged.
     bool IsSound() const {
         constexpr uint32_t kLargestSide = 8192;
         return width - 1 < kLargestSide && height - 1 < kLargestSide;
@@ -27,7 +27,7 @@ struct LoopFilter {
     std::array<int8_t, 2> modeDeltas{};
 };
 
-/// What a segment has of its own.
+/// Features that a segment has of its own.
 struct Segment {
     static constexpr size_t kFeatures = 4;  // quantiser, filter level, reference, skip
 
@@ -41,14 +41,16 @@ struct Segmentation {
     std::array<Segment, 8> segments;
 };
 
-/// The uncompressed header of a frame. What a header may leave as it was is kept when one is read into it.
+/// The uncompressed header of a VP9 frame. Reading one changes only what it contains; the rest stays as in
+/// the frame before.
 struct FrameHeader {
     uint32_t profile = 0;
-    std::optional<uint32_t> existing;  // the slot whose picture is shown, and that is all
+    std::optional<uint32_t>
+        existing;  // show_existing_frame: slot of the picture to show; nothing else follows
     bool inter = false, shown = true, errorResilient = false, intraOnly = false;
     uint32_t bitDepth = 8;
     uint32_t resetContext = 0;
-    uint32_t refreshedSlots = 0xFF;        // a bit for each
+    uint32_t refreshedSlots = 0xFF;        // refresh_frame_flags
     std::array<uint32_t, 3> references{};  // slots
     std::array<bool, 3> signBiases{};
     Size size;
@@ -61,20 +63,21 @@ struct FrameHeader {
     int8_t lumaDcDelta = 0, chromaDcDelta = 0, chromaAcDelta = 0;
     Segmentation segmentation;
     uint32_t log2TileColumns = 0, log2TileRows = 0;
-    uint32_t compressedBytes = 0;  // of the header that follows
+    uint32_t compressedBytes = 0;  // length of the compressed header, which follows
 
     bool IsIntra() const { return !inter || intraOnly; }
 };
 
-/// The sizes of the pictures in the eight slots.
+/// Sizes of the pictures in the eight slots.
 using SlotSizes = std::array<Size, 8>;
 
-/// `header` holds the last one. The result is its length in bytes; nothing when it is damaged.
+/// Reads a frame's header; `header` must contain that of the frame before. Returns its length in bytes, or
+/// nothing if it is damaged.
 std::optional<size_t> ReadHeader(ByteView frame, const SlotSizes& slots, FrameHeader& header);
-/// A header that says everything anew.
+/// Writes a header that doesn't depend on the one before.
 ByteList WriteHeader(FrameHeader header);
 
-/// Several frames may come as one packet, with a list of their lengths at its end.
+/// Splits a superframe: several frames in one packet, with an index of their lengths at its end.
 std::vector<ByteView> SplitFrames(ByteView packet);
 
 }  // namespace sim::vp9

@@ -6,7 +6,7 @@
 namespace sim {
 namespace {
 
-/// Places in the record, which begins with the switch for all of it.
+/// Offsets in the part of the picture record about film grain.
 constexpr size_t kGrainLumaPoints = 29, kGrainCbPoints = 50, kGrainCrPoints = 71, kGrainScalingShift = 72,
                  kGrainOverlap = 158, kGrainRestricted = 159, kGrainFromLuma = 161, kGrainSeed = 164;
 struct ChromaMix {
@@ -14,7 +14,8 @@ struct ChromaMix {
 };
 constexpr ChromaMix kGrainMixes[] = {{149, 150, 152}, {154, 155, 156}};
 
-/// Places among the tables: patterns with rows of so many samples, in groups of so many rows.
+/// Where a plane's grain pattern is in the driver's buffer: offset in bytes, samples in a row, and rows in a
+/// group (`kGrainGroupBytes`).
 struct PatternPlace {
     size_t offset, columns, groupRows;
 };

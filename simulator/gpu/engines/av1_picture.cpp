@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t kAv1RecordBytes = 3576, kAv1TableBytes = 20224;
 
-/// Places in the picture record.
+/// Offsets in the picture record.
 constexpr size_t kAv1Surface = 16, kAv1SlotList = 602, kAv1ReferenceList = 644, kAv1Grain = 1004,
                  kAv1GrainBytes = 168, kAv1Motion = 1220, kAv1MotionBytes = 44, kAv1Tiles = 1528,
                  kAv1TileEntries = 256;
@@ -19,7 +19,8 @@ constexpr size_t kAv1Surface = 16, kAv1SlotList = 602, kAv1ReferenceList = 644, 
 int32_t ReadSigned8(ByteView bytes, size_t offset) { return static_cast<int8_t>(ReadU8(bytes, offset)); }
 int32_t ReadSigned32(ByteView bytes, size_t offset) { return static_cast<int32_t>(ReadU32(bytes, offset)); }
 
-/// What a frame may switch off is always there: the decoder forgets its pictures when the sequence changes.
+/// The sequence header for this record. Tools that a frame can switch off are always enabled in it, since the
+/// decoder drops its references when the sequence header changes.
 av1::SequenceHeader ReadSequence(ByteView record) {
     const uint32_t flags = ReadU32(record, 0);
     const auto flag = [flags](int bit) { return (flags >> bit & 1) != 0; };
@@ -164,7 +165,7 @@ bool IsSound(const av1::SequenceHeader& sequence, const av1::FrameHeader& header
            !header.tiles.columns.empty() && !header.tiles.rows.empty();
 }
 
-/// The tiles as a frame has them behind its header. Nothing when the message's table doesn't fit.
+/// Returns the tiles as they follow a frame header, or nothing if the message's table of tiles is invalid.
 std::optional<ByteList> GatherTiles(ByteView record, const av1::Tiles& tiles, ByteView bitstream) {
     const size_t count = tiles.Count();
     if (count > kAv1TileEntries) return {};
@@ -183,7 +184,7 @@ std::optional<ByteList> GatherTiles(ByteView record, const av1::Tiles& tiles, By
     return data;
 }
 
-/// Whether one of the stream's slots still has the picture in that surface.
+/// Whether a slot of the stream still references the picture in `surface`.
 bool IsWanted(ByteView record, uint32_t surface) {
     for (size_t i = 0; i < av1::kSlots; ++i) {
         if (ReadU8(record, kAv1SlotList + i) == surface) return true;
@@ -315,7 +316,7 @@ bool Av1Picture::Run(Picture& picture, std::optional<uint32_t> slot) {
         if (slot) slots_[*slot].surface = kNoSurface;
         return false;
     }
-    // A key picture that is shown goes into all of the decoder's slots.
+    // A key frame that is shown refreshes all slots.
     const bool isStart = header.type == av1::FrameType::Key && header.shown;
     for (uint32_t i = 0; i < av1::kSlots; ++i) {
         if (isStart || slot == i) slots_[i] = picture.slot;

@@ -13,8 +13,9 @@ struct Dav1dPicture;
 
 namespace sim {
 
-/// Decodes the pictures of one AV1 stream, whose tiles are all that the engine gets of it: the headers are
-/// made from the message, so that a wrong field spoils the picture.
+/// Decodes the pictures of an AV1 stream with dav1d. Real engines get only tiles, and all headers as fields
+/// of a message. So headers are written anew from the message here, and a wrong field corrupts the picture,
+/// as on a real GPU.
 class Av1Picture {
 public:
     Av1Picture();
@@ -22,37 +23,37 @@ public:
     Av1Picture(const Av1Picture&) = delete;
     Av1Picture& operator=(const Av1Picture&) = delete;
 
-    /// `tables` are the driver's for film grain. Nothing for pictures that the decoder can't make out and for
-    /// those that need one it never had. The planes live until the next call.
+    /// Returns nothing if the picture can't be decoded, or if it needs a reference that was never decoded.
+    /// `tables` is the driver's buffer for film grain. The planes are valid until the next call.
     std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream, ByteView tables,
                                         Complaints& complaints);
 
 private:
     static constexpr uint32_t kNoSurface = 0x7F;
 
-    /// A picture as the decoder has it in one of its slots, which are not those of the stream.
+    /// A slot of the decoder's reference memory. Its slots are assigned independently of the stream's.
     struct Slot {
         uint32_t surface = kNoSurface;
         av1::FrameHeader header;
     };
     struct Picture {
         Slot slot;
-        ByteList tiles;  // with their lengths
+        ByteList tiles;  // data of the tiles, each with its length
     };
 
     void StartStream(const av1::SequenceHeader& sequence);
     void Release();
-    /// A slot whose surface the stream doesn't know any more.
+    /// Finds a slot whose picture the stream no longer references.
     std::optional<uint32_t> FindFreeSlot(ByteView record) const;
     bool FindReferences(ByteView record, av1::FrameHeader& header) const;
-    /// Puts it into a slot, or into none.
+    /// Decodes the picture, and stores it in `slot` if there is one.
     bool Run(Picture& picture, std::optional<uint32_t> slot);
 
     Dav1dContext* decoder_ = nullptr;
     std::unique_ptr<Dav1dPicture> output_;
     av1::SequenceHeader sequence_;
     std::array<Slot, av1::kSlots> slots_;
-    std::optional<Picture> waiting_;  // for a slot
+    std::optional<Picture> waiting_;  // found no free slot; decoded again into one if it is still referenced
     std::optional<Av1Grain> grain_;
 };
 

@@ -6,7 +6,7 @@
 namespace sim {
 namespace {
 
-/// The part of the range that the unlikely bit gets, by state and by the range's size.
+/// rangeTabLPS of the standard: the range of the less probable value, by state and by the current range.
 constexpr uint8_t kUnlikelyRange[64][4] = {
     {128, 176, 208, 240}, {128, 167, 197, 227}, {128, 158, 187, 216}, {123, 150, 178, 205},
     {116, 142, 169, 195}, {111, 135, 160, 185}, {105, 128, 152, 175}, {100, 122, 144, 166},
@@ -25,6 +25,7 @@ constexpr uint8_t kUnlikelyRange[64][4] = {
     {8, 9, 11, 13},       {7, 9, 11, 12},       {7, 9, 10, 12},       {7, 8, 10, 11},
     {6, 8, 9, 11},        {6, 7, 9, 10},        {6, 7, 8, 9},         {2, 2, 2, 2}};
 
+/// transIdxLPS: the next state after the less probable value.
 constexpr uint8_t kAfterUnlikely[64] = {0,  0,  1,  2,  2,  4,  4,  5,  6,  7,  8,  9,  9,  11, 11, 12,
                                         13, 13, 15, 15, 16, 16, 18, 18, 19, 19, 21, 21, 22, 22, 23, 24,
                                         24, 25, 26, 26, 27, 27, 28, 29, 29, 30, 30, 30, 31, 32, 32, 33,

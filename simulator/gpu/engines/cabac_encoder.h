@@ -6,7 +6,7 @@
 
 namespace sim {
 
-/// What the arithmetic coder expects of a bit.
+/// A context variable: the state of a bit's probability, and its more probable value.
 struct CabacContext {
     uint8_t state = 0;
     bool likely = false;
@@ -15,17 +15,17 @@ struct CabacContext {
     static CabacContext OfHevc(uint8_t initial, int qp);
 };
 
-/// The arithmetic coder of H.264 and HEVC.
+/// The arithmetic coder (CABAC) of H.264 and HEVC.
 class CabacEncoder {
 public:
     explicit CabacEncoder(BitWriter& out) : out_(out) {}
 
     void Bit(CabacContext& context, bool bit);
-    /// As likely as not.
+    /// Bypass bits: 0 and 1 are equally probable.
     void Plain(uint32_t bits, uint32_t count);
-    /// Whether something ends here. If so, what follows are whole bytes.
+    /// The terminate bit. If it is 1, whole bytes may follow, such as PCM samples.
     void End(bool ends);
-    /// Begins anew behind them.
+    /// Initialises the coder again after such bytes.
     void Restart();
 
 private:

@@ -27,7 +27,7 @@ void WriteU32(std::span<std::byte> bytes, size_t offset, uint32_t value) {
 
 bool SendsCoefficients(Codec codec) { return codec == Codec::Mpeg2Blocks || codec == Codec::Vc1Blocks; }
 
-/// The buffers of one job. Addresses of nothing are reported when the job starts and read as empty.
+/// The buffers of a decode job. Invalid addresses are reported when the job starts; those buffers are empty.
 class EngineBuffers {
 public:
     explicit EngineBuffers(Work& job) : work(job) {
@@ -48,13 +48,14 @@ public:
         const auto found = bytes_.find(use);
         return found == bytes_.end() ? std::span<std::byte>{} : found->second;
     }
-    /// The host has put the surface into tiles.
+    /// Whether the host has tiled the surface in this buffer.
     bool IsInTiles(uint32_t use) const {
         const auto found = addresses_.find(use);
         const auto plane = found == addresses_.end() ? std::nullopt : work.FindPlane(found->second);
         return plane && plane->tiledElement != 0;
     }
-    /// For tiles, pitches may count dwords, and that of chroma may be left out.
+    /// Converts pitches to samples. Those of tiled targets may be in dwords, and that of chroma may be
+    /// missing.
     PlaneFields InSamples(PlaneFields planes) const {
         const auto plane = work.FindPlane(addresses_.at(EngineBuffer::Target));
         if (plane && 4 * planes.lumaPitch == plane->pitch) {
@@ -63,7 +64,7 @@ public:
         }
         return planes;
     }
-    /// The first bytes of a buffer that must have so many.
+    /// The first bytes of a buffer, which must have at least that many.
     ByteView Read(uint32_t use, uint32_t bytes) const {
         const std::span<std::byte> buffer = (*this)[use];
         if (bytes <= buffer.size()) return buffer.first(bytes);
@@ -83,17 +84,17 @@ private:
 
     std::map<uint32_t, std::span<std::byte>> bytes_;
     std::map<uint32_t, uint64_t> addresses_;
-    uint64_t protected_ = 0, plain_ = 0;  ///< where pictures lie
+    uint64_t protected_ = 0, plain_ = 0;  ///< addresses of pictures in protected and in other memory
 };
 
 struct Feedback {
     uint32_t number, status, microseconds;
 };
-/// What applications hear of pictures that lack something: may do, and had better not be shown.
+/// Status codes that applications get for damaged pictures: may be shown, and shouldn't be shown.
 constexpr uint32_t kSpoilt = 2, kLost = 3;
 constexpr uint32_t kUnknownCount = 0xFFFF;
 
-/// The driver says in the buffer which of three layouts it expects.
+/// Writes the report. There are three layouts; the driver states in the buffer which one it expects.
 void Write(const Feedback& feedback, const EngineBuffers& buffers) {
     const std::span<std::byte> buffer = buffers[EngineBuffer::Feedback];
     const auto [number, status, microseconds] = feedback;
@@ -147,7 +148,7 @@ Structure StructureOf(const MessageView& message, const EngineBuffers& buffers, 
     }
 }
 
-/// MPEG-2 fields come with a height of their own, those of other codecs with the frame's.
+/// MPEG-2 messages contain the height of the field, those of other codecs that of the frame.
 uint32_t FrameHeight(const MessageView& message, Structure structure) {
     const Codec codec = message.GetCodec();
     const bool halved =
@@ -157,10 +158,10 @@ uint32_t FrameHeight(const MessageView& message, Structure structure) {
 
 bool IsH264(Codec codec) { return codec == Codec::H264 || codec == Codec::H264Next; }
 
-/// The engine knows H.264 with 8 bits only.
+/// The engine only supports H.264 with 8 bits.
 uint32_t BitDepth(const MessageView& message) { return IsH264(message.GetCodec()) ? 8 : message.BitDepth(); }
 
-/// Pictures that a stream refers to lie in memory that the driver provides, as does the one being decoded.
+/// Checks that the driver has provided memory for the reference pictures of the stream.
 void CheckReferenceMemory(const MessageView& message, const EngineBuffers& buffers) {
     constexpr uint32_t kReferences = 1;
     const std::span<std::byte> memory = buffers[kReferences];
@@ -183,7 +184,7 @@ void (*reportDamage)(const std::string&) = [](const std::string& reason) {
     std::fprintf(stderr, "simulated GPU: %s\n", reason.c_str());
 };
 
-/// What the engine keeps of a stream between its pictures.
+/// A stream's decoder, which keeps reference pictures from one job to the next.
 class DecodeEngine::Stream {
 public:
     Stream(Codec codec, bool decodes) : codec_(codec) {
@@ -212,7 +213,7 @@ public:
         for (const std::string& complaint : complaints) buffers.Report(complaint);
         if (!complaints.damage.empty()) reportDamage(complaints.damage);
 
-        // The second field of VC-1 brings the first one along.
+        // The second field of VC-1 is decoded together with the first one.
         const Structure structure =
             picture && codec_ == Codec::Vc1 ? Structure::Frame : StructureOf(message, buffers, data);
         const auto linesOf = [structure](const DecodeTarget& target) {

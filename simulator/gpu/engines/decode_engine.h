@@ -10,22 +10,23 @@
 
 namespace sim {
 
-/// The video decode engine: follows the messages that the driver sends, decodes pictures into their targets
-/// and reports each in its feedback buffer.
+/// The video decode engine. The driver sends it a message and a bitstream for each picture; it decodes into
+/// the target surface, and writes a report into the feedback buffer.
 class DecodeEngine : public VideoEngine {
 public:
-    /// Without `decodes` all pictures are test pictures, for input that decoders had better not see.
+    /// `decodes` false: it draws test pictures instead (`test_picture.h`), for input that shouldn't reach
+    /// real decoders.
     explicit DecodeEngine(bool decodes = true);
     ~DecodeEngine() override;
 
     void Run(Work& work) override;
     void CloseContext(uint64_t context) override;
 
-    /// The next picture's feedback carries this status, 0 being success whatever the picture is like, and
-    /// this number in place of its own. For tests of what the driver makes of errors; not while work runs.
+    /// The next report gets this status instead of 0 (success), and this number instead of the picture's, to
+    /// test how the driver handles errors. Not while work runs.
     void AnswerNext(uint32_t status, std::optional<uint32_t> feedbackNumber = {});
 
-    /// From now on pictures may go into tiled targets, which are a fault otherwise. Not while work runs.
+    /// From now on targets may be tiled, which is a fault otherwise. Not while work runs.
     void SetTileAddress(TileAddress address) { tileAddress_ = std::move(address); }
 
 private:
@@ -35,7 +36,8 @@ private:
     };
 
     const bool decodes_;
-    std::map<std::pair<uint64_t, uint32_t>, std::unique_ptr<Stream>> streams_;  // by context and handle
+    std::map<std::pair<uint64_t, uint32_t>, std::unique_ptr<Stream>>
+        streams_;  // by context and stream handle
     Answer next_;
     TileAddress tileAddress_;
 };

@@ -7,7 +7,7 @@
 namespace sim {
 namespace {
 
-/// The registers through which the decode engine gets its buffers: the address, then what it is for.
+/// Registers by which the decode engine gets the address of a buffer and then its use.
 struct DecodeRegisters {
     uint32_t addressLow, addressHigh, command, control, noOperation;
 };
@@ -55,7 +55,8 @@ void ReadRegisterWrites(Work& work, size_t at, std::vector<EngineBuffer>& buffer
     }
 }
 
-/// A mask of the buffers present and then {high, low} addresses, each place with a use of its own.
+/// Reads a table of buffers: a mask of those that are present, then their addresses, each at a fixed
+/// position.
 void ReadBufferTable(Work& work, std::span<const uint32_t> table, uint32_t dword,
                      std::vector<EngineBuffer>& buffers) {
     uint32_t at = 1;

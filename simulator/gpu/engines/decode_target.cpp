@@ -5,8 +5,8 @@
 namespace sim {
 namespace {
 
-/// Reads one row of a plane that is drawn `width` x `height` large. Shrinking takes the mean of the samples
-/// that fall together, growing repeats them.
+/// Reads a row of a plane that is scaled to `width` x `height`: downscaling averages samples, upscaling
+/// repeats them.
 template <class Sample>
 void ReadRow(const PlanarPicture::Plane& plane, uint32_t y, uint32_t width, uint32_t height,
              std::span<uint16_t> row) {
@@ -18,7 +18,7 @@ void ReadRow(const PlanarPicture::Plane& plane, uint32_t y, uint32_t width, uint
         std::copy_n(line(y), row.size(), row.begin());
         return;
     }
-    // Where an odd side is halved, the last sample stands alone.
+    // With an odd size, the last sample of a plane that is halved isn't averaged.
     const auto first = [](uint64_t at, uint32_t from, uint32_t to) {
         const uint64_t whole = from + uint64_t{1} == uint64_t{2} * to ? from + uint64_t{1} : from;
         return static_cast<uint32_t>(std::min<uint64_t>(at * whole / to, from));
@@ -37,7 +37,7 @@ void ReadRow(const PlanarPicture::Plane& plane, uint32_t y, uint32_t width, uint
     }
 }
 
-/// Words carry their samples in the high bits.
+/// Samples of two bytes have their value in the high bits.
 void WriteRow(std::span<const uint16_t> row, std::byte* out, size_t step, size_t sampleBytes,
               uint32_t bitDepth) {
     if (sampleBytes == 2) {

@@ -6,7 +6,7 @@
 
 namespace sim {
 
-/// A decoded picture as the codec libraries hand it out, with a plane for each component.
+/// A decoded picture as codec libraries return it: a plane for each component.
 struct PlanarPicture {
     struct Plane {
         const void* samples = nullptr;
@@ -14,26 +14,26 @@ struct PlanarPicture {
         uint32_t width = 0, height = 0;
     };
     std::array<Plane, 3> planes;  // Y, Cb, Cr
-    uint32_t bitDepth = 8;        // above 8, samples are words
+    uint32_t bitDepth = 8;        // above 8, samples have two bytes
 
     uint32_t Width() const { return planes[0].width; }
     uint32_t Height() const { return planes[0].height; }
-    /// Every other line, from the first or from the second on.
+    /// The lines of one field.
     PlanarPicture Field(bool bottom) const;
-    /// Without what lies behind these sides.
+    /// The picture without everything to the right and below.
     PlanarPicture Crop(uint32_t width, uint32_t height) const;
 };
 
-/// The surface that the decode engine writes: a plane of luma and one of interleaved chroma samples, or a
-/// single one of packed 4:2:2 pixels.
+/// The surface that the decode engine writes: a luma plane and one of interleaved chroma, or a single plane
+/// of packed 4:2:2 pixels.
 class DecodeTarget {
 public:
-    /// `buffer` starts at the address that the engine was given. The picture's size tells rows that the
-    /// surface lacks from gaps between planes. Samples of more than eight bits are words.
+    /// `buffer` starts at the address in the message. The picture's size is needed to tell missing rows from
+    /// a gap between the planes. Samples of more than eight bits have two bytes.
     DecodeTarget(std::span<std::byte> buffer, const PlaneFields& fields, uint32_t width, uint32_t height,
                  uint32_t bitDepth = 8);
 
-    /// Luma samples that have a place.
+    /// Size of the luma plane in the buffer.
     uint32_t Width() const { return components_[0].columns; }
     uint32_t Height() const { return components_[0].rows; }
 
@@ -43,18 +43,18 @@ public:
         return width <= Width() + kLacking && height <= Height() + kLacking;
     }
 
-    /// Draws the picture `width` x `height` large and leaves out what has no place.
+    /// Writes the picture, scaled to `width` x `height`, and crops what doesn't fit.
     void Store(const PlanarPicture& picture, uint32_t width, uint32_t height) const;
     void Store(const PlanarPicture& picture) const { Store(picture, picture.Width(), picture.Height()); }
 
-    /// Every other line, from the first or from the second on.
+    /// The lines of one field.
     DecodeTarget Field(bool bottom) const;
 
 private:
-    /// Where the samples of one component lie.
+    /// Where the samples of a component are.
     struct Component {
         std::span<std::byte> bytes;
-        size_t pitch = 0, step = 1;  // from row to row, from sample to sample
+        size_t pitch = 0, step = 1;  // in bytes, from one row and one sample to the next
         uint32_t columns = 0, rows = 0;
     };
     Component Place(std::span<std::byte> buffer, uint64_t offset, size_t pitch, size_t step, uint32_t columns,

@@ -14,14 +14,14 @@
 namespace sim {
 namespace {
 
-/// Both ends of a connection; empty when the system has no more files.
+/// A pair of connected sockets; empty if the system has no more files.
 std::optional<std::pair<int, int>> MakeSockets() {
     int ends[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return {};
     return std::pair{ends[0], ends[1]};
 }
 
-/// The program, of which this process needs one only: it has a thread for each decoder.
+/// The process with the decoders: one for all, with a thread for each decoder.
 class Program {
 public:
     Program() {
@@ -38,7 +38,7 @@ public:
         posix_spawn_file_actions_destroy(&actions);
         close(theirs);
     }
-    /// It ends when nobody is at the other end of its socket.
+    /// The process ends when this end of its socket is closed.
     ~Program() {
         if (socket_ >= 0) close(socket_);
         if (process_ != 0) waitpid(process_, nullptr, 0);
@@ -46,7 +46,8 @@ public:
     Program(const Program&) = delete;
     Program& operator=(const Program&) = delete;
 
-    /// Puts a new decoder at this end of a connection. False when the program has ended, or never began.
+    /// Passes `end` of a connection to the process, which starts a new decoder for it. Returns false if the
+    /// process isn't running.
     bool Serve(int end) const {
         char byte = 0;
         iovec content{&byte, 1};
@@ -69,10 +70,10 @@ private:
     int socket_ = -1;
 };
 
-/// A socket with a new decoder at its other end; -1 when there is none to be had.
+/// Returns a socket to a new decoder; -1 if there is none.
 int Connect() {
     static std::mutex lock;
-    // It outlives the end of the process, at which other threads may still decode.
+    // Never destroyed, since other threads may still decode when this process ends.
     static std::optional<Program>& program = *new std::optional<Program>;
     const std::scoped_lock guard(lock);
     const auto ends = MakeSockets();

@@ -9,7 +9,7 @@
 
 namespace sim {
 
-/// A 4:2:0 picture, its planes without gaps.
+/// A decoded 4:2:0 picture; its planes follow each other without gaps.
 struct DecodedImage {
     uint32_t width = 0, height = 0, bitDepth = 8;
     std::unique_ptr<std::byte[]> samples;
@@ -17,8 +17,8 @@ struct DecodedImage {
     PlanarPicture Planes() const;
 };
 
-/// Decodes films in a program of its own, whose libraries come with a licence that the rest of the simulator
-/// need not have. Each object is a decoder, which starts with the first request.
+/// A decoder in a process of its own (`tools/filmdecoder`), since its libraries have a licence that shouldn't
+/// extend to the rest of the simulator. Each object is one decoder, and starts with the first request.
 class DecoderProgram {
 public:
     DecoderProgram() = default;
@@ -26,15 +26,15 @@ public:
     DecoderProgram& operator=(const DecoderProgram&) = delete;
     ~DecoderProgram() { Stop(); }
 
-    /// Nothing for data that are too damaged, or while there is no decoder to be had. `Trouble` has what is
-    /// known of it, and also says where a picture is damaged or refers to one that isn't there. The decoder
-    /// may break on damaged data, and then forgets all pictures.
+    /// Decodes data, and returns the finished pictures: none if the data is too damaged, or if the decoder
+    /// can't be started. Then, and for pictures that are damaged or lack a reference, `Trouble` says why. A
+    /// decoder that crashes on damaged data loses all references.
     std::vector<DecodedImage> Decode(DecoderRequest request, ByteView stream);
     const std::string& Trouble() const { return trouble_; }
-    /// Whether that is about the data. The picture, if there is one, is as far right as it can be.
+    /// Whether `Trouble` is about the data. The picture, if there is one, is then as complete as possible.
     bool IsDamaged() const { return isDamaged_; }
 
-    /// Forgets all pictures.
+    /// Ends the decoder with all its references.
     void Stop();
 
 private:

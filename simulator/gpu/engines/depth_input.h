@@ -5,10 +5,10 @@
 
 namespace sim {
 
-/// An encoder's input whose samples have another depth than the stream's.
+/// Converts an encoder's input to the bit depth of the stream, from eight to ten bits or back.
 class DepthInput {
 public:
-    /// Ten bits lie in the upper ones of two bytes. The result lives until the next call.
+    /// Ten-bit samples are the upper bits of two bytes. The result is valid until the next call.
     PictureMemory Convert(const PictureMemory& picture, size_t width, size_t height, bool toTenBits) {
         Convert(picture.luma, picture.lumaPitch, width, height, toTenBits, luma_);
         Convert(picture.chroma, picture.chromaPitch, width, height / 2, toTenBits, chroma_);

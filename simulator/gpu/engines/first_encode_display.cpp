@@ -34,7 +34,7 @@ void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& gro
     ByteList video;
     if (display.HasVideo()) video = CodeShown(stream);
     const std::vector<ByteList> sound = display.TakeSound(stream.shown);
-    // The driver fills up what lacks at a constant rate.
+    // With a constant rate, the driver adds filler data.
     const size_t wanted = std::max(stream.constantBits / 8, leastBytes_.load());
     const auto filling = static_cast<uint32_t>(video.empty() ? 0 : wanted - std::min(wanted, video.size()));
 

@@ -11,7 +11,7 @@ namespace {
 
 uint64_t ToAddress(const driver::Address& address) { return uint64_t{address.high} << 32 | address.low; }
 
-/// Nothing, with a fault, when the packet is too short.
+/// The packet's record; nothing, with a fault, if the packet is too short.
 template <typename T>
 std::optional<T> Read(Work& work, const EnginePacket& packet) {
     const ByteView bytes = std::as_bytes(packet.payload);
@@ -51,12 +51,12 @@ H264Coder::Picture DescribePicture(const driver::Picture& packet) {
     return picture;
 }
 
-/// A group of packets, with what its first one says.
+/// The packets of a group, with its first one decoded.
 struct Part {
     driver::Group head;
     std::span<const EnginePacket> packets;
 
-    /// Whether it is a picture that can be coded beside its neighbour.
+    /// Whether it is a picture that can be encoded in parallel with its neighbour.
     bool IsIndependent() const {
         return head.dependencies == std::array{0u, 0u} && packets.back().type == driver::kPicture;
     }
@@ -88,7 +88,8 @@ void FirstEncodeEngine::Run(Work& work) {
     }
     NotePictures(stream, packets);
     std::vector<Group> groups(parts.size());
-    // Its instances work side by side: a picture may be done before the one in front that it doesn't need.
+    // The engine has instances that work in parallel: a picture may be finished before the previous one if
+    // neither depends on the other.
     const bool overtakes = parts.size() == 2 && parts[0].IsIndependent() && parts[1].IsIndependent();
     for (size_t i = 0; i < parts.size(); ++i) {
         const size_t next = overtakes ? parts.size() - 1 - i : i;
@@ -212,7 +213,7 @@ void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& str
     group.kind = packet.type == driver::kPicture ? packet.type : std::max<uint32_t>(group.kind, 1);
     constexpr uint32_t kOfSettings = 4;
     if (packet.type >> 24 == kOfSettings) {
-        if (stopped_) return;  // they come again, behind the pictures before them
+        if (stopped_) return;  // the driver sends them again after the flush
         return TakeSettings(work, packet, stream);
     }
     switch (packet.type) {
@@ -281,7 +282,7 @@ void FirstEncodeEngine::PlaceInStream(const driver::Picture& packet, const Group
     Refresh(packet, group.band, stream, picture);
     if (picture.isIdr) stream.sinceBegin = 0;
     picture.messages.field = static_cast<uint32_t>(packet.structure);
-    // Who joins at a wave begins with it.
+    // Players that join at the start of an intra refresh cycle begin there.
     picture.messages.beginsPeriod = picture.isIdr || picture.messages.framesToRecover != 0;
     picture.messages.removalDelay = stream.sincePeriod;
     if (picture.messages.beginsPeriod) stream.sincePeriod = 0;
@@ -343,7 +344,7 @@ void FirstEncodeEngine::Code(Work& work, const driver::Picture& packet, Stream& 
     Report(work, group, report);
 }
 
-/// Under which number the picture is kept, and which of those it refers to.
+/// Reports the long-term index that the picture gets, and those that it refers to.
 void FirstEncodeEngine::TellLongTerm(const driver::Picture& picture, driver::Report& report) {
     constexpr uint32_t kHasMask = 1 << 4, kHasIndex = 1 << 5;
     for (const driver::Marking& marking : picture.markings) {
@@ -413,7 +414,7 @@ bool FirstEncodeEngine::FindInput(Work& work, const driver::Picture& packet, con
     if (luma + rows * framePitch != chroma) {
         work.Report(FaultKind::BadMessage, chroma, "the input's chroma lies elsewhere");
     }
-    // Nothing needs to lie behind the last row, which another field may follow.
+    // The last row may end with the memory, or another field may follow it.
     const uint64_t width = properties.width, lastRow = properties.height - 1;
     const uint64_t lastChromaRow = properties.height / 2 - 1;
     picture.input = {work.ResolveInput(luma, pitch * lastRow + width, group.references),
@@ -430,7 +431,7 @@ bool FirstEncodeEngine::FindDirectReference(Work& work, const driver::DirectRefe
     picture.references[0] = {work.Resolve(luma, pitch * rows),
                              work.Resolve(luma + reference.chromaDistance, chromaPitch * rows / 2), pitch,
                              chromaPitch};
-    // Nobody refers to what comes of it.
+    // The result is never a reference, so it goes into the engine's own memory.
     aside_.resize(pitch * rows + chromaPitch * rows / 2);
     const std::span coded(aside_);
     picture.coded = {coded.first(pitch * rows), coded.subspan(pitch * rows), pitch, chromaPitch};

@@ -50,9 +50,9 @@ void WriteHeaders(ByteList& out, const H264Coder::Stream& stream) {
     set.Unsigned(0);
     set.Unsigned(0);
     set.Unsigned(0);
-    set.Bits(0, 3);  // no weights
+    set.Bits(0, 3);  // weighted_pred_flag, weighted_bipred_idc
     for (int i = 0; i < 3; ++i) set.Signed(0);
-    set.Bits(0b100, 3);  // slices say that nothing is filtered
+    set.Bits(0b100, 3);  // slice headers switch deblocking off
     set.Close();
     AppendUnit(out, set.Bytes());
 }
@@ -70,8 +70,8 @@ void WriteSliceHeader(BitWriter& out, const H264Coder::Picture& picture, const H
     const uint32_t order = (stream.isOfFields ? 1 : 2) * picture.order;  // each field counts
     if (stream.orderType == 0) out.Bits(order % (1 << stream.orderBits), stream.orderBits);
     const size_t lists = picture.type == H264Coder::Type::I ? 0 : picture.type == H264Coder::Type::B ? 2 : 1;
-    if (lists == 2) out.Flag(true);   // vectors follow from the neighbours
-    if (lists != 0) out.Flag(false);  // one reference in each list
+    if (lists == 2) out.Flag(true);   // direct_spatial_mv_pred_flag
+    if (lists != 0) out.Flag(false);  // num_ref_idx_active_override_flag
     for (size_t list = 0; list < lists; ++list) {
         out.Flag(!picture.lists[list].empty());
         if (picture.lists[list].empty()) continue;

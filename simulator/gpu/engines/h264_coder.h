@@ -10,7 +10,8 @@
 
 namespace sim {
 
-/// Codes H.264 pictures without loss, with headers of its own.
+/// An H.264 encoder without loss, which writes its own headers. The first encode engine uses it, as that
+/// writes parameter sets and slice headers itself.
 class H264Coder {
 public:
     using Type = H264Macroblocks::Type;
@@ -19,11 +20,11 @@ public:
         uint32_t profile = 66, constraintFlags = 0, level = 10;
         uint32_t width = 0, height = 0;  // of a picture, which may be a field
         bool isOfFields = false;
-        std::array<uint32_t, 4> crop{};  // left, right, top, bottom; 0: what only fills up macroblocks
+        std::array<uint32_t, 4> crop{};  // left, right, top, bottom; all 0: only the padding of macroblocks
         bool isArithmetic = false;
         uint32_t references = 1;
-        bool hasLayers = false;  // that can be left out
-        uint32_t orderType = 0;  // 2: pictures are shown as they come, and slices don't number them
+        bool hasLayers = false;  // temporal layers
+        uint32_t orderType = 0;  // pic_order_cnt_type; 2: output order is coding order
         uint32_t orderBits = 4;
         uint32_t macroblocksPerSlice = UINT32_MAX;
         H264Messages messages{};
@@ -38,17 +39,17 @@ public:
         Type type = Type::I;
         bool isIdr = false, isReference = true, insertsHeaders = false;
         bool isBottom = false;    // field
-        int32_t chromaShift = 0;  // `H264Macroblocks` has its meaning
+        int32_t chromaShift = 0;  // see `H264Macroblocks`
         uint32_t idrId = 0, frameNumber = 0, order = 0;
         std::array<std::vector<ListChange>, 2> lists;
         std::vector<Marking> markings;
         PictureMemory input, coded;
         std::array<PictureMemory, 2> references;  // those that the type needs
         H264Messages::Picture messages;
-        uint32_t freshFrom = 0, freshEnd = 0;  // columns that take nothing from other pictures
+        uint32_t freshFrom = 0, freshEnd = 0;  // columns of macroblocks that are intra-coded
     };
 
-    /// The units of a picture, and in `coded` what a decoder shows.
+    /// Returns the NAL units of a picture, and stores in `coded` what a decoder shows.
     static ByteList Code(const Stream& stream, const Picture& picture);
 };
 

@@ -109,7 +109,7 @@ void H264Messages::WriteStructure(BitWriter& out, uint32_t field) const {
         uint32_t flags = clock->clocks[i], time = clock->times[i];
         const bool isFull = (flags & Timing::kFullTimestamp) != 0;
         for (const uint32_t bits : {2, 1, 5, 1, 1, 1, 8}) take(flags, bits);
-        for (const uint32_t bits : {6, 6, 5}) {  // seconds, minutes, hours: each only behind the one before
+        for (const uint32_t bits : {6, 6, 5}) {  // seconds, minutes, hours: each only after the one before
             if (!isFull) {
                 const bool isThere = (flags & 1) != 0;
                 take(flags, 1);
@@ -151,7 +151,7 @@ void H264Messages::AppendTo(ByteList& units, const Picture& picture) const {
     if (picture.framesToRecover != 0) {
         Message message;
         message.bits.Unsigned(picture.framesToRecover - 1);
-        message.bits.Bits(0b1000, 4);  // exactly, and nothing is missing
+        message.bits.Bits(0b1000, 4);  // exact_match_flag, no broken link, no slice groups
         message.AppendTo(unit, Message::RecoveryPoint);
     }
     if (unit.Position() == empty) return;

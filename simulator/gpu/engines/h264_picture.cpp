@@ -11,7 +11,7 @@ namespace {
 constexpr size_t kH264RecordBytes = 1124, kScalingBytes = 224, kH264References = 16;
 constexpr uint32_t kNoReference = 0xFF;
 
-/// Places in the picture record.
+/// Offsets in the picture record.
 constexpr size_t kSequenceFlags = 8, kPictureFlags = 12, kSliceGroupsMinus1 = 28, kScaling4x4 = 36,
                  kScaling8x8 = 132, kFrameNum = 260, kFrameNums = 264, kOrderCounts = 328,
                  kH264ReferenceOrderCounts = 336, kH264Surface = 464, kReferenceCount = 468,
@@ -67,7 +67,7 @@ h264::PictureSet ReadH264Picture(ByteView record) {
     return set;
 }
 
-/// Without the slices of further views, which have types of their own.
+/// The slices without those of other views, whose NAL units have other types.
 std::vector<ByteView> SplitSlices(ByteView bitstream) {
     std::vector<ByteView> units = SplitUnits(bitstream);
     std::erase_if(units, [](ByteView unit) { return !h264::UnitHeader(unit[0]).IsSlice(); });
@@ -78,7 +78,7 @@ bool IsSound(const h264::SequenceSet& sequence) {
     return std::max(sequence.log2MaxFrameNumMinus4, sequence.log2MaxOrderCountLsbMinus4) <= 12;
 }
 
-/// Nothing for what the engine decodes.
+/// Returns why the engine can't decode the stream; nothing if it can.
 std::optional<std::string> FindObstacle(const h264::SequenceSet& sequence, ByteView record) {
     const uint32_t bits = 8 + std::max(sequence.bitDepthLumaMinus8, sequence.bitDepthChromaMinus8);
     if (bits != 8) return "the engine decodes no H.264 with " + std::to_string(bits) + " bits";
@@ -134,7 +134,7 @@ std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, Byt
                                                  record.subspan(kScaling4x4, kScalingBytes))) {
         complaints.push_back("the scaling lists are not those of the message");
     }
-    // Fields don't say how frames of their stream are coded.
+    // Messages for fields don't say how frames of the stream are coded.
     if (slice->field) {
         sequence.mbAdaptiveFields = adaptsFrames_;
     } else {
@@ -165,7 +165,8 @@ std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, Byt
     return slice->field ? frame.Field(slice->bottomField) : frame;
 }
 
-/// Damage may leave traces in the decoder that spoil the next pictures, undamaged ones included.
+/// Forgets all references. After damage the decoder is restarted as well, since damage may affect later
+/// pictures.
 void H264Picture::Begin() {
     decoded_.clear();
     if (!std::exchange(hadDamage_, false)) return;
@@ -185,7 +186,7 @@ void H264Picture::CheckReferences(ByteView record, Complaints& complaints) const
         }
         ++count;
         if (used == 0) complaints.push_back(name + " is not marked as used");
-        if (ReadU16(record, kNonExisting) >> i & 1) continue;  // the stream left its number out
+        if (ReadU16(record, kNonExisting) >> i & 1) continue;  // a gap in frame_num: there is no such picture
         const auto known = decoded_.find(entry & 0x7F);
         if (known == decoded_.end()) continue;
         const uint32_t frameNum = ReadU32(record, kFrameNums + 4 * i);
@@ -251,7 +252,7 @@ void H264Picture::Remember(ByteView record, const h264::SliceHeader& slice, uint
 
 bool H264Picture::Run(const h264::SequenceSet& sequence, const h264::PictureSet& set, ByteView record,
                       const std::vector<ByteView>& slices, bool isSecondField) {
-    // Only applications know the cycles in which some streams count.
+    // With pic_order_cnt_type 1, the offsets of the cycle aren't in the message: only applications know them.
     constexpr uint32_t kInCycles = 1;
     h264::SequenceSet plain = sequence;
     plain.deltaOrderAlwaysZero = false;

@@ -10,22 +10,25 @@
 
 namespace sim {
 
-/// Decodes the frames and fields of one H.264 stream. The engine never sees the stream's parameter sets: they
-/// are made anew from each message, so that a wrong field spoils the picture.
+/// Decodes the frames and fields of an H.264 stream. Real engines never get the parameter sets, but their
+/// values in each message. So the sets are written anew from the message here, and a wrong field corrupts the
+/// picture, as on a real GPU.
 class H264Picture {
 public:
-    /// `matrices` are the scaling lists once more, which only the newer engine gets. A field has the height
-    /// of one. Nothing for what can't be decoded, further views included. A picture that needs one which was
-    /// damaged or never came is as far right as it can be. The planes live until the next call.
+    /// Returns nothing if the picture can't be decoded, such as another view of a stereoscopic stream. If a
+    /// reference is damaged or missing, the picture is as complete as possible. `matrices` are the scaling
+    /// lists, which newer engines get in a buffer, too. A field has the height of one. The planes are valid
+    /// until the next call.
     std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream, ByteView matrices,
                                         Complaints& complaints);
 
-    /// The first slice's header; nothing when there is none or the message does not fit it.
+    /// Returns the header of the first slice; nothing if there is none, or if it contradicts the message.
     static std::optional<h264::SliceHeader> ReadSlice(const MessageView& message, ByteView bitstream);
 
 private:
     static constexpr uint8_t kTopField = 1, kBottomField = 2, kBothFields = 3;
 
+    /// A reference picture in a surface: which fields are decoded, and whether they are undamaged.
     struct Known {
         uint32_t frameNum = 0;
         std::array<int32_t, 2> order{};
@@ -35,7 +38,7 @@ private:
 
     void Begin();
     void CheckReferences(ByteView record, Complaints& complaints) const;
-    /// Whether all that the slices may refer to was decoded without damage.
+    /// Whether all pictures that the slices may refer to were decoded without damage.
     bool HasWholeReferences(ByteView record, const std::vector<h264::SliceHeader>& slices,
                             const h264::SequenceSet& sequence) const;
     void Remember(ByteView record, const h264::SliceHeader& slice, uint8_t fields, bool isWhole);
@@ -43,12 +46,12 @@ private:
              const std::vector<ByteView>& slices, bool isSecondField);
 
     DecoderProgram program_;
-    ByteList sequenceSet_;                      // the sets as the decoder has them
-    std::map<uint32_t, ByteList> pictureSets_;  // by number
-    std::map<uint32_t, Known> decoded_;         // what each surface holds
-    bool hadDamage_ = false;                    // since the decoder began
-    bool adaptsFrames_ = false;                 // each pair of their macroblocks chooses fields or frames
-    /// Surface and parity, while the other field of the last picture is missing.
+    ByteList sequenceSet_;                      // parameter sets that the decoder has
+    std::map<uint32_t, ByteList> pictureSets_;  // by id
+    std::map<uint32_t, Known> decoded_;         // by surface
+    bool hadDamage_ = false;                    // since the decoder was started
+    bool adaptsFrames_ = false;                 // mb_adaptive_frame_field_flag
+    /// Surface and parity of the last picture, if that is a field whose second field is missing.
     std::optional<std::pair<uint32_t, uint8_t>> firstField_;
     std::vector<DecodedImage> images_;
 };

@@ -11,7 +11,7 @@ constexpr uint32_t kBothFields = 3;
 struct Candidate {
     uint32_t place;
     bool longTerm;
-    int64_t number;  // by which changes of the order name it
+    int64_t number;  // picNum or LongTermPicNum
     bool operator==(const Candidate&) const = default;
 };
 
@@ -20,7 +20,7 @@ int64_t OrderCountOf(const KeptPicture& picture) {
                                          : picture.orderCounts[picture.fields == 2];
 }
 
-/// The usual order of one of a slice's lists.
+/// The initial order of a slice's reference lists.
 class UsualOrder {
 public:
     UsualOrder(const std::vector<KeptPicture>& kept, const h264::SliceHeader& slice, int32_t orderCount,
@@ -36,7 +36,7 @@ public:
         if (slice_.IsBipredictive()) {
             const auto rank = [&](const KeptPicture& picture) {
                 const int64_t distance = OrderCountOf(picture) - orderCount_;
-                // A first field has its frame's order count, and counts as one before.
+                // A second field counts its first field, which has the frame's order count, as earlier.
                 const bool isBehind = distance > 0;
                 return std::pair(isBehind != isSecond, std::abs(distance));
             };
@@ -52,13 +52,14 @@ public:
     }
 
 private:
-    /// Numbers start anew when they reach their end.
+    /// FrameNumWrap: frame_num wraps, so a higher number than the slice's is older.
     int64_t Unwrap(const KeptPicture& picture) const {
         return int64_t{picture.frameNum} -
                (!picture.longTerm && picture.frameNum > slice_.frameNum ? maxFrameNum_ : 0);
     }
 
-    /// Fields take turns, beginning with one like the slice's own. Where one kind ends, the other goes on.
+    /// Splits frames into fields: alternately, starting with the slice's parity. When one parity has no more,
+    /// the others follow.
     std::vector<Candidate> Split(const std::vector<KeptPicture>& pictures) const {
         std::vector<Candidate> list;
         if (!slice_.field) {
@@ -84,7 +85,7 @@ private:
     const int64_t maxFrameNum_;
 };
 
-/// Brings pictures forward that the slice names.
+/// ref_pic_list_modification: moves the pictures that the slice selects to the front.
 void Reorder(std::vector<Candidate>& list, const std::vector<Candidate>& all, const h264::SliceHeader& slice,
              const std::vector<h264::ListChange>& changes, int64_t maxFrameNum) {
     const int64_t range = maxFrameNum * (slice.field ? 2 : 1);

@@ -8,17 +8,17 @@
 
 namespace sim {
 
-/// A picture that is kept for others, as a message names it.
+/// A reference picture in a message.
 struct KeptPicture {
-    uint32_t place;  ///< in the message's list
+    uint32_t place;  ///< index in the message's list
     bool longTerm;
-    uint32_t frameNum;  ///< or the index of a long-term picture
+    uint32_t frameNum;  ///< or LongTermFrameIdx
     std::array<int32_t, 2> orderCounts;
-    uint32_t fields;  ///< that others may refer to: 1 top, 2 bottom
+    uint32_t fields;  ///< fields that are references: 1 top, 2 bottom
 };
 
-/// Places of the pictures that a slice's blocks may name, a bit for each. Most slices know fewer than are
-/// kept.
+/// Returns which references a slice can use, as a mask of their indices. Most slices have shorter lists than
+/// the DPB.
 uint32_t FindNamed(const std::vector<KeptPicture>& kept, const h264::SliceHeader& slice, int32_t orderCount,
                    uint32_t maxFrameNum);
 

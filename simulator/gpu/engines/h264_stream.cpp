@@ -15,14 +15,14 @@ namespace {
 
 constexpr uint32_t kMacroblock = 16;
 
-/// The samples of one macroblock in the order in which streams store them.
+/// The samples of a macroblock in the order of PCM macroblocks: Y, Cb, Cr.
 using Samples = std::array<uint8_t, 384>;
 enum class Kind : uint8_t { Outside, Skipped, Stored, Continued, Flat };
 struct Neighbours {
     Kind left, above;
 };
 
-/// Calls `take` with the plane and the place of each sample.
+/// Calls `take` with plane, column and row of each sample.
 template <typename Take>
 void ForSamples(uint32_t column, uint32_t row, const Take& take) {
     for (uint32_t y = 0; y < kMacroblock; ++y) {
@@ -56,7 +56,7 @@ Samples LoadSamples(const PictureMemory& picture, uint32_t column, uint32_t row,
     return block;
 }
 
-/// Chroma between its rows.
+/// The same with chroma interpolated between two rows.
 Samples LoadShifted(const PictureMemory& picture, uint32_t column, uint32_t row, uint32_t width,
                     uint32_t height, int32_t shift) {
     Samples block;
@@ -77,7 +77,7 @@ Samples LoadShifted(const PictureMemory& picture, uint32_t column, uint32_t row,
     return block;
 }
 
-/// What lies left of the macroblock, continued.
+/// Continues the samples on the left of the macroblock.
 Samples ContinueSamples(const PictureMemory& picture, uint32_t column, uint32_t row) {
     Samples block;
     uint8_t* next = block.data();
@@ -98,7 +98,7 @@ void StoreSamples(const Samples& block, const PictureMemory& picture, uint32_t c
     });
 }
 
-/// At most: two zeros in a row may need a byte behind them.
+/// Most emulation prevention bytes that these samples may need: one after every two zeros.
 size_t EscapesOf(const Samples& block) {
     return static_cast<size_t>(std::ranges::count(block, uint8_t{0})) / 2;
 }
@@ -108,13 +108,14 @@ bool AreAlike(const Samples& one, const Samples& other, int mayDiffer) {
     return one == other || (mayDiffer > 0 && std::ranges::equal(one, other, isNear));
 }
 
-/// How macroblocks get into the stream.
+/// Writes macroblocks as CAVLC or CABAC has them.
 class Entropy {
 public:
     virtual ~Entropy() = default;
     virtual void Skip(Neighbours around) = 0;
     virtual void Store(Neighbours around, const Samples& block) = 0;
-    /// Without coefficients. `isFlat`: it takes nothing from the left, where nothing is.
+    /// Intra prediction from the left, without coefficients. `isFlat`: there is no macroblock on the left, so
+    /// it becomes grey.
     virtual void Continue(Neighbours around, bool isFlat) = 0;
     virtual void EndBlock(bool isLast) = 0;
 };
@@ -133,9 +134,9 @@ public:
     void Continue(Neighbours around, bool isFlat) override {
         constexpr uint32_t kFromLeft = 2, kMeanOfNone = 3;
         WriteType(isFlat ? kMeanOfNone : kFromLeft);
-        out_.Unsigned(isFlat ? 0 : 1);  // chroma, too
+        out_.Unsigned(isFlat ? 0 : 1);  // intra_chroma_pred_mode, as luma
         out_.Signed(0);
-        // How it is said that there are no coefficients depends on how many the neighbours have.
+        // coeff_token depends on the number of coefficients in the neighbours.
         const auto count = [](Kind kind) { return kind == Kind::Stored ? 16 : 0; };
         int expected = count(around.left) + count(around.above);
         if (around.left != Kind::Outside && around.above != Kind::Outside) expected = (expected + 1) / 2;
@@ -257,7 +258,7 @@ private:
     std::array<CabacContext, 4> coefficients_, chroma_;
 };
 
-/// Writes a picture with the least difference that leaves `write` room for all.
+/// Finds the smallest allowed difference with which `write` has enough space, and writes the picture with it.
 template <typename Write>
 void FindRoom(const Write& write) {
     if (write(0)) return;
@@ -325,19 +326,20 @@ bool H264Macroblocks::WriteSlice(BitWriter& out, uint32_t first, uint32_t end, s
     constexpr size_t kStoredBytes = sizeof(Samples) + 4, kContinuedBytes = 2;
     size_t escapes = 0;
     const auto isFull = [&](uint32_t number, const Samples& block) {
-        const size_t left = columns * rows - number;                        // also in later slices
-        const size_t rowsToBegin = (end - 1) / columns - number / columns;  // there nothing lies on the left
+        const size_t left = columns * rows - number;  // macroblocks left, also in later slices
+        const size_t rowsToBegin =
+            (end - 1) / columns - number / columns;  // these start without a left neighbour
         return out.Position() / 8 + escapes + kStoredBytes + EscapesOf(block) + left * kContinuedBytes +
                    rowsToBegin * (kStoredBytes + sizeof(Samples) / 2) >
                most;
     };
-    // Only as long as there may be no room for the samples of all that is left.
+    // Use predictions only while the PCM samples of all remaining macroblocks might not fit.
     const auto spares = [&](uint32_t number) {
         return mayDiffer > 0 &&
                out.Position() / 8 + escapes + (columns * rows - number) * kStoredBytes > most;
     };
     bool hadRoom = true;
-    // Other slices lie outside.
+    // Macroblocks of other slices don't count as neighbours.
     std::vector<Kind> above(columns, Kind::Outside);
     Kind left = Kind::Outside;
     for (uint32_t number = first; number < end; ++number) {

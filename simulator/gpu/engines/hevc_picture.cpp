@@ -10,15 +10,15 @@ namespace {
 constexpr size_t kHevcRecordBytes = 276, kMatrixBytes = 1000, kHevcReferences = 15, kUsedEach = 8;
 constexpr uint32_t kNoSurface = 0x7F, kNoIndex = 0xFF;
 
-/// Places in the picture record.
+/// Offsets in the picture record.
 constexpr size_t kHevcSurface = 118, kOrderCount = 120, kHevcReferenceList = 124,
                  kHevcReferenceOrderCounts = 140, kUsedBefore = 204, kUsedAfter = 212, kUsedLongTerm = 220,
                  kFactorsDc = 228;
 
-/// What the decoder is told in place of the stream's own choice.
+/// Length of slice_pic_order_cnt_lsb in the slice headers that the decoder gets.
 constexpr uint32_t kOrderCountBits = 16;
 
-/// The sequence set that the stream's slice headers were written for.
+/// The SPS that the stream's slice headers were written for.
 hevc::SequenceSet ReadHevcSequence(const MessageView& message, ByteView record) {
     const uint32_t flags = ReadU32(record, 0);
     hevc::SequenceSet set;
@@ -48,8 +48,8 @@ hevc::SequenceSet ReadHevcSequence(const MessageView& message, ByteView record) 
     set.pcmBitDepthChromaMinus1 = ReadU8(record, 20);
     set.log2MinPcmBlockMinus3 = ReadU8(record, 21);
     set.log2DiffPcmBlock = ReadU8(record, 22);
-    // Of the sequence's reference sets only the numbers are known. They tell how long the fields about them
-    // are in the slices; what they say comes with the message.
+    // Of the reference picture sets, the message only has the numbers. They determine the lengths of fields
+    // in slice headers; the references themselves are in the message.
     const uint32_t entries = std::min(ReadU8(record, 117), 16u);
     set.referenceSets.resize(std::min(ReadU8(record, 24), 64u), {{entries, {1, false}}});
     set.longTerm.resize(std::min(ReadU8(record, 25), 32u));
@@ -126,7 +126,7 @@ bool IsSound(const hevc::SequenceSet& set) {
            set.height > 0 && set.width % (1u << log2Min) == 0 && set.height % (1u << log2Min) == 0;
 }
 
-/// Nothing for what the engine decodes.
+/// Returns why the engine can't decode the stream; nothing if it can.
 std::optional<std::string> FindObstacle(const hevc::SequenceSet& set) {
     if (set.chromaFormat != 1) return "the engine decodes only 4:2:0 pictures of HEVC";
     const uint32_t bits = set.bitDepthLumaMinus8;
@@ -134,8 +134,8 @@ std::optional<std::string> FindObstacle(const hevc::SequenceSet& set) {
     return "the engine decodes HEVC with 8 or 10 bits only";
 }
 
-/// What the decoder gets: order counts of one length, slices that bring their references along, and nothing
-/// that has no effect on the picture.
+/// The parameter sets that the decoder gets: with order counts of fixed length, slices that contain their
+/// references, and without features that don't affect the picture.
 struct DecoderSets {
     hevc::SequenceSet sequence;
     hevc::PictureSet picture;
@@ -145,7 +145,7 @@ struct DecoderSets {
         sequence.log2MaxOrderCountLsbMinus4 = kOrderCountBits - 4;
         sequence.referenceSets.clear();
         sequence.longTerm.clear();
-        // Those that wait to be shown can be found if all else fails.
+        // Most pictures that the decoder keeps for reordering.
         constexpr uint32_t kUsualReordering = 2;
         sequence.maxReordered = std::min(kUsualReordering, sequence.maxPicturesMinus1);
         picture.outputFlagPresent = false;
@@ -160,7 +160,7 @@ struct DecoderSets {
         return sets;
     }
 
-    /// Puts a new start before the rest of a slice's header and its data.
+    /// Replaces the start of a slice header, and copies the rest with the slice's data.
     void AppendSlice(ByteList& stream, ByteView payload, const hevc::SliceHeader& slice) const {
         const hevc::UnitHeader unit(payload);
         BitWriter out;
@@ -171,7 +171,7 @@ struct DecoderSets {
         out.Copy(rest, slice.end - slice.afterReferences);
         out.Close();
         ByteList rewritten = out.Bytes();
-        // A 1 and zeros close the header's last byte.
+        // The header ends with a 1 and zeros up to the next byte.
         const ByteView data = payload.subspan(slice.end / 8 + 1);
         rewritten.insert(rewritten.end(), data.begin(), data.end());
         AppendUnit(stream, rewritten);
@@ -212,7 +212,7 @@ std::optional<PlanarPicture> HevcPicture::Decode(const MessageView& message, Byt
         complaints.damage = kIsDamaged;
         return {};
     }
-    // All before a key picture is also shown before it, or else belongs to another part of the film.
+    // A random access point whose order count isn't higher than all before begins a new part of the stream.
     const int32_t orderCount = ReadI32(record, kOrderCount);
     const hevc::UnitHeader first(units[0]);
     const bool isCut = first.IsBrokenLink() || (first.IsRandomAccess() && orderCount <= highestOrderCount_);
@@ -259,7 +259,7 @@ void HevcPicture::Begin(bool isAnew) {
 std::optional<hevc::SliceHeader> HevcPicture::ReadReferences(ByteView record, Complaints& complaints) {
     enum class Use { None, Before, After, LongTerm };
     std::array<Use, kHevcReferences> uses{};
-    std::vector<uint32_t> order;  // long-term pictures keep the order in which the message names them
+    std::vector<uint32_t> order;  // long-term pictures, in the message's order
     const int32_t current = ReadI32(record, kOrderCount);
     hevc::SliceHeader result;
     result.orderCountLsb = static_cast<uint32_t>(current) & 0xFFFF;

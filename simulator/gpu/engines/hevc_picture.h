@@ -9,13 +9,14 @@
 
 namespace sim {
 
-/// Decodes the pictures of one HEVC stream. Parameter sets and the head of each slice are made anew from the
-/// message, so that a wrong field spoils the picture; the slices' data stay as they are.
+/// Decodes the pictures of an HEVC stream. Real engines get the values of the parameter sets and references
+/// in each message. So parameter sets and the start of each slice header are written anew from the message
+/// here, and a wrong field corrupts the picture, as on a real GPU. The data of the slices stay unchanged.
 class HevcPicture {
 public:
-    /// `matrices` are the scaling lists, which only some streams have. Nothing for what the decoder cannot
-    /// do. A picture that needs one which was damaged or never came is as far right as it can be. The planes
-    /// live until the next call.
+    /// Returns nothing if the picture can't be decoded. If a reference is damaged or missing, the picture is
+    /// as complete as possible. `matrices` are the scaling lists; empty if the stream has none. The planes
+    /// are valid until the next call.
     std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream, ByteView matrices,
                                         Complaints& complaints);
 
@@ -25,19 +26,19 @@ private:
         bool longTerm, isWhole;
     };
 
-    /// Nothing before counts any more. Damage may leave traces in the decoder, and only IDR pictures let it
-    /// have the same order counts again: then it begins anew.
+    /// Forgets all references. `isAnew`: also restarts the decoder, which is necessary after damage, and
+    /// where order counts repeat without an IDR picture.
     void Begin(bool isAnew);
-    /// The order count and the references of a message, as a slice header names them. Nothing when they
-    /// contradict each other.
+    /// Returns the order count and references of a message as a slice header contains them; nothing if they
+    /// are contradictory.
     std::optional<hevc::SliceHeader> ReadReferences(ByteView record, Complaints& complaints);
     std::optional<PlanarPicture> Run(ByteList sets, const ByteList& slices);
 
     DecoderProgram program_;
-    ByteList sets_;                      // as the decoder has them
-    std::map<uint32_t, Known> decoded_;  // what each surface holds
+    ByteList sets_;                      // parameter sets that the decoder has
+    std::map<uint32_t, Known> decoded_;  // by surface
     int32_t highestOrderCount_ = INT32_MIN;
-    bool hadDamage_ = false;  // since the decoder began
+    bool hadDamage_ = false;  // since the decoder was started
     std::vector<DecodedImage> images_;
 };
 

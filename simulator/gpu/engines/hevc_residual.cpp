@@ -8,9 +8,9 @@
 namespace sim {
 namespace {
 
-/// The transform of 32 values. Smaller ones use every second, fourth row of it.
+/// The core transform matrix for 32 samples. Smaller transforms use every second, fourth or eighth row.
 constexpr auto kTransform = [] {
-    // By angle, in steps of 1/64 of half a turn.
+    // By angle, in steps of 180/64 degrees.
     constexpr std::array<int, 33> kCosines{64, 90, 90, 90, 89, 88, 87, 85, 83, 82, 80, 78, 75, 73, 70, 67, 64,
                                            61, 57, 54, 50, 46, 43, 38, 36, 31, 25, 22, 18, 13, 9,  4,  0};
     std::array<std::array<int16_t, 32>, 32> rows{};
@@ -29,7 +29,7 @@ constexpr auto kTransform = [] {
 struct Spot {
     uint8_t x, y;
 };
-/// Along diagonals, from the lower left up.
+/// Up-right diagonal scan: along diagonals, from the lower left up.
 template <size_t kSide>
 constexpr auto kDiagonal = [] {
     std::array<Spot, kSide * kSide> spots{};
@@ -49,7 +49,7 @@ std::span<const Spot> GroupsOf(uint32_t log2Size) {
 }
 
 struct Scale {
-    int64_t step;  // between levels
+    int64_t step;  // distance between two levels
     int shift;
 };
 Scale ScaleOf(const HevcResidual::Format& format) {
@@ -200,7 +200,7 @@ void HevcResidual::WriteLast(CabacEncoder& out, Contexts& contexts) const {
     }
 }
 
-/// `codedAround`: whether the groups to the right (1) and below (2) have levels.
+/// Context of sig_coeff_flag. `codedAround`: whether the groups to the right (1) and below (2) have levels.
 size_t HevcResidual::SignificanceContext(uint32_t x, uint32_t y, uint32_t codedAround) const {
     const size_t chroma = format_.isChroma ? 27 : 0;
     if (x + y == 0) return chroma;
@@ -220,7 +220,7 @@ void HevcResidual::Write(CabacEncoder& out, Contexts& contexts) const {
     const auto size = static_cast<uint32_t>(Size()), side = size / 4;
     const std::span<const Spot> groups = GroupsOf(format_.log2Size);
     std::array<std::array<bool, 9>, 9> isCoded{};
-    bool followsLarge = false;  // the group before had levels above 1
+    bool followsLarge = false;  // the previous group had levels above 1
     for (int32_t i = last_; i >= 0; --i) {
         const auto [groupX, groupY] = groups[static_cast<size_t>(i)];
         std::array<int32_t, 16> levels;
@@ -240,7 +240,7 @@ void HevcResidual::Write(CabacEncoder& out, Contexts& contexts) const {
         int32_t n = 15;
         if (i == last_) {
             while (levels[static_cast<size_t>(n)] == 0) --n;
-            --n;  // where it stands is told already
+            --n;  // the last level's position was already written
         }
         bool isOnlyFirstLeft = isTold;
         for (; n >= 0; --n) {

@@ -8,29 +8,30 @@
 
 namespace sim {
 
-/// The part of a square block that its prediction lacks, as HEVC codes it.
+/// The residual of a square block: transform, quantisation, and how HEVC writes the coefficients.
 class HevcResidual {
 public:
     struct Format {
         uint32_t log2Size;  ///< 3 to 5
         int bitDepth;
-        int quantizer;  ///< with what the bit depth adds
+        int quantizer;  ///< QP, including the offset for the bit depth
         bool isChroma;
     };
 
     explicit HevcResidual(const Format& format) : format_(format) {}
 
-    /// Transforms the differences, row by row, and rounds them to levels, or to every so many of them.
+    /// Transforms the differences between samples and prediction, and quantises them. `coarseness`: levels
+    /// are rounded to multiples of it.
     void Code(std::span<const int16_t> differences, int32_t coarseness);
-    static constexpr int32_t kCoarsest = 64;  ///< of which only the block's slowest waves are kept
+    static constexpr int32_t kCoarsest = 64;  ///< then only the lowest frequencies remain
     bool IsEmpty() const { return last_ < 0; }
     /// What a decoder adds to the prediction.
     void Decode(std::span<int16_t> differences) const;
 
-    /// Probabilities of the stream's bits.
+    /// CABAC contexts of the residual's syntax elements.
     struct Contexts {
         Contexts() = default;
-        /// `set`: 0 for intra slices, else one of two.
+        /// `set`: initType of the slice: 0 for intra slices, else 1 or 2, depending on cabac_init_flag.
         explicit Contexts(size_t set, int quantizer);
 
         std::array<CabacContext, 18> lastX, lastY;
@@ -50,7 +51,7 @@ private:
 
     const Format format_;
     std::array<int32_t, 1024> levels_;
-    int32_t last_ = -1;  // group of 16 with the last level, in the order of the stream
+    int32_t last_ = -1;  // index of the last 4 x 4 group that isn't empty; -1: none
 };
 
 }  // namespace sim

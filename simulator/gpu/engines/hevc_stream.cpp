@@ -15,12 +15,12 @@ namespace sim {
 namespace {
 
 constexpr uint32_t kCell = 16, kLargest = 64, kUsual = 32;
-/// How blocks are predicted from their neighbours.
+/// IntraPredMode: planar, DC, and some angular modes.
 enum IntraMode : uint32_t { kPlanar = 0, kMean = 1, kFromLeft = 10, kFromAbove = 26, kFromAboveRight = 34 };
 
-/// What later blocks ask about 16 x 16 samples.
+/// What later blocks need to know about an area of 16 x 16 samples.
 struct Cell {
-    uint32_t slice = 0;  // counted from 1
+    uint32_t slice = 0;  // number of the slice, from 1 on; 0: not coded yet
     bool isIntra = false, isSmall = false;
     uint32_t mode = kMean;
 };
@@ -35,7 +35,8 @@ struct BlockContexts {
         constexpr uint8_t kSkip[3][3] = {{154, 154, 154}, {197, 185, 201}, {197, 185, 201}};
         constexpr uint8_t kSplitTransform[3][3] = {{153, 138, 138}, {124, 138, 94}, {224, 167, 122}};
         constexpr uint8_t kSingles[3][7] = {
-            // is intra, merge, expected mode, chroma, Cb or Cr, luma, quantiser
+            // pred_mode_flag, merge_flag, prev_intra_luma_pred_flag, intra_chroma_pred_mode, cbf_cb/cbf_cr,
+            // cbf_luma, cu_qp_delta_abs
             {154, 154, 184, 63, 94, 141, 154},
             {149, 122, 154, 152, 149, 111, 154},
             {134, 137, 183, 152, 149, 111, 154}};
@@ -69,14 +70,14 @@ public:
         }
     }
 
-    /// Blocks of the largest kind.
+    /// Number of coding tree blocks.
     uint32_t Count() const { return ColumnCount() * ((picture_.height + kLargest - 1) / kLargest); }
 
     void BeginSlice() {
         ++slice_;
         contexts_ = FirstContexts();
     }
-    /// Behind the segment's header.
+    /// Encodes a segment's blocks, after its header.
     void CodeSegment(uint32_t first, uint32_t end) {
         coder_.Restart();
         for (uint32_t block = first; block < end; ++block) {
@@ -92,7 +93,8 @@ private:
         return {picture_.isIntra ? 0u : picture_.usesOtherTable ? 2u : 1u, HevcBlocks::kQuantizer};
     }
     uint32_t ColumnCount() const { return (picture_.width + kLargest - 1) / kLargest; }
-    /// Null where blocks of this slice can't look.
+    /// The cell at this position; null if it is outside the picture or in another slice, and so not
+    /// available.
     const Cell* At(int64_t x, int64_t y) const {
         if (x < 0 || y < 0 || x >= picture_.width || y >= picture_.height) return nullptr;
         const Cell& cell = cells_[static_cast<size_t>(y) / kCell * columns_ + static_cast<size_t>(x) / kCell];
@@ -137,15 +139,15 @@ private:
             coder_.Bit(contexts_.singles[BlockContexts::kIsIntra], true);
         }
         cell.isIntra = true;
-        // The mode that continues blocks of one colour: small ones come in pairs below a usual one.
+        // Modes that continue a block of a single colour. Small blocks are in pairs below a usual one.
         cell.mode = size == kUsual ? kMean : x % kUsual == 0 ? kFromAboveRight : kFromLeft;
         CodeMode(x, y, size, cell.mode);
         CodeSamples(x, y, size, cell.mode, blocks);
         Keep(x, y, size, cell, blocks);
     }
 
-    /// For what comes behind so many samples. The further the picture is ahead of its room, the coarser; what
-    /// stands still becomes fine with the next ones.
+    /// Chooses the quantisation after `doneSamples` samples: the more bytes were written compared with the
+    /// picture's limit, the coarser. Static content gets finer with the next pictures.
     int32_t ChooseCoarseness(size_t doneSamples) const {
         const auto all = static_cast<double>(size_t{picture_.height} * picture_.width);
         const double due = 1. / 8 + static_cast<double>(doneSamples) / all * 0.6;
@@ -157,7 +159,7 @@ private:
         return kSteps[std::min(static_cast<size_t>((written - due) / kStep), kSteps.size() - 1)];
     }
 
-    /// Leaves what decoders show in `blocks`.
+    /// Encodes the samples in `blocks`, and replaces them with what decoders show.
     void CodeSamples(uint32_t x, uint32_t y, uint32_t size, uint32_t mode,
                      std::array<CodingBlock, 3>& blocks) {
         const auto log2Size = static_cast<uint32_t>(std::countr_zero(size));
@@ -226,10 +228,12 @@ private:
             const auto below = std::ranges::count_if(expected, [&](uint32_t other) { return other < mode; });
             coder_.Plain(mode - static_cast<uint32_t>(below), 5);
         }
-        coder_.Bit(contexts_.singles[BlockContexts::kChromaMode], false);  // as luma
+        coder_.Bit(contexts_.singles[BlockContexts::kChromaMode],
+                   false);  // intra_chroma_pred_mode 4: as luma
     }
 
-    /// From the samples around the block: up the left side from twice its height, then along the upper one.
+    /// Predicts a block from its neighbours: the samples on its left, from twice its height up, and those
+    /// above.
     void Predict(size_t plane, uint32_t x, uint32_t y, uint32_t side, uint32_t mode, CodingBlock& out) const {
         const uint32_t half = plane > 0, pitch = picture_.width >> half;
         const int64_t left = x >> half, top = y >> half;
@@ -277,9 +281,10 @@ private:
         }
     }
 
-    /// Such a block becomes what the reference shows there.
+    /// Whether the block differs from the reference by no more than quantisation does anyway. Then `blocks`
+    /// gets the reference's samples.
     bool EqualsReference(uint32_t x, uint32_t y, uint32_t size, std::array<CodingBlock, 3>& blocks) const {
-        const int rounding = 3 << (depth_ - 8);  // by which pictures are coded anyway
+        const int rounding = 3 << (depth_ - 8);  // error that quantisation causes
         std::array<CodingBlock, 3> reference;
         for (size_t plane = 0; plane < 3; ++plane) {
             Load(picture_.reference, plane, x, y, size, false, reference[plane]);
@@ -324,7 +329,7 @@ private:
         const auto word = static_cast<uint16_t>(sample << (picture_.hasTenBits ? 6 : 0));
         std::memcpy(&memory[offset], &word, bytes);
     }
-    /// `isShown`: what lies behind the shown picture repeats its edge.
+    /// `isShown`: beyond the cropped size, the edge samples are repeated.
     void Load(const PictureMemory& memory, size_t plane, uint32_t x, uint32_t y, uint32_t size, bool isShown,
               CodingBlock& out) const {
         const uint32_t half = plane > 0, side = size >> half;
@@ -352,9 +357,9 @@ private:
     const size_t columns_;
     std::vector<Cell> cells_;
     uint32_t slice_ = 1;
-    size_t writtenBytes_ = 0;  // in earlier segments
+    size_t writtenBytes_ = 0;  // bytes of earlier segments
     std::array<std::vector<int16_t>, 3> coded_;
-    bool hasToldQuantizer_ = false;  // in this block of 64 x 64
+    bool hasToldQuantizer_ = false;  // cu_qp_delta_abs was written in this coding tree block
 };
 
 }  // namespace

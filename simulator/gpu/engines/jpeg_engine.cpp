@@ -23,7 +23,7 @@ void JpegEngine::Run(Work& work) {
             }
             target.Store(*picture);
         } else {
-            // The size is in the image alone: fill all that the planes' places allow.
+            // A damaged image becomes a test picture. Its size is unknown, so that fills the whole target.
             constexpr uint32_t kAnyHeight = 16384;
             const TestPicture substitute{static_cast<uint8_t>(Codec::MotionJpeg), 0, Crc32(image)};
             substitute.Draw(DecodeTarget(buffer, fields, fields.lumaPitch, kAnyHeight));

@@ -5,7 +5,8 @@
 
 namespace sim {
 
-/// The engine for JPEG images, which the driver programs register by register.
+/// The JPEG engine. The driver writes the image's address, the target and its layout into registers, and
+/// starts it.
 class JpegEngine : public VideoEngine {
 public:
     void Run(Work& work) override;

@@ -10,7 +10,7 @@ namespace {
 
 constexpr uint32_t kMaxSide = 16384;
 
-/// The library reports errors through a function that must not return.
+/// The codec library reports errors by a callback that must not return, so that jumps out of `Decode`.
 struct Errors : jpeg_error_mgr {
     std::jmp_buf out;
 };
@@ -48,7 +48,7 @@ std::optional<PlanarPicture> JpegPicture::Decode(ByteView image, Complaints& com
     decoder.out_color_space = decoder.jpeg_color_space;
     jpeg_start_decompress(&decoder);
 
-    // The library hands out whole rows of blocks.
+    // The codec library decodes whole rows of blocks.
     const auto blockRow = static_cast<uint32_t>(decoder.max_v_samp_factor * DCTSIZE);
     const uint32_t blockRows = DivideUp(decoder.image_height, blockRow);
     for (size_t i = 0; i < planes_.size(); ++i) {

@@ -7,15 +7,16 @@
 
 namespace sim {
 
-/// Decodes the images of Motion JPEG streams.
+/// Decodes JPEG images.
 class JpegPicture {
 public:
-    /// Nothing when the image is damaged or has other than three components. The planes keep the image's own
-    /// sampling and live until the next call.
+    /// Returns nothing if the image is damaged, or if it doesn't have three components. The planes have the
+    /// image's own subsampling, and are valid until the next call.
     std::optional<PlanarPicture> Decode(ByteView image, Complaints& complaints);
 
 private:
-    // Members, since the library's errors jump over the end of local objects.
+    // Members, since errors of the library leave `Decode` by longjmp, which skips destructors of local
+    // objects.
     std::array<std::vector<uint8_t>, 3> planes_;
     std::vector<uint8_t*> rows_;
 };

@@ -6,32 +6,33 @@
 
 namespace sim {
 
-/// The surfaces of the last two pictures that others may refer to. MPEG and VC-1 know no further ones, so the
-/// decoder takes them by their order; the engine has to see that the message means the same.
+/// The surfaces of the last two reference pictures. MPEG and VC-1 pictures can only refer to these, and
+/// decoders know them without being told. The driver does tell the engine their surfaces, so this checks that
+/// they are the same.
 class LastReferences {
 public:
-    /// The surfaces that a message names.
+    /// The surfaces of the references in a message.
     struct Names {
         uint32_t forward, backward;
     };
 
-    /// For predicted pictures.
+    /// For P pictures: whether the message has the last reference.
     bool IsLast(const Names& names) const { return IsIn(newer_, names.forward); }
-    /// For bidirectional pictures. The first ones of a film have no picture before them and need none.
+    /// For B pictures: whether it has the last two. Those at the start of a stream may have only one.
     bool AreBoth(const Names& names) const {
         const bool needsOne = names.forward == kNone || names.forward == names.backward;
         return IsIn(newer_, names.backward) && (needsOne || IsIn(older_, names.forward));
     }
-    /// Whether all that the message names are as the stream has them.
+    /// Whether the references were decoded without damage.
     bool AreWhole(const Names& names) const { return IsWhole(names.forward) && IsWhole(names.backward); }
 
-    /// Also of a picture that couldn't be decoded: the next ones refer to what there is of it.
+    /// Adds a reference picture, even if it couldn't be decoded, as later ones refer to it.
     void Add(uint32_t surface, bool isWhole) { older_ = std::exchange(newer_, Picture{surface, isWhole}); }
-    /// The second field of the last picture isn't as the stream has it.
+    /// The second field of the last picture is damaged.
     void SpoilLast() {
         if (newer_) newer_->isWhole = false;
     }
-    /// Something else is in the surface.
+    /// The surface gets other contents.
     void Lose(uint32_t surface) {
         for (std::optional<Picture>* reference : {&older_, &newer_}) {
             if (IsIn(*reference, surface)) reference->reset();

@@ -9,11 +9,13 @@
 namespace sim {
 namespace {
 
+/// Offsets in the picture parameters.
 constexpr size_t kSurface = 0, kForwardSurface = 4, kBackwardSurface = 6, kStructure = 17,
                  kIsSecondField = 18, kIsIntra = 19, kHasBackward = 20;
 constexpr uint32_t kBottomField = 2, kWholeFrame = 3, kSide = 16, kBlockSide = 8, kBlocks = 6;
 
-/// Frames and fields of a stream refer to each other, whatever they round their heights to.
+/// Rows with padding. Frames and fields of a stream refer to each other, though their heights are padded
+/// differently.
 uint32_t RowsWithRoom(uint32_t rows) { return (rows + 2 * kSide - 1) / (2 * kSide) * (2 * kSide); }
 
 /// Where the coefficients of the alternate scan lie.
@@ -22,7 +24,8 @@ constexpr std::array<uint8_t, 64> kAlternate{0,  8,  16, 24, 1, 9,  2,  10, 17, 
                                              51, 59, 20, 28, 5, 13, 6,  14, 21, 29, 36, 44, 52, 60, 37, 45,
                                              53, 61, 22, 30, 7, 15, 23, 31, 38, 46, 54, 62, 39, 47, 55, 63};
 
-/// Reads up to the one that is marked as the last. Nothing when the data end before.
+/// Reads a block's coefficients, up to the one that is marked as the last. Returns nothing if the data end
+/// before.
 std::optional<Block> ReadBlock(ByteView& coefficients, uint32_t scan) {
     Block block{};
     for (CoefficientRecord record; coefficients.size() >= sizeof record;) {
@@ -39,14 +42,15 @@ std::optional<Block> ReadBlock(ByteView& coefficients, uint32_t scan) {
     return {};
 }
 
-/// The lines of a frame, or every other one, in a plane.
+/// All lines of a plane, or those of one field.
 struct Lines {
     const uint8_t* samples;
     size_t pitch;
     int width, height;
 
     Lines Field(bool isBottom) const { return {samples + isBottom * pitch, 2 * pitch, width, height / 2}; }
-    /// In half samples: the mean of those around. What lies outside of the picture repeats its edge.
+    /// The sample at a position in half samples, interpolated from those around it. Outside the picture, the
+    /// edge samples are repeated.
     int At(int x, int y) const {
         const auto sample = [this](int column, int line) {
             return int{samples[static_cast<size_t>(std::clamp(line, 0, height - 1)) * pitch +
@@ -59,7 +63,7 @@ struct Lines {
 
 }  // namespace
 
-/// A frame or a field under way.
+/// A frame or field that is being decoded.
 class MacroblockPicture::Picture {
 public:
     Picture(ByteView parameters, Frame& frame, const Frame* forward, const Frame* backward)
@@ -72,7 +76,8 @@ public:
           columns_(frame.width / kSide),
           rows_(RowsWithRoom(frame.height) / (isFrame_ ? 1 : 2) / kSide) {}
 
-    /// Takes its coefficients off the front, and adds those that are skipped behind it.
+    /// Decodes a macroblock, which takes its coefficients from the front of `coefficients`, and the skipped
+    /// ones after it.
     bool Add(MacroblockRecord macroblock, ByteView& coefficients) {
         if (!Draw(macroblock, coefficients)) return false;
         const uint32_t skipped = macroblock.coefficients >> 24;
@@ -96,7 +101,7 @@ private:
         if (macroblock.address >= columns_ * rows_) return false;
         for (const int direction : {0, 1}) {
             const bool isUsed = macroblock.type & (MacroblockRecord::kForward << direction);
-            // A second field may have nothing but the first one.
+            // A second field may have no other reference than the first one.
             if (isUsed && !references_[direction] && !isSecondField_) return false;
         }
         const uint32_t left = macroblock.address % columns_, top = macroblock.address / columns_;
@@ -166,7 +171,7 @@ private:
         return {frame.planes[plane].data(), frame.width >> half, static_cast<int>(frame.width >> half),
                 static_cast<int>(frame.height >> half)};
     }
-    /// The newest one of its parity.
+    /// The newest field of this parity.
     Lines FieldOf(size_t plane, size_t direction, bool isBottom) const {
         const bool isOwn = isSecondField_ && !hasBackward_ && isBottom != isBottom_;
         const Frame* const reference = isOwn ? &frame_ : references_[direction];

@@ -10,25 +10,26 @@
 
 namespace sim {
 
-/// Decodes MPEG-2 frames and fields from macroblocks and their coefficients.
+/// Decodes MPEG-2 frames and fields whose stream the application has parsed: from macroblocks and their
+/// coefficients.
 class MacroblockPicture {
 public:
     struct Input {
         ByteView parameters, macroblocks, coefficients;
     };
 
-    /// Nothing while a reference is missing. The planes live until the next call.
+    /// Returns nothing if a reference is missing. The planes are valid until the next call.
     std::optional<PlanarPicture> Decode(const MessageView& message, const Input& input,
                                         Complaints& complaints);
 
 private:
     struct Frame {
-        uint32_t width = 0, height = 0;              // of whole macroblocks
-        std::array<std::vector<uint8_t>, 3> planes;  // with room for two fields of such
+        uint32_t width = 0, height = 0;              // multiples of 16
+        std::array<std::vector<uint8_t>, 3> planes;  // padded so that two fields of whole macroblocks fit
     };
     class Picture;
 
-    std::map<uint32_t, Frame> frames_;  // by the surface that holds them
+    std::map<uint32_t, Frame> frames_;  // by surface
 };
 
 }  // namespace sim

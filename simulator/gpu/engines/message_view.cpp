@@ -16,8 +16,8 @@ uint32_t ReadNumber(ByteView bytes, size_t offset, size_t size) {
     return value;
 }
 
-/// Where a codec's record stands among the items, its size, which is the same in both forms, and where in it
-/// the bits beyond eight of luma and chroma samples are, and whether the target gets only eight.
+/// A codec's picture record: number of its item, size in bytes, offset of the two bit depths (minus 8), and
+/// offset of the flag for a conversion to eight bits.
 struct RecordPlace {
     uint32_t item = 0, bytes = 0, bitDepths = UINT32_MAX, conversion = UINT32_MAX;
 };
@@ -59,7 +59,7 @@ std::optional<MessageView> MessageView::Open(ByteView bytes) {
         return MessageView(bytes.first(first), false);
     }
     if (first != kItemHeader || bytes.size() < kItemHeader) return {};
-    // A create message names the size of the later decode messages, so the directory decides what must fit.
+    // In create messages, the size field is that of later decode messages, so check the list of items.
     const size_t count = ReadU32(bytes, 8);
     if (count > (bytes.size() - kDirectory) / kEntryBytes) return {};
     for (size_t i = 0; i < count; ++i) {
@@ -105,7 +105,7 @@ PlaneFields MessageView::ScaledTarget() const {
 }
 
 uint32_t MessageView::ScaledSide(uint32_t side, const Field& ratio) const {
-    // The fixed form has no place for the ratios; they are binary fractions with 24 digits.
+    // Only the newer form has the ratios, as fixed-point numbers with 24 fractional bits.
     const uint32_t value = Get(ratio);
     return value == 0 ? side / 2 : static_cast<uint32_t>(((uint64_t{side} << 24) + value / 2) / value);
 }

@@ -8,11 +8,11 @@ namespace sim {
 
 enum class MessageType : uint32_t { Create, Decode, Destroy };
 
-/// The codec numbers of the decode engine.
+/// The decode engine's numbers of codecs.
 enum class Codec : uint32_t {
     H264 = 0,
     Vc1 = 1,
-    Mpeg2Blocks = 2,  // the host parses the stream and sends coefficients
+    Mpeg2Blocks = 2,  // the application parses the stream, and sends coefficients
     Mpeg2 = 3,
     Mpeg4 = 4,
     Vc1Blocks = 6,
@@ -23,57 +23,58 @@ enum class Codec : uint32_t {
     Av1 = 19,
 };
 
-/// Where a message says that the planes of a target lie. Pitches count elements: luma samples, pairs of
-/// chroma samples; for packed 4:2:2 pictures, which have no second plane of their own, pixels.
+/// Layout of a target's planes. Pitches are in elements: luma samples, and pairs of chroma samples. For
+/// packed 4:2:2, which has only one plane, they are in pixels.
 struct PlaneFields {
     uint32_t lumaPitch = 0, chromaPitch = 0;
     uint32_t lumaOffset = 0, chromaOffset = 0;  // bytes
 };
 
-/// How a target is tiled. Pitches of tiled targets may count dwords.
+/// How a target is tiled. Pitches of tiled targets may be in dwords.
 struct TilingFields {
-    uint32_t mode = 0;  // 0: not at all
+    uint32_t mode = 0;  // 0: linear
     uint32_t luma = 0, chroma = 0;
-    bool isStacked = false;                               // the lines of a field lie together
+    bool isStacked = false;                               // each field is stored separately
     uint32_t otherLumaOffset = 0, otherChromaOffset = 0;  // of the second field, in bytes
 };
 
-/// Reads a message to the decode engine. The fixed form, where every field has its place, and the form made
-/// of typed items answer to the same names.
+/// Reads a message from the driver to the decode engine. There are two forms: older engines have all fields
+/// at fixed offsets, newer ones a list of typed items.
 class MessageView {
 public:
-    /// Nothing when the bytes hold neither form, or less than they claim.
+    /// Returns nothing if the bytes are no message, or if they are fewer than it claims.
     static std::optional<MessageView> Open(ByteView bytes);
 
     MessageType Type() const { return static_cast<MessageType>(Get(kType)); }
     uint32_t StreamHandle() const { return Get(kStreamHandle); }
     uint32_t FeedbackNumber() const { return Get(kFeedbackNumber); }
 
-    /// The next three serve create and decode messages.
+    /// These three are in create and decode messages.
     Codec GetCodec() const;
     uint32_t Width() const;
     uint32_t Height() const;
     uint32_t BitstreamBytes() const { return Get(kBitstreamBytes); }
-    /// Where the host parses the stream: sizes of what it says about the picture and its macroblocks.
+    /// If the application parses the stream: sizes of the picture's parameters and macroblocks.
     uint32_t ParameterBytes() const { return Get(kParameterBytes); }
     uint32_t MacroblockBytes() const { return Get(kMacroblockBytes); }
 
     PlaneFields Target() const;
     TilingFields Tiling() const;
     PlaneFields ScaledTarget() const;
-    /// Sides of the scaled picture.
+    /// Size of the additional scaled output.
     uint32_t ScaledWidth() const { return ScaledSide(Width(), kWidthRatio); }
     uint32_t ScaledHeight() const { return ScaledSide(Height(), kHeightRatio); }
 
-    /// The codec's own record; empty when the message has none.
+    /// The codec's picture record; empty if there is none.
     ByteView Record() const;
-    /// The larger one of luma and chroma.
+    /// Bit depth of the stream: the larger one of luma and chroma.
     uint32_t BitDepth() const;
-    /// Whatever the stream has, its pictures come out with eight.
+    /// Whether ten-bit pictures are converted to eight bits.
     bool WantsEightBits() const;
 
 private:
-    /// The same word in both forms; item 0 stands for the message's header.
+    /// Position of a field in both forms: its fixed offset, or item and offset in it. Item 0 is the message's
+    /// header.
     struct Field {
         uint32_t fixed;
         uint32_t item, offset;
@@ -101,7 +102,7 @@ private:
     bool hasItems_;
 };
 
-/// The little-endian number at `offset`; bytes behind the end count as zeros.
+/// Reads a little-endian number at `offset`. Missing bytes count as 0.
 uint32_t ReadU32(ByteView bytes, size_t offset);
 uint32_t ReadU16(ByteView bytes, size_t offset);
 uint32_t ReadU8(ByteView bytes, size_t offset);

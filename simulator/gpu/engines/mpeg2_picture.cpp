@@ -5,7 +5,7 @@ namespace {
 
 constexpr uint32_t k420 = 1;
 
-/// Places in the picture record.
+/// Offsets in the picture record.
 constexpr size_t kMpeg2Target = 0, kMpeg2Forward = 4, kMpeg2Backward = 8, kMpeg2HasMatrices = 12,
                  kMpeg2IntraMatrix = 16, kMpeg2InterMatrix = 80, kMpeg2ChromaFormat = 145, kMpeg2Type = 146,
                  kMpeg2FCodes = 148, kMpeg2Tools = 152;
@@ -33,14 +33,15 @@ mpeg2::Picture ReadMpeg2Picture(ByteView record) {
     return picture;
 }
 
-/// What the decoder takes for a frame, and then no longer waits for the second field of the last one.
+/// An empty frame, after which the decoder no longer waits for the second field of the last picture.
 ByteList MakeEmptyFrame() {
     ByteList stream;
     mpeg2::Write(stream, mpeg2::Picture{});
     return stream;
 }
 
-/// Frames and fields of a stream must agree on its size, whatever part of it their targets show.
+/// Rounds up to whole macroblocks, so that frames and fields of a stream have the same size, whatever part
+/// their targets show.
 uint32_t InMacroblocks(uint32_t samples) { return (samples + 15) / 16 * 16; }
 
 }  // namespace
@@ -77,14 +78,15 @@ std::optional<PlanarPicture> Mpeg2Picture::Decode(const MessageView& message, By
 
     const LastReferences::Names names{ReadU32(record, kMpeg2Forward), ReadU32(record, kMpeg2Backward)};
     const bool isBidirectional = picture.type == mpeg2::PictureType::Bidirectional;
-    // A second field may refer to the first one alone, unless it lies between two frames.
+    // The second field of a P picture may refer to the first one only; that of a B picture needs other
+    // frames.
     const bool needsNone = picture.type == mpeg2::PictureType::Intra || (isSecondField && !isBidirectional);
     const bool hasReferences =
         needsNone || (isBidirectional ? references_.AreBoth(names) : references_.IsLast(names));
     const bool areWhole = needsNone || references_.AreWhole(names);
     if (!isSecondField) references_.Lose(target);
     if (!endsInTime) program_.Decode({.kind = DecoderRequest::Mpeg2Picture}, MakeEmptyFrame());
-    // Whatever it refers to, the next ones may refer to it.
+    // Decode it even if a reference is missing, as later pictures refer to it.
     const bool isDecoded = Run(sequence, picture, isSecondField, bitstream);
     const bool isWhole = hasReferences && areWhole && program_.Trouble().empty();
     if (!isWhole) complaints.damage = program_.IsDamaged() ? program_.Trouble() : kLacksReference;

@@ -9,12 +9,13 @@
 
 namespace sim {
 
-/// Decodes the frames and fields of an MPEG-2 stream, of which the engine gets slices only: the headers are
-/// made anew from each message, so that a wrong field spoils the picture.
+/// Decodes the frames and fields of an MPEG-2 stream. Real engines only get slices, and the headers as fields
+/// of a message. So headers are written anew from the message here, and a wrong field corrupts the picture,
+/// as on a real GPU.
 class Mpeg2Picture {
 public:
-    /// A field has the height of one. Nothing for what can't be decoded and while a reference is missing. The
-    /// planes live until the next call.
+    /// Returns nothing if the picture can't be decoded, or if a reference is missing. A field has the height
+    /// of one. The planes are valid until the next call.
     std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream,
                                         Complaints& complaints);
 
@@ -24,7 +25,7 @@ private:
 
     DecoderProgram program_;
     LastReferences references_;
-    /// Its surface, while the other field of the last picture is missing.
+    /// Surface and parity of the last picture, if that is a field whose second field is missing.
     std::optional<std::pair<uint32_t, mpeg2::Structure>> firstField_;
     std::vector<DecodedImage> images_;
 };

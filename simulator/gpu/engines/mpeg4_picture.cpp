@@ -7,7 +7,7 @@
 namespace sim {
 namespace {
 
-/// Places in the picture record. Some applications fill only what stands before the last but one.
+/// Offsets in the picture record. Some applications leave the fields from `kMpeg4Header` on empty.
 constexpr size_t kMpeg4Target = 0, kMpeg4Forward = 4, kMpeg4Backward = 8, kMpeg4Version = 17,
                  kMpeg4TimeResolution = 24, kMpeg4Flags = 28, kMpeg4HasMatrices = 32, kMpeg4IntraMatrix = 36,
                  kMpeg4InterMatrix = 100, kMpeg4Header = 189, kMpeg4End = 216;
@@ -23,7 +23,7 @@ mpeg4::Layer ReadMpeg4Layer(const MessageView& message, ByteView record) {
     const uint32_t flags = ReadU32(record, kMpeg4Flags);
     mpeg4::Layer layer;
     layer.version = static_cast<uint8_t>(ReadU8(record, kMpeg4Version));
-    layer.lowDelay = true;  // or the decoder would hold pictures back
+    layer.lowDelay = true;  // else the decoder would delay pictures for reordering
     layer.timeResolution = ReadU16(record, kMpeg4TimeResolution);
     layer.width = message.Width();
     layer.height = message.Height();
@@ -79,7 +79,8 @@ std::optional<PlanarPicture> Mpeg4Picture::Decode(const MessageView& message, By
         isIntra || (isBidirectional ? references_.AreBoth(names) : references_.IsLast(names));
     const bool areWhole = isIntra || references_.AreWhole(names);
     references_.Lose(target);
-    // The decoder measures the distance between pictures anew behind each layer's header.
+    // Only send the layer's header if it has changed: after it, the decoder forgets the time of the last
+    // pictures.
     ByteList stream, header;
     mpeg4::Write(header, layer);
     if (header != layer_) stream = layer_ = header;
@@ -89,7 +90,7 @@ std::optional<PlanarPicture> Mpeg4Picture::Decode(const MessageView& message, By
     images_ = program_.Decode({.kind = DecoderRequest::Mpeg4Picture}, stream);
     const bool isDecoded = images_.size() == 1;
     if (!isDecoded) layer_.clear();
-    // Whatever it refers to, the next ones may refer to it.
+    // A picture counts as a reference even if it is damaged, as later ones refer to it.
     const bool isWhole = hasReferences && areWhole && program_.Trouble().empty();
     if (!isWhole) complaints.damage = program_.IsDamaged() ? program_.Trouble() : kLacksReference;
     if (!isBidirectional) references_.Add(target, isWhole);

@@ -9,18 +9,18 @@
 
 namespace sim {
 
-/// Decodes the pictures of an MPEG-4 stream. They come with their own headers, but without the layer's, which
-/// is made anew from each message.
+/// Decodes the pictures of an MPEG-4 stream. They contain their own headers, but that of the video object
+/// layer is written anew from each message, as real engines don't get it.
 class Mpeg4Picture {
 public:
-    /// Nothing for what can't be decoded and while a reference is missing. The planes live until the next
-    /// call.
+    /// Returns nothing if the picture can't be decoded, or if a reference is missing. The planes are valid
+    /// until the next call.
     std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream,
                                         Complaints& complaints);
 
 private:
     DecoderProgram program_;
-    ByteList layer_;  // the header as the decoder has it
+    ByteList layer_;  // the layer's header that the decoder has
     LastReferences references_;
     std::vector<DecodedImage> images_;
 };

@@ -17,7 +17,8 @@
 
 namespace sim {
 
-/// The numbers of the packets that the engine acts on; 0: there is none.
+/// Packet numbers of an engine; 0: it has no such packet. Engines differ in these, while the packets
+/// themselves are mostly the same.
 struct PacketEncodeEngine::Dialect {
     bool isDecode = false, isOwn = false;
     uint32_t headerUnit = 0, sliceHeader = 0, picture = 0, refresh = 0, references = 0;
@@ -25,7 +26,7 @@ struct PacketEncodeEngine::Dialect {
     uint32_t slices = 0x100001, codingTools = 0, deblocking = 0, rateMethod = 0, rateOptions = 0,
              inputKind = 0;
     uint32_t codedPicture = 0x10000003;
-    /// Of what it reads or writes beside the pictures: whether there is something, and its address.
+    /// Packets with other memory that the engine reads or writes: a flag and an address.
     std::array<uint32_t, 5> furtherMemory{};
     uint32_t start = 0, end = 0, encode = 0;
 };
@@ -38,7 +39,7 @@ using Dialect = PacketEncodeEngine::Dialect;
 using Stream = PacketEncodeEngine::Stream;
 using Manner = PacketEncodeEngine::Manner;
 
-/// Numbers that mean the same to all engines.
+/// Packets that have the same number on all engines.
 enum PacketNumber : uint32_t {
     kSessionPacket = 1,
     kTaskPacket = 2,
@@ -116,7 +117,7 @@ constexpr Dialect kOwnDialect{.isDecode = true,
 
 uint64_t ToAddress(const records::Address& address) { return uint64_t{address.high} << 32 | address.low; }
 
-/// One run of the engine: a picture, or the begin or end of a session.
+/// A command buffer for the engine: a picture, or the start or end of a session.
 class EncodeRun {
 public:
     EncodeRun(Work& work, const Dialect& dialect, Stream& stream, const Manner& manner)
@@ -124,7 +125,7 @@ public:
 
     void Take(const EnginePacket& packet);
     void Code();
-    /// Finds nothing.
+    /// Pre-analysis of a picture; the result is always empty.
     void Analyze() const;
     void Report();
 
@@ -137,7 +138,7 @@ private:
         uint64_t address = 0;
         uint32_t bytes = 0;
     };
-    /// Where pictures are kept.
+    /// The driver's buffer of reference pictures.
     struct Pool {
         uint64_t address = 0;
         records::PoolPitches pitches{};
@@ -147,7 +148,7 @@ private:
     struct Place {
         uint64_t luma = 0, chroma = 0;
     };
-    /// What is to be coded, whichever engine is told so.
+    /// The picture to encode, in the same form for all engines.
     struct Task {
         records::PictureType type{};
         uint32_t mostBytes = 0;
@@ -160,7 +161,8 @@ private:
         PictureMemory input, coded, reference;
     };
 
-    /// The packet's record if it is of that type. It may end behind `least` words.
+    /// Returns the packet's record if it has this type. The record may be shorter on some engines, but has at
+    /// least `least` dwords.
     template <class Record>
     std::optional<Record> As(const EnginePacket& packet, uint32_t type,
                              size_t least = sizeof(Record) / sizeof(uint32_t)) const {
@@ -172,7 +174,7 @@ private:
     void Complain(uint64_t value, const char* what) const {
         work_.Report(FaultKind::BadMessage, value, what);
     }
-    /// The type if it is one of those packets, else 0.
+    /// The packet's type if it is one of `furtherMemory`, else 0.
     uint32_t FurtherMemory(uint32_t type) const {
         return std::ranges::find(dialect_.furtherMemory, type) != dialect_.furtherMemory.end() ? type : 0;
     }
@@ -203,11 +205,11 @@ private:
     Stream& stream_;
     const Manner manner_;
     uint32_t number_ = 0, records_ = 0;
-    std::array<uint32_t, 2> refreshed_{};  // columns, from the first to before the second
+    std::array<uint32_t, 2> refreshed_{};  // intra refresh: first column, and the one after the last
     std::span<const uint32_t> slice_, picture_;
     std::optional<Pool> pool_;
     records::Reconstructed reconstructed_;
-    uint32_t mostBytes_ = 0;  // that the coded picture may take
+    uint32_t mostBytes_ = 0;  // limit for the coded picture
     uint64_t analysis_ = 0;
     RgbInput rgb_;
     DepthInput depth_;
@@ -216,7 +218,7 @@ private:
     ByteList units_;
     Feedback feedback_;
     Output output_;
-    std::optional<std::pair<uint32_t, uint32_t>> coded_;  // where in the ring, and how many bytes
+    std::optional<std::pair<uint32_t, uint32_t>> coded_;  // position in the output ring, and size
 };
 
 void EncodeRun::Take(const EnginePacket& packet) {
@@ -234,7 +236,7 @@ void EncodeRun::Take(const EnginePacket& packet) {
     } else if (const auto refresh = As<records::IntraRefresh>(packet, dialect_.refresh)) {
         refreshed_ = {refresh->first, refresh->mode != 0 ? refresh->first + refresh->count : 0};
     } else if (const auto further = As<records::FurtherBuffer>(packet, FurtherMemory(packet.type))) {
-        // It isn't told of any tiles there.
+        // The packet can't describe tiled memory.
         if (further->isThere != 0)
             work_.IsLinear(ToAddress(further->address), "what an encoder gets beside a picture");
     } else {
@@ -368,7 +370,7 @@ void EncodeRun::TakeHeaderUnit(std::span<const uint32_t> words) {
     for (uint32_t i = 0; i < bytes; ++i) {
         units_.push_back(static_cast<std::byte>(packed[i / 4] >> (24 - 8 * (i % 4))));
     }
-    // HEVC blocks are coded as the sets say.
+    // The coding tools of HEVC are in its parameter sets.
     hevc::ParameterSets sets;
     for (const ByteView unit : SplitUnits(ByteView(units_).subspan(start))) {
         if (slice_.empty() && unit.size() > 2) sets.Take(unit);
@@ -428,14 +430,14 @@ EncodeRun::Task EncodeRun::ReadTask() const {
                              : readPlaced(records::Read<records::Picture>(picture_));
 }
 
-/// Applications say in words of the engine's own what pictures of other kinds are like; here it sees by
-/// itself whether their samples have two bytes.
+/// Whether the input's samples have two bytes. Real engines are told so by a packet of the application; here
+/// the surface's pitch shows it.
 bool EncodeRun::HasWords(uint64_t luma, uint32_t pitchInSamples) const {
     const auto block = work_.FindBlock(luma);
     return block && !block->planes.empty() && block->planes[0].pitch == 2 * pitchInSamples;
 }
 
-/// The application's picture, or the field of it that is to be coded. Empty when it can't be read.
+/// The application's picture, or the field of it that is to be encoded. Empty if it can't be read.
 PictureMemory EncodeRun::Input(const Task& task) {
     const uint32_t shownRows = stream_.height - stream_.paddingBottom;
     const uint64_t luma = task.luma, chroma = task.chroma;
@@ -471,7 +473,7 @@ PictureMemory EncodeRun::Input(const Task& task) {
     const auto resolve = [&](uint64_t address, size_t start, size_t rowPitch, size_t rows) {
         const size_t length = rowPitch * (rows - 1) + shownBytes;
         if (!task.isTiled) return work_.ResolveInput(address + start, length, pool_->address);
-        // Tiles are those of the whole frame.
+        // Tiling is that of the whole frame.
         const size_t framePitch = field_ != 0 && !fieldsAreStacked_ ? rowPitch / 2 : rowPitch;
         const auto plane = work_.ResolveInput(address, start + length, pool_->address, framePitch);
         return plane.empty() ? plane : plane.subspan(start);
@@ -501,7 +503,7 @@ void EncodeRun::Code() {
     const SliceHeaderPacket header(slice_, dialect_.isDecode);
     ++stream_.pictures;
     const bool isSpared = !isIntra && manner_.sparesEach != 0 && stream_.pictures % manner_.sparesEach == 0;
-    // Decoders go on showing what they have.
+    // A skipped picture without output: decoders repeat the last one.
     if (isSpared && IsDisposable(header.IsH264())) return GiveCoded(reference);
     const Pictures pictures{isSpared ? reference : input, coded, reference};
     if (header.IsH264()) {
@@ -513,7 +515,7 @@ void EncodeRun::Code() {
     Put(mostBytes_);
 }
 
-/// Whether no other picture refers to this one.
+/// Whether this is a non-reference picture, as its NAL unit header says.
 bool EncodeRun::IsDisposable(bool isH264) const {
     const uint32_t unit = slice_[0] >> 24;
     if (isH264) return unit >> 5 == 0;
@@ -521,7 +523,7 @@ bool EncodeRun::IsDisposable(bool isH264) const {
     return type < 16 && type % 2 == 0;
 }
 
-/// Who wants it gets the picture as decoders show it.
+/// Writes the reconstructed picture to the application's buffer, if it wants it.
 void EncodeRun::GiveCoded(const PictureMemory& coded) const {
     if (reconstructed_.isWanted == 0 || field_ != 0) return;
     const size_t bytes = stream_.hasTenBits ? 2 : 1, pitch = bytes * reconstructed_.lumaPitch;
@@ -566,7 +568,8 @@ void EncodeRun::CodeH264(const SliceHeaderPacket& header, const Pictures& pictur
     });
 }
 
-/// Writes the header of a segment, and tells where in it that part lies which only independent ones have.
+/// Writes the header of a slice segment. Returns the bit positions between which it has fields that dependent
+/// segments lack.
 std::pair<size_t, size_t> EncodeRun::WriteHevcHeader(BitWriter& out, const SliceHeaderPacket& header,
                                                      const HevcBlocks::Segment& segment) const {
     using Gap = SliceHeaderPacket::Gap;
@@ -612,7 +615,7 @@ uint32_t EncodeRun::MergeCandidatesOf(const SliceHeaderPacket& header, bool isIn
     slice.Copy(bits, end - begin);
     HevcSliceFormat format{.referenceSets = 1u << (std::clamp(stream_.layers, 1u, 4u) - 1),
                            .hasSampleOffsets = header.Has(SliceHeaderPacket::Gap::SampleOffsets)};
-    // The decode engine doesn't get the parameter sets.
+    // Only the driver knows the parameter sets of the decode engine's streams, so find the length.
     if (stream_.orderBits == 0) stream_.orderBits = FindOrderBits(slice.Bytes(), end - begin, format);
     format.orderBits = stream_.orderBits;
     return isIntra ? 0 : ReadMergeCandidates(slice.Bytes(), end - begin, format);
@@ -666,12 +669,12 @@ void EncodeRun::Put(uint32_t most) {
 }
 
 void EncodeRun::Analyze() const {
-    if (analysis_ == 0) return;  // nobody wants the result
+    if (analysis_ == 0) return;  // the result isn't wanted
     if (work_.IsLinear(analysis_, "what an analysis finds"))
         std::ranges::fill(work_.ResolveRest(analysis_), std::byte{0});
 }
 
-/// The engine tells of as many pieces as the task wants, which together are the picture.
+/// Reports the picture in as many parts as the task requests.
 void EncodeRun::Report() {
     if (feedback_.records == 0) return;
     for (uint32_t piece = 0; piece < records_; ++piece) {
@@ -696,7 +699,7 @@ bool EncodeRun::ReportPiece(uint32_t piece) {
     const std::span<std::byte> bytes = work_.Resolve(record, feedback_.bytes);
     if (bytes.empty()) return false;
     std::ranges::fill(bytes, std::byte{0});
-    // What all engines tell alike, and what only the one does that has the longest reports.
+    // The longest form of the report. Other engines only have the first part of it.
     records::Report106 report;
     records::ReportedPiece& told = report.report.piece;
     told = {.task = number_, .isFirst = piece == 0, .isLast = piece + 1 == records_};
@@ -756,7 +759,7 @@ void PacketEncodeEngine::Run(Work& work) {
         if (packet.type == dialect->encode) {
             if (left_ != UINT32_MAX && left_ != 0) --left_;
             if (left_ == 0) return;
-            // It tells nothing of a session that it doesn't know.
+            // A picture of an unknown session gets no report.
             if (!streams_[key].isStarted)
                 return work.Report(FaultKind::BadMessage, packet.type, "a picture without a session");
             run.Code();

@@ -10,49 +10,50 @@
 
 namespace sim {
 
-/// The encode engines behind the first one, and the decode engine where it encodes. They code H.264 and HEVC
-/// with the headers that the driver writes, and keep what they coded where the driver says. Work for the
-/// first engine goes there.
+/// The encode engines after the first generation, and the decode engine of GPUs where that encodes, too. They
+/// encode H.264 and HEVC with headers that the driver writes, and store reference pictures where the driver
+/// says. Packets for the first generation are passed on to `FirstEncodeEngine`.
 class PacketEncodeEngine : public VideoEngine {
 public:
     void Run(Work& work) override;
     void CloseContext(uint64_t context) override;
 
-    /// After so many pictures the engine stops: it reports nothing any more.
+    /// After this many pictures the engine hangs: it no longer reports anything.
     void StopAfter(uint32_t pictures) { left_ = pictures; }
 
-    /// What engines may do though nobody asks for it.
+    /// Behaviour of some real engines that drivers must cope with.
     struct Manner {
-        /// Spares the bits of each so many-th picture: it is left out, or repeats the one that it refers to
-        /// where others refer to it.
+        /// Skips every nth picture to save bits: it has no output, or repeats its reference if other pictures
+        /// need it. 0: none.
         uint32_t sparesEach = 0;
-        uint32_t mostReports = UINT32_MAX;  // about a picture, though there may be more
+        uint32_t mostReports = UINT32_MAX;  // most reports about a picture, which may have more parts
     };
-    /// To be changed while the engine has no work.
+    /// Only while the engine has no work.
     void SetManner(const Manner& manner) { manner_ = manner; }
 
     struct Dialect;
-    /// What the engine knows of a session, from one task to the next.
+    /// State of a session.
     struct Stream {
         bool isStarted = false;
-        bool hasOtherInput = false;  ///< pictures are of another kind than the stream's
+        bool hasOtherInput = false;  ///< the input has another format than the stream, such as RGB
         uint32_t width = 0, height = 0, paddingRight = 0, paddingBottom = 0, referencePitch = 0;
         uint32_t layers = 1;
         bool isArithmetic = false;
-        uint32_t arithmeticTable = 0;
-        uint32_t mergeCandidates = 0;  // 0: slices tell
+        uint32_t arithmeticTable = 0;  // cabac_init_idc
+        uint32_t mergeCandidates = 0;  // MaxNumMergeCand; 0: read it from the slice headers
         bool constrainedIntra = false, tellsQuantizer = false, hasTenBits = false;
         std::array<int32_t, 2> chromaQuantizer{};
         bool deblocks = true;
-        uint32_t orderBits = 0;                                   // 0: nobody has told
-        uint32_t perSlice = UINT32_MAX, perSegment = UINT32_MAX;  // of the codec's blocks
+        uint32_t orderBits = 0;  // length of slice_pic_order_cnt_lsb; 0: unknown
+        uint32_t perSlice = UINT32_MAX, perSegment = UINT32_MAX;  // macroblocks or coding tree blocks
         uint32_t pictures = 0;
-        uint32_t written = 0;  // where the next output goes
+        uint32_t written = 0;  // position in the output ring
     };
 
 private:
     FirstEncodeEngine first_;
-    std::map<std::pair<uint64_t, uint64_t>, Stream> streams_;  // by context and the session's buffer
+    std::map<std::pair<uint64_t, uint64_t>, Stream>
+        streams_;  // by context and address of the session's buffer
     std::atomic<uint32_t> left_ = UINT32_MAX;
     Manner manner_;
 };

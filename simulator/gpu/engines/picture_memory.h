@@ -5,7 +5,7 @@
 
 namespace sim {
 
-/// A picture in GPU memory: luma rows, and rows of interleaved chroma samples. Pitches are in bytes.
+/// An NV12 or P010 picture in GPU memory. Pitches are in bytes.
 struct PictureMemory {
     std::span<std::byte> luma, chroma;
     size_t lumaPitch = 0, chromaPitch = 0;

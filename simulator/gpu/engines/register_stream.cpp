@@ -7,13 +7,13 @@
 namespace sim {
 namespace {
 
-/// Where the JPEG engine of a GPU is told what to decode.
+/// Registers of a GPU's JPEG engine.
 struct JpegRegisters {
     uint32_t control, dwords;
     uint32_t bitstreamHigh, bitstreamLow;
     uint32_t targetHigh, targetLow;
     uint32_t lumaPitch, chromaPitch;  // in units of 16 bytes
-    uint32_t plane, offset;           // the second belongs to the plane that the first has selected
+    uint32_t plane, offset;           // `plane` selects a plane, and `offset` sets its offset
     uint32_t tiling;                  // of luma
 };
 
@@ -33,7 +33,7 @@ std::optional<JpegRegisters> JpegRegistersOf(const GpuModel& model) {
                          0x401F, 0x4020, 0x402C, 0x402D, 0x4024};
 }
 
-/// Families 130 and 135 wrap the accesses into packets of the command processor.
+/// On families 130 and 135, register accesses are packets of the command processor.
 void ReadPackets(Work& work, std::vector<RegisterAccess>& accesses) {
     const auto dwords = work.GetDwords();
     for (size_t at = 0, length = 0; at < dwords.size(); at += length) {
@@ -55,7 +55,7 @@ void ReadPackets(Work& work, std::vector<RegisterAccess>& accesses) {
             add(RegisterAccess::Write, 4, 2);
         else if (is(Opcode::WaitRegMem, 7, 3))
             add(RegisterAccess::Wait, 2, 4);
-        else if (is(Opcode::CondWrite, 9, 0x104))  // the engine is always done: the condition holds
+        else if (is(Opcode::CondWrite, 9, 0x104))  // waits for the engine, which is always idle here
             work.Store(packet.words[6] | uint64_t{packet.words[7]} << 32, packet.words[8]);
         else
             work.Report(FaultKind::UnknownPacket, dwords[at], "not a register access of the JPEG engine");
@@ -105,7 +105,7 @@ std::vector<JpegJob> ReadJpegJobs(Work& work) {
         if (number == registers->targetHigh) setHigh(job.target, value);
         if (number == registers->targetLow) setLow(job.target, value);
         if (number == registers->lumaPitch)
-            job.pitches = {16 * value, 16 * value};  // the first engines know one pitch
+            job.pitches = {16 * value, 16 * value};  // older engines have one pitch for all planes
         if (number == registers->chromaPitch) job.pitches[1] = 16 * value;
         if (number == registers->tiling) job.isInTiles = value != 0;
         if (number == registers->plane) plane = value;

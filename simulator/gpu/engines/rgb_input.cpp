@@ -6,7 +6,7 @@
 namespace sim {
 namespace {
 
-/// What red and blue have in luma.
+/// Share of red and blue in luma.
 struct Weights {
     float red, blue;
 };
@@ -33,7 +33,7 @@ PictureMemory RgbInput::Convert(const Work& work, uint64_t address, size_t pitch
     luma_.assign(rowBytes * height, {});
     chroma_.assign(rowBytes * (height / 2), {});
     const auto put = [&](ByteList& plane, size_t sample, float value) {
-        // Ten bits lie in the upper ones of two bytes.
+        // Ten-bit samples are the upper bits of two bytes.
         const auto code = static_cast<uint32_t>(std::lround(hasTenBits ? 4 * value : value))
                           << (hasTenBits ? 6 : 0);
         for (size_t i = 0; i < bytes; ++i) plane[bytes * sample + i] = static_cast<std::byte>(code >> 8 * i);

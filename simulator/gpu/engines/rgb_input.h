@@ -9,13 +9,13 @@
 
 namespace sim {
 
-/// Luma and chroma of an RGB picture that an encode engine reads in place. Nobody tells the engine how
-/// colours are meant: it goes by the picture's size, as players do.
+/// Converts RGB input of an encode engine to NV12 or P010. The engine isn't told the colour space, so it uses
+/// BT.601 or BT.709 depending on the picture's size, as players do.
 class RgbInput {
 public:
-    /// Pixels have a byte for each colour. Applications say in words of the engine's own how they lie; here
-    /// it sees that by itself. The samples stay until the next picture comes. None, with a fault, when the
-    /// picture can't be read. `kept`: as in `Work::ResolveInput`.
+    /// The order of red and blue is that of the surface. Real engines are told it by a packet of the
+    /// application. The result is valid until the next call; it is empty, with a fault, if the picture can't
+    /// be read. `kept`: as in `Work::ResolveInput`.
     PictureMemory Convert(const Work& work, uint64_t address, size_t pitch, size_t width, size_t height,
                           bool hasTenBits, uint64_t kept, bool isTiled = false);
 

@@ -6,9 +6,9 @@
 
 namespace sim {
 
-/// Whether the packets are those of the decode engine's simple encoder, which are all equally long.
+/// Whether these are packets for the decode engine's simple encoder, which all have the same length.
 bool IsForSimpleEncoder(const std::vector<EnginePacket>& packets);
-/// It only tells when it is done with a picture: its stream goes nowhere that the driver knows of.
+/// Only reports that pictures are done: the driver never gets this encoder's stream.
 void RunSimpleEncoder(Work& work, const std::vector<EnginePacket>& packets);
 
 }  // namespace sim

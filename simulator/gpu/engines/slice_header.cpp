@@ -1,13 +1,12 @@
 #include "simulator/gpu/engines/slice_header.h"
 
-
 namespace sim {
 namespace {
 
 constexpr uint32_t kEncodeCopies = 1, kDecodeCopies = 2;
 constexpr uint32_t kISlice = 2;
 
-/// Stands behind what a slice says about its own order and the pictures that decoders keep.
+/// Skips the fields about order count and reference picture sets.
 bool SkipOrders(BitReader& in, size_t bits, const HevcSliceFormat& format, bool hasLongTerm) {
     const auto& [orderBits, referenceSets, hasSampleOffsets] = format;
     bool hasReference = in.Unsigned() == kISlice;  // or needs none
@@ -68,7 +67,8 @@ SliceHeaderPacket::Gap SliceHeaderPacket::GapOf(uint32_t code) const {
 }
 
 uint32_t ReadMergeCandidates(ByteView slice, size_t bits, const HevcSliceFormat& format) {
-    // The engine isn't told whether there are long-term references. Only one way fits the header's length.
+    // The engine doesn't know whether the stream has long-term references. Only one of both ways results in
+    // the header's length.
     const uint32_t plain = ReadCandidates(BitReader(slice), bits, format, false);
     return plain != 0 ? plain : ReadCandidates(BitReader(slice), bits, format, true);
 }

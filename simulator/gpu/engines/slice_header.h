@@ -7,9 +7,11 @@
 
 namespace sim {
 
-/// A slice's header as drivers send it: bits, with steps that say what comes next.
+/// A template for slice headers, as the driver sends it: bits to copy, and gaps that the engine fills for
+/// each slice, such as the first macroblock.
 class SliceHeaderPacket {
 public:
+    /// Fields that the engine fills in.
     enum class Gap : uint8_t {
         FirstMacroblock,
         MacroblockQuantizer,
@@ -32,7 +34,7 @@ public:
         }
         return false;
     }
-    /// Copies the header's bits and calls `fill` for each gap.
+    /// Copies the header's bits, and calls `fill` for each gap.
     template <typename Fill>
     void Write(BitWriter& out, const Fill& fill) const {
         size_t word = 0;
@@ -61,16 +63,16 @@ private:
     const uint32_t copies_;
 };
 
-/// What the engine must know to read the part of an HEVC slice's header that only the first slice has.
+/// What is needed to read an HEVC slice header up to the merge candidates.
 struct HevcSliceFormat {
     uint32_t orderBits = 4, referenceSets = 1;
     bool hasSampleOffsets = false;
 };
-/// How many vectors the slices of a picture offer to choose from; 0 when the header can't be read. `slice`
-/// begins with the slice's type.
+/// Returns MaxNumMergeCand of a slice header; 0 if it can't be read. `slice` starts with slice_type.
 uint32_t ReadMergeCandidates(ByteView slice, size_t bits, const HevcSliceFormat& format);
-/// How many bits a picture's order takes, where nobody tells: the first one behind an IDR picture has the
-/// order 1, 2, 4 or 8. 0 when the header can't be read.
+/// Finds the length of slice_pic_order_cnt_lsb in a stream whose parameter sets are unknown. `slice` is the
+/// header of the first picture after an IDR picture, whose order count is 1, 2, 4 or 8. Returns 0 if none
+/// fits.
 uint32_t FindOrderBits(ByteView slice, size_t bits, HevcSliceFormat format);
 
 }  // namespace sim

@@ -4,7 +4,7 @@
 
 namespace sim {
 
-/// A video engine that reads its command buffers and leaves memory alone.
+/// A video engine that only checks its command buffers, and writes no memory.
 class StreamCheck : public VideoEngine {
 public:
     void Run(Work& work) override;

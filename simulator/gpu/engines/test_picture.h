@@ -4,19 +4,18 @@
 
 namespace sim {
 
-/// Stands in for a picture that nothing here can decode. It never looks like one: a grey ramp whose first
-/// rows show, as black and white cells, what the engine was told, so that a test can see that the right bytes
-/// reached the right plane.
+/// Replaces a picture that can't be decoded: a grey ramp. Its first rows contain the members below as black
+/// and white cells, so that tests can check that the right data reached the right plane.
 struct TestPicture {
-    static constexpr uint32_t kCell = 16;   // pixels, each way
-    static constexpr uint32_t kCells = 72;  // they go on in the next row at the target's right edge
+    static constexpr uint32_t kCell = 16;   // width and height in pixels
+    static constexpr uint32_t kCells = 72;  // continued in the next row of cells at the right edge
 
     uint8_t codec = 0;
     uint32_t feedbackNumber = 0;
     uint32_t checksum = 0;  // CRC-32 of the data that the engine got
 
     void Draw(const DecodeTarget& target) const;
-    /// The numbers in a picture of `width` columns that was drawn into 8-bit luma samples.
+    /// Reads the members from 8-bit luma samples of a picture with `width` columns.
     static TestPicture Read(ByteView luma, size_t pitch, uint32_t width);
 
     bool operator==(const TestPicture&) const = default;

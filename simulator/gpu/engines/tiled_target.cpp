@@ -3,7 +3,7 @@
 namespace sim {
 namespace {
 
-/// For this kind of tiles, pitches count dwords.
+/// Kind of tiling for which pitches are in dwords.
 constexpr uint32_t kDwordTiles = 3;
 
 }  // namespace
@@ -30,7 +30,7 @@ bool TiledTarget::ForEachByte(Visit visit) const {
     size_t at = 0;
     for (const bool isChroma : {false, true}) {
         const TiledPlane plane{tiling_.mode, isChroma ? tiling_.chroma : tiling_.luma, pitch_, isChroma};
-        // The fields of stacked targets lie apart.
+        // In stacked targets, each field is stored separately.
         const uint32_t first = isChroma ? planes_.chromaOffset : planes_.lumaOffset;
         const uint32_t second = isChroma ? tiling_.otherChromaOffset : tiling_.otherLumaOffset;
         for (uint32_t y = 0; y < (isChroma ? rows_ / 2 : rows_); ++y) {

@@ -10,19 +10,19 @@
 
 namespace sim {
 
-/// One plane of a tiled target, as the engine is told of it.
+/// A plane of a tiled target, as the message describes it.
 struct TiledPlane {
-    uint32_t mode = 0;    ///< which kind of tiles
+    uint32_t mode = 0;    ///< kind of tiling
     uint32_t tiling = 0;  ///< their sizes and order, packed
     uint32_t pitch = 0;   ///< bytes
     bool isChroma = false;
 };
 
-/// Where byte `x` of row `y` lies, counted from the plane's start. The simulator knows no tiles: whoever
-/// wants them brings this.
+/// Returns the offset of byte `x` of row `y` from the plane's start. The simulator has no tiling of its own:
+/// tests that want it provide this function.
 using TileAddress = std::function<uint64_t(const TiledPlane& plane, uint32_t x, uint32_t y)>;
 
-/// A decode target in tiles, and a plain copy of it that pictures can be written into.
+/// A tiled decode target with a linear copy, into which pictures are decoded.
 class TiledTarget {
 public:
     TiledTarget(std::span<std::byte> memory, const PlaneFields& planes, const TilingFields& tiling,
@@ -30,11 +30,11 @@ public:
 
     std::span<std::byte> Copy() { return copy_; }
     PlaneFields CopyFields() const { return {pitch_, pitch_ / 2, 0, pitch_ * rows_}; }
-    /// Brings the copy into the tiles. False when some of them lie outside of the target.
+    /// Copies the linear copy to the tiled target. Returns false if parts of it would be outside the buffer.
     bool Store() const;
 
 private:
-    /// Calls `visit` with each byte of the copy and its place in the tiles.
+    /// Calls `visit` with each byte of the copy and the corresponding byte of the tiled target.
     template <typename Visit>
     bool ForEachByte(Visit visit) const;
 

@@ -12,7 +12,7 @@ void Append(ByteList& to, std::initializer_list<uint32_t> bytes) {
     for (const uint32_t byte : bytes) to.push_back(static_cast<std::byte>(byte));
 }
 
-/// The header of what is shown or heard at a time; `size` 0 stands for any.
+/// A PES header with a presentation time. `size` 0: any length.
 ByteList StartElement(uint32_t id, uint32_t size, uint32_t headerBytes, uint64_t time) {
     ByteList element;
     const auto ticks = static_cast<uint32_t>(time);
@@ -24,7 +24,7 @@ ByteList StartElement(uint32_t id, uint32_t size, uint32_t headerBytes, uint64_t
     return element;
 }
 
-/// How many packets the driver needs for its filling: one begins like the picture, the others follow.
+/// Number of packets that the driver needs for its filler data: the first has a PES header, as pictures do.
 uint32_t CountFilling(uint32_t bytes) {
     constexpr uint32_t kOfFirst = kPacketBytes - 13 - 5;
     if (bytes < kPacketBytes) return 0;
@@ -77,7 +77,7 @@ void TransportStream::AddTables(ByteList& packets) {
 }
 
 void TransportStream::AddClock(ByteList& packets, uint64_t time) const {
-    // The second table names the packets that have it.
+    // The second table (PMT) contains the id of the packets with the clock (PCR).
     constexpr size_t kPlace = 13;
     const ByteView map = std::as_bytes(std::span(layout_.tables).subspan(layout_.places[1].place));
     Append(packets, {0x47, std::to_integer<uint32_t>(map[kPlace]) & 31,
@@ -90,7 +90,7 @@ void TransportStream::AddClock(ByteList& packets, uint64_t time) const {
 
 ByteList TransportStream::Pack(uint32_t picture, ByteView video, std::span<const ByteList> sound,
                                uint32_t filling) {
-    // Players need the data before the time at which they show them.
+    // Players need the data before the time at which they show it.
     constexpr uint64_t kDelay = 9000;
     const uint64_t time = TimeOf(picture);
     ByteList packets;
@@ -109,7 +109,7 @@ ByteList TransportStream::Pack(uint32_t picture, ByteView video, std::span<const
         const uint64_t heard = uint64_t{first + i} * layout_.soundTicks + kDelay;
         ByteList element =
             StartElement(layout_.soundId, layout_.soundPacketBytes, layout_.soundHeaderBytes, heard);
-        Append(element, {0xA0, 6, 0, 9});  // what the samples are like
+        Append(element, {0xA0, 6, 0, 9});  // LPCM header: sample format
         element.insert(element.end(), sound[i].begin(), sound[i].end());
         Add(packets, layout_.soundPid, element);
     }

@@ -10,8 +10,8 @@
 
 namespace sim {
 
-/// Puts video and sound into the packets of a transport stream, with the tables and numbers that the driver
-/// gives.
+/// Multiplexes video and sound of a recorded display into an MPEG transport stream, with the tables and
+/// packet ids that the driver provides.
 class TransportStream {
 public:
     using Layout = programs::first_encoder::Multiplex;
@@ -21,12 +21,12 @@ public:
     bool IsPacked() const { return layout_.isPlain == 0 && layout_.hasTables != 0; }
     void SetLayout(const Layout& layout) { layout_ = layout; }
 
-    /// The time of a picture, in ticks of 1/90,000 s.
+    /// Time of a picture, in ticks of 1/90,000 s.
     uint64_t TimeOf(uint32_t picture) const;
     /// The sound up to the next picture, in blocks.
     std::vector<ByteList> TakeSound(uint32_t picture);
-    /// What players get of a picture and the sound with it; either may be missing. Behind it the driver adds
-    /// `filling` bytes in packets of its own.
+    /// Returns the packets for a picture and its sound; either may be missing. The driver adds `filling`
+    /// bytes of filler data after them, in packets of its own.
     ByteList Pack(uint32_t picture, ByteView video, std::span<const ByteList> sound, uint32_t filling);
 
 private:
@@ -35,7 +35,7 @@ private:
     void Add(ByteList& packets, uint32_t pid, ByteView payload);
 
     Layout layout_;
-    std::map<uint32_t, uint32_t> counters_;  // of each part's packets
+    std::map<uint32_t, uint32_t> counters_;  // continuity_counter by packet id
     uint32_t soundBlocks_ = 0;
 };
 

@@ -5,7 +5,7 @@
 namespace sim {
 namespace {
 
-/// Places in the picture record.
+/// Offsets in the picture record.
 constexpr size_t kVc1Display = 8, kVc1Tools = 12, kVc1Structure = 16, kVc1ChromaFormat = 20, kVc1Target = 24,
                  kVc1Forward = 28, kVc1Backward = 30;
 constexpr uint32_t kVc1NoSurface = 0xFFFF, kVc1Frame = 3;
@@ -72,11 +72,11 @@ std::optional<PlanarPicture> Vc1Picture::Decode(const MessageView& message, Byte
         Picture frame = *std::exchange(firstField_, {});
         const size_t start = frame.data.size();
         Append(frame.data, bitstream);
-        // Without a code of its own it came with a frame's.
+        // The second field comes with the start code of a frame; make it that of a field.
         frame.data[start + kStartCodeBytes - 1] = std::byte{vc1::kField};
         return Finish(sequence, frame, complaints);
     }
-    // Nobody sent the second field, but others may refer to the first one.
+    // The second field is missing, but other pictures may refer to the first one.
     if (firstField_) {
         Complaints ofNobody;
         firstField_->areWhole = false;
@@ -84,7 +84,8 @@ std::optional<PlanarPicture> Vc1Picture::Decode(const MessageView& message, Byte
     }
     Picture picture = Begin(record, bitstream);
     if (!isField) return Finish(sequence, picture, complaints);
-    if (!picture.hasReferences) complaints.damage = kLacksReference;  // the rest shows with the second one
+    if (!picture.hasReferences)
+        complaints.damage = kLacksReference;  // other damage is found with the second field
     firstField_ = std::move(picture);
     return {};
 }
@@ -94,7 +95,7 @@ std::optional<PlanarPicture> Vc1Picture::Finish(const vc1::Sequence& sequence, c
     const auto decoded = Run(sequence, picture.data);
     const bool isWhole = picture.hasReferences && picture.areWhole && program_.Trouble().empty();
     if (!isWhole) complaints.damage = program_.IsDamaged() ? program_.Trouble() : kLacksReference;
-    // Whatever it refers to, the next ones may refer to it.
+    // A picture counts as a reference even if it is damaged, as later ones refer to it.
     if (!picture.isBetween) references_.Add(picture.surface, isWhole);
     return picture.hasReferences ? decoded : std::nullopt;
 }
@@ -108,7 +109,8 @@ std::optional<PlanarPicture> Vc1Picture::Run(const vc1::Sequence& sequence, Byte
     } else {
         vc1::WriteShort(header, sequence);
     }
-    // Entry points may change in the middle of a stream, but the decoder can't begin without one.
+    // Decoding can't start without an entry point header, but those may change within a stream: only a new
+    // sequence header counts as a new stream.
     if (!std::ranges::equal(header, ByteView(header_).first(std::min(header.size(), header_.size())))) {
         header_ = header;
         Append(header_, entryPoint);

@@ -9,32 +9,32 @@
 
 namespace sim {
 
-/// Decodes the pictures of a VC-1 stream. They come with their own headers; those of the stream are made anew
-/// from each message.
+/// Decodes the pictures of a VC-1 stream. They contain their own headers, but those of the stream are written
+/// anew from each message, as real engines don't get them.
 class Vc1Picture {
 public:
-    /// Always a whole frame: fields can only be decoded together, so the first one waits for the second.
-    /// Nothing for what can't be decoded and while a reference is missing. The planes live until the next
-    /// call.
+    /// Returns a whole frame, as fields can only be decoded together: the first field returns nothing. Also
+    /// returns nothing if the picture can't be decoded, or if a reference is missing. The planes are valid
+    /// until the next call.
     std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream,
                                         Complaints& complaints);
 
 private:
-    /// A frame, or the first field of one that waits for the second.
+    /// A frame, or a first field that waits for the second one.
     struct Picture {
         uint32_t surface;
-        bool isBetween, hasReferences = false, areWhole;
+        bool isBetween, hasReferences = false, areWhole;  // isBetween: a B picture
         ByteList data;
     };
 
-    /// What a message says of its references is checked before anything else is decoded.
+    /// Checks the references of a message, before anything else is decoded.
     Picture Begin(ByteView record, ByteView data);
     std::optional<PlanarPicture> Finish(const vc1::Sequence& sequence, const Picture& picture,
                                         Complaints& complaints);
     std::optional<PlanarPicture> Run(const vc1::Sequence& sequence, ByteView picture);
 
     DecoderProgram program_;
-    ByteList header_;  // the stream's, as the decoder has it
+    ByteList header_;  // the stream's headers that the decoder has
     LastReferences references_;
     std::optional<Picture> firstField_;
     std::vector<DecodedImage> images_;

@@ -7,9 +7,9 @@ namespace {
 
 constexpr size_t kRecordBytes = 116, kSegmentBytes = 2356;
 
-/// Places in the picture record.
+/// Offsets in the picture record.
 constexpr size_t kVp9Surface = 6, kLevel = 8, kLevels = 10, kVp9ReferenceList = 91, kSignBiases = 94;
-/// Places in the other buffer.
+/// Offsets in the segments' buffer.
 constexpr size_t kFeatures = 2304, kTreeProbabilities = 2336, kPredictionProbabilities = 2343,
                  kAbsolute = 2346, kMasks = 2347;
 
@@ -77,7 +77,7 @@ bool IsSound(const vp9::FrameHeader& header) {
            isSmall(header.chromaDcDelta) && isSmall(header.chromaAcDelta);
 }
 
-/// The filter's strength for a segment, before the deltas of references and modes.
+/// The loop filter level of a segment, before the deltas of references and modes.
 int GetSegmentLevel(const vp9::FrameHeader& header, size_t segment) {
     const auto& own = header.segmentation.segments[segment].features[1];
     const auto level = static_cast<int>(header.filter.level);
@@ -104,7 +104,7 @@ std::optional<PlanarPicture> Vp9Picture::Decode(const MessageView& message, Byte
         complaints.push_back("no deltas lead to these filter levels");
         return {};
     }
-    // The message doesn't say whether the picture is shown, and which slots it goes into.
+    // Whether the picture is shown, and which slots it refreshes, isn't in the message.
     vp9::FrameHeader coded;
     if (headerBytes > bitstream.size() || !vp9::ReadHeader(bitstream, {}, coded)) {
         complaints.damage = kIsDamaged;
@@ -114,7 +114,7 @@ std::optional<PlanarPicture> Vp9Picture::Decode(const MessageView& message, Byte
     header.refreshedSlots = coded.refreshedSlots;
     const uint32_t surface = ReadU8(record, kVp9Surface);
     for (Slot& slot : slots_) {
-        if (slot.surface == surface) slot = {};  // something else is there now
+        if (slot.surface == surface) slot = {};  // the surface gets other contents
     }
     const References references = header.IsIntra() ? References{} : FindReferences(record, coded, header);
 
@@ -124,7 +124,7 @@ std::optional<PlanarPicture> Vp9Picture::Decode(const MessageView& message, Byte
     images_ = program_.Decode({.kind = DecoderRequest::Vp9Picture}, frame);
     const bool isWhole = references.areThere && references.areWhole && program_.Trouble().empty();
     if (!isWhole) complaints.damage = program_.IsDamaged() ? program_.Trouble() : kLacksReference;
-    // Whatever it refers to, the next ones may refer to it.
+    // A picture counts as a reference even if it is damaged, as later ones refer to it.
     for (size_t i = 0; i < slots_.size(); ++i) {
         if (header.refreshedSlots >> i & 1) slots_[i] = {surface, isWhole};
     }
@@ -132,7 +132,7 @@ std::optional<PlanarPicture> Vp9Picture::Decode(const MessageView& message, Byte
     return images_[0].Planes();
 }
 
-/// The message names surfaces, the stream the decoder's slots.
+/// Finds the slots of the references: the message has their surfaces.
 Vp9Picture::References Vp9Picture::FindReferences(ByteView record, const vp9::FrameHeader& coded,
                                                   vp9::FrameHeader& header) const {
     References found;
@@ -150,8 +150,8 @@ Vp9Picture::References Vp9Picture::FindReferences(ByteView record, const vp9::Fr
     return found;
 }
 
-/// The message has the filter's levels for each segment, reference and mode, the stream only what is added
-/// for a reference or a mode. Any values that lead to the same levels will do.
+/// Finds lf_ref_deltas and lf_mode_deltas. The message only has the resulting levels for each segment,
+/// reference and mode, so any deltas that result in the same levels will do. Returns false if there are none.
 bool Vp9Picture::FindFilterDeltas(ByteView record, vp9::FrameHeader& header) const {
     vp9::LoopFilter& filter = header.filter;
     if (filter.level == 0 || !filter.deltasEnabled) return true;

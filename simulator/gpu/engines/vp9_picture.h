@@ -9,20 +9,21 @@
 
 namespace sim {
 
-/// Decodes the pictures of one VP9 stream. The header of each frame is made anew from the message, so that a
-/// wrong field spoils the picture; the rest of the frame stays as it is.
+/// Decodes the pictures of a VP9 stream. Real engines get the values of the uncompressed header in each
+/// message. So that header is written anew from the message here, and a wrong field corrupts the picture, as
+/// on a real GPU. The rest of the frame stays unchanged.
 class Vp9Picture {
 public:
-    /// `segments` is the buffer that holds the segments' features. Nothing for pictures that the decoder
-    /// can't make out and for those that need one it never had. One that needs a damaged picture is as far
-    /// right as it can be. The planes live until the next call.
+    /// Returns nothing if the picture can't be decoded, or if it needs a reference that was never decoded. If
+    /// a reference is damaged, the picture is as complete as possible. `segments` is the buffer with the
+    /// segments' features. The planes are valid until the next call.
     std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream, ByteView segments,
                                         Complaints& complaints);
 
 private:
     static constexpr uint32_t kNoSurface = 0x7F;
 
-    /// Of the stream and the decoder alike.
+    /// A reference slot, which is the same in the stream and in the decoder.
     struct Slot {
         uint32_t surface = kNoSurface;
         bool isWhole = false;
