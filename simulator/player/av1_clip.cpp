@@ -120,7 +120,7 @@ Av1Clip::Av1Clip(const std::vector<ByteView>& packets) {
         if (inFrame_) DropFrame();
         const auto isKey = [](const Picture& one) { return one.header.type == av1::FrameType::Key; };
         if (std::any_of(pictures_.begin() + known, pictures_.end(), isKey)) {
-            latest_.clear();  // the film may begin again
+            latest_.clear();  // the stream may start again with the same packets
         } else if (std::ssize(pictures_) > known) {
             latest_.push_back(packet);
         }
@@ -130,7 +130,7 @@ Av1Clip::Av1Clip(const std::vector<ByteView>& packets) {
 }
 
 bool Av1Clip::ComesAgain(ByteView packet) {
-    // Later pictures may look the same, but half of all numbers lie between them.
+    // A later picture may have the same data, but not within half the range of order hints.
     const size_t numbers =
         sequence_ && sequence_->orderHintBits != 0 ? 1u << (sequence_->orderHintBits - 1) : 0;
     while (latest_.size() > numbers) latest_.pop_front();
@@ -158,7 +158,7 @@ void Av1Clip::Take(const av1::Unit& unit) {
 }
 
 size_t Av1Clip::TakeHeader(ByteView payload) {
-    if (inFrame_ || !sequence_) return 0;  // a header may come again between the tiles
+    if (inFrame_ || !sequence_) return 0;  // headers may be repeated between tile groups
     av1::Slots slots;
     std::ranges::transform(slots_, slots.begin(), [this](size_t slot) {
         return slot == kNoPicture ? nullptr : &pictures_[slot].header;
@@ -190,7 +190,7 @@ void Av1Clip::Show(uint32_t slot) {
     if (pictures_[shown].header.type == av1::FrameType::Key) slots_.fill(shown);
 }
 
-/// Of which some tiles are missing.
+/// Removes a frame that lacks some of its tiles.
 void Av1Clip::DropFrame() {
     slots_ = pictures_.back().slots;
     pictures_.pop_back();

@@ -9,36 +9,38 @@
 
 namespace sim {
 
-/// The counterpart of H264Clip for AV1. Frames that refer to others which the stream lacks are left out.
+/// Reads an AV1 stream as a player does before it passes pictures to a decoder: parses headers and tracks
+/// references. Frames without their references are left out.
 class Av1Clip {
 public:
     static constexpr size_t kNoPicture = SIZE_MAX;
 
     struct Picture : PlannedPicture {
         av1::SequenceHeader sequence;
-        av1::FrameHeader header;  // with all that it takes over from earlier ones
-        ByteList tileData;        // the tiles alone, one behind the other
+        av1::FrameHeader header;  // complete, with what it takes from earlier ones
+        ByteList tileData;        // the data of all tiles, without headers
         std::vector<mmd::HostAv1Tile> tiles;
-        std::array<size_t, av1::kSlots> slots{};  // the pictures in them before this one is decoded
+        std::array<size_t, av1::kSlots> slots{};  // pictures in the slots before this one is decoded
     };
 
-    /// Throws std::runtime_error for what the class cannot read.
+    /// Throws std::runtime_error if no picture can be read.
     explicit Av1Clip(const std::vector<ByteView>& packets);
 
     /// In decoding order.
     const std::vector<Picture>& Pictures() const { return pictures_; }
-    /// The pictures as they are shown.
+    /// Indices of the pictures in output order.
     const std::vector<size_t>& Order() const { return order_; }
 
-    /// Feedback numbers count the clip's pictures from 1.
+    /// The picture parameters that a player passes to the decoder. Feedback numbers are 1 + index of the
+    /// picture.
     mmd::HostAv1Parameters Describe(size_t picture) const;
 
 private:
-    /// Networks may deliver a packet twice. Its pictures would take other references and the places of
-    /// others.
+    /// Whether a packet was already received: networks may deliver one twice, and its pictures would then
+    /// replace others.
     bool ComesAgain(ByteView packet);
     void Take(const av1::Unit& unit);
-    /// The result is the header's length.
+    /// Returns the length of the header.
     size_t TakeHeader(ByteView payload);
     void Show(uint32_t slot);
     void TakeTiles(ByteView group);
@@ -48,8 +50,8 @@ private:
     std::vector<size_t> order_;
     std::array<size_t, av1::kSlots> slots_;
     std::optional<av1::SequenceHeader> sequence_;
-    std::deque<ByteView> latest_;  // packets with pictures
-    bool inFrame_ = false;         // some of whose tiles are still to come
+    std::deque<ByteView> latest_;  // latest packets with pictures
+    bool inFrame_ = false;         // tiles of the last picture are still missing
 };
 
 }  // namespace sim

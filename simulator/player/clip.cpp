@@ -52,7 +52,7 @@ ByteList BytesOf(const auto& records) {
 }
 ByteList BytesOfOne(const auto& record) { return BytesOf(std::span(&record, 1)); }
 
-/// Of a picture in slices.
+/// The buffers of a picture that consists of slices.
 PictureBuffers BuffersOf(const auto& records) {
     return {{BufferKind::Parameters, BytesOfOne(records.parameters)},
             {BufferKind::Matrices, BytesOfOne(records.matrices)},
@@ -60,12 +60,12 @@ PictureBuffers BuffersOf(const auto& records) {
             {BufferKind::SliceControl, BytesOf(records.slices)}};
 }
 
-/// Surfaces consist of whole pairs of rows and columns.
+/// Surfaces have an even width and height.
 Clip::Picture Place(const PlannedPicture& place, uint32_t width, uint32_t height, PictureBuffers buffers) {
     return {place, width + width % 2, height + height % 2, width, height, std::move(buffers)};
 }
 
-/// Without the edges that the stream says aren't shown.
+/// Applies the cropping of the stream.
 template <typename Sequence>
 Clip::Picture Crop(Clip::Picture picture, const Sequence& sequence) {
     picture.shownLeft = sequence.cropLeft;
@@ -75,7 +75,7 @@ Clip::Picture Crop(Clip::Picture picture, const Sequence& sequence) {
     return picture;
 }
 
-/// 4:2:0 with 8 bits, or with up to so many.
+/// Throws unless the stream is 4:2:0, with at most `mostBits` bits.
 template <typename Sequence>
 void ExpectSamples(const Sequence& sequence, uint32_t mostBits, bool mayBeGrey = false) {
     const bool isGrey = sequence.chromaFormat == 0;
@@ -171,7 +171,7 @@ struct Vc1Packet {
     bool isSecondField = false, isIntra = false, isBetween = false;
 };
 
-/// Packets with a frame or a field each, of the advanced profile; all frames or all fields.
+/// Each packet contains a frame or a field of the advanced profile.
 Clip OpenVc1(ByteView stream) {
     constexpr uint32_t kWidth = 320, kHeight = 192;
     const std::vector<ByteView> packets = SplitPackets(stream);
@@ -186,7 +186,7 @@ Clip OpenVc1(ByteView stream) {
         if (isSecondField(packet)) {
             if (pictures.empty()) continue;
             if (pictures.back().isSecondField) {
-                pictures.back().data = packet;  // decoders draw it over the last one
+                pictures.back().data = packet;  // a skipped frame; decoders repeat the last one
                 continue;
             }
             Vc1Packet second = pictures.back();
@@ -198,13 +198,13 @@ Clip OpenVc1(ByteView stream) {
         BitReader in(packet);
         in.Skip(32);
         Vc1Packet picture{packet, references.size()};
-        bool needsNone = false;  // of the frames before it
+        bool needsNone = false;  // needs no reference frames
         if (inFields) {
             in.Skip(2);
-            const uint32_t types = in.Bits(3);  // of both
+            const uint32_t types = in.Bits(3);  // types of both fields
             picture.isIntra = types == 0;
             picture.isBetween = types > 3;
-            needsNone = types == 1;  // the second field may do with the first one
+            needsNone = types == 1;  // I and P: the second field may refer to the first one only
         } else if (in.Flag()) {
             picture.isIntra = in.Flag();
             picture.isBetween = !picture.isIntra;
@@ -303,7 +303,7 @@ Clip OpenClip(const std::string& name, ByteView stream) {
                                                  : nullptr;
     if (!open) throw std::runtime_error("no decoder for " + name);
     Clip clip = open(stream);
-    // Where the stream doesn't say more, each picture is shown once.
+    // Unless the stream says otherwise, each picture is shown once.
     if (clip.order.empty()) {
         const std::vector<PlannedPicture> places(clip.pictures.begin(), clip.pictures.end());
         clip.order = OrderOf(places);

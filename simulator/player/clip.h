@@ -8,25 +8,26 @@
 
 namespace sim {
 
-/// A film ready for a decoder: its pictures in decoding order, each with what an application hands over.
+/// A video ready for decoding: its pictures in decoding order, each with the buffers that an application
+/// passes to the decoder.
 struct Clip {
     struct Picture : PlannedPicture {
         uint32_t width = 0, height = 0;            ///< as coded
-        uint32_t shownWidth = 0, shownHeight = 0;  ///< without what only fills up the last blocks
+        uint32_t shownWidth = 0, shownHeight = 0;  ///< without padding
         PictureBuffers buffers;
         uint32_t shownLeft = 0, shownTop = 0;
     };
 
     VideoStream stream;
     std::vector<Picture> pictures;
-    std::vector<size_t> order;  ///< the pictures as they are shown: some never, some more than once
+    std::vector<size_t> order;  ///< output order: indices of pictures, some missing, some repeated
 };
 
-/// One of the clips that the build makes. Its name's ending tells the codec.
+/// Opens one of the clips that the build makes. The extension of its name determines the codec.
 Clip OpenClip(const std::string& name);
-/// The same of any stream. Throws std::runtime_error when it has nothing that an engine could decode.
+/// The same for any stream. Throws std::runtime_error if it contains nothing that an engine can decode.
 Clip OpenClip(const std::string& name, ByteView stream);
-/// An MPEG-4 clip for applications that describe its pictures in a private way.
+/// The same for applications that describe MPEG-4 pictures in a vendor's own layout.
 Clip OpenPrivateMpeg4Clip(const std::string& name);
 
 }  // namespace sim

@@ -12,7 +12,7 @@
 namespace sim {
 namespace {
 
-/// Samples of one byte or two from the start of the data, which then begin behind them.
+/// Reads a plane of one- or two-byte samples from the start of `data`, and removes it there.
 std::vector<uint16_t> TakePlane(ByteView& data, size_t samples, size_t sampleBytes) {
     const ByteView from = data.first(samples * sampleBytes);
     data = data.subspan(from.size());

@@ -8,15 +8,14 @@
 
 namespace sim {
 
-/// One of the clips that the build makes, for example "h264_main.h264". Throws when there is none.
+/// Loads one of the clips that the build makes, such as "h264_main.h264". Throws if there is none.
 ByteList LoadClip(const std::string& name);
 
-/// Streams that don't show where their pictures end lie in the file as packets, each behind its length as a
-/// 32-bit number. Throws std::runtime_error when the lengths don't fit.
+/// Splits the file of a codec without start codes. It consists of packets, each with its length before it as
+/// a 32-bit number. Throws std::runtime_error if the lengths are wrong.
 std::vector<ByteView> SplitPackets(ByteView stream);
 
-/// The pictures that a decoder must make of a clip, in output order, as its coder or another maker's decoder
-/// has them.
+/// The correct pictures of a clip in output order, from its encoder or from another decoder.
 std::vector<Frame> LoadPictures(const std::string& name);
 
 }  // namespace sim

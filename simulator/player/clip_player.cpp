@@ -5,7 +5,7 @@
 namespace sim {
 namespace {
 
-/// Of the pictures for which the decoder is opened.
+/// The width or height for which the decoder is created.
 uint32_t SizeOf(const Clip& clip, uint32_t Clip::Picture::*side) {
     return clip.stream.mayGrow ? std::ranges::max(clip.pictures, {}, side).*side : clip.pictures[0].*side;
 }

@@ -13,33 +13,35 @@ namespace sim {
 class ClipPlayer {
 public:
     ClipPlayer(std::unique_ptr<VideoPath> path, const Clip& clip);
-    /// The device is one of either host.
+    /// `Device` is `Dx9Device` or `Dx11Device`.
     template <typename Device>
     ClipPlayer(Device& device, const Clip& clip) : ClipPlayer(MakeVideoPath(device), clip) {}
     ClipPlayer(const ClipPlayer&) = delete;
     ClipPlayer& operator=(const ClipPlayer&) = delete;
     ~ClipPlayer();
 
-    /// The rest of the film in output order. Ends early when a picture is refused.
+    /// Decodes the rest of the clip, and returns its pictures in output order. Stops when the library refuses
+    /// one.
     std::vector<Frame> Play();
 
     // Or picture by picture.
 
+    // The following functions decode picture by picture.
     bool HasNext() const { return next_ < clip_.pictures.size(); }
     const Clip::Picture& Next() const { return clip_.pictures[next_]; }
-    /// By which the decoder reports on it.
+    /// Number of the next picture in the decoder's status reports.
     uint32_t NextNumber() const { return static_cast<uint32_t>(next_ + 1); }
-    /// Where the next picture goes.
+    /// The next picture's surface.
     SurfaceHandle NextTarget();
-    /// 0 or the host's error code. Either way the picture's turn is over.
+    /// Returns 0 or the host's error code. The next call decodes the next picture in either case.
     uint32_t DecodeNext();
-    /// With other buffers than the clip's own.
+    /// The same with other buffers than those of the clip, split into several calls.
     uint32_t DecodeNext(std::span<const PictureBuffers> calls);
-    /// The next pictures to be shown, as far as they are decoded. Waits for the GPU.
+    /// Returns the next pictures in output order, as far as they are decoded. Waits for the GPU.
     std::vector<Frame> Show();
-    /// What is in the surface of a decoded picture by now.
+    /// The current contents of a decoded picture's surface.
     Frame Read(const Clip::Picture& picture);
-    /// From the first picture again.
+    /// Starts again with the first picture.
     void Rewind();
 
     VideoDecoder& Decoder() { return decoder_; }

@@ -9,7 +9,7 @@ namespace {
 
 using Table = mmd::DxxFunctionTable;
 
-/// Direct3D 11 numbers the kinds of buffers from 1 on.
+/// Direct3D 11 numbers the types of buffers from 1 on.
 BufferKind KindOf(uint32_t type) {
     return static_cast<BufferKind>(static_cast<uint32_t>(BufferKind::Parameters) + type - 1);
 }
@@ -47,7 +47,7 @@ public:
     mmd::HostHandle Decoder() const override { return static_cast<mmd::HostHandle>(decoder_); }
 
 private:
-    /// An application has a view for each target.
+    /// Applications have a view for each target.
     const mmd::Ticket* ViewOf(SurfaceHandle target) {
         std::unique_ptr<mmd::Ticket>& view = views_[target];
         if (!view) {
@@ -66,11 +66,11 @@ private:
     uint32_t Submit(SubmitEntry<Buffer> entry, std::span<const mmd::HostCompressedBuffer> buffers);
 
     Dx11Device& device_;
-    uint32_t calls_ = 0;  ///< applications describe buffers in three ways, which take turns
+    uint32_t calls_ = 0;  ///< there are three calls to submit buffers, used alternately
     mmd::Guid profile_;
     mmd::Ticket decoder_ = mmd::Ticket::None;
     std::map<SurfaceHandle, std::unique_ptr<mmd::Ticket>> views_;
-    std::map<HostHandle, uint32_t> types_;  ///< of the buffers
+    std::map<HostHandle, uint32_t> types_;  ///< types of the decoder's buffers
 };
 
 uint32_t Dx11Path::Open(const VideoStream& stream, uint32_t width, uint32_t height, Buffers& buffers) {
@@ -82,7 +82,7 @@ uint32_t Dx11Path::Open(const VideoStream& stream, uint32_t width, uint32_t heig
     device_.Call(&Table::GetDecoderConfigCount, &description, &configs);
     if (!IsOffered(device_, stream) || isSupported == 0 || configs == 0) return kNotOffered;
 
-    // Slices in their short form, where there is a choice.
+    // Prefer short slice records if there is a choice.
     mmd::DxxDecoderArguments arguments{description, {}};
     for (uint32_t i = 0; i < configs; ++i) {
         mmd::HostDecodeConfig config;

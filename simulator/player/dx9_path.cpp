@@ -9,7 +9,7 @@ namespace {
 
 constexpr uint32_t kNotSupported = 0x80004001, kOutOfMemory = 0x8007000E;
 
-/// Asks for the length of a list, then for the list.
+/// Queries the length of a list, then the list.
 template <typename Item>
 std::vector<Item> AskForList(Dx9Device& device, mmd::HostCapsQuery count, mmd::HostCapsQuery list,
                              const void* about) {
@@ -90,7 +90,7 @@ uint32_t Dx9Path::Open(const VideoStream& stream, uint32_t width, uint32_t heigh
         buffers[static_cast<BufferKind>(info.format)] = surface;
     }
 
-    // Slices in their short form, where there is a choice.
+    // Prefer short slice records if there is a choice.
     const auto* const config =
         &*std::ranges::max_element(configs, {}, [](const auto& each) { return each.bitstreamRaw; });
     mmd::HostDecodeDeviceRequest request{.profile = &stream.profile,

@@ -8,7 +8,7 @@
 namespace sim {
 namespace {
 
-/// That the tests' applications pass with a command.
+/// Most surfaces of a command.
 constexpr size_t kMostSurfaces = 12;
 
 }  // namespace

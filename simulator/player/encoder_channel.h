@@ -9,7 +9,7 @@
 
 namespace sim {
 
-/// The way of an application's commands to one of the private encoder interfaces, through either host.
+/// Sends an application's commands to one of the library's private encoder interfaces, on Direct3D 9 or 11.
 class EncoderChannel {
 public:
     EncoderChannel(Dx9Device& device, uint32_t interfaceId);
@@ -18,19 +18,19 @@ public:
     EncoderChannel& operator=(const EncoderChannel&) = delete;
     ~EncoderChannel();
 
-    /// False when the library has no such interface.
+    /// False if the library has no such interface.
     explicit operator bool() const { return send_ != nullptr; }
-    /// What the host's entry answers; everything else stands in the command's record.
+    /// Returns what the host's entry returns. The encoder's own status is in the command's record.
     uint32_t Send(void* command, std::span<const SurfaceHandle> surfaces) const;
 
-    /// The host's name for the interface, on Direct3D 9.
+    /// Direct3D 9: the host's handle of the interface.
     mmd::HostHandle Extension() const { return extension_; }
 
 private:
     std::function<uint32_t(void* command, std::span<const SurfaceHandle> surfaces)> send_;
     std::function<void()> close_;
     mmd::HostHandle extension_ = 0;
-    mmd::Ticket decoder_{};  ///< on Direct3D 11, where encoders come in the place of a decoder
+    mmd::Ticket decoder_{};  ///< Direct3D 11: applications reach encoders as a decoder
 };
 
 }  // namespace sim

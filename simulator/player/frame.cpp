@@ -9,13 +9,14 @@
 namespace sim {
 namespace {
 
-/// The samples of a row that start at `first` and are `step` apart.
+/// Appends `count` samples of a row, which start at `first` and are `step` apart.
 void Append(std::vector<uint16_t>& plane, std::span<const std::byte> row, size_t count, size_t first,
             size_t step) {
     for (size_t i = 0; i < count; ++i) plane.push_back(std::to_integer<uint16_t>(row[first + i * step]));
 }
 
-/// Words carry ten bits at their upper end. Anything in the lower ones makes a sample that no picture has.
+/// Ten-bit samples are the upper bits of two bytes. If the lower bits aren't 0, the sample becomes one that
+/// no picture has, so that comparisons fail.
 void AppendWords(std::vector<uint16_t>& plane, std::span<const std::byte> row, size_t count, size_t first,
                  size_t step) {
     for (size_t i = 0; i < count; ++i) {
@@ -38,7 +39,7 @@ std::vector<uint16_t> CopyPlane(const PlanarPicture::Plane& from) {
     return plane;
 }
 
-/// Samples of these planes in turn, one byte each or the upper bits of a word.
+/// Interleaves the samples of the planes: one byte each, or the upper bits of two.
 void DrawRow(std::span<std::byte> row, std::span<const uint16_t* const> planes, uint32_t width,
              bool hasTenBits) {
     std::vector<std::byte> bytes(width * planes.size() * (hasTenBits ? 2 : 1));

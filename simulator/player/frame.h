@@ -9,7 +9,7 @@
 
 namespace sim {
 
-/// A picture as a player shows it: without the rows and columns that only fill up the last blocks.
+/// A picture as a player shows it, without padding.
 struct Frame {
     uint32_t width = 0, height = 0;
     std::array<std::vector<uint16_t>, 3> planes;  // 4:2:0 unless said otherwise
@@ -17,14 +17,14 @@ struct Frame {
     bool operator==(const Frame&) const = default;
 };
 
-/// The part of a surface that a player shows, from an even row and column on. Packed surfaces give planes
-/// with half the columns for chroma.
+/// Reads a region of a surface, which starts at an even row and column. Packed 4:2:2 surfaces result in
+/// chroma planes of full height.
 Frame ReadFrame(const SurfaceView& surface, uint32_t width, uint32_t height, uint32_t left = 0,
                 uint32_t top = 0);
-/// All that a decoder hands out.
+/// Copies everything that a decoder has returned.
 Frame ReadFrame(const PlanarPicture& picture);
 
-/// Writes a picture into a surface of the format NV12 or P010.
+/// Writes a picture into an NV12 or P010 surface.
 void DrawFrame(const SurfaceView& surface, const Frame& frame);
 
 }  // namespace sim

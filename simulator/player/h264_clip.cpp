@@ -11,7 +11,7 @@
 namespace sim {
 namespace {
 
-/// Whether a slice belongs to another picture than the one before it.
+/// Whether a slice belongs to another picture than the one before.
 bool StartsPicture(const H264Clip::Picture& next, const H264Clip::Picture& last) {
     const h264::SliceHeader &slice = next.firstSlice, &before = last.firstSlice;
     return slice.firstMb == 0 || slice.frameNum != before.frameNum || slice.field != before.field ||
@@ -20,14 +20,14 @@ bool StartsPicture(const H264Clip::Picture& next, const H264Clip::Picture& last)
            slice.deltaOrder != before.deltaOrder;
 }
 
-/// Whether the picture completes the frame that the last one began.
+/// Whether the picture is the second field of the frame that the last one started.
 bool CompletesFrame(const H264Clip::Picture& next, const H264Clip::Picture& last) {
     const h264::SliceHeader &slice = next.firstSlice, &before = last.firstSlice;
     return slice.field && before.field && !last.isSecondField && slice.bottomField != before.bottomField &&
            slice.frameNum == before.frameNum && !next.idr;
 }
 
-/// Damaged streams count to anywhere.
+/// Order counts of damaged streams may overflow.
 int32_t Wrap(int64_t count) { return static_cast<int32_t>(count); }
 
 uint32_t FieldsOf(const h264::SliceHeader& slice) { return !slice.field ? 3 : slice.bottomField ? 2 : 1; }
@@ -156,7 +156,7 @@ void H264Clip::CountOrder(Picture& picture) {
     }
 }
 
-/// Runs when all slices of the last picture were read.
+/// Updates the DPB when all slices of the last picture were read.
 void H264Clip::Mark() {
     const Picture& picture = pictures_.back();
     if (!picture.reference) return;
@@ -167,7 +167,7 @@ void H264Clip::Mark() {
     };
     auto orderCount = picture.orderCount;
     if (std::ranges::any_of(slice.marking, forgetsAll)) {
-        // Pictures behind this one count from it.
+        // After memory_management_control_operation 5, order counts start again from this picture.
         lastFrameNum_ = frameNumOffset_ = 0;
         orderHigh_ = 0;
         const int32_t first = slice.field ? orderCount[slice.bottomField] : std::ranges::min(orderCount);

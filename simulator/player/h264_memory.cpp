@@ -7,8 +7,8 @@ namespace {
 
 constexpr uint32_t kBothFields = 3;
 
-/// How commands name a picture: in streams of fields the lowest bit tells whether it has the parity of the
-/// current one.
+/// A picture number of a marking command. In fields, its lowest bit says whether the field has the current
+/// one's parity.
 struct PictureName {
     int32_t frame;
     uint32_t fields;
@@ -19,7 +19,7 @@ struct PictureName {
     }
 };
 
-/// Frame numbers from before they wrapped count as negative.
+/// FrameNumWrap: frame_num from before the last wrap is negative.
 int32_t Unwrap(uint32_t frameNum, uint32_t current, uint32_t maxFrameNum) {
     return static_cast<int32_t>(frameNum) - static_cast<int32_t>(frameNum > current ? maxFrameNum : 0);
 }
@@ -48,7 +48,7 @@ void H264Memory::Take(const Newcomer& picture, const h264::SliceHeader& slice,
         first->frameNum = self.frameNum;
         return;
     }
-    // The oldest short-term picture makes room.
+    // Sliding window: remove the oldest short-term reference.
     while (references_.size() >= std::max(sequence.referenceFrames, 1u)) {
         references_.erase(std::ranges::min_element(references_, {}, [&](const Reference& reference) {
             return reference.longTerm ? INT32_MAX : Unwrap(reference.frameNum, slice.frameNum, maxFrameNum);
@@ -85,8 +85,8 @@ void H264Memory::Apply(const h264::MarkingCommand& command, const Newcomer& pict
                    [](const Reference& reference) { return static_cast<int32_t>(reference.frameNum); });
             break;
         case kKeep: {
-            // The second field of a frame follows the first one to the same index. A picture that is there
-            // already may have had the same number.
+            // The second field of a frame gets the long-term index of the first one, so prefer the frame that
+            // already has it: another reference may have the same number.
             const auto find = [&](bool longTerm) {
                 return std::ranges::find_if(references_, [&](const Reference& reference) {
                     return reference.longTerm == longTerm && number(reference) == shortTerm.frame &&

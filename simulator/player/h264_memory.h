@@ -4,31 +4,31 @@
 
 namespace sim {
 
-/// The pictures that an H.264 stream keeps for others to refer to, by its marking commands.
+/// The reference pictures in the DPB of an H.264 stream, updated by sliding window and marking commands.
 class H264Memory {
 public:
-    /// A frame, one of its fields or both.
+    /// A reference frame, or one of its fields.
     struct Reference {
-        size_t picture;  // the frame's first one
+        size_t picture;  // index of the frame's first picture
         bool longTerm;
-        uint32_t frameNum;  // or the index of a long-term picture
+        uint32_t frameNum;  // or LongTermFrameIdx
         uint32_t fields;    // 1 top, 2 bottom
         std::array<int32_t, 2> orderCounts;
-        uint32_t codedFrameNum;  // also of a long-term picture
+        uint32_t codedFrameNum;  // frame_num, also for long-term references
     };
 
-    /// What the marking of a reference picture depends on.
+    /// The picture that is added, as far as marking depends on it.
     struct Newcomer {
-        size_t frame;  // the frame's first picture, for a second field, too
+        size_t frame;  // index of the frame's first picture
         bool idr;
         uint32_t fields;
         std::array<int32_t, 2> orderCounts;
     };
 
-    /// The oldest first.
+    /// Oldest first.
     const std::vector<Reference>& References() const { return references_; }
     void Clear() { references_.clear(); }
-    /// Runs when all slices of the picture were read.
+    /// Adds a picture after all of its slices were read.
     void Take(const Newcomer& picture, const h264::SliceHeader& slice, const h264::SequenceSet& sequence);
 
 private:

@@ -5,7 +5,7 @@ namespace {
 
 constexpr uint32_t kFirstLevelOfLargeBipred = 31;
 
-/// Those of the stream: sequence and picture set.
+/// Copies the values of the parameter sets.
 void FillSets(const H264Clip::Picture& picture, mmd::HostH264Parameters& parameters) {
     const h264::SequenceSet& sequence = picture.sequence;
     const h264::PictureSet& set = picture.set;

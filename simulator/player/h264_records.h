@@ -6,13 +6,13 @@
 
 namespace sim {
 
-/// A picture as an application hands it to a decoder.
+/// The buffers of a picture that an application passes to a decoder.
 struct H264Records : SliceBuffers {
     mmd::HostH264Parameters parameters;
     mmd::HostH264Matrices matrices;
 };
 
-/// Feedback numbers count the clip's pictures from 1.
+/// Feedback numbers are 1 + index of the picture.
 H264Records DescribePicture(const H264Clip& clip, size_t picture);
 
 }  // namespace sim

@@ -14,7 +14,7 @@ HevcClip::HevcClip(ByteView stream) {
     hevc::ParameterSets sets;
     for (ByteView unit : SplitUnits(stream)) {
         const hevc::UnitHeader header(unit);
-        if (header.layer != 0) continue;  // the first layer is a film of its own
+        if (header.layer != 0) continue;  // only decode the base layer
         if (header.type == hevc::UnitHeader::kSequenceEnd) isCut_ = true;
         if (header.type == hevc::UnitHeader::kMessages) isEntry_ |= HasRecoveryPoint(unit.subspan(2));
         if (header.IsSlice()) {
@@ -38,14 +38,14 @@ void HevcClip::Take(ByteView unit, const hevc::ParameterSets& sets) {
     Picture& picture = pictures_.back();
     const auto slice = hevc::ReadSliceHeader(payload, picture.sequence, picture.set);
     if (!slice) return;
-    // The first slice of another picture is lost.
+    // The slice belongs to another picture, whose first slice is missing.
     if (!slice->dependent && slice->orderCountLsb != picture.firstSlice.orderCountLsb) inPicture_ = false;
     if (!inPicture_) return;
     picture.intra &= slice->dependent || slice->type == hevc::SliceHeader::kI;
     picture.slices.push_back(unit);
 }
 
-/// False when the picture is left out.
+/// Starts a picture with its first slice. Returns false if it is left out.
 bool HevcClip::Begin(ByteView payload, const hevc::ParameterSets& sets) {
     const hevc::UnitHeader unit(payload);
     const bool isRecovery = std::exchange(isEntry_, false);
@@ -74,7 +74,7 @@ bool HevcClip::Begin(ByteView payload, const hevc::ParameterSets& sets) {
     }
     picture.orderCount = CountOrder(picture, unit);
     if (picture.orderCount < start_) return false;
-    // Players leave out one that comes again, and know it by its count.
+    // Leave out a picture that is repeated: its order count is known.
     const auto isSame = [&](const PictureTimes& times) {
         return times.period == period_ && times.orderCount == picture.orderCount;
     };
@@ -90,7 +90,7 @@ bool HevcClip::Begin(ByteView payload, const hevc::ParameterSets& sets) {
     return true;
 }
 
-/// Whether the key picture isn't shown behind all before it: then the stream has jumped back.
+/// Whether a random access point comes after a jump back: then it isn't shown after all pictures before.
 bool HevcClip::ComesAgain(const Picture& picture, const hevc::UnitHeader& unit) {
     skipsLeading_ = false;
     const int32_t orderCount = CountOrder(picture, unit);
@@ -112,9 +112,9 @@ int32_t HevcClip::CountOrder(const Picture& picture, const hevc::UnitHeader& uni
     return count;
 }
 
-/// Pictures that come late make others be forgotten too soon, but these still wait to be shown. What a
-/// damaged stream lacks is left out, as lists repeat what they have. If that is nothing, the nearest picture
-/// stands in.
+/// Finds the references of a picture. Late pictures may already have removed some from the DPB, but these are
+/// still in their surfaces while they wait for output. References that a damaged stream lacks are left out,
+/// since reference lists repeat the others. If none is left, the nearest picture replaces them.
 void HevcClip::FindReferences(Picture& picture) {
     constexpr size_t kMostReferences = 15;
     if (picture.idr) return;
@@ -134,9 +134,9 @@ void HevcClip::FindReferences(Picture& picture) {
         if (picture.references.size() == kMostReferences) return;
         if (named == memory_.end()) {
             if (!used) return;
-            // The picture's own surface says that there is none.
+            // The picture's own index means that there is none.
             missing = {pictures_.size(), orderCount, longTerm, true};
-            // Slices that change their lists have to know how many there were.
+            // The number of references determines the length of list changes in slice headers, so keep it.
             if (picture.set.listChangesPresent) picture.references.push_back(*missing);
             return;
         }

@@ -5,27 +5,28 @@
 
 namespace sim {
 
-/// The counterpart of H264Clip for HEVC. Pictures that refer to others which the stream lacks are left out
-/// at its start and behind a cut.
+/// Reads an HEVC stream as a player does before it passes pictures to a decoder: parses headers, derives
+/// picture order counts, and tracks references. At the stream's start and after a cut, pictures without their
+/// references are left out.
 class HevcClip {
 public:
     struct Reference {
-        size_t picture;  // index into Pictures()
+        size_t picture;  // index in `Pictures`
         int32_t orderCount;
-        bool longTerm, used;  // `used`: by this picture; the others are kept for later ones
+        bool longTerm, used;  // `used`: by this picture; others are kept for later ones
     };
 
     struct Picture : PlannedPicture {
         hevc::SequenceSet sequence;
         hevc::PictureSet set;
         hevc::SliceHeader firstSlice;
-        std::vector<ByteView> slices;  // whole units without start codes; they point into the stream
+        std::vector<ByteView> slices;  // NAL units without start codes, inside the stream
         bool idr = false, randomAccess = false, intra = true;
         int32_t orderCount = 0;
-        std::vector<Reference> references;  // earlier pictures, later ones, long-term ones, by distance
+        std::vector<Reference> references;  // earlier, later, then long-term pictures, each by distance
     };
 
-    /// The stream must outlive the clip. Throws std::runtime_error for what the class cannot read.
+    /// The stream must outlive the clip. Throws std::runtime_error if no picture can be read.
     explicit HevcClip(ByteView stream);
 
     /// In decoding order.
@@ -42,13 +43,13 @@ private:
     std::vector<PictureTimes> times_;
     std::vector<Reference> memory_;
     uint32_t period_ = 0;
-    size_t periodStart_ = 0;     // its first picture
-    int32_t start_ = INT32_MIN;  // pictures shown before this one belong to what was cut off
-    int32_t anchor_ = 0;         // order count from which the next one's high bits follow
-    bool isCut_ = true;          // nothing before the next picture counts
-    bool isEntry_ = false;       // players can begin with the next picture, whatever it refers to
+    size_t periodStart_ = 0;     // first picture since the order counts restarted
+    int32_t start_ = INT32_MIN;  // pictures with lower order counts belong before the stream's start
+    int32_t anchor_ = 0;         // order count from which the upper bits of the next one are derived
+    bool isCut_ = true;          // the next picture can't use earlier ones
+    bool isEntry_ = false;       // a recovery point precedes the next picture
     bool skipsLeading_ = false, inPicture_ = false;
-    bool isBehindSets_ = false;  // nothing but parameter sets since the last slice
+    bool isBehindSets_ = false;  // only parameter sets since the last slice
 };
 
 }  // namespace sim

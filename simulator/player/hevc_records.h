@@ -6,13 +6,13 @@
 
 namespace sim {
 
-/// The counterpart of H264Records for HEVC.
+/// The buffers of a picture that an application passes to a decoder.
 struct HevcRecords : SliceBuffers {
     mmd::HostHevcParameters parameters;
     mmd::HostHevcMatrices matrices;
 };
 
-/// Feedback numbers count the clip's pictures from 1.
+/// Feedback numbers are 1 + index of the picture.
 HevcRecords DescribePicture(const HevcClip& clip, size_t picture);
 
 }  // namespace sim

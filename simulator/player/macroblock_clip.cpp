@@ -30,11 +30,11 @@ int SampleOf(const Frame& frame, size_t plane, int x, int y) {
     return frame.planes[plane][static_cast<size_t>(at)];
 }
 
-/// How a macroblock is predicted. Without a frame it isn't.
+/// How a macroblock is predicted; without any frame it is intra-coded.
 struct Prediction {
     const Frame* forward = nullptr;
     const Frame* backward = nullptr;
-    /// In luma samples; even, so that they reach whole chroma samples.
+    /// In luma samples; even, so that chroma vectors are whole samples.
     MacroblockRecord::Vector vector{};
 
     int At(size_t plane, int x, int y) const {
@@ -76,7 +76,7 @@ Prediction FindBest(const Frame& frame, int left, int top, const Frame* forward,
     return best;
 }
 
-/// The coefficients of a block, the last one marked; nothing when all are 0.
+/// Appends the coefficients of a block that aren't 0, with the last one marked. Returns their number.
 uint8_t AppendBlock(ByteList& coefficients, const Block& block) {
     uint8_t count = 0;
     for (size_t i = 0; i < block.size(); ++i) {
@@ -135,7 +135,7 @@ Macroblocks Code(const Frame& frame, const Frame* forward, const Frame* backward
 
 Clip MakeMacroblockClip(const std::vector<Frame>& frames) {
     Clip clip{kMacroblocks, {}, {}};
-    constexpr uint32_t kBetween = 2;  // the surface of pictures that no other needs
+    constexpr uint32_t kBetween = 2;  // surface of B pictures
     const auto add = [&](size_t shown, uint32_t surface, std::optional<size_t> forward,
                          std::optional<size_t> backward) {
         const Frame& frame = frames[shown];

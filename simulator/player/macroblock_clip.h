@@ -7,11 +7,12 @@
 
 namespace sim {
 
-/// Plays applications that parse MPEG-2 themselves and hand macroblocks over: makes them from a film's
-/// frames, every other one of which is predicted from both of its neighbours. The last of an even number has
-/// none and is left out. What is decoded differs a little.
+/// Makes a clip for applications that parse MPEG-2 themselves, and pass macroblocks to the decoder. Every
+/// other frame is a B picture between its neighbours. With an even number of frames, the last one is left
+/// out. The encoding isn't lossless.
 Clip MakeMacroblockClip(const std::vector<Frame>& frames);
-/// The same buffers for a VC-1 decoder, to which they mean nothing; with data for deblocking.
+/// The same buffers for a VC-1 decoder, with data for deblocking. It can't decode them, so it shows test
+/// pictures.
 Clip ForVc1(Clip macroblocks);
 
 }  // namespace sim

@@ -8,7 +8,7 @@
 namespace sim {
 namespace {
 
-/// Whether a field completes the frame that the last picture began.
+/// Whether the field is the second one of the frame that the last picture started.
 bool CompletesFrame(const Mpeg2Clip::Picture& next, const Mpeg2Clip::Picture& last) {
     using enum mpeg2::Structure;
     const mpeg2::Structure structure = next.header.structure, before = last.header.structure;
@@ -31,7 +31,7 @@ void Mpeg2Clip::Read(ByteView stream) {
             if (inPicture && unit.size() > 1) pictures_.back().slices.push_back(unit);
             continue;
         }
-        // Slices behind anything else belong to a picture whose start is lost.
+        // Slices after any other unit belong to a picture without a header.
         if (inPicture && !pictures_.back().slices.empty()) inPicture = false;
         switch (mpeg2::CodeOf(unit)) {
             case mpeg2::kSequence:
@@ -52,7 +52,7 @@ void Mpeg2Clip::Read(ByteView stream) {
                 }
                 break;
             case mpeg2::kPicture:
-                inPicture = sequence && sequence->isExtended;  // MPEG-1 isn't played
+                inPicture = sequence && sequence->isExtended;  // else it is MPEG-1, which isn't supported
                 if (!inPicture) break;
                 pictures_.push_back({});
                 pictures_.back().sequence = *sequence;

@@ -8,20 +8,20 @@
 
 namespace sim {
 
-/// An MPEG-2 stream read the way a player reads it before it hands pictures to a decoder. The fields of a
-/// frame that are coded apart are pictures of their own with one place. What is damaged is left out.
+/// Reads an MPEG-2 stream as a player does before it passes pictures to a decoder. The two fields of a frame
+/// are separate pictures with the same surface. Damaged pictures are left out.
 class Mpeg2Clip {
 public:
     struct Picture : PlannedPicture {
         mpeg2::Sequence sequence;
         mpeg2::Picture header;
-        std::vector<ByteView> slices;  // without 00 00 01; they point into the stream
+        std::vector<ByteView> slices;  // without 00 00 01, inside the stream
         bool isSecondField = false;
-        bool inClosedGroup = false;                 // which needs nothing from before it
-        std::optional<uint32_t> forward, backward;  // surfaces that it refers to
+        bool inClosedGroup = false;                 // of a closed GOP
+        std::optional<uint32_t> forward, backward;  // surfaces of its references
     };
 
-    /// The stream must outlive the clip. Throws std::runtime_error for what the class cannot read.
+    /// The stream must outlive the clip. Throws std::runtime_error if no picture can be read.
     explicit Mpeg2Clip(ByteView stream);
 
     /// In decoding order.

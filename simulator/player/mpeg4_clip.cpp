@@ -7,8 +7,7 @@
 
 namespace sim {
 
-/// When the last two pictures that are no B pictures are shown, in ticks, and the second from which the next
-/// ones count.
+/// Output times of the last two reference pictures, in ticks, and the second from which the next times count.
 struct Mpeg4Clip::Clock {
     int64_t older = 0, newer = 0;
     int64_t second = 0, lastSecond = 0;
@@ -52,15 +51,16 @@ void Mpeg4Clip::Take(ByteView unit, const mpeg4::Layer& layer, Clock& clock) {
     const bool isBetween = picture.header.type == Bidirectional;
     const int64_t time = clock.TimeOf(picture.header, layer);
     if (!picture.header.coded) {
-        // One of the last picture's own time only fills the place of a B picture that came with that.
+        // A picture that isn't coded repeats the last one, unless it has the same time: then it only follows
+        // a B picture that was stored together with its reference.
         if (!isBetween && time > clock.newer) frames_.Repeat();
         return;
     }
-    if (picture.header.type == Sprite) return;  // which no layer has that could be read
+    if (picture.header.type == Sprite) return;  // sprites aren't supported
     MpegFrames::References references = frames_.ReferencesOf(isBetween);
     if (picture.header.type == Intra) references = {};
     if (isBetween) {
-        // Else it lacks what it lies between.
+        // Without both references, the picture is left out.
         if (!references.forward || time <= clock.older || time >= clock.newer) return;
         picture.distance = static_cast<uint32_t>(time - clock.older);
         picture.referenceDistance = static_cast<uint32_t>(clock.newer - clock.older);

@@ -8,25 +8,25 @@
 
 namespace sim {
 
-/// An MPEG-4 stream read the way a player reads it before it hands pictures to a decoder. Pictures that
-/// aren't coded show the last one again. What is damaged is left out.
+/// Reads an MPEG-4 stream as a player does before it passes pictures to a decoder. Pictures that aren't coded
+/// repeat the last one. Damaged pictures are left out.
 class Mpeg4Clip {
 public:
     struct Picture : PlannedPicture {
         mpeg4::Layer layer;
         mpeg4::Picture header;
-        ByteView data;                              // without 00 00 01; it points into the stream
-        std::optional<uint32_t> forward, backward;  // surfaces that it refers to
-        // Of a B picture from the earlier of the two, and between them, in pictures.
+        ByteView data;                              // without 00 00 01, inside the stream
+        std::optional<uint32_t> forward, backward;  // surfaces of its references
+        // For B pictures: time from the earlier reference, and between both references, in ticks.
         uint32_t distance = 0, referenceDistance = 0;
     };
 
-    /// The stream must outlive the clip. Throws std::runtime_error for what the class cannot read.
+    /// The stream must outlive the clip. Throws std::runtime_error if no picture can be read.
     explicit Mpeg4Clip(ByteView stream);
 
     /// In decoding order.
     const std::vector<Picture>& Pictures() const { return pictures_; }
-    /// The pictures as they are shown.
+    /// Indices of the pictures in output order.
     std::vector<size_t> Order() const { return frames_.Order(); }
 
 private:

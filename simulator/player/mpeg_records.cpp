@@ -12,7 +12,7 @@ uint16_t SurfaceOrNone(const std::optional<uint32_t>& surface) {
     return static_cast<uint16_t>(surface.value_or(kNone));
 }
 
-/// Those for blocks of intra pictures and of others; chroma has no matrices of its own.
+/// Matrices for intra and other blocks; chroma uses the same.
 mmd::HostMpegMatrices DescribeMatrices(const std::optional<std::array<uint8_t, 64>>& intra,
                                        const std::optional<std::array<uint8_t, 64>>& inter) {
     mmd::HostMpegMatrices matrices;
@@ -28,7 +28,7 @@ void AppendWithCode(ByteList& bitstream, ByteView unit) {
     bitstream.insert(bitstream.end(), unit.begin(), unit.end());
 }
 
-/// Flags of the engine that streams don't carry; they are always the same.
+/// Flags for the engine that aren't in the stream, and always have these values.
 constexpr uint32_t kMpeg4Marks = 1 << 1 | 1 << 6 | 1 << 13;
 
 }  // namespace

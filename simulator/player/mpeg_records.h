@@ -7,7 +7,7 @@
 
 namespace sim {
 
-/// What an application hands over for one picture of a clip.
+/// The buffers of a picture that an application passes to a decoder.
 struct Mpeg2Records {
     mmd::HostMpeg2Parameters parameters;
     mmd::HostMpegMatrices matrices;
@@ -22,7 +22,7 @@ struct Mpeg4Records {
     ByteList bitstream;
 };
 Mpeg4Records DescribePicture(const Mpeg4Clip& clip, size_t picture);
-/// The same in the private layout, which has room for the matrices.
+/// The same in a vendor's own layout, which includes the matrices.
 mmd::HostMpeg4PrivateParameters DescribePrivately(const Mpeg4Clip& clip, size_t picture);
 
 }  // namespace sim

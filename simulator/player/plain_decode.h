@@ -7,12 +7,13 @@
 
 namespace sim {
 
-/// Decode a whole stream the usual way, parameter sets included. Pictures come in output order.
+/// Decode a whole stream in software, and return its pictures in output order: what the simulated engine has
+/// to match.
 std::vector<Frame> DecodeH264(ByteView stream);
 std::vector<Frame> DecodeHevc(ByteView stream);
-/// In the order in which they are coded.
+/// The same in decoding order.
 std::vector<Frame> DecodeH264AsCoded(ByteView stream);
-/// One image; its chroma planes are as large as the luma plane, with samples repeated where they are shared.
+/// Decodes an image to 4:4:4, with repeated chroma samples if it is subsampled.
 Frame DecodeJpeg(ByteView image);
 
 }  // namespace sim

@@ -105,7 +105,7 @@ std::optional<PropertyEncoder::Output> PropertyEncoder::Poll() {
     std::array<uint64_t, 5> fields{};
     for (uint32_t i = 0; i < fields.size(); ++i) {
         Value value;
-        // The host may refuse a call, yet the output stays where it is.
+        // Tests let host calls fail, but the output stays available.
         for (int tries = 0; tries < 3 && Get(first + i, value) != 0; ++tries) {
         }
         fields[i] = value.value;

@@ -10,8 +10,8 @@
 
 namespace sim {
 
-/// An application that encodes through one of the interfaces whose sessions have properties. Operations
-/// answer the status that the library leaves in their command; 0 is success.
+/// An application that encodes with one of the newer interfaces, which are set up by numbered properties.
+/// Functions return the status in the command's record; 0 is success.
 class PropertyEncoder {
 public:
     enum class Interface : uint32_t { Hevc = 102, H264 = 103, DecodeEngineHevc = 106, Analysis = 108 };
@@ -24,7 +24,7 @@ public:
         kNotAllowed = 0x80000009,
     };
     enum State : uint32_t { kIdle = 0, kRunning = 1, kHeld = 2 };
-    /// As the interfaces pass it.
+    /// A property's value as the interfaces pass it.
     struct Value {
         uint32_t type = 0, reserved = 0;
         uint64_t value = 0, extra = 0;
@@ -48,10 +48,10 @@ public:
     PropertyEncoder& operator=(const PropertyEncoder&) = delete;
 
     explicit operator bool() const { return session_ != 0; }
-    /// How its creation went.
+    /// Status of the session's creation.
     uint32_t Result() const { return result_; }
 
-    /// Any command to the session. `arguments` follow its common fields.
+    /// Sends any command to the session. `arguments` follow the fields that all commands have.
     template <typename T>
     uint32_t Command(uint32_t number, const T& arguments, std::span<const SurfaceHandle> surfaces = {}) {
         return Send(number, std::as_bytes(std::span(&arguments, 1)), surfaces);
@@ -60,16 +60,16 @@ public:
 
     uint32_t Get(uint32_t property, Value& value);
     uint32_t Set(uint32_t property, const Value& value);
-    /// With the type that the property has.
+    /// Sets a value, with the type that the property has.
     uint32_t Set(uint32_t property, uint64_t value);
     uint32_t SetSurface(uint32_t property, SurfaceHandle surface);
     uint32_t SetState(uint32_t state) { return Command(kSetState, state); }
 
     uint32_t Encode(uint32_t* picture = nullptr);
     std::optional<Output> Poll();
-    /// Adds all that is ready to a stream.
+    /// Appends all output that is ready to `stream`.
     void Collect(ByteList& stream);
-    /// How the next output went, which is passed over.
+    /// Returns the status of the next output, and skips it.
     uint32_t PollStatus();
 
 private:
@@ -78,7 +78,7 @@ private:
     void Open(int32_t mode, const Callback* callback);
     uint32_t Send(uint32_t number, std::span<const std::byte> arguments,
                   std::span<const SurfaceHandle> surfaces);
-    /// Interfaces for HEVC have one command more in front of these.
+    /// HEVC interfaces have an additional command before this one.
     uint32_t NumberOf(uint32_t ofH264) const { return ofH264 + (interface_ != Interface::H264); }
 
     const EncoderChannel channel_;

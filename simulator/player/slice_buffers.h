@@ -9,8 +9,8 @@
 
 namespace sim {
 
-/// The slices of a picture as an application hands them to a decoder: with start codes, and a list of where
-/// they lie.
+/// A picture's slices as an application passes them to a decoder: the data with start codes, and a list of
+/// their positions.
 struct SliceBuffers {
     SliceBuffers() = default;
     explicit SliceBuffers(const std::vector<ByteView>& units);
@@ -19,8 +19,8 @@ struct SliceBuffers {
     ByteList bitstream;
 };
 
-/// Networks may deliver a slice twice, the second time among those of later pictures. But a film that begins
-/// again behind its parameter sets does so with the same slice as before.
+/// Whether a slice was already received: networks may deliver one twice, also among those of later pictures.
+/// After new parameter sets only the last picture counts, since a stream may start again with the same slice.
 template <typename Picture>
 bool CameBefore(ByteView unit, std::span<const Picture> pictures, bool isBehindSets) {
     const size_t latest = isBehindSets ? 1 : 3;

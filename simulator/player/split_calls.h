@@ -4,8 +4,8 @@
 
 namespace sim {
 
-/// The calls in which a picture with short slice records goes through buffers that hold so many bytes and
-/// slices. A slice that doesn't fit goes on in the next one.
+/// Splits a picture with short slice records into several calls, for buffers with space for `mostBytes` and
+/// `mostSlices`. A slice that doesn't fit continues in the next call.
 std::vector<PictureBuffers> SplitCalls(const PictureBuffers& picture, size_t mostBytes, size_t mostSlices);
 
 }  // namespace sim

@@ -9,22 +9,22 @@
 
 namespace sim {
 
-/// A Direct3D 11 application that has its device compose streams into frames.
+/// A Direct3D 11 application whose video processor composes several streams into frames.
 class StreamComposer {
 public:
     using Table = mmd::DxxFunctionTable;
 
-    /// Throws when the library refuses the processor.
+    /// Throws if the library refuses the processor.
     StreamComposer(Dx11Device& device, const mmd::DxxProcessorContent& content, uint32_t rateConversion = 0);
     StreamComposer(const StreamComposer&) = delete;
     StreamComposer& operator=(const StreamComposer&) = delete;
     ~StreamComposer();
 
-    /// Views last as long as the composer.
+    /// Views for surfaces. They are valid as long as the composer.
     const mmd::Ticket* Input(SurfaceHandle surface);
     const mmd::Ticket* Output(SurfaceHandle surface, uint32_t count = 1);
 
-    /// 0 or the host's error code. `frame` counts the frames of the output.
+    /// Returns 0 or the host's error code. `frame` is the number of the output frame.
     uint32_t Blit(const mmd::Ticket* output, std::span<const mmd::DxxProcessorStream> streams,
                   uint32_t frame = 0);
     uint32_t Blit(const mmd::Ticket* output, const std::vector<const mmd::Ticket*>& inputs);
@@ -35,7 +35,7 @@ public:
         device_.Call(entry, &processor, arguments...);
     }
 
-    // The host's places for the library's objects.
+    // The library writes its names for the objects here.
     mmd::Ticket enumerator{}, processor{};
 
 private:

@@ -7,7 +7,7 @@
 namespace sim {
 
 std::vector<PlannedPicture> PlanSurfaces(const std::vector<PictureTimes>& pictures) {
-    constexpr size_t kMostWaiting = 16;  // for pictures that come later; what waits longer is damaged
+    constexpr size_t kMostWaiting = 16;  // most pictures that are reordered; more are a sign of damage
     std::vector<size_t> order, lastUse(pictures.size());
     std::set<std::tuple<uint32_t, int32_t, size_t>> waiting;
     const auto showNext = [&] {
@@ -25,16 +25,17 @@ std::vector<PlannedPicture> PlanSurfaces(const std::vector<PictureTimes>& pictur
 
 std::vector<PlannedPicture> PlanSurfaces(std::span<const size_t> order, std::span<const size_t> lastUse) {
     std::vector<PlannedPicture> places(lastUse.size(), {.shown = PlannedPicture::kNever});
-    std::vector<size_t> needed(lastUse.begin(), lastUse.end());  // until this picture was decoded
+    std::vector<size_t> needed(lastUse.begin(),
+                               lastUse.end());  // picture whose decoding must end before the surface is free
     size_t decoded = 0;
     for (size_t shown = 0; shown < order.size(); ++shown) {
-        // A picture can be shown once all before it are decoded.
+        // A picture can be shown once all before it in output order are decoded.
         decoded = std::max(decoded, order[shown]);
         places[order[shown]].shown = std::min(places[order[shown]].shown, shown);
         needed[order[shown]] = std::max(decoded, needed[order[shown]]);
     }
 
-    std::vector<size_t> busy;  // for each surface
+    std::vector<size_t> busy;  // by surface: picture until which it is needed
     for (size_t i = 0; i < places.size(); ++i) {
         const auto free = std::ranges::find_if(busy, [i](size_t until) { return until < i; });
         places[i].surface = static_cast<uint32_t>(free - busy.begin());

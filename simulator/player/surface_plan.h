@@ -7,27 +7,29 @@
 
 namespace sim {
 
-/// What the order of pictures depends on, where the stream doesn't say when each is shown.
+/// What determines the output order and surface of a picture in streams with order counts.
 struct PictureTimes {
-    uint32_t period = 0;     // order counts start anew with each
+    uint32_t period = 0;     // order counts restart in each period
     int32_t orderCount = 0;  // output order within the period
     size_t lastUse = 0;      // the last picture, in decoding order, that may refer to this one
     bool isShown = true;
 };
 
+/// Where a picture goes in output order and in memory.
 struct PlannedPicture {
     static constexpr size_t kNever = SIZE_MAX;
 
-    size_t shown = 0;      // place in output order, the first one if it is shown again
-    uint32_t surface = 0;  // free of any picture that is still referred to or still to be shown
+    size_t shown = 0;      // index in output order; kNever: not shown
+    uint32_t surface = 0;  // no other picture in it is still referenced or waits for output
 };
 
-/// Play the application that knows its whole film: pictures come and go in decoding order.
+/// Assigns surfaces as a player does, which needs few of them: a surface is reused once its picture is shown
+/// and no longer referenced. Pictures are in decoding order.
 std::vector<PlannedPicture> PlanSurfaces(const std::vector<PictureTimes>& pictures);
-/// `order` are the pictures as they are shown: some never, some more than once. `lastUse` as in PictureTimes.
+/// The same for a known output order, in which pictures may be missing or repeated. `lastUse` as in
+/// `PictureTimes`.
 std::vector<PlannedPicture> PlanSurfaces(std::span<const size_t> order, std::span<const size_t> lastUse);
-/// The same for codecs whose pictures stay in slots until others take their place: what stands in a slot may
-/// be shown or referred to.
+/// The same for codecs with reference slots: a picture in a slot may still be shown or referenced.
 template <typename Picture>
 void PlaceInSurfaces(std::vector<Picture>& pictures, std::span<const size_t> order) {
     std::vector<size_t> lastUse(pictures.size());
@@ -39,7 +41,7 @@ void PlaceInSurfaces(std::vector<Picture>& pictures, std::span<const size_t> ord
     const std::vector<PlannedPicture> places = PlanSurfaces(order, lastUse);
     for (size_t i = 0; i < pictures.size(); ++i) static_cast<PlannedPicture&>(pictures[i]) = places[i];
 }
-/// The pictures as they are shown, none twice. One that shares its place with the next is part of it.
+/// Output order without repetitions. Of two fields in the same frame, only the second counts.
 std::vector<size_t> OrderOf(std::span<const PlannedPicture> places);
 
 }  // namespace sim

@@ -8,8 +8,8 @@
 
 namespace sim {
 
-/// A Direct3D 9 application that has a video processor show pictures in its window. What the library refuses
-/// is seen by the answer of `Blit`.
+/// A Direct3D 9 application whose video processor shows pictures in a window. If the library refuses the
+/// processor, `Blit` returns an error.
 class VideoBlitter {
 public:
     VideoBlitter(Dx9Device& device, SurfaceHandle window,
@@ -23,12 +23,12 @@ public:
     VideoBlitter& operator=(const VideoBlitter&) = delete;
     ~VideoBlitter() { device_.Call<mmd::DeviceEntry::DestroyExtensionDevice>(processor_); }
 
-    /// 0 or the host's error code.
+    /// Returns 0 or the host's error code.
     uint32_t SetWindow(SurfaceHandle window) {
         return device_.Call<mmd::DeviceEntry::ExtensionSetRenderTarget>(
             mmd::HostExtensionTarget{processor_, window.resource, window.subresource});
     }
-    /// The same; `blit` has all but the processor and the samples.
+    /// Returns the same. `blit` contains everything except the processor and the samples.
     uint32_t Blit(const std::vector<mmd::HostVideoSample>& samples, mmd::HostExtensionBlit blit) {
         blit.extension = processor_;
         blit.samples = samples.data();
@@ -41,9 +41,9 @@ private:
     mmd::HostHandle processor_ = 0;
 };
 
-/// What the library offers first for a video.
+/// The video processor that the library lists first for a video.
 struct OfferedProcessor {
-    /// `request` has all but the processor. Throws when there is none.
+    /// `request` contains everything except the processor. Throws if there is none.
     OfferedProcessor(Dx9Device& device, mmd::HostExtensionRequest request) {
         using enum mmd::HostCapsQuery;
         uint32_t count = 0;
@@ -56,7 +56,7 @@ struct OfferedProcessor {
     }
 
     mmd::Guid guid;
-    mmd::HostProcessorCaps caps;  ///< with the neighbours that it wants of each picture
+    mmd::HostProcessorCaps caps;  ///< including how many previous and next pictures it needs
 };
 
 }  // namespace sim

@@ -45,7 +45,7 @@ uint32_t VideoDecoder::Decode(SurfaceHandle target, std::span<const PictureBuffe
 
 uint32_t VideoDecoder::Begin(SurfaceHandle target) {
     constexpr uint32_t kOutOfMemory = 0x8007000E;
-    return target ? path_->Begin(target) : kOutOfMemory;  // the application may have no surface
+    return target ? path_->Begin(target) : kOutOfMemory;  // the surface's creation may have failed
 }
 
 std::vector<mmd::HostCompressedBuffer> VideoDecoder::Fill(const PictureBuffers& buffers) {

@@ -11,14 +11,15 @@
 
 namespace sim {
 
-/// All that an application hands over for one picture, in the order in which it does so.
+/// One of the buffers that an application passes to the decoder for a picture.
 struct PictureBuffer {
     BufferKind kind{};
     ByteList data;
-    uint32_t macroblocks = 0;  ///< that the data are about, where the application parses the stream
+    uint32_t macroblocks = 0;  ///< number of macroblocks in it, if the application parses the stream
 };
 using PictureBuffers = std::vector<PictureBuffer>;
 
+/// A decoder's status report on a picture.
 struct PictureReport {
     uint32_t number = 0;
     uint32_t surface = 0;
@@ -27,12 +28,12 @@ struct PictureReport {
     bool operator==(const PictureReport&) const = default;
 };
 
-/// An application's decoder. It asks the device what it has, gets a decoder and its buffers from it, and
-/// hands over pictures step by step. Operations answer 0 or the host's error code.
+/// An application's decoder, on Direct3D 9 or 11. It queries what the device can decode, creates a decoder
+/// with its buffers, and passes pictures step by step. Functions return 0 or the host's error code.
 class VideoDecoder {
 public:
     VideoDecoder(std::unique_ptr<VideoPath> path, const VideoStream& stream, uint32_t width, uint32_t height);
-    /// The device is one of either host.
+    /// `Device` is `Dx9Device` or `Dx11Device`.
     template <typename Device>
     VideoDecoder(Device& device, const VideoStream& stream, uint32_t width, uint32_t height)
         : VideoDecoder(MakeVideoPath(device), stream, width, height) {}
@@ -40,21 +41,21 @@ public:
     VideoDecoder& operator=(const VideoDecoder&) = delete;
     ~VideoDecoder();
 
-    /// How its creation went.
+    /// Result of the decoder's creation.
     uint32_t Result() const { return result_; }
     explicit operator bool() const { return Handle() != 0; }
 
-    /// All steps for a picture, whose buffers may come in several calls.
+    /// Decodes a picture with all necessary steps. Its buffers may be split into several calls.
     uint32_t Decode(SurfaceHandle target, const PictureBuffers& buffers);
     uint32_t Decode(SurfaceHandle target, std::span<const PictureBuffers> calls);
 
     uint32_t Begin(SurfaceHandle target);
-    /// Copies a picture's parts into the decoder's buffers and describes them. The next call overwrites them.
+    /// Copies a picture's data into the decoder's buffers, and describes them. The next call overwrites them.
     std::vector<mmd::HostCompressedBuffer> Fill(const PictureBuffers& buffers);
     uint32_t Execute(std::span<const mmd::HostCompressedBuffer> buffers);
     uint32_t End();
 
-    /// The reports that have come since the last call, the newest first.
+    /// Status reports since the last call, newest first.
     std::vector<PictureReport> TakeReports();
 
     mmd::HostHandle Handle() const { return path_->Decoder(); }

@@ -17,7 +17,8 @@
 
 namespace sim {
 
-/// A record of an application's own, made from words at their places.
+/// A record that a test builds from 32-bit values at given offsets, as applications compiled against other
+/// headers do.
 class ApplicationRecord {
 public:
     using Words = std::initializer_list<std::pair<size_t, uint32_t>>;
@@ -43,8 +44,8 @@ private:
     std::vector<std::byte> bytes_;
 };
 
-/// An application that encodes H.264 through the private entries of its video processors. Operations answer
-/// the status that the library leaves in their command; 0 is success.
+/// An application that encodes H.264 with the first encode engine. Functions return the status in the
+/// command's record; 0 is success.
 class VideoEncoder {
 public:
     using Picture = mmd::EncodeH264Picture;
@@ -75,25 +76,25 @@ public:
     struct Properties {
         uint32_t width = 0, height = 0;
         uint32_t profile = 77, level = 40;
-        uint32_t longTerm = 0;  ///< pictures that can be kept for long
+        uint32_t longTerm = 0;  ///< number of long-term references
         uint32_t references = 0;
-        uint32_t layers = 0;      ///< that can be left out one by one; 0: the stream has none
-        bool isWireless = false;  ///< the stream goes to a display, with little delay
+        uint32_t layers = 0;      ///< temporal layers; 0: none
+        bool isWireless = false;  ///< for a wireless display, with low latency
         bool hasLowLatency = false;
         void (*onPicture)(void* context) = nullptr;
         void* context = nullptr;
     };
     struct Request {
         Type type = Type::Automatic;
-        std::optional<uint32_t> keepAs{};   ///< long-term picture
-        std::optional<uint32_t> useOnly{};  ///< a bit for each long-term picture that may be referred to
-        bool ends = false;                  ///< no picture comes after it
+        std::optional<uint32_t> keepAs{};   ///< index of the long-term reference that it becomes
+        std::optional<uint32_t> useOnly{};  ///< mask of the long-term references that it may use
+        bool ends = false;                  ///< last picture of the stream
         Part part = Part::Frame;
         bool insertsHeaders = false;
-        bool refreshes = false;            ///< a wave of refreshed columns begins
-        SurfaceHandle reconstructed{};     ///< gets the picture as decoders will see it
+        bool refreshes = false;            ///< starts an intra refresh cycle
+        SurfaceHandle reconstructed{};     ///< gets the reconstructed picture
         std::span<const std::byte> map{};  ///< a quantiser for each macroblock
-        /// The picture is coded by itself and refers to these.
+        /// References in surfaces of the application, for a picture that is encoded separately.
         std::array<SurfaceHandle, 2> direct{};
     };
     struct Output {
@@ -107,20 +108,20 @@ public:
     VideoEncoder& operator=(const VideoEncoder&) = delete;
 
     explicit operator bool() const { return session_ != 0; }
-    /// How its creation went.
+    /// Status of the session's creation.
     uint32_t Result() const { return result_; }
 
-    /// Any command to the session, or to the interface itself.
+    /// Sends any command to the session, or to the interface itself.
     uint32_t Command(uint32_t number, ApplicationRecord* in, ApplicationRecord* out,
                      std::span<const SurfaceHandle> surfaces = {});
     uint32_t SetParameters(ParameterItem item, ApplicationRecord record);
     uint32_t Encode(SurfaceHandle picture, const Request& request, uint32_t* frameId = nullptr);
     uint32_t Encode(SurfaceHandle picture) { return Encode(picture, Request{}); }
-    /// Codes what the encoder keeps back.
+    /// Encodes the pictures that the encoder has delayed for reordering.
     uint32_t Finish();
-    /// What is ready. The encoder gets its memory back.
+    /// Returns the output that is ready, and releases the encoder's memory for it.
     std::vector<Output> Take();
-    /// Adds it to a stream.
+    /// Appends that output to `stream`.
     void Collect(ByteList& stream);
 
     mmd::HostHandle Extension() const { return channel_.Extension(); }

@@ -10,7 +10,8 @@ Vp9Clip::Vp9Clip(const std::vector<ByteView>& packets) {
     for (const ByteView packet : packets) {
         const auto shown = static_cast<std::ptrdiff_t>(order_.size());
         for (const ByteView frame : vp9::SplitFrames(packet)) Take(frame);
-        // Conferences send a picture in several sizes at once, of which the last one is to be seen.
+        // Spatial layers: a packet contains the picture in several sizes, of which only the last one is
+        // shown.
         if (std::ssize(order_) > shown) order_.erase(order_.begin() + shown, order_.end() - 1);
     }
     if (order_.empty()) throw std::runtime_error("no VP9 picture that could be read");

@@ -8,27 +8,29 @@
 
 namespace sim {
 
-/// The counterpart of H264Clip for VP9.
+/// Reads a VP9 stream as a player does before it passes pictures to a decoder: parses headers and tracks
+/// references.
 class Vp9Clip {
 public:
     struct Picture : PlannedPicture {
-        vp9::FrameHeader header;  // with all that it takes over from earlier ones
+        vp9::FrameHeader header;  // complete, with what it takes from earlier ones
         size_t headerBytes = 0;
-        ByteView frame;  // points into the stream
+        ByteView frame;  // inside the stream
         bool usesPreviousVectors = false;
-        std::array<size_t, 8> slots{};  // the pictures in them before this one is decoded
+        std::array<size_t, 8> slots{};  // pictures in the slots before this one is decoded
     };
     static constexpr size_t kNoPicture = SIZE_MAX;
 
-    /// The stream must outlive the clip. Throws std::runtime_error for what the class cannot read.
+    /// The stream must outlive the clip. Throws std::runtime_error if no picture can be read.
     explicit Vp9Clip(const std::vector<ByteView>& packets);
 
     /// In decoding order.
     const std::vector<Picture>& Pictures() const { return pictures_; }
-    /// The pictures as they are shown.
+    /// Indices of the pictures in output order.
     const std::vector<size_t>& Order() const { return order_; }
 
-    /// Feedback numbers count the clip's pictures from 1.
+    /// The picture parameters that a player passes to the decoder. Feedback numbers are 1 + index of the
+    /// picture.
     mmd::HostVp9Parameters Describe(size_t picture) const;
 
 private:
