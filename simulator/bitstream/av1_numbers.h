@@ -6,7 +6,8 @@
 
 namespace sim::av1 {
 
-// How headers code numbers. Each function serves those who read and those who write, as `fields.h` has them.
+// Codes of numbers in AV1 headers: su(n), ns(n), and numbers near an expected one. Each function both reads
+// and writes: `coder` is a `FieldReader` or a `FieldWriter` (`fields.h`).
 
 /// tile_log2: the smallest n for which block << n is at least `target`.
 inline uint32_t Log2Up(uint32_t block, uint32_t target) {

@@ -4,11 +4,9 @@
 
 namespace sim {
 
-// The two ways through a header. A template that takes either describes the syntax once, for those who read
-// headers and for those who write them.
-
 // Two classes with the same functions: one reads fields into variables, the other writes the variables. A
 // template that takes either describes the syntax of a header once for both directions.
+
 class FieldReader {
 public:
     static constexpr bool kWrites = false;

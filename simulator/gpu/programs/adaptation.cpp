@@ -13,24 +13,24 @@
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
 
-// Programs that find and remove what compression does to pictures: blocks, noise around edges, steps in
-// smooth areas.
+// Programs that detect and reduce compression artefacts: blocking, mosquito noise and banding. They also
+// measure how much detail a picture has.
 
 namespace sim {
 namespace {
 
 constexpr uint32_t kBlock = 8;
 
-// Blocks.
+// Blocking.
 
-/// What the slopes on both sides leave of the step from the pixel before.
+/// The step between a pixel and the one before it, without the part that the gradients on both sides explain.
 float JumpAt(const ByteRows& plane, int64_t x, int64_t y, bool isDown) {
     const auto at = [&](int64_t i) { return isDown ? plane.At(x, y + i) : plane.At(x + i, y); };
     return float(3 * (at(0) - at(-1)) - (at(1) - at(-2))) / 2;
 }
 
-/// Counts by how much jumps between blocks are larger than those inside them, a quarter for each level.
-/// Things in the picture have as many of either kind.
+/// Compares the steps at block edges with those inside blocks, and counts by how much they are larger, in
+/// quarters. Picture content has as many of both.
 void CountBlockEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const ByteRows luma = a.Plane(0);
@@ -49,8 +49,8 @@ void CountBlockEdges(const Dispatch& dispatch) {
     count[0] += uint32_t(std::max(sum / kLevels, 0.0f));
 }
 
-/// For each block by how much jumps at its left and its upper edge are larger than those inside, and how much
-/// the user wants them smoothed.
+/// For the left and upper edge of each block: by how much its step is larger than those inside the block, and
+/// how strongly to smooth it.
 void MeasureBlockEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const auto told = a.Record<records::MeasureBlockEdges>();
@@ -81,7 +81,7 @@ void MeasureBlockEdges(const Dispatch& dispatch) {
     });
 }
 
-/// Jumps between blocks that are some times as large as those around are things in the picture.
+/// Steps that are several times as large as those around are picture content, and aren't smoothed.
 void CompareBlockEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const auto told = a.Record<records::CompareBlockEdges>();
@@ -118,7 +118,7 @@ void CopyBothPlanes(const Dispatch& dispatch) {
     ForEachPartRow({part.left, part.top / 2, part.right, (part.bottom + 1) / 2}, fromPairs, toPairs, copy);
 }
 
-/// Bends three pixels on each side of an edge towards each other, the less the larger the jump is.
+/// Moves three pixels on each side of an edge towards each other; the larger the step, the less.
 void SmoothEdge(const ByteRows& plane, int64_t x, int64_t y, int64_t right, int64_t down, float limit,
                 float strength) {
     if (x < 3 * right || y < 3 * down) return;
@@ -148,7 +148,7 @@ void SmoothBlockEdges(const Dispatch& dispatch) {
         const int64_t x = told.left + column * kBlock, y = told.top + row * kBlock;
         for (int64_t i = 0; i < int64_t{kBlock}; ++i)
             SmoothEdge(luma, kIsDown ? x + i : x, kIsDown ? y : y + i, !kIsDown, kIsDown, limit, strength);
-        if ((kIsDown ? y : x) / kBlock % 2 != 0) continue;  // blocks of chroma are as large as four
+        if ((kIsDown ? y : x) / kBlock % 2 != 0) continue;  // a chroma block covers 2 x 2 luma blocks
         for (int64_t i = 0; i < int64_t{kBlock}; ++i)
             if (kIsDown)
                 SmoothEdge(chroma, x + i, y / 2, 0, 1, limit, strength);
@@ -157,25 +157,25 @@ void SmoothBlockEdges(const Dispatch& dispatch) {
     }
 }
 
-// Steps in smooth areas.
+// Banding.
 
-/// What a map tells of 4 by 4 elements.
+/// An entry of a map, for 4 x 4 elements.
 struct Area {
-    float range = 0;  ///< from the lowest to the highest one; in smooth maps how high contours are
+    float range = 0;  ///< highest minus lowest value; in smoothed maps the height of contours
     float mean = 0;
 };
 
-/// A map of areas, a number for each. Their elements have one part (luma) or two (chroma).
+/// A map of areas, one float for each. Elements have one component (luma) or two (chroma).
 template <uint32_t kParts>
 struct AreaMap {
-    /// Of a plane of so many bytes and rows. The pitch counts bytes, too.
+    /// For a plane of `width` bytes and `height` rows. `mapPitch` is in bytes.
     AreaMap(const PlaneArguments& a, uint32_t buffer, uint32_t width, uint32_t height, uint32_t mapPitch)
         : across(int((width / kParts + 3) / 4)),
           down(int((height + 3) / 4)),
           pitch(mapPitch / sizeof(float)),
           numbers(a.Values<float>(buffer, pitch * size_t(std::max(down - 1, 0)) + size_t(across) * kParts)) {}
 
-    /// The nearest one that there is.
+    /// The entry of an area; beyond the edges, the nearest one.
     Area Get(int64_t x, int64_t y, uint32_t part = 0) const {
         const float number = numbers[PlaceOf(x, y, part)], range = std::floor(number / kMeans);
         return {range, number - range * kMeans};
@@ -210,7 +210,7 @@ void FindFlatBlocks(const Dispatch& dispatch) {
             for (uint32_t part = 0; part < kParts; ++part) {
                 const int x = int(block) % map.across, y = int(block) / map.across;
                 int lowest = 255, highest = 0, sum = 0;
-                // Steps may lie between blocks, so the next pixels belong to both.
+                // Steps may be between blocks, so each block includes the next pixels.
                 for (int i = 0; i < 25; ++i) {
                     const int value = plane.At((4 * x + i % 5) * int(kParts) + part, 4 * y + i / 5);
                     lowest = std::min(lowest, value);
@@ -247,8 +247,8 @@ void SmoothFlatBlocks(const Dispatch& dispatch) {
     });
 }
 
-/// How high contours are there. Nobody has looked for those of colour: small steps of an area are some, and
-/// also belong to the next one.
+/// Height of the contours at a pixel. For chroma they weren't detected separately: small steps of an area
+/// count as contours, also for the next area.
 template <uint32_t kParts>
 float StepAt(const AreaMap<kParts>& map, uint32_t x, uint32_t y) {
     const int64_t column = x / kParts / 4, row = y / 4;
@@ -296,7 +296,7 @@ void DrawSmoothAreas(const Dispatch& dispatch) {
     });
 }
 
-/// Rows of a picture one after the other, as the CPU reads them.
+/// Copies a picture to consecutive rows, for the CPU.
 void CopyRows(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const auto told = a.Record<records::CopyRows>();
@@ -317,13 +317,13 @@ void WeakenForDrawings(const Dispatch& dispatch) {
     strength[0] = uint32_t(wanted * programs::FollowSpikes(lumas, history[0]));
 }
 
-// Noise around edges. Maps have a byte for each pixel, some for each 2 by 2.
+// Mosquito noise. Maps have a byte for each pixel, or for 2 x 2 pixels.
 
 void FindEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const auto told = a.Record<records::FindEdges>();
     const uint32_t width = 4 * told.columns - told.missing, height = told.rows;
-    // What lies beside the picture in its memory is no edge.
+    // Memory outside the picture contains no edges.
     const ByteRows luma = a.Plane(0, 4 * told.pitch).CutTo(width, height);
     const ByteRows edges = a.Plane(1, 4 * told.mapPitch), half = a.Plane(2, 4 * told.halfPitch);
     if (!a.AreValid()) return;
@@ -341,7 +341,7 @@ void FindEdges(const Dispatch& dispatch) {
         }
 }
 
-/// Ringing reaches four pixels around strong edges.
+/// Ringing extends up to four pixels from strong edges.
 void SpreadEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const auto told = a.Record<records::SpreadEdges>();
@@ -356,7 +356,8 @@ void SpreadEdges(const Dispatch& dispatch) {
         }
 }
 
-/// Small steps are texture, or noise where strong edges are near. The first number is the share of noise.
+/// Small steps are texture, or noise if strong edges are near. The first value of the statistics is the share
+/// of noise.
 void FindTexture(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const auto told = a.Record<records::FindTexture>();
@@ -398,9 +399,9 @@ void FindNoisyPixels(const Dispatch& dispatch) {
         }
 }
 
-/// Pixels count by how like they are, so that edges stay sharp.
+/// Averages neighbours, weighted by their similarity, so that edges stay sharp.
 void AverageNoise(const Dispatch& dispatch) {
-    constexpr float kNoGain = 0.65f;  // second passes have little more
+    constexpr float kNoGain = 0.65f;  // a second pass wouldn't improve much
     const PlaneArguments a(dispatch);
     const auto told = a.Record<records::AverageNoise>();
     const uint32_t left = 4 * told.left, top = told.top;
@@ -426,7 +427,7 @@ void AverageNoise(const Dispatch& dispatch) {
     });
 }
 
-// How much fine detail a picture has: the spectrum of some of its lines.
+// Amount of fine detail, from the spectrum of some lines.
 
 constexpr uint32_t kLines = 128, kSamples = 256;
 using Sample = std::complex<float>;
@@ -446,14 +447,14 @@ void TakeSamples(const Dispatch& dispatch) {
             window[i] = 0.5f - 0.5f * std::cos(2 * std::numbers::pi_v<float> * (float(i) + 0.5f) / kSamples);
             sum += window[i] * float(row[i]);
         }
-        // Brightness is no detail, but would look like the coarsest.
+        // Subtract the mean, which would otherwise count as the lowest frequency.
         const float mean = sum / (kSamples / 2);
         for (uint32_t i = 0; i < kSamples; ++i)
             samples[line * kSamples + i] = window[i] * (float(row[i]) - mean);
     }
 }
 
-/// Four spectra become one in each step. `factors` are those of all steps.
+/// A radix-4 FFT: each pass combines four spectra. `factors` contains the twiddle factors of all passes.
 void Transform(std::span<const Sample> samples, std::span<const Sample> factors, std::span<Sample> values) {
     for (size_t i = 0; i < kSamples; ++i)
         values[(i & 3) << 6 | (i >> 2 & 3) << 4 | (i >> 4 & 3) << 2 | i >> 6] = samples[i];
@@ -486,7 +487,8 @@ void FindSpectra(const Dispatch& dispatch) {
                   spectra.subspan(line * kSamples, kSamples));
 }
 
-/// Of the lines with most detail, as smooth ones look alike in all pictures.
+/// The mean power spectrum of the lines with the most detail, since smooth lines look the same in all
+/// pictures.
 void FindMeanPower(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const std::span spectra = a.Values<Sample>(0, kLines * kSamples);
@@ -503,19 +505,19 @@ void FindMeanPower(const Dispatch& dispatch) {
     std::ranges::fill(power, 0.0f);
     float mean = 0;
     for (uint32_t i = 0; i < kSamples; ++i) {
-        // Shades are no detail, and would outweigh it.
+        // Reduce low frequencies: gradients are no detail, and would dominate.
         const float part = float(std::min({i, kSamples - i, kCoarse})) / kCoarse;
         for (uint32_t line = 0; line < kDetailed; ++line)
             power[i] +=
                 part * part * std::norm(spectra[lines[line].second * kSamples + i]) / (kDetailed * 65025);
         mean += power[i] / kSamples;
     }
-    // What is as weak as rounding tells nothing.
+    // Power at the level of rounding errors has no meaning, so level it out.
     constexpr float kRounding = 0.001f;
     for (float& value : power) value += kRounding * mean;
 }
 
-/// What a filter has changed in a small picture, around the middle of the range.
+/// The difference between a small picture and its filtered version, stored around 128.
 class FindFiltered {
 public:
     explicit FindFiltered(const DrawArguments& a)
@@ -532,7 +534,8 @@ private:
     const Texture plain_, filtered_, target_;
 };
 
-/// Adds that, scaled up, to the large picture. Dark pixels change less, as the eye sees more there.
+/// Adds that difference, scaled up, to the full-size picture. Dark pixels change less, as the eye is more
+/// sensitive there.
 class AddFiltered {
 public:
     explicit AddFiltered(const DrawArguments& a)

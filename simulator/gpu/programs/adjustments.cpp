@@ -7,13 +7,14 @@
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
 
-// Brightness, contrast, hue and saturation of luma, chroma and packed pictures: each component becomes
-// constant 0 times itself plus constant 1, plus constant 2 times its partner.
+// Brightness, contrast, hue and saturation for luma, chroma and packed planes. In the shaders, each component
+// becomes constant 0 * component + constant 1 + constant 2 * its partner.
 
 namespace sim {
 namespace {
 
-/// Partners are neighbours in pairs of chroma, and the second and fourth component of packed pictures.
+/// The component that hue mixes in: the other one of a chroma pair, or the second and fourth component of
+/// packed pixels.
 enum class Partner : uint8_t { None, Neighbour, SecondNext };
 
 template <Partner kPartner>
@@ -52,7 +53,7 @@ private:
     const PicturePlace place_;
 };
 
-/// The kernels get the adjustment itself and make the factors of it.
+/// The kernels get brightness, contrast, hue and saturation themselves, and calculate the factors.
 enum class Adjusted : uint8_t { Luma, Chroma, Words };
 
 template <Adjusted kPart>

@@ -10,17 +10,17 @@
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
 
-// What compression in blocks leaves behind: ringing around edges, and steps between blocks.
+// Programs that reduce compression artefacts: ringing around edges, blocking and banding.
 
 namespace sim {
 namespace artefacts {
 namespace {
 
-constexpr int kEdge = 40;           // a step in brightness that rings
-constexpr int kSimilar = 16;        // blocks of one area
-constexpr float kSmallestStep = 3;  // of levels; others are no fault
+constexpr int kEdge = 40;           // least luma difference in a block that causes ringing
+constexpr int kSimilar = 16;        // most difference between blocks of the same area
+constexpr float kSmallestStep = 3;  // least step that counts as banding
 
-/// Numbers in memory, row by row.
+/// A map of floats in memory.
 class Map {
 public:
     Map(const Buffer& buffer, int32_t pitch) : buffer_(buffer), pitch_(pitch) {}
@@ -47,10 +47,11 @@ private:
 
 constexpr int64_t kBlock = 4;
 
+/// Measurements of a block's luma.
 struct BlockFacts {
-    int range = 0;       // between its darkest and its brightest pixel
-    int wideRange = 0;   // with the pixels right of it and below it, as steps may lie between blocks
-    float meanStep = 0;  // between neighbours
+    int range = 0;       // highest minus lowest pixel
+    int wideRange = 0;   // including the next pixels, as steps may be between blocks
+    float meanStep = 0;  // mean difference of neighbours
     int mean = 0;
 };
 
@@ -71,7 +72,7 @@ BlockFacts LookAtBlock(const ByteRows& source, int64_t x, int64_t y) {
     return {most - least, wideMost - wideLeast, float(steps) / (2 * kPixels), (sum + kPixels / 2) / kPixels};
 }
 
-/// A work item does a block.
+/// Finds blocks with ringing: those next to an edge. Each work item examines a block.
 class DetectRinging {
 public:
     explicit DetectRinging(const Arguments& a)
@@ -85,12 +86,12 @@ public:
         const auto last = std::min(span.x + span.count, uint32_t((source_.Width() + kBlock - 1) / kBlock));
         for (uint32_t x = span.x; x < last; ++x) {
             const BlockFacts facts = LookAtBlock(source_, x, span.y);
-            // The edge itself is no ringing.
+            // Blocks that contain the edge itself don't count.
             bool rings = false;
             for (int64_t i = 0; i < 9 && !rings && facts.range <= kEdge; ++i)
                 rings =
                     LookAtBlock(source_, int64_t{x} + i % 3 - 1, int64_t{span.y} + i / 3 - 1).range > kEdge;
-            // An edge beside a block isn't its own.
+            // An edge next to the block doesn't belong to it.
             ranges_.Set(x, span.y, float(std::max(facts.range, std::min(facts.wideRange, kEdge))));
             steps_.Set(x, span.y, rings ? facts.meanStep : 0);
             quarter_[span.y][2 * x] = uint8_t(facts.mean);
@@ -131,7 +132,7 @@ public:
             step /= std::max(ringing, 1.0f);
             const auto rangeOf = [this](int64_t column, int64_t row) { return ranges_.Get(column, row); };
             blurred_.Set(x, span.y, FindContours(rangeOf, width_, height_, x, span.y, kSmallestStep));
-            // The edge itself stays.
+            // Blocks with the edge itself aren't filtered.
             const bool rings = step > 0 && ranges_.Get(x, span.y) <= kEdge;
             alpha_.Set(x, span.y, rings ? weights_.Get(int64_t(std::min(step, 255.0f)), 0) * slider_ : 0);
             delta_.Set(x, span.y, step);
@@ -160,7 +161,7 @@ public:
     }
 
 private:
-    /// Contours are levelled with what is one step away at most.
+    /// Removes contours by averaging areas that differ by at most one step.
     float Smooth(int64_t x, int64_t y) const {
         const float step = contours_.Get(x, y), most = step > 0 ? step : kSimilar;
         const auto meanOf = [this](int64_t column, int64_t row) { return float(from_[row][2 * column]); };
@@ -226,10 +227,10 @@ private:
 
     const ByteRows source_, small_, target_;
     const Map dither_, contours_, alpha_, delta_;
-    const float strength_;  // against contours
+    const float strength_;  // of the filter against banding
 };
 
-// The drawn programs. Each texel is a pixel of luma.
+// Shaders for older GPUs. Each texel is a luma pixel.
 
 bool HasEdgeAround(const ByteRows& picture, int64_t x, int64_t y, int64_t reach, float edge) {
     int least = 255, most = 0;
@@ -241,7 +242,7 @@ bool HasEdgeAround(const ByteRows& picture, int64_t x, int64_t y, int64_t reach,
     return float(most - least) > edge;
 }
 
-/// The mean of those neighbours that hardly differ.
+/// The mean of neighbours that differ by less than `limit`.
 float SimilarMean(const ByteRows& picture, int64_t x, int64_t y, float limit) {
     const int own = picture.At(x, y);
     float sum = 0, count = 0;
@@ -254,7 +255,7 @@ float SimilarMean(const ByteRows& picture, int64_t x, int64_t y, float limit) {
     return sum / count;
 }
 
-/// A picture of half the size. Small steps beside large ones are smoothed.
+/// Downscales 2:1, and smooths small steps near large ones, as these are ringing.
 class HalveLuma {
 public:
     explicit HalveLuma(const DrawArguments& a)
@@ -300,9 +301,9 @@ private:
 };
 
 constexpr int64_t kCodedBlock = 8;
-constexpr float kStepUnits = 16;  // steps are small: they are kept in parts
+constexpr float kStepUnits = 16;  // steps are stored in 1/16, as they are small
 
-/// By how much the steps to the left and the upper block are larger than those beside them.
+/// For each block: by how much the steps to its left and upper neighbour are larger than those next to them.
 class FindBlockSteps {
 public:
     explicit FindBlockSteps(const DrawArguments& a) : source_(a.Sampled(0)), target_(a.Target(0)) {}
@@ -348,8 +349,8 @@ private:
     const float limit_;
 };
 
-/// Goes towards the smaller picture near edges, and over the borders of blocks as far as their steps allow. A
-/// curve tells how much differences of 0 to 31 count.
+/// Reduces ringing by mixing in the smoothed small picture near edges, and blocking by smoothing across block
+/// edges, as far as `FindBlockSteps` allows. A table contains the weight of differences from 0 to 31.
 class JoinSmallLuma {
 public:
     explicit JoinSmallLuma(const DrawArguments& a)
@@ -385,7 +386,7 @@ private:
         const int64_t side = place == 0 ? -1 : 1;
         const int64_t right = isAcross ? side : 0, down = isAcross ? 0 : side;
         const auto difference = float(source_.At(x + right, y + down) - source_.At(x, y));
-        // The block right of or below a border knows its step.
+        // A step is stored with the block on its right or below.
         const auto limit = float(steps_.At((x + std::max<int64_t>(right, 0)) / kCodedBlock,
                                            (y + std::max<int64_t>(down, 0)) / kCodedBlock)) /
                            kStepUnits;

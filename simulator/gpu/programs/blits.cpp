@@ -7,7 +7,7 @@
 namespace sim {
 namespace {
 
-/// The lines of an image that a program counts: all of them, or every second one.
+/// The lines of an image that a program uses: all, or those of one field.
 struct Lines {
     int32_t frameType = 0;
 
@@ -43,7 +43,7 @@ public:
         const float y = std::clamp(startY_ + stepY_ * float(span.y), firstY_, endY_);
         Texels texels;
         if (makesFrame_) {
-            // The field's own lines stay as they are. Those that it lacks lie halfway between them.
+            // Deinterlace: keep the field's own lines, and interpolate the missing ones.
             Texels next;
             ReadLine(span, y - 0.25f, texels);
             ReadLine(span, y + 0.25f, next);
@@ -67,7 +67,7 @@ private:
         }
         source_.SampleTexels(at, span.count, texels);
     }
-    /// Parts of chroma may begin within a texel.
+    /// The centre of the texel at `start`; source rectangles of chroma may begin within a texel.
     static float MiddleOfTexelAt(float start) {
         constexpr float kRounding = 0.01f;
         return std::floor(start - 0.5f + kRounding) + 0.5f;
@@ -77,7 +77,7 @@ private:
     const Lines sourceLines_, targetLines_;
     const int32_t left_, top_;
     float startX_, startY_, stepX_, stepY_;
-    // The middles of the first and the last texel: what lies beside them belongs to other pictures.
+    // Centres of the first and last texel: pixels outside the source rectangle mustn't bleed in.
     float firstX_, firstY_, endX_, endY_;
     bool makesFrame_;  ///< of a field
 };

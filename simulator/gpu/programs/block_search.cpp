@@ -12,7 +12,7 @@
 #include "simulator/gpu/programs/vectors.h"
 #include "simulator/gpu/shading/shader_arguments.h"
 
-// The search for a camera's motion, and what it knows about black borders.
+// Block matching for stabilisation and for motion compensation, and detection of black bars.
 
 namespace sim {
 namespace block_search {
@@ -27,13 +27,14 @@ std::span<T> ItemsIn(const Buffer& buffer) {
     return {reinterpret_cast<T*>(buffer.memory.data()), buffer.memory.size() / sizeof(T)};
 }
 
-constexpr int32_t kLargest = 32;  // blocks
+constexpr int32_t kLargest = 32;  // largest size of a block
 
 int32_t Whole(const ShaderArguments& a, uint32_t index, uint32_t part = 0) {
     return std::bit_cast<int32_t>(a.Constant(index, 1)[part]);
 }
 
-/// Blocks round differently, so that all together tell a camera's motion much finer.
+/// Rounds a vector to half pixels. Each block rounds at another threshold, so that the mean of all blocks is
+/// much more precise.
 std::array<int32_t, 2> RoundToHalves(const std::array<float, 2>& pixels, uint32_t index) {
     constexpr std::array kSteps{0.7549f, 0.5698f};
     std::array<int32_t, 2> halves;
@@ -42,7 +43,8 @@ std::array<int32_t, 2> RoundToHalves(const std::array<float, 2>& pixels, uint32_
     return halves;
 }
 
-/// Something else than the camera moves blocks that go another way than most.
+/// Marks blocks as doubtful that move differently from most: they belong to moving objects, not to the
+/// camera's motion.
 void DoubtOthers(std::span<BlockVector> blocks) {
     constexpr float kFar = 4;  // half pixels
     std::array<int32_t, 2> camera{};
@@ -57,7 +59,8 @@ void DoubtOthers(std::span<BlockVector> blocks) {
             std::hypot(float(block.vector[0] - camera[0]), float(block.vector[1] - camera[1])) > kFar;
 }
 
-/// Compares a block with all places around the one where it is expected.
+/// Compares a block with all positions around the expected one. `kFollowsCamera`: for stabilisation, also
+/// finds fractions of a pixel.
 template <bool kFollowsCamera>
 BlockVector Find(const ByteRows& now, const ByteRows& before, const BlockPredictor& from, int32_t size,
                  uint32_t index) {
@@ -92,8 +95,8 @@ BlockVector Find(const ByteRows& now, const ByteRows& before, const BlockPredict
                       .most = int32_t(most) / kLowered,
                       .vector = {2 * vector[0], 2 * vector[1]},
                       .middle = {from.place[0] + half, from.place[1] + half}};
-    if (!kFollowsCamera) return found;  // a program of its own finds half pixels of parts
-    // Differences rise alike on both sides of the exact place.
+    if (!kFollowsCamera) return found;  // `RefineToHalves` finds half pixels then
+    // Interpolate the minimum: differences increase equally on both sides of it.
     const auto find = [&](int32_t place, int32_t step) {
         if (place == -half || place == half - 1) return 0.0f;
         const uint32_t* const middle = differences.data() + (y + half) * size + x + half;
@@ -117,7 +120,7 @@ void Search(const Dispatch& dispatch) {
     const size_t count = std::min({from.size(), to.size(), size_t{dispatch.block.groups[0]},
                                    size_t(Whole(a, programs::kVectorBytes)) / sizeof(BlockVector)});
     if (count == 0) return;
-    // Blocks of a search take long; each one counts as some rows.
+    // A block takes as long as several rows of other programs.
     constexpr uint32_t kRows = 16;
     ForEachBand(uint32_t(count) * kRows, 4096, [&](uint32_t first, uint32_t last) {
         for (uint32_t i = (first + kRows - 1) / kRows; i * kRows < last; ++i)
@@ -126,7 +129,8 @@ void Search(const Dispatch& dispatch) {
     DoubtOthers(to.first(count));
 }
 
-/// Centred blocks lie half a step in, unless there are as many as fit into the picture.
+/// Position of a block. Centred blocks are offset by half a step, unless that many blocks fill the picture
+/// anyway.
 int32_t PlaceOf(const SearchLevel& level, uint32_t index, size_t axis) {
     const auto& [right, below] = level.step;
     const bool hasEdges = level.isCentred != 0 && level.across * right + right / 2 <= level.width &&
@@ -151,7 +155,7 @@ void StartPredictors(const Dispatch& dispatch) {
     if (a.AreValid()) Predict(level, to, [](const auto&) { return std::array<int32_t, 2>{}; });
 }
 
-/// Blocks begin where the nearest one of the smaller picture has moved.
+/// The expected position of each block, from the nearest block's motion in the smaller picture.
 void PassPredictorsOn(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const auto to = ItemsIn<BlockPredictor>(a.Memory(12));
@@ -177,7 +181,7 @@ void PassPredictorsOn(const Dispatch& dispatch) {
     });
 }
 
-// Borders.
+// Black bars.
 
 struct Line {
     uint32_t mean = 0, variance = 0, squares = 0, sum = 0;
@@ -198,8 +202,8 @@ Line Measure(uint32_t count, At at) {
     return line;
 }
 
-/// For each row of a picture, or for each column, its mean and its variance, in a list each. Those of rows
-/// are followed by sums of squares and of values.
+/// Mean and variance of each row or column, in a list each. For rows, lists of the sums of squares and of
+/// values follow.
 void MeasureLines(const Dispatch& dispatch, bool areRows) {
     const ShaderArguments a(dispatch.bindings);
     const ByteRows picture(a.Loaded(0));
@@ -208,7 +212,7 @@ void MeasureLines(const Dispatch& dispatch, bool areRows) {
     const uint32_t width = told.picture.width, height = told.picture.height;
     const size_t lines = areRows ? height : width;
     if (!a.AreValid() || to.size() < lines * (areRows ? 4 : 2)) return;
-    // A thread has a row, and two have a column.
+    // One thread for each row, two for each column.
     const auto& [across, down, layers] = dispatch.block.globalSize;
     for (uint32_t i = 0; i < (areRows ? down : across / 2); ++i) {
         const Line line = areRows ? Measure(width, [&](uint32_t x) { return picture.At(x, i); })
@@ -223,7 +227,7 @@ void MeasureLines(const Dispatch& dispatch, bool areRows) {
 void MeasureRows(const Dispatch& dispatch) { MeasureLines(dispatch, true); }
 void MeasureColumns(const Dispatch& dispatch) { MeasureLines(dispatch, false); }
 
-/// Finds lines that aren't dark, and dark ones behind which the picture begins.
+/// Marks lines that aren't dark, and dark lines after which the picture begins.
 void FindDarkLines(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const auto to = ItemsIn<uint8_t>(a.Memory(12));
@@ -235,16 +239,16 @@ void FindDarkLines(const Dispatch& dispatch) {
         return i >= 0 && i < count &&
                (lines[size_t(i)] >= told.dark || lines[size_t(count + i)] >= told.flat);
     };
-    constexpr uint32_t kMarks = 4;  // of a thread
+    constexpr uint32_t kMarks = 4;  // lines of a thread
     for (int32_t i = 0; i < int32_t(dispatch.block.globalSize[0] * kMarks); ++i) {
         const int32_t inwards = i < count / 2 ? 1 : -1;
         to[size_t(i)] = isBright(i) ? 1 : isBright(i + inwards) ? 2 : isBright(i + 2 * inwards) ? 4 : 0;
     }
 }
 
-// Half pixels, for the motion of small parts.
+// Motion vectors with half-pixel precision.
 
-/// The picture half a pixel further right, and below that half a pixel lower.
+/// Writes the picture shifted by half a pixel horizontally, and below it one shifted vertically.
 void MakeHalves(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const int32_t width = Whole(a, 2), height = Whole(a, 3), pitch = Whole(a, 4), toPitch = Whole(a, 5);
@@ -260,7 +264,7 @@ void MakeHalves(const Dispatch& dispatch) {
     });
 }
 
-/// From the first of those the picture half a pixel further right and lower.
+/// Writes the picture shifted by half a pixel in both directions, from the horizontally shifted one.
 void MakeDiagonal(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const int32_t width = Whole(a, 2), height = Whole(a, 3), pitch = Whole(a, 4), toPitch = Whole(a, 5);
@@ -273,7 +277,7 @@ void MakeDiagonal(const Dispatch& dispatch) {
     });
 }
 
-/// Moves each vector to the best of the half pixels around it.
+/// Moves each vector to the best of the half-pixel positions around it.
 void RefineToHalves(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const ByteRows now(a.Loaded(0)), whole(a.Loaded(1)), halves(a.Loaded(2)), diagonal(a.Loaded(3));
@@ -312,7 +316,7 @@ void RefineToHalves(const Dispatch& dispatch) {
     });
 }
 
-/// Shows developers which blocks have found something: doubtful ones are darker, lost ones black.
+/// For developers: shows which blocks were found. Doubtful ones are darker, lost ones black.
 void ShowBlocks(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const ByteRows from(a.Loaded(0));

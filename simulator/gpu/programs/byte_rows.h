@@ -10,7 +10,7 @@
 
 namespace sim {
 
-/// A plane as rows of bytes, whatever elements it is bound in.
+/// A plane as rows of bytes, whatever the format of the elements it is bound with.
 class ByteRows {
 public:
     ByteRows() = default;
@@ -21,14 +21,14 @@ public:
           width_(image.width * elementBytes_),
           height_(image.memory.empty() ? 0 : image.height) {}
     explicit ByteRows(const Texture& texture) : ByteRows(texture.GetImage()) {}
-    /// Memory in which rows of `pitch` bytes follow each other.
+    /// Memory that consists of rows of `pitch` bytes.
     ByteRows(const Buffer& buffer, uint32_t pitch)
         : first_(reinterpret_cast<uint8_t*>(buffer.memory.data())),
           pitch_(pitch),
           width_(pitch),
           height_(pitch == 0 ? 0 : uint32_t(buffer.memory.size() / pitch)) {}
 
-    /// For elements and memory that reach over the picture's right edge, or go on below it.
+    /// Crops the rows. Needed if elements or memory extend beyond the picture's right or lower edge.
     ByteRows CutTo(uint32_t width, uint32_t height = UINT32_MAX) const {
         ByteRows rows = *this;
         rows.width_ = std::min(width_, width);
@@ -40,11 +40,11 @@ public:
     uint32_t Height() const { return height_; }
     uint32_t ElementBytes() const { return elementBytes_; }
     bool Has(int64_t row) const { return row >= 0 && row < int64_t{height_}; }
-    /// The nearest row that there is.
+    /// The row with this number; beyond the edges, the first or last one.
     uint8_t* operator[](int64_t row) const {
         return first_ + size_t{pitch_} * size_t(std::clamp<int64_t>(row, 0, int64_t{height_} - 1));
     }
-    /// The byte of this column, or the nearest one of the row.
+    /// The byte in this column and row; beyond the edges, the nearest one.
     int At(int64_t column, int64_t row) const {
         return (*this)[row][std::clamp<int64_t>(column, 0, int64_t{width_} - 1)];
     }
@@ -57,7 +57,7 @@ private:
     uint32_t height_ = 0;
 };
 
-/// The element of `image` that an unscaled draw reads for the first pixel of a span.
+/// The elements of `image` that an unscaled draw reads for a span of pixels.
 inline Span FindElement(const PicturePlace& place, const Texture& image, const Span& span) {
     Coordinates at;
     place.Find({span.x, span.y, 1}, image, at);
@@ -68,13 +68,13 @@ inline Span FindElement(const PicturePlace& place, const Texture& image, const S
     return {element(at.x[0], image.Width()), element(at.y[0], image.Height()), span.count};
 }
 
-/// Bytes of a line, up to before the last.
+/// Bytes of a row, from `first` to before `last`.
 struct ByteSpan {
     uint32_t first = 0;
     uint32_t last = 0;
     uint32_t y = 0;
 };
-/// The same where four of a line's `width` bytes make an element.
+/// The same in bytes, for elements of four bytes. `width`: bytes in a row.
 inline ByteSpan FindBytes(const PicturePlace& place, const Texture& image, const Span& span, uint32_t width) {
     constexpr uint32_t kBytes = 4;
     const Span from = FindElement(place, image, span);

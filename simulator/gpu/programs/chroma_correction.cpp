@@ -13,7 +13,7 @@
 namespace sim {
 namespace {
 
-/// A number for each pair of colours. Beyond its edges the last ones go on.
+/// A value for each chroma sample of a plane. Beyond the edges, the nearest one counts.
 struct Field {
     Field(int32_t across, int32_t down)
         : width(across), height(down), values(size_t(across) * size_t(down)) {}
@@ -36,7 +36,7 @@ Field Join(Field one, const Field& other, Change change) {
 Field operator-(const Field& one, const Field& other) { return Join(one, other, std::minus()); }
 Field operator*(const Field& one, const Field& other) { return Join(one, other, std::multiplies()); }
 
-/// Of the square around each place.
+/// The mean of the square around each sample, `reach` samples in each direction.
 Field Mean(const Field& field, int32_t reach) {
     Field rows = field, all = field;
     const auto average = [reach](const Field& from, Field& to, int32_t right, int32_t down) {
@@ -58,11 +58,11 @@ using Colors = std::array<Field, 2>;
 
 struct Delay {
     int32_t places = 0;
-    float certainty = 0;  ///< from 0 to 1, so that nothing jumps from picture to picture
+    float certainty = 0;  ///< from 0 to 1; gradual, so that the correction doesn't flicker
 };
 
-/// How much further right than in luma things are. Tapes and cables delay colours. Slopes that are steeper
-/// than those beside them tell best.
+/// Finds by how many samples chroma is shifted to the right against luma, as tapes and cables delay it. Edges
+/// that are steeper than their surroundings count most.
 Delay FindDelay(const Colors& colors, const Field& luma) {
     constexpr int32_t kMost = 3, kBeside = 2, kMargin = kMost + kBeside + 1;
     std::array<double, 2 * kMost + 1> likely{};
@@ -83,7 +83,7 @@ Delay FindDelay(const Colors& colors, const Field& luma) {
         }
     const auto best = std::ranges::max_element(likely);
     const double most = std::exchange(*best, 0), next = std::ranges::max(likely);
-    // Noise and coded colours are as likely anywhere.
+    // With noise, or with coarsely compressed chroma, all shifts are equally probable.
     const auto certainty = [most](double other, double doubtful, double sure) {
         return float(std::clamp((most / std::max(other, 1.0) - doubtful) / (sure - doubtful), 0.0, 1.0));
     };
@@ -91,7 +91,7 @@ Delay FindDelay(const Colors& colors, const Field& luma) {
             std::min(certainty(next, 1.03, 1.07), certainty(all, 0.015, 0.035))};
 }
 
-/// Brings them nearer by a part of the way from 0 to 1.
+/// Shifts chroma back by `delay` samples, `part` (0 to 1) of it.
 Field MoveLeft(const Field& colors, int32_t delay, float part) {
     Field result = colors;
     for (int32_t y = 0; y < colors.height; ++y)
@@ -100,7 +100,7 @@ Field MoveLeft(const Field& colors, int32_t delay, float part) {
     return result;
 }
 
-/// In the quieter places, so that things don't count.
+/// Noise of the plane, measured in its quieter areas, so that objects don't count.
 float FindNoise(const Field& colors) {
     constexpr int32_t kArea = 8;
     std::vector<float> areas{0};
@@ -121,7 +121,7 @@ float FindNoise(const Field& colors) {
     return std::sqrt(*quiet);
 }
 
-/// The mean of neighbours whose luma is about the same.
+/// Replaces each sample by the mean of neighbours with about the same luma.
 Field TakeFromLikes(const Field& colors, const Field& luma, float level) {
     Field result = colors;
     for (int32_t y = 0; y < colors.height; ++y)
@@ -139,10 +139,10 @@ Field TakeFromLikes(const Field& colors, const Field& luma, float level) {
     return result;
 }
 
-/// Where colours change together with luma but more softly, they get the details that luma has.
+/// Adds luma's fine detail where chroma changes together with luma, but less sharply.
 Field Sharpen(const Field& colors, const Field& luma, float strength) {
     constexpr int32_t kDetail = 1, kAround = 3, kNear = 2;
-    constexpr float kNoise = 4;  // what small steps of luma mean nobody knows
+    constexpr float kNoise = 4;  // luma differences that small may be noise
     const Field coarseLuma = Mean(luma, kDetail), coarse = Mean(colors, kDetail);
     const Field detail = luma - coarseLuma, own = colors - coarse;
     const auto around = [](const Field& one, const Field& other) { return Mean(one * other, kAround); };
@@ -175,7 +175,7 @@ Field Sharpen(const Field& colors, const Field& luma, float strength) {
     return result;
 }
 
-/// For levels up to 10.
+/// Corrects both chroma planes; `level` is from 0 to 10.
 void Correct(Colors& colors, const Field& luma, float level) {
     constexpr float kFirst = 0.3f, kLastLevel = 10, kClean = 1.4f, kNoisy = 2;
     const float strength = std::min(level / kLastLevel, 1.0f);
@@ -199,7 +199,7 @@ void CorrectChroma(const Dispatch& dispatch) {
     const auto told = a.Record<records::CorrectChroma>();
     const ByteRows luma = a.Plane(0), chroma = a.Plane(1), target = a.Plane(0, told.pitch);
     if (!a.AreValid()) return;
-    // What lies beside the picture in its memory has no colour.
+    // Memory outside the picture contains no chroma.
     const PlanePart part = PlanePart{0, 0, 4 * told.columns, told.rows}.CutTo(chroma).CutTo(target);
     const auto width = int32_t(part.right / 2), height = int32_t(part.bottom);
     if (width == 0 || height == 0) return;

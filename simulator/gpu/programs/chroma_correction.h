@@ -4,8 +4,8 @@
 
 namespace sim {
 
-/// A compute shader that brings colours back that run over the edges of things, as luma tells where these
-/// are.
+/// Compute shader that corrects chroma which extends beyond the edges of objects, as on old tapes. Luma shows
+/// where the edges are.
 void CorrectChroma(const Dispatch& dispatch);
 
 }  // namespace sim

@@ -5,7 +5,7 @@
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
 
-// Programs that change colours whatever their brightness. An element holds two pairs of U and V.
+// Shaders that change chroma by a table, independently of luma. An element contains two pairs of U and V.
 
 namespace sim {
 namespace {
@@ -52,7 +52,7 @@ public:
 private:
     static constexpr float kMiddle = 128.0f / 255;
 
-    /// V goes along the table's rows.
+    /// Looks up the new chroma. The table has an entry for each V in a row, and a row for each U.
     void Look(Lane& u, Lane& v, uint32_t count) const {
         Coordinates at;
         Texels found;
@@ -64,7 +64,7 @@ private:
         u = found.x;
         v = found.y;
     }
-    /// The brighter and the nearer to grey, the more blue.
+    /// Makes bright pixels bluer; the brighter and the closer to grey, the more.
     void Touch(const Lane& luma, Lane& u, Lane& v, uint32_t count) const {
         constexpr float kMost = 0.05f;
         for (uint32_t i = 0; i < count; ++i) {

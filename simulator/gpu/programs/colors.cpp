@@ -12,12 +12,12 @@
 #include "simulator/gpu/programs/plane_shader.h"
 #include "simulator/gpu/programs/program_lists.h"
 
-// Programs that change the colours of pictures with luma and chroma in two planes.
+// Programs that change the colours of NV12 pictures: gamma, skin tones, and corrections for ranges of hue.
 
 namespace sim {
 namespace {
 
-/// Red, green and blue to a power. An item is four pixels of two lines.
+/// Gamma correction of red, green and blue. Each work item does four pixels of two lines.
 class RaiseColors {
 public:
     explicit RaiseColors(const Arguments& a)
@@ -72,7 +72,7 @@ private:
     const Rows toRgb_, back_;
 };
 
-// Colours by their hue. Tables have a row for each V and in it an entry for each U.
+// Tables for chroma have a row for each V, with an entry for each U.
 
 using programs::ColorModel;
 using programs::ColorPlace;
@@ -86,13 +86,13 @@ float Trapezoid(const std::array<float, 4>& ramp, float at) {
     return at <= ramp[2] ? 1 : (ramp[3] - at) / (ramp[3] - ramp[2]);
 }
 
-/// What there are threads for.
+/// The region that the threads cover.
 PlanePart PartOf(const PlaneArguments& a, const records::ColumnsAndRows& range) {
     return {4 * range.firstColumn, range.firstRow, std::min(4 * (range.lastColumn + 1), a.EndOfColumns()),
             std::min(range.lastRow + 1, a.EndOfRows())};
 }
 
-/// Counters for hue, for saturation and for luma.
+/// Histograms of hue, saturation and luma.
 void CountColors(const Dispatch& dispatch) {
     constexpr float kLeastColor = 5;
     const PlaneArguments a(dispatch);
@@ -110,7 +110,8 @@ void CountColors(const Dispatch& dispatch) {
         }
 }
 
-/// Two histograms of 16-bit numbers. Their first two entries, which nobody needs, hold the mean luma.
+/// Packs two histograms into 16-bit values. Their first two entries, which aren't needed, contain the mean
+/// luma.
 void PackColorCounts(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const std::span counts = a.Values<uint32_t>(0, 3 * kBins);
@@ -155,9 +156,9 @@ void LearnSkin(const Dispatch& dispatch) {
     lumaScale[0] = model.lumaScale;
 }
 
-/// For each colour, how much it looks like skin, and how far its hue turns towards that of healthy skin.
+/// For each colour: how similar it is to skin, and by how much its hue has to rotate to look healthy.
 void FindSkinColors(const Dispatch& dispatch) {
-    constexpr float kWider = 4;  // shades around the peaks are skin, too
+    constexpr float kWider = 4;  // colours around the histogram's peaks count as skin, too
     const PlaneArguments a(dispatch);
     const auto told = a.Record<records::FindSkinColors>();
     const std::span table = a.Values<std::array<uint8_t, 2>>(0, (kBins - 1) * 2 * told.pitch + kBins);
@@ -169,12 +170,12 @@ void FindSkinColors(const Dispatch& dispatch) {
     };
     const float most = told.strength * std::clamp(1.5f - hue[0].error, 0.0f, 1.0f);
     const float natural = ColorPlace::Of(-16, 26).hue;
-    // Wood and sand have colours beside those of skin, and keep them.
+    // Colours of wood and sand are close to those of skin, but aren't changed.
     const auto isNatural = [&](float at) {
         constexpr float kFarthest = 12, kFading = 2;
         return std::clamp((kFarthest - std::fabs(at - natural)) / kFading, 0.0f, 1.0f);
     };
-    const auto isPale = [](float at) {  // unlike flowers
+    const auto isPale = [](float at) {  // flowers have more saturated colours
         constexpr float kMostVivid = 65, kFading = 15;
         return std::clamp((kMostVivid - at) / kFading, 0.0f, 1.0f);
     };
@@ -187,16 +188,17 @@ void FindSkinColors(const Dispatch& dispatch) {
     }
 }
 
-/// The two sectors that change a colour most. Their own ramps tell at which lumas.
+/// The two sectors (ranges of hue with a correction) that change a colour most. Their luma ramps determine
+/// for which lumas.
 struct SectorShares {
     static constexpr uint8_t kNone = 15;
 
     uint8_t first : 4 = kNone, second : 4 = kNone;
-    uint8_t part = 0;               ///< of the second one, of 255
-    std::array<int8_t, 2> rests{};  ///< what the new colour's bytes leave out, in 256ths
+    uint8_t part = 0;               ///< share of the second one, in 1/255
+    std::array<int8_t, 2> rests{};  ///< fractions of the new colour's U and V, in 1/256
 };
 
-/// What each colour becomes, and by which sectors.
+/// For each colour: the corrected colour, and the sectors that it depends on.
 void MakeSectorTables(const Dispatch& dispatch) {
     constexpr float kTurn = 6.2831853f;
     const PlaneArguments a(dispatch);
@@ -218,7 +220,7 @@ void MakeSectorTables(const Dispatch& dispatch) {
             all += weight;
             weights[k] = {weight, k};
         }
-        // Where sectors meet, they share the colour.
+        // Where sectors overlap, each contributes its share.
         const float share = std::max(all, 1.0f);
         turn /= share;
         gain = 1 + (gain - 1) / share;
@@ -238,7 +240,7 @@ void MakeSectorTables(const Dispatch& dispatch) {
     }
 }
 
-/// How far each sector changes colours of each luma.
+/// How much each sector changes colours of each luma.
 using LumaRamps = std::array<std::array<float, 256>, programs::kColorSectors>;
 LumaRamps FindLumaRamps(std::span<const ColorSector> sectors) {
     LumaRamps ramps;
@@ -248,7 +250,7 @@ LumaRamps FindLumaRamps(std::span<const ColorSector> sectors) {
     return ramps;
 }
 
-/// Sends chroma through the table, but for skin, whose hue may turn. Whites may get bluer.
+/// Replaces chroma by the table's, except for skin, whose hue may rotate. White may get bluer.
 void ChangeColors(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const ByteRows chroma = a.Plane(0), luma = a.Plane(1);

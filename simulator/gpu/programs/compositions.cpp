@@ -9,7 +9,7 @@
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
 
-// Programs that draw videos, planes and a colour over each other.
+// Shaders that compose videos and graphics over a background colour.
 
 namespace sim {
 namespace {
@@ -18,17 +18,18 @@ constexpr size_t kMostLayers = 7;
 
 using ColorRows = std::array<std::array<float, 4>, 3>;
 
-/// Programs of several modes are the same, but for this number.
+/// The composition mode. Programs of several modes have the same code, and get the mode as a constant.
 uint32_t ModeOf(const DrawArguments& a) { return 203 + uint32_t(std::max(a.Constant(9)[0], 0.0f)); }
 
 bool HasYuvTarget(const DrawArguments& a) {
     const uint32_t mode = ModeOf(a);
     return (mode >= 228 && mode <= 254) || mode == 281;
 }
-/// These draw one layer over what the target holds.
+/// Modes that draw one layer over the target's contents.
 bool IsOverYuvTarget(const DrawArguments& a) { return ModeOf(a) == 228 || ModeOf(a) == 229; }
 
-/// Only those that fill two planes are told the way to YUV, and the one that does nothing but convert.
+/// The matrix from RGB to YUV. Only programs with NV12 targets and the mode that only converts get it as
+/// constants; the others use BT.709.
 ColorRows ToYuvOf(const DrawArguments& a) {
     constexpr uint32_t kConvertsVideo = 281;
     constexpr ColorRows kUsual{{{0.183f, 0.614f, 0.062f, 0.062f},
@@ -38,7 +39,7 @@ ColorRows ToYuvOf(const DrawArguments& a) {
     return {a.Constant(10), a.Constant(11), a.Constant(12)};
 }
 
-/// The layers of a mode, as their constants and units describe them.
+/// The layers of a mode, from its constants and textures.
 class Composition {
 public:
     explicit Composition(const DrawArguments& a, bool hasPlanes = false)
@@ -54,7 +55,7 @@ public:
     }
 
 protected:
-    /// `moved` tells how far from the place of the span's pixels, for each layer.
+    /// `moved`: offset from the position of the span's pixels, for each layer.
     void Compose(const Span& span, std::span<const std::array<float, 2>> moved, Texels& colors) const {
         std::array<Coordinates, kMostLayers> at;
         const auto& layers = blend_.Layers();
@@ -79,7 +80,7 @@ private:
 
     float NextAlpha(const DrawArguments& a) { return a.Constant(0)[nextAlpha_++ & 3]; }
 
-    // Each texture has a place of its own.
+    // Each texture has coordinates of its own.
     void AddPlane(const DrawArguments& a) {
         const bool isTarget = IsOverYuvTarget(a) && nextUnit_ == 0;
         places_[blend_.Layers().size()] = a.PlaceOf(nextUnit_);
@@ -129,7 +130,7 @@ public:
     }
 
 private:
-    /// Cr, Cb and luma, from the lowest component up.
+    /// The result is Cr, Cb and luma, from the lowest component up.
     void ConvertToYuv(const Span& span, Texels& colors) const {
         const Texels rgb = colors;
         for (uint32_t row = 0; row < 3; ++row) {
@@ -145,8 +146,8 @@ private:
     const ColorRows toYuv_;
 };
 
-/// An element of the targets holds two neighbouring pixels: of an upper line, of the lower one, and the
-/// chroma of all four.
+/// For NV12: the first target gets two pixels of an even line, the second one two pixels of the odd line, and
+/// the third one the chroma of these four.
 class ComposeToNv12 : Composition {
 public:
     explicit ComposeToNv12(const DrawArguments& a)
@@ -170,7 +171,7 @@ public:
     }
 
 private:
-    /// `pixels` from the middle of the four.
+    /// `pixels`: offset from the centre of the four pixels.
     void Convert(const Span& span, std::array<float, 2> pixels, uint32_t row, Lane& out) const {
         std::array<std::array<float, 2>, 2> moved;
         for (size_t i = 0; i < moved.size(); ++i) {

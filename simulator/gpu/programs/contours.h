@@ -4,19 +4,19 @@
 #include <cmath>
 #include <cstdint>
 
-// Smooth areas of films with too few levels are even but for steps between two of them, which look like
-// contours. Programs see them in blocks of a few pixels.
+// Detection of banding. If a video has too few levels, its smooth areas consist of flat areas with small
+// steps between them, which look like contours. The programs examine it in blocks of a few pixels.
 
 namespace sim {
 
-/// How high the steps are around a block, or 0 where there are none, or also larger ones. `rangeOf(x, y)`
-/// tells how far the lumas of a block and its next pixels are from each other. The film's own levels are as
-/// far as the lowest step is high.
+/// Returns the height of the steps around block (`x`, `y`); 0 if there are none, or if there are many larger
+/// ones as well. `rangeOf` returns the difference between the largest and smallest luma of a block and its
+/// next pixels. The distance of the video's own levels is the height of the lowest step.
 template <typename Ranges>
 float FindContours(const Ranges& rangeOf, int64_t width, int64_t height, int64_t x, int64_t y,
                    float smallestStep) {
     constexpr float kLargestStep = 12;
-    constexpr int64_t kReach = 3, kFewLarger = 3;  // one of so many blocks
+    constexpr int64_t kReach = 3, kFewLarger = 3;  // at most one third of the blocks may have larger steps
     const int64_t left = std::max<int64_t>(x - kReach, 0), right = std::min<int64_t>(x + kReach, width - 1);
     const int64_t top = std::max<int64_t>(y - kReach, 0), bottom = std::min<int64_t>(y + kReach, height - 1);
     float step = kLargestStep + 1;
@@ -30,8 +30,8 @@ float FindContours(const Ranges& rangeOf, int64_t width, int64_t height, int64_t
     return kFewLarger * larger <= (right - left + 1) * (bottom - top + 1) ? step : 0;
 }
 
-/// The mean of the blocks around one, as far as they fit to it. They count together with those on the other
-/// side, so that slopes stay.
+/// The mean of a block and those around it for which `fits` is true. A block only counts together with the
+/// one on the opposite side, so that gradients are kept.
 template <typename Means, typename Fits>
 float MeanAround(const Means& meanOf, const Fits& fits, int64_t width, int64_t height, int64_t x, int64_t y,
                  int64_t reach) {
@@ -46,8 +46,8 @@ float MeanAround(const Means& meanOf, const Fits& fits, int64_t width, int64_t h
     return sum / count;
 }
 
-/// What the four nearest blocks of 4 by 4 pixels make of one pixel, the nearer the more. Those that differ by
-/// more than `most` from its own lie beyond an edge and have nothing to say.
+/// Interpolates the means of the four nearest 4 x 4 blocks at a pixel. Blocks whose mean differs from the
+/// pixel's own block by more than `most` are beyond an edge, and don't count.
 template <typename Means>
 float MeanAt(const Means& meanOf, int64_t x, int64_t y, float most) {
     const float left = (float(x) - 1.5f) / 4, top = (float(y) - 1.5f) / 4, own = meanOf(x / 4, y / 4);
@@ -64,8 +64,8 @@ float MeanAt(const Means& meanOf, int64_t x, int64_t y, float most) {
     return weights > 0 ? sum / weights : own;
 }
 
-/// How far a pixel goes towards the smooth picture, for strengths from 0 to 1. Levels were rounded by half a
-/// step at most: what differs by more is part of the picture.
+/// Returns by how much a pixel changes towards the smoothed picture, whose difference is `change`; `strength`
+/// is from 0 to 1. Rounding to levels causes at most half a step, so larger differences are picture content.
 inline float FillContour(float change, float step, float strength) {
     const float surplus = std::max(std::fabs(change) - step / 2, 0.0f);
     return std::sqrt(strength) * std::clamp(change, -step / 2, step / 2) * std::max(1 - surplus / step, 0.0f);

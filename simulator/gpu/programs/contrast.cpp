@@ -12,7 +12,7 @@
 #include "simulator/gpu/programs/plane_shader.h"
 #include "simulator/gpu/programs/program_lists.h"
 
-// Programs that measure the lumas of a picture and spread them over the whole range.
+// Programs that enhance contrast: they count lumas, and spread them over the whole range by a table.
 
 namespace sim {
 namespace {
@@ -33,7 +33,7 @@ void CountLumas(const Dispatch& dispatch) {
         for (uint32_t x = part.left; x < part.right; ++x) ++counts[source[y][x]];
 }
 
-/// The counts of the picture before have served, and begin anew.
+/// Applies the table to the picture, and clears the counts, which were only needed for the table.
 void MapLumas(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const auto told = a.Record<records::MapLumas>();
@@ -51,7 +51,7 @@ void MapLumas(const Dispatch& dispatch) {
     std::ranges::fill(counts, 0u);
 }
 
-/// The gain that the launcher tells, or else the one that another program has stored.
+/// The gain in the arguments; if that is 0, the one that another program has stored.
 float FindGain(const PlaneArguments& a, float told) {
     const std::span stored = a.Values<float>(1, 1);
     return told != 0 || stored.empty() ? told : stored[0];
@@ -84,7 +84,7 @@ void ScaleChroma(const Dispatch& dispatch) {
         ScaleChromaOf<uint8_t>(a);
 }
 
-/// The gain fades out where luma is dark or bright, since colours there would clip.
+/// Changes saturation. The gain decreases for dark and bright luma, since colours would clip there.
 void ScaleChromaByLuma(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const auto told = a.Record<records::ScaleChromaByLuma>();
@@ -111,9 +111,9 @@ void ScaleChromaByLuma(const Dispatch& dispatch) {
         }
 }
 
-// The table that evens the histogram out.
+// Histogram equalisation.
 
-/// Zeros are a start.
+/// State from one picture to the next; zeros at the start.
 struct EqualiserState {
     std::array<float, kLumas> moved;
     std::array<float, kLumas> histogram;
@@ -161,7 +161,7 @@ public:
         return moved;
     }
 
-    /// How unevenly neighbours move that many pixels have.
+    /// How differently neighbouring lumas that many pixels have are moved.
     float Gain(const std::array<float, kLumas>& moved) const {
         float sum = 0, weight = 1;
         uint32_t begin = 0;
@@ -241,12 +241,12 @@ void MakeLumaTable(const Dispatch& dispatch) {
     gain[0] = 1 + state.gainAboveOne;
 }
 
-// The curve of kernel 103: a third of the way from a straight line to an even histogram.
+// The table of kernel 103: one third of the way from a linear curve to full histogram equalisation.
 
 struct CurveState {
     uint32_t isFilled;
-    std::array<float, 2> means, spreads;  // of the last two pictures
-    uint32_t wasNew;                      // the last one began a scene
+    std::array<float, 2> means, spreads;  // mean and variance of the last two pictures
+    uint32_t wasNew;                      // 1: the last picture started a scene
 };
 
 class MakeCurveTable {
@@ -270,7 +270,7 @@ public:
             return;
         std::array<uint32_t, kLumas> counts;
         std::array<float, kLumas> table;
-        std::array<std::array<float, kLumas>, 2> nodes;  // now, and before the scene
+        std::array<std::array<float, kLumas>, 2> nodes;  // curves of this scene and of the one before
         CurveState state;
         std::memcpy(&counts, histogram_.memory.data(), sizeof(counts));
         std::memcpy(&nodes, shadow_.memory.data(), sizeof(nodes));
@@ -317,7 +317,7 @@ private:
         }
     }
 
-    /// After a single different picture, like a flash, the scene before it goes on.
+    /// After a single different picture, such as a flash, the scene before it continues.
     bool JudgeScene(const std::array<float, kLumas>& counts, CurveState& state,
                     std::array<float, kLumas>& nodes, std::array<float, kLumas>& nodesBefore) const {
         float mean = 0, variance = 0;
@@ -349,8 +349,8 @@ private:
     const uint32_t pixels_, threshold_, first_, end_, init_;
 };
 
-/// Evens the noise of a picture out with the next one and sharpens its fine detail. It is shown one picture
-/// late.
+/// Reduces noise by averaging with the next picture, and sharpens fine detail. The output is delayed by one
+/// picture.
 template <bool kHasContrast, typename Sample>
 class DelayedEnhancer {
 public:
@@ -364,7 +364,7 @@ public:
         std::iota(lumas_.begin(), lumas_.end(), 0.0f);
         if constexpr (kHasContrast) {
             const std::span table = a.Values<float>(0, kLumas);
-            std::ranges::fill(a.Values<uint32_t>(1, kLumas), 0u);  // of the picture before
+            std::ranges::fill(a.Values<uint32_t>(1, kLumas), 0u);  // counts of the previous picture
             counts_ = a.Values<uint32_t>(2, kLumas);
             if (a.AreValid()) std::ranges::copy(table, lumas_.begin());
             lumas_.back() = lumas_[kLumas - 1];
@@ -392,7 +392,7 @@ public:
                 else
                     std::copy(noisy + left, noisy + right, clean.begin() + left);
                 for (uint32_t x = left; x < right; ++x) {
-                    // Finer steps than those of bytes stay.
+                    // Only add the change, so that ten-bit precision is kept.
                     SamplesOf(kept_, y)[x] = ToSample(At(source_, x, y) + float(clean[x] - noisy[x]));
                     SamplesOf(target_, y)[x] =
                         ToSample(Tone(strength_ != 0 ? Sharpen(x, y) : At(last_, x, y)));
@@ -405,10 +405,10 @@ public:
     }
 
 private:
-    static constexpr uint32_t kStep = 1
-                                      << 8 * (sizeof(Sample) - 1);  // from one luma of eight bits to the next
+    static constexpr uint32_t kStep =
+        1 << 8 * (sizeof(Sample) - 1);  // distance of two 8-bit values in the samples
 
-    /// A plane with a byte for each sample.
+    /// The plane with one byte for each sample, for the noise filter.
     struct Bytes {
         explicit Bytes(const ByteRows& plane) : rows(plane) {
             if constexpr (sizeof(Sample) == 1) return;
@@ -447,7 +447,7 @@ private:
         const float isFine = std::clamp((high_ - (highest - lowest)) / (high_ - low_), 0.0f, 1.0f);
         return own + strength_ * isFine * (own - sum / 9);
     }
-    /// By the table, and between its lumas.
+    /// Applies the table, interpolated between its entries.
     float Tone(float luma) const {
         if constexpr (sizeof(Sample) == 1) return lumas_[ToSample(luma)];
         const float place = std::clamp(luma, 0.0f, float(kLumas - 1));

@@ -8,7 +8,7 @@
 #include "simulator/gpu/programs/to_rgb.h"
 #include "simulator/gpu/shading/draw.h"
 
-// Programs that bring pictures from one colour model or layout into another, scaled or not.
+// Shaders that convert between formats and colour models, with or without scaling.
 
 namespace sim {
 namespace {
@@ -17,7 +17,7 @@ ToRgb ReadMatrix(const DrawArguments& a, uint32_t powerRegister) {
     return {{a.Constant(0), a.Constant(1), a.Constant(2)}, a.Constant(powerRegister)[0]};
 }
 
-/// A picture with its luma and chroma in one, two or three planes.
+/// A video with one, two or three planes.
 template <uint32_t kPlanes>
 class Video {
 public:
@@ -61,13 +61,14 @@ public:
             at.y[i] += chromaShift_[1];
         }
         video_.ReadChroma(at, span.count, u, v);
-        if (kPlanes == 3) std::swap(u, v);  // as they lie in memory
+        if (kPlanes == 3) std::swap(u, v);  // YV12 has V first
         toRgb_(luma.x, u, v, span.count, color);
         target_.Store(span, color);
     }
 
 private:
-    /// Three planes are told by the corner of their first texel, whether they are filtered or not.
+    /// For three planes, the library passes coordinates of the first texel's corner, even if the sampler
+    /// filters.
     static PicturePlace FindMiddles(PicturePlace place, const Texture& luma) {
         if (kPlanes != 3 || !luma.IsFiltered()) return place;
         place.origin[0] += 0.5f / float(luma.Width());
@@ -82,7 +83,7 @@ private:
     const std::array<float, 2> chromaShift_;
 };
 
-/// The luma, U and V of a pixel side by side, and an alpha that hides what lies below.
+/// Packs luma, U and V of each pixel, with an opaque alpha.
 template <uint32_t kPlanes>
 class VideoToAyuv {
 public:
@@ -105,7 +106,7 @@ private:
     const PicturePlace place_;
 };
 
-/// Two pixels of packed 4:2:2.
+/// An element of the target contains two pixels.
 class Nv12ToYuy2 {
 public:
     explicit Nv12ToYuy2(const DrawArguments& a)
@@ -135,7 +136,7 @@ private:
     const std::array<float, 2> next_;
 };
 
-/// Four pairs go to four neighbours of one plane and of another. That of V comes first.
+/// Splits interleaved chroma into planes for V and U, four samples at a time.
 class DivideChroma {
 public:
     explicit DivideChroma(const DrawArguments& a)
@@ -165,14 +166,14 @@ private:
     const std::array<float, 2> next_;
 };
 
-/// Reads a picture by four taps each way. Their weights lie in the rows of a surface, by phase.
+/// Samples with four taps horizontally and vertically. A surface contains the weights of each phase.
 class CubicReader {
 public:
-    /// The caller takes only so many channels.
+    /// `channels`: number of channels that the caller needs.
     CubicReader(const Texture& picture, const Texture& weights, const PicturePlace& place, size_t channels)
         : picture_(picture), weights_(weights), place_(place), channels_(channels) {}
 
-    /// `at` gets the places for chroma, which a sampler filters.
+    /// `at` gets the coordinates for chroma, which the sampler filters.
     void Read(const Span& span, Texels& out, Coordinates& at) {
         const float width = float(picture_.Width()), height = float(picture_.Height());
         out = {};
@@ -195,7 +196,7 @@ private:
         return place_.origin[axis] + place_.right[axis] * float(span.x + i) +
                place_.down[axis] * float(span.y);
     }
-    /// The nearest of the places that there are weights for. Behind the last one comes the next texel.
+    /// The nearest phase that has weights. After the last phase comes the next texel.
     void FindPhase(float place, float& texel, float& phase) const {
         const float phases = float(weights_.Width()), nearest = std::round(place * phases);
         texel = std::floor(nearest / phases);

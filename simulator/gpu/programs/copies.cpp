@@ -8,12 +8,12 @@ namespace {
 
 using Pair = std::array<uint32_t, 2>;  // x, y
 
-/// How many items of the span lie before `end`.
+/// How many items of the span are before `end`.
 uint32_t CountBefore(uint32_t end, const Span& span) {
     return span.x < end ? std::min(span.count, end - span.x) : 0;
 }
 
-/// Leaves out what either buffer doesn't have. Places and counts are dwords.
+/// Copies as much as both buffers contain. Positions and counts are in dwords.
 void CopyDwords(const Buffer& source, uint64_t from, const Buffer& target, uint64_t to, uint64_t count) {
     const auto rest = [](const Buffer& buffer, uint64_t place) {
         const uint64_t size = buffer.memory.size() / 4;
@@ -85,7 +85,7 @@ private:
     const uint32_t sourcePitch_, targetPitch_;
 };
 
-/// Between the rows of an image and a buffer in which they follow each other.
+/// Copies between a rectangle of an image and consecutive rows in a buffer.
 template <bool kToBuffer>
 class CopyRows {
 public:
@@ -128,7 +128,7 @@ private:
     const Texels color_;
 };
 
-/// Integers of 32 bits don't fit a float: they go into the elements as they are.
+/// Fills with 32-bit integers. They would lose precision as floats, so they are written directly.
 template <typename Integer>
 class FillIntegers {
 public:
@@ -158,7 +158,7 @@ private:
     std::array<std::byte, 16> element_{};
 };
 
-/// Each item writes the pattern once.
+/// Each work item writes the pattern once.
 template <uint32_t kUnit>
 class FillBuffer {
 public:

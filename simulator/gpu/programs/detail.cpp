@@ -12,16 +12,17 @@
 #include "simulator/gpu/shading/draw.h"
 #include "simulator/gpu/shading/shader_arguments.h"
 
-// Detail: how a pixel differs from what lies around it, and more of that. Work items hold four pixels.
+// Sharpening: detail is the difference between a pixel and its surroundings, which is then amplified. Each
+// work item does four pixels.
 
 namespace sim {
 namespace detail {
 namespace {
 
 constexpr uint32_t kPixels = 4;
-constexpr uint32_t kMost = kPixels * kSpan;  ///< in a row at once
+constexpr uint32_t kMost = kPixels * kSpan;  ///< most pixels of a row at a time
 
-/// What lies around some pixels of a row, up to two each way.
+/// Neighbourhoods of some pixels in a row.
 struct Surroundings {
     Surroundings(const ByteRows& picture, uint32_t x, uint32_t y, uint32_t count) {
         const int64_t last = int64_t{picture.Width()} - 1;
@@ -47,15 +48,15 @@ struct Surroundings {
     }
 
     std::array<uint8_t, kMost> least, most;
-    std::array<float, kMost> difference;  ///< of the mean to each pixel
+    std::array<float, kMost> difference;  ///< mean of the neighbourhood minus the pixel
 };
 
-/// In steps of 255.
+/// Limits of the enhancement, in 8-bit steps.
 struct Limits {
     float zeroCrossing, edge, overshoot, gain;
 };
 
-/// Small differences add less and less, as they may be noise, and so do those at edges.
+/// Amplifies a difference. Small ones are amplified less, as they may be noise, and so are those at edges.
 uint8_t Enhance(uint8_t pixel, float difference, uint8_t least, uint8_t most, const Limits& limits) {
     const auto range = float(most - least);
     const float wanted = -limits.gain * difference,
@@ -67,7 +68,7 @@ uint8_t Enhance(uint8_t pixel, float difference, uint8_t least, uint8_t most, co
     return uint8_t(std::clamp(value, 0.0f, 255.0f) + 0.5f);
 }
 
-/// Maps of differences have a sign and half steps.
+/// Maps contain signed differences in half steps.
 constexpr float kStepsInMap = 2;
 
 template <bool kIsLarge>
@@ -145,7 +146,7 @@ private:
     Limits limits_;
 };
 
-/// Both steps in one, with limits that don't change. The gain is that of all nine differences together.
+/// Both passes in one shader, with fixed limits. The gain is that for the sum of all nine differences.
 class DrawDetail {
 public:
     explicit DrawDetail(const DrawArguments& a)
@@ -172,12 +173,12 @@ private:
     const Limits limits_;
 };
 
-/// What a stage of the enhancement in three bands is told.
+/// Arguments of a pass that enhances detail in three frequency bands.
 struct BandWords {
     uint32_t width;
     uint32_t height;
-    uint32_t groups;  // of four pixels in a row
-    uint32_t pitch;   // in words
+    uint32_t groups;  // groups of four pixels in a row
+    uint32_t pitch;   // in dwords
     std::array<float, 3> values;
     uint32_t unused;
 };
@@ -199,8 +200,9 @@ void WriteFloat(const Buffer& buffer, size_t index, float value) {
         std::memcpy(&buffer.memory[index * sizeof(value)], &value, sizeof(value));
 }
 
-/// Adds to each pixel how it differs from the mean of those so near. Where that is much, an edge stands out
-/// as it is. The accumulator has a number for each pixel, row by row.
+/// Adds a band to the accumulator, which has a float for each pixel: the difference between the pixel and the
+/// mean of the square around it, `kReach` pixels in each direction. Large differences are edges, and aren't
+/// amplified.
 template <int kReach, uint32_t kPlace, uint32_t kLumaSlot>
 void AddBand(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
@@ -214,7 +216,7 @@ void AddBand(const Dispatch& dispatch) {
     const size_t stride = size_t{kPixels} * band.groups;
     const int64_t width = std::min(band.width, luma.Width());
     ForEachBand(std::min(band.height, luma.Height()), band.width, [&](uint32_t begin, uint32_t end) {
-        // Sums of columns, of which each row changes two pixels, make the mean of a square cheap.
+        // Keep a sum for each column, so that each row only has to add and subtract one pixel.
         std::vector<int> columns(static_cast<size_t>(width));
         const auto add = [&](int64_t row, int sign) {
             const uint8_t* const line = luma[std::clamp<int64_t>(row, 0, int64_t{band.height} - 1)];
@@ -236,9 +238,9 @@ void AddBand(const Dispatch& dispatch) {
                 const float difference = pixel - float(sum) / (kSize * kSize);
                 const size_t place = size_t(y) * stride + size_t(x);
                 const float last = kReach == 1 ? pixel : ReadFloat(sums, place);
-                // It fades towards edges: one limit for all would leave dots along them.
+                // Reduce the gain gradually towards edges: a fixed limit would leave dots along them.
                 const float part = difference * perThreshold;
-                // Smooth areas differ by what whole numbers leave out, which would become grain.
+                // Ignore differences caused by rounding, which would become grain in smooth areas.
                 const float seen = std::min(std::fabs(difference) / kRounding, 1.0f);
                 const float added = std::max(1 - part * part, 0.0f) * seen * difference * factor * strength;
                 WriteFloat(sums, place, last + added);
@@ -260,7 +262,7 @@ void ApplyBands(const Dispatch& dispatch) {
                 std::lround(std::clamp(ReadFloat(sums, size_t{kPixels} * words.groups * y + x), low, high)));
 }
 
-/// The middle one of the vectors around, for each direction; or plain copies.
+/// Median filter for motion vectors, for each direction; without `kFilters`, a copy.
 template <bool kFilters>
 void FilterVectors(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);

@@ -9,7 +9,8 @@
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
 
-// Frames from fields: the lines that a field lacks come from its own or from its neighbours in time.
+// Deinterlacing: the missing lines of a field are interpolated from the field itself, or taken from its
+// neighbours in time, depending on motion.
 
 namespace sim {
 namespace fields {
@@ -19,25 +20,25 @@ enum class Method : uint8_t { Mean, Previous, Motion, Edges, MapOnly };
 constexpr bool NeedsPrevious(Method method) { return method != Method::Mean; }
 constexpr bool NeedsMotion(Method method) { return method > Method::Previous; }
 
-/// What lies around one missing line, as bytes.
+/// The bytes around a missing line.
 struct MissingLine {
-    const uint8_t* above = nullptr;  // of the present field
+    const uint8_t* above = nullptr;  // neighbouring lines in the present field
     const uint8_t* below = nullptr;
-    const uint8_t* previous = nullptr;  // the same line in the neighbouring fields
+    const uint8_t* previous = nullptr;  // this line in the neighbouring fields
     const uint8_t* next = nullptr;
-    const uint8_t* previousAbove = nullptr;  // of the previous field, around that line
+    const uint8_t* previousAbove = nullptr;  // lines of the previous field above and below it
     const uint8_t* previousBelow = nullptr;
-    const uint8_t* map = nullptr;                // how it changed until the previous field
-    std::array<const uint8_t*, 2> mapsBeside{};  // how those beside it changed until now
+    const uint8_t* map = nullptr;                // motion map: the line's change up to the previous field
+    std::array<const uint8_t*, 2> mapsBeside{};  // changes of the lines above and below up to now
     uint8_t* newMap = nullptr;
     uint8_t* line = nullptr;
     uint32_t width = 0;
 };
 
-/// The line of an odd field that lies above its missing line `y` has the number before that.
+/// In an odd field, the line above missing line `y` has number `y` - 1.
 int64_t LineAbove(int64_t y, bool isOdd) { return isOdd ? y - 1 : y; }
 
-/// Some have no next field.
+/// `next` is empty for methods without a next field.
 MissingLine FindMissing(const ByteRows& present, const ByteRows& previous, const ByteRows& next, int64_t y,
                         bool isOdd) {
     const int64_t above = LineAbove(y, isOdd);
@@ -50,7 +51,8 @@ MissingLine FindMissing(const ByteRows& present, const ByteRows& previous, const
             .width = present.Width()};
 }
 
-/// By the present field alone. Where pixels are much more alike along one diagonal, an edge goes on there.
+/// Interpolates from the present field only. If pixels are much more similar along one diagonal, there is an
+/// edge in that direction.
 template <Method kMethod>
 int Spread(const MissingLine& m, uint32_t x) {
     constexpr int kAround = 2;
@@ -69,13 +71,15 @@ int Spread(const MissingLine& m, uint32_t x) {
     return Mean(m.above[int(x) + way], m.below[int(x) - way]);
 }
 
+/// Fills a missing line, from `first` to before `last`.
 template <Method kMethod>
 void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
     for (uint32_t x = first; x < last; ++x) {
         if constexpr (kMethod == Method::Mean) {
             m.line[x] = uint8_t(Spread<kMethod>(m, x));
         } else if constexpr (kMethod == Method::Previous) {
-            // As coarse as lines of the present field are, both fields have what stands still.
+            // Filter the previous field to the resolution of the interpolated lines before comparing, so that
+            // static detail isn't mistaken for motion.
             constexpr int kMoving = 16;
             const int spread = Spread<kMethod>(m, x), before = m.previous[x],
                       coarse = (m.previousAbove[x] + 2 * before + m.previousBelow[x]) / 4,
@@ -92,7 +96,7 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
     }
 }
 
-/// A work item is an element of a line of the field; where edges are followed, a word.
+/// The kernels. Each work item does an element of a line; with edge detection, four bytes.
 template <Method kMethod>
 class DeinterlaceByKernel {
 public:
@@ -155,7 +159,8 @@ public:
     }
 
 private:
-    /// The nearest one that there is. Images of fields that lie in frames cover the frame.
+    /// The line, or the nearest one that exists. If a field is stored in a frame, the image covers the whole
+    /// frame.
     const uint8_t* LineOf(const ByteRows& field, int64_t line, bool isOdd) const {
         const int64_t last = std::max(field.Height() / step_, 1u) - 1;
         return field[std::clamp<int64_t>(line, 0, last) * step_ + (isInterleaved_ && isOdd ? 1 : 0)];
@@ -167,7 +172,8 @@ private:
     bool isOdd_ = false, isInterleaved_ = false;
 };
 
-/// A texel is a word of a line. Images: maps of motion, the present field, the one before and the next one.
+/// The shaders; a texel is four bytes of a line. Textures: motion maps, the present field, the previous and
+/// the next one.
 template <Method kMethod>
 class DeinterlaceByDrawing {
 public:
@@ -223,8 +229,8 @@ private:
     bool isOdd_ = false;
 };
 
-/// The same into a whole frame, one line of it at a time. The map has the lines of a frame, too, of which
-/// each field changes those that it lacks.
+/// The same for targets that are a whole frame. The motion map has the lines of a frame, too; each field
+/// changes those that it lacks.
 template <Method kMethod, uint32_t kParityRegister>
 class DeinterlaceToFrame {
 public:

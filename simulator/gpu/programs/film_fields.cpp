@@ -7,15 +7,15 @@
 #include "simulator/gpu/programs/byte_rows.h"
 #include "simulator/gpu/programs/program_lists.h"
 
-// Film on television: finds the neighbour that shows the same picture as a field.
+// Pulldown detection: finds the neighbouring field that belongs to the same film picture.
 
 namespace sim {
 namespace film_fields {
 namespace {
 
-/// Counts places of a field that are combed with both neighbours, those where these differ, and those that
-/// are combed with the next one alone: fine lines look combed with both. Its lines lie between those of the
-/// neighbours, which have the named parity.
+/// Counts the pixels of a field that are combed with both neighbours, those where the neighbours differ, and
+/// those that are only combed with the next one. Fine horizontal lines look combed with both. `isOddField` is
+/// the parity of the neighbours.
 void CompareFields(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const ByteRows previous(a["prev_"]), current(a["curr_"]), next(a["next_"]);

@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint32_t kMostTaps = 8;
 
-/// The taps of one pixel.
+/// The taps for one pixel.
 struct Taps {
     int32_t first = 0;
     std::array<float, kMostTaps> weights{};
@@ -43,7 +43,7 @@ std::vector<Taps> FindTaps(const FilterAxis& axis, const FilterTable& table) {
 
 uint32_t RowOf(int32_t y, uint32_t height) { return uint32_t(std::clamp(y, 0, int32_t(height) - 1)); }
 
-/// Those at the edge go on outside.
+/// Beyond the edges, the edge texels are repeated.
 float FilterTexels(std::span<const float> row, const Taps& taps, uint32_t count) {
     float sum = 0;
     if (taps.first >= 0 && size_t(taps.first) + count <= row.size()) {
@@ -84,7 +84,7 @@ FilteredPlane FilterPlane(const Texture& source, uint32_t components, const Filt
 
     ForEachBand(down.count, across.count, [&](uint32_t begin, uint32_t end) {
         std::vector<float> texels(source.Width());
-        // The last source rows, filtered across: as many as there are taps.
+        // The latest source rows after horizontal filtering: as many as there are vertical taps.
         const uint32_t kept = downTaps.taps;
         std::vector<uint32_t> numbers(kept, source.Height());
         std::vector<float> filtered(size_t{kept} * components * across.count);

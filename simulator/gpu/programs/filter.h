@@ -19,11 +19,12 @@ struct PixelRect {
     int32_t height = 0;
 };
 
-/// What the threads of a dispatch, each of which does some pixels, reach of a rectangle. A gap is a fault.
+/// Clips `to` to the pixels that the threads of the dispatch cover, if each does `across` x `down` of them.
+/// It is a fault if they don't cover all.
 PixelRect ClipToReach(const Dispatch& dispatch, PixelRect to, uint32_t across, uint32_t down);
 
-/// The taps of a filter in one direction: for each of some places between two texels so many weights. Without
-/// weights the filter is linear between 32 places.
+/// The weights of a filter in one direction: `taps` for each phase, that is, for each of some positions
+/// between two texels. Without weights, the filter is linear with 32 phases.
 struct FilterTable {
     std::span<const float> weights{};
     uint32_t taps = 2;
@@ -32,14 +33,14 @@ struct FilterTable {
 };
 FilterTable ReadFilterTable(const Buffer& buffer, uint32_t taps, uint32_t phases);
 
-/// Where a row or column of pixels lies in its source.
+/// Position of a row or column of pixels in the source.
 struct FilterAxis {
-    float start = 0;  ///< the edge of the first pixel, in texels
-    float step = 1;   ///< texels for each pixel
+    float start = 0;  ///< edge of the first pixel, in texels
+    float step = 1;   ///< distance of two pixels, in texels
     uint32_t count = 0;
 };
 
-/// What a filter makes of one or two components of a plane.
+/// The result of a filter: one or two components of a plane.
 struct FilteredPlane {
     uint32_t width = 0;
     std::array<std::vector<float>, 2> components;
@@ -49,11 +50,11 @@ struct FilteredPlane {
     }
 };
 
-/// Filters a plane across and then down, all cores at work.
+/// Filters a plane horizontally, then vertically, on several cores.
 FilteredPlane FilterPlane(const Texture& source, uint32_t components, const FilterAxis& across,
                           const FilterTable& acrossTaps, const FilterAxis& down, const FilterTable& downTaps);
 
-/// Stores the plane's rows from this element on.
+/// Writes the plane into `target`, from element (`left`, `top`) on.
 void StorePlane(const FilteredPlane& plane, uint32_t components, const Texture& target, uint32_t left,
                 uint32_t top);
 

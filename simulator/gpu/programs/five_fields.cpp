@@ -9,7 +9,8 @@
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/shader_arguments.h"
 
-// Frames from five fields. Work items are words of a field's line; all memory has the pitch of the frame.
+// Deinterlacing from five fields. Each work item does four bytes of a field's line; all buffers have the
+// pitch of the frame.
 
 namespace sim {
 namespace five_fields {
@@ -28,7 +29,7 @@ struct Part {
     uint32_t first, last;
 };
 
-/// Its own lines, and what lies between those for the missing ones.
+/// Interpolates a field to a frame: its own lines, and averages for the missing ones.
 class SpreadField {
 public:
     explicit SpreadField(const ShaderArguments& a) : SpreadField(a, a.Record<records::SpreadField>()) {}
@@ -57,6 +58,7 @@ private:
     const bool isOdd_;
 };
 
+/// Interpolates luma's missing lines, within the range of the fields before and after unless there is motion.
 class JoinLuma {
 public:
     explicit JoinLuma(const ShaderArguments& a) : JoinLuma(a, a.Record<records::JoinFieldLuma>()) {}
@@ -66,7 +68,7 @@ public:
         const Part part(span, present);
         const int64_t y = span.y, other = isOdd_ ? y - 1 : y + 1;
         if (part.IsEmpty(span, present) || !frame_.Has(2 * y + 1) || !motion_.Has(y)) return;
-        // At the ends of a film, its last field comes twice.
+        // At the start and end of a video, a field is passed twice.
         const ByteRows &earlier = beforeLast[0] != previous[0] ? beforeLast : present,
                        &later = afterNext[0] != next[0] ? afterNext : present;
         uint8_t* const missing = frame_[2 * y + (isOdd_ ? 0 : 1)];
@@ -102,7 +104,7 @@ private:
     const bool isOdd_, hasHistory_;
 };
 
-/// Leaves what the neighbouring fields show where luma does, of which two lines belong to one of chroma.
+/// The same for chroma, with the motion of the two luma lines that a chroma line belongs to.
 class JoinChroma {
 public:
     explicit JoinChroma(const ShaderArguments& a) : JoinChroma(a, a.Record<records::JoinFieldChroma>()) {}
@@ -133,7 +135,7 @@ private:
     const bool isOdd_;
 };
 
-/// How many pixels differ by how much from the field after the next one, in steps of eight.
+/// Histogram of differences to the field after the next one, in steps of 8.
 void CountChanges(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const ByteRows present(a.Loaded(0)), later(a.Loaded(1));

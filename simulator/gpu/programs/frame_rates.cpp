@@ -12,19 +12,20 @@
 #include "simulator/gpu/programs/vectors.h"
 #include "simulator/gpu/shading/dispatch.h"
 
-// Pictures between two others. Vectors of the conversion count 1/128 pixel: forward ones lead from a block of
-// the newer picture to the older one, backward ones the other way.
+// Frame rate conversion: interpolates frames between two pictures, along motion vectors in units of 1/128
+// pixel. Forward vectors lead from a block of the newer picture to the older one, backward vectors the other
+// way.
 
 namespace sim {
 namespace {
 
-constexpr int32_t kUnit = 128;  // of vectors, in a pixel
+constexpr int32_t kUnit = 128;  // vector units in a pixel
 
 std::span<int32_t> IntegersOf(const Buffer& buffer) {
     return {reinterpret_cast<int32_t*>(buffer.memory.data()), buffer.memory.size() / sizeof(int32_t)};
 }
 
-/// By 1 4 6 4 1, across and down.
+/// Binomial filter (1 4 6 4 1), horizontally and vertically.
 void BlurPicture(const Dispatch& dispatch) {
     constexpr std::array<int32_t, 5> kWeights{1, 4, 6, 4, 1};
     const Arguments a(dispatch);
@@ -54,7 +55,7 @@ void BlurPicture(const Dispatch& dispatch) {
     });
 }
 
-/// White where a picture stood still for four frames.
+/// Marks pixels white that haven't changed for four frames, such as logos.
 void FindStillParts(const Dispatch& dispatch) {
     constexpr int kNoise = 3;
     constexpr uint8_t kFrames = 4;
@@ -102,8 +103,9 @@ void ShiftVectors(const FieldPair& pair, float factor) {
         }
 }
 
-/// Whether the motion between two pictures explains them, for those who mix them otherwise. Pictures are
-/// shown one pair later, so the answer is that for the pair before.
+/// Decides whether motion vectors explain the difference of two pictures. If not, interpolation would cause
+/// artefacts, and pictures are repeated or blended. Output is delayed by a pair of pictures, so `result` gets
+/// the decision for the previous pair.
 void DecideFallback(const BlockField<uint32_t>& info, const Buffer& sceneChange, int32_t strength,
                     const Buffer& statistics, const Buffer& result) {
     constexpr uint32_t kPixels = 64, kMuch = 24;  // in a block of a field, and steps for each
@@ -112,7 +114,7 @@ void DecideFallback(const BlockField<uint32_t>& info, const Buffer& sceneChange,
     int32_t bad = 0;
     for (int32_t y = 0; y < info.Height(); ++y)
         for (int32_t x = 0; x < info.Width(); ++x) bad += info(x, y) > kPixels * kMuch;
-    // Who wants more of it gets it where less of the picture can be followed.
+    // The higher the user's strength, the more blocks may be without a match.
     const bool isHopeless = bad * 100 > info.Width() * info.Height() * (25 + strength / 2);
     out[0] = last[0];
     last[0] = FirstOf<float>(sceneChange) >= 0.5f || isHopeless;
@@ -179,7 +181,7 @@ void CorrectNewerVectors(const Dispatch& dispatch) {
     DecideFallback(info, change, strength, statistics, result);
 }
 
-/// One plane of two pictures and the one between them.
+/// A plane of both pictures, and of the one between them.
 struct PlaneMix {
     ByteRows older, newer, out;
     float share;  ///< of the newer one
@@ -201,7 +203,7 @@ void BlendPictures(const Dispatch& dispatch) {
             for (int32_t x = 0; x < int32_t(plane.out.Width()); ++x) plane.out[y][x] = plane.Mixed(x, y);
 }
 
-/// Follows the motion to both pictures, by whole pixels.
+/// Interpolates blocks by following their motion to both pictures, in whole pixels.
 class Interpolator {
 public:
     explicit Interpolator(const Arguments& a)
@@ -236,11 +238,11 @@ private:
     static constexpr int32_t kSide = 4;  ///< of a block
     static constexpr int32_t kAround = 2, kWindow = kSide + 2 * kAround;
 
-    /// From a pixel to where it was and will be.
+    /// Offsets from a pixel to its position in the older and in the newer picture.
     struct Move {
         Vector older, newer;
     };
-    /// `motion` leads from the older picture to the newer one.
+    /// `motion` leads from the older to the newer picture.
     Move MoveOf(const Vector& motion) const {
         const auto older = [&](int16_t part) { return int16_t(std::lround(-share_ * float(part) / kUnit)); };
         const auto whole = [](int16_t part) { return int16_t(std::lround(float(part) / kUnit)); };
@@ -252,7 +254,7 @@ private:
         int32_t left, top, right, bottom;
     };
 
-    /// How different the two pictures are where a block and its surroundings were and will be.
+    /// How much both pictures differ where the block and its surroundings are in them.
     uint32_t Judge(const Area& block, const Move& move, uint32_t limit) const {
         return DifferenceOf(
             luma_.older, luma_.newer, block.left - kAround + move.older.x, block.top - kAround + move.older.y,
@@ -270,7 +272,7 @@ private:
         Move best;
         uint32_t least = Judge(block, best, UINT32_MAX);
         if (!SeemsStill(block)) {
-            // Whatever the caller says of the blocks, they are those of the field.
+            // Find the block's vector by position, independently of the block sizes that the caller passes.
             const auto place = [](float part, int32_t size) {
                 return int32_t(std::fmin(std::fmax(part * float(size), 0), float(size)));
             };
@@ -289,7 +291,7 @@ private:
                         best = move;
                     }
         }
-        // What only one picture shows comes from it, or from the nearer one.
+        // Content that only one picture has is taken from it; without a good match, from the nearer one.
         const bool isInOlder = IsInside(block, best.older), isInNewer = IsInside(block, best.newer);
         Write(block, best,
               isInOlder != isInNewer    ? float(isInNewer)
@@ -303,7 +305,7 @@ private:
 
     void Write(const Area& block, const Move& move, float share) const {
         WritePlane(luma_, block, move, share);
-        // Both parts of a colour belong to two pixels.
+        // A chroma pair belongs to two pixels, so move by whole pairs.
         const auto half = [](const Vector& by) { return Vector{int16_t(by.x / 2 * 2), int16_t(by.y / 2)}; };
         WritePlane(chroma_, {block.left, block.top / 2, block.right, (block.bottom + 1) / 2},
                    {half(move.older), half(move.newer)}, share);
@@ -361,7 +363,8 @@ void CountLevels(const Dispatch& dispatch) {
         }
 }
 
-/// The middle one of the zones' differences, as parts move and a cut changes all. 1 for the first picture.
+/// Scene change detection: the median of the differences of nine zones, since moving objects only change some
+/// of them. 1 for the first picture.
 void CompareLevels(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const std::span counts = IntegersOf(a["pInOutCurrentHists"]),

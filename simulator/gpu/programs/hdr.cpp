@@ -11,7 +11,8 @@
 #include "simulator/gpu/programs/light.h"
 #include "simulator/gpu/programs/program_lists.h"
 
-// Kernels that bring pictures of bright and colourful displays to the display at hand. Light counts in nits.
+// HDR conversion: kernels that scale a picture, map its tones and gamut to the display, and encode it for
+// that. Linear light is in nits.
 
 namespace sim {
 namespace {
@@ -23,7 +24,7 @@ using Rows = std::array<std::array<float, 4>, 3>;
 
 constexpr float kPqPeak = 10000, kHlgPeak = 1000, kPlainWhite = 80;
 
-/// A table of a curve from 0 to 1, read between its entries.
+/// A table for a function from 0 to 1, interpolated between its entries.
 class Curve {
 public:
     Curve() = default;
@@ -54,7 +55,8 @@ Color Mix(const Rows& rows, const Color& color) {
     return mixed;
 }
 
-/// What the kernels do to a colour. Each has its own part of the arguments.
+/// The conversion of a colour: decodes the transfer function, maps tones and gamut, and encodes for the
+/// target. Kernels have different sets of arguments for it.
 class LightPath {
 public:
     explicit LightPath(const Arguments& a)
@@ -66,7 +68,7 @@ public:
           toGamma_(Read(a, "GammaLUT")),
           fromHlg_(Read(a, "InvHLGLUT")),
           toHlg_(Read(a, "HLGLUT")),
-          // Half floats without a curve have the primaries of plain displays.
+          // Half-float RGB is linear, with BT.709 primaries.
           toDisplay_(AfterXyz(ReadRows(a, {"pGamutMapMatrix"}),
                               a.Has("inputRGB") && !a.Has("nonLinearType") ? kPlainToXyz : kWideToXyz)),
           toTarget_(ReadRows(
@@ -139,7 +141,7 @@ private:
 
     float ToPq(float light) const { return toPq_(std::pow(std::max(light, 0.0f) / kPqPeak, 0.1f)); }
 
-    /// All parts of a colour get darker alike, so that it stays as full as it was.
+    /// Scales all components by the same factor, which keeps hue and saturation.
     void MapTones(Color& light) const {
         const float greatest = std::max({light[0], light[1], light[2]});
         if (greatest <= 0) return;
@@ -179,7 +181,7 @@ private:
     float white_ = kPlainWhite;
 };
 
-/// What a kernel is told of pictures and colours. Only kernels of one kind have each of the arguments.
+/// The kernel's arguments about pictures and colours. Each kernel only has some of them.
 struct LightArguments {
     using Corners = std::array<int32_t, 4>;
     static constexpr uint32_t kPhases = 128;
@@ -201,7 +203,7 @@ struct LightArguments {
         if (!toRgb) encode = FirstOf<Rows>(a[a.Has("pCSCOutMatrix") ? "pCSCOutMatrix" : "pCscOutMatrixBuf"]);
     }
 
-    // Pictures end with the part that is shown.
+    // The source ends with its source rectangle.
     uint32_t Right() const { return uint32_t(std::max(from[2], 1)); }
     uint32_t Bottom() const { return uint32_t(std::max(from[3], 1)); }
 
@@ -209,13 +211,13 @@ struct LightArguments {
     const Corners from, to;
     const std::array<float, 2> step;
     const int32_t lines;
-    const float siting;  ///< 0: chroma lies between two columns, else on the first of them
+    const float siting;  ///< chroma siting; 0: centred between two columns, else at the first one
     const FilterTable taps;
     const Texture source, chroma, target, targetChroma;
     Rows decode{}, encode{};
 };
 
-/// The picture in its new size, with the colours that it came with.
+/// The scaled source picture, in its own colour model.
 class ScaledPicture {
 public:
     ScaledPicture(const LightArguments& told, const PixelRect& area) : isRgb_(told.isRgb) {
@@ -231,7 +233,7 @@ public:
     }
 
     Color At(uint32_t x, uint32_t y) const {
-        constexpr float kMost = 65535;  // luma comes as numbers of sixteen bits
+        constexpr float kMost = 65535;  // luma is read as 16-bit integers
         return isRgb_ ? Color{first_.Row(0, y)[x], first_.Row(1, y)[x], rest_.Row(0, y)[x]}
                       : Color{first_.Row(0, y)[x] / kMost, rest_.Row(0, y)[x], rest_.Row(1, y)[x]};
     }
@@ -242,7 +244,7 @@ private:
     FilteredPlane rest_;   ///< chroma, or blue
 };
 
-/// YUV that ends at 16 and 235, as planes hold it.
+/// Studio-range YUV as planes contain it.
 struct StudioCodes {
     explicit StudioCodes(bool hasEightBits) : step(hasEightBits ? 1 / 255.0f : 256 / 65535.0f) {}
 
@@ -259,7 +261,8 @@ struct StudioCodes {
     float step;
 };
 
-/// Adds a row's part in the chroma that pixels share. `before`: that of the pixel on the left.
+/// Adds a row to the subsampled chroma. `before`: value of the pixel on the left. `isBetween`: centred
+/// siting.
 void ShareChroma(const Lane& line, uint32_t count, bool isBetween, float before, float weight, Lane& sum) {
     for (uint32_t i = 0; i < count; i += 2) {
         const float here = line[i], next = line[std::min(i + 1, count - 1)];
@@ -268,7 +271,7 @@ void ShareChroma(const Lane& line, uint32_t count, bool isBetween, float before,
     }
 }
 
-/// Stores up to two rows of pixels from a place of `area` on, and the chroma that they share.
+/// Stores one or two rows of pixels, from a position in `area` on, and their common chroma.
 template <typename ColorAt>
 void StoreRows(const LightArguments& told, const PixelRect& area, uint32_t x, uint32_t y, ColorAt colorAt) {
     const uint32_t count = std::min(kSpan, uint32_t(area.width) - x);
@@ -315,7 +318,7 @@ void ConvertLight(const Dispatch& dispatch) {
         const Color yuv = Mix(told.encode, color);
         return makesStudio ? targetCodes.FromFull(yuv) : yuv;
     };
-    // Four pixels share their chroma, so bands have an even number of rows.
+    // Chroma is 4:2:0, so bands have an even number of rows.
     ForEachBand((uint32_t(area.height) + 1) / 2, 2 * uint32_t(area.width), [&](uint32_t begin, uint32_t end) {
         for (uint32_t y = 2 * begin; y < std::min(2 * end, uint32_t(area.height)); y += 2)
             for (uint32_t x = 0; x < uint32_t(area.width); x += kSpan) StoreRows(told, area, x, y, colorAt);

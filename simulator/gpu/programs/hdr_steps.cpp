@@ -10,8 +10,8 @@
 #include "simulator/gpu/programs/to_rgb.h"
 #include "simulator/gpu/shading/dispatch.h"
 
-// The same as one kernel does in `hdr.cpp`, in two steps: to light itself, then to a display. Light counts 1
-// for 10,000 nits between them.
+// HDR conversion in two passes, for the kernels that don't do it in one (`hdr.cpp`): the first scales and
+// converts to linear light, the second one converts that for a display. In between, 1 is 10,000 nits.
 
 namespace sim {
 namespace {
@@ -23,7 +23,7 @@ constexpr float kPqMost = 10000, kWhiteShare = 80 / kPqMost, kHlgShare = 1000 / 
 float PqOf(float light) { return FromLight(TransferFunction::Pq, light); }
 float LightOfPq(float code) { return ToLight(TransferFunction::Pq, code); }
 
-// What plain displays expect.
+// The transfer function of BT.709 and BT.2020 (SDR), and its inverse.
 float GammaOf(float light) {
     return light < 0.018054f ? 4.5f * light : 1.0992968f * std::pow(light, 0.45f) - 0.0992968f;
 }
@@ -31,7 +31,7 @@ float LightOfGamma(float code) {
     return code < 0.081243f ? code / 4.5f : std::pow((code + 0.0992968f) / 1.0992968f, 1 / 0.45f);
 }
 
-/// Equal up to a knee, then ever flatter. All are PQ codes.
+/// Tone mapping of a PQ value: linear up to a knee, then increasingly flat.
 float MapTone(float code, float darkest, float brightest, float least, float most) {
     const float range = std::max(brightest - darkest, 1e-10f);
     const float top = (most - darkest) / range, bottom = (least - darkest) / range;
@@ -44,7 +44,7 @@ float MapTone(float code, float darkest, float brightest, float least, float mos
     return (value + bottom * std::pow(1 - value, 4.0f)) * range + darkest;
 }
 
-/// All parts of a colour change alike.
+/// Scales all components by the same factor.
 template <typename Map>
 void MapTones(std::array<float, 3>& light, const Map& map) {
     const float greatest = std::max({light[0], light[1], light[2]});
@@ -57,7 +57,7 @@ std::span<float> NumbersOf(const Buffer& buffer) {
     return {reinterpret_cast<float*>(buffer.memory.data()), buffer.memory.size() / sizeof(float)};
 }
 
-/// Scales a picture with two planes and makes light of it.
+/// Scales an NV12 or P010 picture, and converts it to linear light.
 void ScaleToLight(const Dispatch& dispatch) {
     constexpr uint32_t kPhases = 128, kCurve = 1024;
     using Corners = std::array<int32_t, 4>;
@@ -78,7 +78,7 @@ void ScaleToLight(const Dispatch& dispatch) {
     const FilterAxis across{float(from[0]), step[0], uint32_t(area.width)};
     const FilterAxis down{float(from[1]), step[1], uint32_t(area.height)};
     FilteredPlane first = FilterPlane(luma, 1, across, taps, down, taps);
-    for (float& value : first.components[0]) value /= 65535;  // it comes as numbers of sixteen bits
+    for (float& value : first.components[0]) value /= 65535;  // luma is read as 16-bit integers
     const FilteredPlane second = FilterPlane(chroma, 2, {across.start / 2, step[0] / 2, across.count}, {},
                                              {down.start / 2, step[1] / 2, down.count}, {});
     const auto mapTone = [&](float code) {
@@ -113,7 +113,7 @@ void ScaleToLight(const Dispatch& dispatch) {
     });
 }
 
-/// Brings light to what a display shows.
+/// Converts linear light for a display.
 class ShowLight {
 public:
     explicit ShowLight(const Arguments& a)
@@ -182,7 +182,7 @@ private:
     const ToRgb::Rows toDisplay_, toTarget_;
 };
 
-/// Finds the levels below which the darkest pixels and nearly all lie.
+/// Finds the levels of black and white: those below which a given number of pixels are.
 void AnalyzeHistogram(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const std::span counts = WordsOf(a["pHist"]);
@@ -202,12 +202,12 @@ void AnalyzeHistogram(const Dispatch& dispatch) {
             isFound[mark] = true;
         }
     }
-    // Zones leave out a few columns at the edge.
+    // The counts may not reach the threshold, as zones leave out a few columns at the edge.
     for (size_t mark = 0; mark < 2; ++mark)
         if (!isFound[mark]) marks[mark] = float(last);
 }
 
-/// A curve for pictures as bright as this one.
+/// A tone mapping table for pictures with this brightness.
 void MakeCurveOfPicture(const Dispatch& dispatch) {
     constexpr uint32_t kEntries = 1024;
     const Arguments a(dispatch);
@@ -225,7 +225,7 @@ void MakeCurveOfPicture(const Dispatch& dispatch) {
     }
 }
 
-/// Draws a white line on grey for each column of numbers from 0 to 1.
+/// For developers: draws values from 0 to 1 as a white graph on grey.
 template <typename ValueOf>
 void DrawGraph(const Arguments& a, uint32_t columns, const ValueOf& valueOf) {
     constexpr uint32_t kHeight = 256;
@@ -233,7 +233,7 @@ void DrawGraph(const Arguments& a, uint32_t columns, const ValueOf& valueOf) {
     const int32_t left = a["offsetX"], top = a["offsetY"];
     if (!a.AreValid()) return;
     const bool isDeep = luma.GetImage().format.bits[0] == 16;
-    const float scale = isDeep ? 256.0f : 1;  // they are written as integers
+    const float scale = isDeep ? 256.0f : 1;  // ten-bit planes are written as 16-bit integers
     for (uint32_t y = 0; y < kHeight; ++y)
         for (uint32_t x = 0; x < columns; x += kSpan) {
             const uint32_t count = std::min(kSpan, columns - x);

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-// What the histograms of GPU programs have in common: a count for each value of a byte, and pictures counted
-// in three by three zones where parts of them are compared.
+// Sizes of the histograms that several GPU programs use: a count for each value of a byte. To compare
+// pictures by regions, they are divided into 3 x 3 zones.
 
 namespace sim {
 

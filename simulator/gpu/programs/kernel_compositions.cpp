@@ -8,17 +8,18 @@ namespace {
 
 bool HasLight(const Arguments& a) { return a.Kernel() == programs::FindComposition(a.Kernel()).withLight; }
 
-/// Kernels that know about light get the row for blue first, or last where the target's order says so.
+/// Kernels that convert transfer functions get the matrix row for blue first, or last if the target's channel
+/// order is red first.
 bool AreRowsTurned(const Arguments& a) {
     return HasLight(a) && Texture(a["dst"]).GetImage().channels[0] == Channel::X;
 }
 
-/// Those also know the order of half floats.
+/// These kernels also know the channel order of half floats.
 Texture PixelsOf(const Arguments& a, const Texture& image) {
     return HasLight(a) ? WithBlueFirst(image) : image;
 }
 
-/// The light of the colour below, or of a picture behind it. Plain kernels know nothing about light.
+/// Transfer function and gamut of the background colour or of a layer. Other kernels don't convert these.
 LightConversion LightOf(const Arguments& a, size_t index) {
     if (!HasLight(a)) return {};
     const int32_t from = a[programs::kCurveNames[index]], to = a[programs::kOutputCurveName];
@@ -40,7 +41,7 @@ std::optional<std::array<float, 4>> BackgroundOf(const Arguments& a, const progr
     return std::array{color.x[0], color.y[0], color.z[0], bytes[3] / 255.0f};
 }
 
-/// Any layers on an RGB target.
+/// Composes any layers on an RGB target.
 class ComposeLayers {
 public:
     explicit ComposeLayers(const Arguments& a)

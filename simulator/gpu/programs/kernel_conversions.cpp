@@ -7,17 +7,17 @@
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/programs/to_rgb.h"
 
-// Kernels that bring pictures from one layout into another, scaled or not.
+// Kernels that convert between formats, with or without scaling.
 
 namespace sim {
 namespace {
 
-/// Where a target's pixels lie in a source. Coordinates count the size of the source as 1.
+/// Normalised coordinates in the source for pixels of the target.
 class StretchedPicture {
 public:
     StretchedPicture(const Arguments& a, const Texture& luma)
         : StretchedPicture(a, luma, a["width_offset"], a["height_offset"], 1) {}
-    /// For chroma, whose texels are twice as large.
+    /// For chroma, whose texels cover two pixels.
     StretchedPicture(const Arguments& a, const Texture& luma, float startX, float startY,
                      float pixelsPerTexel = 2)
         : size_{float(luma.Width()), float(luma.Height())},
@@ -29,13 +29,14 @@ public:
         for (size_t i = 0; i < 2; ++i) {
             begin_[i] = first[i] - 0.5f / size_[i];
             end_[i] = begin_[i] + float(a.Items()[i]) * step_[i];
-            // The start names the middle of the first texel, of which a pixel may cover a part or several.
+            // The start is the centre of the first texel; move it to the centre of the area that a pixel
+            // covers.
             start_[i] += (step_[i] - pixelsPerTexel / size_[i]) / 2;
         }
     }
 
-    /// The places of pixels, or beside them, in one of the source's planes. What lies around the part that is
-    /// shown doesn't mix with its edges.
+    /// Coordinates of pixels in one of the source's planes, with an offset of `right` and `down`. They stay
+    /// inside the source rectangle, so that nothing bleeds in.
     void Find(const Span& span, const Texture& plane, Coordinates& at, float right = 0,
               float down = 0) const {
         const Axis across = AxisOf(plane.Width(), 0), lines = AxisOf(plane.Height(), 1);
@@ -47,9 +48,10 @@ public:
     Span TargetOf(const Span& span) const { return span.MovedBy(uint32_t(left_), uint32_t(top_)); }
 
 private:
-    /// The columns or lines of a plane, from the middle of the first texel to that of the last one.
+    /// Columns or rows of a plane, from the centre of the first texel to that of the last one.
     struct Axis {
-        float texels;  ///< that the source has; of an odd size, the last chroma belongs to it by half
+        float texels;  ///< size of the source; with an odd size, it only includes half of the last chroma
+                       ///< sample
         float size, first, last;
 
         float PlaceOf(float place) const { return std::max(std::min(place * texels, last), first) / size; }
@@ -67,8 +69,8 @@ private:
     const int32_t left_, top_;
 };
 
-/// Luma and chroma of a picture, each an image. Packed pixels appear as both: with two components, and in
-/// pairs.
+/// Converts NV12, P010 or packed 4:2:2. Packed pictures are bound twice: for luma with two components, for
+/// chroma in pairs.
 template <bool kIsPacked>
 class ConvertToRgb {
 public:
@@ -91,13 +93,13 @@ public:
         const Lane& v = kIsPacked ? chroma.w : chroma.y;
         const Lane& u = kIsPacked ? chroma.y : chroma.x;
         toRgb_(luma.x, u, v, span.count, color);
-        std::swap(color.x, color.z);  // memory has blue first
+        std::swap(color.x, color.z);  // the target has blue first
         color.w.fill(alpha_);
         target_.Store(lumaPlace_.TargetOf(span), color);
     }
 
 private:
-    /// Those for ten bits read numbers of sixteen.
+    /// Kernels for ten bits read 16-bit integers, so the factors are scaled.
     static ToRgb::Rows ReadRows(const Arguments& a) {
         ToRgb::Rows rows{a["cscRmatrix"], a["cscGmatrix"], a["cscBmatrix"]};
         if (a.Kernel() != KernelName::P010ToRgb && a.Kernel() != KernelName::P010ToRgbWithGamma) return rows;
@@ -107,7 +109,7 @@ private:
     }
     static StretchedPicture FindChroma(const Arguments& a, const Texture& luma) {
         if constexpr (!kIsPacked) return {a, luma, a["width_offset_UV"], a["height_offset_UV"]};
-        const float left = a["width_offset"];  // chroma is that of the left pixel
+        const float left = a["width_offset"];  // chroma is sited at the left pixel
         return {a, luma, left + 0.5f / float(luma.Width()), a["height_offset"], 1};
     }
 
@@ -117,7 +119,7 @@ private:
     const float alpha_;
 };
 
-/// Lines that a program converts: all, or those of a field.
+/// Lines that a kernel converts: all, or those of a field.
 enum class FieldLines : uint32_t { All, Even, Odd };
 
 template <FieldLines kLines>
@@ -140,14 +142,14 @@ public:
         luma_.Sample(at, span.count, texels);
         lumaTarget_.Store(to, texels);
 
-        // Two lines share their chroma, and each two pixels have theirs already.
+        // Vertical subsampling: two lines share their chroma. Horizontally it already is subsampled.
         if (to.y / kStep % 2 != 0) return;
         Texels below, pairs{};
         place_.Find(span, chroma_, at, 0.5f);
         chroma_.Sample(at, span.count, texels);
         place_.Find(span, chroma_, at, 0.5f, float(kStep));
         chroma_.Sample(at, span.count, below);
-        // That of a field lies nearer to the line that is further from the other field.
+        // Interlaced 4:2:0: chroma is sited at a quarter or three quarters between two lines of a field.
         constexpr float kBelow = kLines == FieldLines::Even  ? 0.25f
                                  : kLines == FieldLines::Odd ? 0.75f
                                                              : 0.5f;
@@ -165,8 +167,8 @@ private:
     const StretchedPicture place_;
 };
 
-/// Each pixel has its luma and one half of the chroma that it shares with its neighbour. Where only one of
-/// them belongs to the picture, the second one decides about both halves.
+/// Converts to packed 4:2:2: each pixel writes its luma and one half of the pair's chroma. If only one pixel
+/// of a pair is in the picture, the second one determines both halves.
 class PlanesToPacked {
 public:
     explicit PlanesToPacked(const Arguments& a)
@@ -184,7 +186,7 @@ public:
         Texels texels, chroma, beside;
         place_.Find(span, luma_, at);
         luma_.Sample(at, span.count, texels);
-        // Both halves come from the place between the two pixels.
+        // Both halves are sampled between the two pixels.
         chromaPlace_.Find(span, chroma_, at, 0.5f);
         for (uint32_t i = 1; i < span.count; ++i)
             if ((to.x + i) % 2 != 0) at.x[i] = at.x[i - 1];

@@ -8,15 +8,16 @@
 
 namespace sim {
 
-/// Where a picture's texels lie for the pixels of the target. The whole picture counts 1 by 1.
+/// Texture coordinates for the pixels of a kernel's target. They are normalised: the whole picture is 1 x 1.
+/// `sine` and `cosine` rotate by quarter turns.
 struct KernelPlace {
     std::array<float, 2> start{};
     std::array<float, 2> step{};
     int32_t sine = 0;
     int32_t cosine = 1;
 
-    /// The start counts whole steps from the middle of the first texel, also where a turned picture begins at
-    /// its far end; a pixel that covers several texels lies in their middle.
+    /// Moves the start to the centre of the area that a pixel covers. Kernels pass it in whole steps from the
+    /// centre of the first texel, also if a rotated picture starts at its other end.
     void Centre(const Texture& picture) {
         const std::array size{float(picture.Width()), float(picture.Height())};
         for (size_t i = 0; i < 2; ++i) start[i] += (step[i] - 1 / size[i]) / 2;
@@ -30,7 +31,7 @@ struct KernelPlace {
     }
 };
 
-/// The target's pixels for a span; those left of the target or above it don't exist.
+/// The span at its position in the target.
 inline Span MoveTo(const Span& span, int32_t left, int32_t top) {
     return span.MovedBy(uint32_t(left), uint32_t(top));
 }

@@ -20,7 +20,7 @@ void ConvertYuv(const Layer& layer, uint32_t count, Texels& colors) {
     }
 }
 
-/// To the middles of those that the coordinates fall on.
+/// Moves coordinates to the centres of the texels that they are in.
 void MoveToTexels(const Texture& texture, Coordinates& at, uint32_t count) {
     const auto move = [count](Lane& lane, uint32_t size) {
         for (uint32_t i = 0; i < count; ++i)
@@ -34,7 +34,7 @@ void MoveToTexels(const Texture& texture, Coordinates& at, uint32_t count) {
 
 void Layer::SetChroma(const Texture& texture) {
     chroma.emplace(texture);
-    // The last elements that pixels share cover one more than there is of odd sizes.
+    // With an odd size, the last chroma sample extends one pixel beyond the picture.
     const auto part = [](uint32_t pixels, uint32_t texels) {
         return pixels == texels ? 1 : float(pixels) / float(2 * texels);
     };
@@ -44,7 +44,8 @@ void Layer::SetChroma(const Texture& texture) {
 void Layer::OrderChroma(const Texture& plane, bool isPacked) {
     SetChroma(plane.Selecting(isPacked ? std::array<uint32_t, 4>{3, 1, 2, 3}
                                        : std::array<uint32_t, 4>{1, 0, 2, 3}));
-    if (isPacked) chromaShift[0] = 0.25f / float(plane.Width());  // it is that of the left pixel
+    if (isPacked)
+        chromaShift[0] = 0.25f / float(plane.Width());  // chroma is sited at the left pixel of a pair
 }
 
 void Layer::CountFromOrigins() {

@@ -8,10 +8,10 @@ namespace {
 
 using programs::TransferFunction;
 
-// The constants of the curve for 10,000 nits.
+// Constants of PQ (SMPTE ST 2084).
 constexpr float kPqM1 = 0.1593017578f, kPqM2 = 78.84375f, kPqC1 = 0.8359375f, kPqC2 = 18.8515625f,
                 kPqC3 = 18.6875f;
-// And of the one that joins a root and a logarithm.
+// Constants of HLG.
 constexpr float kHlgA = 0.17883277f, kHlgB = 0.28466892f, kHlgC = 0.55991073f;
 
 }  // namespace
@@ -93,7 +93,8 @@ void LightConversion::Apply(Texels& colors, uint32_t count) const {
         if (to == TransferFunction::Hlg) BrightenScene(shown, kDisplayToScene);
         const auto encode = [&](float part) {
             const float code = FromLight(to, part);
-            return to == TransferFunction::Linear ? code : std::min(code, 1.0f);  // others have no more codes
+            return to == TransferFunction::Linear ? code
+                                                  : std::min(code, 1.0f);  // only linear values can exceed 1
         };
         colors.z[i] = encode(shown[0]);
         colors.y[i] = encode(shown[1]);

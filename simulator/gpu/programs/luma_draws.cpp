@@ -10,12 +10,13 @@
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
 
-// Programs that draw what the lumas of blocks are like, and pictures with other lumas.
+// Shaders that measure blocks of luma, and those that draw pictures with changed luma.
 
 namespace sim {
 namespace {
 
-/// So many numbers from an element on, which floats in between would spoil. Null where they aren't there.
+/// `count` values from an element on, as they are in memory: converting them to floats would corrupt them.
+/// Null if they are outside the image.
 template <typename T>
 T* ElementsAt(const Texture& texture, uint32_t x, uint32_t y, size_t count) {
     const Image& image = texture.GetImage();
@@ -25,20 +26,20 @@ T* ElementsAt(const Texture& texture, uint32_t x, uint32_t y, size_t count) {
     return reinterpret_cast<T*>(&image.memory[start]);
 }
 
-/// Where the block of a pixel begins in the source, in bytes.
+/// Position of a pixel's block in the source; the column is in bytes.
 std::array<uint32_t, 2> FindBlock(const PicturePlace& place, const Texture& source, uint32_t x, uint32_t y) {
     const Span first = FindElement(place, source, {x, y, 1});
     return {first.x * source.GetImage().format.bytes, first.y};
 }
 
-/// How many lines of a source lie between two that a block takes, as the library tells it.
+/// Distance of the lines that a block consists of. The library passes it as a texture coordinate.
 uint32_t LineStep(const DrawArguments& a, const Texture& source) {
     return uint32_t(std::lround(a.Input(0).origin[3] * float(source.GetImage().height)));
 }
 
 enum class BlockNumber : uint8_t { Mean, Range, Steps };
 
-/// One number from 0 to 1 for each 4 by 4 bytes.
+/// A number from 0 to 1 for each block of 4 x 4 bytes.
 template <BlockNumber kNumber>
 class MeasureBlocks {
 public:
@@ -78,8 +79,8 @@ private:
     float leastStep_ = 0;
 };
 
-/// Finds what a film's frame has alone, like dirt and flashes, and how much its neighbours differ. What must
-/// go on in the next word or line to count is told by a step.
+/// Finds content that only the middle one of three frames has, such as dirt on film and flashes, and how much
+/// its neighbours differ. Constant 1 says whether it only counts if it continues in the next element or line.
 class CompareThreeFrames {
 public:
     explicit CompareThreeFrames(const DrawArguments& a)
@@ -119,7 +120,7 @@ private:
     const uint32_t right_, down_;
 };
 
-/// The 32 counts of a block are a byte each; two targets hold them.
+/// Histograms of blocks: 32 counts of one byte, in two targets.
 class CountBlockLumas {
 public:
     explicit CountBlockLumas(const DrawArguments& a)
@@ -144,7 +145,7 @@ private:
     const PicturePlace place_;
 };
 
-/// Adds up four by eight of those blocks. From now on a count has 32 bits.
+/// Adds 4 x 8 of these histograms. The sums have 32 bits.
 class SumBlockLumas {
 public:
     explicit SumBlockLumas(const DrawArguments& a)
@@ -158,7 +159,7 @@ public:
             const Span first = FindElement(place_, sources_[0], {span.x + i, span.y, 1});
             for (uint32_t k = 0; k < 2 * 32; ++k) {
                 const uint32_t block = k / 2;
-                // The sources are bound by the number, four of which make a block.
+                // An element contains four counts, so four elements are half of a block's histogram.
                 const uint8_t* const counts =
                     ElementsAt<uint8_t>(sources_[k % 2], first.x + 4 * (block % 4), first.y + block / 4, 16);
                 for (uint32_t c = 0; counts && c < 16; ++c) sums[16 * (k % 2) + c] += counts[c];
@@ -175,7 +176,8 @@ private:
     std::vector<Texture> targets_;
 };
 
-/// The lowest and the highest of 4 by 4 bytes, from one picture or from one for each.
+/// Minimum and maximum of 4 x 4 bytes; the first pass reads the picture, later ones the results of the last
+/// one.
 template <bool kIsFirst>
 class FindBlockLimits {
 public:
@@ -207,7 +209,7 @@ private:
     const uint32_t down_;
 };
 
-/// The sum of 4 by 4 lumas from 0 to 1 and that of their squares; later those of such sums.
+/// Sum of 4 x 4 lumas (0 to 1), and sum of their squares; later passes add up such sums.
 template <bool kIsFirst>
 class SumBlockSquares {
 public:
@@ -234,7 +236,7 @@ private:
             const auto [left, top] = FindBlock(place_, source, x, y);
             const float luma = float(ByteRows(source).At(left + k % 4, top + k / 4 * down_)) / 255;
             return which == 0 ? luma : luma * luma;
-        } else {  // an element holds four floats
+        } else {  // an element contains four floats
             const float* const four = ElementsAt<float>(source, x, 4 * y + k / 4 * down_, 4);
             return four ? four[k % 4] : 0;
         }
@@ -252,7 +254,7 @@ std::array<float, 256> ReadCurve(const Texture& curve) {
     return lumas;
 }
 
-/// Four lumas in an element. A little noise hides the steps of the curve.
+/// Applies a table to luma, four pixels in an element. Dither hides the steps of the table.
 class DrawWithCurve {
 public:
     explicit DrawWithCurve(const DrawArguments& a)
@@ -278,7 +280,7 @@ private:
     const Texture source_, target_;
     const std::array<float, 256> curve_;
     const PicturePlace place_;
-    const Texture dither_;  // may be empty
+    const Texture dither_;  // pattern of noise; may be empty
 };
 
 class DrawWithChromaGain {
@@ -304,7 +306,7 @@ private:
     const PicturePlace place_;
 };
 
-/// The curve changes red, green and blue, so that colours keep their hue.
+/// Applies the table to red, green and blue, so that the hue stays the same.
 template <bool kIsChroma>
 class DrawWithRgbCurve {
 public:
@@ -328,8 +330,8 @@ public:
             const std::array<float, 3> yuv{
                 float(luma.At(kIsChroma ? pair : x, kIsChroma ? 2 * top : top)) / 255,
                 float(chroma.At(pair, line)) / 255, float(chroma.At(pair + 1, line)) / 255};
-            // Rounding goes up here and down there, in each picture elsewhere, so that no step of the curve
-            // shows.
+            // Dither with a pattern that changes with each picture, so that steps of the table aren't
+            // visible.
             const float noise =
                 picture_ == 0 ? 0 : (float((7 * x + 5 * top + 3 * picture_) % 16) + 0.5f) / 16 - 0.5f;
             to[i] = ToByte(255 * Change(yuv)[kIsChroma ? 1 + x % 2 : 0] + noise);
@@ -355,7 +357,7 @@ private:
     const Texture luma_, chroma_, target_;
     const std::array<float, 256> curve_;
     const std::array<std::array<float, 4>, 3> toRgb_, back_;
-    const uint32_t picture_;  ///< its number; 0 for no dither
+    const uint32_t picture_;  ///< number of the picture; 0: no dither
     const PicturePlace place_;
 };
 

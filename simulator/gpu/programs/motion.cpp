@@ -8,15 +8,15 @@
 #include "simulator/gpu/programs/vectors.h"
 #include "simulator/gpu/shading/dispatch.h"
 
-// The search for motion: from small pictures to large ones, block by block. Searches write half pixels of
-// their level.
+// Hierarchical motion estimation: block matching from small pictures to large ones. Vectors are in half
+// pixels of their level.
 
 namespace sim {
 namespace {
 
 constexpr int32_t kBlock = 16;
 
-/// Half the size, each pixel the mean of four.
+/// Downscales 2:1; each pixel is the mean of four.
 void ScalePyramid(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const ByteRows source = PictureAt(a, "inImage");
@@ -35,7 +35,7 @@ void ScalePyramid(const Dispatch& dispatch) {
     });
 }
 
-/// Between pixels; `by` counts halves.
+/// Sum of absolute differences at a half-pixel position; `by` is in half pixels.
 uint32_t HalfDifferenceOf(const ByteRows& first, const ByteRows& second, int32_t left, int32_t top,
                           const Vector& by) {
     const int32_t x0 = by.x >> 1, y0 = by.y >> 1, fx = by.x & 1, fy = by.y & 1;
@@ -56,7 +56,8 @@ struct SearchOptions {
     bool knowsHistory = false;
 };
 
-/// Finds the best place of a block, beginning at some likely ones. Far ones have to be clearly better.
+/// Finds the best match of a block, starting at some probable vectors. Vectors far from the prediction must
+/// match clearly better.
 class BlockSearch {
 public:
     BlockSearch(const ByteRows& first, const ByteRows& second, int32_t left, int32_t top,
@@ -79,7 +80,7 @@ public:
             for (int32_t x = -distance; x <= distance; ++x)
                 if (x != 0 || y != 0) Try({int16_t(centre.x + x), int16_t(centre.y + y)});
     }
-    /// In half pixels.
+    /// Returns the vector in half pixels.
     Vector Finish(bool findsHalves) {
         Vector best = best_ * 2;
         if (!findsHalves) return best;
@@ -88,7 +89,7 @@ public:
             for (int32_t x = -1; x <= 1; ++x) {
                 if (x == 0 && y == 0) continue;
                 const Vector half{int16_t(centre.x + x), int16_t(centre.y + y)};
-                // Between pixels noise averages out; that alone proves nothing.
+                // Interpolation reduces noise, so a small improvement doesn't count.
                 const uint32_t difference = HalfDifferenceOf(first_, second_, left_, top_, half) + 64;
                 if (difference >= difference_) continue;
                 difference_ = difference;
@@ -106,11 +107,11 @@ private:
     uint32_t cost_ = UINT32_MAX, difference_ = UINT32_MAX;
 };
 
-/// `model` tells what most of the picture does, in pixels of this level.
+/// Searches all blocks of a level. `model`: the motion of most of the picture, in pixels of this level.
 void Search(const Dispatch& dispatch, const ByteRows& first, const ByteRows& second,
             const BlockField<Vector>& field, const BlockField<Vector>& history,
             const BlockField<uint32_t>& info, const Vector& model, const SearchOptions& options) {
-    // Neighbours must not see what this run has found.
+    // Copy the predictions, since blocks mustn't read results of this run.
     std::vector<Vector> predicted(size_t(field.Width()) * size_t(field.Height()));
     for (int32_t y = 0; y < field.Height(); ++y)
         for (int32_t x = 0; x < field.Width(); ++x)
@@ -190,7 +191,7 @@ void SearchWithModel(const Dispatch& dispatch) {
            {.isCoarsest = hasPredictor == 0, .findsHalves = findsHalves != 0, .knowsHistory = !isCut});
 }
 
-/// Of nine neighbours the one that is nearest to the others.
+/// Vector median: of nine neighbours, the one that is closest to the others.
 void FilterVectors(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const auto in = FieldOf<Vector>(a, "inMotionVectors"), out = FieldOf<Vector>(a, "outMotionVectors");
@@ -206,7 +207,7 @@ void FilterVectors(const Dispatch& dispatch) {
                 for (const Vector& other : near) sum += DistanceOf(vector, other);
                 return sum;
             };
-            // The block's own vector stays if another one is no better.
+            // Keep the block's own vector unless another one is better.
             Vector best = in(x, y);
             int least = farness(best);
             for (const Vector& vector : near)
@@ -219,7 +220,7 @@ void FilterVectors(const Dispatch& dispatch) {
         }
 }
 
-/// Each quarter of a block takes the best of the vectors near it, or just the block's own.
+/// Splits each block into quarters, which take the best vector of their neighbourhood, or the block's own.
 void RefineVectors(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const bool isAdvanced = dispatch.kernel->name != KernelName::OlderRefineOnce,
@@ -257,7 +258,7 @@ void RefineVectors(const Dispatch& dispatch) {
     });
 }
 
-/// The last picture's model for the smallest level of the next one.
+/// Scales the previous picture's global motion to the smallest level of the next one.
 void StartModel(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const Buffer model = a["globalCoeffs"];
@@ -270,7 +271,7 @@ void StartModel(const Dispatch& dispatch) {
     std::memcpy(model.memory.data(), values.data(), sizeof(values));
 }
 
-/// Adds to the counts, as no group could clear them for all others.
+/// Adds to the histogram of vectors. It isn't cleared here, since groups of threads run in any order.
 void CountVectors(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const auto vectors = FieldOf<Vector>(a, "pInMotionVectors");
@@ -289,7 +290,7 @@ void CountVectors(const Dispatch& dispatch) {
         }
 }
 
-/// What most blocks do.
+/// The global motion: that of most blocks.
 void FindModel(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const std::span counts = WordsOf(a["pHistogram"]), sum = WordsOf(a["pSumWeight"]);

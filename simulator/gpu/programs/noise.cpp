@@ -15,7 +15,7 @@
 #include "simulator/gpu/shading/draw.h"
 #include "simulator/gpu/shading/shader_arguments.h"
 
-// Filters that average still pictures over time, and what measures the noise.
+// Temporal noise filters, and programs that measure noise.
 
 namespace sim {
 namespace noise {
@@ -83,7 +83,7 @@ private:
 
 namespace records = programs::records;
 
-/// A byte for each pixel: how far two pictures differ.
+/// Absolute difference of two pictures, one byte for each pixel.
 void CompareFrames(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const ByteRows current(a.Loaded(0)), last(a.Loaded(1));
@@ -105,7 +105,7 @@ struct RowSum {
     uint32_t sum;
 };
 
-/// Large differences are never noise.
+/// Only adds small differences, as large ones are motion.
 RowSum SumSmall(std::span<const uint8_t> differences) {
     constexpr uint8_t kMoving = 16;
     RowSum row{};
@@ -131,7 +131,7 @@ void SumRows(const Dispatch& dispatch) {
     }
 }
 
-/// Still areas show the noise alone, so the quietest quarter of the rows tells.
+/// The noise level, from the quietest quarter of the rows: static areas only change by noise.
 void FindNoise(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const Buffer sums = a.Memory(12), result = a.Memory(13);
@@ -151,8 +151,8 @@ void FindNoise(const Dispatch& dispatch) {
     std::memcpy(result.memory.data(), &level, sizeof(level));
 }
 
-/// The new picture's first weight tells how large differences are that aren't noise, and the last one's how
-/// much it counts beside a new value.
+/// Parameters for `NoiseFilter`: the new picture's first weight determines how large differences are that
+/// aren't noise, the last picture's weight how much that counts.
 std::array<float, 3> LineFor(const std::array<float, 4>& weights) {
     constexpr float kNoise = 1.5f, kPerWeight = 3.4f;
     const float least = 1 / (1 + (weights[1] - 1) * std::max(weights[2] - 1, 1.0f)),
@@ -160,8 +160,8 @@ std::array<float, 3> LineFor(const std::array<float, 4>& weights) {
     return {slope * 255, least - slope * kNoise, least};
 }
 
-/// The picture with each block where its vector leads, in half pixels. Nobody knows what lay beyond the edge,
-/// so pixels that come from there stay in their place.
+/// Motion compensation: the previous picture with each block shifted by its vector, in half pixels. Pixels
+/// from outside the picture are unknown, so these aren't shifted.
 std::vector<uint8_t> Follow(const ByteRows& last, const Buffer& vectors, uint32_t across) {
     constexpr uint32_t kBlock = 16;
     std::vector<uint8_t> moved;
@@ -190,8 +190,8 @@ std::vector<uint8_t> Follow(const ByteRows& last, const Buffer& vectors, uint32_
 
 constexpr size_t kBlockBytes = 16;
 
-/// Against the last picture's filtered form, of which each block is where it was. A group of threads does a
-/// block of 64 by 8 pixels, and tells how much that changed.
+/// Filters against the motion-compensated previous picture. Each group of threads does 64 x 8 pixels, and
+/// reports by how much they changed.
 void DenoiseBlocks(const Dispatch& dispatch) {
     constexpr uint32_t kWidth = 64, kHeight = 8;
     const ShaderArguments a(dispatch.bindings);
@@ -224,7 +224,7 @@ void DenoiseBlocks(const Dispatch& dispatch) {
     });
 }
 
-/// The mean of what the blocks changed.
+/// The mean change of all blocks.
 void AverageBlocks(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const Buffer blocks = a.Memory(12), result = a.Memory(14);

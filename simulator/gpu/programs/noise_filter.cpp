@@ -11,7 +11,7 @@
 namespace sim {
 namespace {
 
-// As multiples of the noise: how much a pixel has at most, and by how much it makes both pictures differ
+// As multiples of the noise: the largest difference of a pixel, and the mean difference of both pictures
 // wherever they are compared.
 constexpr float kMost = 3, kEverywhere = 0.6f;
 
@@ -36,7 +36,7 @@ float NoiseFilter::FindNoise() const {
     constexpr uint32_t kAcross = 48, kDown = 28, kWidth = 16, kLines = 4;
     if (width_ < kWidth + 2 || height_ < kLines + 2) return 0;
     struct Changes {
-        float finest = 0, wider = 0;  // squares of their differences
+        float finest = 0, wider = 0;  // sums of squared differences
     };
     std::vector<Changes> places;
     for (uint32_t i = 0; i < kAcross * kDown; ++i) {
@@ -53,7 +53,8 @@ float NoiseFilter::FindNoise() const {
             }
         }
         constexpr int kBlack = 20, kGrey = 128;
-        if (most <= kBlack || (least == kGrey && most == kGrey)) continue;  // neither has noise
+        if (most <= kBlack || (least == kGrey && most == kGrey))
+            continue;  // black bars and missing chroma have no noise
         Changes& place = places.emplace_back();
         for (uint32_t y = 1; y <= kLines; ++y)
             for (uint32_t x = 1; x <= kWidth; ++x) {
@@ -74,8 +75,8 @@ float NoiseFilter::FindNoise() const {
         finest += place.finest;
         wider += place.wider;
     }
-    constexpr float kOfThings = 0.36f, kOfNoise = 0.65f;  // parts of the wider differences
-    constexpr float kUnseen = 1;                          // a step, to which rounding may come
+    constexpr float kOfThings = 0.36f, kOfNoise = 0.65f;  // ratio of fine to wide differences
+    constexpr float kUnseen = 1;                          // difference that rounding may cause
     const float noise = (finest - kOfThings * wider) / (kOfNoise - kOfThings);
     return quiet == 0 ? 0 : std::sqrt(std::max(noise / float(quiet * kWidth * kLines) - kUnseen, 0.0f));
 }

@@ -7,25 +7,27 @@
 
 namespace sim {
 
-/// Takes noise out of a picture: its pixels stay near those of the last one, which has lost its own.
+/// Temporal noise filter: mixes a picture with the previous one, which is already filtered, as far as they
+/// differ by no more than noise.
 class NoiseFilter {
 public:
-    /// `line` is the weight of a new value by how much both pictures differ around it: slope for 255 steps,
-    /// start and least. `step` and `first` tell which lines of the new picture belong to the field. Both
-    /// pictures have to stay.
+    /// `line` determines the weight of the new pixel by the difference of both pictures around it: slope (for
+    /// a difference of 255), offset and minimum. `step` and `first` select the lines of a field in `now`.
+    /// Both pictures must outlive the filter.
     NoiseFilter(const ByteRows& now, const ByteRows& last, const std::array<float, 3>& line,
                 uint32_t step = 1, uint32_t first = 0);
 
-    /// Goes on with the last picture's parts where the new one has them. The noise is still that which was
-    /// found without, as what comes from between pixels lacks the finest detail.
+    /// Replaces the previous picture by a motion-compensated one. The noise that was measured before still
+    /// counts, since interpolation between pixels removes the finest detail.
     void Follow(const ByteRows& moved) { last_ = moved; }
-    /// Writes bytes of a line into `out`, where the line begins.
+    /// Filters bytes `begin` to `end` of a line. `out` is the start of the line.
     void Run(uint32_t y, uint32_t begin, uint32_t end, uint8_t* out) const;
 
 private:
     const uint8_t* NowAt(int64_t y) const;
-    /// How much of it there is, in steps. It changes each pixel by itself, and things that move differ less
-    /// from one to the next than over some of them. The quietest eighth of many small places tells.
+    /// Measures the noise, in 8-bit steps. Noise changes each pixel independently, while moving objects
+    /// differ less between neighbours than over several pixels. The quietest eighth of many small areas
+    /// determines the result.
     float FindNoise() const;
 
     const ByteRows now_;

@@ -7,7 +7,7 @@
 namespace sim {
 namespace {
 
-/// One picture on a target with two planes. Four pixels share their chroma.
+/// Draws one picture on an NV12 or P010 target.
 class ComposeNv12 {
 public:
     explicit ComposeNv12(const Arguments& a)
@@ -50,7 +50,7 @@ public:
         out.x = yuv.x;
         const Span place = MoveTo(span, left_, top_);
         luma_.Store(place, out);
-        // Of four pixels the last one that is there has their chroma, which lies between them.
+        // The last existing pixel of each 2 x 2 writes their chroma, which is sampled at their centre.
         if (!HasChroma(place.y, luma_.Height())) return;
         const float sine = float(place_.sine), cosine = float(place_.cosine), down = ToMiddle(place.y);
         uint32_t pairs = 0;
@@ -68,7 +68,7 @@ public:
     }
 
 private:
-    /// They have zeros below them, so their values are smaller parts of the whole than those of eight.
+    /// Ten-bit samples are the upper bits of 16, so their largest value is less than 1.
     static constexpr float kWholeOfTenBits = 65280.0f / 65535;
 
     static bool IsSet(const Arguments& a, std::string_view flag) {
@@ -83,7 +83,7 @@ private:
             place.start = {a["width_offset"], a["height_offset"]};
             return place;
         }
-        // Turned pictures begin at the far end of a side.
+        // Rotated pictures start at the other end of a side.
         const std::array<float, 2> first{a["posXScalar"], a["posYScalar"]},
             size{a["srcwidth"], a["srcheight"]};
         const std::array<int32_t, 2> isFar{a["xpos"], a["ypos"]};
@@ -126,12 +126,12 @@ private:
     const Texture luma_, chroma_;
     const int32_t left_, top_;
     std::array<std::array<float, 4>, 3> rows_;
-    float depth_ = 1;  // of the target by the picture's
+    float depth_ = 1;  // scale from the picture's bit depth to the target's
     KernelPlace place_;
     LayerBlend blend_{std::nullopt};
 };
 
-/// The same values in each element of an area.
+/// Fills a rectangle.
 class FillArea {
 public:
     explicit FillArea(const Arguments& a)

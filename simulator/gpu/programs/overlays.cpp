@@ -9,7 +9,7 @@
 #include "simulator/gpu/programs/to_rgb.h"
 #include "simulator/gpu/shading/draw.h"
 
-// Programs that put a picture with transparency over another one.
+// Programs that blend a translucent overlay, such as a subtitle, over a video.
 
 namespace sim {
 namespace {
@@ -18,7 +18,7 @@ void Blend(Lane& below, const Lane& above, const Lane& alpha, uint32_t count) {
     for (uint32_t i = 0; i < count; ++i) below[i] += (above[i] - below[i]) * alpha[i];
 }
 
-/// Of two texels, as much of each as it is opaque.
+/// Mean of two texels, weighted by their alpha.
 Texels MeanOf(const Texels& first, const Texels& second, Lane Texels::*alpha, uint32_t count) {
     constexpr float kLeast = 1e-4f;
     Texels mean;
@@ -31,7 +31,7 @@ Texels MeanOf(const Texels& first, const Texels& second, Lane Texels::*alpha, ui
     return mean;
 }
 
-/// Onto luma or chroma that the target holds. The overlay's texels begin with what belongs there.
+/// Blends over luma or chroma of the target. The overlay's first components are those of the plane.
 class OverlayOnPlane {
 public:
     explicit OverlayOnPlane(const DrawArguments& a)
@@ -53,7 +53,7 @@ private:
     const PicturePlace place_;
 };
 
-/// Onto packed 4:2:2. The overlay has luma, U, alpha and V.
+/// Blends over packed 4:2:2. The overlay's components are luma, U, alpha and V.
 class OverlayOnWords {
 public:
     explicit OverlayOnWords(const DrawArguments& a)
@@ -88,7 +88,7 @@ private:
     const std::array<float, 2> next_;
 };
 
-/// A video and an overlay onto a target that shows neither yet.
+/// Draws a video with its overlay on a new target.
 class VideoWithOverlay {
 public:
     explicit VideoWithOverlay(const DrawArguments& a)
@@ -110,7 +110,7 @@ public:
         chroma_.Sample(within, span.count, chroma);
         for (uint32_t i = 0; i < span.count; ++i) {
             if (!IsOutside(at, i)) continue;
-            constexpr float kSteps = 256.0f / 255;  // the border's colour counts in other ones
+            constexpr float kSteps = 256.0f / 255;  // the border's colour is scaled to 256
             for (float* const part : {&luma.x[i], &chroma.x[i], &chroma.y[i]}) *part *= kSteps;
         }
         overlayPlace_.Find(span, overlay_, at);
@@ -126,8 +126,8 @@ private:
     static bool IsOutside(const Coordinates& at, uint32_t i) {
         return at.x[i] < 0 || at.x[i] > 1 || at.y[i] < 0 || at.y[i] > 1;
     }
-    /// The sampler would mix the video's edges with its border, up to half a texel on both sides. A texel
-    /// covers so many pixels each way.
+    /// Limits coordinates to texel centres, as the sampler would mix the video's edges with its border
+    /// colour. A texel covers `pixels` x `pixels`.
     void KeepApart(const Coordinates& at, uint32_t count, uint32_t pixels, Coordinates& within) const {
         const auto limits = [&](uint32_t size) {
             const uint32_t whole = (size + pixels - 1) / pixels * pixels;
@@ -150,7 +150,8 @@ private:
     const PicturePlace videoPlace_, overlayPlace_;
 };
 
-/// A sub-stream with V, U, luma and alpha over elements that hold one or two parts of a video's pixels.
+/// Blends a substream (AYUV: V, U, luma, alpha) over a plane of a video, whose elements have one or two
+/// components.
 class SubstreamOnPlane {
 public:
     explicit SubstreamOnPlane(const Arguments& a)
@@ -174,7 +175,7 @@ public:
     }
 
 private:
-    /// Chroma belongs to four pixels.
+    /// Reads the substream; for chroma, the mean of the four pixels that a sample belongs to.
     void Read(const Span& span, Texels& above) const {
         const Span from{uint32_t(fromLeft_), uint32_t(fromTop_), span.count};
         if (!isChroma_) return substream_.Load(from.MovedBy(span.x, span.y), above);
@@ -199,7 +200,7 @@ private:
     const bool isChroma_;
 };
 
-/// The same over packed 4:2:2, of which each word holds two pixels.
+/// The same over packed 4:2:2, where an element contains two pixels.
 class SubstreamOnWords {
 public:
     explicit SubstreamOnWords(const Arguments& a)
@@ -231,7 +232,7 @@ private:
         Coordinates at;
         Lane isThere;
         for (uint32_t i = 0; i < span.count; ++i) {
-            const uint32_t column = 2 * (span.x + i) + part - left_ % 2;  // may lie before the first one
+            const uint32_t column = 2 * (span.x + i) + part - left_ % 2;  // may be before the first one
             isThere[i] = column < width_;
             at.x[i] = float(fromLeft_ + column) + 0.5f;
             at.y[i] = float(fromTop_ + span.y) + 0.5f;
@@ -244,12 +245,12 @@ private:
     const uint32_t width_, left_, top_, fromLeft_, fromTop_;
 };
 
-/// A rectangle of a picture in the middle of a target, of which a program draws a region. What lies around it
-/// in its surface doesn't mix with it.
+/// A source rectangle at its position in the target, of which the program draws a region. Pixels outside the
+/// source rectangle don't bleed in.
 struct PlacedPicture {
-    std::array<float, 2> start{};  // the texel at the region's first pixel
+    std::array<float, 2> start{};  // texel at the region's first pixel
     std::array<float, 2> step{};
-    std::array<float, 2> low{};  // the picture's place in the region, in pixels
+    std::array<float, 2> low{};  // position of the picture in the region, in pixels
     std::array<float, 2> high{};
 
     /// Returns 1 for pixels of the picture.
@@ -265,8 +266,8 @@ struct PlacedPicture {
         KeepInside(at, span.count, 1);
         return isInside;
     }
-    /// `texel` is the size of one in the coordinates of `Find`. The first and the last one may belong to the
-    /// picture by a part.
+    /// Limits coordinates to the source rectangle. `texel`: size of a texel in the coordinates of `Find`. The
+    /// first and last texel may only partly belong to it.
     void KeepInside(Coordinates& at, uint32_t count, float texel) const {
         for (size_t axis = 0; axis < 2; ++axis) {
             constexpr float kRounding = 0.01f;
@@ -280,8 +281,7 @@ struct PlacedPicture {
     }
 };
 
-/// What the draw of both pictures does, as a kernel. The region's part of each source lies in its first
-/// rectangle.
+/// Draws video and substream on a new target, as a kernel. The first rectangle of each is the source region.
 class VideoWithSubstream {
 public:
     explicit VideoWithSubstream(const Arguments& a)
@@ -293,7 +293,7 @@ public:
                    {a["cscGr"], a["cscGg"], a["cscGb"], a["cscGa"]},
                    {a["cscBr"], a["cscBg"], a["cscBb"], a["cscBa"]}}},
                  a["gamma"]),
-          border_{a["PicY"], a["PicV"], a["PicU"]},  // named the other way round
+          border_{a["PicY"], a["PicV"], a["PicU"]},  // the arguments' names are swapped
           left_(a["tgtLeft"]),
           top_(a["tgtTop"]),
           width_(a["tgtWidth"]),
@@ -329,7 +329,7 @@ public:
         Blend(chroma.x, above.y, alpha, span.count);
         Blend(chroma.y, above.x, alpha, span.count);
         toRgb_(luma.x, chroma.x, chroma.y, span.count, color);
-        std::swap(color.x, color.z);  // memory has blue first
+        std::swap(color.x, color.z);  // the target has blue first
         target_.Store(span.MovedBy(uint32_t(left_), uint32_t(top_)), color);
     }
 

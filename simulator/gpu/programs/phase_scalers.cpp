@@ -6,21 +6,21 @@
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
 
-// Programs that scale planes by six taps each way, whose weights a surface holds for 64 places between two
-// samples, and sharpen them afterwards.
+// Shaders that scale planes with six taps horizontally and vertically, and sharpen the result. A surface
+// contains the weights for 64 phases.
 
 namespace sim {
 namespace {
 
 constexpr uint32_t kScalerTaps = 6;
 
-/// The taps of one direction. They begin two samples before the one at or before the place.
+/// The taps in one direction. They start two samples before the one at the position.
 struct TapRow {
     std::array<Lane, kScalerTaps> weights;
     Lane first;
 };
 
-/// An element of the source has one byte, or each second one belongs to the same component.
+/// Scales a plane. An element of the source has one component; chroma has two, which alternate.
 class PhaseScaler {
 public:
     PhaseScaler(const DrawArguments& a, uint32_t components)
@@ -99,7 +99,7 @@ private:
     const Texture target_;
 };
 
-/// Adds a part of what tells a sample from its neighbours, across and down.
+/// Adds a part of the difference between a sample and its neighbours.
 class Sharpener {
 public:
     explicit Sharpener(const DrawArguments& a)
@@ -112,7 +112,7 @@ public:
     void Read(const Span& span, Lane& out, Coordinates& at) const {
         ReadPart(span, 0, place_.right, out, at);
     }
-    /// One of the pixels that an element of the target holds.
+    /// One of several pixels in an element of the target.
     void ReadPart(const Span& span, uint32_t part, Lane& out, Coordinates& at) const {
         ReadPart(span, part, next_, out, at);
     }
@@ -158,7 +158,7 @@ private:
     const Texture target_;
 };
 
-/// The same for two pixels, packed together with their chroma.
+/// The same for two pixels, packed with their chroma.
 class SharpenToYuy2 {
 public:
     explicit SharpenToYuy2(const DrawArguments& a)
@@ -169,7 +169,7 @@ public:
         Texels packed, chroma;
         sharpener_.ReadPart(span, 0, packed.x, at);
         sharpener_.ReadPart(span, 1, packed.z, at);
-        chroma_.Sample(at, span.count, chroma);  // between both pixels, where the second one begins
+        chroma_.Sample(at, span.count, chroma);  // sampled between both pixels
         packed.y = chroma.x;
         packed.w = chroma.y;
         target_.Store(span, packed);

@@ -12,7 +12,7 @@ namespace sim {
 
 namespace records = programs::records;
 
-/// What compute shaders get that work on planes. Their buffers have slots from 12 on.
+/// Arguments of compute shaders that work on planes. Their buffers are in the slots from 12 on.
 class PlaneArguments : public ShaderArguments {
 public:
     explicit PlaneArguments(const Dispatch& dispatch)
@@ -20,7 +20,7 @@ public:
 
     ByteRows Plane(uint32_t unit) const { return ByteRows(Loaded(unit)); }
     ByteRows Plane(uint32_t buffer, uint32_t pitch) const { return ByteRows(Memory(12 + buffer), pitch); }
-    /// A buffer of numbers; empty, with a fault, when it holds fewer.
+    /// A buffer as an array of `count` values; empty, with a fault, if it is smaller.
     template <typename T>
     std::span<T> Values(uint32_t buffer, size_t count) const {
         const Buffer memory = Memory(12 + buffer);
@@ -30,7 +30,8 @@ public:
         Refuse();
         return {};
     }
-    /// Where the threads end, of which the first stands at the picture's first pixel, if each does so much.
+    /// The first column or row that the threads don't cover. The first thread is at the picture's first
+    /// pixel, and each does `perThread` columns.
     uint32_t EndOfColumns(uint32_t perThread = 4) const { return dispatch_.block.globalSize[0] * perThread; }
     uint32_t EndOfRows() const { return dispatch_.block.globalSize[1]; }
 
@@ -38,20 +39,20 @@ private:
     const Dispatch& dispatch_;
 };
 
-/// Columns of bytes, and rows.
+/// A region of a plane; columns are bytes.
 struct PlanePart {
     uint32_t left = 0;
     uint32_t top = 0;
     uint32_t right = 0;
     uint32_t bottom = 0;
 
-    /// What the planes have of it.
+    /// Clips the region to the plane.
     PlanePart CutTo(const ByteRows& plane) const {
         return {left, top, std::min(right, plane.Width()), std::min(bottom, plane.Height())};
     }
 };
 
-/// Calls `run(from, to, count)` for each row of a part that both planes have.
+/// Calls `run(from, to, count)` for each row of the region that is in both planes.
 template <typename Run>
 void ForEachPartRow(const PlanePart& wanted, const ByteRows& source, const ByteRows& target, Run run) {
     const PlanePart part = wanted.CutTo(source).CutTo(target);
@@ -65,8 +66,8 @@ void ForEachPartRow(const PlanePart& wanted, const ByteRows& source, const ByteR
 
 inline uint8_t ToByte(float value) { return uint8_t(std::clamp(value, 0.0f, 255.0f) + 0.5f); }
 
-/// Where changes are smaller than a step of a byte, some pixels take the step and some don't: this goes to
-/// the new value before it becomes a byte. It leaves whole numbers alone.
+/// A dither pattern between -0.5 and 0.5, to be added before rounding to bytes, so that changes smaller than
+/// one step affect some of the pixels. Whole numbers stay the same.
 inline float DitherAt(int64_t x, int64_t y) {
     return (float((193 * x + 145 * y) & 255) + 0.5f) / 256 - 0.5f;  // evenly spread in each row and column
 }

@@ -7,7 +7,7 @@
 
 namespace sim {
 
-// Each file of programs ends with its list.
+// Each file of programs defines its list at its end.
 extern const std::span<const ComputeProgram> kBuiltInPrograms;
 extern const std::span<const ComputeProgram> kBlitKernels;
 extern const std::span<const ComputeProgram> kCompositionKernels;

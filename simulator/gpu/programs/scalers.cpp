@@ -14,7 +14,7 @@
 #include "simulator/gpu/programs/to_rgb.h"
 #include "simulator/gpu/shading/shader_arguments.h"
 
-// Compute programs that scale whole pictures with tables of weights.
+// Compute programs that scale whole pictures with tables of filter weights.
 
 namespace sim {
 namespace {
@@ -22,7 +22,7 @@ namespace {
 using programs::ScalerShader;
 using programs::ScalerWord;
 
-/// What lies behind the part that is shown doesn't mix with its edges.
+/// Crops to the source rectangle, so that pixels outside don't bleed in.
 Texture CutTo(const Texture& picture, int32_t right, int32_t bottom) {
     return picture.CutTo(uint32_t(std::max(right, 1)), uint32_t(std::max(bottom, 1)));
 }
@@ -30,7 +30,7 @@ Texture CutToChroma(const Texture& chroma, int32_t right, int32_t bottom) {
     return CutTo(chroma, (right + 1) / 2, (bottom + 1) / 2);
 }
 
-/// A picture with chroma of half the size in its second plane.
+/// Scales NV12 pictures: luma, and chroma of half the size.
 class PictureScaler {
 public:
     PictureScaler(const ScalerShader& shader, const Dispatch& dispatch, const ShaderArguments& arguments)
@@ -48,7 +48,7 @@ public:
         const auto to = std::bit_cast<PixelRect>(arguments.Constant(shader.firstConstant + 1u, 1));
         const uint32_t place = shader.ConstantOf(ScalerWord::PixelsPerThread);
         const uint32_t pixels = place == 0 ? 2 : std::bit_cast<uint32_t>(arguments.Constant(place, 1)[0]);
-        const bool isRow = shader.across == 8;  // of a thread's pixels; with four taps a column
+        const bool isRow = shader.across == 8;  // a thread does a row of pixels; with four taps, a column
         if (!arguments.AreValid()) return;
         to_ = ClipToReach(dispatch, to, isRow || place == 0 ? pixels : 1, isRow ? 1 : pixels);
         const int32_t right = from_.left + from_.width, bottom = from_.top + from_.height;
@@ -62,9 +62,9 @@ public:
         return FilterPlane(luma_, 1, {float(from_.left), step_[0], uint32_t(to_.width)}, tables_[0],
                            {float(from_.top), step_[1], uint32_t(to_.height)}, tables_[1]);
     }
-    /// `step` of 1 makes a plane of half the size, 0.5 one for all pixels.
+    /// `step`: 1 for 4:2:0, 0.5 for a value at each pixel.
     FilteredPlane ScaleChroma(float step, uint32_t width, uint32_t height) const {
-        // Chroma of an odd place begins a pixel earlier.
+        // At an odd position, the first chroma sample starts a pixel earlier.
         const bool sharesPixels = step == 1;
         const float left = float(from_.left) - float(sharesPixels ? to_.left % 2 : 0) * step_[0];
         const float top = float(from_.top) - float(sharesPixels ? to_.top % 2 : 0) * step_[1];
@@ -83,8 +83,8 @@ private:
     PixelRect to_;
 };
 
-/// A sample of chroma is written for two pixels, from the first one on. The last sample of an odd picture
-/// belongs to one alone, and comes with that also where the part begins at an odd pixel.
+/// Number of chroma samples to write: one for every two pixels, from the first one on. With an odd size, the
+/// last sample belongs to a single pixel, and is also written if the rectangle starts at an odd position.
 uint32_t CountChroma(int32_t begin, int32_t count, int32_t size) {
     const bool hasOwn = size % 2 != 0 && begin + count == size;
     return uint32_t(count + 1 + (hasOwn ? begin % 2 : 0)) / 2;
@@ -99,8 +99,8 @@ void ScaleToPlanes(const PictureScaler& scaler, const Texture& luma, const Textu
     StorePlane(plane, 2, chroma, uint32_t(to.left) / 2, uint32_t(to.top) / 2);
 }
 
-/// Stores a picture whose luma and chroma have the size that it is to have. Memory has blue first; images
-/// that don't say so get it first, too.
+/// Converts luma and chroma of the same size to RGB. The target has blue first, unless its channel order says
+/// otherwise.
 void StoreRgb(const FilteredPlane& luma, const FilteredPlane& chroma, const ToRgb& toRgb,
               const Texture& target, const PixelRect& to, bool blueFirst) {
     ForEachBand(uint32_t(to.height), luma.width, [&](uint32_t begin, uint32_t end) {
@@ -144,8 +144,8 @@ void HalvePlane(const Dispatch& dispatch) {
     const auto size = std::bit_cast<std::array<int32_t, 4>>(arguments.Constant(0, 1));
     if (!arguments.AreValid()) return;
     const PixelRect to = ClipToReach(dispatch, {0, 0, size[0], size[1]}, 1, 1);
-    // Each pixel lies in the middle between two texels: the one phase of the filter would be half a texel
-    // off.
+    // Each pixel is centred between two texels. The filter's only phase is for that, so start half a texel
+    // earlier.
     const FilterAxis across{-0.5f, 2, uint32_t(to.width)}, down{-0.5f, 2, uint32_t(to.height)};
     StorePlane(FilterPlane(source, 1, across, {kWeights, 4}, down, {kWeights, 4}), 1, target, 0, 0);
 }
@@ -157,7 +157,7 @@ FilterTable ReadFilterTable(const Arguments& a, std::string_view name, std::stri
     return ReadFilterTable(Buffer(a[name]), uint32_t(count), 32);
 }
 
-/// One plane. A work item does several pixels of a column.
+/// Scales one plane. Each work item does several pixels of a column.
 template <bool kIsChroma>
 void ScalePlane(const Dispatch& dispatch) {
     const Arguments a(dispatch);
@@ -177,7 +177,7 @@ void ScalePlane(const Dispatch& dispatch) {
         for (size_t i = 0; i < 2; ++i)
             start[i] =
                 (start[i] + (targetSite[i] - 0.5f - float(to[i] % 2)) * step[i] - (sourceSite[i] - 0.5f)) / 2;
-        // A plane of chroma alone doesn't tell whether luma is odd.
+        // The size of luma is unknown here, so assume an odd one.
         area = {to[0] / 2, to[1] / 2,
                 int32_t(CountChroma(to[0], area.width, 2 * int32_t(target.Width()) - 1)),
                 int32_t(CountChroma(to[1], area.height, 2 * int32_t(target.Height()) - 1))};
@@ -190,7 +190,7 @@ void ScalePlane(const Dispatch& dispatch) {
                kComponents, target, uint32_t(reached.left), uint32_t(reached.top));
 }
 
-/// Columns become rows.
+/// Transposes a plane.
 FilteredPlane Turned(const FilteredPlane& plane) {
     const auto& values = plane.components[0];
     const auto rows = uint32_t(values.size() / std::max(plane.width, 1u));
@@ -201,8 +201,7 @@ FilteredPlane Turned(const FilteredPlane& plane) {
     return turned;
 }
 
-/// A plane with twice as many pixels in a column, by four taps. The places between two texels are a quarter
-/// and three quarters. Plain ones are means of two texels.
+/// Doubles the height of a plane with four taps, at phases of 1/4 and 3/4. `isPlain`: bilinear.
 FilteredPlane DoubleDown(const Texture& source, const FilterAxis& across, const FilterAxis& down,
                          bool isPlain = false) {
     static constexpr float kPlain[] = {0, 1, 0, 0, 0, 0.75f, 0.25f, 0, 0, 0.5f, 0.5f, 0, 0, 0.25f, 0.75f, 0};
@@ -212,7 +211,7 @@ FilteredPlane DoubleDown(const Texture& source, const FilterAxis& across, const 
     return FilterPlane(source, 1, across, {}, down, {isPlain ? kPlain : kWeights, 4});
 }
 
-/// Luma with twice as many lines, its columns stored as rows. A work item reads four columns.
+/// Doubles the lines of luma, and stores it transposed. Each work item reads four columns.
 void DoubleLines(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const Texture source = a["dataSrc"], target = a["dataDst"];
@@ -226,8 +225,8 @@ void DoubleLines(const Dispatch& dispatch) {
                uint32_t(to[0]));
 }
 
-/// Doubles the columns of what that has made, half of the picture plainly in demonstrations, and adds the
-/// colours. All rectangles name the upper edge first.
+/// Doubles the columns of that result, and converts it to RGB with the chroma. In demonstrations, half of the
+/// picture is bilinear. All rectangles have the upper edge first.
 void DoubleColumns(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const Texture whole = a["dataSrc"], pairs = a.Sampled("dataSrcUV"), target = a["dataDst"];

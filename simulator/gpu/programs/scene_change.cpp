@@ -8,12 +8,12 @@
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/shader_arguments.h"
 
-// Histograms of nine zones of a picture, and how they differ from those before.
+// Scene change detection: histograms of nine zones, compared with those of the previous picture.
 
 namespace sim {
 namespace {
 
-/// Adds to what the histograms hold. So many numbers of the picture are one level.
+/// Adds to the histograms. `numbers`: values of the picture that are one level.
 template <uint32_t numbers>
 void CountZones(const Dispatch& dispatch) {
     const ShaderArguments arguments(dispatch.bindings);
@@ -39,7 +39,7 @@ void CountZones(const Dispatch& dispatch) {
     }
 }
 
-/// Keeps the histograms for the next time. The result begins with the mean difference, from 0 to 1.
+/// Also stores the histograms for the next picture. The result starts with the mean difference, from 0 to 1.
 void CompareZones(const Dispatch& dispatch) {
     const ShaderArguments arguments(dispatch.bindings);
     const std::span counts = WordsOf(arguments.Memory(12)), kept = WordsOf(arguments.Memory(13)),

@@ -6,12 +6,12 @@
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
 
-// Programs that bring two views of a scene into one picture.
+// Stereoscopic output: combines the views for both eyes in one picture.
 
 namespace sim {
 namespace {
 
-/// Where a draw reads its second view; the first one is where its input says.
+/// Coordinates of the second view: those of the first one with an offset.
 class SecondView {
 public:
     explicit SecondView(const DrawArguments& a) : offset_(a.Input(0).origin) {}
@@ -27,7 +27,7 @@ private:
     const std::array<float, 4> offset_;
 };
 
-/// Red comes from the left view, the rest from the right one. Blue lies first.
+/// For red-cyan glasses: red from the left view, green and blue from the right one.
 void MixAnaglyph(const Texels& left, uint32_t count, Texels& right) {
     std::copy_n(left.z.begin(), count, right.z.begin());
 }
@@ -58,8 +58,8 @@ private:
     const SecondView rightPlace_;
 };
 
-/// Takes pixels from two views in turns. Numbers say where between 0 and 1 the halves of a pair of rows and
-/// columns divide: pixels below both low ones or above both high ones show the second view.
+/// Interleaves the pixels of two views. Positions within a pair of rows and columns are from 0 to 1: pixels
+/// below both lower limits, or above both upper ones, show the second view.
 class DrawnInterleaving {
 public:
     explicit DrawnInterleaving(const DrawArguments& a)
@@ -96,7 +96,7 @@ private:
     const SecondView secondPlace_;
 };
 
-/// Two views and their target, by pixels.
+/// Two views and their target, pixel by pixel.
 class Views {
 public:
     Views(const Arguments& a, std::string_view first, std::string_view second)
@@ -136,8 +136,8 @@ private:
     const Views views_;
 };
 
-/// Each pair of arguments names a remainder of column and row; 2 stands for any in the second pair, and for
-/// none in the first one.
+/// The same as a kernel. Each pair of `x` and `y` are remainders (modulo 2) of column and row that show the
+/// first view. In the second pair, 2 stands for any remainder; in the first pair, for none.
 class ComputedInterleaving {
 public:
     explicit ComputedInterleaving(const Arguments& a)

@@ -9,7 +9,7 @@
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
 
-// Programs that fill, copy and put together whole surfaces.
+// Programs that fill, copy and weave whole surfaces.
 
 namespace sim {
 namespace {
@@ -43,7 +43,7 @@ private:
     const PicturePlace place_;
 };
 
-/// Makes a frame of two fields. The first one has the even lines.
+/// Weaves two fields into a frame. The first one has the even lines.
 class Weave {
 public:
     explicit Weave(const DrawArguments& a)
@@ -64,8 +64,8 @@ private:
     const PicturePlace place_;
 };
 
-/// Makes the lines that a field lacks out of its own, and copies those. Record 4 leads to the field's line on
-/// the other side of a missing one.
+/// Copies the lines of a field, and interpolates the missing ones. Constant 4 is the offset to the field's
+/// line on the other side of a missing one.
 class Bob {
 public:
     explicit Bob(const DrawArguments& a)
@@ -99,7 +99,7 @@ private:
     PicturePlace next_;
 };
 
-/// Moves a picture that is kept towards the new one, and shows it.
+/// Mixes the new picture into the stored one, and shows the result.
 class BlendHistory {
 public:
     explicit BlendHistory(const DrawArguments& a)
@@ -128,7 +128,7 @@ private:
     const PicturePlace place_;
 };
 
-/// Adds up the counts of four by four blocks, each of four counts, in eight pictures at once.
+/// Adds up the counts of 4 x 4 blocks, with four counts in each element, in eight pictures at once.
 class SumBlocks {
 public:
     explicit SumBlocks(const DrawArguments& a) : place_(a.PlaceOf(0)) {
@@ -150,7 +150,7 @@ public:
 private:
     static constexpr uint32_t kPictures = 8, kBlock = 4;
 
-    /// From the first block's first count on.
+    /// `span` is the first block's first count.
     static void Sum(const Texture& source, const Span& span, uint32_t lane, Lane& sum) {
         for (uint32_t i = 0; i < kBlock * kBlock; ++i) {
             Coordinates at;
@@ -160,7 +160,7 @@ private:
                 at.y[k] = float(span.y + i / kBlock);
             }
             source.SampleTexels(at, span.count, texels);
-            for (uint32_t k = 0; k < span.count; ++k)  // the last blocks may be cut off
+            for (uint32_t k = 0; k < span.count; ++k)  // the last blocks may be incomplete
                 if (at.x[k] < float(source.Width()) && at.y[k] < float(source.Height()))
                     sum[k] += texels.x[k];
         }
@@ -170,7 +170,7 @@ private:
     std::vector<Texture> sources_, targets_;
 };
 
-/// Copies elements to their own places. Those of the target may hold several of the source's.
+/// Copies elements to the same position. Elements of the target may contain several of the source's.
 template <uint32_t kRows>
 class CopyElements {
 public:

@@ -10,16 +10,17 @@
 
 namespace sim {
 
-/// YUV to RGB by three rows of factors, and a curve: a power, and near black a line.
+/// Converts YUV to RGB with three rows of factors and offset, then applies gamma: an exponent, and a linear
+/// part near black.
 class ToRgb {
 public:
     using Rows = std::array<std::array<float, 4>, 3>;
 
-    /// A power of 0 is none.
+    /// `power` 0: no gamma.
     ToRgb(const Rows& rows, float power)
         : rows_(rows), power_(power), slope_(std::pow(kLineEnd, power) / kLineEnd) {}
 
-    /// The colour gets red first.
+    /// The result has red first.
     void operator()(const float* luma, const float* u, const float* v, uint32_t count, Texels& color) const {
         Lane* const out[] = {&color.x, &color.y, &color.z};
         for (size_t row = 0; row < rows_.size(); ++row) {

@@ -9,7 +9,7 @@
 
 namespace sim {
 
-/// How far a block has moved, in units that depend on the field.
+/// A motion vector. Its unit depends on the field that contains it.
 struct Vector {
     int16_t x = 0;
     int16_t y = 0;
@@ -21,14 +21,14 @@ struct Vector {
 
 inline int DistanceOf(const Vector& a, const Vector& b) { return std::abs(a.x - b.x) + std::abs(a.y - b.y); }
 
-/// A vector or a number for each block of a picture. Those at the edge go on outside.
+/// A vector or a number for each block of a picture. Beyond the edges, the nearest block counts.
 template <typename T>
 class BlockField {
     static_assert(sizeof(T) == 4);
 
 public:
     BlockField() = default;
-    /// `pitch` counts elements.
+    /// `pitch` is in elements.
     BlockField(const Buffer& buffer, int32_t width, int32_t height, int32_t pitch)
         : rows_(buffer, uint32_t(pitch) * 4),
           width_(width),
@@ -47,7 +47,7 @@ private:
     int32_t width_ = 0, height_ = 0;
 };
 
-/// What a kernel reads or writes as an image, and as memory with rows of `pitch` bytes.
+/// A kernel's argument as rows: an image, or memory with `pitch` bytes from one row to the next.
 inline ByteRows PictureAt(const Arguments& a, std::string_view name) {
     const Texture picture = a[name];
     return ByteRows(picture);
@@ -57,8 +57,8 @@ inline ByteRows MemoryAt(const Arguments& a, std::string_view name, uint32_t pit
     return {memory, pitch};
 }
 
-/// Between pixels that both pictures have. Sanitizers would look at each one of them, in the loop that most
-/// of the tests' time goes into.
+/// Sum of absolute differences of `count` pixels. Sanitizers are off here, since most of the tests' time is
+/// spent in this loop.
 [[gnu::no_sanitize("address", "undefined")]] inline uint32_t DifferenceOfLines(const uint8_t* first,
                                                                                const uint8_t* second,
                                                                                int32_t count) {
@@ -67,8 +67,8 @@ inline ByteRows MemoryAt(const Arguments& a, std::string_view name, uint32_t pit
     return sum;
 }
 
-/// The sum of differences between an area of one picture and the area of another one that lies `by` pixels
-/// away. Ends early once it is above `limit`.
+/// Sum of absolute differences between an area of `first` and the area of `second` that is shifted by `by`
+/// pixels. Stops once it exceeds `limit`.
 inline uint32_t DifferenceOf(const ByteRows& first, const ByteRows& second, int32_t left, int32_t top,
                              int32_t size, const Vector& by, uint32_t limit = UINT32_MAX) {
     const auto width = int32_t(first.Width()), height = int32_t(first.Height());

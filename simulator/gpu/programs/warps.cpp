@@ -9,15 +9,15 @@
 #include "simulator/gpu/programs/vectors.h"
 #include "simulator/gpu/shading/draw.h"
 
-// Pictures that are turned, moved and enlarged a little so that a film stands still. A matrix counts from the
-// middle of a picture, in its widths, and leads from the target to the source.
+// Stabilisation: rotates, shifts and enlarges pictures to compensate the camera's motion. Matrices lead from
+// the target to the source; they count from the picture's centre, in units of its width.
 
 namespace sim {
 namespace warps {
 namespace {
 
 struct Place {
-    float x = 0;  // texels; 0 is the middle of the first one
+    float x = 0;  // in texels; 0 is the centre of the first one
     float y = 0;
 };
 
@@ -31,7 +31,7 @@ struct Matrix {
     }
 };
 
-/// The weights of four taps for some places between two texels; linear ones without a table.
+/// Weights of four taps for each phase; without a table, bilinear ones.
 class Taps {
 public:
     explicit Taps(const ByteRows& table) {
@@ -51,7 +51,7 @@ private:
     std::vector<std::array<float, 4>> weights_;
 };
 
-/// One plane, whose texels have one or two bytes.
+/// A plane whose texels have one or two bytes.
 class Source {
 public:
     Source(const ByteRows& rows, const Taps& taps)
@@ -93,7 +93,7 @@ struct Area {
     }
 };
 
-/// One frame, with a colour around it.
+/// Draws a warped picture, with a colour around it.
 class Warp {
 public:
     explicit Warp(const DrawArguments& a)
@@ -110,7 +110,7 @@ public:
         const Area picture{-0.5f, -0.5f, size_[0] + 0.5f, size_[1] + 0.5f};
         for (uint32_t i = 0; i < span.count; ++i) {
             const auto x = float(span.x + i), y = float(span.y);
-            // The original beside the steady picture, if that is wanted.
+            // For comparison, the left half may show the original.
             const bool isOriginal = comparison_[0] != 0 && x < size_[0] / 2;
             const Place place =
                 (isOriginal ? Matrix{{comparison_[1], 0, 0, 0}, {0, comparison_[1], 0, 0}} : matrix_)
@@ -131,8 +131,8 @@ private:
     const std::array<float, 4> size_, color_, comparison_;
 };
 
-/// Some frames of a film, the best one first: each pixel comes from the first that has it. Bars around the
-/// film stay where they are.
+/// Fills each pixel from the first of several warped pictures that has it, so that no borders are visible.
+/// Black bars of the video keep their position.
 template <uint32_t kFrames, bool kCompares>
 class Fuse {
 public:
@@ -141,7 +141,7 @@ public:
             rows_[k] = ByteRows(a.Sampled(k));
             matrices_[k] = {a.Constant(2 * k), a.Constant(2 * k + 1)};
         }
-        // Chroma of a single frame has no table.
+        // For chroma of a single picture there is no table of weights.
         if (kFrames > 1 || target_.ElementBytes() == 1) taps_ = Taps(ByteRows(a.Sampled(kFrames)));
         const auto margins = a.Constant(18), limits = a.Constant(19);
         const float left = size_[2], top = size_[3], marginX = margins[0] - left, marginY = margins[1] - top;
@@ -190,7 +190,7 @@ private:
     std::array<float, 2> comparison_{};
 };
 
-/// The same for one frame, as a kernel.
+/// The same for one picture, as a kernel.
 void WarpByKernel(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const ByteRows rows = PictureAt(a, "input"), target = PictureAt(a, "output");
@@ -217,8 +217,8 @@ void WarpByKernel(const Dispatch& dispatch) {
     });
 }
 
-/// Lays a sign over a film. A pixel of the targets has two pixels of an even row, of an odd one, and their
-/// chroma.
+/// Blends a logo over a video. A pixel of the targets contains two pixels of an even row, two of the odd one,
+/// and their chroma.
 void BlendLogo(const Draw& draw) {
     const DrawArguments a(draw);
     const ByteRows luma(a.Sampled(0)), chroma(a.Sampled(1)), logo(a.Sampled(2));
@@ -236,7 +236,7 @@ void BlendLogo(const Draw& draw) {
             std::array<float, 3> sum{};
             for (uint32_t i = 0; i < 4; ++i) {
                 const uint32_t column = i % 2, row = i / 2;
-                std::array<float, 4> sign;  // blue first
+                std::array<float, 4> sign;  // in the order blue, green, red
                 for (uint32_t part = 0; part < 4; ++part)
                     sign[part] = float(logo.At(4 * (2 * x + column) + part, 2 * y + row)) / 255;
                 const float share = alpha * sign[3];
