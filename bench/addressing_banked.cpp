@@ -1,5 +1,5 @@
-// How much longer it takes to address and to tile a whole 4K surface than to copy it linearly. The counters
-// of `slowest` name the worst of all tile modes.
+// Measures how much longer it takes to compute the addresses of a tiled 4K surface, and to copy to it, than
+// to copy a linear one. The counters in `slowest` name the slowest tile mode.
 
 #include <algorithm>
 #include <benchmark/benchmark.h>
@@ -16,7 +16,8 @@
 namespace mmd {
 namespace {
 
-/// Engine 8 chooses its tile parameters itself, which keeps this short. The rows of engine 10 look the same.
+/// Uses addressing engine 8, which chooses the tile parameters itself. Engine 10 lays out rows in the same
+/// way.
 std::unique_ptr<SurfaceAddressingLib> MakeLibrary() {
     const SurfaceAddressingClient client{
         .allocate = [](const AddressingMemRequest& request) { return std::calloc(1, request.byteCount); },
@@ -27,7 +28,7 @@ std::unique_ptr<SurfaceAddressingLib> MakeLibrary() {
     return std::move(output.library);
 }
 
-/// One 4K surface in one tile mode, beside a linear copy of the same size.
+/// A 4K surface in one tile mode, and a linear one of the same size for comparison.
 template <class Element>
 class Surface {
 public:
@@ -67,8 +68,7 @@ public:
         benchmark::DoNotOptimize(sum);
     }
 
-    /// Columns whose low bits alone give the lowest address bits stay side by side, so they are copied at
-    /// once.
+    /// Neighbouring columns that are contiguous in the tiled surface, too, are copied at once.
     void CopyTiled() {
         map_->FillColumns(columns_);
         size_t run = 1;
@@ -98,7 +98,7 @@ private:
     std::vector<uint32_t> columns_;
 };
 
-/// The shortest of several runs, in seconds.
+/// Runs `work` several times and returns the shortest time in seconds.
 template <class Run>
 double Measure(const Run& run) {
     double best = 1e9;

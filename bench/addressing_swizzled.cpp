@@ -9,8 +9,8 @@
 #include "addressing/swizzled_addressing.h"
 #include "bench/picture_size.h"
 
-// A 4K picture of 32-bit pixels in every swizzle mode. The counters compare the slowest mode with copying the
-// same picture from one linear surface to another.
+// Copies a 4K picture of 32-bit pixels in every swizzle mode. The counters compare the slowest mode with a
+// copy between two linear surfaces.
 
 namespace mmd {
 namespace {
@@ -37,7 +37,7 @@ double Seconds(Work work) {
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-/// Runs `work` on the picture in each mode and reports the worst ratio to a linear copy.
+/// Runs `work` in each swizzle mode and reports the highest ratio to the time of a linear copy.
 template <typename Work>
 void CompareWithLinearCopy(benchmark::State& state, Work work) {
     const auto library = Create(static_cast<uint32_t>(state.range(0)));

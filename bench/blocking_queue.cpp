@@ -1,4 +1,4 @@
-// The task queue against the plainest one that could take its place: a mutex and a deque.
+// Compares the library's task queue with the simplest alternative: a mutex and a deque.
 
 #include "services/blocking_queue.h"
 
@@ -44,7 +44,7 @@ private:
     std::deque<std::unique_ptr<PoolTask>> tasks_;
 };
 
-/// The queue as its worker uses it.
+/// The library's queue, used as its worker threads do.
 class WorkersQueue {
 public:
     void Push(std::unique_ptr<PoolTask> task) { queue_.Push(std::move(task)); }

@@ -10,7 +10,7 @@
 
 namespace {
 
-/// What each step of a blit asks.
+/// Each step of a blit queries whether its feature is on.
 void QueryFeature(benchmark::State& state) {
     sim::Testbed bed;
     const mmd::QualityManager& manager = QualityOf(*bed.OpenDx9().Library());
@@ -18,7 +18,7 @@ void QueryFeature(benchmark::State& state) {
 }
 BENCHMARK(QueryFeature);
 
-/// What a blit asks once.
+/// Each blit reads the user's settings once.
 void ReadUserChoices(benchmark::State& state) {
     sim::Testbed bed;
     const mmd::ControlPanel& table = PanelOf(*bed.OpenDx9().Library());
@@ -26,7 +26,7 @@ void ReadUserChoices(benchmark::State& state) {
 }
 BENCHMARK(ReadUserChoices);
 
-/// Twice for each decoded picture.
+/// Called twice per decoded picture.
 void FlushPowerRequests(benchmark::State& state) {
     sim::Testbed bed;
     mmd::GpuDevice& device = *bed.OpenDx9().Library();
@@ -34,7 +34,7 @@ void FlushPowerRequests(benchmark::State& state) {
 }
 BENCHMARK(FlushPowerRequests);
 
-/// Once for each decoded picture.
+/// Called once per decoded picture.
 void TouchStream(benchmark::State& state) {
     sim::Testbed bed;
     mmd::GpuDevice& device = *bed.OpenDx9().Library();
@@ -44,8 +44,8 @@ void TouchStream(benchmark::State& state) {
 }
 BENCHMARK(TouchStream);
 
-/// Once for each blit that shows what the last one did, with both kinds of engines. The host takes most of
-/// the time: it is asked whether it shows a picture for each eye.
+/// Called once per blit; here the streams stay the same as in the last one. Measured with both kinds of
+/// capability engines. Most of the time is the host's, which is asked whether the display is in stereo mode.
 void ShowSameStreams(benchmark::State& state, const sim::Chip& chip) {
     sim::Testbed bed({.chip = chip});
     mmd::GpuDevice& device = *bed.OpenDx9().Library();

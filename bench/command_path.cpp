@@ -15,7 +15,7 @@ constexpr size_t kRegisters = 1000;
 constexpr size_t kPackets = 8;  // fit into the command buffer
 constexpr size_t kCapacity = kPackets * (kRegisters + 2);
 
-/// A host that takes everything and does nothing.
+/// A host that accepts all commands and does nothing.
 class IdleContext : public GpuJobContext {
 public:
     explicit IdleContext(GpuDevice& device) : GpuJobContext(device, EngineKind::Graphics) {}
@@ -63,7 +63,7 @@ struct Bench {
         std::make_unique<PacketWriter>(device, std::make_unique<IdleContext>(device));
 };
 
-/// The yardstick of CommandRegisterRange: the same bytes into the same places.
+/// For comparison with CommandRegisterRange: writes the same bytes to the same places directly.
 void CommandCopy(benchmark::State& state) {
     std::vector<uint32_t> values(kRegisters, 1), memory(kCapacity);
     size_t packet = 0;
@@ -94,7 +94,7 @@ void CommandRegisterRange(benchmark::State& state) {
 }
 BENCHMARK(CommandRegisterRange);
 
-/// A small draw with everything that stands around it.
+/// A small draw, including all state that is set for it.
 void CommandSequence(benchmark::State& state) {
     Bench bench;
     PacketWriter& writer = *bench.writer;

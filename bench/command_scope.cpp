@@ -14,8 +14,7 @@ namespace {
 
 using namespace mmd;
 
-/// A small submission to a host that takes everything and does nothing, with or without timestamps of the
-/// GPU.
+/// Submits a few commands to a host that accepts everything and does nothing, with or without GPU timestamps.
 void ScopedSubmission(benchmark::State& state) {
     sim::Testbed bed({.settings = {{"EnablePerformanceTesting", std::to_string(state.range(0))}}});
     GpuDevice& device = *bed.OpenDx9().Library();

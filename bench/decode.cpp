@@ -11,8 +11,8 @@
 
 namespace {
 
-/// Reports each picture as decoded and leaves it at that: real decoding would empty the processor's caches,
-/// and the benchmark would measure how they fill again.
+/// A decode engine that only reports each picture as decoded. Real decoding would evict the library's data
+/// from the CPU's caches, and the benchmark would mostly measure cache misses.
 class QuickEngine : public sim::VideoEngine {
 public:
     void Run(sim::Work& work) override {
@@ -29,7 +29,7 @@ public:
     }
 };
 
-/// From begin to end.
+/// A whole picture, from the call that begins it to the one that ends it.
 void OwnTimeToDecode(benchmark::State& state, const char* name, const sim::Chip& chip) {
     const sim::Clip film = sim::OpenClip(name);
     sim::Testbed bed({.chip = chip});
@@ -50,7 +50,7 @@ void OwnTimeToDecode(benchmark::State& state, const char* name, const sim::Chip&
 BENCHMARK_CAPTURE(OwnTimeToDecode, H264, "h264_1080p.h264", sim::kChip130)->Apply(mmd::MeasurePictures);
 BENCHMARK_CAPTURE(OwnTimeToDecode, Vp9, "vp9_main.vp9", sim::kChip146)->Apply(mmd::MeasurePictures);
 BENCHMARK_CAPTURE(OwnTimeToDecode, Av1, "av1_main.av1", sim::kChip146)->Apply(mmd::MeasurePictures);
-/// Its patterns are made anew for each picture.
+/// The library generates new film grain for each picture.
 BENCHMARK_CAPTURE(OwnTimeToDecode, Av1WithGrain, "av1_grain.av1", sim::kChip146)->Apply(mmd::MeasurePictures);
 
 }  // namespace

@@ -9,10 +9,10 @@
 
 namespace {
 
-/// The engines really code, so the pictures are small.
+/// The simulated engines really encode, so the pictures are small.
 constexpr uint32_t kCodedWidth = 256, kCodedHeight = 144;
 
-/// From the application's command to the engine and back.
+/// Encodes a picture, from the application's command to the engine's result.
 void OwnTimeToEncode(benchmark::State& state) {
     sim::Testbed bed;
     sim::Dx9Device& device = bed.OpenDx9();
@@ -22,12 +22,13 @@ void OwnTimeToEncode(benchmark::State& state) {
 }
 BENCHMARK(OwnTimeToEncode)->Apply(mmd::MeasurePictures);
 
-/// How an interface numbers the properties that the benchmark sets.
+/// The numbers that an interface gives to the encoder properties set here.
 struct Properties {
     uint32_t width, height, picture;
 };
 
-/// The same on the newer engines. Each picture has to be named, encoded and collected.
+/// The same on newer engines, where a picture takes three calls: name the source, encode it, and collect the
+/// result.
 void OwnTimeToEncodeByProperties(benchmark::State& state, sim::PropertyEncoder::Interface number,
                                  const Properties& properties) {
     sim::Testbed bed({.chip = sim::kChip146});

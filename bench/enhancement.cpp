@@ -53,7 +53,7 @@ void OwnTimeForDelayedContrast(benchmark::State& state) {
 }
 BENCHMARK(OwnTimeForDelayedContrast)->Apply(MeasurePictures);
 
-/// Draws, and reads the histogram of the picture before.
+/// Measures a feature that draws a picture and reads the histogram of the previous one.
 void OwnTimeForHistogramContrast(benchmark::State& state) {
     OwnTimeOf<HistogramContrast>(state, sim::kChip120, [](auto& f, auto& to, auto& from, auto& all) {
         return f.Process(to, from, all, HistogramContrastSettings{.adjustsContrast = true});
@@ -69,7 +69,7 @@ void OwnTimeForColorEnhancer(benchmark::State& state) {
 }
 BENCHMARK(OwnTimeForColorEnhancer)->Apply(MeasurePictures);
 
-/// These have no state of their own.
+/// Features that keep no state between pictures.
 struct Stateless {
     explicit Stateless(GpuDevice&) {}
 };

@@ -11,7 +11,7 @@
 #include "simulator/player/stream_composer.h"
 #include "simulator/player/video_blitter.h"
 
-// Whole frames, as applications ask for them.
+// Measures the library's CPU time for whole frames, through the same calls that applications make.
 
 namespace {
 
@@ -24,7 +24,7 @@ const sim::Chip& ChipFor(const benchmark::State& state) {
     return state.range(1) != 0 ? sim::kChip146 : sim::kChip130;
 }
 
-/// A video, and planes above it that overlap in steps.
+/// A video with overlapping planes above it.
 template <typename Device>
 std::vector<sim::SurfaceHandle> MakeStreams(Device& device, const benchmark::State& state) {
     std::vector streams{device.CreateSurface({.width = kScreenWidth, .height = kScreenHeight})};
@@ -38,7 +38,7 @@ HostRect PlaceOf(size_t stream) {
     return stream == 0 ? kAll : HostRect{start, start, start + kPlane, start + kPlane};
 }
 
-/// A video in a window, whose pictures take turns.
+/// A video in a window. Its decoder writes to three surfaces in turn.
 void OwnTimeToBlitOnDirect3D9(benchmark::State& state, const sim::Chip& chip, const HostRect& place = kAll) {
     sim::Testbed bed({.chip = chip});
     sim::Dx9Device& device = bed.OpenDx9();
@@ -135,14 +135,14 @@ void OwnTimeToComposeOnDirect3D11(benchmark::State& state) {
     });
 }
 
-/// Texts that were made for a larger display.
+/// Subtitle pictures that were made for a larger display.
 struct Texts {
     int32_t count = 1;
     int32_t width = 3840, height = 2160;
     int32_t shownWidth = kScreenWidth, shownHeight = kScreenHeight;
 };
 
-/// Their edges need some care when they get smaller.
+/// Shrinks subtitle pictures, which takes extra steps to keep their edges smooth.
 void OwnTimeToScaleText(benchmark::State& state, const sim::Chip& chip, const Texts& texts = {}) {
     using Table = sim::StreamComposer::Table;
     sim::Testbed bed({.chip = chip});
@@ -177,7 +177,7 @@ constexpr Texts kManySmall{12, 500, 500, 100, 100};
 BENCHMARK_CAPTURE(OwnTimeToScaleText, DrawsManySmall, sim::kChip130, kManySmall)->Apply(MeasurePictures);
 BENCHMARK_CAPTURE(OwnTimeToScaleText, KernelsManySmall, sim::kChip146, kManySmall)->Apply(MeasurePictures);
 
-/// A film with notes, as a recorder of windows gets it.
+/// A film with many small text pictures over it, composed to NV12 as for screen recording.
 void OwnTimeToLayTextsOnPlanes(benchmark::State& state) {
     constexpr int32_t kSize = 64, kNext = 71;
     using Table = sim::StreamComposer::Table;

@@ -14,7 +14,7 @@ namespace {
 
 using namespace mmd;
 
-/// A layer of video on an RGB surface.
+/// Draws a video picture onto an RGB surface with a compute kernel.
 struct Composition {
     Composition(uint32_t width, uint32_t height) : size{width, height} {
         CreateSurface(device, video, width, height, SurfaceFormat::NV12, PictureRequest(false));
@@ -49,7 +49,7 @@ struct Composition {
     OwnedSurface video, screen;
 };
 
-/// What the library does for one launch; the GPU's work isn't counted.
+/// Measures the library's CPU time for a kernel launch, without the GPU's work.
 void BM_LaunchKernel(benchmark::State& state) {
     constexpr int kLaunches = 100;
     Composition composition(64, 64);

@@ -5,7 +5,7 @@
 
 namespace {
 
-/// Prints what was asked for, and remembers whether a benchmark has failed.
+/// Prints the results as usual, and remembers whether a benchmark has failed.
 class Results : public benchmark::BenchmarkReporter {
 public:
     bool ReportContext(const Context& context) override { return printed_->ReportContext(context); }

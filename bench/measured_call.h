@@ -10,10 +10,10 @@ namespace mmd {
 
 inline bool HasWorked(bool result) { return result; }
 inline bool HasWorked(Status result) { return result == Status::Ok; }
-/// What hosts and applications get.
+/// Whether a call succeeded, for the different result types that hosts and applications get.
 inline bool HasWorked(uint32_t result) { return result == 0; }
 
-/// Makes a call that a benchmark measures. Where it fails, so does the benchmark.
+/// Makes the call that a benchmark measures. If it fails, the benchmark is reported as failed.
 template <typename Call>
 bool Works(benchmark::State& state, const Call& call) {
     if constexpr (std::is_void_v<std::invoke_result_t<Call>>) {

@@ -15,14 +15,15 @@
 
 namespace mmd {
 
-/// Measures what the library itself does for a picture: the median time, and how often it allocates, calls
-/// the host, draws or starts a kernel. What the host and the GPU take doesn't count, and the GPU's programs
-/// don't run, so caches stay warm. All such rows make one table: --benchmark_filter=OwnTime
+/// Measures the library's own CPU time for a picture (the median), and how many allocations, callbacks, draws
+/// and kernel launches it takes. Time that the host's callbacks and the GPU take is subtracted. The simulated
+/// GPU skips its programs, so the CPU's caches stay warm. --benchmark_filter=OwnTime prints all of these
+/// benchmarks as one table.
 class OwnTime {
 public:
     OwnTime(benchmark::State& state, sim::Testbed& bed) : state_(state), bed_(bed) {}
 
-    /// `work` does the same for each picture, `after` what isn't counted.
+    /// `call` processes a picture; `after` runs after each one and isn't measured.
     template <typename Call, typename After>
     void Measure(const Call& call, const After& after) {
         const auto work = [&] { Works(state_, call); };
@@ -61,7 +62,7 @@ public:
     void Measure(const Work& work) {
         Measure(work, [] {});
     }
-    /// The same for an application, whose own work doesn't count either.
+    /// Like `Measure`, for work that goes through an application, whose own time is subtracted as well.
     template <typename Work, typename After>
     void MeasureCalls(const Work& work, const After& after) {
         const auto use = [&] {
@@ -79,7 +80,8 @@ private:
     using Clock = std::chrono::steady_clock;
     using Seconds = std::chrono::duration<double>;
 
-    /// For bench/count_instructions, which knows the number of pictures.
+    /// Counts CPU instructions under Valgrind. The script bench/count_instructions relies on the number of
+    /// pictures here.
     template <typename Work, typename After>
     static void CountInstructions(const Work& work, const After& after) {
         constexpr int kPictures = 12;
@@ -93,7 +95,7 @@ private:
         CALLGRIND_DUMP_STATS_AT("OwnTime");
     }
 
-    /// What the host sees of a picture.
+    /// Counts the callbacks, draws and commands of a picture.
     template <typename Work>
     void Count(const Work& work) {
         sim::Journal& journal = bed_.journal;
@@ -127,7 +129,8 @@ private:
         return count;
     }
 
-    /// What the host's clocks don't see of a picture's callbacks: mostly themselves.
+    /// The overhead of timing a picture's callbacks, which the simulated host's own measurement doesn't
+    /// include.
     Seconds CallbackTime() {
         constexpr int kCalls = 100;
         std::vector<Seconds> times(200);
@@ -151,7 +154,7 @@ private:
     size_t callbacks_ = 0;
 };
 
-/// How such rows are run: each of them repeats its picture by itself.
+/// Settings for these benchmarks, which repeat the picture themselves.
 inline void MeasurePictures(benchmark::internal::Benchmark* row) {
     row->UseManualTime()->Iterations(1)->Unit(benchmark::kMicrosecond);
 }

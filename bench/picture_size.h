@@ -4,7 +4,7 @@
 
 namespace mmd {
 
-/// The 4K picture that the addressing benchmarks work on.
+/// The size of the picture in the addressing benchmarks: 4K.
 inline constexpr uint32_t kWidth = 3840;
 inline constexpr uint32_t kHeight = 2160;
 

@@ -27,7 +27,8 @@ struct Restoration {
             CreateSurface(device, *surface, 1920, 1080, SurfaceFormat::NV12, PictureRequest(false));
         window = WindowFrom(0);
     }
-    /// The fields of all pictures follow each other for ever.
+    /// Consecutive fields from number `field` on. They are numbered through all pictures, which repeat
+    /// endlessly.
     FieldWindow WindowFrom(size_t field) const {
         FieldWindow next{.isOdd = field % 2 != 0};
         for (SurfaceView*& view : next.fields) {
@@ -62,7 +63,7 @@ void OwnTimeForDeinterlacing(benchmark::State& state) {
 }
 BENCHMARK(OwnTimeForDeinterlacing)->DenseRange(1, 5)->Apply(MeasurePictures);
 
-/// What the simulated GPU needs for it.
+/// Measures how long the simulated GPU takes for these programs.
 void BM_SimulatedDeinterlacing(benchmark::State& state) {
     Restoration work;
     DeintStage stage(work.device);

@@ -29,8 +29,8 @@ struct Scaling {
     OwnedSurface source, target;
 };
 
-/// What the library does for one picture of the same size as the last one (0), or of a new one (1). The GPU's
-/// work isn't counted.
+/// Measures the library's CPU time for scaling a picture: of the same size as the last one (0), or of a new
+/// size (1). The GPU's work isn't counted.
 void BM_RecordScaling(benchmark::State& state) {
     constexpr int kPictures = 50;
     Scaling scaling(640, 360);
@@ -50,7 +50,7 @@ void BM_RecordScaling(benchmark::State& state) {
 }
 BENCHMARK(BM_RecordScaling)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
 
-/// The simulated GPU halves a picture with eight taps each way.
+/// The simulated GPU shrinks a picture to half its size, with filters of eight taps in each direction.
 void BM_SimulatedScaler(benchmark::State& state) {
     Scaling scaling(1920, 1080);
     for (auto _ : state) {
@@ -60,7 +60,7 @@ void BM_SimulatedScaler(benchmark::State& state) {
 }
 BENCHMARK(BM_SimulatedScaler)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
 
-/// The same picture through a library for CPUs, with its best filter.
+/// For comparison, a CPU library does the same with its best filter.
 void BM_CpuScaler(benchmark::State& state) {
     constexpr int kWidth = 1920, kHeight = 1080;
     const std::vector<uint8_t> source(kWidth * kHeight * 3 / 2, 100);

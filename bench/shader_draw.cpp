@@ -10,7 +10,7 @@
 
 namespace {
 
-/// Records a fill with all that stands around it, but never sends it.
+/// Records the commands of a fill with a shader, including all state, without submitting them.
 void ShaderDraw(benchmark::State& state, const sim::Chip& chip) {
     using namespace mmd;
     sim::Testbed bed({.chip = chip});

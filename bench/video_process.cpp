@@ -24,7 +24,7 @@ struct Blit {
     RateRatio ratio{};
 };
 
-/// One blit of a film whose pictures take turns, as its player asks for it.
+/// One blit of a film, as a player requests it. The film's pictures lie on several surfaces in turn.
 void OwnTimeToBlit(benchmark::State& state, const Blit& blit) {
     constexpr uint32_t kWidth = 1920, kHeight = 1080;
     sim::Testbed bed(blit.computer);
@@ -37,7 +37,7 @@ void OwnTimeToBlit(benchmark::State& state, const Blit& blit) {
     }
     CreateSurface(device, text, 640, 64, SurfaceFormat::AYUV8888, PictureRequest(false));
     CreateSurface(device, target, kWidth, kHeight, blit.target, PictureRequest(false));
-    // What runs depends on what is shown.
+    // Which features run depends on the streams that are shown.
     const StreamDescriptor streams{.main = {kWidth, kHeight, blit.source}, .streamCount = 1};
     QualityOf(device).SetStreamInfoDX9(device, streams);
     VideoProcess process(device);
@@ -69,7 +69,7 @@ BENCHMARK_CAPTURE(OwnTimeToBlit, WithSubtitle, Blit{.hasSubtitle = true})->Apply
 BENCHMARK_CAPTURE(OwnTimeToBlit, WithChromaAtLeft, Blit{.siting = ChromaSiting::Left})
     ->Apply(MeasurePictures);
 BENCHMARK_CAPTURE(OwnTimeToBlit, ToNv12, Blit{.target = SurfaceFormat::NV12})->Apply(MeasurePictures);
-/// Bright light on a plain display, frames in between, and a steady camera.
+/// HDR on an SDR display, frame interpolation, and image stabilisation.
 BENCHMARK_CAPTURE(OwnTimeToBlit, FromBrightLight,
                   Blit{.source = SurfaceFormat::P010,
                        .hdr = {.source = PictureColors{.matrix = PictureColors::Matrix::Bt2020,

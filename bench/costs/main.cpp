@@ -1,7 +1,10 @@
-// mmd_costs [--keep] [--gpu FAMILY]... [FRAME]...: what usual frames cost each GPU: programs, MiB that these
-// read and write (in pages, so that small pictures count too much), callbacks of the host, surfaces and MiB
-// that the library holds meanwhile, and MiB that stay once the player has closed. It tells which of them cost
-// more than on the card in this tree, or less; with --keep that becomes the new card.
+// mmd_costs [--keep] [--gpu FAMILY]... [FRAME]...
+//
+// Measures what typical frames of applications cost on each GPU: the number of GPU programs, the MiB that
+// they read and write (in whole pages, so small pictures count too much), callbacks to the host, surfaces and
+// MiB that the library holds while it plays, and MiB that it keeps after the player has closed. Then it lists
+// what costs more or less than in the results that are stored in this tree (the "card"). --keep replaces
+// those.
 
 #include <algorithm>
 #include <array>
@@ -109,7 +112,7 @@ std::vector<Frame> UsualFrames() {
     return frames;
 }
 
-/// What lies in the GPU's memory.
+/// The number and total size of the allocations in GPU memory.
 struct Held {
     explicit Held(sim::Testbed& bed) {
         for (const sim::Memory::Pin& block : bed.gpu.GetMemory().All()) {
@@ -147,7 +150,7 @@ void Measure(sim::Testbed& bed, Device& device, const Frame& frame) {
             callbacks += bed.journal.calls.size();
         }
         traffic.reset();
-        // What the library finds out in the background changes the next frame.
+        // Results of the library's background tasks change how the next frame is shown.
         mmd::GpuDevice* const library = device.Library();
         PoolOf(*library)->Flush(mmd::WorkerKind::CapabilityRequests, library);
     }
@@ -161,7 +164,7 @@ void Measure(sim::Testbed& bed, Device& device, const Frame& frame) {
                 (playing.bytes - own.bytes) / kMiB, (closed.bytes - before.bytes) / kMiB);
 }
 
-/// Its lines by GPU, interface and frame.
+/// Reads the stored card: its lines by GPU, interface and frame.
 using Card = std::map<std::string, std::string>;
 constexpr size_t kNameLength = 26;
 
@@ -170,7 +173,7 @@ void AddLines(Card& card, std::istream& text) {
         if (line.size() > kNameLength) card[line.substr(0, kNameLength)] = line.substr(kNameLength);
 }
 
-/// Set where the library refuses a frame, or the GPU would hang.
+/// Set if the library refuses a frame, or a real GPU would hang.
 bool hasFailed = false;
 
 void PrintFrames(const sim::Chip& chip, bool isDx11, const std::set<std::string>& wanted) {
@@ -193,7 +196,7 @@ void PrintFrames(const sim::Chip& chip, bool isDx11, const std::set<std::string>
     }
 }
 
-/// In a process of its own, as only one GPU can be watched in each.
+/// Measures in a process of its own, as `Traffic` can watch only one GPU per process.
 std::string MeasureFrames(const sim::Chip& chip, bool isDx11, const std::set<std::string>& wanted) {
     std::array<int, 2> ends{};
     if (pipe(ends.data()) != 0) throw std::runtime_error("no pipe");
@@ -216,7 +219,7 @@ std::string MeasureFrames(const sim::Chip& chip, bool isDx11, const std::set<std
     return lines;
 }
 
-/// Prints the frames that now need more, or less, of anything by more than a twentieth.
+/// Prints the frames for which any cost has changed by more than 5 %.
 void PrintChanges(const Card& last, const Card& card) {
     constexpr std::array kColumns{"programs", "MiB read", "MiB written", "callbacks",
                                   "surfaces", "MiB held", "MiB left"};

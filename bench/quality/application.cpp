@@ -25,10 +25,11 @@ namespace {
 
 constexpr int64_t kDuration = 333'667;
 
-/// So that what is shown next is shown as what was shown before has it.
+/// Waits until the library has decided in the background which features the shown streams may use, so that
+/// the next picture is shown with them.
 void Settle(GpuDevice& device) { PoolOf(device)->Flush(WorkerKind::CapabilityRequests, &device); }
 
-/// RGB has the luma alone.
+/// Writes a picture to a surface in the given format. RGB surfaces get its luma as grey.
 void WriteAs(uint32_t format, const sim::Frame& picture, const sim::SurfaceView& view) {
     if (format == sim::kNv12) return Write(picture, view);
     const auto& [luma, u, v] = picture.planes;
@@ -132,7 +133,7 @@ public:
 
 private:
     sim::SurfaceView View(size_t surface) override { return device_.View(surfaces_[surface]); }
-    /// Pictures come as much later as there are others that are to follow them.
+    /// Pictures are shown with a delay, as the processor needs some future ones.
     void Blit(int64_t picture, bool isSecondField) override {
         const int64_t present = std::max<int64_t>(picture - wanted_.futureFrames, 0);
         const auto inputsOf = [&](int64_t first, int64_t end) {

@@ -9,8 +9,9 @@
 
 namespace quality {
 
-/// An ordinary player that shows a film in a window of RGB. It goes through the entries of its front end,
-/// takes the first processor that the library offers, and hands over the neighbours that this asks for.
+/// A typical video player that shows a film in an RGB window. It uses the driver interface of Direct3D 9 or
+/// 11, takes the first video processor that the library offers, and passes as many past and future pictures
+/// as this one asks for.
 class Application {
 public:
     enum class FrontEnd : uint8_t { Direct3D9, Direct3D11 };
@@ -21,8 +22,8 @@ public:
                                              uint32_t format = sim::kNv12);
     virtual ~Application() = default;
 
-    /// Hands over the film's next picture. Answers the luma of what is shown then: a frame, or one for each
-    /// field.
+    /// Adds the film's next picture. Returns the luma that the window then shows: one frame, or for
+    /// interlaced films one per field.
     std::vector<sim::Frame> Show(const sim::Frame& picture);
 
 protected:
@@ -31,7 +32,8 @@ protected:
     Application(Screening::Size window, bool hasFields, uint32_t format)
         : window_(window), hasFields_(hasFields), format_(format) {}
 
-    virtual sim::SurfaceView View(size_t surface) = 0;  ///< of a picture, or the window behind them
+    virtual sim::SurfaceView View(
+        size_t surface) = 0;  ///< `surface`: index of a picture, or `kPictures` for the window
     /// Throws when the library refuses.
     virtual void Blit(int64_t picture, bool isSecondField) = 0;
 
@@ -43,18 +45,20 @@ private:
     int64_t count_ = 0;  ///< of pictures
 };
 
-/// A film as applications get it.
+/// A film for an application to play, and what it should look like on the screen.
 struct PlayedFilm {
     std::vector<sim::Frame> pictures{};
-    std::vector<sim::Frame> truths{};  ///< what should be seen: a frame for each picture, or for each field
+    std::vector<sim::Frame> truths{};  ///< the correct result: one frame per picture, or per field
     bool hasFields = false;
 };
 
+/// A frame as it was shown, and as it should be.
 struct Seen {
     sim::Frame shown;
     const sim::Frame* truth;  ///< of the film
 };
-/// What is shown from this picture of the film on. Some applications are late, but always as much.
+/// Plays the film and returns what is shown from picture `first` on. Allows for applications that show
+/// pictures with a constant delay.
 std::vector<Seen> Play(Application& application, const PlayedFilm& film, size_t first);
 
 }  // namespace quality

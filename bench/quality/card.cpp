@@ -23,22 +23,23 @@
 #include "scenes.h"
 #include "steadiness.h"
 
-// A line of the card has a name, what a well-known filter comes to (or nothing, where there is none), and
-// what each GPU shows. Its unit comes last in the name: more dB are better, less of all else. Noisy films are
-// shown several times, each with other noise. Their lines have the means, and by how much chance may still
-// move these at the end.
+// The card is a table of measured picture quality. Each line has a name, the result of a well-known CPU
+// filter (or of no filter, where there is none), and the result on each GPU. The name ends with the unit:
+// higher dB are better, for all other units less is better. Noisy films are measured several times with
+// different noise; their lines show the means, and at the end the standard error.
 //
-// Only what the library itself decides has a line: what it sends where, with which weights, and when. How
-// well the simulated GPU's programs do their part has none.
+// Only results that depend on the library's own decisions have a line: which program it runs, with which
+// weights, and when. The quality of the simulated GPU's programs themselves isn't rated.
 //
-// Some lines were better when others were worse, and are left so:
-// - RGB has filters of four taps, and of two from GPU family 143 on. Eight would be 0.2 to 0.7 dB better by
-//   waves (0.6 to 1.4 where there are two), and fine lines would flicker by 2 % at half and a quarter of
-//   their size in place of 4 to 6 (9), and by 9 at two thirds in place of 17 (26). But a photograph would
-//   take seven programs in place of two, and more than twice the memory.
-// - By waves, small films of photographs are up to 2.6 dB behind a longer filter: eight taps are softer. By
-//   light, they are ahead. Weights that let a tenth more through would gain 0.5 dB at half their size, but
-//   lines that come every 2.5 pixels would flicker by 8 % there in place of 5.
+// Some results could be better only at the expense of others, and are left as they are:
+// - RGB pictures are scaled with filters of four taps, and of two taps from GPU family 143 on. Eight taps
+//   would gain 0.2 to 0.7 dB "by waves" (0.6 to 1.4 dB over two taps), and fine lines would flicker less: by
+//   2 % instead of 4 to 6 % (two taps: 9 %) at a half and a quarter of their size, and by 9 % instead of 17 %
+//   (26 %) at two thirds. But a photograph would need seven GPU programs instead of two, and more than twice
+//   the memory.
+// - When photographs are shrunk, the result is up to 2.6 dB behind a longer filter "by waves", as eight taps
+//   are softer; "by light" it is ahead. Weights that let a tenth more through would gain 0.5 dB at half the
+//   size, but lines with a period of 2.5 pixels would then flicker by 8 % instead of 5 %.
 
 namespace quality {
 namespace {
@@ -46,17 +47,17 @@ namespace {
 constexpr std::array kChips{sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143};
 constexpr Screening::Size kSize{Scene::kWidth, Scene::kHeight};
 
-/// What viewers see, and what a well-known filter shows in the place of each frame.
+/// The frames that a player shows, and for comparison those of a well-known filter.
 struct Showing {
     std::vector<Seen> frames;
     std::vector<sim::Frame> known;
 };
 
-/// `known` is what the well-known filter shows.
+/// Rates the shown frames; `known` are those of the well-known filter.
 using Mark = double (*)(std::span<const Seen> frames, std::span<const Seen> known);
 
 double VisibleLikeness(const Seen& seen) {
-    constexpr double kPerfect = 50;  // beyond that, nobody sees a difference
+    constexpr double kPerfect = 50;  // higher values look the same to viewers
     return std::min(Likeness(seen.shown, *seen.truth), kPerfect);
 }
 double LikenessOf(std::span<const Seen> frames, std::span<const Seen>) {
@@ -64,14 +65,14 @@ double LikenessOf(std::span<const Seen> frames, std::span<const Seen>) {
     for (const Seen& seen : frames) sum += VisibleLikeness(seen);
     return sum / static_cast<double>(frames.size());
 }
-/// How much better the filter does at most, in dB.
+/// By how many dB the frames are behind the filter's in the worst case.
 double DistanceOf(std::span<const Seen> frames, std::span<const Seen> known) {
     double most = 0;
     for (size_t i = 0; i < frames.size(); ++i)
         most = std::max(most, VisibleLikeness(known[i]) - VisibleLikeness(frames[i]));
     return most;
 }
-/// By how much the light of a pixel is wrong at most, in percent.
+/// The largest error of a pixel's brightness, in percent.
 double FlickerOf(std::span<const Seen> frames, std::span<const Seen>) {
     constexpr uint32_t kEdge = 6;  // pixels, where filters see the end of the pattern
     constexpr double kBlack = 16;
@@ -98,28 +99,28 @@ struct Unit {
 constexpr Unit kDecibels{"dB", LikenessOf}, kUnrest{"pixels", UnrestOf}, kDistance{"behind", DistanceOf},
     kFlicker{"% light", FlickerOf};
 
-/// How a film comes to the screen.
+/// The interface and surface format with which a film is shown.
 struct Way {
     Application::FrontEnd frontEnd = Application::FrontEnd::Direct3D9;
     uint32_t format = sim::kNv12;
 };
 
-/// A film that is shown on all GPUs.
+/// A test film, how it is shown on all GPUs, and how the result is rated.
 struct Screened {
     std::string name;
     std::vector<Unit> units;
     std::function<PlayedFilm()> make;
-    /// Of the picture that is shown in the frame or field's place.
+    /// Applies the well-known filter; returns its version of frame (or field) `shown`.
     std::function<sim::Frame(const PlayedFilm& film, size_t shown)> filter;
-    size_t first = 8;  ///< of the pictures that are measured; features have yet to learn
+    size_t first = 8;  ///< measured picture; before it, some features adapt to the film
     Settings settings{};
     Screening::Size window = kSize;
-    int noise = 0;                 ///< is added to the film's pictures
+    int noise = 0;                 ///< standard deviation of the noise that is added
     Screening::Size size = kSize;  ///< of the film
-    std::vector<Way> ways{{}};     ///< in which it is shown, one after the other
+    std::vector<Way> ways{{}};     ///< the film is shown in each of them
 };
 
-/// How its line begins, always as long.
+/// The beginning of a line, padded to a fixed length.
 std::string NameOf(const Screened& show, const Unit& unit) {
     std::array<char, 60> text{};
     std::snprintf(text.data(), text.size(), "%-50s %-8s", show.name.c_str(), unit.name);
@@ -129,10 +130,11 @@ constexpr size_t kNameLength = 59;
 
 constexpr size_t kColumns = 1 + kChips.size();
 
-/// What a well-known filter and the GPUs make of it.
+/// Shows a film with the well-known filter (first column) and on each GPU.
 std::array<std::vector<Seen>, kColumns> ShowAll(const Screened& show, const PlayedFilm& film) {
     std::array<std::vector<Seen>, kColumns> columns;
-    // The same pictures as on GPUs. Fields that still lack their next picture are none of those.
+    // The filter's frames must match those of the GPUs, which can't yet show the last two fields, as the next
+    // picture is missing.
     const size_t last = film.truths.size() - (film.hasFields ? 2 : 0);
     std::vector<Seen> known;
     for (size_t i = show.first * (film.hasFields ? 2 : 1); i < last; ++i)
@@ -148,7 +150,7 @@ std::array<std::vector<Seen>, kColumns> ShowAll(const Screened& show, const Play
     return columns;
 }
 
-/// A mean, and how far chance moves it.
+/// A mean and its standard error.
 class Average {
 public:
     void Add(double value) {
@@ -216,7 +218,7 @@ PlayedFilm Shoot(const Scene& scene, const Spoil& spoil, size_t count = 8 + kRat
     return film;
 }
 
-/// Grain of film, as wide as fine texture is.
+/// Adds film grain that is as coarse as fine texture, so that denoising can hardly tell them apart.
 sim::Frame AddSoftGrain(sim::Frame frame, uint32_t picture) {
     constexpr float kStrength = 11.4f, kWidth = 0.8f;  // which leaves 4
     constexpr uint16_t kGrey = 128;
@@ -229,7 +231,7 @@ sim::Frame AddSoftGrain(sim::Frame frame, uint32_t picture) {
     return frame;
 }
 
-/// What players show without any wish of the user, against the film itself.
+/// Progressive films with default settings, compared with the original film.
 void AddProgressive(std::vector<Screened>& shows, std::span<const Photograph> photographs,
                     std::span<const Photograph> gravel) {
     const auto add = [&](const std::string& name, const Scene& scene, const Spoil& spoil, int noise) {
@@ -255,7 +257,7 @@ void AddProgressive(std::vector<Screened>& shows, std::span<const Photograph> ph
     }
 }
 
-/// The better of what players do, by the truth.
+/// Deinterlaces with both well-known filters and returns whichever is nearer to the correct picture.
 sim::Frame FillInWell(const PlayedFilm& film, size_t field) {
     const size_t picture = field / 2, last = film.pictures.size() - 1;
     const Neighbours around{film.pictures[picture - 1], film.pictures[picture],
@@ -266,7 +268,7 @@ sim::Frame FillInWell(const PlayedFilm& film, size_t field) {
     return Likeness(edges, truth) > Likeness(waves, truth) ? edges : waves;
 }
 
-/// `at` tells what is to be seen at a time, in pictures.
+/// Makes an interlaced film of what `at` returns for each point in time, counted in pictures.
 PlayedFilm ShootFields(const std::function<sim::Frame(double)>& at, size_t first) {
     PlayedFilm film{.hasFields = true};
     for (size_t picture = 0; picture < first + kRated / 2; ++picture) {
@@ -304,7 +306,7 @@ void AddInterlaced(std::vector<Screened>& shows, std::span<const Photograph> pho
     }
 }
 
-/// What users switch on.
+/// Features that are off by default: sharpening and stabilisation.
 void AddWished(std::vector<Screened>& shows, std::span<const Photograph> photographs) {
     const Scene scene(photographs, 0, Motion::SlowPan);
     for (const float width : {0.6f, 1.0f}) {
@@ -340,7 +342,7 @@ void AddWished(std::vector<Screened>& shows, std::span<const Photograph> photogr
                      .settings = {{"CameraShake_ENABLE_DEF", "1"}}});
 }
 
-/// Larger windows than the film, against a wave that ends after three pixels.
+/// Sizes of windows larger than the film; their pictures are compared with a Lanczos filter's.
 constexpr Screening::Size kWindows[]{{2 * Scene::kWidth, 2 * Scene::kHeight},
                                      {Scene::kWidth * 4 / 3, Scene::kHeight * 4 / 3}};
 
@@ -363,7 +365,8 @@ void AddEnlarged(std::vector<Screened>& shows, std::span<const Photograph> photo
         }
 }
 
-/// Upright lines, then level ones, too fine for small windows, which have their mean light.
+/// A film of fine vertical lines, then horizontal ones. The small window can't resolve them, so it should
+/// show an even grey of their mean brightness.
 PlayedFilm ShootLines(Screening::Size size, Screening::Size window) {
     constexpr double kPeriod = 2.2, kDark = 40, kBright = 200, kSpeed = 0.4;  // pixels
     const auto flat = [](Screening::Size of, double light) {
@@ -377,7 +380,7 @@ PlayedFilm ShootLines(Screening::Size size, Screening::Size window) {
     for (uint32_t picture = 0; picture < 2 * kRated; ++picture) {
         film.truths.push_back(flat(window, (kDark + kBright) / 2));
         film.pictures.push_back(flat(size, 0));
-        // How much of the way until there is bright.
+        // The total width of the bright lines from 0 to `way`.
         const auto brightUntil = [&](double way) {
             const double lines = std::floor(way / kPeriod);
             return lines * kPeriod / 2 + std::min(way - lines * kPeriod, kPeriod / 2);
@@ -392,9 +395,9 @@ PlayedFilm ShootLines(Screening::Size size, Screening::Size window) {
     return film;
 }
 
-/// Photographs in small windows, in all formats that these come in. They are held against the light that
-/// falls on each new pixel, and against all waves that so few pixels can hold: the first likes soft filters,
-/// the second sharp ones.
+/// Photographs that are shrunk to small windows, from all common surface formats. They are compared with two
+/// ideals: "by light" with a box filter's result, which favours soft filters, and "by waves" with an ideal
+/// low-pass filter's, which favours sharp ones.
 void AddShrunk(std::vector<Screened>& shows, std::span<const Photograph> photographs) {
     constexpr Screening::Size kPhoto{2 * Scene::kWidth, 2 * Scene::kHeight};
     std::vector<Way> ways;
@@ -426,8 +429,8 @@ void AddShrunk(std::vector<Screened>& shows, std::span<const Photograph> photogr
                 for (size_t i = 0; i < photographs.size(); ++i) {
                     sim::Frame photo =
                         Scene(photographs, i, Motion::Still).At(0, kPhoto.width, kPhoto.height);
-                    // Large films come in the colours of high definition, but windows are read as standard
-                    // video.
+                    // Chroma is removed: large films are taken for BT.709, but the window is read back as
+                    // BT.601.
                     for (size_t plane = 1; plane < 3; ++plane) std::ranges::fill(photo.planes[plane], 128);
                     film.truths.push_back(shrink(photo, window.width, window.height));
                     film.pictures.push_back(std::move(photo));
@@ -462,7 +465,8 @@ std::vector<Photograph> LoadAll(const std::filesystem::path& folder) {
     return photographs;
 }
 
-/// Each film has a process of its own, as many at once as there are cores. Lines are printed as they come.
+/// Measures each film in a process of its own, as many at a time as there are cores. Prints the lines as they
+/// are ready.
 std::vector<std::string> MeasureEach(std::span<const Screened> shows) {
     struct Running {
         size_t show;
@@ -507,7 +511,7 @@ std::vector<std::string> MeasureEach(std::span<const Screened> shows) {
     return lines;
 }
 
-/// Its lines by their names.
+/// Reads the stored card: its lines by their names.
 using Card = std::map<std::string, std::string>;
 
 void AddLines(Card& card, std::istream& text) {
@@ -522,7 +526,7 @@ std::vector<double> ReadValues(const std::string& line) {
     return values;
 }
 
-/// Prints the lines in which a GPU is better or worse than before, with the differences.
+/// Prints the lines where a GPU is better or worse than on the stored card, with the differences.
 void PrintChanges(const Card& last, const Card& card, bool isBetter) {
     std::printf("\n%s than on the last card:\n", isBetter ? "Better" : "Worse");
     for (const auto& [name, line] : card) {

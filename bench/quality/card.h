@@ -6,10 +6,10 @@
 
 namespace quality {
 
-/// Everything about pictures that counts, in lines: how good films are that players show, on several GPUs.
-/// Below it stands what is better or worse than on the card in this tree, which `keeps` replaces. Leaves out
-/// lines that lack one of the words. `photographs` is the folder of wallpapers in Debian's
-/// plasma-workspace-wallpapers.
+/// Measures the picture quality that viewers get on several GPUs, and prints a line for each kind of film.
+/// Then it lists what is better or worse than in the results that are stored in this tree (the "card");
+/// `keeps` replaces those. Measures only lines that contain all `words`. `photographs` is the folder of
+/// wallpapers in Debian's package plasma-workspace-wallpapers.
 void MeasureCard(const std::filesystem::path& photographs, std::span<const std::string> words, bool keeps);
 
 }  // namespace quality

@@ -25,7 +25,7 @@ constexpr uint8_t kSteps[kSide][kSide] = {
     {18, 22, 37, 56, 68, 109, 103, 77},   {24, 35, 55, 64, 81, 104, 113, 92},
     {49, 64, 78, 87, 103, 121, 120, 101}, {72, 92, 95, 98, 112, 100, 103, 99}};
 
-/// Into waves, or back.
+/// The discrete cosine transform (DCT) of a block, or its inverse.
 Block Transform(const Block& from, bool isBack) {
     static const Block waves = [] {
         Block made{};
@@ -73,7 +73,7 @@ sim::Frame CodeCoarsely(sim::Frame frame, float coarseness) {
         const uint32_t width = WidthOf(frame, plane), height = HeightOf(frame, plane);
         for (uint32_t top = 0; top < height; top += kSide)
             for (uint32_t left = 0; left < width; left += kSide) {
-                // Beyond the picture its last pixels go on.
+                // Blocks that reach beyond the picture repeat its last pixels.
                 const auto at = [&](uint32_t y, uint32_t x) -> uint16_t& {
                     return frame.planes[plane][size_t{std::min(top + y, height - 1)} * width +
                                                std::min(left + x, width - 1)];
@@ -97,7 +97,7 @@ sim::Frame CodeCoarsely(sim::Frame frame, float coarseness) {
 }
 
 sim::Frame CodeFields(sim::Frame frame, float coarseness) {
-    // The lines of one field below those of the other, and back.
+    // Puts all lines of the first field above those of the second, or back into their places.
     const auto part = [](const sim::Frame& from, bool isBack) {
         sim::Frame to = from;
         for (size_t plane = 0; plane < 3; ++plane) {

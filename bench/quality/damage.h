@@ -6,19 +6,21 @@
 
 namespace quality {
 
-/// What cameras, tapes and encoders do to pictures.
+/// Degradations that cameras, tapes and encoders cause.
 
-/// Even lines of one picture, odd ones of another.
+/// Interlaces two pictures: the even lines of one, the odd lines of the other.
 sim::Frame JoinFields(const sim::Frame& even, const sim::Frame& odd);
-/// `seed` makes the noise of each picture its own.
+/// Adds Gaussian noise to the luma. Each `seed` gives another pattern.
 sim::Frame AddNoise(sim::Frame frame, float sigma, uint32_t seed);
-/// Blocks of 8 x 8 whose waves are rounded by the usual table for photographs, times `coarseness`.
+/// Compression artefacts as of JPEG: the DCT coefficients of 8 x 8 blocks are quantised with the standard
+/// matrix, times `coarseness`.
 sim::Frame CodeCoarsely(sim::Frame frame, float coarseness);
-/// The same as broadcasters do it: where the lines of both fields don't fit, each field has blocks of its own.
+/// The same for interlaced pictures, as broadcasters encode them: where the two fields differ, their lines
+/// are separated into blocks of their own.
 sim::Frame CodeFields(sim::Frame frame, float coarseness);
-/// By a bell of this width, in pixels.
+/// Blurs with a Gaussian filter; `sigma` in pixels.
 sim::Frame Soften(sim::Frame frame, float sigma);
-/// Leaves this many levels of luma.
+/// Reduces the luma to this many levels, which gives visible contours in smooth areas.
 sim::Frame DropLevels(sim::Frame frame, int levels);
 
 }  // namespace quality

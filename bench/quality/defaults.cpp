@@ -18,17 +18,18 @@ namespace {
 
 constexpr Screening::Size kFilmSize{Scene::kWidth, Scene::kHeight};
 
-/// Which picture of the scene a frame or a field shows.
+/// The time in the scene (counted in its pictures) that a shown frame or field has.
 double EachTime(int shown) { return shown; }
 double TwiceEach(int field) { return field / 2.0; }
 
+/// A kind of video that players commonly show.
 struct Kind {
     const char* name;
     bool hasFields = false;
     double (*timeOf)(int shown) = EachTime;
     uint32_t enlargement = 1;
     float noise = 0, coarseness = 0;
-    int before = 8;  ///< pictures that aren't measured, as features have yet to learn
+    int before = 8;  ///< pictures shown before the measured ones, as some features adapt to the film first
 };
 constexpr Kind kKinds[]{
     {.name = "clean"},
@@ -58,7 +59,7 @@ PlayedFilm Make(const Kind& kind, const Scene& scene) {
     return film;
 }
 
-/// The share of blocks whose lines are more like the next but one than like the next.
+/// The share of blocks with combing: their lines resemble the next line but one more than the next line.
 double TornShare(const sim::Frame& frame) {
     constexpr uint32_t kBlockSide = 16;
     constexpr int kVisible = 6 * kBlockSide * kBlockSide;
@@ -126,7 +127,7 @@ void MeasureDefaults(std::span<const Photograph> photographs, std::span<const si
                             film, kind.before);
                     };
                     const Rating now = play({}), nothing = play(off);
-                    // Beyond that, nobody sees a difference.
+                    // Higher values look the same to viewers.
                     constexpr double kPerfect = 50;
                     least = std::min(least,
                                      std::min(now.likeness, kPerfect) - std::min(nothing.likeness, kPerfect));

@@ -8,10 +8,10 @@
 
 namespace quality {
 
-/// Ordinary films as players show them without any wish of the user, on both front ends: a table of how much
-/// nearer to the truth they come than with all features off, in dB up to 50. Each cell is that of the worst
-/// photograph and motion. "torn" stands where lines of two moments lie between each other. Leaves out films
-/// whose names lack one of the words.
+/// Prints a table of how much the library's default features improve common kinds of video in players, with
+/// Direct3D 9 and 11. A cell is the gain in dB (PSNR, values above 50 count as 50) over playing with all
+/// features off, for the worst photograph and motion. "torn" marks visible combing. Measures only kinds whose
+/// names contain all `words`.
 void MeasureDefaults(std::span<const Photograph> photographs, std::span<const sim::Chip> chips,
                      std::span<const std::string> words);
 

@@ -12,7 +12,7 @@
 namespace quality {
 namespace {
 
-/// Lines of luma; beyond the edges the last ones of the same field go on.
+/// Luma with its edges extended. Above and below the picture, the outermost line of the same field repeats.
 class Lines {
 public:
     explicit Lines(const sim::Frame& frame) : frame_(frame) {}
@@ -27,9 +27,9 @@ private:
     const sim::Frame& frame_;
 };
 
-/// What is known about a missing pixel.
+/// A pixel that the field lacks, with its surroundings in space and time.
 struct Missing {
-    const Lines present, before, after;  ///< the fields around are parts of `before` and `after`
+    const Lines present, before, after;  ///< the frames with the previous and the next field
     const Lines past, next;
     int32_t x = 0, y = 0;
 
@@ -39,7 +39,7 @@ struct Missing {
     int Between() const { return Around(0) / 2; }
     int Change() const { return std::abs(before.At(x, y) - after.At(x, y)); }
 
-    /// How far the pixel may be from what the fields around have there.
+    /// How far the pixel may deviate from the mean of the neighbouring fields at its place.
     int Room() const {
         const auto change = [&](const Lines& other) {
             return (std::abs(other.At(x, y - 1) - Above()) + std::abs(other.At(x, y + 1) - Below())) / 2;
@@ -57,7 +57,8 @@ struct Missing {
     }
 };
 
-/// What each of a line's pixels weighs in each of fewer ones, if a line is taken for a sum of cosines.
+/// The weights of an ideal low-pass filter that shortens a line from `from` to `to` pixels: a cosine
+/// transform that drops the frequencies above the new limit.
 std::vector<float> WavesIn(uint32_t from, uint32_t to) {
     const auto sumOf = [to](double angle) {  // of the cosines of all multiples that so few pixels can hold
         return std::abs(std::sin(angle / 2)) < 1e-9 ? 2.0 * to - 1

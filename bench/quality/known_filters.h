@@ -4,27 +4,29 @@
 
 namespace quality {
 
-// What players do to luma without a GPU.
+// Well-known filters that video players run on the CPU, for luma. The library's results are compared with
+// theirs.
 
-/// An interlaced film's picture with those before and after it.
+/// A frame of an interlaced film, with the ones before and after it.
 struct Neighbours {
     const sim::Frame &past, &present, &next;
 };
-/// A frame from one of the fields: each missing pixel lies on the edge that its surroundings show best, as
-/// far as the fields around allow.
+/// Deinterlaces one field as YADIF does: a missing pixel is interpolated along the direction of the best
+/// matching edge, and limited by what the neighbouring fields show there.
 sim::Frame FollowEdges(const Neighbours& pictures, bool isOdd);
-/// The same, but coarse detail comes from the field itself and fine detail from those around it.
+/// Deinterlaces one field as BWDIF does: low vertical frequencies come from the field itself, high ones from
+/// its neighbours in time.
 sim::Frame SplitWaves(const Neighbours& pictures, bool isOdd);
-/// Twice the difference between each pixel and its surroundings.
+/// Sharpens with an unsharp mask.
 sim::Frame MaskUnsharp(sim::Frame frame);
-/// By a wave that ends after three pixels on each side.
+/// Resizes with a Lanczos filter of three lobes.
 sim::Frame Resample(const sim::Frame& frame, uint32_t width, uint32_t height);
 
-// The best that smaller pictures can be, without any filter.
+// Ideal results of shrinking a picture, by two different measures.
 
-/// Each new pixel has the mean light of the whole ones that it covers.
+/// Each new pixel is the mean of the pixels that it covers (a box filter). The sizes must divide evenly.
 sim::Frame MeanLight(const sim::Frame& frame, uint32_t width, uint32_t height);
-/// All waves that so few pixels can hold, and no shorter ones.
+/// Keeps all frequencies that the smaller picture can represent, and none above (an ideal low-pass filter).
 sim::Frame KeepWaves(const sim::Frame& frame, uint32_t width, uint32_t height);
 
 }  // namespace quality

@@ -6,7 +6,7 @@
 namespace quality {
 namespace {
 
-/// How far pixels are from the mean of their neighbours.
+/// The mean difference between pixels and the mean of their four neighbours.
 double FineDetail(const sim::Frame& frame) {
     const std::vector<uint16_t>& luma = frame.planes[0];
     double sum = 0;

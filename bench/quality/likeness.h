@@ -4,15 +4,17 @@
 
 namespace quality {
 
-/// In dB, up to that of pictures that differ in one pixel of a hundred by one.
+/// The similarity of two pictures as their peak signal-to-noise ratio (PSNR) in dB, for luma or chroma. Equal
+/// pictures get 68 dB.
 double Likeness(const sim::Frame& a, const sim::Frame& b, bool comparesChroma = false);
 
-/// The mean difference between neighbours across the edges of coded blocks, less that of all others.
+/// How visible the edges of coded 8 x 8 blocks are: the mean difference between neighbouring pixels across
+/// such edges, minus that of all other neighbours.
 double Blockiness(const sim::Frame& frame);
 
-/// By how much of the truth's fine detail comes or goes at most from one picture of a film to the next, in
-/// percent. Photographs have more in some places than in others, so it is held against the truth's, not
-/// against that of the picture before: noise that is left in it would make pulses seem smaller.
+/// Measures pulsing: the largest change of fine detail from one picture of a film to the next, in percent.
+/// Detail is measured relative to the correct picture, as a pan may reach more detailed parts of a
+/// photograph.
 class Pulse {
 public:
     void Add(const sim::Frame& shown, const sim::Frame& truth);

@@ -1,5 +1,6 @@
-// What the features of video processing do to films of photographs, whose truth is known: a table of how near
-// pictures come to it, in dB, before and after. `--help` tells what may be chosen.
+// Measures what the library's video processing features do to test films made from photographs, for which the
+// correct result is known. Prints for each feature how close the pictures are to it before and after
+// processing, as PSNR in dB. `--help` lists the options.
 
 #include <algorithm>
 #include <cstdio>
@@ -56,9 +57,11 @@ constexpr char kHelp[] =
     "  --write FOLDER     the last picture of each film as it should be, as it was, and as it is shown; of\n"
     "                     sliders, without them and at each step\n";
 
-/// What a film goes through, and how it is shown.
+/// How a test film is made and shown: as frames, interlaced, as cinema film with 3:2 pulldown, with
+/// interpolated frames, scaled, or stabilised.
 enum class Handling : uint8_t { Frames, Fields, FilmInFields, Between, Enlarged, Reduced, Steadied };
 
+/// A degradation that is applied to each picture before it is shown.
 struct Spoiled {
     const char* name;
     sim::Frame (*spoil)(sim::Frame frame, uint32_t seed);
@@ -89,13 +92,14 @@ sim::Frame InLevels(sim::Frame frame, uint32_t) {
     return DropLevels(std::move(frame), kLevels);
 }
 
+/// A feature to be measured, and the degradations on which it is tried.
 struct Feature {
     const char* name;
     Handling way;
-    const char* setting = nullptr;  ///< which switches it on
+    const char* setting = nullptr;  ///< the setting that switches the feature on
     std::vector<Spoiled> damages{kClean};
-    int before = 6;             ///< pictures that aren't measured, as the feature has yet to learn
-    bool followsHands = false;  ///< it matters how these move the camera
+    int before = 6;  ///< pictures shown before the measured ones, as the feature adapts to the film
+    bool followsHands = false;  ///< also measured with films from hand-held cameras
 };
 const std::vector<Spoiled> kBroadcasts{
     kClean, {"broadcast 0.5", Broadcast<50>}, {"broadcast 2", Broadcast<200>}, {"noise 2", WithNoise<2>}};
@@ -138,7 +142,7 @@ const Feature kFeatures[] = {
      "MosquitoNoiseRemoval_ENABLE_DEF",
      {kClean, {"coded 2", Coded<2>}, {"coded 4", Coded<4>}}},
     {"false contours", Handling::Frames, "FalseContour_ENABLE_DEF", {kClean, {"64 levels", InLevels<64>}}},
-    // In pixels from one picture to the next.
+    // Measured in pixels of movement from one picture to the next, not in dB.
     {.name = "steadying",
      .way = Handling::Steadied,
      .setting = "CameraShake_ENABLE_DEF",
@@ -178,7 +182,7 @@ struct Options {
     bool showsDefaults = false, showsSliders = false, showsCard = false, keepsCard = false;
 };
 
-/// Without any filter.
+/// Resizes by repeating or dropping pixels.
 sim::Frame Resize(const sim::Frame& from, uint32_t width, uint32_t height) {
     sim::Frame to{.width = width, .height = height, .planes = {}};
     for (size_t plane = 0; plane < 3; ++plane) {
@@ -192,13 +196,14 @@ sim::Frame Resize(const sim::Frame& from, uint32_t width, uint32_t height) {
     return to;
 }
 
+/// A measured picture: the correct one, and the film's before and after processing.
 struct Shot {
     sim::Frame truth, before, after;
-    bool isOwn = false;  ///< a picture of the film, between those that are made
+    bool isOwn = false;  ///< a picture of the film itself, not an interpolated one
 };
 using KeepShot = std::function<void(Shot shot)>;
 
-/// How many pictures are shown.
+/// The number of pictures that are shown before the measured ones, and of the measured ones.
 struct Length {
     int before, measured;
     int All() const { return before + measured; }
@@ -224,8 +229,8 @@ void ShowSizes(Screening& screening, const Scene& scene, Screening::Size film, S
     }
 }
 
-/// `timeOf` tells which picture of the scene a field shows. What `plain` shows is the state before, if it is
-/// there, and else the picture as it came, with both of its fields.
+/// Shows an interlaced film. `timeOf` returns the time in the scene for each field. The state before is what
+/// `plain` shows (deinterlaced without the feature) or, if there is none, the interlaced picture itself.
 void ShowFields(Screening& screening, Screening* plain, const Scene& scene, const Spoiled& damage,
                 Length length, const std::function<double(int)>& timeOf, const KeepShot& keep) {
     sim::Frame last;
@@ -243,8 +248,8 @@ void ShowFields(Screening& screening, Screening* plain, const Scene& scene, cons
     }
 }
 
-/// Twice as many frames as the film has. Converters show them two pictures late; without one, the present
-/// picture comes again.
+/// Doubles the frame rate. GPUs that interpolate frames show them with a delay of two pictures; others repeat
+/// the present picture.
 void ShowBetween(Screening& screening, const Scene& scene, Length length, const KeepShot& keep) {
     for (int picture = 0; picture < length.All(); ++picture) {
         screening.Add(scene.At(picture));
@@ -281,7 +286,7 @@ void Show(const sim::Chip& chip, const Settings& settings, const Feature& featur
                 [](int field) { return field / 2.0; }, keep);
         }
         case Handling::FilmInFields:
-            // Each picture lasts for three fields, then for two.
+            // 3:2 pulldown: pictures last for three and two fields in turn.
             return ShowFields(
                 screening, nullptr, scene, damage, length,
                 [](int field) { return field / 5 * 2 + (field % 5 >= 3 ? 1 : 0); }, keep);
@@ -416,7 +421,7 @@ std::vector<std::string> Split(const std::string& list) {
 
 void ChooseChips(Options& options, const std::string& families) {
     options.chips.clear();
-    // Revisions differ in their programs or in what may run.
+    // Revisions of a family differ in their GPU programs or in the features that may run.
     constexpr std::array kOthers{sim::ChipFor(130, 20), sim::ChipFor(130, 40), sim::ChipFor(135, 1),
                                  sim::ChipFor(135, 33)};
     std::vector<sim::Chip> chips(sim::kChipOfEachFamily.begin(), sim::kChipOfEachFamily.end());

@@ -14,7 +14,7 @@
 namespace quality {
 namespace {
 
-/// The decoder gives up by leaving it.
+/// The JPEG library reports errors by jumping out of the decoder.
 struct Reader {
     jpeg_decompress_struct state{};
     jpeg_error_mgr errors{};
@@ -58,13 +58,13 @@ bool Read(std::FILE* file, Pixels& pixels) {
     return true;
 }
 
-/// Each new pixel is the mean of what it covers.
+/// Shrinks the picture: each new pixel is the mean of those that it covers.
 Photograph Reduce(const Pixels& pixels) {
     Photograph photograph;
     photograph.width = Photograph::kWidth;
     photograph.height = pixels.height * photograph.width / pixels.width;
     const double ratio = double{1} * pixels.width / photograph.width;
-    // By whole pixels: photographs are several times as large, or else not worth the effort.
+    // Only by whole factors, as photographs are usually several times larger than needed.
     const auto edge = [&](uint32_t i, uint32_t end) {
         return std::min(static_cast<uint32_t>(std::lround(i * ratio)), end - 1);
     };
@@ -166,7 +166,7 @@ Photograph DrawTexture(uint32_t kind) {
     for (uint32_t y = 0; y < picture.height; ++y)
         for (uint32_t x = 0; x < picture.width; ++x) {
             const auto u = static_cast<float>(x), v = static_cast<float>(y);
-            // Stones: each has a shade and a grain of its own, as some are smooth.
+            // Stones of different shades and textures; some are smooth.
             const float shape = Noise(u / 90, v / 70, kind) + Noise(u / 37, v / 41, kind + 9) / 2;
             const float stone = std::floor(6 * shape), roughness = Noise(stone * 7, 0, kind + 1);
             const float grain = Noise(u / 2.6f, v / 2.6f, kind + 2) + Noise(u / 6, v / 6, kind + 3) - 1;

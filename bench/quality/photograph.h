@@ -9,9 +9,9 @@
 
 namespace quality {
 
-/// A photograph, or what is drawn in its place: Y, U and V of each pixel, as video has them.
+/// A photograph, or a drawn texture in its place, with Y, U and V for each pixel.
 struct Photograph {
-    /// Twice as wide as films need it, so that they may move by parts of a pixel.
+    /// More than twice the films' width, so that they can pan over it by fractions of a pixel.
     static constexpr uint32_t kWidth = 1600;
 
     std::string name{};
@@ -19,17 +19,18 @@ struct Photograph {
     std::array<std::vector<float>, 3> planes{};
 };
 
-/// A JPEG file; nothing if it can't be read or is too small.
+/// Reads a JPEG file; returns nothing if it can't be read or is too small.
 std::optional<Photograph> LoadPhotograph(const std::filesystem::path& path);
-/// All JPEG files of a folder, by their names. Throws when there are none.
+/// Reads all JPEG files of a folder, sorted by name. Throws if there are none.
 std::vector<Photograph> LoadPhotographs(const std::filesystem::path& folder);
-/// From 0 to 1, smooth, and nowhere like anywhere else: one value for each whole step.
+/// Value noise: a smooth random function from 0 to 1, with one random value per unit of `x` and `y`. Each
+/// `kind` is another function.
 float Noise(float x, float y, uint32_t kind);
-/// Black on paper, in letters of several sizes.
+/// A page with black letters of several sizes.
 Photograph DrawWriting();
-/// Without any smooth place.
+/// A texture with fine detail everywhere.
 Photograph DrawGravel();
-/// Fine grain in all directions, with edges and smooth places.
+/// A texture with fine grain in all directions, edges and smooth areas.
 Photograph DrawTexture(uint32_t kind);
 
 }  // namespace quality

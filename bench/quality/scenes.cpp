@@ -11,12 +11,12 @@
 namespace quality {
 namespace {
 
-/// The part of a photograph that fills a picture, in its pixels.
+/// The rectangle of a photograph that the film's picture shows, in pixels of the photograph.
 struct Part {
     double left, top, width, height;
 };
 
-/// The photograph's pixels that make one of the film's, with their weights.
+/// Resampling weights: the pixels of the photograph that contribute to one pixel of the film.
 struct Taps {
     int32_t first = 0;
     std::vector<float> weights{};
@@ -76,7 +76,7 @@ struct Place {
     double x = 0, y = 0;
 };
 
-/// How far a part of the scene is from its place, in the film's pixels.
+/// The displacement of a point in scenes with waves or wind, in pixels of the film.
 Place Bend(Motion motion, double x, double y, double time) {
     if (motion == Motion::Waves)
         return {2.2 * std::sin(0.21 * x + 0.13 * y + 1.1 * time) + std::sin(0.37 * y - 0.09 * x - 1.7 * time),
@@ -85,7 +85,7 @@ Place Bend(Motion motion, double x, double y, double time) {
             0.6 * std::sin(0.09 * x + 1.3 * time)};
 }
 
-/// The same as `Take` where each pixel has a place of its own.
+/// Like `Take`, but each pixel is displaced by `Bend`.
 std::vector<float> TakeBent(const Photograph& from, size_t plane, const Part& part, uint32_t width,
                             uint32_t height, Motion motion, double time) {
     constexpr int32_t kFiner = 16, kLobes = 3;
@@ -125,7 +125,7 @@ std::vector<float> TakeBent(const Photograph& from, size_t plane, const Part& pa
     return out;
 }
 
-/// How much of each pixel drops or flakes cover.
+/// How much of each pixel is covered by raindrops or snowflakes.
 std::vector<float> DrawFalling(Motion motion, double time, uint32_t width, uint32_t height) {
     const bool isRain = motion == Motion::Rain;
     const double scale = 1.0 * width / Scene::kWidth;
@@ -159,7 +159,7 @@ std::vector<float> DrawFalling(Motion motion, double time, uint32_t width, uint3
     return cover;
 }
 
-/// Where a text covers the film's pixels.
+/// A mask of a text that is laid over the film.
 Photograph DrawText() {
     Photograph text{.width = Scene::kWidth, .height = Scene::kHeight};
     for (int32_t y = 0; y < static_cast<int32_t>(text.height); ++y)
@@ -168,13 +168,14 @@ Photograph DrawText() {
     return text;
 }
 
-/// There and back within the range.
+/// A position that moves to and fro between 0 and `range`.
 double Swing(double way, double range) {
     const double place = std::fmod(std::abs(way), 2 * range);
     return place < range ? place : 2 * range - place;
 }
 
-/// A camera's view of a photograph that is twice as fine as the film. Speeds are in the film's pixels.
+/// The rectangle that a moving camera shows. The photograph has twice the film's resolution; speeds are in
+/// pixels of the film.
 Part See(const Photograph& photograph, double time, double speedX, double speedY, double zoom = 0) {
     constexpr double kFiner = 2;
     const double size = kFiner * (1 - Swing(time * zoom, 0.4));
@@ -187,12 +188,13 @@ Part See(const Photograph& photograph, double time, double speedX, double speedY
             seen.height};
 }
 
-/// Where a hand holds the camera, in the photograph's pixels.
+/// The position of a hand-held camera, in pixels of the photograph.
 Place HoldByHand(double time) {
     return {40 + 6 * std::sin(time * 0.31) + 2.4 * std::sin(time * 1.13) + std::sin(time * 2.3),
             20 + 4 * std::cos(time * 0.27) + 1.8 * std::sin(time * 0.91) + 0.8 * std::cos(time * 1.9)};
 }
-/// The mean of where it was, in which the nearest pictures count most.
+/// Its position after ideal stabilisation: a weighted mean over time, in which the nearest pictures count
+/// most. Only two later pictures are included, as a filter can't delay a film for long.
 Place HoldSteadily(double time) {
     constexpr int kLater = 2, kEarlier = 48;
     constexpr double kWidth = 16;
@@ -281,7 +283,7 @@ sim::Frame Scene::At(double time, uint32_t width, uint32_t height) const {
                 values[i] = std::lerp(values[i], plane == 0 ? 210.0f : 128.0f, cover[i]);
         }
         if (motion_ == Motion::Layers) {
-            // A disc with another photograph goes the other way, and a text stands still.
+            // Another photograph in a disc moves the opposite way, and a text stands still.
             const double scale = double{kWidth} / columns, discX = 120 + Swing(4.6 * time, 400), discY = 150;
             const Part there{300 - 2 * discX, 100, 2.0 * kWidth, 2.0 * kHeight};
             const std::vector<float> other = Take(photograph(1), plane, there, columns, rows);

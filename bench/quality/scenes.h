@@ -9,13 +9,14 @@
 
 namespace quality {
 
-/// All of a photograph's luma in another size.
+/// Resizes the luma of a whole photograph.
 std::vector<float> TakeLuma(const Photograph& from, uint32_t width, uint32_t height);
 
-/// The picture of a cinema film that a field on television shows: each lasts for three fields, then for two.
+/// Which picture of a cinema film a television field shows, with 3:2 pulldown: pictures last for three and
+/// two fields in turn.
 double AsCinemaFilm(int field);
 
-/// How a film of photographs moves.
+/// How the picture moves in a test film that is made from photographs.
 enum class Motion : uint8_t {
     Still,
     SlowPan,
@@ -25,25 +26,26 @@ enum class Motion : uint8_t {
     Cuts,
     Shaking,
     HandHeld,
-    Steadied,  ///< the same by a filter that knows the hand's way until two pictures later
+    Steadied,  ///< `HandHeld` after ideal stabilisation
     Sway,
     Pauses,
-    Waves,  ///< flow over it
-    Wind,   ///< bends each part another way
+    Waves,  ///< the picture is distorted as if seen through water
+    Wind,   ///< parts of the picture sway independently, as grass does
     Rain,
     Snow
 };
 
-/// A film whose truth is known at any time and in any size.
+/// A test film that is computed from photographs. It can be drawn for any time and in any size, so the
+/// correct result of deinterlacing, frame interpolation or scaling is known.
 class Scene {
 public:
     static constexpr uint32_t kWidth = 640, kHeight = 360;
 
-    /// The first photograph, or what follows it where more than one is needed.
+    /// Starts with photograph `first`; scenes that need more of them take the following ones.
     Scene(std::span<const Photograph> photographs, size_t first, Motion motion)
         : photographs_(photographs), first_(first), motion_(motion) {}
 
-    /// `time` counts the pictures of a progressive film.
+    /// `time` is counted in pictures; fractions lie between two of them.
     sim::Frame At(double time, uint32_t width = kWidth, uint32_t height = kHeight) const;
 
 private:

@@ -102,7 +102,7 @@ sim::Frame Screening::ShowField(bool isSecond) {
 }
 
 sim::Frame Screening::Blit(BlitParams params) {
-    // What may run follows from what is shown.
+    // Which features may run depends on the streams that are shown.
     AdapterCore& adapter = device_.Adapter();
     adapter.Quality().SetStreamInfoDX9(device_, DescribeStreams(params, *target_));
     adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device_);

@@ -13,33 +13,35 @@
 
 namespace quality {
 
-/// Puts a picture on an NV12 surface.
+/// Writes a picture to an NV12 surface.
 void Write(const sim::Frame& picture, const sim::SurfaceView& view);
 
-/// An application that shows a film with a video processor, on a computer of its own.
+/// Shows a film through the library's video processor on a simulated computer of its own, and reads back the
+/// result. It calls the processor directly; `Application` goes through Direct3D.
 class Screening {
 public:
     struct Size {
         uint32_t width = 0, height = 0;
     };
 
-    /// In a window of RGB the user's colours count, too.
+    /// With `isWindow` the target is an RGB window, where the user's colour settings apply, too.
     Screening(const sim::Chip& chip, const Settings& settings, Size film, Size shown, bool isWindow = false);
     Screening(const Screening&) = delete;
     Screening& operator=(const Screening&) = delete;
     ~Screening();
 
-    /// The user changes a row of the control panel.
+    /// Changes a setting in the control panel, as the user would.
     void Choose(const char* row, const sim::UserChoice& choice);
-    /// Whether the control panel shows this row for the user to change, with all of these choices.
+    /// Whether the control panel offers this setting on this GPU, with all of the given choices.
     bool Offers(const char* row, uint32_t choices = 0);
-    /// What no row holds comes from the host.
+    /// Changes settings that the control panel lacks; the host passes them on by another way.
     void Choose(const mmd::HostVideoSettings& choices);
-    /// Hands over the film's next picture.
+    /// Adds the film's next picture.
     void Add(const sim::Frame& picture);
-    /// The last one as it is shown, or with `rates` what lies between earlier ones.
+    /// Shows the last picture. With `rates`, frame rate conversion may show an interpolated picture between
+    /// earlier ones.
     sim::Frame Show(const mmd::RateConversion& rates = {});
-    /// One of the fields of the picture before the last one, as a frame.
+    /// Deinterlaces one field of the last picture but one, whose successor is then known.
     sim::Frame ShowField(bool isSecond);
 
 private:
@@ -59,7 +61,7 @@ private:
     int64_t count_ = 0;  ///< of pictures
 };
 
-/// What a window of RGB shows, as standard-definition video.
+/// Converts an RGB window's contents to BT.601 video.
 sim::Frame ReadWindow(const sim::SurfaceView& window, Screening::Size size);
 
 }  // namespace quality

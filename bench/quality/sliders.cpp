@@ -22,11 +22,12 @@ namespace {
 using mmd::HostVideoSettings;
 using Film = std::vector<sim::Frame>;
 
-/// What a user does in the control panel, as far as a slider goes.
+/// A change of a setting, which may depend on the slider's current step.
 struct Move {
     std::function<void(Screening& screening, float step)> make;
-    const char* row = nullptr;  ///< none: the host asks for it by other means
-    bool isChoice = false;      ///< a step is one of the row's choices
+    const char* row =
+        nullptr;  ///< the setting's name in the control panel; none if the host passes it on by another way
+    bool isChoice = false;  ///< the setting is a list of choices, not a slider
 
     void operator()(Screening& screening, float step) const { make(screening, step); }
     bool IsOffered(Screening& screening, float step) const {
@@ -50,7 +51,7 @@ Move Pick(const char* row) {
 Move Switch(const char* row, bool isOn = true) {
     return {[row, isOn](Screening& screening, float) { screening.Choose(row, {.isOn = isOn}); }, row};
 }
-/// What no row holds.
+/// A setting that the control panel lacks.
 template <typename Value>
 Move Tell(Value HostVideoSettings::*value, HostVideoSettings::Enabled enabled = {}) {
     return {[=](Screening& screening, float step) {
@@ -63,7 +64,7 @@ Move ChooseOwnMixture() {
     return {[](Screening& screening, float) { screening.Choose("Preset", {.option = 1 << 7}); }};
 }
 
-/// The same pictures as they should be, as they are shown without the slider, and with it.
+/// The same pictures: as they should be, as shown without the slider, and as shown with it.
 struct Shown {
     const Film &truth, &off, &now;
 };
@@ -73,7 +74,7 @@ double Mean(const sim::Frame& frame, size_t plane) {
     for (const uint16_t value : frame.planes[plane]) sum += value;
     return sum / static_cast<double>(frame.planes[plane].size());
 }
-/// How much neighbours differ, but for those at the picture's edges.
+/// The mean difference between neighbouring pixels, leaving out a margin of `edge` pixels.
 double FindSteps(const sim::Frame& frame, uint32_t edge) {
     const std::vector<uint16_t>& luma = frame.planes[0];
     double sum = 0, count = 0;
@@ -86,7 +87,7 @@ double FindSteps(const sim::Frame& frame, uint32_t edge) {
     return sum / count;
 }
 double FindSteps(const Shown& shown) { return FindSteps(shown.now.back(), 0); }
-/// The more is seen, the smaller and the finer things are.
+/// Measures zooming out: it makes details smaller, so neighbouring pixels differ more.
 double FindSmallness(const Shown& shown) {
     double sum = 0;
     for (const sim::Frame& frame : shown.now) sum += FindSteps(frame, frame.height / 4);
@@ -101,7 +102,7 @@ double Difference(const sim::Frame& one, const sim::Frame& other, size_t firstPl
     }
     return sum / count;
 }
-/// What is taken away.
+/// How much a filter changes the picture.
 double FindChange(const Shown& shown) { return Difference(shown.now.back(), shown.off.back(), 0, 0); }
 double FindChangedColors(const Shown& shown) { return Difference(shown.now.back(), shown.off.back(), 1, 2); }
 double FindRepairedColors(const Shown& shown) {
@@ -125,11 +126,11 @@ double FindSaturation(const Shown& shown) {
     for (size_t i = 0; i < u.size(); ++i) sum += std::hypot(u[i] - kGrey, v[i] - kGrey);
     return sum / static_cast<double>(u.size());
 }
-/// What panels with few sliders call colour.
+/// The simple panel's slider "colour" changes saturation and contrast together.
 double FindVividness(const Shown& shown) { return FindSaturation(shown) + FindContrast(shown); }
-/// In dB.
+/// Similarity to the correct picture, in dB.
 double FindTruth(const Shown& shown) { return Likeness(shown.truth.back(), shown.now.back()); }
-/// In degrees, from blue to red.
+/// The change of hue in degrees, from blue towards red.
 double FindTurn(const Shown& shown) {
     const auto &before = shown.off.back().planes, &now = shown.now.back().planes;
     double across = 0, along = 0;
@@ -147,7 +148,7 @@ sim::Frame Keep(sim::Frame frame, uint32_t) { return frame; }
 sim::Frame MakeNoisy(sim::Frame frame, uint32_t picture) { return AddNoise(std::move(frame), 6, picture); }
 sim::Frame Compress(sim::Frame frame, uint32_t) { return CodeCoarsely(std::move(frame), 3); }
 sim::Frame Flatten(sim::Frame frame, uint32_t) { return DropLevels(std::move(frame), 40); }
-/// Colours run over the edges of things and come late, as from a tape.
+/// Chroma as from a video tape: blurred, and shifted to the right.
 sim::Frame SmearColors(sim::Frame frame, uint32_t) {
     const sim::Frame soft = Soften(frame, 1);
     const size_t width = frame.width / 2;
@@ -156,7 +157,7 @@ sim::Frame SmearColors(sim::Frame frame, uint32_t) {
             frame.planes[plane][i] = soft.planes[plane][i % width == 0 ? i : i - 1];
     return frame;
 }
-/// Somebody too red stands in the middle.
+/// Adds an ellipse with reddish skin colours, in place of a face.
 sim::Frame AddFace(sim::Frame frame, uint32_t) {
     const auto isFace = [](uint32_t x, uint32_t y, uint32_t width, uint32_t height) {
         return std::hypot((1.0 * x / width - 0.5) / 0.17, (1.0 * y / height - 0.5) / 0.37) < 1;
@@ -177,7 +178,7 @@ sim::Frame AddFace(sim::Frame frame, uint32_t) {
         }
     return frame;
 }
-/// As in the evening.
+/// Makes the picture dark, with little contrast.
 sim::Frame Dull(sim::Frame frame, uint32_t) {
     for (uint16_t& value : frame.planes[0]) value = static_cast<uint16_t>(12 + value * 2 / 5);
     return frame;
@@ -190,28 +191,31 @@ Steps Range(float first, float last, float way) {
     return steps;
 }
 
-constexpr int kKnown = 1;  ///< picture: what changes colours needs to know no more of a film
+constexpr int kKnown = 1;  ///< picture before the measured one: colour settings take effect at once
 
+/// How to operate a slider, and how to measure its effect.
 struct Slider {
     const char* name;
-    bool isSimple;               ///< of the simple panel
-    std::vector<Move> before{};  ///< what else it needs
+    bool isSimple;               ///< belongs to the simple panel
+    std::vector<Move> before{};  ///< other settings that it depends on
     Move move;
     Steps steps;
     double (*measure)(const Shown& shown);
     sim::Frame (*spoil)(sim::Frame frame, uint32_t picture) = Keep;
-    bool hasFields = false;  ///< films for television
-    bool isDoubled = false;  ///< what is shown between two pictures counts
-    bool isWindow = false;   ///< what is shown, in RGB
-    bool hasMiddle = false;  ///< where it changes nothing; else its begin comes after off
+    bool hasFields = false;  ///< measured with interlaced films
+    bool isDoubled = false;  ///< measured on interpolated pictures
+    bool isWindow = false;   ///< shown in an RGB window
+    bool hasMiddle =
+        false;  ///< has a neutral position in its middle; else the lowest step does more than "off"
     Motion motion = Motion::SlowPan;
-    int unmeasured = 5, measured = 1;  ///< pictures: features get to know the film first
+    int unmeasured = 5, measured = 1;  ///< pictures: some features adapt to the film first
     Settings settings{};
 };
 
 const Steps kTens = Range(10, 100, 10);
 
-// Rows that a GPU doesn't offer change nothing, so sliders that exist twice are one here.
+// Settings that a GPU doesn't offer have no effect. So where two GPUs have different settings for the same
+// thing, one entry changes both.
 const std::vector<Slider>& AllSliders() {
     static const std::vector<Slider> sliders = [] {
         std::vector<Slider> all{
@@ -349,7 +353,7 @@ const std::vector<Slider>& AllSliders() {
              .measure = FindTruth,
              .isDoubled = true,
              .unmeasured = 8},
-            // It keeps vivid colours away from faces.
+            // This setting protects skin tones from being made more vivid.
             {.name = "skin tones",
              .isSimple = false,
              .move = Tell(&HostVideoSettings::fleshtoneStrength, HostVideoSettings::kFleshtone),
@@ -424,7 +428,7 @@ Film MakeFilm(const Slider& slider, const Scene& scene, bool isSpoilt) {
     return film;
 }
 
-/// The last pictures.
+/// Shows a film and returns its last pictures.
 Film Show(Screening& screening, const Slider& slider, const Film& film) {
     Film shown;
     for (size_t i = 0; i < film.size(); ++i) {
@@ -443,12 +447,13 @@ bool Repairs(const Slider& slider) {
     return slider.spoil != Keep && slider.spoil != Dull && slider.spoil != AddFace;
 }
 
-/// Without steps, if the GPU has no such slider.
+/// The measured effect of a slider. `steps` is empty if the GPU lacks it.
 struct Result {
-    std::vector<double> steps;       ///< what each of them does, from off on if the slider has no middle
-    std::vector<double> likeness{};  ///< to the truth, of what is repaired
-    double clean = 0;                ///< how like itself a clean film stays at the last step
-    Film pictures{};                 ///< without the slider, then the last one of each step
+    std::vector<double>
+        steps;  ///< the measured value at each step; starts with "off" unless the slider has a neutral middle
+    std::vector<double> likeness{};  ///< to the correct picture, for sliders that repair damage
+    double clean = 0;                ///< how similar an undamaged film stays to itself at the last step
+    Film pictures{};                 ///< the last picture without the slider, then at each step
 
     void Add(const Result& one, double share) {
         const auto add = [share](std::vector<double>& to, const std::vector<double>& from) {
@@ -459,7 +464,7 @@ struct Result {
         add(likeness, one.likeness);
         clean += share * one.clean;
     }
-    /// What each step adds, of an even share; empty if there is nothing to do in this film.
+    /// What each step adds, relative to steps of equal size; empty if the slider has no effect on this film.
     std::vector<double> FindShares() const {
         const double share = (steps.back() - steps.front()) / static_cast<double>(steps.size() - 1);
         std::vector<double> shares;
@@ -575,7 +580,8 @@ void MeasureSliders(std::span<const Photograph> photographs, std::span<const sim
         }
         for (size_t k = 0; k < chips.size(); ++k) {
             const auto& [all, weak, least, worst] = sums[k];
-            // Nobody says whether the host can ask for it.
+            // If the host passes a setting on, nothing tells whether the GPU supports it; then only its
+            // effect shows it.
             const bool isUnknown = !slider.move.row && !all.steps.empty();
             if (all.steps.empty() || (isUnknown && all.steps.back() == all.steps.front())) continue;
             std::array<char, 16> share{};

@@ -9,10 +9,10 @@
 
 namespace quality {
 
-/// Moves each slider of both control panels from off to its end and prints what the steps do to films: how
-/// much finer those of sharpness make it, and how much others change. Each step is to do more than the last,
-/// on each photograph. Leaves out sliders whose names lack one of the words. A folder gets pictures of all
-/// steps.
+/// Moves each slider of both control panels (the simple and the full one) from off to its maximum, and prints
+/// how much each step changes the picture. On each photograph, every step should do more than the last.
+/// Measures only sliders whose names contain all `words`. If `folder` isn't empty, pictures of all steps are
+/// written there.
 void MeasureSliders(std::span<const Photograph> photographs, std::span<const sim::Chip> chips,
                     std::span<const std::string> words, bool showsEach, const std::filesystem::path& folder);
 

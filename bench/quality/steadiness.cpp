@@ -11,7 +11,7 @@ struct Way {
     double x = 0, y = 0;
 };
 
-/// Luma at a part of its size.
+/// The luma, shrunk by a whole factor and blurred: a level of an image pyramid.
 class SmallPicture {
 public:
     SmallPicture(const sim::Frame& frame, uint32_t part)
@@ -38,7 +38,7 @@ public:
     const int32_t width, height;
 
 private:
-    /// Between pixels that differ much nobody knows what lies there.
+    /// Blurs, as motion by fractions of a pixel can't be measured at hard edges.
     void Soften(int32_t step) {
         const std::vector<float> from = lumas_;
         for (size_t i = static_cast<size_t>(step); i + static_cast<size_t>(step) < from.size(); ++i)
@@ -49,7 +49,7 @@ private:
     std::vector<float> lumas_;
 };
 
-/// Goes on from a way that is nearly right, by the slopes of the picture.
+/// Refines an estimate of the global motion from the picture's gradients (the method of Lucas and Kanade).
 void Refine(Way& way, const SmallPicture& from, const SmallPicture& to) {
     constexpr int kRounds = 6;
     constexpr double kMost = 40;  // steps of luma: more is something else that moves

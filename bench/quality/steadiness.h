@@ -6,8 +6,8 @@
 
 namespace quality {
 
-/// How far the picture moves as a whole from one frame of a film to the next, in pixels. The film shows what
-/// stands still, or moves away a little.
+/// How unsteady a film is: the mean movement of the whole picture from one frame to the next, in pixels. The
+/// scene itself must be still or pan slowly.
 double FindUnrest(std::span<const sim::Frame> film);
 
 }  // namespace quality

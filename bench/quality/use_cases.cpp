@@ -16,7 +16,7 @@ std::filesystem::path MakeFolder() {
     return name;
 }
 
-/// One that has room for all that the user may want.
+/// A capability record that allows every feature that the benchmark switches on.
 mmd::CapabilityRecord MakeUseCase() {
     mmd::CapabilityRecord record = sim::PlainUseCase();
     record.features.denoise = record.features.detailEnhance = 1;

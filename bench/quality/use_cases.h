@@ -11,7 +11,8 @@ namespace quality {
 
 using Settings = std::vector<std::pair<std::string, std::string>>;
 
-/// The table with which hosts tell older GPUs what they may do. Without it, no film is improved there.
+/// The file with which hosts tell older GPUs which video features they may use ("use cases"). Without it
+/// those GPUs apply none of the measured features.
 class UseCases {
 public:
     UseCases();
@@ -19,7 +20,7 @@ public:
     UseCases& operator=(const UseCases&) = delete;
     ~UseCases();
 
-    /// A computer that has it.
+    /// Describes a simulated computer that has this file.
     sim::HostDescription Describe(const sim::Chip& chip, const Settings& settings) const;
 
 private:

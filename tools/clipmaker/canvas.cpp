@@ -7,7 +7,7 @@
 
 namespace {
 
-/// Seven rows of five dots each, the leftmost dot in bit 4.
+/// A font of 5 x 7 dots: a byte per row, the leftmost dot in bit 4.
 using Glyph = std::array<uint8_t, 7>;
 
 constexpr Glyph kDigits[] = {
@@ -59,7 +59,8 @@ Canvas::Canvas(int width, int height)
       scaleY_(static_cast<float>(height) / kHeight),
       pixels_(static_cast<size_t>(width) * height) {}
 
-/// `coverage` maps a point of the sheet to its distance inside the shape, in pixels.
+/// Paints a shape. `coverage` returns for a point how far inside the shape it lies, in pixels; this makes its
+/// edge smooth.
 template <class Coverage>
 void Canvas::Paint(Point topLeft, Point bottomRight, Color color, float opacity, Coverage coverage) {
     const int left = std::max(0, static_cast<int>(topLeft.x * scaleX_) - 1);

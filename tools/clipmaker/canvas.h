@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-/// Linear mixes of these look natural enough for test pictures; components run from 0 to 1.
+/// A colour in RGB, each component from 0 to 1.
 struct Color {
     float r, g, b;
 };
@@ -15,14 +15,14 @@ struct Point {
     float x, y;
 };
 
-/// Three planes of samples. `chromaWidth` and `chromaHeight` are half the picture's, rounded up.
+/// A picture in planar YUV. For 4:2:0 the chroma planes are half as wide and high, rounded up.
 struct YuvPicture {
     int width, height, chromaWidth = (width + 1) / 2, chromaHeight = (height + 1) / 2;
     std::vector<uint16_t> y{}, u{}, v{};
 };
 
-/// A picture on which scenes are drawn in units of a 640 x 360 sheet, whatever its size in pixels. Edges are
-/// smooth, so that slow movement stays visible.
+/// Draws simple shapes with smooth (anti-aliased) edges, so that movement by less than a pixel is visible.
+/// Coordinates are always those of a 640 x 360 picture, whatever the real size.
 class Canvas {
 public:
     static constexpr float kWidth = 640, kHeight = 360;
@@ -38,19 +38,19 @@ public:
     /// A convex polygon, its corners in clockwise order.
     void Polygon(const std::vector<Point>& corners, Color color, float opacity = 1);
     void Line(Point from, Point to, float width, Color color);
-    /// Capital letters, digits and blanks; `height` is that of a capital.
+    /// Text of capital letters, digits and spaces; `height` is that of a letter.
     void Text(Point topLeft, float height, std::string_view text, Color color);
-    /// Multiplies everything drawn so far.
+    /// Multiplies the brightness of everything drawn so far.
     void Dim(float brightness);
-    /// Adds noise to everything drawn so far, another pattern for each `seed`.
+    /// Adds noise to everything drawn so far; each `seed` gives another pattern.
     void Grain(float amount, uint32_t seed);
-    /// Those of another canvas of the same size.
+    /// Replaces the odd lines by those of another canvas of the same size, as in an interlaced picture.
     void TakeOddLines(const Canvas& other);
 
     int Width() const { return width_; }
     int Height() const { return height_; }
     std::vector<uint8_t> Rgb() const;
-    /// 4:2:0 samples in the range and with the matrix of high-definition television.
+    /// Converts to 4:2:0 with the BT.709 matrix and limited range, as in HD video.
     YuvPicture Yuv(int bitDepth) const;
 
 private:

@@ -9,76 +9,87 @@
 
 using Bytes = std::vector<uint8_t>;
 
-/// A stream, and the pictures that a decoder must make of it, in output order.
+/// An encoded test clip, and the pictures that a correct decoder makes of it, in output order.
 struct CodedFilm {
     CodedFilm() = default;
-    /// Coders that don't tell their pictures leave them to a decoder.
+    /// For encoders that don't return their reconstructed pictures: `pictures` stays empty and is filled in
+    /// by decoding the stream.
     CodedFilm(Bytes bytes) : stream(std::move(bytes)) {}
 
     Bytes stream;
     std::vector<YuvPicture> pictures;
 };
 
-/// Options of an encoder by its own names: "bframes=2 ref=4".
+/// Encoder options under the encoder's own names: "bframes=2 ref=4".
 using Options = std::string;
 
-/// Byte streams with start codes; each key picture has its headers in front.
+/// Encodes with x264 into a byte stream with start codes. The parameter sets are repeated before each key
+/// picture.
 CodedFilm CodeH264(const Film& film, const Options& options, bool hasColors = true);
-/// The headers stand once, at the start.
+/// Encodes with x265. The parameter sets are written once, at the start.
 CodedFilm CodeHevc(const Film& film, int bitDepth, const Options& options);
-/// How many samples a component of an image has where others have less or more.
+/// The sampling factors of a JPEG component: luma 2 x 2 with chroma 1 x 1 is 4:2:0.
 struct JpegSampling {
     int horizontal = 1, vertical = 1;
 };
-/// One image after the other.
+/// Motion JPEG: one JPEG image after the other.
 Bytes CodeJpeg(const Film& film, JpegSampling luma, JpegSampling chroma = {});
 
-/// With the options of `mpeg2enc`.
+/// Encodes with the program `mpeg2enc` and its command line options.
 Bytes CodeMpeg2(const Film& film, const std::string& options, bool interlaced);
-/// Each frame is two intra pictures, one for its even and one for its odd lines.
+/// Field pictures: each frame is coded as two intra pictures, one with its even lines and one with its odd
+/// lines.
 Bytes CodeMpeg2Fields(const Film& film, const std::string& options);
 
+/// Which coding tools of MPEG-4 part 2 a clip uses.
 struct Mpeg4Tools {
-    int bPictures = 0;  ///< in a row
+    int bPictures = 0;  ///< between two reference pictures
     bool quarterSamples = false, matrices = false, interlaced = false;
-    bool packed = false;  ///< B pictures lie beside the next one, and an empty picture in their place
+    bool packed = false;  ///< "packed bitstream", as AVI files have it: a chunk holds a P and a B picture, a
+                          ///< later one none
 };
 Bytes CodeMpeg4(const Film& film, const Mpeg4Tools& tools);
-/// Before anything else is asked of the library. It writes its tables only once, as films may be decoded from
-/// them on other threads.
+/// Initialises Xvid. Must run before any other call of it, and only once: it fills global tables that other
+/// threads may be reading later.
 void StartXvid();
 
+/// Which coding tools of VP9 a clip uses.
 struct Vp9Tools {
     int bitDepth = 8;
     int quantizer = 32;
     int keyDistance = 128;
-    int hiddenLayers = 0;  ///< of pictures that are coded ahead of time for others to refer to
+    int hiddenLayers = 0;  ///< levels of hidden reference frames (alt-ref frames)
     bool errorResilient = false;
-    int adaptiveQuantizer = 0;  ///< other numbers are ways to choose segments
+    int adaptiveQuantizer =
+        0;  ///< the encoder's mode of adaptive quantisation, which uses segmentation; 0: none
     int log2TileColumns = 0, log2TileRows = 0;
 };
-/// Packets. One film follows the other without a new start, perhaps in another size.
+/// Returns packets (see `AppendPacket`). The films follow each other in one stream without a new encoder, so
+/// the picture size may change.
 Bytes CodeVp9(const std::vector<Film>& films, const Vp9Tools& tools);
 
+/// Which coding tools of AV1 a clip uses.
 struct Av1Settings {
     Options options;
     int bitDepth = 8;
     unsigned keyDistance = 9999;
-    unsigned lookahead = 19;  ///< pictures; without any, none is hidden
+    unsigned lookahead = 19;  ///< pictures; with 0 the encoder makes no hidden reference frames
     bool monochrome = false;
-    unsigned superResolution = 0;  ///< eighths by which the width is reduced
-    bool errorResilient = false;   ///< numbers the frames, among other things
+    unsigned superResolution = 0;  ///< by how many eighths the coded width is smaller than the shown one
+    bool errorResilient = false;   ///< among other things, frame headers then carry frame numbers
 };
-/// Packets.
+/// Returns packets (see `AppendPacket`).
 Bytes CodeAv1(const Film& film, const Av1Settings& settings);
 
-/// Packets that a decoder of VC-1 makes moving blocks of: frames, some of them between two others, or fields.
+/// Return packets of VC-1 that show moving blocks: progressive frames with I, P and B pictures, or interlaced
+/// field pictures.
 CodedFilm CodeVc1(int pictures);
 CodedFilm CodeVc1Fields(int pictures);
 
-/// With its length in front, for streams that don't show where their pictures end.
+/// Appends a packet with its length (four bytes, little-endian) in front. VP9, AV1 and VC-1 clips are stored
+/// this way, as their streams don't show where a picture ends.
 void AppendPacket(Bytes& stream, const void* data, size_t size);
-/// Hands each packet to `take`.
+/// Calls `take` with each packet of such a stream.
 template <class Take>
 void ForEachPacket(const Bytes& packets, Take take) {
     for (size_t at = 0; at < packets.size();) {
@@ -89,7 +100,7 @@ void ForEachPacket(const Bytes& packets, Take take) {
     }
 }
 
-/// Splits "name=value name=value" and hands each pair to `take`.
+/// Splits "name=value name=value" and calls `take` with each pair.
 template <class Take>
 void ForEachOption(const Options& options, Take take) {
     for (size_t at = 0; at < options.size();) {

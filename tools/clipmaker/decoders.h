@@ -4,8 +4,8 @@
 
 #include "coders.h"
 
-// Other decoders than those behind the simulated engines, for coders that don't tell how their pictures look
-// in the end.
+// Reference decoders for the clips whose encoders don't return reconstructed pictures. They are other
+// libraries than the one behind the simulated decode engines.
 
 std::vector<YuvPicture> DecodeMpeg2(Bytes stream);
 std::vector<YuvPicture> DecodeMpeg4(Bytes stream);
@@ -13,5 +13,5 @@ std::vector<YuvPicture> DecodeAv1(const Bytes& packets);
 std::vector<YuvPicture> DecodeVp9(const Bytes& packets);
 std::vector<YuvPicture> DecodeJpeg(const Bytes& images);
 
-/// By a clip's ending. Nothing where there is no decoder.
+/// Chooses the decoder by the clip's file extension; returns nothing if there is none for it.
 std::vector<YuvPicture> Decode(const std::string& ending, const Bytes& stream);

@@ -13,7 +13,7 @@ Point Around(Point centre, float radius, float turns) {
     return {centre.x + radius * std::sin(2 * kPi * turns), centre.y - radius * std::cos(2 * kPi * turns)};
 }
 
-/// The same number between 0 and 1 for the same index, without a visible order.
+/// A pseudo-random number between 0 and 1, always the same one for an index.
 float Scatter(int index) {
     uint32_t mixed = static_cast<uint32_t>(index) * 0x9E3779B1u;
     mixed = (mixed ^ mixed >> 15) * 0x85EBCA77u;

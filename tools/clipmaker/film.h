@@ -4,7 +4,7 @@
 
 #include "canvas.h"
 
-/// Draws one moment of a scene; `time` counts pictures.
+/// Draws a scene at a point in time, which is counted in pictures.
 using Scene = void (*)(Canvas& canvas, float time);
 
 /// A lighthouse and a sailing boat at sunset: gradients, slow movement, soft edges.
@@ -14,7 +14,8 @@ void Street(Canvas& canvas, float time);
 /// A test card with a running clock: saturated colours, fine lines, rotation.
 void TestCard(Canvas& canvas, float time);
 
-/// Some pictures of one scene, each with the film's title and its own number.
+/// A test film to be encoded: a number of pictures of one scene, each labelled with the film's title and the
+/// picture's number.
 struct Film {
     std::string title;
     Scene scene;
@@ -22,11 +23,11 @@ struct Film {
     int pictures;
     /// Fades in from black over the first half.
     bool fade = false;
-    /// Noise as a camera adds it, which costs an encoder many bits.
+    /// Strength of the noise, which resembles a camera's and makes the encoder spend many bits.
     float grain = 0;
 
     Canvas Draw(int picture) const;
-    /// Takes the odd lines half a picture later, as a camera with interlaced lines does.
+    /// Draws an interlaced picture: the odd lines show the scene half a picture later than the even ones.
     Canvas Weave(int picture) const;
 
 private:

@@ -7,7 +7,8 @@
 
 namespace {
 
-/// The picture as the encoder sees it in the end. Its chroma samples take turns.
+/// The reconstructed picture: what a decoder must output. The encoder keeps it in NV12, with U and V samples
+/// interleaved.
 YuvPicture Read(const x264_image_t& image, const Film& film) {
     YuvPicture picture{film.width, film.height};
     picture.y = ReadPlane(image.plane[0], image.i_stride[0], film.width, film.height);
@@ -26,7 +27,7 @@ YuvPicture Read(const x264_image_t& image, const Film& film) {
 void Take(CodedFilm& coded, const Film& film, const x264_nal_t* units, int bytes, const x264_picture_t& out) {
     if (bytes < 0) throw std::runtime_error("x264 refused a picture");
     if (bytes == 0) return;
-    // The units of one call lie behind each other in memory.
+    // All NAL units of one call are contiguous in memory.
     coded.stream.insert(coded.stream.end(), units[0].p_payload, units[0].p_payload + bytes);
     coded.pictures.at(static_cast<size_t>(out.i_pts)) = Read(out.img, film);
 }
@@ -41,7 +42,7 @@ CodedFilm CodeH264(const Film& film, const Options& options, bool hasColors) {
     parameters.i_height = film.height;
     parameters.i_csp = colors;
     parameters.i_log_level = X264_LOG_ERROR;
-    // One thread and plain code give the same clip on every machine.
+    // A single thread and no SIMD code, so that every machine makes the same clip.
     parameters.i_threads = 1;
     parameters.b_cpu_independent = 1;
     parameters.b_full_recon = 1;

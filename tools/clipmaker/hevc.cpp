@@ -12,7 +12,7 @@ void Append(Bytes& stream, const x265_nal* units, uint32_t count) {
     }
 }
 
-/// Samples as the encoder reads them: bytes, or words for more than eight bits.
+/// Samples in the encoder's format: bytes, or 16-bit words for more than eight bits.
 Bytes Plane(const std::vector<uint16_t>& samples, int bitDepth) {
     Bytes bytes;
     for (uint16_t sample : samples) {
@@ -22,7 +22,7 @@ Bytes Plane(const std::vector<uint16_t>& samples, int bitDepth) {
     return bytes;
 }
 
-/// The picture as the encoder sees it in the end.
+/// The reconstructed picture: what a decoder must output.
 YuvPicture Read(const x265_picture& out, const Film& film, int bitDepth) {
     YuvPicture picture{film.width, film.height};
     ReadPlanes(picture, out.planes, out.stride, bitDepth > 8);

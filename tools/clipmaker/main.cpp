@@ -14,12 +14,13 @@ namespace {
 
 namespace fs = std::filesystem;
 
+/// A clip to be written: its file name and the function that draws and encodes it.
 struct Clip {
     std::string file;
     std::function<CodedFilm()> make;
 };
 
-/// A list of numbers that grow towards the high frequencies, in raster order.
+/// A quantisation matrix as text, in raster order, with larger values for higher frequencies.
 std::string Ramp(int side, int first, int step) {
     std::string list;
     for (int i = 0; i < side * side; ++i) {
@@ -28,7 +29,7 @@ std::string Ramp(int side, int first, int step) {
     return list;
 }
 
-/// Films behind each other in one stream.
+/// Encodes films one by one and joins the streams.
 template <typename Code>
 CodedFilm CodeInTurn(std::initializer_list<Film> films, Code code) {
     CodedFilm whole;
@@ -40,14 +41,15 @@ CodedFilm CodeInTurn(std::initializer_list<Film> films, Code code) {
     return whole;
 }
 
-/// A film whose picture size changes at a key picture, and back.
+/// A stream whose picture size changes at a key picture, and changes back later.
 template <typename Code>
 CodedFilm CodeSizes(const std::string& title, Code code) {
     return CodeInTurn(
         {{title, Harbour, 320, 180, 6}, {title, Street, 640, 360, 6}, {title, TestCard, 320, 180, 6}}, code);
 }
 
-/// Frames, then frames of two pictures each, then frames again. Half the height is no number of whole blocks.
+/// Frame pictures, then field pictures, then frame pictures again. Half the height isn't a multiple of 16, so
+/// fields end within a row of macroblocks.
 Bytes CodeMpeg2Mixture() {
     const std::string options = "-b 4000 -q 4 -g 6 -G 6 -R 1";
     Bytes stream;
@@ -59,7 +61,8 @@ Bytes CodeMpeg2Mixture() {
     return stream;
 }
 
-/// Two films of two groups; each begins at the same time.
+/// Two films with a packed bitstream, each of two groups of pictures. Timestamps start again with the second
+/// film.
 CodedFilm CodePackedMpeg4() {
     Bytes stream;
     for (const Scene scene : {Street, Harbour}) {
@@ -69,7 +72,8 @@ CodedFilm CodePackedMpeg4() {
     return stream;
 }
 
-/// x265 reads its lists from a file: one for each transform size, prediction and plane.
+/// Writes the file from which x265 reads its scaling lists: one for each transform size, prediction mode and
+/// colour plane.
 std::string WriteScalingLists(const fs::path& path) {
     std::ofstream file(path);
     int number = 0;
@@ -304,8 +308,8 @@ void Write(std::ofstream& file, const auto& values) {
     file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
 }
 
-/// The stream, and beside it the pictures that it must give: for each its size, that of its colours' planes
-/// and the bytes of a sample, then the planes.
+/// Writes the stream, and next to it a file with the correctly decoded pictures. Each has a header of five
+/// integers (width, height, width and height of the chroma planes, bytes per sample) and then its planes.
 void Write(const fs::path& path, CodedFilm film) {
     std::ofstream stream(path, std::ios::binary);
     Write(stream, film.stream);
@@ -328,6 +332,7 @@ void Write(const fs::path& path, CodedFilm film) {
 
 }  // namespace
 
+/// Draws and encodes all test clips that the decoder tests use, and writes them to a folder.
 int main(int count, char** arguments) try {
     if (count != 2) {
         std::cerr << "usage: clipmaker FOLDER\n";

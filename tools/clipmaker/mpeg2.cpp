@@ -17,7 +17,7 @@ void WritePlane(std::FILE* file, const std::vector<uint16_t>& samples) {
     std::fwrite(bytes.data(), 1, bytes.size(), file);
 }
 
-/// Each other line of a plane.
+/// Every other line of a plane: one field.
 std::vector<uint16_t> TakeField(const std::vector<uint16_t>& samples, int width, int first) {
     std::vector<uint16_t> field;
     for (size_t row = first; (row + 1) * width <= samples.size(); row += 2) {
@@ -27,7 +27,8 @@ std::vector<uint16_t> TakeField(const std::vector<uint16_t>& samples, int width,
     return field;
 }
 
-/// Codes 4:2:0 pictures with the program, which writes nothing but files.
+/// Encodes 4:2:0 pictures with `mpeg2enc`. It can write only to a file, so the stream goes through a
+/// temporary one.
 Bytes Run(const std::string& options, const std::string& name, int width, int height, char lines,
           const std::vector<YuvPicture>& pictures) {
     const fs::path path = fs::temp_directory_path() / ("clipmaker-" + name + std::to_string(getpid()));
@@ -46,7 +47,9 @@ Bytes Run(const std::string& options, const std::string& name, int width, int he
     return stream;
 }
 
-/// Tells of fields where the stream has frames of half the height, each in a group of its own.
+/// Makes field pictures of a stream whose frames are single fields, of half the height and each in a group of
+/// pictures of its own. Only the headers change: a decoder then takes each two pictures for the fields of one
+/// frame.
 Bytes TurnIntoFields(const Bytes& frames, int height) {
     constexpr uint8_t kSequence = 0xB3, kExtension = 0xB5, kGroup = 0xB8, kOfSequence = 1, kOfPicture = 8;
     constexpr uint8_t kStart[]{0, 0, 1};

@@ -20,10 +20,11 @@ YuvPicture Copy(const mpeg2_sequence_t& sequence, uint8_t* const* planes) {
 }  // namespace
 
 std::vector<YuvPicture> DecodeMpeg2(Bytes stream) {
-    // The library hands out the last pictures at this code, which many films lack.
+    // The library returns the last pictures only at a sequence end code, which many streams lack.
     constexpr uint8_t kEnd[]{0, 0, 1, 0xB7};
     stream.insert(stream.end(), std::begin(kEnd), std::end(kEnd));
-    // Chooses the library's functions. It would do so for the first decoder, while others already call them.
+    // Makes the library choose its SIMD functions now. Otherwise it would do so when the first decoder is
+    // created, while other threads may already be calling them.
     [[maybe_unused]] static const uint32_t isReady = mpeg2_accel(MPEG2_ACCEL_DETECT);
     mpeg2dec_t* const decoder = mpeg2_init();
     const mpeg2_info_t& info = *mpeg2_info(decoder);

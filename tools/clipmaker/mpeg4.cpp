@@ -6,7 +6,7 @@
 
 namespace {
 
-/// Grow towards the high frequencies, in raster order as the library takes them.
+/// Quantisation matrices with larger steps for high frequencies, in raster order as the library expects.
 std::array<unsigned char, 64> Ramp(int first, int step) {
     std::array<unsigned char, 64> matrix{};
     for (int i = 0; i < 64; ++i) matrix[i] = static_cast<unsigned char>(first + step * (i % 8 + i / 8));

@@ -21,8 +21,8 @@ public:
     Mpeg4Decoder(const Mpeg4Decoder&) = delete;
     Mpeg4Decoder& operator=(const Mpeg4Decoder&) = delete;
 
-    /// Takes one unit of the data, and without data whatever waits for later pictures. The result is how many
-    /// bytes it used; 0 at the end.
+    /// Decodes the next unit of the stream, a header or a picture. Without data, outputs a picture that was
+    /// held back for reordering. Returns how many bytes were used; 0 at the end.
     size_t Take(const uint8_t* data, size_t size) {
         constexpr uint8_t kGrey = 128;  // where the library leaves out half a block
         const size_t luma = size_t{width_} * height_, chroma = size_t{(width_ + 1) / 2} * ((height_ + 1) / 2);
@@ -31,7 +31,7 @@ public:
         frame.version = XVID_VERSION;
         frame.bitstream = size > 0 ? const_cast<uint8_t*>(data) : nullptr;
         frame.length = size > 0 ? static_cast<int>(size) : -1;
-        // The library tells the size before it has a picture.
+        // The library reports the picture size before it returns a picture.
         frame.output.csp = samples.empty() ? XVID_CSP_NULL : XVID_CSP_PLANAR;
         for (int i = 0; i < 3; ++i) {
             frame.output.plane[i] = samples.data() + (i == 0 ? 0 : luma + chroma * (i - 1));

@@ -4,14 +4,15 @@
 
 #include "canvas.h"
 
-// Pictures in the memory of codec libraries. Samples are bytes there, or words (`isWide`).
+// Copy pictures from and to the buffers of codec libraries, whose samples are bytes or, with `isWide`, 16-bit
+// words.
 
 std::vector<uint16_t> ReadPlane(const void* plane, ptrdiff_t stride, int width, int height,
                                 bool isWide = false);
 void WritePlane(const std::vector<uint16_t>& samples, int width, void* plane, ptrdiff_t stride,
                 bool isWide = false);
 
-/// Reads the samples of a picture whose sizes are known.
+/// Reads all three planes of a picture whose width and height are already set.
 template <typename Planes, typename Strides>
 void ReadPlanes(YuvPicture& picture, const Planes& planes, const Strides& strides, bool isWide = false) {
     const int width = picture.chromaWidth, height = picture.chromaHeight;

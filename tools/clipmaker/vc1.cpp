@@ -4,8 +4,9 @@
 
 #include "coders.h"
 
-// There is no encoder for VC-1. This one knows intra pictures of the advanced profile that consist of flat
-// blocks, each at most two steps brighter or darker than a neighbour, and pictures that only move others.
+// There is no free encoder for VC-1, so this is a minimal one for the advanced profile. Its I pictures
+// consist of flat 8 x 8 blocks, coded by their DC coefficients alone, each at most two steps from its
+// predicted value. Its P and B pictures only move other pictures.
 
 namespace {
 
@@ -14,6 +15,7 @@ constexpr int kVc1Columns = kVc1Width / kSide, kVc1Rows = kVc1Height / kSide;
 constexpr uint8_t kFieldCode = 0x0C, kFrameCode = 0x0D;
 constexpr int kStep = 2;  // samples by which a predicted picture moves
 
+/// Writes a bitstream unit, the highest bit first, behind its start code.
 class BitSink {
 public:
     explicit BitSink(uint8_t startCode) : bytes{0, 0, 1, startCode} {}
@@ -31,10 +33,11 @@ private:
     int free_ = 0;
 };
 
-/// Brightness of the blocks, from grey on. Those of a field fill the upper half.
+/// The DC levels of a picture's blocks, relative to mid-grey. A field uses the upper half.
 class Levels {
 public:
-    /// What decoders expect of the next block: that of a neighbour, along the smaller change.
+    /// The standard's DC prediction: the value of the left or the upper neighbour, whichever lies along the
+    /// smaller change.
     int Predict(int x, int y) const {
         if (x == 0 && y == 0) return 0;
         if (x == 0) return At(0, y - 1);
@@ -56,7 +59,7 @@ void WriteDifference(BitSink& out, int difference) {
     if (size != 0) out.Put(difference < 0, 1);
 }
 
-/// A wave that moves through the picture.
+/// The DC level that a block should have: a triangular wave that moves through the film.
 int Wish(int x, int y, int picture) { return std::abs((x + 2 * y + 3 * picture) % 48 - 24) * 2 - 24; }
 
 uint16_t SampleOf(int level) {
@@ -66,22 +69,23 @@ uint16_t SampleOf(int level) {
 
 void WriteQuantizer(BitSink& out) { out.Put(4 << 1, 6); }
 
-/// One bit for all macroblocks, told row by row.
+/// Writes a bitplane in row-skip mode that has the same bit for all macroblocks.
 void WriteForAll(BitSink& out, bool isSet) {
     out.Put(isSet, 1);
     out.Put(2, 3);
     out.Put(0, kVc1Rows / 2);
 }
 
-/// Luma samples of a frame or of a field, which has half the rows.
+/// Writes an I picture and returns its decoded luma samples. `rows` are rows of blocks: a field has half as
+/// many.
 std::vector<uint16_t> CodeSamples(BitSink& out, int rows, int number) {
     WriteQuantizer(out);
-    out.Put(2, 4);  // no coefficients are predicted, told row by row
+    out.Put(2, 4);  // a bitplane in row-skip mode: no AC prediction
     out.Put(0, rows / 2);
-    out.Put(0, 3);  // tables of codes
+    out.Put(0, 3);  // which tables of variable-length codes
     Levels levels;
     for (int macroblock = 0; macroblock < kVc1Columns * rows / 4; ++macroblock) {
-        out.Put(1, 1);  // nothing but brightness
+        out.Put(1, 1);  // the pattern of coded blocks: none has AC coefficients
         for (int block = 0; block < 4; ++block) {
             const int x = macroblock % (kVc1Columns / 2) * 2 + block % 2;
             const int y = macroblock / (kVc1Columns / 2) * 2 + block / 2;
@@ -90,7 +94,7 @@ std::vector<uint16_t> CodeSamples(BitSink& out, int rows, int number) {
             levels.At(x, y) = expected + difference;
             WriteDifference(out, difference);
         }
-        out.Put(0, 4);  // grey
+        out.Put(0, 4);  // both chroma blocks are grey
     }
     std::vector<uint16_t> samples;
     for (int y = 0; y < kSide * rows; ++y) {
@@ -101,7 +105,8 @@ std::vector<uint16_t> CodeSamples(BitSink& out, int rows, int number) {
 
 void WriteIntra(BitSink& out) { out.Put(6 << 1, 4); }
 
-/// The last picture, moved to the left. All macroblocks but the first have its vector and are skipped.
+/// Writes a P picture that shows the last one moved to the left. The first macroblock carries the motion
+/// vector; all others are skipped and take it over by prediction.
 void CodeMove(BitSink& out) {
     out.Put(0, 2);
     WriteQuantizer(out);
@@ -113,13 +118,13 @@ void CodeMove(BitSink& out) {
     for (int i = 1; i < kVc1Columns * kVc1Rows / 4; ++i) out.Put(1, 1);
 }
 
-/// The mean of the pictures around it, each moved half the way.
+/// Writes a B picture in direct mode: the mean of the two pictures around it, each moved half of the way.
 void CodeBetween(BitSink& out) {
     out.Put(2 << 1, 3);
     out.Put(0, 3);  // in the middle
     WriteQuantizer(out);
     out.Put(1, 1);
-    WriteForAll(out, true);  // vectors are those of the next picture
+    WriteForAll(out, true);  // direct mode: vectors are derived from the next picture's
     WriteForAll(out, true);  // skipped
     out.Put(0, 6);
 }
@@ -184,16 +189,17 @@ CodedFilm CodeVc1Fields(int pictures) {
     CodedFilm film;
     std::vector<uint16_t> frame(size_t{kVc1Width} * kVc1Height);
     for (int number = 0; number < pictures; ++number) {
-        // In turn both fields are new, the first one, the second one, none.
+        // Alternates between frames with two I fields, a P field second, a P field first, and two P fields. P
+        // fields only repeat the last field with the same lines.
         const int repeated = number % 4;
         for (const int field : {0, 1}) {
             BitSink out(field == 0 ? kFrameCode : kFieldCode);
             if (field == 0) out.Put((3 << 3 | repeated) << 2, 7);
             if ((repeated >> (1 - field) & 1) != 0) {
                 WriteQuantizer(out);
-                out.Put(3, 3);   // from the last field of the same lines, with one vector for each macroblock
-                out.Put(0, 10);  // tables of codes
-                for (int i = 0; i < kVc1Columns * kVc1Rows / 8; ++i) out.Put(1, 1);  // as it was there
+                out.Put(3, 3);  // refers to the last field of the same parity, with one vector per macroblock
+                out.Put(0, 10);                                                      // tables of codes
+                for (int i = 0; i < kVc1Columns * kVc1Rows / 8; ++i) out.Put(1, 1);  // skipped
             } else {
                 const std::vector<uint16_t> lines = CodeSamples(out, kVc1Rows / 2, 2 * number + 9 * field);
                 for (int y = 0; y < kVc1Height / 2; ++y) {

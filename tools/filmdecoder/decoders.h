@@ -11,26 +11,28 @@
 
 using Bytes = std::vector<uint8_t>;
 
-/// Why data are no picture.
+/// Thrown when data can't be decoded to a picture; says why.
 struct Damage : std::runtime_error {
     using runtime_error::runtime_error;
 };
 
+/// A decoded picture.
 struct Picture {
     uint32_t width = 0, height = 0, bitDepth = 8;
     bool isDamaged = false;
-    Bytes samples;  ///< Y, Cb, Cr without gaps
+    Bytes samples;  ///< the planes Y, Cb and Cr without padding
 
-    /// `columns` in bytes.
+    /// Appends a plane without its padding; `columns` is counted in bytes.
     void Append(const uint8_t* plane, size_t stride, uint32_t columns, uint32_t rows);
 };
 
 Picture Copy(const struct AVFrame& frame, int width, int height);
 
-/// Decodes one stream picture by picture. Each comes out at once, whatever others are shown before it.
+/// Decodes one stream picture by picture with FFmpeg, on behalf of a simulated decode engine. Like a GPU's
+/// decoder it returns each picture at once, in coding order.
 class PictureDecoder {
 public:
-    /// What a stream may need before its first picture.
+    /// What the decoder must know before the first picture.
     struct Start {
         sim::DecoderRequest::Kind kind{};
         uint32_t width = 0, height = 0;
@@ -45,35 +47,37 @@ public:
     PictureDecoder(const PictureDecoder&) = delete;
     PictureDecoder& operator=(const PictureDecoder&) = delete;
 
-    /// Throws when some of the picture is missing and the decoder had nothing to put there. It can go on with
-    /// the next ones.
+    /// Throws `Damage` if part of the picture is missing and the decoder had nothing to conceal it with.
+    /// Decoding can go on with the next picture.
     Picture Decode(Bytes stream, bool isSecondField);
-    /// What is damaged in the last picture, or what it refers to and nobody sent; empty if nothing.
+    /// What is damaged in the last picture, or which reference it lacks; empty if it is fine.
     const std::string& Trouble() const;
 
 private:
     void Free();
-    /// Nobody is told of some slices that never came: their blocks keep what was in memory. So each block
-    /// gets a mark, and who finds it later knows.
+    /// FFmpeg doesn't report every missing slice: the blocks then keep what was in memory. So before
+    /// decoding, a mark is written into each block; a mark that is still there afterwards shows a missing
+    /// block.
     void MarkBlocks(const struct AVFrame& frame);
     bool IsMarked(const uint8_t* at) const;
     bool LacksBlocks(bool hasBothFields) const;
-    /// The next pictures may refer to it, marks or not.
+    /// Removes the marks that are left in the last picture, as the next ones may refer to it.
     void LeaveTarget();
 
     struct AVCodecContext* context_ = nullptr;
     struct AVPacket* packet_ = nullptr;
     struct AVFrame* output_ = nullptr;
-    struct AVFrame* target_ = nullptr;  ///< where the last picture went
+    struct AVFrame* target_ = nullptr;  ///< the last picture
     int width_ = 0, height_ = 0;        ///< of that picture
-    bool isNew_ = false;                ///< the target, since the data came
-    bool takesLast_ = false;            ///< of the targets that the data need; else the first one
-    bool takesFrames_ = false;          ///< always both fields at once
+    bool isNew_ = false;                ///< whether the current data began a new picture
+    bool takesLast_ =
+        false;  ///< if FFmpeg allocates several pictures for the data, the last one counts, not the first
+    bool takesFrames_ = false;  ///< data always contain both fields
     Mark mark_{17, 233, 94, 3, 178, 61, 140, 29};
-    std::vector<Mark> covered_;  ///< what is below the marks
+    std::vector<Mark> covered_;  ///< the samples that the marks have replaced
 };
 
-/// Whole streams of H.264 or HEVC, in output order.
+/// Decodes a whole H.264 or HEVC stream; returns the pictures in output order.
 std::vector<Picture> DecodeFilm(bool isHevc, Bytes stream);
-/// The same for H.264 in the order in which pictures are coded.
+/// Decodes a whole H.264 stream; returns the pictures in coding order.
 std::vector<Picture> DecodeInCodingOrder(Bytes stream);

@@ -9,7 +9,8 @@ extern "C" {
 
 namespace {
 
-/// Hands each picture's data to `take`, which may not keep them.
+/// Splits a stream into pictures and calls `take` with the data of each, which are valid only during the
+/// call.
 void Split(AVCodecID codec, Bytes stream, const std::function<void(const uint8_t*, int)>& take) {
     const auto size = static_cast<int>(stream.size());
     stream.resize(stream.size() + AV_INPUT_BUFFER_PADDING_SIZE);
@@ -17,7 +18,7 @@ void Split(AVCodecID codec, Bytes stream, const std::function<void(const uint8_t
         avcodec_alloc_context3(avcodec_find_decoder(codec)), [](auto* it) { avcodec_free_context(&it); });
     const std::unique_ptr<AVCodecParserContext, void (*)(AVCodecParserContext*)> parser(av_parser_init(codec),
                                                                                         av_parser_close);
-    // Only the call behind the end gives the last picture.
+    // The parser returns the last picture only when it is called once more at the end.
     for (int at = 0, isLast = 0; !isLast;) {
         isLast = at == size;
         uint8_t* picture = nullptr;
@@ -44,7 +45,8 @@ std::vector<Picture> DecodeFilm(bool isHevc, Bytes stream) {
     const AVCodecID codec = isHevc ? AV_CODEC_ID_HEVC : AV_CODEC_ID_H264;
     AVCodecContext* context = avcodec_alloc_context3(avcodec_find_decoder(codec));
     context->thread_count = 1;
-    context->strict_std_compliance = FF_COMPLIANCE_STRICT;  // or it guesses how long pictures wait for others
+    context->strict_std_compliance =
+        FF_COMPLIANCE_STRICT;  // otherwise it guesses how many pictures to hold back for reordering
     if (avcodec_open2(context, nullptr, nullptr) < 0) throw std::runtime_error("no decoder");
     AVPacket* packet = av_packet_alloc();
     AVFrame* frame = av_frame_alloc();

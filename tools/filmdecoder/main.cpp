@@ -13,7 +13,7 @@ namespace {
 
 using sim::DecoderRequest;
 
-/// The other end of a decoder in the simulator.
+/// A connection to a simulated decode engine, which sends requests and gets pictures back.
 class Connection {
 public:
     explicit Connection(int socket) : socket_(socket) {}
@@ -21,7 +21,7 @@ public:
     Connection(const Connection&) = delete;
     Connection& operator=(const Connection&) = delete;
 
-    /// False when the other side has closed the socket.
+    /// Returns false if the simulator has closed the connection.
     bool Read(void* data, size_t bytes) const {
         for (auto* at = static_cast<uint8_t*>(data); bytes > 0;) {
             const ssize_t count = read(socket_, at, bytes);
@@ -90,8 +90,9 @@ void Serve(int socket) try {
     std::cerr << "filmdecoder: " << error.what() << '\n';
 }
 
-/// The next connection that the simulator hands over; nothing when it has ended. -1 when there is no room for
-/// one more, which the other end notices.
+/// Waits for the next connection, whose socket the simulator passes over standard input. Returns nothing when
+/// the simulator has ended, and -1 if this process has too many open files; the simulator then finds the
+/// connection closed.
 std::optional<int> Accept() {
     char byte = 0;
     iovec content{&byte, 1};
@@ -111,8 +112,8 @@ std::optional<int> Accept() {
 
 }  // namespace
 
-/// Loading the libraries takes longer than decoding a short film, so all decoders of a simulator are threads
-/// of one process. Each ends with its connection, and none with another one.
+/// The process that decodes video for the simulated GPU's decode engines. Loading FFmpeg takes longer than
+/// decoding a short film, so one process serves all decoders of a simulator, each on a thread of its own.
 int main() {
     std::signal(SIGPIPE, SIG_IGN);
     while (const std::optional<int> socket = Accept()) {
@@ -124,5 +125,5 @@ int main() {
             close(*socket);
         }
     }
-    _exit(0);  // nobody waits for what some may still decode
+    _exit(0);  // don't wait for threads that still decode
 }

@@ -14,9 +14,11 @@ extern "C" {
 
 namespace {
 
-/// What the library complained of. It hands out damaged pictures and tells people only.
+/// FFmpeg's error messages about the current picture. It returns damaged pictures without an error code and
+/// only logs what is wrong.
 thread_local std::string trouble;
-/// The same about pictures that are not there. It takes others, and often no block needs them.
+/// Its messages about missing reference pictures. They are kept apart, as FFmpeg substitutes other pictures
+/// and often no block uses them.
 thread_local std::string missing;
 
 constexpr char kLacksBlocks[] = "a part of the picture is missing";
@@ -26,8 +28,9 @@ bool StartsWithAny(const char* format, std::initializer_list<std::string_view> s
                                [format](auto start) { return std::string_view(format).starts_with(start); });
 }
 
-/// Who enters a film in its middle never had some of the pictures that he is told to forget, nor has anybody
-/// those whose numbers a film leaves out. And a picture that comes twice takes its own place.
+/// Messages that don't mean damage. After a start in the middle of a film, or where frame numbers are
+/// skipped, a stream may tell the decoder to drop reference pictures that it never had. And a picture that is
+/// sent twice replaces itself.
 bool IsHarmless(const char* format) {
     return StartsWithAny(format, {"mmco: unref short failure", "illegal short term buffer state"});
 }
@@ -39,7 +42,7 @@ bool IsAboutReferences(const char* format) {
 }
 
 void NoteTrouble(void*, int level, const char* format, va_list values) {
-    // It fills such blocks from other pictures, and may guess right.
+    // FFmpeg conceals missing blocks with parts of other pictures, which may happen to look right.
     if (StartsWithAny(format, {"concealing"})) trouble += kLacksBlocks;
     if (level > AV_LOG_ERROR || IsHarmless(format)) return;
     char text[256];
@@ -70,7 +73,7 @@ AVCodecID CodecOf(Kind kind) {
     }
 }
 
-/// In each block, a place in a line of either field.
+/// Calls `visit` with two places in each macroblock, one in a line of each field.
 template <typename Visit>
 void ForEachMark(const AVFrame& frame, Visit visit) {
     constexpr int kSide = 16, kInside = 4;
@@ -93,11 +96,12 @@ PictureDecoder::PictureDecoder(const Start& start)
       takesFrames_(start.kind == Kind::Vc1Picture) {
     context_->opaque = this;
     context_->thread_count = 1;
-    // The standard leaves some freedom here, and this is what most encoders of MPEG-4 expect.
+    // The standard allows different inverse transforms; most MPEG-4 encoders expect Xvid's.
     if (start.kind == Kind::Mpeg4Picture) {
         context_->idct_algo = FF_IDCT_XVID;
-        context_->flags |= AV_CODEC_FLAG_BITEXACT;  // or matrices are applied in a quicker way
-        context_->workaround_bugs = 0;              // or it takes damage for an encoder's habit
+        context_->flags |=
+            AV_CODEC_FLAG_BITEXACT;  // otherwise quantisation matrices are applied in a faster, inexact way
+        context_->workaround_bugs = 0;  // otherwise it takes damage for the known bug of some encoder
     }
     context_->get_buffer2 = [](AVCodecContext* context, AVFrame* frame, int flags) {
         auto& decoder = *static_cast<PictureDecoder*>(context->opaque);
@@ -135,7 +139,7 @@ void PictureDecoder::Free() {
 }
 
 void PictureDecoder::MarkBlocks(const AVFrame& frame) {
-    ++mark_[0];  // those of a damaged picture may go on into others
+    ++mark_[0];  // another mark than before, which a damaged picture may have passed on to later ones
     covered_.clear();
     ForEachMark(frame, [this](uint8_t* top, uint8_t* bottom) {
         for (uint8_t* const line : {top, bottom}) {
@@ -182,7 +186,8 @@ Picture PictureDecoder::Decode(Bytes stream, bool isSecondField) {
     if (!target_->data[0] || !(isNew_ || isSecondField)) throw Damage(trouble + "nothing to decode");
     if (LacksBlocks(isSecondField || takesFrames_)) throw Damage(trouble + kLacksBlocks);
     if (isRefused) trouble += "the picture is damaged";
-    // Its sides may still be those of whole blocks. The decoder's may be those of a larger picture behind it.
+    // The picture's own size may still be rounded up to whole macroblocks, and the decoder's current size may
+    // already be that of the next picture.
     Picture picture = Copy(*target_, width_, height_);
     picture.isDamaged = !trouble.empty();
     return picture;

@@ -15,7 +15,8 @@ struct Color {
     double blue, green, red;
 };
 
-/// A camera on a level line. Everything counts heights of the sign.
+/// How far inside the logo's shape a point lies; negative outside. The logo shows a film camera and a wave
+/// that calms down, above a line. All lengths are relative to the logo's height.
 double CoverageAt(double x, double y) {
     const auto box = [&](double left, double top, double right, double bottom, double round) {
         const double across = std::max({left + round - x, x - right + round, 0.0});
@@ -65,7 +66,7 @@ void AppendBitmap(std::vector<std::byte>& file, uint32_t height, const Color& co
         }
 }
 
-/// For a demonstration: the same sign on a dark ground, in a bitmap without gaps.
+/// The logo for the library's demonstration mode: drawn on a dark ground, as a plain 24-bit bitmap.
 std::vector<std::byte> DrawDemoBitmap() {
     constexpr uint32_t kHeight = 40, kWidth = 3 * kHeight;
     std::vector<std::byte> file;
@@ -88,6 +89,8 @@ bool WriteLogo(const std::string& path, const std::vector<std::byte>& file) {
 
 }  // namespace
 
+/// Writes the logos that the library can draw into videos: two that mark a stabilised video, and one for the
+/// demonstration mode.
 int main(int count, char** arguments) {
     if (count != 2) {
         std::fprintf(stderr, "usage: logomaker FOLDER\n");
@@ -98,7 +101,7 @@ int main(int count, char** arguments) {
     for (const auto& [name, color] : kLogos) {
         std::vector<std::byte> file;
         for (const uint32_t height : {20u, 26u, 36u, 52u}) AppendBitmap(file, height, color);
-        // Only whole words are scrambled.
+        // `ScrambleLogo` works on whole 32-bit words.
         while (file.size() % 4 != 0) file.push_back({});
         mmd::ScrambleLogo(file);
         if (!WriteLogo(std::string(arguments[1]) + '/' + name, file)) return EXIT_FAILURE;

@@ -7,10 +7,11 @@
 
 namespace progpack {
 
-/// Writes nested chunks: a tag of four letters, a size in bytes, and contents that fill whole dwords.
+/// Writes the container format of GPU programs. It consists of nested chunks: a tag of four letters, the size
+/// in bytes, and the contents, padded to whole dwords.
 class ChunkWriter {
 public:
-    /// Writes a chunk whose contents are the chunks that `fill` writes.
+    /// Writes a chunk that contains the chunks that `fill` writes.
     template <typename Fill>
     void Group(std::string_view tag, Fill fill) {
         const size_t size = Begin(tag, 0);
@@ -22,7 +23,7 @@ public:
         Begin(tag, uint32_t(values.size_bytes()));
         words_.insert(words_.end(), values.begin(), values.end());
     }
-    /// With the zero that ends it.
+    /// Writes a zero-terminated string.
     void Text(std::string_view tag, std::string_view text) {
         Begin(tag, uint32_t(text.size() + 1));
         const size_t first = words_.size();
@@ -34,7 +35,7 @@ public:
     const std::vector<uint32_t>& GetWords() const { return words_; }
 
 private:
-    /// Returns where the size stands.
+    /// Writes a chunk's header and returns the index of its size field.
     size_t Begin(std::string_view tag, uint32_t bytes) {
         uint32_t name = 0;
         for (size_t i = 0; i < 4; ++i) name |= uint32_t(uint8_t(tag[i])) << i * 8;

@@ -17,7 +17,7 @@ using programs::ArgumentPlace;
 using programs::Kernel;
 using programs::UserData;
 
-/// The tables of descriptors that a kernel reads.
+/// Which descriptor tables a kernel reads, and the user registers that hold their addresses.
 std::vector<programs::UserDataRange> UserDataOf(const Kernel& kernel) {
     bool readsImages = false, writes = false;
     for (const Argument& argument : kernel.arguments) {

@@ -9,9 +9,9 @@
 
 namespace progpack {
 
-/// A program with these kernels, in the form in which the library reads it.
+/// Packs kernels into a program container, the format from which the library loads them.
 std::vector<uint32_t> PackContainer(std::span<const programs::Kernel* const> kernels);
-/// The same with one kernel that isn't among the declared ones.
+/// Packs a single kernel that needn't be among the declared ones, under the given name.
 std::vector<uint32_t> PackKernel(const programs::Kernel& kernel, std::string_view name);
 
 }  // namespace progpack

@@ -32,7 +32,7 @@ void CheckAll() {
     }
 }
 
-/// One set: its programs by index, then its kernels by id.
+/// The source text of one kernel set: its programs by index, then its kernels by id.
 std::string WriteSet(uint32_t set, WordArrays& containers) {
     std::map<uint32_t, std::vector<const Kernel*>> members;
     std::string kernels;

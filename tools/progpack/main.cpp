@@ -19,6 +19,7 @@ constexpr Output kOutputs[] = {
 
 }  // namespace
 
+/// Packs the GPU programs that `programs/` declares into C++ sources of the library. Runs during the build.
 int main(int count, char** arguments) {
     if (count != 2) {
         std::cerr << "usage: progpack FOLDER\n";

@@ -4,7 +4,8 @@
 
 namespace progpack {
 
-// The text of each source file. Throws std::runtime_error when the declared rows contradict each other.
+// Generate the C++ source files with all GPU programs that are compiled into the library. Throw
+// std::runtime_error if the declarations contradict each other.
 std::string WriteKernelSets();
 std::string WriteShaderTables();
 

@@ -13,7 +13,7 @@ using programs::DrawnShader;
 using programs::UserData;
 using programs::VertexProgram;
 
-constexpr uint32_t kForms = 10;  // in which a target may want its colours
+constexpr uint32_t kForms = 10;  // export formats of a render target
 constexpr uint32_t kHalfFloats = 4, kFullFloats = 9;
 
 uint32_t CountUserRegisters(const std::vector<UserEntry>& entries) {
@@ -30,8 +30,8 @@ void BeginCode(StageCode& stage, programs::Stage kind, uint32_t number) {
             programs::UserDataRange{entry.kind, uint8_t(entry.firstRegister), uint8_t(entry.slot)}.ToWord());
 }
 
-/// Resources stand in the registers themselves as long as they fit; else images and then samplers move into
-/// tables.
+/// Descriptors are put directly into the user registers as long as they fit. Otherwise the images' move into
+/// a table in memory, and if that isn't enough, the samplers' too.
 std::vector<UserEntry> PixelUserData(const DrawnShader& shader, uint32_t registers) {
     constexpr uint32_t kFirst = 4, kImage = 8, kOther = 4;
     const uint32_t room = registers - kFirst, constants = shader.constants ? kOther : 0;
@@ -52,7 +52,7 @@ std::vector<UserEntry> PixelUserData(const DrawnShader& shader, uint32_t registe
     return entries;
 }
 
-/// The instructions that bring the colour of a target out in one form.
+/// The instructions that output the colour of a render target in one of the export formats.
 std::vector<uint32_t> ExportCode(uint32_t target, uint32_t form, uint32_t dwords) {
     std::vector<uint32_t> code(dwords, Word(Code::Nop));
     if (form == 0 && target != 0) return code;
@@ -107,7 +107,7 @@ std::vector<UserEntry> ComputeUserData(const ComputeShader& shader) {
 
 std::vector<Input> InputsOf(VertexProgram program) {
     if (program != VertexProgram::Layers) return {{4, 1}};  // the vertex number
-    std::vector<Input> inputs{{4, 4}};                      // the position, then places in the layers
+    std::vector<Input> inputs{{4, 4}};  // the position, then texture coordinates in each layer
     for (uint32_t i = 1; i < 8; ++i) inputs.push_back({4 * (i + 1), 2});
     return inputs;
 }
@@ -140,7 +140,7 @@ StageCode PackPixelProgram(const DrawnShader& shader, const ShaderGpu& gpu, Expo
     for (uint32_t i = 0; i < samples; ++i)
         stage.code.push_back(Word(Code::Sample, i % shader.images << 8 | 4));
 
-    // More than seven targets are never changed, so they start in the form that loses nothing.
+    // Shaders with eight targets are never patched, so they start with the format of full precision.
     const uint32_t stored = targets == 8 ? kFullFloats : kHalfFloats;
     exports.places.resize(targets);
     for (uint32_t target = targets; target-- > 0;) {

@@ -9,13 +9,14 @@
 
 namespace progpack {
 
-/// What the programs of some GPUs have in common.
+/// Properties of a GPU generation that its shaders depend on.
 struct ShaderGpu {
     programs::ShaderGpus gpu{};
-    uint32_t exportDwords = 0;   // for one target
-    uint32_t userRegisters = 0;  // of a stage
+    uint32_t exportDwords = 0;   ///< length of the instructions that output to one render target
+    uint32_t userRegisters = 0;  ///< how many a shader stage has
 };
 
+/// A hardware register, and the value that it needs while the shader runs.
 struct Register {
     uint32_t number;
     uint32_t value;
@@ -23,7 +24,8 @@ struct Register {
     auto operator<=>(const Register&) const = default;
 };
 
-/// A range of user registers and what a stage finds there.
+/// Some user registers (those that the library fills before a shader starts) and what the shader expects
+/// there: a descriptor, or the address of a table of descriptors.
 struct UserEntry {
     programs::UserData kind;
     uint32_t slot;
@@ -33,6 +35,7 @@ struct UserEntry {
     auto operator<=>(const UserEntry&) const = default;
 };
 
+/// A packed shader: its code, the registers to set for it, and its inputs.
 struct StageCode {
     std::vector<uint32_t> code;
     std::vector<Register> shaderRegisters;
@@ -40,14 +43,15 @@ struct StageCode {
     std::vector<UserEntry> userData;
 };
 
-/// A range of vector registers, by its first one and its length.
+/// An input of a vertex shader: its first vector register, and how many it takes.
 using Input = std::array<uint32_t, 2>;
 
-/// The export instructions of each target, and behind the code those for each form of colours.
+/// Where a pixel shader outputs its colours. The library patches these instructions to suit the format of
+/// each render target: it copies one of the variants, which stand behind the code, over them.
 struct Exports {
-    std::vector<uint32_t> places;
-    uint32_t variants = 0;
-    uint32_t formWord = 0;
+    std::vector<uint32_t> places;  ///< of the instructions for each target, in dwords
+    uint32_t variants = 0;  ///< where the variants begin: all formats of the first target, then of the next
+    uint32_t formWord = 0;  ///< where the current formats are noted, four bits per target
 };
 
 using Statistics = std::array<uint32_t, 4>;
@@ -58,7 +62,8 @@ StageCode PackPixelProgram(const programs::DrawnShader& shader, const ShaderGpu&
                            Statistics& statistics);
 StageCode PackComputeProgram(const programs::ComputeShader& shader, Statistics& statistics);
 
-/// The GPU compares a word behind the variants and sets the next one; both must lie in one line of 256 bytes.
+/// Returns where to put the word that notes the current formats. The GPU itself compares that word and then
+/// sets the next one, so both must lie in the same 256-byte line.
 constexpr uint32_t PlaceFormWord(uint32_t dwords) {
     constexpr uint32_t kLine = 64;
     return dwords % kLine == kLine - 1 ? dwords + 1 : dwords;

@@ -32,7 +32,7 @@ std::string Join(std::initializer_list<uint32_t> values) {
     return text;
 }
 
-/// Constant arrays of records. Equal ones are written once.
+/// Like `WordArrays`, for arrays of structs.
 class RecordArrays {
 public:
     RecordArrays(std::string type, std::string prefix) : type_(std::move(type)), prefix_(std::move(prefix)) {}

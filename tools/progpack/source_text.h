@@ -7,12 +7,13 @@
 
 namespace progpack {
 
-/// Constant arrays of dwords for a source file. Equal ones are written once.
+/// Collects constant arrays of dwords for a generated source file. Arrays with the same contents are written
+/// once.
 class WordArrays {
 public:
     explicit WordArrays(std::string prefix) : prefix_(std::move(prefix)) {}
 
-    /// The name of the array that holds the words.
+    /// Returns the name of the array with these contents; adds it if it is new.
     const std::string& NameOf(const std::vector<uint32_t>& words);
     /// The definitions of all arrays.
     const std::string& Text() const { return text_; }
