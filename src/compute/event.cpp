@@ -35,14 +35,14 @@ void Event::SetStatus(Execution execution) {
     NoteStatus(execution);
     CallBack(execution);
     if (execution != Execution::Complete) return;
-    std::list<Ref<CommandQueue>> sleepers;
+    std::list<Ref<CommandQueue>> waiting;
     {
         std::scoped_lock lock(mutex_);
-        sleepers.swap(sleepers_);
+        waiting.swap(waitingQueues_);
     }
-    while (!sleepers.empty()) {
-        Sleeper next;
-        next.splice(next.begin(), sleepers, sleepers.begin());
+    while (!waiting.empty()) {
+        QueueEntry next;
+        next.splice(next.begin(), waiting, waiting.begin());
         const auto queue = next.front();
         queue->SendReady(next);
     }
@@ -74,11 +74,12 @@ bool Event::IsQueued() const {
 }
 
 /// Has `queue` submit what it can once the event is signalled.
-bool Event::Wake(Sleeper& queue) {
+bool Event::Wake(QueueEntry& queue) {
     std::scoped_lock lock(mutex_);
     if (status_ == Execution::Complete) return false;
-    if (std::ranges::find(sleepers_, queue.front().Get(), &Ref<CommandQueue>::Get) == sleepers_.end())
-        sleepers_.splice(sleepers_.end(), queue);
+    if (std::ranges::find(waitingQueues_, queue.front().Get(), &Ref<CommandQueue>::Get) ==
+        waitingQueues_.end())
+        waitingQueues_.splice(waitingQueues_.end(), queue);
     queue.clear();  // a queue needs just one entry
     return true;
 }

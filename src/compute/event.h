@@ -14,7 +14,7 @@ class CommandQueue;
 class EventWatch;
 
 /// A queue as an entry of an event's list of queues to wake. Event::Wake just moves it, and needs no memory.
-using Sleeper = std::list<Ref<CommandQueue>>;
+using QueueEntry = std::list<Ref<CommandQueue>>;
 
 /// How far a command has come. The numbers are OpenCL's.
 enum class Execution : int32_t { Complete = 0, Running = 1, Submitted = 2, Queued = 3 };
@@ -54,7 +54,7 @@ public:
     /// event that it has yet to signal there, and returns false.
     bool Wait(Ref<Event>* missing = nullptr);
     /// Has `queue` submit what it can once the application signals this event. False if it has already.
-    bool Wake(Sleeper& queue);
+    bool Wake(QueueEntry& queue);
 
     /// The command will never run, nor will those that wait for it.
     void Abandon();
@@ -106,8 +106,8 @@ private:
     uint32_t commandType_ = 0;
     uint64_t stamp_ = 0;  ///< batch of GPU commands after which the command is complete
     Times times_;
-    std::array<Notice, 4> notices_;          ///< by Execution
-    std::list<Ref<CommandQueue>> sleepers_;  ///< queues that wait for the application's signal
+    std::array<Notice, 4> notices_;               ///< by Execution
+    std::list<Ref<CommandQueue>> waitingQueues_;  ///< queues that wait for the application's signal
 };
 
 }  // namespace mmd::compute

@@ -97,7 +97,7 @@ CallStatus CheckMap(const MemObject& object, uint64_t flags) {
 /// later. Returns null if that fails, with the reason in `status`.
 std::shared_ptr<HostMap> Map(CommandQueue& queue, MemObject& object, const ObjectPart& part, uint64_t flags,
                              bool blocking, const WaitList& wait, uint32_t commandType, CallStatus& status) {
-    Sleeper self{Ref<CommandQueue>::Share(&queue)};
+    QueueEntry self{Ref<CommandQueue>::Share(&queue)};
     // Sends earlier commands first. `self` is empty afterwards if some still wait for the application.
     status = queue.SendReady(self);
     if (status != CallStatus::Success) return {};

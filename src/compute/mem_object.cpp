@@ -134,7 +134,7 @@ PlaneRect MemObject::ScaleRectToPlane(const ImagePlane& plane, const uint64_t* o
 /// Locks the surface for the CPU, if its rows lie there as they are. Remembers if that fails.
 bool MemObject::HoldForHost() {
     MemObject& root = root_;
-    const bool isPlain = !root.shared_ && !surface_->IsGpuAccessible() && planes_[0].plane->IsLinear();
+    const bool isPlain = !root.shared_ && !surface_->NeedsCpuCopy() && planes_[0].plane->IsLinear();
     if (!isPlain || root.isHidden_) return false;
     root.isHidden_ = surface_->Hold() != Status::Ok;
     return !root.isHidden_;

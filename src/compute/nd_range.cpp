@@ -155,7 +155,7 @@ Status Dispatch::Write() {
             {.groups = groups_.count, .threads = groups_.size, .localBytes = bindings_.localBytes});
         if (status == Status::Ok) SyncWritten(*scope);
     }
-    planes.GiveBack();
+    planes.WriteBack();
     return status;
 }
 

@@ -109,7 +109,7 @@ public:
     CallStatus Submit(Command& command, bool blocking) override;
     CallStatus Flush() override { return Send(nullptr, nullptr); }
     void SendUntil(const Event& last, Ref<Event>* missing) override { Send(&last, missing); }
-    CallStatus SendReady(Sleeper& self) override;
+    CallStatus SendReady(QueueEntry& self) override;
     CallStatus Finish() override { return Finish(nullptr); }
     bool Defers() const override { return true; }
     void Drop() override;
@@ -221,7 +221,7 @@ void DeferredQueue::Complete() {
 
 /// Submits what needn't wait for the application, and has the first event that this has yet to signal wake
 /// the queue for the rest.
-CallStatus DeferredQueue::SendReady(Sleeper& self) {
+CallStatus DeferredQueue::SendReady(QueueEntry& self) {
     for (;;) {
         Ref<Event> missing;
         const CallStatus status = Send(nullptr, &missing);
@@ -284,7 +284,7 @@ Result<CommandQueue> CommandQueue::Create(Context& context, uint64_t properties)
 
 /// Submits what needn't wait for the application. The rest follows when the application signals its events.
 CallStatus SendReady(CommandQueue& queue) {
-    Sleeper self{Ref<CommandQueue>::Share(&queue)};
+    QueueEntry self{Ref<CommandQueue>::Share(&queue)};
     return queue.SendReady(self);
 }
 

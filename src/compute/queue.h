@@ -71,7 +71,7 @@ public:
     /// Submits all commands that needn't wait for the application. The others follow when it signals their
     /// events: for that, an event takes `self`, which holds this queue, and leaves it empty. If it was empty
     /// already, they stay, or are dropped once no application has the queue.
-    virtual CallStatus SendReady(Sleeper& /*self*/) { return Flush(); }
+    virtual CallStatus SendReady(QueueEntry& /*self*/) { return Flush(); }
     /// Returns once the GPU has done all commands.
     virtual CallStatus Finish() = 0;
     /// Whether commands wait for a flush. These need copies of what their callers may change.

@@ -118,9 +118,9 @@ Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lin
         TracePoint(TraceCategory::Decoding);
         return status;
     }
-    if (picture.IsGpuAccessible()) {
+    if (picture.NeedsCpuCopy()) {
         target.ReportToHost();
-        target.SetGpuAccessible(true);
+        target.SetNeedsCpuCopy(true);
     }
     return Status::Ok;
 }

@@ -22,10 +22,10 @@ void ApplyTilingOverride(const DecodeEnvironment& environment, VideoSurface& tar
     const uint32_t choice = SettingsOf(environment).GetValue(Setting::HWWim_OverrideTiling);
     const SurfaceFormat before = target.GetFormat();
     if (choice >= layouts || !IsNv12Layout(before) || before == kLayouts[choice]) return;
-    if (!target.HasRoom() || target.IsLocked()) return;
+    if (!target.AllowsOwnLayout() || target.IsLocked()) return;
 
     const auto layOut = [&](SurfaceFormat format) {
-        target.DestroyPlaneDescriptors();
+        target.DestroyPlanes();
         target.SetFormat(format);
         return target.SetupAllocation();
     };

@@ -122,12 +122,12 @@ void EngineSubmitter::MarkTarget(VideoSurface& target) const {
     marks[kBypassedByte] = std::byte{externalTarget_};
     if (externalTarget_) {
         marks[kDecodedByte] = std::byte{0};
-        target.SetGpuAccessible(false);
+        target.SetNeedsCpuCopy(false);
         return;
     }
     if (marksDecoded_) marks[kDecodedByte] = std::byte{1};
     if (notifiesHost_) {
-        target.SetGpuAccessible(true);
+        target.SetNeedsCpuCopy(true);
         target.ReportToHost();
     }
 }

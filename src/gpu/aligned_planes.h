@@ -19,7 +19,7 @@ class GpuDevice;
 ///     AlignedPlanes planes(device);
 ///     const HwSurface* const image = planes.Take(plane, ImageAccess::Write);
 ///     ...  // a `CommandScope` that binds it and runs the program
-///     planes.GiveBack();
+///     planes.WriteBack();
 ///
 /// The caller holds the graphics lock as long as the object lives.
 class AlignedPlanes {
@@ -32,14 +32,14 @@ public:
     static bool IsAligned(const HwSurface& plane);
 
     /// Returns the plane itself if it is aligned, else an aligned copy, or null if there is no memory for
-    /// one. With `ImageAccess::Write`, `GiveBack` writes the copy back.
+    /// one. With `ImageAccess::Write`, `WriteBack` writes the copy back.
     const HwSurface* Take(const HwSurface& plane, ImageAccess access);
     /// Returns a plane whose rows are `pitch` elements apart: the same one or a copy, as in `Take`. For
     /// programs that read it as a buffer, and have the pitch among their arguments.
     const HwSurface* TakeWithPitch(const HwSurface& plane, uint32_t pitch, ImageAccess access);
     /// Copies what programs wrote back to the original planes, and releases the copies. If the host has lost
     /// some of this thread's commands, the copies may hold anything, and nothing more is written back.
-    void GiveBack();
+    void WriteBack();
 
 private:
     /// A plane's copy. While it is spare, only `memory` means something.

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "gpu/gpu_entry_table.h"
+#include "gpu/border_color_table.h"
 #include "gpu/gpu_variant.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
@@ -81,9 +81,9 @@ void BindingTable::SetSampler(uint32_t index, const SamplerBinding& sampler) {
     const uint32_t filters = (sampler.minification & 3) << 20 | (sampler.magnification & 3) << 22;
     const auto showsBorder = [](uint32_t mode) { return mode >= 4 && mode <= 7; };
     const bool hasBorder = (showsBorder(x) || showsBorder(y)) && sampler.borderColor;
-    GpuEntryTable* const borderColors = writer_.Device().GetEntryTable();
+    BorderColorTable* const borderColors = writer_.Device().GetBorderColors();
     if (hasBorder && borderColors)
-        borderColors->WriteEntry(index, std::bit_cast<GpuEntryTable::Entry>(*sampler.borderColor));
+        borderColors->WriteEntry(index, std::bit_cast<BorderColorTable::Entry>(*sampler.borderColor));
     samplers_.Set(0,
                   {(x & 7) | (y & 7) << 3 | (z & 7) << 6, 0,
                    (samplesPoints ? 0 : filters) | (isNewer_ ? kNewerSampler : 0),

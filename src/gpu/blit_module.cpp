@@ -34,9 +34,9 @@ Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t 
                            std::min(rect.bottom, height)};
     if (!(part.left < part.right && part.top < part.bottom)) return Status::Ok;
     Status status = Status::Failed;
-    if (surface.HasPlaneDescriptors())  // the host would write into the wrong places
+    if (surface.HasOwnLayout())  // the host would write into the wrong places
         status = module.DrawFill(surface, part, color);
-    else if (writer->FollowThread())
+    else if (writer->MatchProtection())
         status = module.HostColorFill(surface, part, color);
     if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
     return status;

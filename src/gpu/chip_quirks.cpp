@@ -37,13 +37,13 @@ const ChipQuirks::Defaults& ChipQuirks::DefaultsOf(GpuVariant variant) {
         .limitsSwizzleModes = true};
     static constexpr Defaults k143a{
         .traits = {HevcEncoder, H264Encoder, GenerationC, TellsSwizzleMode, PreEncodes, PreEncodesUhd,
-                   Analysis, MultiSlice, QpMap, ReadsOtherKinds, RateMethod4, AdaptiveQpMode2},
+                   Analysis, MultiSlice, QpMap, ReadsOtherFormats, RateMethod4, AdaptiveQpMode2},
         .blocksPerSecond = 121500,
         .macroblocksPerSecond = 1944000,
         .limitsSwizzleModes = true};
     static constexpr Defaults k143b{
         .traits = {HevcEncoder, H264Encoder, GenerationD, TellsSwizzleMode, PreEncodes, PreEncodesUhd,
-                   Analysis, QpMap, Encodes8K, PrefersLocalMemory, CapturesFromPipe, ReadsOtherKinds,
+                   Analysis, QpMap, Encodes8K, PrefersLocalMemory, CapturesFromPipe, ReadsOtherFormats,
                    RateMethod4, AdaptiveQpMode2},
         .blocksPerSecond = 121500,
         .macroblocksPerSecond = 1944000,

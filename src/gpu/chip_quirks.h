@@ -31,7 +31,7 @@ enum class ChipTrait : uint8_t {
     Encodes8K,
     PrefersLocalMemory,  ///< its buffers should be in video memory
     CapturesFromPipe,    ///< can encode a display pipe's pictures
-    ReadsOtherKinds,     ///< input in other formats than the stream has, such as RGB
+    ReadsOtherFormats,   ///< input in other formats than the stream has, such as RGB
     RateMethod4,         ///< offers rate control method 4
     AdaptiveQpMode2,     ///< offers mode 2 of adaptive quantisers
     KeepsStreams,        ///< the second engine needs a buffer for coded pictures

@@ -33,7 +33,7 @@ uint32_t& CommandWriter::LostSequences(EngineKind engine) {
 
 /// Has graphics work on protected surfaces exactly if this thread does. Submits the earlier work before a
 /// change.
-bool CommandWriter::FollowThread() {
+bool CommandWriter::MatchProtection() {
     if (Kind() != EngineKind::Graphics) return true;
     const bool isWanted = ThreadWorksOnProtected(), isNow = context_->WorksOnProtected();
     if (isWanted != isNow) {
@@ -49,7 +49,7 @@ bool CommandWriter::FollowThread() {
 void CommandWriter::BeginCommands(uint32_t budget, bool wantPreamble) {
     if (budget_ != 0) TracePoint(TraceCategory::Commands);
     if (streamOpen_) TracePoint(TraceCategory::Commands);
-    FollowThread();
+    MatchProtection();
     if (constantBlocks_) constantBlocks_->BeginSequence(budget);
     ++sequence_;
     budget_ = budget;

@@ -36,7 +36,7 @@ public:
     /// Lets graphics work on protected surfaces exactly if this thread does. Sequences begin with it. A
     /// caller that lets the host write into the same stream calls it first; false means that the host
     /// refuses, and that its work would be lost.
-    bool FollowThread();
+    bool MatchProtection();
 
     /// Announces a sequence of at most `budget` dwords. With `wantPreamble`, a graphics stream begins with
     /// all registers in a known state.

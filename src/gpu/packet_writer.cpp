@@ -11,7 +11,7 @@
 #include <utility>
 
 #include "gpu/binding_table.h"
-#include "gpu/gpu_entry_table.h"
+#include "gpu/border_color_table.h"
 #include "gpu/hw_surface.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_rules.h"
@@ -231,7 +231,7 @@ void PacketWriter::WritePreamble() {
     WriteIdleSync();
     if (!IsComputeStream()) WritePacket(*this, Opcode::ClearState, {0});
     WriteInitialState();
-    if (GpuEntryTable* const borderColors = device_.GetEntryTable()) borderColors->BindTable(*this);
+    if (BorderColorTable* const borderColors = device_.GetBorderColors()) borderColors->BindTable(*this);
     WriteFullCacheSync();
 }
 

@@ -225,8 +225,8 @@ void PlaneRing::ForEachPipe(Action action) const {
     if (pipes_ & 2) action(registers_.secondPipe);
 }
 
-uint32_t PlaneRing::Read(uint32_t number) const { return device_.QueryKernelWord(number); }
-void PlaneRing::Write(uint32_t number, uint32_t value) const { device_.WriteKernelWord(number, value); }
+uint32_t PlaneRing::Read(uint32_t number) const { return device_.ReadRegister(number); }
+void PlaneRing::Write(uint32_t number, uint32_t value) const { device_.WriteRegister(number, value); }
 void PlaneRing::Change(uint32_t number, uint32_t clear, uint32_t set) const {
     Write(number, (Read(number) & ~clear) | set);
 }

@@ -21,7 +21,7 @@ private:
     /// Changes the graphics stream right away, as the host may write into it next. Returns the state before.
     bool Change(bool isProtected) {
         const bool before = std::exchange(CommandWriter::ThreadWorksOnProtected(), isProtected);
-        device_.MainWriter()->FollowThread();
+        device_.MainWriter()->MatchProtection();
         return before;
     }
 

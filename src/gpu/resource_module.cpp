@@ -19,8 +19,8 @@ void ResourceModule::Adopt(VideoSurface& created, uint32_t width, SurfaceFormat 
                            const SurfaceRequest& request, HeapType heapType) {
     const bool isLaidOut = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12Stacked;
     created.width_ = width;
-    created.format_ = isLaidOut && !created.hasRoom_ ? SurfaceFormat::NV12 : format;
-    created.videoFormat_ = request.flags & SurfaceRequest::kPhysicalAccess;
+    created.format_ = isLaidOut && !created.allowsOwnLayout_ ? SurfaceFormat::NV12 : format;
+    created.needsPhysicalAccess_ = request.flags & SurfaceRequest::kPhysicalAccess;
     created.isProtected_ = request.flags & SurfaceRequest::kProtected;
     if (heapType != HeapType::HostsChoice) created.SetHeapType(heapType);
 }

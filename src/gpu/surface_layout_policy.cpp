@@ -45,7 +45,7 @@ MemoryRegisters ReadMemoryRegisters(GpuDevice& device, bool hasSwizzleModes) {
     constexpr uint32_t kSwizzledSet[] = {0x263E, 0x263D, 0xA0D4, 0xA0D5};
     std::array<uint32_t, 4> values{};
     std::ranges::transform(hasSwizzleModes ? kSwizzledSet : kBankedSet, values.begin(),
-                           [&](uint32_t number) { return device.QueryKernelWord(number); });
+                           [&](uint32_t number) { return device.ReadRegister(number); });
     return {.config = values[0], .banks = hasSwizzleModes ? 0 : values[1]};
 }
 

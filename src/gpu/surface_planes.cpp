@@ -111,7 +111,7 @@ HwSurface& VideoSurface::EnsurePlane(PlaneRole view, size_t index) {
 
 /// Creates or updates the planes. Tiled and stacked decode targets have layouts of their own, unless the host
 /// lays out tiled ones like NV12.
-Status VideoSurface::BuildPlaneDescriptors(const AllocationLayout& layout) try {
+Status VideoSurface::BuildPlanes(const AllocationLayout& layout) try {
     Status status = Status::Ok;
     const bool isTiled = format_ == SurfaceFormat::NV12Tiled && !layout.placesTiledTargets;
     if (isTiled || format_ == SurfaceFormat::NV12Stacked) {
@@ -131,10 +131,10 @@ Status VideoSurface::BuildTargetPlanes() {
     TargetLayout layout;
     const SurfaceLayoutPolicy& policy = device_.Get<SurfaceLayoutPolicy>();
     const Status status =
-        hasRoom_ ? policy.ComputeNv12Layout(width_, height_, format_, layout) : Status::Failed;
+        allowsOwnLayout_ ? policy.ComputeNv12Layout(width_, height_, format_, layout) : Status::Failed;
     if (status != Status::Ok) {
         TracePoint(TraceCategory::Surfaces);
-        DestroyPlaneDescriptors();
+        DestroyPlanes();
         return status;
     }
     uint64_t offset = 0;
@@ -170,8 +170,8 @@ Status VideoSurface::BuildTargetPlanes() {
         for (const PlaneRole field : {TopField, BottomField}) place(field, 0, layout.luma);
         for (const PlaneRole field : {TopField, BottomField}) place(field, 1, layout.chroma);
     }
-    planesBuilt_ = true;
-    gpuAccessible_ = true;
+    hasOwnLayout_ = true;
+    needsCpuCopy_ = true;
     return Status::Ok;
 }
 
@@ -184,7 +184,7 @@ void VideoSurface::SetSizeOf(HwSurface& plane) const {
 /// Changes the size of the picture within the surface's memory.
 bool VideoSurface::FitPicture(uint32_t width, uint32_t height) {
     if (width == width_ && height == height_) return true;
-    const bool isBound = planesBuilt_ || backing_;  // the layout or the copy for the CPU depends on the size
+    const bool isBound = hasOwnLayout_ || backing_;  // the layout or the copy for the CPU depends on the size
     if (isBound || width > MostWidth() || height > MostHeight()) return false;
     mostWidth_ = MostWidth();
     mostHeight_ = MostHeight();
@@ -271,13 +271,13 @@ void VideoSurface::SetPlaneCpuAddresses(std::byte* base) {
 }
 
 /// Removes the planes, so that the surface can get another layout.
-void VideoSurface::DestroyPlaneDescriptors() {
+void VideoSurface::DestroyPlanes() {
     for (SurfaceView& view : views_) {
         for (std::unique_ptr<HwSurface>& plane : view.planes_) plane.reset();
     }
     // After that, the host's layout counts again, which the CPU can read.
-    if (planesBuilt_) gpuAccessible_ = false;
-    planesBuilt_ = false;
+    if (hasOwnLayout_) needsCpuCopy_ = false;
+    hasOwnLayout_ = false;
 }
 
 }  // namespace mmd

@@ -185,12 +185,12 @@ Status VideoSurface::LockCopy(uint32_t flags, std::byte*& data, uint32_t& pitch)
     if (isProtected_) return Status::NotSupported;
     const Status status = cpuPicture_ ? cpuPicture_->Lock(flags, data, pitch) : Status::Failed;
     if (status == Status::Ok || status == Status::Busy) return status;
-    return gpuAccessible_ ? LockAllocation(flags, data, pitch) : Status::Failed;
+    return needsCpuCopy_ ? LockAllocation(flags, data, pitch) : Status::Failed;
 }
 
 Status VideoSurface::UnlockCopy() {
     if (cpuPicture_ && cpuPicture_->Unlock() == Status::Ok) return Status::Ok;
-    return gpuAccessible_ ? UnlockAllocation() : Status::Failed;
+    return needsCpuCopy_ ? UnlockAllocation() : Status::Failed;
 }
 
 /// Returns the matrix and chroma siting of the picture, with defaults for what wasn't set.

@@ -261,14 +261,14 @@ public:
     /// host doesn't report that it has moved the memory.
     virtual Status RefreshAllocation() { return Status::Ok; }
     /// Whether the library has computed the layout, which the host then doesn't know.
-    bool HasPlaneDescriptors() const { return planesBuilt_; }
-    void DestroyPlaneDescriptors();
+    bool HasOwnLayout() const { return hasOwnLayout_; }
+    void DestroyPlanes();
     /// Changes the format of a decode target. Its planes have to be destroyed before; the next
     /// `SetupAllocation` creates new ones.
     void SetFormat(SurfaceFormat format) { format_ = format; }
     /// Whether the host has provided memory for any layout of decode targets, so that the library may choose
     /// one.
-    bool HasRoom() const { return hasRoom_; }
+    bool AllowsOwnLayout() const { return allowsOwnLayout_; }
 
     /// Locks the surface for the CPU; its planes have CPU addresses until it is unlocked. `flags` are
     /// `LockFlags`.
@@ -300,8 +300,8 @@ public:
     Status UnlockCopy();
     bool IsCopyLocked() const { return backingUses_ != 0 || (cpuPicture_ && cpuPicture_->IsLocked()); }
     /// Whether the CPU needs such a copy.
-    bool IsGpuAccessible() const { return gpuAccessible_; }
-    void SetGpuAccessible(bool accessible) { gpuAccessible_ = accessible; }
+    bool NeedsCpuCopy() const { return needsCpuCopy_; }
+    void SetNeedsCpuCopy(bool needed) { needsCpuCopy_ = needed; }
 
     /// Sets or, with null, removes the copy that locks of the host get.
     void SetCpuPicture(std::unique_ptr<CpuPicture> picture) { cpuPicture_ = std::move(picture); }
@@ -356,7 +356,7 @@ public:
     /// has to be protected, too.
     bool IsProtected() const { return isProtected_; }
     /// Whether the host is asked for memory with physical access (`SurfaceRequest::kPhysicalAccess`).
-    bool IsVideoFormatSurface() const { return videoFormat_; }
+    bool NeedsPhysicalAccess() const { return needsPhysicalAccess_; }
     SurfaceBlobSet& Blobs() { return blobs_; }
     /// In packed formats, the chroma of a pair of pixels lies at the left one.
     ChromaSiting GetChromaSiting() const { return IsPacked(format_) ? ChromaSiting::Left : coding_.siting; }
@@ -395,7 +395,7 @@ protected:
     virtual uint32_t GetSwizzleMode(uint32_t hostMode) const = 0;
 
     /// Creates or updates the planes, as the format and the host's layout require.
-    Status BuildPlaneDescriptors(const AllocationLayout& layout);
+    Status BuildPlanes(const AllocationLayout& layout);
     /// Sets the planes' CPU addresses, for a surface that begins at `base`.
     void SetPlaneCpuAddresses(std::byte* base);
     void ClearPlaneCpuAddresses() { SetPlaneCpuAddresses(nullptr); }
@@ -409,11 +409,11 @@ protected:
     bool decodes_ = false;  ///< a decode target or a buffer for a decoder's input
     bool locked_ = false;   ///< the host has locked it for the CPU
     bool lockable_ = true;
-    bool gpuAccessible_ = false;  ///< see `IsGpuAccessible`
-    bool planesBuilt_ = false;    ///< see `HasPlaneDescriptors`
-    bool hasRoom_ = false;        ///< see `HasRoom`
+    bool needsCpuCopy_ = false;     ///< see `NeedsCpuCopy`
+    bool hasOwnLayout_ = false;     ///< see `HasOwnLayout`
+    bool allowsOwnLayout_ = false;  ///< see `AllowsOwnLayout`
     bool beginsWithRed_ = false;
-    bool videoFormat_ = false;  ///< see `IsVideoFormatSurface`
+    bool needsPhysicalAccess_ = false;  ///< see `NeedsPhysicalAccess`
     bool underlayCapable_ = false;
     bool isNewTarget_ = true;
     bool isProtected_ = false;

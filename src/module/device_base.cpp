@@ -6,7 +6,7 @@
 #include "decode/decode_config.h"
 #include "encode/first/settings/config.h"
 #include "gpu/blit_module.h"
-#include "gpu/gpu_entry_table.h"
+#include "gpu/border_color_table.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
 #include "gpu/resource_module.h"
@@ -76,7 +76,7 @@ Status GpuDevice::Initialize() {
         if (const Status status = Get<SurfaceLayoutPolicy>().Initialize(); status != Status::Ok)
             return status;
     }
-    entryTable_ = std::make_unique<GpuEntryTable>(*this);
+    borderColors_ = std::make_unique<BorderColorTable>(*this);
     RegisterInRegistry();
     return Status::Ok;
 }
@@ -87,7 +87,7 @@ void GpuDevice::Teardown() {
     parts_.EndAll();  // first, as their threads may use the instruments
     perfMonitor_->Stop();
     parts_.EndAll();  // those that the instruments have created meanwhile
-    entryTable_.reset();
+    borderColors_.reset();
     for (auto& writer : writers_) {
         if (writer) writer->DestroyBlockList();
         writer.reset();
@@ -106,7 +106,7 @@ bool GpuDevice::UsesClockTable() {
            adapter_->Info().Hardware().hasClockTable;
 }
 
-uint32_t GpuDevice::QueryKernelWord(uint32_t number) {
+uint32_t GpuDevice::ReadRegister(uint32_t number) {
     const RegisterQuestion question{.number = number};
     if (const auto answer = Ask<RegisterAnswer>(*this, driver_escape::kRegister, question))
         return answer->value;

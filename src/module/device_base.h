@@ -20,7 +20,7 @@ namespace mmd {
 
 class AdapterCore;
 class BlitModule;
-class GpuEntryTable;
+class BorderColorTable;
 class PacketWriter;
 class PerfMonitor;
 class ResourceModule;
@@ -97,7 +97,7 @@ public:
     const DecodeConfig& GetDecodeConfig() const { return *decodeConfig_; }
     BlitTestSettings& GetBlitTestSettings() { return blitTestSettings_; }
     /// The table of samplers' border colours. Null only while the device is created or destroyed.
-    GpuEntryTable* GetEntryTable() const { return entryTable_.get(); }
+    BorderColorTable* GetBorderColors() const { return borderColors_.get(); }
     PerfMonitor& GetPerfMonitor() const { return *perfMonitor_; }
 
     /// Whether the application uses the whole screen exclusively.
@@ -110,9 +110,9 @@ public:
     virtual bool UsesClockTable();
     virtual bool HasDisplayPlane() const { return false; }
     /// Reads a register of the GPU through the kernel-mode driver. Returns 0 if the driver refuses.
-    virtual uint32_t QueryKernelWord(uint32_t number);
+    virtual uint32_t ReadRegister(uint32_t number);
     /// Writes a register of the GPU. Does nothing if only the host may do that.
-    virtual void WriteKernelWord(uint32_t /*number*/, uint32_t /*value*/) {}
+    virtual void WriteRegister(uint32_t /*number*/, uint32_t /*value*/) {}
     /// Tells the driver whether the application fills the screen. Returns false if that isn't allowed, or if
     /// the driver refuses.
     virtual bool SetFullScreenOptimization(bool /*on*/) { return false; }
@@ -160,7 +160,7 @@ private:
     platform::Mutex sharedLock_;
     std::array<std::unique_ptr<PacketWriter>, kEngineKindCount> writers_;
     DeviceParts parts_{*this, sharedLock_};
-    std::unique_ptr<GpuEntryTable> entryTable_;
+    std::unique_ptr<BorderColorTable> borderColors_;
     const std::unique_ptr<PerfMonitor> perfMonitor_;
     std::array<platform::ManualResetEvent, kEvents> events_;
     std::array<platform::Mutex, kLocks> locks_;

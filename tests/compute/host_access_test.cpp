@@ -23,7 +23,7 @@ TEST(HostAccess, ReachesPicturesThroughTheirCopies) {
         ComputeBed::FillWithNoise(*surface);
         const std::vector<std::byte> luma = ComputeBed::Read(*surface),
                                      chroma = ComputeBed::Read(*surface, 1);
-        surface->SetGpuAccessible(true);
+        surface->SetNeedsCpuCopy(true);
         const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
         ASSERT_TRUE(image);
 
@@ -47,9 +47,9 @@ TEST(HostAccess, ReachesPicturesThroughTheirCopies) {
             EXPECT_EQ(mapped.address[pitch], luma[64 * 6 + 7]);
             *mapped.address = ~luma[64 * 5 + 7];
             EXPECT_EQ(EnqueueUnmap(&bed.queue, image.Get(), nullptr, {}), CallStatus::Success);
-            surface->SetGpuAccessible(false);
+            surface->SetNeedsCpuCopy(false);
             EXPECT_EQ(ComputeBed::Read(*surface)[64 * 5 + 7] == luma[64 * 5 + 7], flags == kMapRead);
-            surface->SetGpuAccessible(true);
+            surface->SetNeedsCpuCopy(true);
             surface->AnnounceUse(VideoSurface::kWriteUse);
         }
     }
@@ -168,7 +168,7 @@ TEST(HostAccess, KeepsWhatIsWrittenBeforeTheTurnOfAMap) {
         ComputeBed bed;
         const OwnedSurface surface =
             isTiled ? bed.Make(512, 16, SurfaceFormat::NV12) : bed.MakeHidden(8192, 1, SurfaceFormat::X8);
-        surface->SetGpuAccessible(isTiled);
+        surface->SetNeedsCpuCopy(isTiled);
         const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
         const auto deferred = CommandQueue::Create(bed.context, 0).object;
         const auto signal = Ref<Event>::Adopt(new Event(bed.context));
@@ -246,7 +246,7 @@ TEST(HostAccess, WaitsForTheGpuAlone) {
         SCOPED_TRACE(isTiled);
         ComputeBed bed;
         const OwnedSurface surface = bed.Make(512, 16, SurfaceFormat::NV12);
-        surface->SetGpuAccessible(isTiled);
+        surface->SetNeedsCpuCopy(isTiled);
         const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
         const uint32_t written = 0x05050505;
         bed.bed.gpu.StandStill();
@@ -280,7 +280,7 @@ TEST(HostAccess, ReadsTilesBesideAMapThatWaits) {
     const OwnedSurface surface = bed.Make(64, 16, SurfaceFormat::NV12);
     ComputeBed::FillWithNoise(*surface);
     const std::byte first = ComputeBed::Read(*surface)[0];
-    surface->SetGpuAccessible(true);
+    surface->SetNeedsCpuCopy(true);
     const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
     const auto deferred = CommandQueue::Create(bed.context, 0).object;
     const auto signal = Ref<Event>::Adopt(new Event(bed.context));

@@ -103,7 +103,7 @@ TEST(Queue, SendsTheRestWhenItsEventsCome) {
     Event* const events[] = {signal.Get()};
     ASSERT_EQ(bed.Write(*queue, 0, 1), CallStatus::Success);
     ASSERT_EQ(bed.Write(*queue, 1, 2, {.count = 1, .events = events}), CallStatus::Success);
-    Sleeper self{Ref<CommandQueue>::Adopt(queue)};
+    QueueEntry self{Ref<CommandQueue>::Adopt(queue)};
     queue->SendReady(self);
     ASSERT_EQ(bed.queue.Finish(), CallStatus::Success);
     EXPECT_EQ(bed.Words()[0], 1u);

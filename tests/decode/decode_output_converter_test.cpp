@@ -99,7 +99,7 @@ TEST(DecodeOutputConverter, DrawsPicturesIntoTargets) {
     for (const Case& test : cases) {
         const OwnedSurface picture = bed.Create(test.picture), target = bed.Create(test.target);
         target->SetFormat(test.target);  // without a setting, the allocator makes a plain one
-        picture->SetGpuAccessible(true);
+        picture->SetNeedsCpuCopy(true);
         const auto convert = [&](DecodeOutputConverter& converter) {
             return converter.Convert(test.conversion, PlaneRole::Frame, *picture, *target);
         };
@@ -107,13 +107,13 @@ TEST(DecodeOutputConverter, DrawsPicturesIntoTargets) {
         EXPECT_EQ(convert(without), failure);
         answer = Status::Failed;
         EXPECT_EQ(convert(bed.converter), failure);
-        EXPECT_FALSE(target->IsGpuAccessible());
+        EXPECT_FALSE(target->NeedsCpuCopy());
 
         answer = Status::Ok;
         passes.clear();
         EXPECT_EQ(convert(bed.converter), Status::Ok);
         EXPECT_EQ(passes, test.passes);
-        EXPECT_EQ(target->IsGpuAccessible(), !test.passes.empty()) << "the CPU's copy is outdated";
+        EXPECT_EQ(target->NeedsCpuCopy(), !test.passes.empty()) << "the CPU's copy is outdated";
     }
 }
 

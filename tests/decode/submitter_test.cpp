@@ -186,7 +186,7 @@ TEST(DecodeSubmitter, NotesDecodedTargets) {
         record[0] = std::byte(decoded);
         record[1] = std::byte(external);
         EXPECT_TRUE(std::ranges::equal(target.Blobs().Blob(0), record));
-        EXPECT_EQ(target.IsGpuAccessible(), accessible);
+        EXPECT_EQ(target.NeedsCpuCopy(), accessible);
     };
     expect(9, 0, false);
     stream.submitter.SetMarkDecoded(true);

@@ -25,7 +25,7 @@ std::vector<sim::SurfaceHandle> SurfacesOfAllKinds(sim::Dx9Device& device) {
             device.CreateSurface({.width = 320, .height = 240, .use = sim::Use::DecodeTarget}));
         VideoSurface* const target = Find<VideoSurface>(device.Facts(surfaces.back()).library);
         if (!target) continue;
-        target->DestroyPlaneDescriptors();
+        target->DestroyPlanes();
         target->SetFormat(layout);
         target->SetupAllocation();
     }

@@ -73,7 +73,7 @@ struct Application {
         const sim::SurfaceHandle surface = Create(sim::kNv12);
         auto* const picture = surface ? Find<VideoSurface>(dx9.Facts(surface).library) : nullptr;
         if (!picture) return Outcome::Refused;
-        picture->SetGpuAccessible(true);
+        picture->SetNeedsCpuCopy(true);
         std::ranges::fill(dx9.View(surface).bytes, std::byte{77});
         std::byte* data = Lock(surface, HostLockArguments::kReadOnly);
         Outcome outcome = data ? Judge(data[40] == std::byte{77}) : Outcome::Refused;

@@ -20,7 +20,7 @@ TEST(AlignedPlanes, NeedNoNewMemoryWhereSizesTakeTurns) {
             AlignedPlanes planes(bed.device);
             const HwSurface* const copy = planes.Take(between, ImageAccess::Read);
             EXPECT_TRUE(copy && copy != &between);
-            planes.GiveBack();
+            planes.WriteBack();
         }
         return bed.bed.journal.Count(sim::Callback::CreateResource, begin);
     };

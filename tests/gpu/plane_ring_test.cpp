@@ -31,8 +31,8 @@ public:
     std::unique_ptr<GpuJobContext> CreateJobContext(EngineKind kind) override {
         return std::make_unique<Dx9GpuContext>(*this, kind);
     }
-    uint32_t QueryKernelWord(uint32_t number) override { return registers[number]; }
-    void WriteKernelWord(uint32_t number, uint32_t value) override {
+    uint32_t ReadRegister(uint32_t number) override { return registers[number]; }
+    void WriteRegister(uint32_t number, uint32_t value) override {
         registers[number] = value;
         order.push_back(number);
     }

@@ -17,7 +17,7 @@ constexpr sim::Chip kTwoChromas = sim::ChipFor(135, 1);
 
 /// Turns a picture into a target of another layout, as decoders do.
 Status ChangeFormat(VideoSurface& surface, SurfaceFormat format) {
-    surface.DestroyPlaneDescriptors();
+    surface.DestroyPlanes();
     surface.SetFormat(format);
     return surface.SetupAllocation();
 }
@@ -50,7 +50,7 @@ TEST(TargetLayout, KeepsPlanesApartInsideTheirMemory) {
                     SCOPED_TRACE(std::to_string(chip.family) + ' ' + std::to_string(width) + " x " +
                                  std::to_string(height) + ' ' + std::string(GetSurfaceFormatName(format)));
                     ASSERT_EQ(ChangeFormat(surface, format), Status::Ok);
-                    EXPECT_TRUE(surface.HasPlaneDescriptors());
+                    EXPECT_TRUE(surface.HasOwnLayout());
                     EXPECT_EQ(surface.GetPlane(PlaneRole::Frame) != nullptr, format == NV12Tiled);
                     EXPECT_EQ(surface.GetPlane(PlaneRole::BottomField) != nullptr, format == NV12Stacked);
                     const std::vector<const HwSurface*> planes = PlanesOf(surface);
@@ -107,15 +107,15 @@ TEST(TargetLayout, IsForPicturesThatTheHostMadeRoomFor) {
         EXPECT_EQ(record.flags, each.flags);
         EXPECT_EQ(record.layoutSize >= 1920 * 1080 * 3 / 2, hasRoom);
         EXPECT_EQ(record.layoutAlignment != 0, hasRoom);
-        EXPECT_EQ(Find<VideoSurface>(surface)->HasRoom(), hasRoom);
+        EXPECT_EQ(Find<VideoSurface>(surface)->AllowsOwnLayout(), hasRoom);
         Dx9VideoSurface::Destroy(&bed.device, surface);
 
         VideoSurface& target = *bed.Create({.width = 64, .height = 48, .format = each.format});
         EXPECT_EQ(ChangeFormat(target, NV12Stacked), hasRoom ? Status::Ok : Status::Failed);
-        EXPECT_EQ(target.IsGpuAccessible(), hasRoom);
+        EXPECT_EQ(target.NeedsCpuCopy(), hasRoom);
         EXPECT_EQ(ChangeFormat(target, NV12), Status::Ok);
         EXPECT_EQ(target.MainPlane()->pitch, 256u);
-        EXPECT_FALSE(target.IsGpuAccessible());
+        EXPECT_FALSE(target.NeedsCpuCopy());
     }
 }
 

@@ -287,7 +287,7 @@ TEST(VideoSurface, CountsItsMemory) {
 /// Pictures in a layout of the GPU's own reach the host's applications as copies.
 class SurfaceCopy : public testing::Test {
 protected:
-    SurfaceCopy() { surface_.SetGpuAccessible(true); }
+    SurfaceCopy() { surface_.SetNeedsCpuCopy(true); }
 
     std::byte& FirstByte() { return bed_.dx9.View(handle_).bytes[0]; }
     std::byte* Lock(uint32_t flags = 0) {
@@ -373,7 +373,7 @@ TEST_F(SurfaceCopy, IsRefusedAsAWhole) {
     }
     EXPECT_TRUE(Lock());
     Unlock();
-    surface_.SetGpuAccessible(false);
+    surface_.SetNeedsCpuCopy(false);
     EXPECT_FALSE(Lock());
 }
 

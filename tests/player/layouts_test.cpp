@@ -38,7 +38,7 @@ class Tiles {
 public:
     explicit Tiles(GpuDevice& device) {
         const AdapterInfo& info = InfoOf(device);
-        const uint32_t banks = device.QueryKernelWord(0x9D8);
+        const uint32_t banks = device.ReadRegister(0x9D8);
         const SurfaceAddressingCreateInput input{
             .engine = 10,
             .familyId = info.GetFamilyId(),
@@ -47,7 +47,7 @@ public:
                 .allocate =
                     [](const AddressingMemRequest& request) { return ::operator new(request.byteCount); },
                 .release = [](const AddressingMemRequest& request) { ::operator delete(request.memory); }},
-            .configWord = device.QueryKernelWord(0x263E),
+            .configWord = device.ReadRegister(0x263E),
             .bankCode = banks & 3,
             .rankCode = banks >> 2 & 1,
             .tileModeRegs = info.Hardware().TileModes().data(),
@@ -211,7 +211,7 @@ struct TiledDeviceOf {
         const std::scoped_lock lock(tiledLock_);
         if (std::ranges::find(tiled, target) != tiled.end()) return;
         VideoSurface& surface = SurfaceOf(target);
-        surface.DestroyPlaneDescriptors();
+        surface.DestroyPlanes();
         surface.SetFormat(format);
         ASSERT_EQ(surface.SetupAllocation(), Status::Ok);
         tiled.push_back(target);

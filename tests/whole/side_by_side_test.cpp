@@ -387,7 +387,7 @@ TEST(SideBySideOnDx9, TheCpuReadsEachPictureThatAnEncoderGivesBack) {
         if (!recorder) continue;
         const sim::SurfaceHandle back = MakePicture(device, 16);
         const Ticket ticket = device.Facts(back).library;
-        Find<VideoSurface>(ticket)->SetGpuAccessible(true);
+        Find<VideoSurface>(ticket)->SetNeedsCpuCopy(true);
         for (const int level : kLevels) {
             EXPECT_TRUE(recorder.Add(MakePicture(device, level), back));
             recorder.Await();

@@ -44,7 +44,7 @@ Result<CommandQueue> CreateQueue(Context* context, const void* /*device*/, uint6
 /// Releases an application's use of a queue, after a flush, as the application can't flush it later.
 CallStatus ReleaseQueue(CommandQueue* queue) {
     if (!queue || !queue->TakeBack()) return InvalidCommandQueue;
-    Sleeper self;
+    QueueEntry self;
     try {
         self.push_back(Ref<CommandQueue>::Share(queue));
     } catch (const std::bad_alloc&) {

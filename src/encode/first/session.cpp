@@ -551,10 +551,10 @@ bool Session::NeedsCopy(VideoSurface& surface, bool mayKeepInput) const {
     const bool isAligned =
         config_.caps.AlignWidth8(surface.GetWidth()) == surface.GetWidth() &&
         config_.caps.AlignHeight2(surface.GetHeight(), request_.field) == surface.GetHeight();
-    if (!isAligned || !IsNv12Layout(surface.GetFormat()) || surface.HasPlaneDescriptors()) return true;
+    if (!isAligned || !IsNv12Layout(surface.GetFormat()) || surface.HasOwnLayout()) return true;
     // Surfaces that weren't created for video are only read directly if the GPU lists the engine.
     const bool isListed = InfoOf(device_).HasEngine(stream_->Engine());
-    return !surface.IsVideoFormatSurface() && !isListed;
+    return !surface.NeedsPhysicalAccess() && !isListed;
 }
 
 /// For wireless displays: makes references protected or unprotected, as the input or the engine needs.

@@ -21,7 +21,7 @@ inline const HwSurface& PlaneOf(VideoSurface& picture, size_t index) {
 /// Whether encode engines can read the picture: it is linear, or a decode target in the library's own layout.
 /// Engines don't know most of the host's tiled layouts.
 inline bool IsLaidOutForEngines(VideoSurface& picture) {
-    return picture.HasPlaneDescriptors() || !picture.MainPlane() || picture.MainPlane()->IsLinear();
+    return picture.HasOwnLayout() || !picture.MainPlane() || picture.MainPlane()->IsLinear();
 }
 
 /// Bytes from the start of the luma plane to that of the chroma plane.

@@ -40,7 +40,7 @@ bool CopiesInput(GpuDevice& device, const EncodeSession::EngineInstance& engine,
     constexpr uint32_t kLastInstance = 2;
     if (engine.packets == PacketEngine::GenerationB) return kind != 0;
     if (engine.packets != PacketEngine::GenerationC || kind != 1) return false;
-    return engine.instance == kLastInstance || !device.Get<EncodeConfig>().readsOtherKinds;
+    return engine.instance == kLastInstance || !device.Get<EncodeConfig>().readsOtherFormats;
 }
 
 }  // namespace
@@ -398,7 +398,7 @@ void EncodeSession::NoteFormat(SurfaceFormat format) {
         seenFormats.convertsRgb |= FormatToRead(format) != format;
     } else if (!std::exchange(seenFormats.hasPlanes, true) && seenFormats.convertsRgb &&
                !usability_.chromaLocation) {
-        BeginAnew();
+        RestartStream();
     }
 }
 
@@ -593,13 +593,13 @@ void EncodeSession::BreakOff(Fate fate) {
     run_->queue.ForEach([](EncodeTask& task) {
         if (task.GetKind() == EncodeTask::Kind::Picture) task.Break();
     });
-    RestartStream(fate);
+    RestartAfterLoss(fate);
 }
 
 /// Has the next picture be an IDR picture with the whole configuration.
-void EncodeSession::RestartStream(Fate fate) {
+void EncodeSession::RestartAfterLoss(Fate fate) {
     Properties().Sent().OnLoss();
-    BeginAnew();
+    RestartStream();
     run_->startState = fate == Fate::SessionLost ? StartState::Lost : StartState::Doubted;
 }
 
@@ -615,7 +615,7 @@ void EncodeSession::OnMissed(EncodeTask& task) {
 
 /// Restarts the stream if anything was lost since the last picture, and the session if that was lost, too.
 Status EncodeSession::Recover() {
-    if (run_->loss) RestartStream(*std::exchange(run_->loss, std::nullopt));
+    if (run_->loss) RestartAfterLoss(*std::exchange(run_->loss, std::nullopt));
     if (run_->startState != StartState::Lost) return Status::Ok;
     bool hasOutputs = false;
     run_->queue.ForEach([&](const EncodeTask& task) {

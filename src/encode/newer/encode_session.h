@@ -136,7 +136,7 @@ protected:
     virtual void KeepState() = 0;
     virtual void RestoreState() = 0;
     /// Has the next picture restart the stream with an IDR picture.
-    virtual void BeginAnew() = 0;
+    virtual void RestartStream() = 0;
 
     GpuDevice& Device() const { return device_; }
     const PacketDialect& Dialect() const { return dialect_; }
@@ -197,7 +197,7 @@ private:
     Status Send(EncodeTask& task);
     Fate FateOf(TaskProgress progress, const EncodeOutput& output) const;
     void BreakOff(Fate fate);
-    void RestartStream(Fate fate);
+    void RestartAfterLoss(Fate fate);
     void OnMissed(EncodeTask& task);
     Status Recover();
     Status SendUntracked(Packet work);

@@ -41,8 +41,8 @@ H264Session::H264Session(GpuDevice& device, const EngineInstance& engine)
     WatchTuning();
 }
 
-void H264Session::BeginAnew() {
-    std::visit([](auto& order) { order.BeginAnew(); }, *state_.references);
+void H264Session::RestartStream() {
+    std::visit([](auto& order) { order.RestartStream(); }, *state_.references);
 }
 
 void H264Session::KeepState() {

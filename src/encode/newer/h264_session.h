@@ -34,7 +34,7 @@ private:
     void WritePicture(EncodeTask& task) override;
     void KeepState() override;
     void RestoreState() override { state_ = savedState_; }
-    void BeginAnew() override;
+    void RestartStream() override;
 
     FrameSize SizeOfFrames() const;
     H264ParameterSets Sets() const;

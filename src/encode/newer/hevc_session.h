@@ -39,7 +39,7 @@ protected:
     void WriteHeaders(EncodeTask& task) override;
     void KeepState() override;
     void RestoreState() override;
-    void BeginAnew() override { references_->BeginAnew(); }
+    void RestartStream() override { references_->RestartStream(); }
 
     /// Write these parts of the configuration if they are due.
     void WriteLayersAndSlices(PacketBuilder& packets);

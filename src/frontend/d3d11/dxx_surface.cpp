@@ -45,9 +45,9 @@ DxxVideoSurface::DxxVideoSurface(DxxDevice& device, const DxxResourceArguments& 
     shared_ = arguments.secondHandle != 0;
     underlayCapable_ = arguments.miscFlags & DxxResourceArguments::kUnderlayA &&
                        arguments.miscFlags & DxxResourceArguments::kUnderlayB;
-    videoFormat_ = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12 ||
-                   format == SurfaceFormat::YUY2 ||
-                   settings.GetValue(Setting::ForceVidMemAccessedPhysically) == 1;
+    needsPhysicalAccess_ = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12 ||
+                           format == SurfaceFormat::YUY2 ||
+                           settings.GetValue(Setting::ForceVidMemAccessedPhysically) == 1;
     isProtected_ = arguments.miscFlags & DxxResourceArguments::kProtected;
     if (arguments.slices > 1) slices_.resize(arguments.slices - 1);
 }
@@ -78,7 +78,7 @@ DxxVideoSurface::DxxVideoSurface(DxxVideoSurface& array, uint32_t index, uint32_
     decodes_ = array.decodes_;
     shared_ = array.shared_;
     underlayCapable_ = array.underlayCapable_;
-    videoFormat_ = array.videoFormat_;
+    needsPhysicalAccess_ = array.needsPhysicalAccess_;
     isProtected_ = array.isProtected_;
 }
 
@@ -132,7 +132,7 @@ Status DxxVideoSurface::SetupAllocation() {
                             .layoutWordA = LayoutWord(layout_.swizzle),
                             .layoutWordB = LayoutWord(layout_.secondSwizzle),
                             .allocation = layout_.allocation,
-                            .placesTiledTargets = !hasRoom_};
+                            .placesTiledTargets = !allowsOwnLayout_};
     if (hasSwizzleModes) {
         if (layout_.swizzle < kNoSwizzleMode) layout.swizzleMode = layout_.swizzle;
     } else {
@@ -140,10 +140,10 @@ Status DxxVideoSurface::SetupAllocation() {
     }
     // A target that an underlay may show is taken for tiled NV12. If its memory isn't tiled after all, it is
     // plain NV12.
-    const bool isPlain = !hasRoom_ && layout.tileMode == 0;
+    const bool isPlain = !allowsOwnLayout_ && layout.tileMode == 0;
     if (format_ == SurfaceFormat::NV12Tiled && isPlain) format_ = SurfaceFormat::NV12;
     if (IsTwoPlane420(format_)) layout.chromaOffset = uint64_t{layout_.pitch} * layout_.chromaRow;
-    const Status status = BuildPlaneDescriptors(layout);
+    const Status status = BuildPlanes(layout);
     if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
     return status;
 }

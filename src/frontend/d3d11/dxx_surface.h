@@ -40,7 +40,7 @@ public:
     HostHandle ArrayAllocation() const { return array_.Allocation(); }
     uint32_t SliceIndex() const { return sliceIndex_; }
     /// The host allocates enough memory for any layout of the library's.
-    void SetHasRoom() { hasRoom_ = true; }
+    void AllowOwnLayout() { allowsOwnLayout_ = true; }
     void SetForGpuAlone() { isForGpuAlone_ = true; }
 
     Status SetupAllocation() override;

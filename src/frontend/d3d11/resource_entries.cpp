@@ -59,7 +59,7 @@ uint32_t CreateResource(DxxDevice* device, const DxxResourceArguments* record,
 
     result->placement = arguments->placement;
     result->flags = DxxResourceResult::kCreated;
-    if (surface->IsVideoFormatSurface()) result->flags |= DxxResourceResult::kPhysicalAccess;
+    if (surface->NeedsPhysicalAccess()) result->flags |= DxxResourceResult::kPhysicalAccess;
     if (arguments->bindFlags & DxxResourceArguments::kDecodes && IsNv12OrP010(format)) {
         const HeapType heapType = TargetHeapOf(*device, *arguments);
         if (heapType == HeapType::Video) surface->SetHeapType(HeapType::GpuOnly);
@@ -94,7 +94,7 @@ bool AskForRoom(DxxVideoSurface& surface, const DxxSliceArguments& arguments, Dx
         result.alignment = std::max<uint64_t>(result.alignment, layout.alignment);
         result.bytes = std::max<uint64_t>(result.bytes, layout.size);
     }
-    surface.SetHasRoom();
+    surface.AllowOwnLayout();
     return true;
 }
 
@@ -147,7 +147,7 @@ public:
     explicit CpuCopyWork(DxxVideoSurface& surface)
         : picture_{&surface},
           resident_(static_cast<DxxDevice&>(surface.Device()).Residency(), EngineKind::Graphics,
-                    {&picture_, surface.IsGpuAccessible() ? 1u : 0u}) {}
+                    {&picture_, surface.NeedsCpuCopy() ? 1u : 0u}) {}
 
 private:
     const ResidentSurface picture_;

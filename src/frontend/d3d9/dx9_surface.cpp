@@ -101,10 +101,10 @@ Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arg
         allocation->flags &= ~uint32_t{kNoOverlay};
         if (!surface->UseOverlayPlane()) return Ticket::None;
     }
-    if (surface->videoFormat_) allocation->flags |= kPhysicalAccess;
+    if (surface->needsPhysicalAccess_) allocation->flags |= kPhysicalAccess;
     if (surface->format_ == SurfaceFormat::NV12 && device->Get<SurfaceLayoutPolicy>().LaysOutTargets()) {
-        surface->hasRoom_ = surface->AskForRoom(*allocation);
-        if (!surface->hasRoom_) TracePoint(TraceCategory::Surfaces);
+        surface->allowsOwnLayout_ = surface->AskForRoom(*allocation);
+        if (!surface->allowsOwnLayout_) TracePoint(TraceCategory::Surfaces);
     }
     if (arguments->flags & HostCreateArguments::kCompressedBuffer) {
         allocation->flags |= kIsBuffer;
@@ -215,7 +215,7 @@ Dx9VideoSurface::Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& a
     shared_ = arguments.resource != 0;
     beginsWithRed_ = arguments.format == kAbgr2101010;
     heapType_ = kHeapOfPool[arguments.pool];
-    videoFormat_ =
+    needsPhysicalAccess_ =
         IsNv12Yuy2OrP010(format_) || settings.GetValue(Setting::ForceVidMemAccessedPhysically) == 1;
 }
 
@@ -230,12 +230,12 @@ uint32_t Dx9VideoSurface::ElementsInHostPixel() const {
 }
 
 /// Asks the host where the surface's memory lies and how it is laid out, and makes the descriptors of its
-/// planes if that has changed. Memory that the library lays out itself keeps its layout (`planesBuilt_`).
+/// planes if that has changed. Memory that the library lays out itself keeps its layout (`hasOwnLayout_`).
 Status Dx9VideoSurface::SetupAllocation() {
     const std::scoped_lock turn(layoutLock_);
     if (width_ == 0 || height_ == 0) return Status::Failed;
     const bool hasSwizzleModes = InfoOf(device_).Hardware().hasSwizzleModes;
-    AllocationLayout layout = planesBuilt_ ? layout_ : AllocationLayout{};
+    AllocationLayout layout = hasOwnLayout_ ? layout_ : AllocationLayout{};
     // If the host doesn't know an answer, it leaves the value as it is. 0 would be a valid answer, and tiled
     // memory would be taken for linear.
     constexpr uint32_t kNoAnswer = 0xFFFFFFFE;
@@ -247,7 +247,7 @@ Status Dx9VideoSurface::SetupAllocation() {
     };
     layout.allocation = AskForAllocation();
     if (layout.allocation == 0) return Status::Failed;
-    if (!planesBuilt_) {
+    if (!hasOwnLayout_) {
         layout.pitch = Query<uint32_t>(HostSurfaceQuery::Pitch);
         layout.height = Query<uint32_t>(HostSurfaceQuery::Rows);
         if (layout.pitch == 0 || layout.height == 0) return Status::Failed;
@@ -268,7 +268,7 @@ Status Dx9VideoSurface::SetupAllocation() {
         }
     }
     // Linear memory needs no further values, so missing answers don't matter.
-    const bool isInRows = !planesBuilt_ && layout.tileMode == 0 && layout.swizzleMode == 0;
+    const bool isInRows = !hasOwnLayout_ && layout.tileMode == 0 && layout.swizzleMode == 0;
     if (!isAnswered && !isInRows) return Status::Failed;
     // `Rows` includes chroma, which has half as many rows as luma: two thirds of all rows are luma.
     if (format_ == SurfaceFormat::NV12 || format_ == SurfaceFormat::P010) {
@@ -276,10 +276,10 @@ Status Dx9VideoSurface::SetupAllocation() {
     }
     // Keep planes whose memory hasn't moved: other threads may be using them.
     if (MainPlane() && laidOutAs_ == format_ && AreSame(layout, layout_)) {
-        if (planesBuilt_ && !gpuAccessible_) gpuAccessible_ = true;
+        if (hasOwnLayout_ && !needsCpuCopy_) needsCpuCopy_ = true;
         return Status::Ok;
     }
-    const Status status = BuildPlaneDescriptors(layout);
+    const Status status = BuildPlanes(layout);
     if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
     layout_ = layout;
     laidOutAs_ = status == Status::Ok ? format_ : SurfaceFormat::Invalid;

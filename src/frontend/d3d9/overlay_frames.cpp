@@ -113,7 +113,7 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     const bool isSame = IsSamePicture(shown, isOdd);
     if (!isSame) {
         takesTurns_ = last_ != Ticket::None && last_ != shown.GetTicket();
-        playback_.GoOn();
+        playback_.NoteNewPicture();
     }
     Status status = Status::Ok;
     // A paused player may draw another picture on the same surface unnoticed, so the copy is renewed from
@@ -150,9 +150,9 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     const size_t later = params.pictures.size() - 1 - params.current;
     const PlaybackPace& pace = count > 1 ? history_[count - 1 - later].pace : playback_;
     BlitSample& present = params.pictures[params.current];
-    present.start = pace.WentOn();
-    present.end = pace.WentOn() + pace.Interval();
-    params.wentOn = playback_.WentOn();
+    present.start = pace.LastNewPictureTime();
+    present.end = pace.LastNewPictureTime() + pace.Interval();
+    params.lastNewPictureTime = playback_.LastNewPictureTime();
 
     Announce(params, shown);
     if (!process_) process_ = std::make_unique<VideoProcess>(device_);

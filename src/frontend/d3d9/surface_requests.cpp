@@ -83,7 +83,7 @@ uint32_t MmdColorFillSurface(GpuDevice* device, const HostFillRequest* request,
         Dx9VideoSurface::ResolveHostSurface(*device, request->resource, request->subresource);
     if (!surface) return kLeftToHost;
     NoteWrite(*surface);
-    if (!surface->HasPlaneDescriptors()) return kLeftToHost;
+    if (!surface->HasOwnLayout()) return kLeftToHost;
     surface->AnnounceUse(VideoSurface::kWriteUse);
     const SequenceWatch watch;
     const Status status = FillSurfaceRect(*surface, ToSurfaceRect(*request->rect), request->color);
@@ -107,7 +107,7 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
                       fromRect = ToSurfaceRect(request->sourceRect);
     const bool arePictures = HasPixels(request->destinationRect) && HasPixels(request->sourceRect);
     // The host can't access surfaces in a memory layout of the library's.
-    if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors()) {
+    if (source.HasOwnLayout() || destination.HasOwnLayout()) {
         const SequenceWatch watch;
         Status status = Status::Failed;
         if (arePictures && AreReady(destination, source))

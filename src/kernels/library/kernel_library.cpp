@@ -82,7 +82,7 @@ compute::Kernel* KernelLibrary::GetKernel(KernelName name) {
     const KernelSet::Kernel* const listed = set_.Find(name);
     if (!listed) return nullptr;
     if (compute::Program* const program = GetProgram(listed->program))
-        kernel = program->CreateKernel(listed->text).object;
+        kernel = program->CreateKernel(listed->containerName).object;
     if (kernel)
         kernel->libraryId = number;
     else
@@ -95,7 +95,7 @@ bool KernelLibrary::Has(KernelName name) {
     const KernelSet::Kernel* const listed = set_.Find(name);
     if (!listed) return false;
     const auto isThere = [&](std::span<const compute::KernelInfo> kernels) {
-        return std::ranges::find(kernels, listed->text, &compute::KernelInfo::name) != kernels.end();
+        return std::ranges::find(kernels, listed->containerName, &compute::KernelInfo::name) != kernels.end();
     };
     if (GetContext()) {
         const compute::Program* const program = GetProgram(listed->program);

@@ -44,8 +44,8 @@ const KernelSet::Kernel* KernelSet::Find(KernelName name) const {
     return kernel != kernels.end() && kernel->name == name ? &*kernel : nullptr;
 }
 
-KernelName KernelSet::NameOf(std::string_view text) const {
-    const auto kernel = std::ranges::find(kernels, text, &Kernel::text);
+KernelName KernelSet::NameOf(std::string_view containerName) const {
+    const auto kernel = std::ranges::find(kernels, containerName, &Kernel::containerName);
     return kernel == kernels.end() ? KernelName{} : kernel->name;
 }
 

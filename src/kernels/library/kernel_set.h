@@ -23,11 +23,11 @@ struct KernelSet {
         uint32_t index = 0;
         std::span<const uint32_t> container;
     };
-    /// A kernel, with the number of its program and its name in the program's container.
+    /// A kernel, and the program that has it.
     struct Kernel {
         KernelName name{};
         uint32_t program = 0;
-        std::string_view text;
+        std::string_view containerName;  ///< the kernel's name in the program's container
     };
 
     std::span<const Program> programs;
@@ -36,8 +36,8 @@ struct KernelSet {
     static const KernelSet& Of(GpuVariant gpu);
     /// Null if these GPUs lack the kernel.
     const Kernel* Find(KernelName name) const;
-    /// The first kernel that containers call `text`, or KernelName{}.
-    KernelName NameOf(std::string_view text) const;
+    /// The first kernel that has this name in its container, or KernelName{}.
+    KernelName NameOf(std::string_view containerName) const;
     /// The program's container, or nothing if these GPUs lack it.
     std::span<const std::byte> GetContainer(uint32_t program) const;
 };

@@ -31,8 +31,9 @@ PlaybackStep PlaybackWatch::Follow(const BlitParams& params) {
     hasClock_ = hasClock_ || playback.time != 0;
     const bool isSame = shown_.surface && shown_.surface == last.surface && shown_.version == last.version;
     playback.isRepeated = IsRepeated(params, last, isSame);
-    const int64_t now = platform::Ticks(), came = params.wentOn.value_or(now), waited = came - came_;
-    const bool standsStill = params.wentOn ? came == came_ : isSame,
+    const int64_t now = platform::Ticks(), came = params.lastNewPictureTime.value_or(now),
+                  waited = came - came_;
+    const bool standsStill = params.lastNewPictureTime ? came == came_ : isSame,
                stays = standsStill && now - came_ >= kShortestPause, stayed = std::exchange(stays_, stays);
     if (stays) waits_.fill(1);  // whoever records a film has no use for the same picture after a while
     if (playback.isRepeated) {

@@ -55,8 +55,8 @@ struct FrameStream {
     bool showsOddField = false;
     DeintMode deinterlacer{};
     RateConversion rates{};
-    std::optional<int64_t> wentOn{};  ///< as in `BlitParams`
-    bool isMain = true;               ///< the stream that demo modes apply to
+    std::optional<int64_t> lastNewPictureTime{};  ///< as in `BlitParams`
+    bool isMain = true;                           ///< the stream that demo modes apply to
 
     bool IsVideo() const;
     bool IsProtected() const { return views[0].surface && views[0].surface->IsProtected(); }

@@ -402,7 +402,7 @@ Status ShaderCompositor::Draw(std::span<const ComposeStep> steps) {
         const Status status = DrawPart(part, linear);
         if (result == Status::Ok) result = status;
     }
-    const Status copiedBack = linear.GiveBack();
+    const Status copiedBack = linear.WriteBack();
     return result == Status::Ok ? copiedBack : result;
 }
 

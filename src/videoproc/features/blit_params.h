@@ -88,7 +88,7 @@ struct BlitParams {
     PlaybackStep playback{};
     /// When the application delivered its last new picture, in ticks; empty if the caller doesn't know.
     /// Delayed output still changes for a while after that, though playback is paused.
-    std::optional<int64_t> wentOn{};
+    std::optional<int64_t> lastNewPictureTime{};
     bool isAhead = false;  ///< the picture isn't due yet, and the caller has set `playback` itself
 
     const BlitSample& Current() const { return pictures[current]; }

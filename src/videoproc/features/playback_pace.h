@@ -8,27 +8,28 @@
 namespace mmd {
 
 /// Measures when an application delivers the pictures of a video, in ticks. Callers that delay pictures pass
-/// this to features (`BlitParams::wentOn`), so that these don't take the delay for a part of a pause.
+/// `LastNewPictureTime` to features (in `BlitParams`), so that these don't take the delay for a part of a
+/// pause.
 class PlaybackPace {
 public:
     /// Call this with each new picture.
-    void GoOn() {
+    void NoteNewPicture() {
         const int64_t now = platform::Ticks();
-        interval_ = now - std::exchange(wentOn_, now);
+        interval_ = now - std::exchange(lastNewPictureTime_, now);
     }
     /// When the last new picture came.
-    int64_t WentOn() const { return wentOn_; }
+    int64_t LastNewPictureTime() const { return lastNewPictureTime_; }
     /// Ticks between the last two pictures.
     int64_t Interval() const { return interval_; }
     /// Whether the next picture should come soon: the last one came within `longestStay`, and its interval
     /// was shorter than `longestInterval`. That isn't so in menus, which stay after their last picture, nor
     /// while the user steps from picture to picture.
     bool ComesSoon(int64_t longestInterval, int64_t longestStay) const {
-        return interval_ < longestInterval && platform::Ticks() - wentOn_ < longestStay;
+        return interval_ < longestInterval && platform::Ticks() - lastNewPictureTime_ < longestStay;
     }
 
 private:
-    int64_t wentOn_ = 0;
+    int64_t lastNewPictureTime_ = 0;
     int64_t interval_ = 0;
 };
 

@@ -316,7 +316,7 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     params.time = shown.start;
     params.wantedDeinterlacer = stream.deinterlacer;
     params.rates = stream.rates;
-    params.wentOn = stream.wentOn;
+    params.lastNewPictureTime = stream.lastNewPictureTime;
     params.pictures = std::move(pictures_);
     AddSamples(params, samples_, static_cast<uint32_t>(shown.future.size()));
     params.showsOddField = stream.showsOddField;

@@ -61,7 +61,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
                        .showsOddField = part == Part::OddField,
                        .deinterlacer = DeintMode::FiveFields,  // if its neighbours are there
                        .rates = Plays(shown) ? shown.rates : RateConversion{}};
-    if (isKept) stream.wentOn = pace_.WentOn();
+    if (isKept) stream.lastNewPictureTime = pace_.LastNewPictureTime();
     if (video.key) stream.key = {(*video.key)[0] / 255.0f, (*video.key)[1] / 255.0f};
     FrameStream::View& view = stream.views[0];
     view = {.surface = picture, .source = WholeRect(*picture), .start = shown.start, .end = shown.end};
@@ -94,7 +94,7 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     const bool isSecondField = kept_[0].surface && kept_[0].start == shown.start && kept_[0].end == shown.end;
     if (isSecondField) return Status::Ok;
     std::ranges::rotate(kept_, kept_.end() - 1);
-    pace_.GoOn();
+    pace_.NoteNewPicture();
     // Packed pictures get their planes later, field by field.
     const bool keepsFormat = picture.GetFormat() == SurfaceFormat::YUY2 ||
                              (shown.part == Part::Frame && picture.GetFormat() == SurfaceFormat::P010);

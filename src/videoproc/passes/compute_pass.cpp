@@ -114,7 +114,7 @@ Status ComputePass::Dispatch(const std::array<uint32_t, 3>& groups,
             return plane != nullptr;
         });
     const Status status = isFound ? found.Write(groups, threads) : Status::OutOfMemory;
-    return status == Status::Ok ? linear.GiveBack() : status;
+    return status == Status::Ok ? linear.WriteBack() : status;
 }
 
 Status ComputePass::Write(const std::array<uint32_t, 3>& groups,

@@ -154,7 +154,7 @@ Status KernelLaunch::Enqueue(uint32_t dimensions, const Size& size, const Size* 
                                  .localSize = group ? group->data() : nullptr};
     const compute::CallStatus result = compute::RunAtOnce(*objects_.kernel, range);
     Status status = result == compute::CallStatus::Success ? Status::Ok : Status::Failed;
-    if (linear_ && status == Status::Ok) status = linear_->GiveBack();
+    if (linear_ && status == Status::Ok) status = linear_->WriteBack();
     return Traced(TraceCategory::VideoProcessing, status, place);
 }
 

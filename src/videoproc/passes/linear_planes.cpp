@@ -50,7 +50,7 @@ Status CopyPlane(VideoSurface& to, VideoSurface& from, size_t index) {
 
 bool LinearPlanes::IsSeen(const HwSurface& plane, HwFormat format) {
     // Who has laid a surface out by itself knows its planes.
-    if (plane.IsLinear() || plane.owner->Surface().HasPlaneDescriptors()) return true;
+    if (plane.IsLinear() || plane.owner->Surface().HasOwnLayout()) return true;
     return plane.role == PlaneRole::Frame && format != HwFormat::None &&
            GetFormatBytesPerElement(format) == plane.bytesPerElement;
 }
@@ -131,9 +131,9 @@ const HwSurface* LinearPlanes::TakeMemory(const HwSurface& plane, ImageAccess ac
     return rows ? pitched_.TakeWithPitch(*rows, plane.pitch, access) : nullptr;
 }
 
-Status LinearPlanes::GiveBack() {
+Status LinearPlanes::WriteBack() {
     Status status = Status::Ok;
-    pitched_.GiveBack();
+    pitched_.WriteBack();
     for (Copy& copy : copies_)
         for (size_t i = 0; i < kPlanes; ++i) {
             if (!std::exchange(copy.isWritten[i], false)) continue;

@@ -20,7 +20,7 @@ namespace mmd {
 ///     LinearPlanes rows(device);
 ///     const HwSurface* const image = rows.Take(plane, HwFormat::R8, ImageAccess::Read);
 ///     ...  // a scope that binds it
-///     rows.GiveBack();
+///     rows.WriteBack();
 class LinearPlanes {
 public:
     explicit LinearPlanes(GpuDevice& device);
@@ -37,7 +37,7 @@ public:
     /// longer than the host makes others.
     const HwSurface* TakeMemory(const HwSurface& plane, ImageAccess access);
     /// Brings back what was written, unless the host has lost a part of the work.
-    Status GiveBack();
+    Status WriteBack();
 
 private:
     static constexpr size_t kPlanes = 3;

@@ -72,7 +72,7 @@ Status ConvertYuy2AtOnce(GpuDevice& device, const HwSurface& first, const HwSurf
             .Run({static_cast<uint32_t>(DivideUp(luma.width, kGroup)),
                   static_cast<uint32_t>(DivideUp(luma.height, kGroup))},
                  {4, 16});
-    return status == Status::Ok ? linear.GiveBack() : status;
+    return status == Status::Ok ? linear.WriteBack() : status;
 }
 
 /// Copies packed pixels by their bytes, as two views by turns: the even bytes of each line from the first

@@ -301,8 +301,8 @@ Status DrawOnAlignedPlanes(GpuDevice& device, const ShaderPass& pass, const Pass
         return Status::OutOfMemory;
     const Status status =
         CountPixels(pass) != 0 ? DrawPixels(device, pass, found) : DrawPass(device, pass, found, kAllTargets);
-    planes.GiveBack();
-    const Status given = linear.GiveBack();
+    planes.WriteBack();
+    const Status given = linear.WriteBack();
     return status == Status::Ok ? given : status;
 }
 

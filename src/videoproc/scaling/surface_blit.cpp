@@ -242,15 +242,14 @@ Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const Sur
     }
     if (status == Status::Ok || options.rotation != 0) return status;
     // The host doesn't know these layouts, and would read the wrong bytes.
-    if (options.chromaOverride || source.HasPlaneDescriptors() || destination.HasPlaneDescriptors())
-        return Status::Failed;
+    if (options.chromaOverride || source.HasOwnLayout() || destination.HasOwnLayout()) return Status::Failed;
     // Nor does the host clip.
     SurfaceRect shown = to, part = picture.part;
     ClipTogether(shown, part, WholeRect(destination));
     ClipTogether(part, shown, WholeRect(source));
     if (IsEmpty(shown) || IsEmpty(part)) return Status::Ok;
     const auto writer = device.MainWriter();
-    if (!writer->FollowThread()) return Status::Failed;
+    if (!writer->MatchProtection()) return Status::Failed;
     writer->SubmitAndTime();
     if (!IsYuv(source.GetFormat()) || IsYuv(destination.GetFormat()))
         return device.GetBlitModule().HostBlt(destination, source, shown, part);

@@ -48,7 +48,7 @@ std::string NameOf(const char* kind, size_t number) {
 }
 
 /// Has the stream begin anew.
-uint32_t BeginAnew(sim::VideoEncoder& encoder) {
+uint32_t RestartStream(sim::VideoEncoder& encoder) {
     constexpr uint32_t kReInitialize = 17;
     sim::ApplicationRecord stream(60, {{8, kWidth}, {12, kHeight}, {16, 77}, {20, 40}, {24, 30}, {28, 1}}),
         in(24, {{8, 1}}), out(24);
@@ -101,7 +101,7 @@ TEST(Playback, GivesTheRecordedStream) {
             const sim::SurfaceHandle surface = device.CreateSurface({.width = kWidth, .height = kHeight});
             for (uint32_t i = 0; i < kPictures; ++i) {
                 if (i == kPictures / 2) {
-                    ASSERT_EQ(BeginAnew(encoder), 0u);
+                    ASSERT_EQ(RestartStream(encoder), 0u);
                 }
                 sim::DrawFrame(device.View(surface), DrawPicture(i, kWidth, kHeight));
                 ASSERT_EQ(encoder.Encode(surface), 0u);
@@ -132,7 +132,7 @@ TEST(Playback, GivesTheRecordedStream) {
     ASSERT_TRUE(encoder) << encoder.Result();
     for (uint32_t i = 0; i < kPictures; ++i) {
         if (i == kPictures / 2) {
-            ASSERT_EQ(BeginAnew(encoder), 0u);
+            ASSERT_EQ(RestartStream(encoder), 0u);
         }
         ASSERT_EQ(encoder.Encode({}), 0u) << i;
         EXPECT_TRUE(Collect(encoder) == recorded[i]) << i;

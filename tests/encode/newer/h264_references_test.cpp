@@ -217,7 +217,7 @@ TEST(H264References, PairFieldsOfTheSameFrame) {
             if (next->type != 0) waiting.back().reference = next->reference.orderCount;
             if (dice.Chance(30)) continue;
             if (dice.Chance(10)) {
-                fields.BeginAnew();
+                fields.RestartStream();
             } else {
                 for (const FieldDecoder::Coded& coded : waiting) decoder.Take(coded);
             }

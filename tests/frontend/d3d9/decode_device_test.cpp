@@ -47,7 +47,7 @@ TEST(ThreadedDecodeDevice, RemembersWhatComesBeforeTheDecoder) {
         EXPECT_EQ(stream.device.SetHostNotify(true), Status::Ok);
         EXPECT_EQ(stream.device.Create(stream.info), Status::Failed) << "a second decoder";
         ASSERT_EQ(stream.Decode(), Status::Ok);
-        EXPECT_TRUE(stream.target->IsGpuAccessible()) << "the host was notified";
+        EXPECT_TRUE(stream.target->NeedsCpuCopy()) << "the host was notified";
     }
 }
 
@@ -67,7 +67,7 @@ TEST(ThreadedDecodeDevice, MakesUpForMemoryThatItsThreadLacked) {
     ASSERT_EQ(stream.device.Create(stream.info), Status::Ok);
     EXPECT_EQ(stream.device.SetHostNotify(true), Status::Ok);
     EXPECT_EQ(stream.Decode(), Status::Ok);
-    EXPECT_TRUE(stream.target->IsGpuAccessible()) << "the host was notified";
+    EXPECT_TRUE(stream.target->NeedsCpuCopy()) << "the host was notified";
 }
 
 TEST(ThreadedDecodeDevice, MakesItsDecoderAsSoonAsItCan) {

@@ -129,12 +129,12 @@ TEST(Dx9Device, IsFoundByItsHostHandle) {
 TEST(Dx9Device, PassesEscapesOn) {
     Testbed bed({.settings = {{"SORTEnableFullScreenOpt", "1"}}, .registers = {{0x2680, 77}}});
     GpuDevice& device = *bed.OpenDx9().Library();
-    EXPECT_EQ(device.QueryKernelWord(0x2680), 77u);
+    EXPECT_EQ(device.ReadRegister(0x2680), 77u);
     EXPECT_TRUE(device.SetFullScreenOptimization(true));
     EXPECT_EQ(bed.journal.escapes.back().extras.flags, 1u);
 
     bed.faults.FailEscape(0x03000301, 5).FailEscape(0x06001203);
-    EXPECT_EQ(device.QueryKernelWord(0x2680), 0u);
+    EXPECT_EQ(device.ReadRegister(0x2680), 0u);
     EXPECT_FALSE(device.SetFullScreenOptimization(true));
     bed.faults.Fail(sim::Callback::Escape);
     EXPECT_EQ(device.EscapeCommand({}, {}), kHostCallNotImplemented);

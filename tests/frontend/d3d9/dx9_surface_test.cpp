@@ -56,7 +56,7 @@ TEST(Dx9Surface, IsLeftAloneByCallsWithoutADevice) {
     const HostCreateArguments arguments{.format = sim::kNv12, .pool = 2};
     HostAllocationRecord record{.width = 64, .height = 48};
     const Ticket ticket = Dx9VideoSurface::Create(&bed.device, &arguments, 0, &record);
-    Find<VideoSurface>(ticket)->SetGpuAccessible(true);
+    Find<VideoSurface>(ticket)->SetNeedsCpuCopy(true);
     HostLockArguments lock;
     EXPECT_EQ(Dx9VideoSurface::LockByHost(nullptr, ticket, &lock), 0x80004005);
     EXPECT_EQ(Dx9VideoSurface::UnlockByHost(nullptr, ticket, &lock), 0u);

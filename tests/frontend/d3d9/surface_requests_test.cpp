@@ -141,7 +141,7 @@ TEST(SurfaceCopies, AreReadWhereTheHostMakesThemItself) {
     const sim::SurfaceHandle film = dx9.CreateSurface({.width = 64, .height = 32}),
                              other = dx9.CreateSurface({.width = 64, .height = 32});
     const Ticket ticket = dx9.Facts(film).library;
-    Find<Dx9VideoSurface>(ticket)->SetGpuAccessible(true);
+    Find<Dx9VideoSurface>(ticket)->SetNeedsCpuCopy(true);
     const auto read = [&] {
         HostLockArguments lock{.flags = HostLockArguments::kReadOnly};
         EXPECT_EQ(bed.Entries().LockSurface(&device, ticket, &lock), 0u);

@@ -109,15 +109,15 @@ TEST(PlaybackWatch, CountsPausesFromTheLastPictureThatCame) {
     const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12)};
     platform::ManualClock clock;
     PlaybackWatch watch;
-    int64_t wentOn = 0;
+    int64_t lastNewPictureTime = 0;
     for (int64_t i = 0; i < 20; ++i) {
         clock.Advance(platform::ms(40));
         constexpr int64_t kLast = 8;  // picture that comes
-        if (i <= kLast) wentOn = platform::Ticks();
+        if (i <= kLast) lastNewPictureTime = platform::Ticks();
         const int64_t shown = std::min(i, i < kLast + 3 ? kLast - 1 : kLast);
         const PlaybackStep playback = watch.Follow(
             {.pictures = {{.start = shown * 400, .end = (shown + 1) * 400, .surface = &*pictures[shown % 2]}},
-             .wentOn = wentOn});
+             .lastNewPictureTime = lastNewPictureTime});
         EXPECT_EQ(playback.isImmediate, i == kLast + 7) << "blit " << i;
     }
 }

@@ -35,7 +35,7 @@ TEST(LinearPlanes, HoldWhatLiesBesideThePicture) {
         const auto seen = bytesOf(copy->owner->Surface());
         EXPECT_TRUE(std::ranges::equal(seen, tiles));
         std::ranges::fill(seen, std::byte{99});
-        EXPECT_EQ(linear.GiveBack(), Status::Ok);
+        EXPECT_EQ(linear.WriteBack(), Status::Ok);
         EXPECT_EQ(std::ranges::count(bytesOf(*memory), std::byte{99}), std::ssize(seen));
     }
 }
@@ -67,7 +67,7 @@ TEST(LinearPlanes, KeepThePitchOfTilesInMemory) {
         EXPECT_EQ(bytes[31 * plane.pitch + 99], std::byte(3 * 99 + 7 * 31));
 
         bytes[31 * plane.pitch + 99] = std::byte{5};
-        EXPECT_EQ(linear.GiveBack(), Status::Ok);
+        EXPECT_EQ(linear.WriteBack(), Status::Ok);
         bed.device.MainWriter()->SubmitAndTime();
         EXPECT_EQ(bed.Look(*surface).Row(0, 31)[99], std::byte{5});
         EXPECT_EQ(bed.Look(*surface).Row(0, 30)[99], std::byte(3 * 99 + 7 * 30));

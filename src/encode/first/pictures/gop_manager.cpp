@@ -471,7 +471,7 @@ void GopManager::AfterPicture(const PictureRecord& record) {
     if (session_.field) state_.parity ^= 1;
 }
 
-void GopManager::ForgetShortTerm() {
+void GopManager::DropShortTermReferences() {
     const auto drop = [&](uint32_t& slot) {
         if (slot != kNone && dpb_.entries[slot].longTermIndex == kNone) slot = kNone;
     };

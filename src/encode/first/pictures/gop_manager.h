@@ -117,7 +117,7 @@ private:
     bool SelectReferences(PictureRecord& record, References& references) override;
     void ShiftAnchors(uint32_t parity, References& references);
     void AfterPicture(const PictureRecord& record) override;
-    void ForgetShortTerm() override;
+    void DropShortTermReferences() override;
     bool LookAhead(const PictureRequest& request, PictureType type);
     bool IsFirstField() const { return session_.field && state_.orderCount % 2 == 0; }
 

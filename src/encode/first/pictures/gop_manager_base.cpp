@@ -106,7 +106,7 @@ bool GopManagerBase::SetLongTermRequest(const PictureRequest& request, PictureTy
         dpb_.longTermAllowed = *request.longTermMask;
         dpb_.longTermSet = true;
         for (DpbEntry& entry : dpb_.entries) entry.inUse = entry.inUse && entry.longTermIndex != kNone;
-        ForgetShortTerm();
+        DropShortTermReferences();
     }
     if (request.longTermIndex) {
         const uint32_t index = *request.longTermIndex;

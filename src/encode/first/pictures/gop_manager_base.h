@@ -95,7 +95,7 @@ protected:
     /// Long-term index for a reference for which the application hasn't asked for one.
     virtual uint32_t UsualLongTermIndex(const PictureRecord&) const { return FirstUnusedLongTerm(); }
     /// Drops the short-term references that the derived class has remembered.
-    virtual void ForgetShortTerm() = 0;
+    virtual void DropShortTermReferences() = 0;
 
     /// Adds references, DPB slot and markings to `record`, and passes it to the sink. False if that fails.
     bool Process(PictureRecord& record);

@@ -301,7 +301,7 @@ void LayeredGopManager::AfterPicture(const PictureRecord& record) {
     dpb_.longTermSet = false;
 }
 
-void LayeredGopManager::ForgetShortTerm() {
+void LayeredGopManager::DropShortTermReferences() {
     for (uint32_t& slot : state_.slots) {
         if (slot != kNone && dpb_.entries[slot].longTermIndex == kNone) slot = kNone;
     }

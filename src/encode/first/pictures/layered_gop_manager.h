@@ -81,7 +81,7 @@ private:
     bool IsNeeded(uint32_t frameNumber) const;
     void FollowDecoder(const PictureRecord& record);
     uint32_t UsualLongTermIndex(const PictureRecord&) const override;
-    void ForgetShortTerm() override;
+    void DropShortTermReferences() override;
     bool LookAhead(const PictureRequest& first, const Snapshot& before);
 
     const Session session_;

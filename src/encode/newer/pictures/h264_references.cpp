@@ -237,14 +237,14 @@ void H264Frames::Mark(H264Picture& picture) {
     slice.longTermIndex = index;
     // Signalled with each long-term reference, as decoders may have lost the picture that had it first.
     slice.longTermLimit = settings_.longTermCount;
-    ForgetShortTerm(slice);
+    DropShortTermReference(slice);
     if (longTermFilled_ < settings_.longTermCount) ++longTermFilled_;
 }
 
 /// Has decoders drop a short-term reference, to have space for a long-term one: they don't do that
 /// automatically. That is done even if the new one replaces another, which a decoder may have lost. No later
 /// frame refers to the short-term references.
-void H264Frames::ForgetShortTerm(H264SliceHeader& slice) {
+void H264Frames::DropShortTermReference(H264SliceHeader& slice) {
     if (shortTermCount_ == 0) return;
     // Drop the latest, unless the oldest is so old that its frame_num might soon be used again.
     constexpr uint32_t kMostAge = 100;

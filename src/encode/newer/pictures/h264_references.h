@@ -88,7 +88,7 @@ public:
     /// Decides about the next frame. Empty if the request can't be met.
     std::optional<H264Picture> Next(const H264PictureRequest& request);
     /// Has the next frame restart the stream with an IDR picture.
-    void BeginAnew() { schedule_.BeginAnew(); }
+    void RestartStream() { schedule_.RestartStream(); }
     uint16_t NextIdrId() const { return idrId_; }
 
 private:
@@ -111,7 +111,7 @@ private:
     void Mark(H264Picture& picture);
     std::optional<uint32_t> FindRecoveryPoint(uint32_t layers) const;
     bool DecodersAreFull() const { return shortTermCount_ + longTermFilled_ >= settings_.referenceFrames; }
-    void ForgetShortTerm(H264SliceHeader& slice);
+    void DropShortTermReference(H264SliceHeader& slice);
     void Advance(const H264Picture& picture);
 
     H264ReferenceSettings settings_;
@@ -144,7 +144,7 @@ public:
     /// Decides about the next field.
     std::optional<H264Picture> Next(const H264PictureRequest& request);
     /// Has the next field restart the stream with an IDR picture.
-    void BeginAnew() { pictures_ = 0; }
+    void RestartStream() { pictures_ = 0; }
     uint16_t NextIdrId() const { return idrId_; }
 
 private:

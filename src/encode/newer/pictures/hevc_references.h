@@ -80,8 +80,8 @@ public:
     /// Decides about the next picture. A failure leaves the state half changed: restore it.
     Status Decide(const Request& request, Picture& picture);
     /// Has the next picture restart the stream with an IDR picture.
-    void BeginAnew() {
-        state_.schedule.BeginAnew();
+    void RestartStream() {
+        state_.schedule.RestartStream();
         state_.schedule.Request();
     }
 

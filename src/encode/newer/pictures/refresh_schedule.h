@@ -33,7 +33,7 @@ public:
 
     bool IsFirst() const { return pictures_ == 0; }
     /// Has the next picture restart the stream, like the first one.
-    void BeginAnew() {
+    void RestartStream() {
         pictures_ = 0;
         if (!HasPeriods()) wavePosition_ = 0;
     }

@@ -38,7 +38,7 @@ EncodeConfig::EncodeConfig(GpuDevice& device) {
     encodes8K = chip.Has(ChipTrait::Encodes8K);
     prefersLocalMemory = chip.Has(ChipTrait::PrefersLocalMemory);
     encodeInstance = chip.GetSelectedDisplayPipe();
-    readsOtherKinds = chip.Has(ChipTrait::ReadsOtherKinds);
+    readsOtherFormats = chip.Has(ChipTrait::ReadsOtherFormats);
     rateMethod4 = chip.Has(ChipTrait::RateMethod4);
     adaptiveQpMode2 = chip.Has(ChipTrait::AdaptiveQpMode2);
     keepsStreams = chip.Has(ChipTrait::KeepsStreams);

@@ -43,7 +43,7 @@ struct EncodeConfig : ForAnyThread {
     bool encodes8K = false;
     bool prefersLocalMemory = false;  ///< generation D keeps HEVC references in `HeapType::Dynamic`
     uint32_t encodeInstance = 0;      ///< not 0: the other set of engines encodes
-    bool readsOtherKinds = false;     ///< the engine reads formats that the stream doesn't have, such as RGB
+    bool readsOtherFormats = false;   ///< the engine reads formats that the stream doesn't have, such as RGB
     bool rateMethod4 = false;         ///< `kRateControlMethod` may be 4
     bool adaptiveQpMode2 = false;     ///< `kAdaptiveQp` may be 2
     bool keepsStreams = false;        ///< the last instance needs memory for two coded pictures

@@ -200,7 +200,7 @@ SessionProperties::Description H264Property::Describe(const EncodeConfig& config
 
 /// Removes the choices that the GPU doesn't have.
 void H264Property::Limit(SessionProperties& session, const EncodeConfig& config) {
-    if (!config.readsOtherKinds) {
+    if (!config.readsOtherFormats) {
         session.LimitChoices(kInputKind, 2);
         for (const Id id : {kInputOption, kInputFlagB, kInputDepth, kOutputOption}) {
             session.LimitChoices(id, 1);

@@ -103,7 +103,7 @@ constinit const SessionProperties::Description Hevc102Property::kDescription{
 /// Removes the choices that the GPU doesn't have, and adds those of large pictures.
 void Hevc102Property::Limit(SessionProperties& session, const EncodeConfig& config) {
     const bool isNewer = config.generationC || config.generationD;
-    if (!config.readsOtherKinds) {
+    if (!config.readsOtherFormats) {
         session.LimitChoices(kInputKind, config.generationC ? 3 : 2);
         session.LimitChoices(kInputOption, 1);
         session.LimitChoices(kOutputOption, 1);

@@ -1,19 +1,19 @@
-#include "gpu/gpu_entry_table.h"
+#include "gpu/border_color_table.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "gpu/device_stream.h"
 
-namespace mmd::gpu_entry_table_test {
+namespace mmd::border_color_table_test {
 namespace {
 
 using testing::ElementsAre;
 
-TEST(GpuEntryTable, EveryStreamTellsWhereTheEntriesLie) {
+TEST(BorderColorTable, EveryStreamTellsWhereTheEntriesLie) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
         DeviceStream stream(chip);
-        GpuEntryTable& table = *stream.device.GetEntryTable();
+        BorderColorTable& table = *stream.device.GetBorderColors();
         stream.Run(
             [&](PacketWriter&) {
                 EXPECT_EQ(table.WriteEntry(31, {1, 2, 3, 4}), Status::Ok);
@@ -28,4 +28,4 @@ TEST(GpuEntryTable, EveryStreamTellsWhereTheEntriesLie) {
 }
 
 }  // namespace
-}  // namespace mmd::gpu_entry_table_test
+}  // namespace mmd::border_color_table_test

@@ -1,4 +1,4 @@
-#include "gpu/gpu_entry_table.h"
+#include "gpu/border_color_table.h"
 
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
@@ -9,13 +9,13 @@
 
 namespace mmd {
 
-Status GpuEntryTable::Allocate() {
+Status BorderColorTable::Allocate() {
     if (table_) return Status::Ok;
     return CreateSurface(device_, table_, kEntries, 1, SurfaceFormat::X32B32G32R32F, PictureRequest(false));
 }
 
 /// The GPU takes the address divided by 256, in one register on family 110 and in two on later ones.
-Status GpuEntryTable::BindTable(PacketWriter& writer) {
+Status BorderColorTable::BindTable(PacketWriter& writer) {
     isBound_ = false;
     if (const Status status = Allocate(); status != Status::Ok) return status;
     const HwSurface& plane = *table_->MainPlane();
@@ -36,7 +36,7 @@ Status GpuEntryTable::BindTable(PacketWriter& writer) {
 }
 
 /// Has the GPU write an entry of the table, between the draws before and after.
-Status GpuEntryTable::WriteEntry(uint32_t index, const Entry& entry) {
+Status BorderColorTable::WriteEntry(uint32_t index, const Entry& entry) {
     if (index >= kEntries) {
         TracePoint(TraceCategory::Commands);
         return Status::Failed;

@@ -13,12 +13,12 @@ class PacketWriter;
 
 /// The border colours of samplers: 32 entries in GPU memory, four floats each. A sampler's descriptor says
 /// which one it uses. The memory is made on first use, and must be released while surfaces still can be.
-class GpuEntryTable {
+class BorderColorTable {
 public:
     static constexpr uint32_t kEntries = 32;
     using Entry = std::array<uint32_t, 4>;
 
-    explicit GpuEntryTable(GpuDevice& device) : device_(device) {}
+    explicit BorderColorTable(GpuDevice& device) : device_(device) {}
 
     /// Tells the GPU where the table is. Every graphics stream begins with it.
     Status BindTable(PacketWriter& writer);
