@@ -31,7 +31,8 @@
 // Only results that depend on the library's own decisions have a line: which program it runs, with which
 // weights, and when. The quality of the simulated GPU's programs themselves isn't rated.
 //
-// Some results could be better only at the expense of others, and are left as they are:
+// Some results could be better only at the expense of others, and are left as they are. ("By waves" compares
+// with an ideal low-pass filter, "by light" with a box filter.)
 // - RGB pictures are scaled with filters of four taps, and of two taps from GPU family 143 on. Eight taps
 //   would gain 0.2 to 0.7 dB "by waves" (0.6 to 1.4 dB over two taps), and fine lines would flicker less: by
 //   2 % instead of 4 to 6 % (two taps: 9 %) at a half and a quarter of their size, and by 9 % instead of 17 %
