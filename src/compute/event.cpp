@@ -206,7 +206,7 @@ Event::Progress Event::CheckProgress(Notice& due) {
     const bool isForgotten = !queue_ && GetRefCount() == 1;  // nothing can signal it any more
     if (isAbandoned_ || isForgotten || status == Execution::Complete) return Progress::Told;
     const bool isAtGpu = queue_ && status == Execution::Submitted;
-    if (isAtGpu) SubmitRest(context_.HostDevice());  // it may still wait for its submission
+    if (isAtGpu) SubmitPendingWork(context_.HostDevice());  // it may still wait for its submission
     return isAtGpu ? Progress::AtGpu : Progress::Waits;
 }
 

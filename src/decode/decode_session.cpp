@@ -175,7 +175,7 @@ Status DecodeSession::SubmitStreamMessage(const DecodeSubmission& submission, bo
     if (!Submits()) return Status::Ok;
     const Status status = submitter_->Submit(submission, false);
     // A message that the host has deferred counts as sent: the engine still gets it.
-    if (status == Status::Ok || submitter_->IsHeldBack()) createSent_ = creates;
+    if (status == Status::Ok || submitter_->HasRefusedWork()) createSent_ = creates;
     if (status == Status::Ok) decoder_->AwaitStreamMessage();
     return status;
 }

@@ -74,14 +74,14 @@ bool EngineSubmitter::IsLockedByCpu(const VideoSurface* target) {
 
 Status EngineSubmitter::SendHeldBack() {
     const auto writer = Writer();
-    if (writer->IsHeldBack()) writer->SubmitAndTime();
-    return writer->IsHeldBack() ? Status::Failed : Status::Ok;
+    if (writer->HasRefusedWork()) writer->SubmitAndTime();
+    return writer->HasRefusedWork() ? Status::Failed : Status::Ok;
 }
 
 /// Has the engine run the commands of the writer's present sequence, or drops them if they aren't complete.
 Status EngineSubmitter::RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets,
                                VideoSurface* own) {
-    isHeldBack_ = false;
+    hasRefusedWork_ = false;
     const auto writer = Writer();
     if (!isWritten || environment_.config.Tosses(DecodeConfig::kSendCommands)) {
         writer->AbortCommands();
@@ -110,7 +110,7 @@ Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets, Vid
         const bool reportsDeferred = InfoOf(environment_.device).GetFrontEnd() == FrontEnd::Direct3d11;
         if (isCommitted && !reportsDeferred && own && !IsInUse(*own)) writer->SubmitAndTime();
     }
-    isHeldBack_ = isCommitted && writer->IsHeldBack();
+    hasRefusedWork_ = isCommitted && writer->HasRefusedWork();
     if (waitsForGraphics)
         for (VideoSurface* const target : targets) graphics.BeginAccess(SyncSide::Graphics, *target);
     return watch.Judge(Status::Ok);

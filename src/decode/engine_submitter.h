@@ -22,7 +22,7 @@ public:
     Status Init(uint32_t& streamHandle) override;
     void Release() override;
 
-    bool IsHeldBack() const override { return isHeldBack_; }
+    bool HasRefusedWork() const override { return hasRefusedWork_; }
     Status SendHeldBack() override;
 
     Status SetExternalTarget(bool external) override;
@@ -60,7 +60,7 @@ private:
     const EngineKind engine_;
     EngineStream stream_;  ///< of the host, for the engine
     bool initialized_ = false;
-    bool isHeldBack_ = false;  ///< see `IsHeldBack`
+    bool hasRefusedWork_ = false;  ///< see `HasRefusedWork`
     bool externalTarget_ = false;
     bool marksDecoded_ = false;
     bool notifiesHost_ = false;

@@ -37,7 +37,7 @@ public:
     /// Submits a message. `isPicture` is false for those that open or close a stream.
     virtual Status Submit(const DecodeSubmission& submission, bool isPicture) = 0;
     /// Whether the last submission failed because the host has deferred it. It runs later.
-    virtual bool IsHeldBack() const = 0;
+    virtual bool HasRefusedWork() const = 0;
     /// Has the host run deferred submissions. Fails if it still refuses.
     virtual Status SendHeldBack() = 0;
 

@@ -55,13 +55,13 @@ CommandScope::~CommandScope() {
 }
 
 /// Graphics, kind 0, goes first; of the other engines, only those with deferred commands.
-void SubmitRest(GpuDevice& device) {
+void SubmitPendingWork(GpuDevice& device) {
     if (makesSurfacesOnly) return;
     const auto writer = device.MainWriter();
     if (writer && writer->Context().Written() != 0) writer->SubmitAndTime();
     for (uint32_t kind = 1; kind < kEngineKindCount; ++kind) {
         const auto other = device.GetEngineWriter(EngineKind{kind});
-        if (other && other->IsHeldBack()) other->SubmitAndTime();
+        if (other && other->HasRefusedWork()) other->SubmitAndTime();
     }
 }
 

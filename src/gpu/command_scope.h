@@ -37,10 +37,11 @@ private:
 
 /// Submits all graphics commands, and those of other engines that the host has deferred. Called before a
 /// surface is released, as these commands may still reference it.
-void SubmitRest(GpuDevice& device);
+void SubmitPendingWork(GpuDevice& device);
 
-/// While it lives, `SubmitRest` does nothing on this thread. For a thread that makes and releases surfaces in
-/// parallel to the host's own: no commands reference these surfaces, and only the host's thread may submit.
+/// While it lives, `SubmitPendingWork` does nothing on this thread. For a thread that makes and releases
+/// surfaces in parallel to the host's own: no commands reference these surfaces, and only the host's thread
+/// may submit.
 class MakesSurfacesOnly {
 public:
     MakesSurfacesOnly();

@@ -104,7 +104,7 @@ void CommandWriter::EndCommands() {
     const bool isLost = streamOpen_ && !context_->HasRoomFor(0);
     isCut_ |= isLost;
     // If the context has lost its buffer, it no longer knows about earlier sequences that were committed, and
-    // `SubmitRest` wouldn't submit them before their surfaces are released. So submit them now.
+    // `SubmitPendingWork` wouldn't submit them before their surfaces are released. So submit them now.
     const bool hasForgottenOthers = isLost || (streamOpen_ && context_->Written() == 0);
     EndSequence();
     if (hasForgottenOthers && Kind() == EngineKind::Graphics) SubmitAndTime();
@@ -139,8 +139,8 @@ void CommandWriter::SubmitAndTime() {
     if (constantBlocks_) constantBlocks_->BeforeSubmit();
     if (passTags_.any()) context_->SendPassTags(passTags_.to_ullong());
     context_->SendSubmissionTag(tag_);
-    isHeldBack_ = !context_->ReleaseBuffer();
-    if (isHeldBack_) {
+    hasRefusedWork_ = !context_->ReleaseBuffer();
+    if (hasRefusedWork_) {
         ++LostSequences(Kind());
         TracePoint(TraceCategory::Commands);
     }

@@ -55,7 +55,7 @@ public:
     static uint32_t& LostSequences(EngineKind engine);
     /// Whether the host has refused to run what was committed. That may still reference surfaces, so it is
     /// submitted again before one is released. Any thread may ask.
-    bool IsHeldBack() const { return isHeldBack_; }
+    bool HasRefusedWork() const { return hasRefusedWork_; }
     /// Has the host run everything that was committed. Does nothing while the stream is open.
     void SubmitAndTime();
 
@@ -133,8 +133,8 @@ private:
     bool streamOpen_ = false;
     bool wantPreamble_ = true;
     bool computeStream_ = false;
-    bool isCut_ = false;                    ///< a part of the sequence is missing
-    std::atomic<bool> isHeldBack_ = false;  ///< see `IsHeldBack`
+    bool isCut_ = false;                        ///< a part of the sequence is missing
+    std::atomic<bool> hasRefusedWork_ = false;  ///< see `HasRefusedWork`
     std::bitset<kPassTags> passTags_;
     SubmissionTag tag_;
 };

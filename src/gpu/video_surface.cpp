@@ -264,7 +264,7 @@ void ReleaseSurface(VideoSurface* surface) {
     if (!surface) return;
     if (surface->IsLocked()) surface->Unlock();
     surface->ReleaseAllocation();
-    SubmitRest(surface->Device());
+    SubmitPendingWork(surface->Device());
     surface->Device().GetResourceModule().DestroySurface(*surface);
 }
 

@@ -54,8 +54,8 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
         writer->SubmitAndTime();
         // If the host refuses to run the commands, ask once more, or they would run with later work after the
         // caller has given them up. A host that refuses again has lost the device, which runs nothing more.
-        if (writer->IsHeldBack()) writer->SubmitAndTime();
-        if (writer->IsHeldBack()) status = Status::Failed;
+        if (writer->HasRefusedWork()) writer->SubmitAndTime();
+        if (writer->HasRefusedWork()) status = Status::Failed;
         missesLast_ = false;
         if (status == Status::Ok) {
             // Direct3D 11 hosts report failed submissions; Direct3D 9 hosts may drop commands silently.

@@ -58,8 +58,8 @@ Status CopyPicture(GpuDevice& device, VideoSurface& copy, VideoSurface& picture,
     const ArrivalWatch arrivals(device);
     const Status status = colors ? Convert(copy, picture, part, *colors)
                                  : device.GetBlitModule().Blit(copy, picture, part, part);
-    writer->SubmitAndTime();  // before the encoder reads the copy
-    SubmitRest(device);       // once more, in case the host has deferred the commands
+    writer->SubmitAndTime();    // before the encoder reads the copy
+    SubmitPendingWork(device);  // once more, in case the host has deferred the commands
     return arrivals.HasAllArrived() ? watch.Judge(status) : Status::Failed;
 }
 

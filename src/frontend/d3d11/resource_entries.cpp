@@ -74,7 +74,7 @@ uint32_t CreateResource(DxxDevice* device, const DxxResourceArguments* record,
 
 void DestroyResource(DxxDevice*, Ticket resource) {
     const auto surface = HostedObjects::Take<DxxVideoSurface>(resource);
-    if (surface) SubmitRest(surface->Device());
+    if (surface) SubmitPendingWork(surface->Device());
 }
 
 /// If the library lays decode targets out itself, has the host allocate enough memory for any of its layouts.

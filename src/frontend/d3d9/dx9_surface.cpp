@@ -147,7 +147,7 @@ bool Dx9VideoSurface::AskForRoom(HostAllocationRecord& allocation) const {
 void Dx9VideoSurface::Destroy(GpuDevice* device, Ticket ticket) {
     if (!device) return;
     const auto surface = HostedObjects::Take<VideoSurface>(ticket);
-    if (surface) SubmitRest(surface->Device());
+    if (surface) SubmitPendingWork(surface->Device());
 }
 
 /// Gives an application access to a surface that the host can't map itself: a copy for the CPU.
