@@ -111,7 +111,7 @@ uint32_t AnswerWithModes(CapabilityQuestion question, Details& details, GpuDevic
 struct SettingName {
     uint32_t group;
     uint32_t item;
-    uint32_t kind;
+    uint32_t kind;           ///< a `ProviderSetting::Kind`: 1 slider, 2 choice, 4 switch
     bool isInRange = false;  ///< a value of 0 is raised to the row's minimum
 };
 /// For the rows of the control panel in the order of `VqRow`. Providers only know these first ones.

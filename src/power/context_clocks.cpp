@@ -44,7 +44,7 @@ Need NeedOf(const AdapterInfo& info, EngineKind engine, ClockRules rules) {
         case EngineKind::DisplayEncode:
         case EngineKind::Encode11:
             return isDxx && IsSlow(info) ? Need::FirstEncode : Need::Nothing;
-        case EngineKind::Plain3:
+        case EngineKind::Plain3:  // no device has this engine today
             return isDxx && info.GetFamilyId() == 130 ? Need::Fixed : Need::Nothing;
         case EngineKind::Graphics:
         case EngineKind::Plain2:

@@ -156,8 +156,9 @@ Status DecodePowerQueue::SendEngineLevelRequest(GpuDevice& device, const EngineL
     return !isSent || answer.result == answer.kDone ? Status::Ok : Status::Failed;
 }
 
-/// Reads the clocks that the GPU can keep up, from the host's table or from the driver. All are 0 (unknown)
-/// if the settings don't allow requests for whole engines, which is no failure.
+/// Reads the clocks that the GPU can keep up, from the host's table or from the driver. Empty if the driver
+/// reports none. All are 0 (unknown) if the settings don't allow requests for whole engines, which is no
+/// failure.
 std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDevice& device) {
     if (!RequestsClocksOfEngines(device)) return SustainableClocks{};
     if (device.UsesClockTable()) {

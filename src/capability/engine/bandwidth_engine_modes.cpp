@@ -301,7 +301,8 @@ void BandwidthEngine::StoreNeededClocks(const BandwidthTotals& totals) {
     if (needed_.engine != 0 && needed_.memory != 0) needed_ = RaiseForDecoding(needed_);
 }
 
-/// Requests the needed clocks from the driver. The newest GPUs adapt their clocks automatically.
+/// Requests the needed clocks from the driver, if there are video processors (`holders_`). The newest GPUs
+/// adapt their clocks automatically.
 void BandwidthEngine::RequestClocks(GpuDevice& device) {
     const uint32_t family = adapter_.Info().GetFamilyId();
     const uint32_t revision = adapter_.Info().GetRevisionId();

@@ -151,6 +151,8 @@ private:
             case UserChoices::BatteryMode::All:
                 return state == Everything;
             default:
+                // Stabilisation counts as available on some GPUs, so that the control panel offers it, but it
+                // doesn't run for a shown video.
                 return state == Nothing || (!shown_ && situation_.hasNewPrograms &&
                                             state == OnlyStabilization && situation_.gpu.hasOwnProcessor);
         }
@@ -350,6 +352,7 @@ FeatureModes ModeSelector::GetAvailableModes(Paths paths, const FeatureModes& wa
         if (!isAnyCompatible) {
             modes = others;
         } else if (!(modes[VqFeature::Decode1stStream] & decode_class::kInterlaced)) {
+            // Use cases for progressive streams don't deinterlace, so the others say which methods there are.
             AddFeature(VqFeature::Deinterlace, others, modes);
         }
         return isAnyTaken;

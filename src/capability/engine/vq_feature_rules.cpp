@@ -83,6 +83,7 @@ static_assert([] {
     return true;
 }());
 
+/// The method of deinterlacing for an application that wants `method`: the user's choice if that is simpler.
 uint32_t DeinterlacingFor(uint32_t method, const UserChoices& choices) {
     return std::min(method, MethodOf(choices).value_or(method));
 }

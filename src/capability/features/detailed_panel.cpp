@@ -29,6 +29,7 @@ constexpr uint32_t kFirstClassWithPowerRows = 58;
 DetailedPanel::DetailedPanel(const Settings& settings)
     : ListedPanel(settings, SuperResolution, CQProfile4), block_(ReadDefaultVideoSettings(settings)) {}
 
+/// Chooses the rows about features on battery, which depend on the GPU, and makes the first answers.
 Status DetailedPanel::Build(AdapterCore& adapter) {
     const auto isClassic =
         static_cast<int32_t>(settings_.GetValue(Setting::CmForceClassicGlobalVqSettings)) >= 1;

@@ -59,6 +59,7 @@ VqFeatureList::VqFeatureList(const Settings& settings, VqRow first, VqRow last)
     }
 }
 
+/// Marks all rows as neither supported nor available.
 void VqFeatureList::BeginOffer() {
     for (FeatureEntry& entry : entries_) entry.flags &= ~uint32_t{kOffered};
 }

@@ -62,7 +62,7 @@ constexpr BuiltInClass kBuiltInClasses[] = {
 /// All modes that a class supports.
 CapabilityRecord CeilingOf(const BuiltInClass& row) {
     return {.mode = {},
-            .features = {.decode = 0x0FFFFFFF,
+            .features = {.decode = 0x0FFFFFFF,  // all codecs but VP9 and AV1
                          .decodeSecond = 0x0FFFFFFF,
                          .deinterlace = row.deinterlace,
                          .denoise = row.denoise,
@@ -181,6 +181,8 @@ struct FeatureRow {
 constexpr uint64_t kSmallClass = NumberSet({57}), kSplitClasses = NumberSet({54, 58}),
                    kJointClasses = NumberSet({50, 51, 53, 56, 59}),
                    kLargeClasses = kJointClasses | kSplitClasses, kAllClasses = kLargeClasses | kSmallClass;
+// For each feature: priority, classes, its modes and their number. A mode has its number (as in
+// `vq_feature.h`), passes, surfaces, and sometimes the first shader.
 constexpr FeatureRow kFeatures[] = {
     {kCmDeinterlace, 1, kAllClasses, {{{64, 5, 7}, {8, 2, 6, 22}, {4, 2, 6}, {2, 2, 2}, {1, 2, 2}}}, 5},
     {kCmPulldown, 2, kAllClasses, {{{1, 10, 8}, {0, 0, 0}}}, 2},

@@ -209,8 +209,8 @@ void AnalysisSession::WriteTuning(const PropertyReader& read) {
                        read(28), read(29), read(30), read(31), 1u, 1u, read(kHevcFlag37), read(kHevcFlag38)});
         return;
     }
-    constexpr std::array<uint32_t, 6> kModeCodes{4, 7, 5,
-                                                 8, 6, 9};  // the engine's codes for H.264, by `kMode`
+    // The engine's codes for H.264, by the property `kMode`.
+    constexpr std::array<uint32_t, 6> kModeCodes{4, 7, 5, 8, 6, 9};
     packets_.Write(Packet::EncodeMode,
                    packet::EncodeMode{.mode = kModeCodes[mode], .flag = read(kEncodeFlag12)});
     std::array<uint32_t, 16> values;

@@ -21,7 +21,7 @@ private:
         if (size_ < bytes_.size()) bytes_[size_++] = std::byte{byte};
     }
 
-    std::array<std::byte, 1024> bytes_{};
+    std::array<std::byte, 1024> bytes_{};  // longer units would be cut
     size_t size_ = 0;
 };
 

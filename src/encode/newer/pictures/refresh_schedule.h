@@ -35,7 +35,7 @@ public:
     /// Has the next picture restart the stream, like the first one.
     void RestartStream() {
         pictures_ = 0;
-        if (!HasPeriods()) wavePosition_ = 0;
+        if (!HasPeriods()) wavePosition_ = 0;  // with periods, `Advance` does that after the IDR picture
     }
     /// Has the next picture be an IDR picture, in whichever temporal layer: a viewer may wait for it.
     void Request() { isRequested_ = true; }
