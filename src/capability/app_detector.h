@@ -49,7 +49,6 @@ public:
     bool IsLyncHost();
     /// Whether the settings list web sites with good videos.
     bool HasUrlSetting() const;
-    /// Whether the application has a profile that is switched on.
     bool IsProfileApplied() const;
 
 private:

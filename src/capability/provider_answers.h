@@ -10,9 +10,8 @@ namespace mmd {
 
 class FeatureModes;
 
-/// Lets an external program, the capability provider, change in which modes an adapter's features run. A
-/// provider is either a callback, which is asked for each feature, or writes modes into a table after each
-/// blit.
+/// Lets an external program, the capability provider, change in which modes an adapter's features run. It is
+/// either a callback, which is asked for each feature, or writes modes into a table after each blit.
 class ProviderAnswers {
 public:
     /// Whether a provider is registered.

@@ -21,8 +21,7 @@ namespace {
 using Bytes = std::span<std::byte>;
 
 // An external program asks a question with a `CapabilityRequest`, which points to a `CapabilityDetails` with
-// its arguments and the address of a buffer for the answer. All of that memory is the program's, and
-// unaligned.
+// its arguments and the address of a buffer for the answer. All of that is the program's, and unaligned.
 
 /// What the request returns.
 constexpr uint32_t kFailed = 0, kOk = 1, kBufferTooSmall = 3, kOutOfMemory = 4;

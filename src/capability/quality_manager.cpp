@@ -166,8 +166,7 @@ bool QualityManager::UsesLargePrograms() const {
            (QueryDetail() & DetailModes::kLarge) != 0;
 }
 
-/// Whether stabilisation waits until a video is found to be shaky: it is available but doesn't run, while
-/// shake detection does.
+/// Whether stabilisation is available but waits until shake detection, which runs, finds a shaky video.
 bool QualityManager::WatchesForShake() const {
     using enum VqFeature;
     return (available_[CameraShake] & ShakeModes::kNewer) != 0 &&

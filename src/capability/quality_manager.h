@@ -33,8 +33,7 @@ enum class RequestMode : uint32_t { Threaded = 2, Direct = 3 };
 /// Owns an adapter's capability engine, which decides which video-quality features run (deinterlacing,
 /// denoising and so on) and in which mode. Decoders, blits and events report through this class what they
 /// show or what has changed. The engine then decides anew, and the manager publishes its decision, so that
-/// any thread can query a feature's modes without waiting for the engine. Only one thread at a time calls the
-/// engine.
+/// any thread can query modes without waiting for the engine, which only one thread at a time calls.
 ///
 /// On some GPUs a worker thread does that (`RequestMode::Threaded`), so that decoders don't wait for
 /// decisions. The result isn't known then, and requests return `Ok`.
@@ -57,7 +56,6 @@ public:
     uint32_t QueryCurrent(VqFeature feature) const { return Query(feature, Current(), false); }
     uint32_t QueryAvailable(VqFeature feature) const { return Query(feature, available_, true); }
     uint32_t QuerySupported(VqFeature feature) const { return Query(feature, supported_, true); }
-    /// Whether one of these modes runs now.
     bool IsOn(VqFeature feature, uint32_t modes = 1) const { return (QueryCurrent(feature) & modes) != 0; }
     /// Lets the capability provider replace the modes in `value`. `providerId` is its number for the feature.
     /// `mayRun`: they are available or supported, not running.
@@ -71,8 +69,7 @@ public:
     /// The current modes of detail enhancement. With super resolution, details are enhanced after scaling,
     /// unless a provider decides otherwise.
     uint32_t QueryDetail() const;
-    /// Whether denoising, contrast or details run in their `kLarge` mode, in which one program does all
-    /// three.
+    /// Whether denoising, contrast or details run in their `kLarge` mode: one program for all three.
     bool UsesLargePrograms() const;
     /// Whether the GPU runs the newer versions of programs that exist in two.
     bool HasNewPrograms() const { return hasNewPrograms_; }
@@ -101,8 +98,7 @@ public:
     void FinishRequests(GpuDevice& device);
     void OnRegistryNotification(RegistryNotice& notice) override;
 
-    /// Called when a device gets a decoder (`aboveSd`: for more than standard definition), and when it loses
-    /// it.
+    /// Called when a device gets a decoder (`aboveSd`: for more than standard definition) or loses it.
     Status OpenDevice(GpuDevice& device, bool aboveSd);
     void CloseDevice(GpuDevice& device);
     /// Sends queued power requests of the device, which is about to decode.

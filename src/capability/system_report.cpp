@@ -94,8 +94,7 @@ SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, Gpu
     };
     TryComputer(manager, FactsOf(system), ChoicesOf(system), decide);
 
-    // The capability provider, an external program, may change the modes. It isn't called from within the
-    // engine.
+    // The capability provider, an external program, may change the modes. The engine itself never calls it.
     const uint32_t decodeId = ProviderIdOf(Decode1stStream);
     return {.decodeClasses = {manager.AskProvider(decodeId, supported[Decode1stStream], true),
                               manager.AskProvider(decodeId, supported[Decode2ndStream], true)},

@@ -4,7 +4,6 @@
 
 namespace mmd {
 
-/// Prints the inputs of the bandwidth model to the debug output.
 void DebugPrintDecisionInputs(const BandwidthInputs& inputs) noexcept;
 
 }  // namespace mmd

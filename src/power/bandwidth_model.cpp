@@ -37,9 +37,8 @@ struct LevelCost {
     double tenBitOverhead;  ///< additional factor for `sourceBytesScaled` with 10-bit output
 };
 
-// The costs of levels 0 to 7, with the features that each level runs. The columns are in the record's order:
-// cycles (source, display), bytes (source scaled, source, display scaled, display), overhead, 10-bit
-// overhead.
+// The costs of levels 0 to 7, with the features that each level runs. Columns: cycles (source, display),
+// bytes (source scaled, source, display scaled, display), overhead, 10-bit overhead.
 constexpr LevelCost kInterlacedCosts[kMaxFeatureLevel + 1] = {
     {0.4, 0.75, 2.25, 1.5, 0, 4, 1.01, 1},  // simple deinterlacing
     {1, 2, 9, 2.25, 0, 4, 1.05, 1},         // better deinterlacing, pulldown removal
@@ -65,7 +64,6 @@ constexpr LevelCost kProgressiveCosts[kMaxFeatureLevel + 1] = {
 /// The upper limit for all sums. No GPU does as much in a second, and adding a few can't overflow.
 constexpr uint64_t kMost = uint64_t{1} << 60;
 
-/// Converts to an integer, at most `kMost`.
 uint64_t ToInteger(double value) {
     return value < static_cast<double>(kMost) ? static_cast<uint64_t>(value) : kMost;
 }
@@ -94,8 +92,7 @@ Needs NeedsOf(const BandwidthInputs& in, const LevelCost& cost, double decodeFac
     const double compositions = kDesktopFactor + kDesktopSurfaces * kDesktopFactor;
     const bool isDeepDesktop = in.monitorPixelDepth == 16;
 
-    // The display reads a line in each horizontal period. Its pixels have 4 bytes, or 8 with 16-bit
-    // components.
+    // The display reads a line in each horizontal period: 4 bytes per pixel, or 8 with 16-bit components.
     Needs needs;
     needs.display = ToInteger(4.0 * in.dstWidth * in.horizontalFrequencyHz) * (isDeepDesktop ? 2 : 1);
     // Decoded pictures are 4:2:0, with 1.5 bytes per pixel. The decoder moves each one `decodeFactor + 1`
@@ -212,8 +209,7 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
     DebugPrint("Mem BW Slack (Bps)     : %lld\n", static_cast<long long>(memorySlack));
     DebugPrint("GPU Slack (Hz)         : %lld\n", static_cast<long long>(gpuSlack));
 
-    // The clocks that are just high enough: the calculations of `effective` and `gpuSlack` the other way
-    // round.
+    // The clocks that are just high enough: the calculations of `effective` and `gpuSlack` reversed.
     totals.memClockRequestHz =
         ToClockRequest(ToInteger(static_cast<double>(memory) * 8 / (2 * kMemEfficiency * bus)));
     totals.gpuClockRequestHz = ToClockRequest(ToInteger(static_cast<double>(gpu) / kGpuUtilization));

@@ -7,7 +7,6 @@
 
 namespace mmd {
 
-/// The highest feature level.
 inline constexpr int kMaxFeatureLevel = 7;
 
 /// The result of a search for the best feature level.

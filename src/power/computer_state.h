@@ -24,7 +24,6 @@ public:
     void TakeDisplays(const DisplayList& displays);
     void TakeProtection(bool isProtected);
 
-    /// Whether power management allows full video quality.
     bool HasFullPower() const;
     bool IsOnBattery() const;
     /// The video quality that the user's power scheme wants: 1 saves power, 2 is balanced, 3 is full quality.

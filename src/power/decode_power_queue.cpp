@@ -157,8 +157,7 @@ Status DecodePowerQueue::SendEngineLevelRequest(GpuDevice& device, const EngineL
 }
 
 /// Reads the clocks that the GPU can keep up, from the host's table or from the driver. Empty if the driver
-/// reports none. All are 0 (unknown) if the settings don't allow requests for whole engines, which is no
-/// failure.
+/// reports none. All 0 (unknown), which is no failure, if the settings forbid requests for whole engines.
 std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDevice& device) {
     if (!RequestsClocksOfEngines(device)) return SustainableClocks{};
     if (device.UsesClockTable()) {

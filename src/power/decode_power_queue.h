@@ -59,7 +59,6 @@ public:
     /// callers that repeat failed requests.
     Status RequestSystemClocks(GpuDevice& device, const ClockRequest& request, uint32_t mode,
                                EngineKind engine);
-    /// Requests limits instead of clocks.
     Status SendEngineLevelRequest(GpuDevice& device, const EngineLevelLimits& limits, uint32_t mode,
                                   EngineKind engine);
 

@@ -28,13 +28,11 @@ public:
     Status HoldToShow(GpuDevice& device, uint32_t processor, const ClockRequest& needed);
     /// The clocks that the device holds for an engine; all 0 for none.
     ClockRequest Of(const GpuDevice& device, EngineKind engine) const;
-    /// The highest clocks that any device, other than `except`, holds for an engine.
     ClockRequest Highest(EngineKind engine, const GpuDevice* except = nullptr) const;
 
     /// Releases the device's clocks because playback is paused or has ended, and remembers them for `Resume`.
     /// Clocks that the driver refuses to release stay held.
     Status Pause(GpuDevice& device);
-    /// Requests the clocks again that `Pause` released.
     void Resume(GpuDevice& device);
     /// Drops what `Pause` remembered, because the next video needs other clocks.
     void ForgetPaused(const GpuDevice& device);

@@ -135,8 +135,7 @@ int32_t PowerServices::GetVideoPlaybackLevel() {
     return index && *index < kPlaybackLevels.size() ? 3 - static_cast<int32_t>(*index) : kUnknown;
 }
 
-/// Publishes the state for one device, or for all if `device` is null. Callers may hold `lock_`, which is
-/// recursive.
+/// Publishes the state for one device, or for all if null. Callers may hold `lock_`, which is recursive.
 void PowerServices::Broadcast(GpuDevice* device) {
     ObjectRegistry* const registry = ObjectRegistry::Get();
     if (!registry) {

@@ -252,8 +252,7 @@ void BandwidthEngine::FillDeviceState(GpuDevice& device, Shown& shown) const {
     shown.isProtected = adapter_.Computer().IsProtected();
 }
 
-/// Chooses the current modes anew if `shown` differs from what was shown before. `operation` is for
-/// debugging.
+/// Chooses the current modes anew if `shown` differs from what was shown before. `operation`: for debugging.
 Status BandwidthEngine::UpdateShown(GpuDevice& device, const Shown& shown, const char* operation) {
     ++descriptions_;
     if (isDecided_ && shown == shown_) return Status::Ok;

@@ -54,7 +54,6 @@ constexpr uint32_t kTenBitOutput = 1;
 
 }  // namespace
 
-/// Converts the user's choices to modes.
 FeatureModes BandwidthEngine::ReadUserModes(const UserChoices& choices) const {
     FeatureModes modes = ModesOf(choices);
     modes.Set(CameraShake, choices.cameraShakeLevel ? uint32_t{ShakeModes::kNewer} : 0);

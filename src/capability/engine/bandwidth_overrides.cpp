@@ -64,8 +64,7 @@ bool ApplyLevelOverrides(const Settings& settings, FeatureModes& modes) {
     return changesPanel;
 }
 
-/// Replaces modes that run by those in the settings. Features that only the settings support run as the user
-/// wants them.
+/// Replaces running modes by those in the settings. What only the settings support runs as the user wants.
 void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices, const FeatureModes& user,
                            FeatureModes& modes) {
     FeatureModes forced;  // what the settings alone support

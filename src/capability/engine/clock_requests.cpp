@@ -33,8 +33,7 @@ bool ClockRequests::RemoveContext(uint32_t handle) {
     return true;
 }
 
-/// Whether the driver takes one request for a device, and not one for each context. The setting's name says
-/// the opposite.
+/// Whether the driver takes requests for a device, not for each context. The setting's name says the opposite.
 bool ClockRequests::AsksForDevice() const {
     constexpr uint32_t kFirstFamily = 120;
     return adapter_.GetSettings().IsOn(Setting::Cm_EnableContextBasedPowerManagement) &&
@@ -46,8 +45,7 @@ EngineClocks ClockRequests::Granted() const {
     return {highest.engine / kClockUnitsPerMHz, highest.memory / kClockUnitsPerMHz};
 }
 
-/// Requests clocks for what a video processor shows: higher ones at once, lower ones after ten lower
-/// requests.
+/// Requests clocks for what a video processor shows: higher ones at once, lower ones if the last ten agree.
 Status ClockRequests::Request(GpuDevice& device, uint32_t processor,
                               const std::optional<EngineClocks>& needed) {
     const Settings& settings = adapter_.GetSettings();
@@ -58,8 +56,7 @@ Status ClockRequests::Request(GpuDevice& device, uint32_t processor,
         Force(clocks.memory, settings.GetValue(Setting::Cm_ForceClockMemory));
     }
     if (!adapter_.GetSystemInfo().HasCapabilityModel()) return Status::Failed;
-    // Holding a clock makes `Send` request the power floor. Its release, after the last video, ends the
-    // floor.
+    // Holding a clock makes `Send` request the power floor. Its release, after the last video, ends it.
     if (hasPowerFloor_) {
         const uint32_t lowest = settings.GetValue(Setting::Cm_SclkFloor);
         return held_.Hold(device, EngineKind::Graphics, {.engine = lowest * kClockUnitsPerMHz});

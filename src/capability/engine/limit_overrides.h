@@ -6,7 +6,6 @@ namespace mmd {
 
 class Settings;
 
-/// Replaces the limits that the settings hold.
 void OverrideLimits(const Settings& settings, FeatureModes::ComposingLimits& limits);
 
 }  // namespace mmd

@@ -127,8 +127,7 @@ private:
         return pixels_ <= kLargestUhdPicture && !shown_->isInterlaced && (decode & kUhd);
     }
 
-    /// Whether the use case is for frames that are made like this one: by shaders or kernels, in stereo or
-    /// not.
+    /// Whether the use case is for frames that are made like this one: by shaders or kernels, stereo or not.
     bool IsForDisplay(const CapabilityRecord& record) const {
         const uint32_t flags = record.mode.displayFlags, kind = shown_->internetVideoMode;
         // Two capability classes have separate use cases for videos from the internet, by their `OutputKind`.
@@ -324,8 +323,7 @@ FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wa
                 AddFeature(feature, others, modes);
             if (isProgressive) AddFeature(Deinterlace, others, modes);
         }
-        // A GPU that decodes progressive streams also decodes interlaced ones, even without a use case for
-        // them.
+        // A GPU that decodes progressive streams also decodes interlaced ones, even without a use case.
         uint32_t& decode = modes[VqFeature::Decode1stStream];
         if ((decode & decode_class::kProgressive) && !(decode & decode_class::kInterlaced))
             decode |= decode_class::kInterlaced;

@@ -13,8 +13,7 @@
 namespace mmd {
 namespace {
 
-// `usable` is 0 for plain use cases, and 1 to 3 for candidates, which come first. One with a 2 is never
-// chosen on its own.
+// `usable`: 0 for plain use cases, 1 to 3 for candidates, which come first. One with 2 is never chosen alone.
 bool IsChosenAlone(const CapabilityRecord& record) {
     return record.mode.usable == 1 || record.mode.usable == 3;
 }

@@ -9,8 +9,7 @@
 
 namespace mmd {
 
-/// Writes a state report for developers' tools: named numbers and strings in named groups, as in
-/// "group{number:1;text:abc;}".
+/// Writes a state report for developers' tools: named values in named groups, as "group{number:1;text:abc;}".
 class ReportText {
 public:
     /// A number that follows the name, where a report has several of the same.

@@ -110,7 +110,6 @@ struct DecisionInputs {
 /// Convert the description of a blit that composes nothing.
 DecisionInputs InputsOf(const StreamDescriptor& streams);
 DecisionInputs InputsOf(const Dx11StreamDescriptor& streams);
-/// Adds how the streams are composed.
 void AddLoad(DecisionInputs& inputs, const ComposingReport& info);
 
 }  // namespace mmd

@@ -53,8 +53,7 @@ constexpr ReportedCodec kCodecs[] = {
     {"Unknown", CodecSet(Av1)},
 };
 
-/// The name for each combination of a codec's classes, whose bits are SDi, SDp, HDi, HDp (i: interlaced) and
-/// UHD.
+/// The name for each combination of a codec's classes, with the bits SDi, SDp, HDi, HDp (i: interlaced), UHD.
 constexpr const char* kSupportNames[] = {
     "None",      "SDi",         "SDp",         "SDi/p",         "HDi",       "HDi + SDi",
     "HDi + SDp", "HDi + SDi/p", "HDp",         "HDp + SDi",     "HDp + SDp", "HDp + SDi/p",
@@ -153,7 +152,6 @@ constexpr std::pair<const char*, FeatureModes SystemState::*> kModes[] = {
     {"currentRecord", &SystemState::useCase},
 };
 
-/// Adds the decode streams.
 void AddStreams(ReportText& report, const SystemState& state) {
     constexpr size_t kMostStreams = 4;
     const size_t count = std::min(state.streams.size(), kMostStreams);
@@ -221,7 +219,6 @@ EngineClocks ReadClocks(GpuDevice& device, const GpuFacts& gpu) {
     return {clocks.engine.value_or(0), clocks.memory.value_or(0)};
 }
 
-/// Adds what is known of the GPU, its memory and its clocks.
 void AddGpu(ReportText& report, GpuDevice& device, const GpuFacts& gpu, const SystemState& state) {
     const EngineClocks now = ReadClocks(device, gpu);
     const LevelClocks playback = gpu.playbackClocks.value_or(LevelClocks{});

@@ -40,8 +40,7 @@ void UseCaseEngine::ReloadModel() {
     clocks_.SetPowerFloor(selector_.UsesPowerFloor(gpu));
 }
 
-/// Finds the use cases that fit the device's clocks and displays. Features come back that were off due to
-/// heat.
+/// Finds the use cases that fit the device's clocks and displays. Features that were off due to heat return.
 void UseCaseEngine::ApplyModel(GpuDevice& device) {
     isModelDue_ = true;  // in case memory runs out below
     adapter_.Info().RefreshDisplays(device);
@@ -191,9 +190,8 @@ Status UseCaseEngine::OnPowerPolicy(GpuDevice& device) {
     return Status::Ok;
 }
 
-/// Turns a feature off in each use case if the GPU now runs slower than its videos have requested. Does
-/// nothing on GPUs with a power floor, whose limits are fixed, and on those of class 53; why on these isn't
-/// known.
+/// Turns a feature off in each use case if the GPU now runs slower than its videos have requested. Not on
+/// GPUs with a power floor, whose limits are fixed, nor on those of class 53, for unknown reasons.
 void UseCaseEngine::OnHeat(GpuDevice& device, uint32_t engineClock) {
     constexpr uint32_t kUnaffectedClass = 53;
     if (class_ == kUnaffectedClass || clocks_.HasPowerFloor() ||

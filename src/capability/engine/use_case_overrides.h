@@ -6,7 +6,6 @@ namespace mmd {
 
 class Settings;
 
-/// Replaces the modes that a use case supports by those in the settings.
 void ApplySupportOverrides(const Settings& settings, FeatureModes& modes);
 /// Replaces running modes by those in the settings, or by the wanted ones if the settings support them.
 void ApplyModeOverrides(const Settings& settings, const FeatureModes& wanted, FeatureModes& modes);

@@ -88,7 +88,6 @@ uint32_t DeinterlacingFor(uint32_t method, const UserChoices& choices) {
     return std::min(method, MethodOf(choices).value_or(method));
 }
 
-/// Converts the user's choices to modes.
 FeatureModes ModesOf(const UserChoices& choices) {
     FeatureModes modes;
     for (const VqFeatureRule& rule : kVqFeatureRules) {

@@ -92,8 +92,7 @@ bool ListedPanel::ReadFeatureStates(GpuDevice& device) {
     return true;
 }
 
-/// Loads the application's profile if profiles are on (the row `CQSupport`). After a failure, the last one
-/// stays.
+/// Loads the application's profile if the row `CQSupport` is on. After a failure, the last one stays.
 Status ListedPanel::ReloadProfile(GpuDevice& device) {
     const std::scoped_lock lock(work_);
     Status status = Status::Ok;
@@ -174,8 +173,7 @@ Status ListedPanel::PublishFeatures(GpuDevice& device) {
     return status;
 }
 
-/// Sends the rows after a decision of the engine. While the application has a profile, only the simple panel
-/// gets them.
+/// Sends the rows after a decision of the engine: with a profile, only to the simple panel.
 Status ListedPanel::ReportCapabilities(GpuDevice& device) { return Publish(device, !IsDetailed()); }
 
 /// Publishes whether the device's videos may be shown on an underlay plane.

@@ -235,8 +235,7 @@ void SimplePanel::AcknowledgeVideoProbe(GpuDevice& device) {
     SendState(device, VideoProbe);
 }
 
-/// Has the driver adjust the displays' colours by the preset. Only the process that composes the desktop does
-/// so.
+/// Has the driver adjust the displays' colours by the preset, from the process that composes the desktop.
 void SimplePanel::PushColorAdjustments(GpuDevice& device) const {
     const std::optional<DisplayColors> displays = ReadDisplayColors(device);
     if (!displays) return;

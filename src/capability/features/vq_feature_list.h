@@ -35,7 +35,6 @@ public:
     bool IsSupported(VqRow row) const { return (EntryOf(row).flags & kSupported) != 0; }
     bool IsOffered(VqRow row) const { return (EntryOf(row).flags & kOffered) == kOffered; }
     bool IsEnabled(VqRow row) const { return StateOf(row).enabled != 0; }
-    /// Whether the user has turned the feature on and it is offered.
     bool IsOn(VqRow row) const { return IsEnabled(row) && IsOffered(row); }
     /// The user's value, limited to the row's range. 0 stays 0.
     float Value(VqRow row) const;

@@ -7,7 +7,6 @@
 namespace mmd {
 namespace {
 
-/// The rows that `vq_rows.inc` lists, by `VqRow`.
 constexpr std::array<VqRowRule, kVqRowCount> kRows{{
 #define MMD_VQ_ROW(name, group, category, scope, attributes, type, kind, notAvailable, usual, ...) \
     {#name,          group,                                                                        \

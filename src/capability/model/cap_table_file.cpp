@@ -55,7 +55,6 @@ std::vector<CapabilityRecord> ParseCapTable(std::span<const std::byte> file, uin
     return records;
 }
 
-/// Reads the use cases for a class from the table file.
 std::vector<CapabilityRecord> ReadCapTable(uint32_t capabilityClass, uint32_t subvendorId) {
     constexpr uint64_t kLargestFile = 64 << 20;
     auto file = platform::File::Open(platform::PathOf(platform::Place::System) + "oxqumd6a.cap",

@@ -9,7 +9,6 @@
 
 namespace mmd {
 
-/// Stands for all capability classes.
 inline constexpr uint32_t kAnyCapabilityClass = 0x0FFFFFFF;
 
 /// Reads the use cases for a capability class from the table file: those for boards of any maker, and those

@@ -28,9 +28,7 @@ public:
     /// Whether fixed limits from the settings are requested for the GPU, instead of the clocks of use cases.
     bool HasPowerFloor() const;
 
-    /// Changes the modes that the class supports at all.
     void AdjustSupported(CapabilityRecord& record) const;
-    /// Changes a use case that `pipeline` has planned.
     void AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& pipeline) const;
     /// Changes any use case at the end, also those that don't come from the model.
     void Finish(CapabilityRecord& record) const;

@@ -79,7 +79,6 @@ struct GpuFacts {
     float discreteBudget = -1;
     uint32_t lowestMemoryClock = 0;  ///< that use cases request, in MHz
 
-    // The displays.
     std::array<Display, kDisplayTargetCount> displays{};
     uint32_t desktopArea = 0;    ///< pixels
     uint32_t areaAt60Hz = 0;     ///< pixels of all displays, each multiplied by its refresh rate / 60 Hz

@@ -23,7 +23,6 @@ bool IsValueWanted(uint32_t id, uint32_t value, const FeaturePart& scenario);
 /// Stores the feature's mode in its fields of `features`.
 void WriteFeature(uint32_t id, uint32_t value, FeaturePart& features);
 
-/// Sorts features and values by their priorities, and numbers the features' priorities from 1 on.
 void SortByPriority(ModelUseCase& useCase);
 
 /// Whether a use case with this feature is useless: it only exists for a feature that the class lacks.

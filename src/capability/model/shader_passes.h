@@ -12,7 +12,6 @@ namespace mmd {
 
 inline constexpr double kSdPixels = 720 * 576, kHdPixels = 1920 * 1088, kUhdPixels = 3840 * 2160;
 
-/// The shaders and kernels that run a feature on the GPUs of a class.
 std::vector<const ShaderKind*> ShadersOf(uint32_t feature, uint32_t capabilityClass);
 
 /// The cost of running a shader or kernel for a picture with so many pixels. `isBest`: in the feature's best

@@ -80,8 +80,7 @@ CapabilityRecord MakeSecondDecodeRecord(CapabilityRecord record) {
     return record;
 }
 
-/// Makes a fixed use case with many features for fast GPUs, with limits from the settings. `kind` is its
-/// type.
+/// Makes a fixed use case with many features for fast GPUs, with limits from the settings. `kind`: its type.
 CapabilityRecord MakeGoldRecord(const Settings& settings, uint32_t kind) {
     const auto valueOr = [&](Setting id, uint32_t fallback) {
         return OverrideOf(settings, id).value_or(fallback);

@@ -33,8 +33,7 @@ public:
     /// Turns one feature down in each use case, because the GPU was slowed down.
     void StepDown(const GpuFacts& gpu);
 
-    /// The use cases from the last `Evaluate`, the preferred first. If it failed, the class's supported
-    /// modes.
+    /// The use cases from the last `Evaluate`, preferred first. If it failed, the class's supported modes.
     std::span<const CapabilityRecord> Records() const { return modes_.empty() ? data_.ceilings : modes_; }
     /// All modes that the class supports on this GPU.
     const CapabilityRecord& SupportedFeatures() const { return supported_; }

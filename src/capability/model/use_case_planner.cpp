@@ -61,8 +61,7 @@ constexpr uint32_t kFreeChoice = 5;
 
 }  // namespace
 
-/// The level of a fixed feature set, by its code: 0 to 4, from the fewest features to the most; 5 for unknown
-/// codes.
+/// The level of a fixed feature set, by its code: 0 (fewest features) to 4 (most); 5 for unknown codes.
 uint32_t LevelOfScenario(uint32_t code) {
     constexpr uint32_t kLevels[] = {5, 0, 1, 1, 2, 2, 3, 3, 3, 4, 4, 4};
     return code < std::size(kLevels) ? kLevels[code] : 5;
@@ -118,8 +117,7 @@ bool UseCasePlanner::Evaluate(GpuSpeed& hardware, const Conditions& conditions, 
 }
 
 /// Chooses a mode for each feature, the most important feature first: the best one that leaves enough time
-/// for the cheapest modes of the features after it. False if not even the cheapest modes of all fit into
-/// `time`.
+/// for the cheapest modes of the features after it. False if not even all the cheapest fit into `time`.
 bool UseCasePlanner::Select(const GpuSpeed& hardware, double time, FeaturePart& features) {
     constexpr double kNever = std::numeric_limits<double>::infinity();
     const std::vector<ModelFeature>& all = useCase_->features;

@@ -46,7 +46,6 @@ public:
     ExternalEncodeSession& operator=(const ExternalEncodeSession&) = delete;
 
     static bool IsSupported(const AdapterInfo& info);
-    /// The GPU's encode engines, as indices of their records in `AdapterInfo`.
     static std::vector<size_t> ListEngines(const AdapterInfo& info);
 
     /// Opens the engine. To be called first.

@@ -47,7 +47,6 @@ bool ExternalHandler::Execute(ClientRecord command, std::span<VideoSurface* cons
     return isKnown;
 }
 
-/// Executes a known command.
 ExternalStatus ExternalHandler::Run(ClientRecord command, std::span<VideoSurface* const> surfaces) {
     constexpr uint32_t kVersion = 7;
     const auto number = command.Get<ExternalCommand>(0);
@@ -131,7 +130,6 @@ ExternalStatus ExternalHandler::CreateSession(ClientRecord command) {
     return ExternalStatus::Ok;
 }
 
-/// Loads the encoder library for the application and writes its handle.
 ExternalStatus ExternalHandler::LoadLibrary(ClientRecord handle) const {
     if (!handle) return ExternalStatus::InvalidArgument;
     const uint64_t library = LoadEncoderLibrary(device_, "vyrenc64.dll");
@@ -139,8 +137,7 @@ ExternalStatus ExternalHandler::LoadLibrary(ClientRecord handle) const {
     return library != 0 ? ExternalStatus::Ok : ExternalStatus::Failed;
 }
 
-/// Writes two values that the kernel-mode driver keeps for the encode engine. The first argument must not be
-/// 0.
+/// Writes two values that the kernel-mode driver keeps for the encode engine. The first argument can't be 0.
 ExternalStatus ExternalHandler::QueryEngine(ClientRecord command) const {
     const ClientRecord words = command.Follow(kSecondArgument);
     if (command.Get<uint64_t>(kFirstArgument) == 0 || !words ||

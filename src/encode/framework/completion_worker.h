@@ -28,8 +28,7 @@ public:
     CompletionWorker& operator=(const CompletionWorker&) = delete;
     /// Drops the tasks that aren't done yet.
     ~CompletionWorker() { thread_.Stop(); }
-    /// Calls `notify` for all pushed tasks, done or not, and ends the thread. Called by `notify`, it drops
-    /// the rest.
+    /// Calls `notify` for all pushed tasks, done or not, and ends the thread. In `notify`, drops the rest.
     void Finish();
 
     /// Starts the thread. False if the system has none left.

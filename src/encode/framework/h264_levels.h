@@ -49,7 +49,6 @@ constexpr uint32_t MostStoredFrames(const LevelLimits& level, uint32_t frameMacr
     return std::min(16u, level.storedMacroblocks / frameMacroblocks);
 }
 
-/// What a stream needs of its level.
 struct LevelNeeds {
     uint32_t columns = 0, rows = 0;  ///< macroblocks of a frame
     uint32_t storedFrames = 0;       ///< max_num_ref_frames

@@ -20,8 +20,7 @@ inline ClientStatus ClientStatusOf(Status status) {
 }
 
 /// Executes the commands of one encoder interface. Applications choose an interface by its number
-/// (`EncoderInterface`); each has commands and records of its own. The destructor closes sessions that were
-/// left open.
+/// (`EncoderInterface`); each has commands and records of its own. Destruction closes the open sessions.
 class InterfaceHandler {
 public:
     /// Creates the handler for an `EncoderInterface`. Null if the number isn't one.

@@ -15,7 +15,6 @@ inline constexpr uint32_t kUnspecifiedMatrix = 2;
 /// as players assume where a stream doesn't signal it.
 uint32_t MatrixOfRgb(uint32_t wanted, uint32_t width, uint32_t height);
 
-/// The conversion from RGB for a matrix that `MatrixOfRgb` has returned.
 ColorConversion ConversionOfRgb(uint32_t matrix, bool hasFullRange);
 
 /// How RGB is converted to a stream's YUV pictures.

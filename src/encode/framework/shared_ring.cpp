@@ -13,8 +13,7 @@ std::span<std::byte> ReadRing(std::span<std::byte> ring, size_t offset, size_t b
     return joined;
 }
 
-/// How many entries the engine has ever written, from its index `place`, which starts again at the ring's
-/// end.
+/// How many entries the engine has ever written, from its index `place`, which wraps at the ring's end.
 uint64_t CountWritten(const std::atomic<uint64_t>& taken, std::atomic_ref<uint32_t> place, uint64_t length) {
     for (;;) {
         const uint64_t before = taken;

@@ -130,7 +130,6 @@ Status AnalysisSession::Run() {
     return undo.Judge(Send(std::span(used).first(output ? 3 : 2)));
 }
 
-/// Begins the packets of a task.
 void AnalysisSession::BeginTask() {
     packets_.Begin({.sessionBuffer = sessionBuffer_->MainPlane(), .task = 1, .isSubmission = false});
     packets_.Write(Packet::OutputRing, packet::OutputRing{.bytes = outputBytes_},

@@ -709,8 +709,7 @@ void EncodeSession::WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces
         writesBuffer ? UseSurface(task, Packet::WrittenBuffer, properties.writtenBuffer) : nullptr);
 }
 
-/// Reads all tuning properties once. That registers them, so that the tuning is sent when one of them
-/// changes.
+/// Reads all tuning properties once. That registers them, so that the tuning is sent when one changes.
 void EncodeSession::WatchTuning() {
     PacketBuilder unused(dialect_);
     WriteTuning(unused, PropertyReader(Properties(), ConfigPart::Tuning));

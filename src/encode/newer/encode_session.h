@@ -24,9 +24,8 @@
 
 namespace mmd {
 
-/// A session that encodes a stream, picture by picture. This class runs the engine and handles what gets
-/// lost; a derived class for each codec and interface reads the properties, decides about the pictures and
-/// writes their packets.
+/// A session that encodes a stream, picture by picture. This class runs the engine and handles losses; a
+/// derived class for each codec and interface reads properties, decides about pictures and writes packets.
 ///
 /// The application calls `Start`, then `Encode` for each picture and `Poll` for the output, and `Stop`. Each
 /// picture is an `EncodeTask` in an `EncodeTaskQueue`.
@@ -77,7 +76,6 @@ public:
             return all;
         }
     };
-    /// The engine that a session runs on.
     struct EngineInstance {
         PacketEngine packets;  ///< the form of its packets
         EngineKind kind;
@@ -120,7 +118,6 @@ protected:
     /// How many pictures a surface of the application holds: 2 if each picture is a field. The surface then
     /// has twice the height that the properties say.
     virtual uint32_t PicturesPerSurface() const { return 1; }
-    /// The sizes of the rings for output and reports.
     virtual EncodeRings::Sizes RingSizes() const = 0;
     /// Begins a stream: keeps properties that are fixed from now on, and creates the references' memory.
     virtual Status BeginStream() = 0;
@@ -157,8 +154,7 @@ protected:
     /// The sizes of the rings for coded pictures of up to `pictureBytes`, as the settings say.
     EncodeRings::Sizes RingSizesFor(uint64_t pictureBytes, uint32_t recordsPerPicture) const;
     const EncodeRings::Sizes& Rings() const;
-    /// The VUI for the stream: what the application has set, completed with the frame rate and, for RGB
-    /// input, with the colours of its conversion.
+    /// The application's VUI, completed with the frame rate and, for RGB input, the conversion's colours.
     VideoUsability UsabilityOfStream() const;
 
 private:

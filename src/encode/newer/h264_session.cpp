@@ -60,7 +60,6 @@ FrameSize H264Session::SizeOfFrames() const {
     return size;
 }
 
-/// The parameter sets for the present properties.
 H264ParameterSets H264Session::Sets() const {
     const SessionProperties& values = Properties();
     const FrameSize size = SizeOfFrames();

@@ -61,7 +61,6 @@ uint32_t HevcSession::OrderBits() const {
     return Value(ids_.refreshMode) == 0 && Value(ids_.longTermSlots) == 0 ? kUsualBits : kMostBits;
 }
 
-/// The parameter sets for the present properties.
 HevcParameterSets HevcSession::Sets() const {
     const FrameSize size = SizeOfFrames();
     const auto offset = [this](uint8_t id) { return static_cast<int32_t>(Value(id)); };
@@ -184,8 +183,7 @@ HevcReferences::Request HevcSession::Request() const {
     return request;
 }
 
-/// Puts a NAL unit in front of the picture. With the decode engine, the library puts it in front of the
-/// output.
+/// Puts a NAL unit in front of the picture. With the decode engine, the library puts it before the output.
 void HevcSession::WriteUnit(EncodeTask& task, HeaderUnit kind, const NalUnit& unit) const {
     if (Dialect().IsDecodeEngine()) {
         task.AddHeader(unit.Bytes());

@@ -58,7 +58,6 @@ Status SimpleEncoder::Open() {
     return device_.GetContext(EngineKind::SimpleEncode) ? stream_.Open(kRequest) : Status::Failed;
 }
 
-/// Appends a packet and returns its payload.
 std::span<uint32_t> SimpleEncoder::Append(PacketType type) { return packets_.Add(type, kPayloadWords); }
 
 /// Begins the packets of a new task with the session's.

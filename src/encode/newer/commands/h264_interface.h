@@ -4,7 +4,6 @@
 
 namespace mmd {
 
-/// The description of `EncoderInterface::H264` for a `CodecHandler`.
 extern const CodecHandler::Interface kH264Interface;
 
 }  // namespace mmd

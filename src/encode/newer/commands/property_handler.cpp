@@ -103,7 +103,6 @@ ClientStatus PropertyHandler::SetState(Client& client, uint32_t state) {
     return ClientStatus::Ok;
 }
 
-/// Executes a command about a property.
 ClientStatus PropertyHandler::RunOnProperty(PropertyCommand number, Client& client, ClientRecord command,
                                             std::span<VideoSurface* const> surfaces) {
     SessionProperties& properties = client.Session().Properties();

@@ -52,7 +52,6 @@ bool EncodeTask::MayDispatch(std::span<const std::unique_ptr<EncodeTask>> inFlig
     return bytes <= context_.rings.OutputBytes() && records < context_.rings.GetSizes().records;
 }
 
-/// Whether the engine's last report about the task is here.
 bool EncodeTask::IsComplete() const { return !records_.empty() && records_.back().Piece().isLast == 1; }
 
 /// Whether the engine is idle without a report about the task: hosts can drop commands silently.

@@ -19,7 +19,6 @@ struct EngineMemory {
 /// Size of the buffer in which an engine keeps its state between the tasks of a session.
 inline constexpr uint32_t kSessionBufferBytes = 0x20000;
 
-/// Creates a buffer of at least `bytes`.
 Status CreateEngineBuffer(GpuDevice& device, OwnedSurface& buffer, uint64_t bytes,
                           const SurfaceRequest& request);
 

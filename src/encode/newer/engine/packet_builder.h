@@ -60,7 +60,6 @@ public:
     void DisablePacket(Packet packet);
     /// Writes a NAL unit that the engine puts in front of the picture.
     void WriteHeaderUnit(HeaderUnit unit, std::span<const std::byte> bytes);
-    /// Writes the template from which the engine makes the slice headers.
     void WriteSliceHeader(const SliceTemplate& header);
 
     /// Notes that the engine can't do what the task asks for.

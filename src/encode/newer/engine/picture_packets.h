@@ -37,7 +37,6 @@ struct FrameSize {
     }
     uint32_t Pitch() const { return static_cast<uint32_t>(AlignUp(width, kPitchStep)); }
 };
-/// Writes the size, in the form that the engine wants.
 void WriteFrameSize(PacketBuilder& packets, const FrameSize& size);
 
 /// Whether the engine can read input pictures of that format, once it was told which format it gets.

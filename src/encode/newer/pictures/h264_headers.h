@@ -51,7 +51,6 @@ struct H264SliceHeader {
 
 NalUnit WriteH264SequenceSet(const H264ParameterSets& sets);
 NalUnit WriteH264PictureSet(const H264ParameterSets& sets);
-/// Writes an access unit delimiter.
 NalUnit WriteH264Delimiter(bool isIntra);
 /// Writes a recovery point SEI message: players joining here have complete pictures `frames` later.
 NalUnit WriteH264RecoveryPoint(uint32_t frames);

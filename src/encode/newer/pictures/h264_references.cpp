@@ -79,8 +79,7 @@ void H264Frames::Release(int32_t& place) {
     place = kNone;
 }
 
-/// Remembers the long-term index for the next picture if this one, predicted in the second way, can't have
-/// it.
+/// Keeps the long-term index for the next picture if this one, predicted in the second way, can't have it.
 void H264Frames::KeepLongTermMark(const H264PictureRequest& request) {
     if (!request.marksLongTerm || TypeFor(request.type) != kSecondPredicted) return;
     if (request.longTermIndex < longTermFilled_) longTermTarget_ = request.longTermIndex;

@@ -45,7 +45,6 @@ struct H264PictureRequest {
 
 /// What was decided about a picture.
 struct H264Picture {
-    /// The picture that it refers to.
     struct Reference {
         int32_t place = -1;  ///< index in the engine's pool of reconstructed pictures; -1: none
         uint32_t type = 0;   ///< 0 intra, 1 and 2 predicted

@@ -101,8 +101,7 @@ uint32_t UnitTypeOf(HevcPictureType type) {
     return kTypes[static_cast<size_t>(type)];
 }
 
-/// Writes the pictures that decoders keep: a reference picture set of the SPS or an empty one, and all
-/// long-term ones.
+/// Writes which pictures decoders keep: a reference picture set (of the SPS or empty) and long-term ones.
 void WriteKeptPictures(HeaderBits& out, const HevcParameterSets& sets, const HevcSliceHeader& slice) {
     const auto setCount = static_cast<uint32_t>(HevcLayers::Of(sets.layers).sets.size());
     out.Flag(slice.referenceSet.has_value());  // short_term_ref_pic_set_sps_flag

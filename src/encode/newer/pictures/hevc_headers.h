@@ -63,7 +63,6 @@ struct HevcSliceHeader {
 NalUnit WriteHevcVideoSet(const HevcParameterSets& sets);
 NalUnit WriteHevcSequenceSet(const HevcParameterSets& sets);
 NalUnit WriteHevcPictureSet(const HevcParameterSets& sets);
-/// Writes an access unit delimiter.
 NalUnit WriteHevcDelimiter(bool isIntra, uint32_t layer);
 /// Writes the template of a picture's slice headers. False if it is longer than engines accept.
 bool WriteHevcSliceHeader(const HevcParameterSets& sets, const HevcSliceHeader& slice, SliceTemplate& out);

@@ -2,8 +2,7 @@
 
 #include <algorithm>
 
-// A wave is one cycle of intra refresh: several pictures, in each of which other block columns are
-// intra-coded, until all have been.
+// A wave is one cycle of intra refresh: each picture intra-codes other block columns, until all have been.
 
 namespace mmd {
 namespace {

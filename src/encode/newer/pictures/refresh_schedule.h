@@ -46,7 +46,6 @@ public:
     /// If a wave begins with this picture, which has to be of the lowest layer, and is completed before the
     /// next refresh: how many pictures of that layer it takes.
     std::optional<uint32_t> BeginningIntraRefresh() const;
-    /// Which columns of the picture are intra-coded.
     Columns NextColumns(bool isInFirstLayer);
     /// Takes the picture into account. `startedRefresh`: what `IsDue` returned.
     void Advance(uint32_t number, bool startedRefresh, bool wasIdr, bool wasInFirstLayer);

@@ -4,7 +4,6 @@
 
 namespace mmd {
 
-/// The properties of an `AnalysisSession`.
 struct AnalysisProperty : EncodeAnalysisProperty {
     static const SessionProperties::Description kDescription;
 };

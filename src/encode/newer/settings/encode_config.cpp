@@ -68,8 +68,7 @@ std::optional<EngineKind> EncodeConfig::EngineOf(uint32_t instance) const {
     return EngineBehind(first, instance);
 }
 
-/// Bytes to reserve in the output buffer for a picture that takes `pictureBytes` at most, or its share if
-/// that is less.
+/// Bytes to reserve for a picture that takes `pictureBytes` at most: no more than its share of the output.
 uint32_t EncodeConfig::MaxPictureBytes(uint64_t pictureBytes) const {
     constexpr uint64_t kMostOutput = 0x4000000,
                        kStep = 256;  // the largest output buffer, and the alignment of pictures in it

@@ -11,7 +11,6 @@ namespace mmd {
 struct H264Property : EncodeH264Property {
     /// `isLastInstance`: for the last of three encode engines, which may be limited in pre-encoding.
     static SessionProperties::Description Describe(const EncodeConfig& config, bool isLastInstance);
-    /// Removes the choices that the GPU doesn't have.
     static void Limit(SessionProperties& session, const EncodeConfig& config);
 };
 

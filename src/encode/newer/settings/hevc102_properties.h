@@ -10,7 +10,6 @@ namespace mmd {
 /// The properties of an HEVC session on the newer encode engines (`EncoderInterface::Hevc`, number 102).
 struct Hevc102Property : EncodeHevcProperty {
     static const SessionProperties::Description kDescription;
-    /// Removes the choices that the GPU doesn't have, and adds those of large pictures.
     static void Limit(SessionProperties& session, const EncodeConfig& config);
 };
 

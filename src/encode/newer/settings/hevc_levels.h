@@ -31,7 +31,6 @@ inline constexpr HevcLevelLimits kHevcLevels[] = {
     {186, 35'651'584, 4'278'190'080, 240'000, 800'000},
 };
 
-/// What a stream needs of its level.
 struct HevcLevelNeeds {
     uint32_t width = 0, height = 0;  ///< of coded pictures, in samples
     uint32_t dpbPictures = 1;        ///< pictures in the DPB, the current one included

@@ -15,7 +15,6 @@
 
 namespace mmd {
 
-/// When a property may be set.
 enum class Settable : uint8_t { Always, WhileIdle, Never };
 
 /// A property that applications can set: its type, and what it may hold. That is one of `choices` if there
@@ -93,7 +92,6 @@ public:
     void LimitChoices(uint8_t id, uint8_t count);
     void LimitRange(uint8_t id, int64_t minimum, int64_t maximum);
     void SetInitial(uint8_t id, int64_t value);
-    /// Makes `value` the only one.
     void Fix(uint8_t id, int64_t value);
 
     // For applications. Without such a property in the selected layer, the answer is `Unknown`.
@@ -117,8 +115,7 @@ public:
 
     SentConfig& Sent() { return sent_; }
     /// Calls `write` if the part is due, that is, if the engine lacks it or one of its properties has
-    /// changed. `write` must read these properties through its `PropertyReader`, or their changes aren't
-    /// noticed.
+    /// changed. `write` must read these through its `PropertyReader`, or their changes aren't noticed.
     template <std::invocable<const PropertyReader&> Write>
     void WriteIfDue(uint32_t part, Write write);
 

@@ -16,8 +16,7 @@ struct TuningProperties {
     uint8_t option, flagA, flagB, flagC, depth;
     uint8_t outputOption, outputFlagA, outputFlagC;
     std::optional<uint8_t> hasTenBits{};  ///< of the stream; H.264 has no such property
-    /// Returns the number of the table that the engine needs for this conversion: 0 for none, empty if it
-    /// can't do it.
+    /// The number of the engine's table for this conversion. 0 if it needs none, empty if it can't convert.
     std::optional<uint32_t> (*choose)(const SessionProperties&, const TuningProperties&) = nullptr;
 
     /// From `P`, the list of an interface's property numbers.
