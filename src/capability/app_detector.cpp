@@ -32,9 +32,8 @@ void PutText(std::span<char16_t> field, std::u16string_view text) {
     std::ranges::copy(text.substr(0, field.size() - 1), field.begin());
 }
 
-/// Reads a profile in the driver's format: a header with the number of values, then each value's name, size
-/// and data, padded to 8 bytes. The first value has to be the switch for the whole profile, "MstrEnbl";
-/// otherwise, this isn't a profile and the result is empty.
+/// Reads a profile in the driver's format: the number of values, then each one's name, size and data, padded
+/// to 8 bytes. Empty if the first isn't the switch for the whole profile, "MstrEnbl".
 std::optional<VideoProfile> Parse(std::span<const std::byte> profile) {
     VideoProfileHeader header;
     if (!ReadRecord(profile, header)) return {};

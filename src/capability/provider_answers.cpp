@@ -9,8 +9,7 @@ namespace mmd {
 
 bool ProviderAnswers::IsWanted() { return ProcessState::Get()->capabilityProvider.IsActive(); }
 
-/// Returns the modes that the provider wants instead of `value`. A provider with a table only answers for
-/// modes that run, and not during a trial.
+/// The modes that the provider wants. One with a table only answers for running modes, and not in trials.
 uint32_t ProviderAnswers::Ask(uint32_t providerId, uint32_t value, bool mayRun, bool isOverridden) const {
     if (!IsWanted()) return value;
     uint32_t answer = MapFeatureValueToProvider(providerId, value);

@@ -206,8 +206,7 @@ std::optional<bool> QualityManager::IsUnderlayPossible(GpuDevice& device) {
 Status QualityManager::OnAvailableModesChanged(GpuDevice& device) {
     Publish();  // the report queries the modes
     const Status status = adapter_->Panel().ReportCapabilities(device);
-    // If the driver refuses the report, it is repeated with the next picture, but only once: after another
-    // refusal it waits for the next decision.
+    // If the driver refuses the report, repeat it once, with the next picture; then wait for a decision.
     const bool isRefused = status != Status::Ok;
     if (isRefused && !isPanelRefused_) MarkFailed(Event::Clocks);
     isPanelRefused_ = isRefused;

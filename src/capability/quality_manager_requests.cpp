@@ -330,8 +330,7 @@ void QualityManager::RefreshModel(GpuDevice& device) {
     });
 }
 
-/// Updates whether the device's pictures may be shown on an underlay plane, and the clocks for that. There
-/// may be no blits to request them.
+/// Updates whether pictures may be shown on an underlay plane, and its clocks: there may be no blits.
 void QualityManager::PostStreamState(GpuDevice& device, CapabilityEngine& engine) {
     enum State : uint32_t { kForUnderlay = 1, kNotForUnderlay = 2 };
     if (!adapter_->Info().IsUnderlaySupported(device)) return;

@@ -18,8 +18,7 @@ SystemInfo::Chip SystemInfo::GetChip() const {
             tweaks.GetUInt("CM_Tweak_DeviceId", info.GetDeviceIdLow())};
 }
 
-/// The group of GPUs with the same rules for video quality. It comes from a tweak, a setting or the GPU's
-/// identifiers, in this order.
+/// The group of GPUs with the same rules for video quality: by a tweak, else a setting, else the GPU's ids.
 uint32_t SystemInfo::GetCapabilityClass() const {
     auto number = OverrideOf(adapter_.GetSettings(), Setting::CapabilityClass);
     if (!number) {

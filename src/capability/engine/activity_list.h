@@ -39,8 +39,7 @@ public:
 
     /// Called for each decoded picture. Returns true if the stream was idle.
     bool Touch(uint32_t handle);
-    /// Removes the device's streams, and waits until no `onChange` uses the device. The caller must not hold
-    /// a lock that `onChange` takes.
+    /// Removes the device's streams, and waits for `onChange`: the caller must not hold a lock that it takes.
     void Forget(GpuDevice& device);
 
     size_t Count() const;

@@ -248,8 +248,7 @@ uint32_t BandwidthEngine::SourceRateOf(GpuDevice& device) const {
     return shown_.inputs.isInterlaced ? 60 : CadenceRateOf(device);
 }
 
-/// Describes the main stream to the model. If the newest decode stream has ten bits or scaled output, that
-/// counts for the main stream, too.
+/// Describes the main stream. Ten bits or scaled output of the newest decode stream count for it, too.
 void BandwidthEngine::FillSource(GpuDevice& device) {
     const DecisionInputs& shown = shown_.inputs;
     inputs_.multipleStream = 0;
@@ -300,8 +299,7 @@ void BandwidthEngine::StoreNeededClocks(const BandwidthTotals& totals) {
     if (needed_.engine != 0 && needed_.memory != 0) needed_ = RaiseForDecoding(needed_);
 }
 
-/// Requests the needed clocks from the driver, if there are video processors (`holders_`). The newest GPUs
-/// adapt their clocks automatically.
+/// Requests clocks if there are video processors (`holders_`). The newest GPUs adapt theirs automatically.
 void BandwidthEngine::RequestClocks(GpuDevice& device) {
     const uint32_t family = adapter_.Info().GetFamilyId();
     const uint32_t revision = adapter_.Info().GetRevisionId();

@@ -33,7 +33,7 @@ bool ClockRequests::RemoveContext(uint32_t handle) {
     return true;
 }
 
-/// Whether the driver takes requests for a device, not for each context. The setting's name says the opposite.
+/// Whether the driver takes requests for devices, not for contexts. The setting's name says the opposite.
 bool ClockRequests::AsksForDevice() const {
     constexpr uint32_t kFirstFamily = 120;
     return adapter_.GetSettings().IsOn(Setting::Cm_EnableContextBasedPowerManagement) &&

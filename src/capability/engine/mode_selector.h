@@ -45,8 +45,7 @@ public:
 
     explicit ModeSelector(const Settings& settings) : settings_(settings) {}
 
-    /// Reads the use cases anew and drops those that the GPU can't run. Clocks and displays don't count, as
-    /// there may be no device yet.
+    /// Reads the use cases anew and drops those that the GPU can't run with any clocks and displays.
     void Load(const GpuFacts& gpu, const UserChoices& choices);
     /// Finds the use cases that also fit the clocks and displays of a device.
     void Apply(const GpuFacts& gpu, const UserChoices& choices);

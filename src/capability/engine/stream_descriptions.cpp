@@ -20,8 +20,7 @@ uint32_t WholePixels(float from, float to) {
     return length > 0 ? static_cast<uint32_t>(std::min(length, kMost)) : 0;
 }
 
-/// The area of the other streams in percent of the main one. Areas come from applications and may be any
-/// float, so the result is limited.
+/// The area of the other streams in percent of the main one, limited: applications may send any float.
 float DecisionInputs::Coverage() const {
     constexpr float kMost = 1e6f;
     if (!(mainArea > 0 && substreamArea > 0)) return 0;

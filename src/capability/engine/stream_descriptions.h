@@ -16,8 +16,7 @@ namespace mmd {
 /// Further streams of a blit aren't described.
 inline constexpr size_t kDescribedStreams = 16;
 
-/// The distance between two coordinates in whole pixels. They come from the host and may be any float; if
-/// they aren't numbers, the result is 0.
+/// The distance between two coordinates in whole pixels; 0 if one isn't a number, as the host may send any.
 uint32_t WholePixels(float from, float to);
 
 /// The colour format of a blit's target.

@@ -48,8 +48,7 @@ constexpr VqFeature kOffOnInternet[] = {
     BlueStretch,   StaticGamma,      MosquitoNR,    DeBlock,      LCDOverdrive,    ColorRange,
     Scaling,       CameraShake,      SuperRes,      ColorStretch, HolisticAdapt,   FalseContour};
 
-/// Leaves the best method of deinterlacing, but none better than the application wants. Pulldown removal
-/// needs a motion-adaptive one.
+/// Leaves the best deinterlacing up to the wanted one. Pulldown removal needs a motion-adaptive method.
 void LimitDeinterlacing(FeatureModes& modes, const DecisionInputs& shown) {
     modes[Deinterlace] = std::min(HighestDeinterlacing(modes[Deinterlace]), shown.deinterlaceMode);
     if (!(modes[Deinterlace] & kAdaptiveDeinterlacing)) modes[Pulldown] = 0;

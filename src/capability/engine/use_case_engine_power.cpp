@@ -88,8 +88,7 @@ EngineClocks UseCaseEngine::GetRequiredClocks() const {
     return {granted.engine * kClockUnitsPerMHz, granted.memory * kClockUnitsPerMHz};
 }
 
-/// Requests the clocks that the current modes need, or none for small videos. Returns true if the driver has
-/// granted others than before.
+/// Requests the clocks for the current modes (none for small videos). True if the granted ones change.
 bool UseCaseEngine::RequestClocks(GpuDevice& device) {
     constexpr uint64_t kSmallPicture = 426 * 248;
     if (!asksForClocks_) return false;

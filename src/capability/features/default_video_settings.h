@@ -6,8 +6,7 @@ namespace mmd {
 
 class Settings;
 
-/// Reads the user's choices for which the control panel has no row from the settings. They count until the
-/// host sends others with an event.
+/// Reads the choices without a row in the control panel from the settings. The host may send others later.
 HostVideoSettings ReadDefaultVideoSettings(const Settings& settings);
 
 }  // namespace mmd

@@ -193,8 +193,7 @@ ListedPanel::Answers DetailedPanel::MakeAnswers(const VideoProfile& profile) con
     return choices.MakeAnswers(battery_, scalesWithDetail_);
 }
 
-/// Sends the rows, and before them a mask of the available features that have no row. On newer GPUs, these
-/// also have to be supported.
+/// Sends a mask of the available features without a row (on newer GPUs also supported), then the rows.
 Status DetailedPanel::ReportCapabilities(GpuDevice& device) {
     using Report = VqCapabilities;
     struct Bit {

@@ -69,8 +69,7 @@ float ListedPanel::GetGammaStrength() const {
     return (gamma - kWeakest) / kRange;
 }
 
-/// Reads what the user has chosen in each row from the driver. It answers in any order, and perhaps with rows
-/// that this panel doesn't have.
+/// Reads the user's choice for each row from the driver, which answers in any order, also with unknown rows.
 bool ListedPanel::ReadFeatureStates(GpuDevice& device) {
     const std::scoped_lock lock(work_);
     const std::span<FeatureState> states = rows_.States();
@@ -140,8 +139,7 @@ bool ListedPanel::SendState(GpuDevice& device, VqRow row) {
                 BlockOf(std::span<const FeatureState>(&rows_.StateOf(row), 1), &VqListHeader::count));
 }
 
-/// Finds out which rows can be offered, and sends them to the driver. While the application has a profile,
-/// they are only sent if `isForced`.
+/// Finds out which rows can be offered, and sends them: with an application's profile only if `isForced`.
 Status ListedPanel::Publish(GpuDevice& device, bool isForced) {
     const std::scoped_lock lock(work_);
     if (unread_ == Unread::Due) {

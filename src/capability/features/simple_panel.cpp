@@ -144,8 +144,7 @@ SimplePanel::Mixture SimplePanel::ChosenMixture() const {
     return preset < std::size(kPresets) ? kPresets[preset] : Mixture{};
 }
 
-/// Begins with the values of the settings, replaces them by those of the user's preset if there is one, and
-/// these by the application's profile.
+/// Takes the values of the application's profile, else of the user's preset, else of the settings.
 ListedPanel::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const {
     const HostVideoSettings block = ReadDefaultVideoSettings(settings_);
     const bool isDefault = IsDefaultPreset();

@@ -308,8 +308,7 @@ private:
         return values;
     }
 
-    /// The memory for the surfaces of a mode. Classes with a value for the whole use case have it at the
-    /// output, which each use case has once.
+    /// The memory for a mode's surfaces. Classes with one value per use case have it at the output.
     double SurfaceBytes(uint32_t feature, const ValueRow& row) const {
         constexpr double kPicturesAmongSurfaces =
             0.25;  // on average, a surface has a quarter of a picture's size

@@ -121,8 +121,7 @@ void ReadPlane(const XMLElement& plane, ModelPass& pass) {
     pass.traffic.Add(MethodOf(plane, "sizeSpecMethod"), bytes * Amount(plane, "count"));
 }
 
-/// Reads how much a pass computes: the area of the rectangles that a shader draws, or the work groups of a
-/// kernel. False if there is neither.
+/// Reads how much a pass computes: a shader's rectangles or a kernel's work groups. False without either.
 bool ReadSize(const XMLElement& shader, ModelPass& pass) {
     const bool isList = shader.FirstChildElement("PCOMRectList") != nullptr;
     const XMLElement* rectangle = shader.FirstChildElement("Rectangle");

@@ -14,8 +14,7 @@ inline constexpr double kSdPixels = 720 * 576, kHdPixels = 1920 * 1088, kUhdPixe
 
 std::vector<const ShaderKind*> ShadersOf(uint32_t feature, uint32_t capabilityClass);
 
-/// The cost of running a shader or kernel for a picture with so many pixels. `isBest`: in the feature's best
-/// mode, which reads the most planes.
+/// The cost of a shader or kernel for a picture. `isBest`: in the best mode, which reads the most planes.
 ModelPass MakePass(const ShaderKind& kind, uint32_t capabilityClass, double pixels, bool isBest);
 
 /// The cost of copying the finished picture to the largest display.

@@ -41,8 +41,7 @@ const UseCaseType& TypeOf(uint32_t type) {
     return type >= 1 && type <= std::size(kUseCaseTypes) ? kUseCaseTypes[type - 1] : kUnknownType;
 }
 
-/// The part of a picture's time that features may take, as the rest of the system uses the GPU, too.
-/// Developers' settings may replace it.
+/// The part of a picture's time for features, as others use the GPU, too. Developers' settings replace it.
 double BudgetPart(const UseCasePlanner::Conditions& conditions) {
     constexpr double kUsual = 0.85, kCareful = 0.7;
     const GpuFacts& gpu = conditions.gpu;

@@ -6,8 +6,7 @@
 
 namespace mmd {
 
-// A program can describe a computer to learn which video features would run there. These convert the
-// description for a capability engine.
+// Programs describe a computer to learn which video features would run there. These convert it.
 
 GpuFacts FactsOf(const SystemDescription& system);
 UserChoices ChoicesOf(const SystemDescription& system);

@@ -19,8 +19,7 @@ namespace mmd {
 
 class AdapterInfo;
 
-/// How a submission describes each of its surfaces: as an `ExternalPicture`, or as an `ExternalResource`,
-/// which may also be a buffer.
+/// How a submission describes surfaces: as `ExternalPicture` or `ExternalResource` (which may be a buffer).
 enum class ExternalResources { Pictures, PicturesAndBuffers };
 
 /// A session on an encode engine for an application's own encoder library. The application submits commands

@@ -47,8 +47,7 @@ public:
         uint8_t width, height, inputPicture;  ///< numbers of properties, as is `sessionWord`
         std::optional<FurtherSurfaces> furtherSurfaces{};
         std::optional<uint8_t> sessionWord{};  ///< a setting that only the engine and the host know
-        /// The `ConfigPart`s that aren't sent until the application changes them: the engine's own values
-        /// hold.
+        /// The `ConfigPart`s that aren't sent until the application changes them: engines have defaults.
         uint32_t rightAtFirst = 0;
         bool codesHevc = false;
         const char* logName = nullptr;  ///< file for the engine's statistics; null: none

@@ -59,8 +59,7 @@ HevcReferences::Settings Hevc102Session::ReferenceSettings() const {
 /// Bytes that pre-encoding needs in front of the reconstructed pictures.
 uint32_t Hevc102Session::StatisticsBytes() const {
     if (!PreEncodes()) return 0;
-    // For each tree block of a picture of a quarter of the width and height, 52 values, and one for each of
-    // the picture itself. All have 32 bits.
+    // 32-bit values: 52 for each tree block at a quarter of width and height, one for each at full size.
     constexpr uint32_t kTreeBlock = 64, kValuesEach = 52;
     const FrameSize size = SizeOfFrames();
     const uint32_t quarter = DivideUp(size.width / 4, kTreeBlock) * DivideUp(size.height / 4, kTreeBlock);

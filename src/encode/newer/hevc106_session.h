@@ -5,8 +5,7 @@
 
 namespace mmd {
 
-/// A session that encodes HEVC on the decode engine, through its own interface
-/// `EncoderInterface::DecodeEngineHevc`, whose number is 106.
+/// Encodes HEVC on the decode engine, through its interface `DecodeEngineHevc`, whose number is 106.
 class Hevc106Session final : public HevcSession {
 public:
     Hevc106Session(GpuDevice& device, const EngineInstance& engine);

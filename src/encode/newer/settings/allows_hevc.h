@@ -4,8 +4,7 @@ namespace mmd {
 
 class Settings;
 
-/// Whether the settings allow HEVC on engines that both decode and encode. Any of several settings may do so,
-/// some of them for single partners.
+/// Whether any of the settings, some for single partners, allows HEVC on engines that decode and encode.
 bool AllowsHevc(const Settings& settings);
 
 }  // namespace mmd

@@ -8,9 +8,8 @@
 
 namespace mmd {
 
-/// Numbers of the properties that control the bit rate. They differ between the encoder interfaces. Those
-/// from `numerator` on have a value for each temporal layer. Only the engine knows what `percentage`,
-/// `sessionQp`, options and flags do.
+/// Numbers of the properties that control the bit rate; they differ between the interfaces. Those from
+/// `numerator` on are per temporal layer. Only engines know `percentage`, `sessionQp`, options and flags.
 struct RateProperties {
     uint8_t layers;  ///< how many temporal layers the stream has
     uint8_t method, bufferLevel;
