@@ -24,8 +24,7 @@ constexpr double kDesktopFactor = 1.01;       // overhead of memory traffic whil
 constexpr double kDesktopClockFactor = 0.75;  // clock cycles to compose a pixel of it
 constexpr uint32_t kLeastMemoryMB = 80;
 
-/// The cost of processing video at a feature level: GPU clock cycles and bytes of memory traffic, for each
-/// pixel of the source and of the display.
+/// The cost of a feature level: GPU cycles and bytes of memory traffic, per pixel of source and display.
 struct LevelCost {
     double sourceCycles;
     double displayCycles;
@@ -95,9 +94,8 @@ Needs NeedsOf(const BandwidthInputs& in, const LevelCost& cost, double decodeFac
     // The display reads a line in each horizontal period: 4 bytes per pixel, or 8 with 16-bit components.
     Needs needs;
     needs.display = ToInteger(4.0 * in.dstWidth * in.horizontalFrequencyHz) * (isDeepDesktop ? 2 : 1);
-    // Decoded pictures are 4:2:0, with 1.5 bytes per pixel. The decoder moves each one `decodeFactor + 1`
-    // times in the source's bit depth, where deep samples count 1.5 times, and once in the output's, where
-    // they take two bytes.
+    // The decoder moves each 4:2:0 picture, of 1.5 bytes per pixel, `decodeFactor + 1` times in the source's
+    // depth, where deep samples count 1.5 times, and once in the output's, where they take two bytes.
     needs.decode = ToInteger(1.5 * (fps * source * (decodeFactor + 1) * (in.srcPixelDepth > 8 ? 1.5 : 1.0) +
                                     fps * source * (in.dstPixelDepth > 8 ? 2 : 1)));
 
@@ -253,8 +251,7 @@ bool BandwidthModel::ConsidersEnhancedLevel(int level, const BandwidthInputs& in
     return (GetMaxLevel() >= level || inputs.forceLevel) && !HasBasicLevelsOnly(inputs);
 }
 
-/// Tries level 7 or 6, depending on the frame rate, then 4, 1 and 0. Level 2 only runs if the caller forces
-/// it, and then whether it fits or not.
+/// Tries level 7 or 6 (by frame rate), then 4, 1 and 0. Level 2 only runs if forced, whether it fits or not.
 BestLevel BandwidthModel::FindBestLevel(const BandwidthInputs& inputs, BandwidthTotals& totals) const {
     if (inputs.forceLevel2) {
         RunModel(2, inputs, totals);

@@ -26,8 +26,7 @@ public:
 
     bool HasFullPower() const;
     bool IsOnBattery() const;
-    /// The video quality that the user's power scheme wants: 1 saves power, 2 is balanced, 3 is full quality.
-    /// 0xFFFFFFFF if the system hasn't reported it.
+    /// The power scheme's video quality: 1 saves power, 2 balanced, 3 full. 0xFFFFFFFF: not reported.
     uint32_t PlaybackLevel() const;
     /// Whether a protected video is playing on the computer.
     bool IsProtected() const;

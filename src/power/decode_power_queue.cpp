@@ -25,8 +25,7 @@ bool MayWait(DecodePowerLevel from, DecodePowerLevel to) {
     return to == DecodePowerLevel::Low ? from != to : to < from;
 }
 
-/// The number that stands for an engine in messages to the driver: a fixed one for the first eight kinds, the
-/// host's number for the others.
+/// An engine's number in messages to the driver: fixed for the first eight kinds, the host's for the others.
 uint32_t EngineCodeOf(EngineKind engine, const GpuDevice& device) {
     constexpr std::array<uint8_t, 8> kCodes{0, 3, 4, 8, 9, 10, 9, 8};
     const auto kind = static_cast<size_t>(engine);

@@ -168,8 +168,7 @@ void EventDispatcher::Dispatch(GpuDevice& device, const Event& event) {
     }
 }
 
-/// Whether events are queued on the thread pool: the quality manager's capability engine wants that while
-/// videos play. Empty if it has no engine.
+/// Whether events are queued, as the capability engine wants while videos play. Empty if there is no engine.
 std::optional<bool> EventDispatcher::QueuesEvents() const {
     if (!adapter_.Pool() || !adapter_.GetSettings().IsOn(Setting::EnableVistaQueuedEvents)) return false;
     const std::optional<bool> queues = adapter_.Quality().QueuesHostEvents();
@@ -233,8 +232,7 @@ void EventDispatcher::RetryFailed(GpuDevice& device) {
     }
 }
 
-/// Stores the event's contents in the adapter, and updates what depends on them. If the driver refuses its
-/// part of that, `RetryFailed` repeats it later.
+/// Stores the event and updates what depends on it. What the driver refuses, `RetryFailed` repeats later.
 void EventDispatcher::Store(GpuDevice& device, const Event& event) {
     ComputerState& computer = adapter_.Computer();
     bool isDone = true;

@@ -20,8 +20,7 @@ public:
     /// Requests these clocks unless the device holds them already. If the driver refuses, the device keeps
     /// its old ones, so the next call tries again.
     Status Hold(GpuDevice& device, EngineKind engine, const ClockRequest& clocks);
-    /// Replaces the clocks of an engine: now if the device holds some, or for `Resume` if it is paused. Does
-    /// nothing for an engine without clocks.
+    /// Replaces the clocks of an engine that has some: now, or for `Resume` if the device is paused.
     Status Change(GpuDevice& device, EngineKind engine, const ClockRequest& clocks);
     /// Requests graphics clocks for the next picture of a video processor. Several processors may show videos
     /// on the device at once: it gets the highest clocks that any of them has needed in the last two seconds.

@@ -24,8 +24,7 @@ Status SendForContext(GpuDevice& device, PowerStateRequest state, uint32_t& hand
     return Status::Ok;
 }
 
-/// Whether `DecodePowerQueue` requests clocks for whole engines, so that those for single contexts are left
-/// out. The setting's name says the opposite.
+/// Whether engines get clocks (`DecodePowerQueue`), not their contexts. The setting's name says the opposite.
 bool HasEngineRequests(const GpuDevice& device) {
     return SettingsOf(device).IsOn(Setting::Cm_EnableContextBasedPowerManagement);
 }

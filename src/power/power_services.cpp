@@ -92,8 +92,7 @@ void PowerServices::Subscribe(size_t setting) {
     RefreshAll();
 }
 
-/// Stores the new value of a power setting, which the system reports in `data`, and publishes the state.
-/// Values that aren't known leave the state as it is.
+/// Stores a power setting's new value from `data`, unless it is unknown, and publishes the state.
 void PowerServices::OnPowerSetting(const Guid& setting, std::span<const std::byte> data) {
     if (data.empty()) return;
     const std::scoped_lock lock(lock_);

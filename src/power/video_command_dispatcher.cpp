@@ -1,8 +1,7 @@
 #include "mmd/video_command_records.h"
 #include "power/bandwidth_model.h"
 
-// An entry that the library exports, for hosts that ask the bandwidth model which level of video features a
-// GPU can run, without opening an adapter.
+// An exported entry, which tells hosts without an adapter which level of video features a GPU can run.
 
 using mmd::VideoCommand;
 

@@ -268,8 +268,7 @@ Status VideoLoadTracker::RequestLevel(GpuDevice& device, const Stream& stream, c
         handles_[group] = answer.handle;
         return Status::Ok;
     }
-    // Drivers expect a 2 in this field for two of the three engines that encode displays, and 0 for all
-    // others. What it means isn't known.
+    // Drivers expect 2 for two of the three engines that encode displays, and 0 for others. Why isn't known.
     const bool needsTwo =
         stream.engine == EngineKind::OldDisplayEncode || stream.engine == EngineKind::Encode11;
     const EngineClockRequest<EncoderClocks> message{.engine = DriverCodeOf(stream.engine),

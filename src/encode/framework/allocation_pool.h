@@ -28,8 +28,7 @@ private:
     OwnedSurface surface_;
 };
 
-/// Surfaces of one size and format for repeated use, such as the copies of pictures for an encoder. It isn't
-/// locked: one thread uses it at a time.
+/// Surfaces of one size and format for repeated use, such as copies of pictures. It has no lock.
 class AllocationPool {
 public:
     struct Kind {

@@ -43,9 +43,8 @@ public:
     /// Sets the host's busy hint for the engine, which goes along with the next submission.
     void SetBusy(bool busy);
 
-    /// Has the engine signal a fence after all work submitted so far, and sets `value` to the fence's value.
-    /// If the host refuses, `value` stays as it was, as a wait for the new value would never end.
-    /// `NotSupported`: the host has no fences.
+    /// Has the engine signal a fence after all work submitted so far, and sets `value` to the fence's value,
+    /// unless the host refuses: a wait for it would never end. `NotSupported`: the host has no fences.
     Status SignalFence(uint32_t& value);
     /// Blocks until the engine has signalled `value`. Any thread may wait.
     Status WaitForFence(uint32_t value);

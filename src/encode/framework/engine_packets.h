@@ -9,8 +9,7 @@
 
 namespace mmd {
 
-/// Collects packets for an encode engine, and the GPU addresses in them. A packet is its size in bytes, its
-/// type and a payload, in 32-bit words.
+/// Collects packets (size in bytes, type, payload; in 32-bit words) for an engine, and their GPU addresses.
 class EnginePackets {
 public:
     void Clear();

@@ -10,8 +10,7 @@ namespace mmd {
 
 // Ring buffers that an engine writes and the library reads.
 
-/// Reads `bytes` from `offset` of `ring` on. If they wrap around the ring's end, the result is a copy in
-/// `joined`. `bytes` is at most the ring's size.
+/// Reads `bytes`, at most the ring's size, from `offset` on: as a copy in `joined` if they wrap around.
 std::span<std::byte> ReadRing(std::span<std::byte> ring, size_t offset, size_t bytes,
                               std::vector<std::byte>& joined);
 

@@ -582,8 +582,7 @@ EncodeSession::Fate EncodeSession::FateOf(TaskProgress progress, const EncodeOut
     // Rate control may skip pictures, but not random access points: one without data is lost.
     const bool isLost = progress == TaskProgress::Failed || (output.isSkipped && output.picture.isEntry);
     if (!isLost) return Fate::Good;
-    // If the engine doesn't report about the session's start, a lost first picture means that it was lost. So
-    // does a second lost picture in a row.
+    // A lost first picture means a lost start if the engine doesn't report starts. So do two lost in a row.
     const bool isStartMissing = run_->startTask == 0 && run_->startState != StartState::Confirmed;
     return isStartMissing || run_->startState == StartState::Doubted ? Fate::SessionLost : Fate::Lost;
 }

@@ -107,8 +107,7 @@ public:
     VideoUsability& Usability() { return usability_; }
     /// Chooses between speed and quality: 0 fast, 5 medium, 10 good.
     virtual ClientStatus SetPreset(uint32_t level);
-    /// Sets HDR metadata. `kind`: a `PropertyDisplayMetadata::Kind`. `onlyAtEntries`: only random access
-    /// points have it, not each picture.
+    /// Sets HDR metadata (`PropertyDisplayMetadata::Kind`). `onlyAtEntries`: only for random access points.
     virtual ClientStatus SetDisplayMetadata(uint32_t kind, ClientRecord values, bool onlyAtEntries);
 
 protected:

@@ -14,8 +14,7 @@ namespace {
 /// The third encode engine, which has limits and memory of its own.
 constexpr uint32_t kLastInstance = 2;
 
-/// log2_max_pic_order_cnt_lsb_minus4, by the number of B pictures between others: the more pictures are
-/// reordered, the larger the range of the POC.
+/// log2_max_pic_order_cnt_lsb_minus4, by the number of B pictures in a row: more reordering, larger POCs.
 uint32_t OrderRangeFor(uint32_t reordered) {
     constexpr uint32_t kLeastBits = 4, kMostBits = 16;
     if (reordered == 0) return 1;

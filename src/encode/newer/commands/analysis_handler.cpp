@@ -15,8 +15,7 @@ constexpr auto kAnalysisCommands = [] {
 }();
 constexpr uint32_t kAnalysisVersion = 0x10002;  // 1.2
 
-/// The engine to analyse with. Settings may claim several generations at once. Encoders then choose B, if it
-/// is among them, but that can't analyse.
+/// The engine to analyse with. Not B, which encoders prefer if settings claim several: it can't analyse.
 std::optional<EncodeSession::EngineInstance> FindAnalysisEngine(GpuDevice& device) {
     std::optional<EncodeSession::EngineInstance> engine = EncodeSession::FindEngine(device, 0);
     const auto& config = device.Get<EncodeConfig>();

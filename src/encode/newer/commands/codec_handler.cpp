@@ -9,8 +9,7 @@
 namespace mmd {
 namespace {
 
-/// Sets a part of the VUI, or removes it if there are no values. Refuses values that the standards don't
-/// define, as some players would show nothing.
+/// Sets or removes a part of the VUI. Refuses undefined values, as some players would show nothing.
 template <typename T>
 ClientStatus SetUsabilityPart(std::optional<T>& part, ClientRecord values, size_t bytes = sizeof(T)) {
     std::optional<T> wanted;

@@ -44,8 +44,7 @@ public:
         packet::Address Record::*field;
         const HwSurface* plane;
     };
-    /// Appends a packet. If the engine's packet is shorter than `record`, the rest is left out; if the engine
-    /// has no such packet, nothing is written.
+    /// Appends a packet: only what the engine's version has of `record`, nothing if it has no such packet.
     template <class Record>
     void Write(Packet packet, const Record& record,
                std::initializer_list<Place<std::type_identity_t<Record>>> places = {}) {
@@ -55,8 +54,7 @@ public:
     }
     void Write(Packet packet) { WriteWords(packet, {}); }
 
-    /// Clears the contents of a packet that is written already, for an optional surface that no longer
-    /// exists: for the engine there is none then.
+    /// Clears the contents of a written packet for an optional surface that no longer exists.
     void DisablePacket(Packet packet);
     /// Writes a NAL unit that the engine puts in front of the picture.
     void WriteHeaderUnit(HeaderUnit unit, std::span<const std::byte> bytes);

@@ -35,8 +35,7 @@ struct H264SliceHeader {
     uint32_t frameNumber = 0;  ///< frame_num
     uint32_t idrId = 0;        ///< idr_pic_id
     uint32_t orderCount = 0;   ///< the POC
-    /// The picture that it refers to, unless that is the frame just before: a long-term index, or the
-    /// difference between the frame numbers, minus 1.
+    /// The reference, unless it is the frame before: a long-term index, or the frame numbers' difference - 1.
     std::optional<uint32_t> longTermReference{};
     uint32_t shortTermReference = 0;
     /// A short-term reference that decoders drop: the difference between the frame numbers, minus 1.

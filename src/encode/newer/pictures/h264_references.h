@@ -22,8 +22,7 @@ struct H264ReferenceSettings {
 
 /// What the application's properties ask of one picture.
 struct H264PictureRequest {
-    /// Values of `EncodePictureType`. The engine can predict pictures in two ways, of which the second kind
-    /// is one; values 4 and 5 both choose it.
+    /// Values of `EncodePictureType`. The engine predicts in two ways; 4 and 5 both choose the second one.
     enum Type : uint32_t {
         kAny = 0,
         kIdr = 1,

@@ -33,8 +33,7 @@ void HevcReferences::ReleaseLongTerm(uint32_t keptMask) {
     }
 }
 
-/// The kind for a `Request::Type`, unless the picture becomes a random access point. Through interface 106,
-/// the engine has only one way of prediction.
+/// The kind for a `Request::Type`, except at random access points. Interface 106 has one way of prediction.
 uint32_t HevcReferences::KindFor(uint32_t request) const {
     switch (request) {
         case Request::kIdr:
@@ -138,8 +137,7 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
     return Status::Ok;
 }
 
-/// Makes the picture the anchor of a new pattern, and frees all references: later pictures need none of them.
-/// The POC continues after a CRA picture.
+/// Makes the picture the anchor of a new pattern, and frees all references. The POC continues after a CRA.
 void HevcReferences::BeginPattern(bool isIdr) {
     ReleaseLongTerm(0);
     ReleasePattern();
@@ -208,8 +206,7 @@ uint32_t HevcReferences::FreeSlot() const {
     return static_cast<uint32_t>(free - state_.slots.begin());
 }
 
-/// Keeps the picture: as a long-term reference if one is wanted and the picture is of the lowest layer, else
-/// for its position in the pattern.
+/// Keeps the picture: as a long-term reference if wanted and of the lowest layer, else for its position.
 void HevcReferences::Keep(Picture& picture) {
     const auto slot = static_cast<int8_t>(picture.slot);
     if (!state_.keepAs || picture.layer != 0) {

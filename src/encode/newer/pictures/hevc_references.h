@@ -21,8 +21,7 @@ public:
     static constexpr uint32_t kMostSlots = kMostLongTerm + 4;
 
     struct Settings {
-        /// For the decode engine's own interface (`DecodeEngineHevc`, number 106), which keeps fewer
-        /// references and has only one way of prediction.
+        /// For `DecodeEngineHevc` (interface 106): fewer references, and only one way of prediction.
         bool isInterface106 = false;
         uint32_t layers = 1, activeLayers = 1;
         uint32_t longTermSlots = 0;

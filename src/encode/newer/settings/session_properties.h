@@ -59,8 +59,7 @@ constexpr Property PerLayer(Property property) {
 class SessionProperties;
 class PropertyReader;
 
-/// How the values of other properties limit the property `id`, beyond its own bounds. A property with bounds
-/// has `bounds`, one with choices `allows`.
+/// How other properties limit the property `id`, beyond its own bounds: by `bounds`, or `allows` for choices.
 struct PropertyRule {
     uint8_t id;
     /// Narrows the bounds that are passed in. False: no value is allowed at present.

@@ -39,8 +39,7 @@ struct TuningProperties {
 std::optional<uint32_t> ChooseH264Table(const SessionProperties& session, const TuningProperties& properties);
 std::optional<uint32_t> ChooseHevcTable(const SessionProperties& session, const TuningProperties& properties);
 
-/// Tells an encode engine which format its input pictures have, and gives it the table of values with which
-/// it converts them (`LoadDefinitionsTable`).
+/// Tells an engine the format of its input, and the table by which it converts that (`LoadDefinitionsTable`).
 class TuningTable {
 public:
     /// Reads the properties and loads the table. `copiesInput`: the engine gets copies of the pictures in the
