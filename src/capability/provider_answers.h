@@ -17,9 +17,8 @@ public:
     /// Whether a provider is registered.
     static bool IsWanted();
 
-    /// Returns the modes that the provider wants instead of `value`. `providerId` is its number for the
-    /// feature. `mayRun`: the modes are those that may run, not those that do. `isOverridden`: a trial runs
-    /// other modes than the engine chose.
+    /// Returns the modes that the provider wants instead of `value`. `providerId`: its number for the
+    /// feature. `mayRun`: not the running modes, but those that may run. `isOverridden`: a trial runs others.
     uint32_t Ask(uint32_t providerId, uint32_t value, bool mayRun, bool isOverridden) const;
     /// Shows a provider with a table which modes run now, on this device and video processor.
     void Tell(const FeatureModes& running, uint32_t device, uint32_t processor);

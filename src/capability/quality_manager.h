@@ -50,9 +50,8 @@ public:
     /// Keeps the modes of this thread's blit constant while it exists.
     class ScopedModes;
 
-    /// A feature's modes as a bit mask: those that run now, those that may run with the present power and
-    /// displays, and all that the GPU supports. A program that is registered as a capability provider may
-    /// change the answer. 0 without an engine.
+    /// A feature's modes as a bit mask: those that run, those that may run with the present power and
+    /// displays, and all that the GPU supports. A capability provider may change them. 0 without an engine.
     uint32_t QueryCurrent(VqFeature feature) const { return Query(feature, Current(), false); }
     uint32_t QueryAvailable(VqFeature feature) const { return Query(feature, available_, true); }
     uint32_t QuerySupported(VqFeature feature) const { return Query(feature, supported_, true); }
@@ -133,9 +132,8 @@ public:
     void PauseQueue();
     void ResumeQueue();
 
-    /// Calls `request` with the engine while no other thread uses it, publishes the engine's decisions, and
-    /// returns the request's status if it has one. Without an engine, does nothing and returns `Ok`. The
-    /// request must not wait for other threads.
+    /// Calls `request`, which must not wait for other threads, with the engine locked, and publishes the
+    /// engine's decisions. Returns the request's status if it has one; `Ok` without an engine.
     template <typename Request>
     Status WithEngine(Request request) {
         const std::scoped_lock lock(lock_);

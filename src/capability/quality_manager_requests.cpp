@@ -127,9 +127,8 @@ void QualityManager::OnRegistryNotification(RegistryNotice& notice) {
     });
 }
 
-/// Counts a device that gets a decoder. The engine counts it even if it gets no clocks. A caller that gets
-/// the failure returned won't close the device, so that is done here. With a worker thread, the caller gets
-/// `Ok` and closes it later.
+/// Counts a device that gets a decoder, even if it gets no clocks. Callers that get a failure won't close the
+/// device, so that is done here. With a worker thread, they get `Ok` and close it later.
 Status QualityManager::OpenDevice(GpuDevice& device, bool aboveSd) {
     const Status status = Execute(device, Waiting::Yes, [this, &device, aboveSd] {
         return WithEnabledEngine(

@@ -12,9 +12,8 @@ namespace mmd {
 class AdapterCore;
 
 /// Receives events about the computer: power, displays, protected videos, heat, and the user's choices in the
-/// control panel. They come from the host (`Post`) or from the `PowerServices` (`OnRegistryNotification`).
-/// First, an event's contents are stored in the adapter. Then the `QualityManager` decides anew which video
-/// features run: at once, or later on the thread pool.
+/// control panel, from the host (`Post`) or the `PowerServices` (`OnRegistryNotification`). It stores them in
+/// the adapter, and the `QualityManager` decides anew what runs: at once, or on the thread pool.
 class EventDispatcher : public TrackedObject {
 public:
     // Entries that the host calls.

@@ -7,9 +7,8 @@
 
 namespace mmd {
 
-/// Keeps track of the clocks that each device has requested from the kernel-mode driver for its videos, for
-/// each engine, and sends a request only when they change. Devices release their clocks while playback is
-/// paused, and request them again when it resumes.
+/// Keeps track of the clocks that each device has requested for its videos, for each engine, and sends only
+/// changes to the driver. Devices release their clocks while playback is paused, and request them again.
 class HeldClocks {
 public:
     /// Requests clocks for an engine from the driver, or releases them if all are 0.

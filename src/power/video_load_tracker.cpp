@@ -54,9 +54,8 @@ uint32_t DriverCodeOf(EngineKind engine) {
     }
 }
 
-/// Chooses six levels, from low to high, from however many a driver offers, from high to low: its three
-/// lowest and its three highest. If it offers fewer than six, levels from the middle fill the gaps: `half`
-/// among the low ones, `middle` among the high ones.
+/// Chooses six levels, from low to high, from a driver's, from high to low: the three lowest and the three
+/// highest. With fewer than six, middle ones fill the gaps: `half` among the low, `middle` among the high.
 std::array<Level, 6> ChooseLevels(std::span<const Level> offered) {
     std::array<Level, 6> levels{};
     const size_t count = offered.size();

@@ -26,9 +26,8 @@ enum class ReportSubject : uint8_t { Anything, Streams };
 /// There are three sets of modes: those that the GPU supports, those that are available with its present
 /// power and displays, and the current ones for the streams that are shown.
 ///
-/// The two engines are the `BandwidthEngine` for newer GPUs and the `UseCaseEngine` for older ones. An engine
-/// isn't thread-safe: its owner, the `QualityManager`, has a lock for it. Functions with a body here do
-/// nothing in the engine that doesn't override them.
+/// The engines are the `BandwidthEngine` for newer GPUs and the `UseCaseEngine` for older ones. They aren't
+/// thread-safe: the `QualityManager` locks them. Functions with a body here are optional.
 class CapabilityEngine {
 public:
     /// Is notified when the control panel can offer other features. The engine is still locked then.

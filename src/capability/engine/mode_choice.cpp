@@ -287,9 +287,8 @@ std::optional<FeatureModes> ModeSelector::Collect(const Collector& collect) cons
     return all;
 }
 
-// The next two combine use cases that are compatible with the wanted modes. `Paths::All` is for the control
-// panel, which lists everything that the user can choose. There, incompatible use cases count as well, so
-// that one choice doesn't remove others from the list.
+// The next two combine use cases that are compatible with the wanted modes. For the control panel
+// (`Paths::All`), others count as well, so that one choice doesn't remove others from its list.
 
 /// Combines the modes of all use cases for these paths.
 FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wanted,

@@ -14,9 +14,8 @@ struct BatteryRows {
     UserChoices::BatteryMode ModeIn(const VqFeatureList& rows) const;
 };
 
-/// Converts the rows of the detailed control panel, and the user's choices that have no row (`block`), to
-/// what the library asks the panel for. It has copies of both, in which the choices for a single application
-/// can replace the general ones.
+/// Converts the rows of the detailed control panel, and the user's choices without a row (`block`), to what
+/// the library asks the panel for. In its copies of both, an application's choices can replace general ones.
 class DetailedChoices {
 public:
     DetailedChoices(const Settings& settings, const VqFeatureList& rows, const HostVideoSettings& block)

@@ -69,9 +69,8 @@ private:
     bool IsDetailed() const { return rows_.First() == VqRow::SuperResolution; }
 
     AdapterCore* adapter_ = nullptr;
-    /// Whether the state of the rows has to be read again, because the driver has refused it: not with the
-    /// next `Publish`
-    /// (`Refused`), but with the one after that (`Due`).
+    /// Whether the rows' state has to be read again, as the driver has refused it: not with the next
+    /// `Publish` (`Refused`), but with the one after that (`Due`).
     enum class Unread : uint8_t { Nothing, Refused, Due } unread_ = Unread::Nothing;
     VideoProfile profile_;                 ///< of the application; empty if it has none
     mutable platform::Mutex answersLock_;  ///< guards `answers_`

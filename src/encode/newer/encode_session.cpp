@@ -33,9 +33,8 @@ AddressField AddressFieldOf(PacketEngine engine) {
 }
 
 /// Whether the engine can only read copies of the input pictures, in the stream's format. `kind`: the
-/// property `kInputKind`, which is 0 if the application's pictures have that format already. Generation B
-/// reads no other format. Generation C needs copies for kind 1 on its last instance, and on GPUs that read no
-/// other kinds.
+/// property `kInputKind`, 0 if the pictures have that format already. Generation B reads no other format.
+/// Generation C needs copies for kind 1 on its last instance, and on GPUs that read no other kinds.
 bool CopiesInput(GpuDevice& device, const EncodeSession::EngineInstance& engine, uint32_t kind) {
     constexpr uint32_t kLastInstance = 2;
     if (engine.packets == PacketEngine::GenerationB) return kind != 0;
@@ -620,9 +619,8 @@ Status EncodeSession::Recover() {
     run_->queue.ForEach([&](const EncodeTask& task) {
         hasOutputs |= task.GetKind() == EncodeTask::Kind::Picture && !task.IsBroken();
     });
-    // Wait with the new start while the queue has other pictures: a started session writes over output that
-    // the application hasn't polled yet. Such a picture may also show that the engine still knows the
-    // session, so that is only doubted until then.
+    // Wait with the new start while the queue has other pictures: a started session overwrites output that
+    // the application hasn't polled yet. Until then, such a picture may show that the engine has the session.
     if (hasOutputs) {
         run_->startState = StartState::Doubted;
         return Status::Ok;

@@ -28,9 +28,8 @@ struct FeedbackRecord {
     packet::ReportedPiece Piece() const { return As<packet::ReportedPiece>(); }
 };
 
-/// The memory through which an engine returns its results: a ring of reports, and a ring of coded data, to
-/// which the reports refer. The engine fills both; `Take` frees the oldest report. Tasks are only submitted
-/// if their results fit (`EncodeTask::MayDispatch`).
+/// The memory for an engine's results: a ring of reports, and a ring of coded data, to which they refer. The
+/// engine fills both; `Take` frees the oldest report. Tasks wait until their results fit (`MayDispatch`).
 class EncodeRings {
 public:
     struct Sizes {

@@ -16,9 +16,8 @@
 
 namespace mmd {
 
-/// Writes the packets of one task for an encode engine. The engines have the same packets with different
-/// types and sizes, which a `PacketDialect` knows, so callers write the same records for all of them. The
-/// first failure is kept, and `Finish` returns it.
+/// Writes the packets of one task for an encode engine. A `PacketDialect` knows the engines' types and sizes,
+/// so callers write the same records for all. The first failure is kept, and `Finish` returns it.
 class PacketBuilder {
 public:
     explicit PacketBuilder(const PacketDialect& dialect) : dialect_(dialect) {}

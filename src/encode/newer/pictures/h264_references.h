@@ -67,9 +67,8 @@ struct H264Picture {
     std::optional<uint32_t> recoveryFrameCount{};
 };
 
-/// Decides for each frame of an H.264 stream its type, its temporal layer and the frame that it refers to,
-/// and which frames the decoder keeps. Up to four temporal layers follow a fixed pattern; in addition, frames
-/// can be kept as long-term references.
+/// Decides for each frame of an H.264 stream its type, its temporal layer and its reference, and which frames
+/// decoders keep. Up to four layers follow a fixed pattern; frames can also be long-term references.
 class H264Frames {
 public:
     explicit H264Frames(const H264ReferenceSettings& settings, uint32_t activeLayers);
@@ -129,9 +128,8 @@ private:
     uint16_t idrId_;  ///< idr_pic_id of the next IDR picture; decoders need different ones in a row
 };
 
-/// Decides the same for a stream whose pictures are single fields. Each refers to the field of the same
-/// parity in the frame before it, or to the first field of its own frame if that is an IDR picture. There are
-/// no temporal layers and no long-term references.
+/// The same for single fields. Each refers to the field of the same parity in the frame before it, or to the
+/// first field of its own frame if that is an IDR picture. No temporal layers or long-term references.
 class H264Fields {
 public:
     static constexpr uint32_t kPlaces = 4;

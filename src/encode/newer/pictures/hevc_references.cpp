@@ -76,9 +76,8 @@ Status HevcReferences::TakeRequest(const Request& request) {
     return Status::Ok;
 }
 
-/// Chooses the picture's type: a random access point where a refresh begins, else that of its position in the
-/// pattern. With intra refresh, only the first picture and requested ones are random access points. Returns
-/// whether decoders keep the picture.
+/// Chooses the picture's type: a random access point where a refresh begins (with intra refresh, only first
+/// and requested ones), else that of its position in the pattern. Returns whether decoders keep it.
 bool HevcReferences::ChooseType(const Request& request, Picture& picture) {
     const uint32_t layer = LayerAt(state_.position);
     const bool refreshes = settings_.refresh.intraRefreshMode != 0 && !state_.schedule.IsRequested() &&

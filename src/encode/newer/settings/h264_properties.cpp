@@ -11,9 +11,8 @@ namespace mmd {
 namespace {
 
 /// Number, when it can be set, initial value, and the choices, or minimum and maximum. Applications get the
-/// choices in this order, which is why some flags have {1, 0}. `Limit` leaves only the first ones on GPUs
-/// that lack the others. What flags, options and tuning values without a telling name do, only the engine
-/// knows.
+/// choices in this order, which is why some flags have {1, 0}: `Limit` leaves only the first ones on GPUs
+/// that lack others. Only engines know what flags, options and tuning values without a telling name do.
 constexpr auto kH264Properties = [] {
     using enum H264Property::Id;
     constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle, kNever = Settable::Never;
