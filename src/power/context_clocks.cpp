@@ -18,7 +18,6 @@ namespace {
 /// The first GPU family whose drivers take clock requests for all engines.
 constexpr uint32_t kFirstFamilyWithRequests = 120;
 
-/// Which clocks are requested for an engine.
 enum class Need : uint8_t {
     Nothing,        ///< there is no request
     DriversChoice,  ///< a request without clocks, so that the driver chooses them

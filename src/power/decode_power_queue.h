@@ -55,8 +55,7 @@ public:
     /// difference. Succeeds if the driver can't be reached: the engine then runs with its current clocks.
     Status RequestDecodeClocks(GpuDevice& device, const ClockRequest& request, uint32_t mode,
                                EngineKind engine, EngineClocks* offered = nullptr);
-    /// Like `RequestDecodeClocks`, but fails if the driver can't be reached or offers other clocks, for
-    /// callers that repeat failed requests.
+    /// Like `RequestDecodeClocks`, but fails if there is no driver or it offers others: callers repeat that.
     Status RequestSystemClocks(GpuDevice& device, const ClockRequest& request, uint32_t mode,
                                EngineKind engine);
     Status SendEngineLevelRequest(GpuDevice& device, const EngineLevelLimits& limits, uint32_t mode,

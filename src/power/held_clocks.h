@@ -16,8 +16,7 @@ public:
 
     explicit HeldClocks(Request request) : request_(std::move(request)) {}
 
-    /// Requests these clocks unless the device holds them already. If the driver refuses, the device keeps
-    /// its old ones, so the next call tries again.
+    /// Requests clocks that the device doesn't hold yet. If the driver refuses, the next call tries again.
     Status Hold(GpuDevice& device, EngineKind engine, const ClockRequest& clocks);
     /// Replaces the clocks of an engine that has some: now, or for `Resume` if the device is paused.
     Status Change(GpuDevice& device, EngineKind engine, const ClockRequest& clocks);
@@ -38,7 +37,6 @@ public:
     void End(GpuDevice& device);
 
 private:
-    /// What a device holds for one engine.
     struct Holder {
         GpuDevice* device;
         EngineKind engine;

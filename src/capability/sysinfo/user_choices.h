@@ -7,7 +7,6 @@ namespace mmd {
 /// The video features that the user has turned on in the control panel. Before the user has chosen anything,
 /// they come from the settings. `FeatureStrengths` says how strongly they work.
 struct UserChoices {
-    /// The features that run on battery.
     enum class BatteryMode : uint32_t { None = 0, StabilizationOnly = 1, All = 2 };
 
     /// Features that can adapt to the picture's content.

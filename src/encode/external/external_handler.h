@@ -9,9 +9,8 @@
 
 namespace mmd {
 
-/// Executes the commands of `EncoderInterface::External`: applications that bring an encoder library of their
-/// own drive the encode engines with it. That library prepares the engine's commands; this one submits them
-/// and calls back when they are done.
+/// Executes the commands of `EncoderInterface::External`: applications drive the engines by their own encoder
+/// library, which prepares the engine's commands. This one submits them and calls back when they are done.
 class ExternalHandler final : public InterfaceHandler {
 public:
     explicit ExternalHandler(GpuDevice& device) : device_(device) {}

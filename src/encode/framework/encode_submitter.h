@@ -37,8 +37,7 @@ public:
     /// them. `isReported` returns whether the engine has reported about this work yet, if it does that.
     Status Send(std::span<uint32_t> packets, std::span<const PacketAddress> addresses,
                 std::span<VideoSurface* const> surfaces, const std::function<bool()>& isReported = {});
-    /// Whether the last submission didn't reach the engine: Direct3D 9 hosts can drop commands silently.
-    /// Always false without `isReported`.
+    /// Whether the last submission got lost, as Direct3D 9 hosts may drop it. False without `isReported`.
     bool MissesLast() const { return missesLast_; }
     /// Whether the engine has finished everything submitted here, or has lost it. Any thread may ask.
     bool IsEngineIdle() const;

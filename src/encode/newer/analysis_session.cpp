@@ -141,7 +141,6 @@ Status AnalysisSession::Send(std::span<VideoSurface* const> surfaces) {
     return submitter_.Send(packets_.Words(), packets_.Addresses(), surfaces);
 }
 
-/// Writes the parts of the configuration that are due.
 void AnalysisSession::WriteConfiguration() {
     WriteIfDue(ConfigPart::FrameSize, [this](const PropertyReader& read) { WriteStream(read); });
     WriteIfDue(ConfigPart::Tuning, [this](const PropertyReader& read) {

@@ -93,9 +93,8 @@ public:
     /// Waits for the pictures that were accepted. Their output can still be polled.
     void Stop() override;
 
-    /// Encodes the picture that the properties describe. `number` receives the task's number, which its
-    /// output has, too. After a failure everything is as before. `Busy`: too many pictures wait for the
-    /// engine, or for the application to poll.
+    /// Encodes the picture that the properties describe. `number` receives the task's number, also in its
+    /// output. Failures change nothing. `Busy`: too many pictures wait for the engine or to be polled.
     Status Encode(uint32_t& number);
     /// Gets the next piece of the stream, which is valid until the next call. `Failed`: the engine has lost a
     /// picture that was accepted, or one that it refers to.
@@ -113,8 +112,7 @@ public:
 protected:
     // What derived classes do, in the order in which it is called.
 
-    /// How many pictures a surface of the application holds: 2 if each picture is a field. The surface then
-    /// has twice the height that the properties say.
+    /// Pictures in a surface of the application: 2 fields, with twice the height of the properties, or 1.
     virtual uint32_t PicturesPerSurface() const { return 1; }
     virtual EncodeRings::Sizes RingSizes() const = 0;
     /// Begins a stream: keeps properties that are fixed from now on, and creates the references' memory.

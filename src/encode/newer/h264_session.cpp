@@ -347,7 +347,6 @@ void H264Session::WriteHeaders(EncodeTask& task) {
     WriteReferencePool(packets, Pool());
 }
 
-/// Writes the input picture and what it refers to.
 void H264Session::WritePicture(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
     WriteInputPicture(packets, *task.input,
@@ -355,8 +354,7 @@ void H264Session::WritePicture(EncodeTask& task) {
                        .outputBytes = Rings().pictureBytes,
                        .reference = picture_.reference.place,
                        .place = picture_.place});
-    // The engine's codes for fields: 0 frame, 1 top, 2 bottom; and for their layout in the surface: 1 one
-    // field below the other, 2 line by line.
+    // The engine's codes. Fields: 0 frame, 1 top, 2 bottom. Layout: 1 one below the other, 2 line by line.
     const auto field = static_cast<uint32_t>(picture_.slice.field);
     const uint32_t stacked = task.input->GetFormat() == SurfaceFormat::NV12Stacked ? 1 : 2;
     const uint32_t layout = field == 0 ? 0 : stacked;

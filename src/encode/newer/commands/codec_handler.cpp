@@ -118,7 +118,6 @@ ClientStatus CodecHandler::PollOutput(EncodeClient& client) const {
     }
 }
 
-/// Sets a part of the VUI.
 ClientStatus CodecHandler::SetUsability(EncodeClient& client, ClientRecord command) const {
     using enum PropertyUsability::Part;
     uint32_t part = command.Get(&PropertyUsability::part);

@@ -95,8 +95,7 @@ public:
     EncodeTaskQueue& operator=(const EncodeTaskQueue&) = delete;
     ~EncodeTaskQueue() { Reset(); }
 
-    /// Adds a task. If this fails, the engine won't get the task: it is back in its pool, and the session has
-    /// to undo what it has changed for it.
+    /// Adds a task. After a failure, it is in its pool again, and the session has to undo its changes for it.
     Status Submit(std::unique_ptr<Task> task) {
         Status status = task->Finish();
         if (status != Status::Ok) {
@@ -112,8 +111,7 @@ public:
         return status;
     }
 
-    /// Gets the next piece of the stream, from the oldest task first. `Waiting`: there is none yet. `Failed`:
-    /// the engine has lost the oldest task.
+    /// Gets the stream's next piece, oldest task first. `Waiting`: none yet. `Failed`: that task got lost.
     TaskProgress Poll(typename Task::Output& output) {
         Dispatch();
         while (!inFlight_.empty()) {

@@ -24,7 +24,6 @@ struct InputPitches {
     HwFormat chroma = HwFormat::None;  ///< none: the picture has one plane
 };
 
-/// The formats for the pitches of an input picture.
 InputPitches PitchesOf(SurfaceFormat format, const PacketDialect& dialect, bool isHevc) {
     constexpr InputPitches kBytes{HwFormat::R8, HwFormat::R8G8};
     // Generation B is told no format: it reads all pictures as NV12.

@@ -43,7 +43,6 @@ bool HasChromaFormat(uint32_t profile) {
 
 // In what follows, the comment after a value is the name of the syntax element.
 
-/// Writes vui_parameters().
 void WriteH264Usability(HeaderBits& out, const H264ParameterSets& sets) {
     const VideoUsability& usability = sets.usability;
     usability.WriteSignal(out);

@@ -4,8 +4,7 @@
 
 namespace mmd {
 
-/// The parts of an encode engine's configuration, a bit for each: a part is sent to the engine again when one
-/// of the properties in it has changed.
+/// The parts of an engine's configuration, as bits. Each is sent again when one of its properties changes.
 struct ConfigPart {
     enum : uint32_t {
         FrameSize = 1 << 0,

@@ -6,8 +6,7 @@
 
 namespace mmd {
 
-/// A table with which an encode engine converts input pictures to the stream's format, in GPU memory. Only
-/// the engine knows its contents.
+/// A table in GPU memory, by which an engine converts input to the stream's format. Its format is unknown.
 struct DefinitionsTable {
     OwnedSurface buffer;
     uint32_t bytes = 0;

@@ -64,12 +64,10 @@ public:
     EncodeRates(const RateProperties& properties, SessionProperties& session, bool preEncodes)
         : properties_(properties), session_(session), preEncodes_(preEncodes) {}
 
-    /// `pictures` in `seconds`.
     struct FrameRate {
         uint32_t pictures = 0, seconds = 1;
     };
-    // The frame rate and the highest bit rate of the whole stream. A layer's rates include the layers below
-    // it, so these are the maximum over all layers.
+    // The stream's frame rate and highest bit rate: the layers' maximum, as each includes those below it.
     FrameRate HighestFrameRate() const;
     uint32_t HighestBitrate() const;
 

@@ -74,7 +74,6 @@ bool SessionProperties::BoundsOf(const Property& property, bool fixed, int64_t& 
     return !rule || rule->bounds(*this, minimum, maximum);
 }
 
-/// Whether the property may have the value.
 bool SessionProperties::Fits(const Property& property, uint64_t value, bool fixed) const {
     if (property.type == PropertyType::Handle) return true;
     const int64_t number = AsNumber(property.type, value);

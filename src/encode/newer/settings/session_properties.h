@@ -64,7 +64,6 @@ struct PropertyRule {
     uint8_t id;
     /// Narrows the bounds that are passed in. False: no value is allowed at present.
     bool (*bounds)(const SessionProperties&, int64_t& minimum, int64_t& maximum) = nullptr;
-    /// Whether the choice is allowed at present.
     bool (*allows)(const SessionProperties&, uint32_t choice) = nullptr;
 };
 
