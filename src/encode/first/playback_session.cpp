@@ -18,7 +18,7 @@ PlaybackSession::~PlaybackSession() {
     engine_.reset();
 }
 
-/// Reads the size of the recorded pictures, opens the engine, and submits the first package.
+/// Reads the size of the recorded pictures, opens the engine, and submits the first package of packets.
 Status PlaybackSession::Init() {
     std::array<uint32_t, 3> recorded;  // width, height, and 1 for fields
     auto file = platform::File::Open("qorSessionInitParams.bin", platform::Mode::Read);
@@ -54,20 +54,20 @@ Status PlaybackSession::Begin() {
     const Status status = StartEngine({.width = request_.width,
                                        .height = request_.height,
                                        .field = request_.field,
-                                       .references = 16,
+                                       .references = 16,  // the most that H.264 allows
                                        .amounts = config_.full,
                                        .playback = &playback_});
     if (status != Status::Ok) return status;
     const uint32_t rows = request_.field ? request_.height / 2 : request_.height;
     constexpr uint32_t kRecordedProfile = 4;  // none of H.264's: recordings have their own headers
-    params_ = {.width = request_.width,
-               .height = request_.height,
-               .profile = kRecordedProfile,
-               .rateNumerator = request_.rateNumerator,
-               .rateDenominator = request_.rateDenominator,
-               .macroblocks = static_cast<uint32_t>(DivideUp(request_.width, 16) * DivideUp(rows, 16)),
-               .caps = &caps_};
-    values_.SetDefaults(params_);
+    context_ = {.width = request_.width,
+                .height = request_.height,
+                .profile = kRecordedProfile,
+                .rateNumerator = request_.rateNumerator,
+                .rateDenominator = request_.rateDenominator,
+                .macroblocks = static_cast<uint32_t>(DivideUp(request_.width, 16) * DivideUp(rows, 16)),
+                .caps = &caps_};
+    params_.SetDefaults(context_);
     uint32_t frameId = 0;
     return PlayPackage(frameId);
 }
@@ -84,6 +84,7 @@ Status PlaybackSession::Encode(const Picture&, uint32_t& frameId) {
     return Status::Ok;
 }
 
+/// Submits the next package. The task has what it needs of this run: an empty picture, and space for output.
 Status PlaybackSession::PlayPackage(uint32_t& frameId) {
     Task* const task = engine_->AcquireTask();
     if (!task) return Status::Busy;

@@ -6,7 +6,7 @@
 namespace mmd::first {
 
 /// A session that submits recorded packets, for debugging the engine: for each picture of the application's,
-/// the next recorded picture is encoded instead.
+/// the next recorded picture is encoded instead. The packets of a task are a package (`Playback`).
 class PlaybackSession final : public Session {
 public:
     PlaybackSession(GpuDevice& device, std::function<void()> onPicture);
@@ -20,9 +20,7 @@ public:
 
 private:
     bool Validate() const;
-    /// Starts the engine, and submits the first package.
     Status Begin();
-    /// Submits the next package of recorded packets. Returns the number of its output.
     Status PlayPackage(uint32_t& frameId);
 
     Playback playback_;

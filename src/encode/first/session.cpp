@@ -40,7 +40,7 @@ AllocationPool::Kind CopyKindFor(uint64_t width, uint64_t height, uint32_t moreF
     return copies;
 }
 
-/// The engine's number for a type.
+/// The engine's number for a type. `Automatic`, which counts as P, only stands in unused references.
 engine::PictureType EngineTypeOf(PictureType type) {
     using enum engine::PictureType;
     constexpr std::array kTypes{P, Idr, I, P, B, Disposable};
@@ -92,11 +92,11 @@ Status Session::Init() {
 }
 
 EngineKind Session::ChooseEngine() const {
-    if (request_.isWireless) return *config_.wirelessEngine;
+    if (request_.isWireless) return *config_.wirelessEngine;  // `ValidateFull` checks that there is one
     return request_.lowLatency ? EngineKind::FastFirstEncode : EngineKind::FirstEncode;
 }
 
-/// The clocks that the stream needs, as a demand of `VideoLoadTracker`.
+/// The clocks that the stream needs: a demand of `VideoLoadTracker`, 4 at most. Low latency needs lower ones.
 uint32_t Session::Demand() const {
     constexpr uint64_t kLargePicture = 1280 * 720;
     const bool isLarge = uint64_t{request_.width} * request_.height > kLargePicture;
@@ -108,8 +108,7 @@ bool Session::HasLayer(uint32_t layer, uint32_t quality) const {
     return layer <= caps_.highestLayer && quality == 0;
 }
 
-/// Checks the request, fills in what it leaves open, and sets the initial parameters. False if the engine
-/// can't encode such a stream.
+/// Checks the request, fills in what it leaves open, and sets the initial parameters. False if it is invalid.
 bool Session::Validate() {
     const auto caps = QueryModeCaps(device_, Mode());
     if (!caps) return false;
@@ -124,37 +123,38 @@ bool Session::Validate() {
     if (!request.keepsLongTerm) request.longTermCount = 0;
     if (request.profile == kH264Baseline && request.field) return false;
     if (request.keepsLongTerm && (request.field || request.longTermCount == 0)) return false;
-    uint32_t leastReferences = 2;
+    uint32_t leastReferences = 2;  // with temporal layers; for other streams, `ValidateFull` sets it
     if (!(HasLayers() ? ValidateLayers() : ValidateFull(leastReferences)) || !CheckLevel(leastReferences)) {
         return false;
     }
 
     const uint32_t rows = request.field ? request.height / 2 : request.height;
     const uint64_t macroblocks = DivideUp(request.width, 16) * DivideUp(rows, 16);
-    params_ = {.width = request.width,
-               .height = request.height,
-               .profile = request.profile,
-               .level = request.level,
-               .rateNumerator = request.rateNumerator,
-               .rateDenominator = request.rateDenominator,
-               .usage = request.usage,
-               .macroblocks = static_cast<uint32_t>(macroblocks),
-               .references = references_,
-               .mode = Mode(),
-               .isWireless = request.isWireless,
-               .lowLatency = request.lowLatency,
-               .allowsB = codesB_,
-               .keepsLongTerm = request.keepsLongTerm,
-               .wasSent = params_.wasSent,
-               .caps = &caps_};
+    context_ = {.width = request.width,
+                .height = request.height,
+                .profile = request.profile,
+                .level = request.level,
+                .rateNumerator = request.rateNumerator,
+                .rateDenominator = request.rateDenominator,
+                .usage = request.usage,
+                .macroblocks = static_cast<uint32_t>(macroblocks),
+                .references = references_,
+                .mode = Mode(),
+                .isWireless = request.isWireless,
+                .lowLatency = request.lowLatency,
+                .allowsB = codesB_,
+                .keepsLongTerm = request.keepsLongTerm,
+                .wasSent = context_.wasSent,  // also if that was for the stream before
+                .caps = &caps_};
     SetDefaults();
     return true;
 }
 
-/// The part for streams without temporal layers. Drops B pictures if the request has too few references for
-/// them. `leastReferences`: how many the stream needs.
+/// Validates streams without temporal layers. They only have B pictures if the request has enough references
+/// for these. `leastReferences` returns how many references the stream needs.
 bool Session::ValidateFull(uint32_t& leastReferences) {
     Request& request = request_;
+    // The driver's flag against display encoding also forbids sessions on two engine instances.
     if (config_.instances < 2 || config_.blocksDisplays) request.singleInstance = true;
     request.isWireless = request.isWireless && caps_.hasDisplays;
     if (request.isWireless) request.singleInstance = true;
@@ -167,14 +167,15 @@ bool Session::ValidateFull(uint32_t& leastReferences) {
     return request.references >= leastReferences;
 }
 
-/// The part for streams with temporal layers.
+/// Validates streams with temporal layers.
 bool Session::ValidateLayers() {
     request_.singleInstance = config_.instances < 2;
     const uint32_t count = request_.layers->count;
     return !request_.field && request_.layers->mode == 0 && count >= 1 && count <= caps_.highestLayer + 1;
 }
 
-/// Chooses or checks the number of references: the level limits how many pictures decoders can store.
+/// Chooses or checks the number of references. The level limits how many pictures decoders can store, and one
+/// reference at least must be a short-term one.
 bool Session::CheckLevel(uint32_t leastReferences) {
     const LevelLimits limits = LimitsOfLevel(request_.level);
     const auto frame = static_cast<uint32_t>(DivideUp(request_.width, 16) * DivideUp(request_.height, 16));
@@ -192,7 +193,7 @@ Status Session::StartEngine(const RingEngine::Session& session) {
     copies_.emplace(device_, CopyKindFor(width, height));
     protectedCopies_.emplace(device_, CopyKindFor(width, height, SurfaceRequest::kProtected));
     // Buffers for quantisers: a header, and a byte for each macroblock.
-    constexpr uint64_t kMapRow = 1024, kLeastMapRows = 17;
+    constexpr uint64_t kMapRow = 1024, kLeastMapRows = 17;  // whether fewer rows would do isn't known
     const uint64_t mapBytes = InputPicture::kMapHeader + width / 16 * (height / 16);
     AllocationPool::Kind maps =
         SurfaceKindFor(kMapRow, std::max(DivideUp(mapBytes, kMapRow), kLeastMapRows), HeapType::Dynamic);
@@ -213,6 +214,7 @@ Status Session::Build(uint16_t firstIdrId) {
                                        .field = request_.field,
                                        .references = references_,
                                        .singleInstance = request_.singleInstance,
+                                       // With a mode and the first switch, the engine needs a black picture.
                                        .keepsBlack = request_.auxiliary[0] != 0 && request_.auxiliary[1] != 0,
                                        .amounts = config_.full,
                                        .firstFrameId = nextFrameId_});
@@ -232,11 +234,11 @@ std::unique_ptr<GopManagerBase> Session::MakeGopManager(uint16_t firstIdrId) {
                                                                 .allowsB = codesB_,
                                                                 .references = references_,
                                                                 .longTermCount = request_.longTermCount,
-                                                                // The anchor needs a task, too.
+                                                                // One task is for the picture after them.
                                                                 .mostQueued = engine_->MostTasks() - 1},
                                             firstIdrId, static_cast<PictureSink&>(*this));
     }
-    auto order = std::make_unique<LayeredGopManager>(
+    auto layered = std::make_unique<LayeredGopManager>(
         LayeredGopManager::Session{.width = request_.width,
                                    .height = request_.height,
                                    .pitch = pitch,
@@ -244,12 +246,12 @@ std::unique_ptr<GopManagerBase> Session::MakeGopManager(uint16_t firstIdrId) {
                                    .references = references_,
                                    .longTermCount = request_.longTermCount},
         firstIdrId, static_cast<PictureSink&>(*this));
-    layeredGop_ = order.get();
-    params_.mostLayers = std::min(order->GetMostLayers(), request_.layers->count);
-    return order;
+    layeredGop_ = layered.get();
+    context_.mostLayers = std::min(layered->GetMostLayers(), request_.layers->count);
+    return layered;
 }
 
-/// Sends the properties of the session to the engine, which forgets an earlier session.
+/// Sends the properties of the session to the engine, which forgets all that it knew of the session before.
 Status Session::SendStart() {
     Task* const task = engine_->AcquireTask();
     if (!task) return Status::Failed;
@@ -276,7 +278,7 @@ Status Session::SendStart() {
     }
     task->blocks.Set(kSessionSlot, session);
     task->blocks.Set(kScratchSlot, layout.scratch);
-    if (request_.isWireless) {
+    if (request_.isWireless) {  // kind 4: the engine gets pictures, instead of capturing the display
         task->blocks.Set(kStreamSlot, engine::StreamKind{.hasTables = 1, .kind = 4});
         task->blocks.Set(kMultiplexSlot, engine::Multiplex{.hasVideo = 1});
     }
@@ -299,8 +301,8 @@ void Session::SendEnd(bool waits) {
     }
 }
 
-/// Encodes and copies all pictures that the application has sent, before the engine object ends. Waits as
-/// long as pictures come; the others are reported as lost. False if the engine has hung.
+/// Has the engine encode all pictures that the application has sent, and copies their outputs to `kept_`.
+/// After two seconds without any, the engine has hung: returns false. The rest is reported as lost.
 bool Session::KeepOutputs() try {
     if (!engine_) return true;
     constexpr platform::ms kLongestWait{2000};
@@ -312,16 +314,17 @@ bool Session::KeepOutputs() try {
     while (hasMore()) {
         std::span<const Output> ready;
         bool goesOn = true;
-        const auto hasCome = [&] {
+        const auto isOver = [&] {
             if (gop_->CanFlush()) gop_->Flush(false, false);  // as far as the engine has space
             size_t count = 0;
             goesOn = QueryEngine(count, outputs, false) == Status::Ok;
+            // A picture before which the engine has stopped will be listed again, so it isn't ready.
             const std::span<const Output> listed = std::span(outputs).first(count);
             const auto end = std::ranges::find(listed, uint32_t{Output::kNotExecuted}, &Output::status);
             ready = listed.first(static_cast<size_t>(end - listed.begin()));
             return !goesOn || !ready.empty() || !hasMore();
         };
-        hasHung = !platform::WaitUntil(hasCome, kLongestWait);
+        hasHung = !platform::WaitUntil(isOver, kLongestWait);
         for (const Output& output : ready) kept_.Add(output);
         goesOn = goesOn && (ready.empty() || engine_->Retire(ready.back().frameId) == Status::Ok);
         if (hasHung || !goesOn) break;
@@ -336,8 +339,7 @@ bool Session::KeepOutputs() try {
     return true;
 }
 
-/// Continues with another stream, in a new engine object. Outputs of the old one stay until they are
-/// released.
+/// Continues with another stream and initial parameters, in a new engine object. Old outputs stay in `kept_`.
 Status Session::ReInitialize(const Request& request) {
     if (!Session(device_, request, {}).Validate()) return Status::Failed;  // the old stream continues
     const bool isAlive = KeepOutputs();
@@ -348,7 +350,7 @@ Status Session::ReInitialize(const Request& request) {
     gop_.reset();
     waiting_.clear();
     engine_.reset();
-    convertsRgb_ = takesPlanes_ = false;
+    convertsRgb_ = takesYuv_ = false;
     request_ = request;
     if (!Validate()) return Status::Failed;
     if (const Status status = stream_->SetDemand(Demand()); status != Status::Ok) return status;
@@ -363,8 +365,8 @@ Status Session::ReInitialize(const Request& request) {
 /// Continues with fields instead of frames, with the same parameters.
 Status Session::TurnToFields() {
     if (HasLayers() || request_.profile == kH264Baseline) return Status::Failed;  // the stream continues
-    const EncodeParams values = values_;
-    Undo undo([&] { values_ = values; });  // for another try
+    const EncodeParams values = params_;
+    Undo undo([&] { params_ = values; });  // the application may try again with its next picture
     Request request = request_;
     request.field = true;
     request.keepsLongTerm = false;
@@ -373,35 +375,35 @@ Status Session::TurnToFields() {
         EncodeParams params = values;
         params.changed = sent_.Due();
         // A field has fewer macroblocks to refresh.
-        params.picture.refreshed = std::min(params.picture.refreshed, params_.macroblocks);
+        params.picture.refreshed = std::min(params.picture.refreshed, context_.macroblocks);
         // Crops count lines of each field now. One that leaves none was meant for frames.
-        if (!params.LeavesVisiblePart(params_)) params.picture.crop = {};
+        if (!params.LeavesVisiblePart(context_)) params.picture.crop = {};
         status = SetParams(params);
     }
     return undo.Judge(status);
 }
 
-/// At the start, tells the kernel-mode driver how many macroblocks a second to expect, so that it sets the
-/// clocks.
+/// At the start, tells the kernel-mode driver the macroblocks per second, so that it sets the clocks.
 Status Session::Control(uint32_t request) {
     if (!engine_) return Status::Failed;
     if (request != kStart) return Status::Ok;
-    const uint64_t load = uint64_t{params_.macroblocks} * request_.rateNumerator / request_.rateDenominator;
+    const uint64_t load = uint64_t{context_.macroblocks} * request_.rateNumerator / request_.rateDenominator;
     return config_.submitsNothing ? Status::Ok : stream_->SetWorkload(static_cast<uint32_t>(load));
 }
 
-/// Whether a new number of temporal layers has to wait for the next pattern. It needn't if an IDR picture
-/// comes, which always begins one.
+/// Whether a new number of temporal layers has to wait until the pattern of layers begins again. It needn't
+/// if an IDR picture comes next, which always begins one.
 bool Session::DefersLayers(const EncodeParams& params) const {
     return layeredGop_ && !needsIdr_ && !layeredGop_->IsBetweenUnits() &&
            params.layers.highestLayer + 1 != layeredGop_->GetLayerCount();
 }
 
-/// Starts the session at the engine again if it may not know it. `Busy` while outputs are in the way.
+/// Starts the session at the engine again if the engine may not know it, once the application has released
+/// the outputs that a start would overwrite. `Busy` if no task is free until it does that.
 Status Session::RecoverFromLoss() {
     CheckForLoss();
     if (!missesStart_) return Status::Ok;
-    // Find out which pictures are lost, as only the others are a reason to wait.
+    // Find out which pictures are lost, as only the outputs of the others would be overwritten.
     size_t count = 0;
     if (const Status status = engine_->QueryOutputs(count, {}, false); status != Status::Ok) return status;
     CheckForLoss();
@@ -428,10 +430,10 @@ bool Session::HasRoom() {
 
 /// Keeps parameters until the next frame begins: `Encode` sends them before that.
 Status Session::Postpone(EncodeParams params) {
-    TaskBlocks blocks;
-    if (!params.Write(blocks, params_)) return Status::Failed;
+    TaskBlocks blocks;  // isn't sent: only shows whether the engine can do it
+    if (!params.Write(blocks, context_)) return Status::Failed;
     sent_.OnChange(std::exchange(params.changed, 0));
-    values_ = params;
+    params_ = params;
     return Status::Ok;
 }
 
@@ -441,48 +443,47 @@ Status Session::SetParams(EncodeParams params) {
     if (!gop_) return Status::Failed;
     if (const Status status = RecoverFromLoss(); status != Status::Ok) return status;
     if (!HasRoom()) return Status::Busy;
-    if (!params.Validate(params_)) return Status::Failed;
-    // A new number of layers waits for the next pattern.
+    if (!params.Validate(context_)) return Status::Failed;
     const bool defers = (params.changed | sent_.Due()) & kLayerGroup && DefersLayers(params);
     const EncodeParams wanted = params;
-    EncodeParams merged = gop_->CanFlush() ? DueParams() : values_;
+    EncodeParams merged = gop_->CanFlush() ? DueParams() : params_;
     if (defers) {
         params.changed &= ~kLayerGroup;
         merged.changed &= ~kLayerGroup;
     }
-    merged.Merge(params, params_);
+    merged.Merge(params, context_);
     // The syntax can't change between the fields of a frame, and queued pictures can't be encoded there.
     const bool changesSyntax = SyntaxOf(merged) != SyntaxOf(sentParams_);
     const bool mustKeepSyntax = changesSyntax && pictures_ != 0 && gop_->IsWithinFrame();
     if (merged.changed != 0 && (mustKeepSyntax || !gop_->CanFlush())) return Postpone(merged);
     if (merged.changed != 0) {
-        // Queued pictures still have the old parameters.
+        // Queued pictures still get the old parameters.
         if (!gop_->Flush(false, false)) return Status::Failed;
         Task* const task = engine_->AcquireTask();
         EncodeParams signaled = merged;
         signaled.usability = SignaledUsability(merged.usability);
         if ((merged.changed & kLayerGroup) == 0) signaled.layers = sentParams_.layers;
-        if (!task || !signaled.Write(task->blocks, params_)) return Status::Failed;
+        if (!task || !signaled.Write(task->blocks, context_)) return Status::Failed;
         task->kind = TaskKind::Settings;
         task->frameId = engine_->NextFrameId();
         if (const Status status = engine_->Commit(); status != Status::Ok) return status;
         const uint32_t groups = merged.changed;
         merged.changed = 0;
         sent_.OnChange(groups);
-        params_.wasSent = true;
-        GopConfig config = merged.MakeGopConfig(params_);
-        config.hasNewHeaders = !signaled.HasSameHeaders(shown_);
+        context_.wasSent = true;
+        GopConfig config = merged.MakeGopConfig(context_);
+        config.hasNewHeaders = !signaled.HasSameHeaders(signaledParams_);
         if (defers) {
             config.layers = layeredGop_->GetLayerCount();
             config.wholeUnits = layeredGop_->CountsWholeUnits();
         }
         if (!gop_->Configure(config)) return Status::Failed;
-        values_ = merged;
+        params_ = merged;
         sentParams_ = signaled;
         sent_.OnSent(groups);
     }
     if (defers) {
-        values_.layers = wanted.layers;
+        params_.layers = wanted.layers;
         sent_.OnChange(kLayerGroup);
     }
     return Status::Ok;
@@ -500,7 +501,7 @@ engine::Usability Session::SignaledUsability(engine::Usability vui) const {
     }
     vui.video_signal_type_present_flag = vui.colour_description_present_flag = 1;
     vui.matrix_coefficients = MatrixOfRgb(vui.matrix_coefficients, request_.width, request_.height);
-    if (takesPlanes_) return vui;
+    if (takesYuv_) return vui;  // the application's chroma siting then holds for all
     if (vui.chroma_loc_info_present_flag == 0) vui.chroma_sample_loc_type_top_field = kChromaBetweenPixels;
     vui.chroma_loc_info_present_flag = 1;
     vui.chroma_sample_loc_type_bottom_field = vui.chroma_sample_loc_type_top_field;
@@ -509,7 +510,7 @@ engine::Usability Session::SignaledUsability(engine::Usability vui) const {
 
 /// How RGB is converted, so that pictures are as the VUI says from the next IDR picture on.
 StreamColors Session::SignaledColors() const {
-    const engine::Usability vui = SignaledUsability(values_.usability);
+    const engine::Usability vui = SignaledUsability(params_.usability);
     const bool hasSignal = vui.video_signal_type_present_flag != 0;
     const bool hasMatrix = hasSignal && vui.colour_description_present_flag != 0;
     const uint32_t matrix = hasMatrix ? vui.matrix_coefficients : kUnspecifiedMatrix;
@@ -522,13 +523,13 @@ StreamColors Session::SignaledColors() const {
 /// Updates the VUI if the picture is the first one in RGB or the first one in YUV.
 Status Session::SignalColorsOf(const VideoSurface& picture) {
     const bool isRgb = IsWindowRgb(picture.GetFormat());
-    bool& isKnown = isRgb ? convertsRgb_ : takesPlanes_;
+    bool& isKnown = isRgb ? convertsRgb_ : takesYuv_;
     if (isKnown || (isRgb && LeavesRgbToEngine()) || !gop_->CanFlush()) return Status::Ok;
-    const engine::Usability before = SignaledUsability(values_.usability);
+    const engine::Usability before = SignaledUsability(params_.usability);
     isKnown = true;
-    if (SignaledUsability(values_.usability) == before) return Status::Ok;
+    if (SignaledUsability(params_.usability) == before) return Status::Ok;
     Undo undo([&] { isKnown = false; });
-    EncodeParams params = values_;
+    EncodeParams params = params_;
     params.changed = kUsabilityGroup;
     const Status status = undo.Judge(SetParams(params));
     // RGB can be converted to the old colours until an IDR picture comes. YUV needs one at once.
@@ -536,10 +537,9 @@ Status Session::SignalColorsOf(const VideoSurface& picture) {
     return status;
 }
 
-/// Whether the engine gets a copy of the surface at once. `mayKeepInput`: the application won't change it
-/// until the picture was encoded.
+/// Whether the engine gets a copy of the surface. `mayKeepInput`: that won't change until it was encoded.
 bool Session::NeedsCopy(VideoSurface& surface, bool mayKeepInput) const {
-    if (gop_->GetBFrameCount() != 0) return true;  // it may wait for its anchor
+    if (gop_->GetBFrameCount() != 0) return true;  // B pictures wait until a later one was coded
     if (IsWindowRgb(surface.GetFormat()) && !LeavesRgbToEngine()) return true;
     // The engine would read a tiled surface as linear, unless it is RGB and has one of the older tile modes.
     const HwSurface* const first = surface.MainPlane();
@@ -560,7 +560,7 @@ bool Session::NeedsCopy(VideoSurface& surface, bool mayKeepInput) const {
 /// For wireless displays: makes references protected or unprotected, as the input or the engine needs.
 Status Session::PrepareReferences(const Picture& picture, PictureRequest& request) {
     const bool isProtected = picture.input->IsProtected() || protectsPictures_;
-    // Queued pictures refer to the old references.
+    // Queued pictures refer to the old references, so they are encoded before these go.
     const bool changes = isProtected != engine_->HasProtectedReferences();
     if (changes && gop_->CanFlush() && !gop_->Flush(false, false)) return Status::Failed;
     bool isNew = false;
@@ -625,27 +625,26 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     PictureRequest request = picture.request;
     if (!picture.input) {
         frameId = 0;
-        const bool ends = !HasLayers() && (request.endFlagA || request.endFlagB);
-        return ends && gop_->Flush(request.endFlagA, request.endFlagB) ? Status::Ok : Status::Failed;
+        const bool endsStream = !HasLayers() && (request.ends || request.endsToo);
+        return endsStream && gop_->Flush(request.ends, request.endsToo) ? Status::Ok : Status::Failed;
     }
     if (!CanCode(picture)) return Status::Failed;
     if (HasLayers()) request.refresh = request.direct = false;
 
     // Limit what the application may decide for the engine.
     const Config::Choices choices = HasLayers() ? config_.choicesWithLayers : Config::Choices::All();
-    auto& [withoutTwoPipes, withoutOffloading, third] = request.referenceUse;
+    auto& [withoutTwoPipes, withoutOffloading, isProtected] = request.referenceUse;
     withoutTwoPipes = withoutTwoPipes || config_.twoPipesDisabled || !choices.twoPipes;
     withoutOffloading = withoutOffloading || config_.offloadingDisabled || !choices.offloading;
     if (request_.isWireless) {
         if (const Status status = PrepareReferences(picture, request); status != Status::Ok) return status;
     }
 
-    // Decoders need new headers if they couldn't parse the picture with those that they have, or if these say
-    // that there are no B pictures.
-    const engine::Usability& vui = shown_.usability;
+    // Decoders need new headers if the old ones don't let them parse the picture, or exclude B pictures.
+    const engine::Usability& vui = signaledParams_.usability;
     const bool isInOrder = vui.bitstream_restriction_flag != 0 && vui.max_num_reorder_frames == 0;
     const bool needsHeaders =
-        SyntaxOf(sentParams_) != SyntaxOf(shown_) || (isInOrder && sentParams_.picture.bFrames != 0);
+        SyntaxOf(sentParams_) != SyntaxOf(signaledParams_) || (isInOrder && sentParams_.picture.bFrames != 0);
     if (needsIdr_ || (pictures_ != 0 && needsHeaders)) request.ForceIdr();
     // New colours begin with an IDR picture; until then, RGB is converted to the old ones.
     if (isRgb && SignaledColors() != signaledColors_) gop_->RestartWithIdr();
@@ -665,7 +664,7 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     return Status::Failed;
 }
 
-/// What the engine gets to know about the picture, besides its input.
+/// Describes the picture for the engine. The packet builder adds the planes of its input.
 engine::Picture Session::DescribePicture(const PictureRecord& record) const {
     const PictureRequest& request = record.request;
     const uint32_t sets = request.insertsHeaders ? engine::Picture::kParameterSets : 0u,
@@ -674,8 +673,8 @@ engine::Picture Session::DescribePicture(const PictureRecord& record) const {
                             .structure = EngineStructureOf(record.field, request.bottomField),
                             .outputBytes = engine_->OutputPerTask(),
                             .option = request.option,
-                            .ends = request.endFlagA,
-                            .endsToo = request.endFlagB,
+                            .ends = request.ends,
+                            .endsToo = request.endsToo,
                             .referenceUse = {request.referenceUse[0], request.referenceUse[1]},
                             .type = EngineTypeOf(record.type),
                             .isIdr = record.type == PictureType::Idr,
@@ -718,7 +717,7 @@ bool Session::Submit(const PictureRecord& record) {
                          engine::Band{.first = record.refreshFirst, .count = record.refreshCount});
     }
     const auto& references = record.references;
-    const bool needsSecondP = references[2].type == PictureType::P;
+    const bool needsSecondP = references[2].type == PictureType::P;  // [2] is the reference from list 1
     task->references = {references[0].frameId, references[1].frameId, references[2].frameId,
                         needsSecondP ? references[2].frameId : 0};
     task->slots = {record.slot, record.referenceSlots[0], record.referenceSlots[1], record.referenceSlots[2]};
@@ -742,7 +741,7 @@ bool Session::Submit(const PictureRecord& record) {
     if (isIdr) {
         needsIdr_ = false;
         signaledColors_ = SignaledColors();
-        shown_ = sentParams_;
+        signaledParams_ = sentParams_;
     }
     waiting_.erase(waiting);
     return true;
@@ -759,6 +758,7 @@ bool Session::TakesReconstructed(VideoSurface& surface, PlaneRole role) const {
 
 /// Adds the surface for the reconstructed picture to a task. False if the engine can't write it.
 bool Session::DescribeReconstructed(const PictureRecord& record, VideoSurface& surface, Task& task) const {
+    // `PlaneRole` has the engine's numbers for frames and fields.
     const auto role = static_cast<PlaneRole>(EngineStructureOf(record.field, record.request.bottomField));
     // The engine doesn't reconstruct disposable pictures.
     if (record.type == PictureType::Disposable || !TakesReconstructed(surface, role)) return false;
@@ -792,13 +792,14 @@ void Session::CheckForLoss() {
     missesStart_ = !engine_->KnowsStream();
 }
 
-/// Gets the engine's outputs, and adapts long-term indices to those that the application knows.
+/// Gets the engine's outputs, without long-term indices that the application doesn't know.
 Status Session::QueryEngine(size_t& count, std::span<Output> outputs, bool waits) {
     const Status status = engine_->QueryOutputs(count, outputs, waits);
     CheckForLoss();
     if (status != Status::Ok || !outputs.data()) return status;
     const uint32_t knownIndices = (1u << request_.longTermCount) - 1;
     for (Output& output : outputs.first(count)) {
+        // After an output of the third class, the engine needs references in protected memory.
         if (output.status >= Output::kFirstClass) protectsPictures_ = output.status == Output::kThirdClass;
         // Streams with layers have a further long-term reference, which the application doesn't know.
         if (output.longTermMask && (*output.longTermMask &= knownIndices) == 0) output.longTermMask.reset();
@@ -810,7 +811,7 @@ Status Session::QueryEngine(size_t& count, std::span<Output> outputs, bool waits
 Status Session::ReleaseOutputs(uint32_t frameId) {
     if (kept_.Release(frameId)) return Status::Ok;
     const Status status = engine_ ? engine_->Retire(frameId) : Status::Failed;
-    if (status == Status::Ok) kept_.Clear();
+    if (status == Status::Ok) kept_.Clear();  // they are older than any picture of this engine object
     return status;
 }
 

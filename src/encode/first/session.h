@@ -26,8 +26,8 @@ class Session : public SessionBase, private PictureSink {
 public:
     /// A stream with temporal layers, of which players can drop the highest ones.
     struct Layers {
-        uint32_t mode = 0;                ///< always 0: others are for layers of quality
-        std::array<uint32_t, 2> words{};  ///< passed on to the engine
+        uint32_t mode = 0;                ///< must be 0: others are for layers of quality
+        std::array<uint32_t, 2> words{};  ///< passed on to the engine; their meaning isn't known
         uint32_t count = 4;               ///< the most layers that the stream can have
     };
     /// The stream, from an `EncodeH264Stream` or `EncodeH264LayerStream`.
@@ -41,11 +41,13 @@ public:
         uint32_t references = 0;     ///< reference frames; 0: as many as the stream needs
         bool keepsLongTerm = false;  ///< there are long-term references
         uint32_t longTermCount = 0;
-        bool singleInstance = false;         ///< only one engine instance encodes
-        bool isWireless = false;             ///< the stream is for a wireless display, with little delay
-        std::optional<Layers> layers{};      ///< empty: there are none
-        std::array<uint8_t, 4> auxiliary{};  ///< a mode, two switches and a percentage, for the engine
-        uint32_t auxiliaryWord = 0;          ///< passed on to the engine
+        bool singleInstance = false;     ///< only one engine instance encodes
+        bool isWireless = false;         ///< the stream is for a wireless display, with little delay
+        std::optional<Layers> layers{};  ///< empty: there are none
+        /// For the engine: a mode, two switches and a percentage. Of these, it is only known that a mode with
+        /// the first switch needs a black picture in the reference buffer.
+        std::array<uint8_t, 4> auxiliary{};
+        uint32_t auxiliaryWord = 0;  ///< passed on to the engine; its meaning isn't known
     };
     /// A picture of the application's, with its surfaces. Without an input it only ends the stream.
     struct Picture {
@@ -54,12 +56,12 @@ public:
         VideoSurface* input = nullptr;
         VideoSurface* reconstructed = nullptr;  ///< gets the picture as decoders see it; null if not wanted
         bool mayKeepInput = false;  ///< the application doesn't change `input` until it was encoded
-        /// References of a picture outside of the stream's order (`PictureRequest::direct`).
+        /// The two references of a picture that is coded on its own (`PictureRequest::direct`).
         std::array<VideoSurface*, 2> direct{};
         bool HasDirectSurfaces() const { return direct[0] || direct[1]; }
-        /// Quantisers for the macroblocks (`EncodeH264Map`). Several maps are combined.
+        /// A byte for each macroblock. The bytes of several maps are combined.
         struct Map {
-            uint32_t kind = 0;
+            uint32_t kind = 0;  ///< an `EncodeH264Map::Kind`: quantisers, or offsets to them
             std::span<const std::byte> values;
         };
         std::vector<Map> maps;
@@ -70,16 +72,13 @@ public:
     ~Session() override;
 
     Status Init() override;
-    /// Continues with another stream and initial parameters. Outputs stay until they are released.
     virtual Status ReInitialize(const Request& request);
-    /// Continues with fields instead of frames, with the same parameters.
     Status TurnToFields();
 
     const Request& GetRequest() const { return request_; }
     bool HasLayers() const { return request_.layers.has_value(); }
     bool HasLayer(uint32_t layer, uint32_t quality) const override;
     Status SetParams(EncodeParams params) override;
-    /// The start tells the driver how much there is to do.
     Status Control(uint32_t request) override;
 
     /// Encodes a picture, or queues it. `frameId`: the number that its output will have.
@@ -88,17 +87,15 @@ public:
     Status ReleaseOutputs(uint32_t frameId) override;
 
 protected:
-    /// The clocks that the stream needs, as a demand of `VideoLoadTracker`.
     uint32_t Demand() const;
     Status Open(EngineKind engine) { return OpenStream(engine, Demand()); }
-    /// Creates the engine object, or ends the session at the engine.
     Status StartEngine(const RingEngine::Session& session);
     void SendEnd(bool waits = true);
     bool KeepOutputs();
 
     Request request_;
     std::optional<AllocationPool> copies_, protectedCopies_, maps_;
-    std::optional<InputPicture::Source> source_;  ///< these pools
+    std::optional<InputPicture::Source> source_;  ///< these pools, and the size of the pictures
     std::unique_ptr<RingEngine> engine_;
 
 private:
@@ -126,10 +123,10 @@ private:
     Status Postpone(EncodeParams params);
     bool DefersLayers(const EncodeParams& params) const;
     bool CanCode(const Picture& picture) const;
-    /// Whether the engine converts RGB itself, in its own way: if settings want no copies, and the
-    /// application doesn't set the stream's colours.
+    /// Whether the engine converts RGB itself, instead of the library: if settings want no copies, and the
+    /// application doesn't say which colours the stream has.
     bool LeavesRgbToEngine() const {
-        return !config_.copiesInput && values_.usability.video_signal_type_present_flag == 0;
+        return !config_.copiesInput && params_.usability.video_signal_type_present_flag == 0;
     }
     engine::Usability SignaledUsability(engine::Usability vui) const;
     StreamColors SignaledColors() const;
@@ -144,15 +141,15 @@ private:
     bool DescribeReconstructed(const PictureRecord& record, VideoSurface& surface, Task& task) const;
 
     const std::function<void()> onPicture_;
-    uint32_t references_ = 0;                         ///< reference frames
-    bool codesB_ = false;                             ///< there can be B pictures
-    bool protectsPictures_ = false;                   ///< the engine's last output asked for protected memory
-    bool needsIdr_ = false;                           ///< the next picture must be an IDR picture
-    bool convertsRgb_ = false, takesPlanes_ = false;  ///< there were pictures in RGB, and in YUV
-    EncodeParams sentParams_;                         ///< parameters that the engine has got
-    EncodeParams shown_;                              ///< those that were signalled with the last IDR picture
-    std::optional<StreamColors> signaledColors_;      ///< conversion of RGB that was signalled with it
-    bool missesStart_ = false;                        ///< the engine may not know the session
+    uint32_t references_ = 0;        ///< reference frames
+    bool codesB_ = false;            ///< there can be B pictures
+    bool protectsPictures_ = false;  ///< the engine's last output asked for protected references
+    bool needsIdr_ = false;          ///< the next picture must be an IDR picture
+    bool convertsRgb_ = false, takesYuv_ = false;  ///< pictures came in converted RGB, and in YUV
+    EncodeParams sentParams_;                      ///< parameters that the engine has got
+    EncodeParams signaledParams_;                  ///< those in the last IDR picture's headers
+    std::optional<StreamColors> signaledColors_;   ///< conversion of RGB that these signal
+    bool missesStart_ = false;                     ///< the engine may not know the session
     std::vector<Waiting> waiting_;
     KeptOutputs kept_;
     uint32_t nextFrameId_ = 1;  ///< for the next engine object, so that numbers continue

@@ -19,23 +19,26 @@ namespace mmd::first {
 /// encode: the application's pictures (`Session`) or a display (`DisplaySession`).
 class SessionBase {
 public:
-    /// What applications tell a session besides its parameters: that pictures will come (for displays: to
-    /// capture one), and a command that only engines of displays know. Other numbers do nothing.
-    enum ControlRequest : uint32_t { kStart = 1, kControl = 4 };
+    /// What applications can tell a session besides its parameters. Other numbers do nothing.
+    enum ControlRequest : uint32_t {
+        kStart = 1,   ///< pictures will come, so that clocks rise; for displays: capture a picture
+        kControl = 4  ///< passed on to the engines of displays; what these do with it isn't known
+    };
 
     SessionBase(const SessionBase&) = delete;
     SessionBase& operator=(const SessionBase&) = delete;
     virtual ~SessionBase();
 
     virtual Status Init() = 0;
-    const EncodeParams& Params() const { return values_; }
+    const EncodeParams& Params() const { return params_; }
     /// Macroblocks of a picture, that is of a frame or a field.
-    uint32_t Macroblocks() const { return params_.macroblocks; }
-    /// Whether the stream can have that temporal layer. `quality` is always 0: no engine has such layers.
+    uint32_t Macroblocks() const { return context_.macroblocks; }
+    /// Whether the stream can have that temporal layer. `quality` must be 0: no engine has layers of quality.
     virtual bool HasLayer(uint32_t layer, uint32_t quality) const { return layer == 0 && quality == 0; }
     /// Applies the groups that `params` marks as changed. Like the calls below, returns `Busy` if the
     /// application must release outputs first.
     virtual Status SetParams(EncodeParams params) = 0;
+    /// `request`: a `ControlRequest`.
     virtual Status Control(uint32_t request) = 0;
 
     /// Writes the outputs that are ready and their number, the oldest first; without `outputs`, only counts
@@ -46,27 +49,27 @@ public:
 
 protected:
     explicit SessionBase(GpuDevice& device) : device_(device), config_(device.Get<Config>()) {}
-    /// Sets the initial parameters. The engine gets all groups that the session has.
+    /// Sets the initial parameters. All groups that the session has are due for the engine.
     void SetDefaults() {
-        values_.SetDefaults(params_);
-        sent_ = SentConfig(~values_.changed);
-        values_.changed = 0;
+        params_.SetDefaults(context_);
+        sent_ = SentConfig(~params_.changed);
+        params_.changed = 0;
     }
     /// The parameters, with the groups marked as changed that the engine has yet to get.
     EncodeParams DueParams() const {
-        EncodeParams due = values_;
+        EncodeParams due = params_;
         due.changed = sent_.Due();
         return due;
     }
-    /// Opens the engine for the session. `demand`: how high its clocks must be (`VideoLoadTracker`).
+    /// Opens the engine for the session. `demand`: the clocks that it needs, from 0 to 4 for the highest.
     Status OpenStream(EngineKind engine, uint32_t demand);
 
     GpuDevice& device_;
     const Config& config_;
-    ModeCaps caps_;        ///< what the engine can do
-    ParamContext params_;  ///< on which the parameters depend
-    EncodeParams values_;  ///< the parameters, as the application has set them
-    SentConfig sent_;      ///< which `ParamGroup`s of them the engine has got
+    ModeCaps caps_;         ///< what the engine can do
+    ParamContext context_;  ///< properties of the session on which its parameters depend
+    EncodeParams params_;   ///< as the application has set them
+    SentConfig sent_;       ///< `ParamGroup`s that the engine has got, and those that are due
     std::optional<EncodeStream> stream_;
 };
 

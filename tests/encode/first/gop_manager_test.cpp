@@ -29,7 +29,7 @@ TEST(GopManager, EndsFieldStreamsWithBothFieldsOfTheLastFrameInOrder) {
         PictureRequest field;
         field.frameId = i;
         field.bottomField = i % 2 != 0;
-        field.endFlagA = i == 5;
+        field.ends = i == 5;
         ASSERT_TRUE(manager.AddPicture(field)) << i;
     }
     EXPECT_EQ(coded.frames, (std::vector<uint32_t>{0, 1, 4, 5, 2, 3}));

@@ -4,9 +4,8 @@
 
 namespace mmd::first {
 
-/// Places in a command, and in every record of one.
-// Byte offsets: of the session's handle in a command, and in the records that its input and output point to,
-// which all begin with their size. The first field of a record is a 32-bit value, the second one a pointer.
+/// Byte offsets of the session's handle in a command, and of fields in the records that the command's input
+/// and output point to. These begin with their size and flags; which fields follow depends on the command.
 inline constexpr size_t kCommandSession = 8;
 inline constexpr size_t kRecordFlags = 4, kFirstField = 8, kSecondField = 16;
 

@@ -8,7 +8,7 @@ namespace {
 
 using Rule = ClientField::Rule;
 
-/// The lowest `bits` of `value`, and the others of `old`.
+/// Combines the lowest `bits` bits of `value` with the others of `old`.
 constexpr uint32_t KeepHighBits(uint32_t value, uint32_t old, uint32_t bits) {
     const uint32_t mask = (1u << bits) - 1;
     return (value & mask) | (old & ~mask);

@@ -13,15 +13,15 @@ namespace mmd::first {
 struct ClientField {
     static constexpr uint8_t kAlways = 0xFF;
 
-    /// How a value is changed on its way to `ParamRecord`.
+    /// How a value is changed on its way to `ParamRecord`. On its way back, that is reversed.
     enum class Rule : uint8_t {
-        Plain,   ///< stays
-        Flag,    ///< 1 stays, all else becomes 0
-        Switch,  ///< 2 stays, all else becomes 1
-        Byte,
+        Plain,     ///< stays
+        Flag,      ///< 1 stays, all else becomes 0
+        Switch,    ///< 2 stays, all else becomes 1
+        Byte,      ///< is a byte in the application's record
         Bits22,    ///< only the lowest 22 bits are the field; the rest stays as it is
         Bits17,    ///< the same with 17 bits
-        Doubled,   ///< 1 stands for 2, all else for 0
+        Doubled,   ///< 1 becomes 2, all else 0
         ReadOnly,  ///< applications can read it, but not change it
     };
 

@@ -79,7 +79,7 @@ private:
     uint32_t flags_ = 0, nextBit_ = 1;
 };
 
-/// For features that only applications and later engines know. No engine here has them.
+/// For features that the interface provides for, but that no first encode engine has.
 constexpr uint32_t kMissing = 0;
 
 void PutFullAbilities(AbilityWriter& writer, const ModeCaps& caps) {
@@ -124,8 +124,7 @@ LimitsQuery ReadLimitsQuery(ClientRecord record) {
 
 }  // namespace
 
-/// Tells the application the library's version, and notes which one both speak. Versions have the major
-/// number in the upper 16 bits.
+/// Exchanges versions with the application, and records which one both speak. Upper 16 bits: major version.
 ClientStatus H264Handler::ExchangeVersions(bool isDisplay, ClientRecord in, ClientRecord out) {
     constexpr uint32_t kOwnVersion = 0x120003, kOwnDisplayVersion = 0x60000, kOldest = 2;
     const uint32_t newest = (isDisplay ? kOwnDisplayVersion : kOwnVersion) >> 16;

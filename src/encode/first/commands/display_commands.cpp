@@ -1,4 +1,3 @@
-
 #include "encode/first/commands/client_commands.h"
 #include "encode/first/commands/client_fields.h"
 #include "encode/first/commands/h264_handler.h"
@@ -46,7 +45,7 @@ constexpr ClientField kDisplayFields[] = {
     {offsetof(Settings, search), offsetof(Record, search) + 4, 1, 13, 6},
     {offsetof(Settings, search) + 4, offsetof(Record, search) + 8, 1, 14, 6},
     {offsetof(Settings, tellsTiming), offsetof(Record, usability.timing_info_present_flag), 1, 15, 6}};
-/// Further settings, which tools send in a record of their own.
+/// Further settings, which tools send in a record of their own. Only tools have names for its fields.
 constexpr ClientField kMoreDisplayFields[] = {
     {4, offsetof(Record, picture.codesArithmetically)},
     {8, offsetof(Record, picture.word2)},
@@ -134,7 +133,8 @@ ClientStatus H264Handler::SetDisplayParams(Client& client, ClientRecord in) cons
     EncodeParams params = display.Params();
     const DisplayStream& stream = display.Stream();
     uint32_t changed = kPictureGroup | kRateGroup;
-    // These displays want Constrained Baseline; the other profiles always have CABAC.
+    // These displays want Constrained Baseline (profile_idc 66 with constraint_set1_flag, 64). Main profile
+    // and those above it always have CABAC.
     if (stream.flavour == DisplayStream::kSecond && stream.profile == 66) params.picture.constraintFlags = 64;
     if (stream.profile >= 77) params.picture.codesArithmetically = 1;
 
@@ -148,8 +148,7 @@ ClientStatus H264Handler::SetDisplayParams(Client& client, ClientRecord in) cons
         }
         if (flags & Settings::kHasSound) changed |= kSoundGroup;
     }
-    // Streams to the third kind of display always have the engine's own variable rate, and keep to the
-    // buffer.
+    // From version 5 on, the third kind of display gets this variable rate, without buffer overflows.
     if (version_ >= 5 && stream.flavour == DisplayStream::kThird) {
         params.rates[0].method = engine::Rates::kOtherVariable;
         params.rates[0].keepsToBuffer = 1;

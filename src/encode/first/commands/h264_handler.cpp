@@ -12,8 +12,7 @@ namespace {
 
 using Command = EncodeH264Command;
 
-/// Places in a command.
-// Offsets in `EncodeH264CommandRecord`.
+/// Byte offsets in `EncodeH264CommandRecord`.
 constexpr size_t kStatus = 16, kInput = 24, kOutput = 32;
 
 /// The `ParamGroup` that a command reads; 0 for other commands.
@@ -185,8 +184,8 @@ ClientStatus H264Handler::ReadPicture(ClientRecord record, Session::Picture& pic
     request.insertsMoreHeaders =
         isSet(&EncodeH264Picture::insertsFurtherHeaders, 4, EncodeH264Picture::kHasFurtherHeaders);
     request.option = isSet(&EncodeH264Picture::option, 4, EncodeH264Picture::kHasOption);
-    request.endFlagA = isSet(&EncodeH264Picture::ends, 4, EncodeH264Picture::kHasEnd);
-    request.endFlagB = isSet(&EncodeH264Picture::endsToo, 4, EncodeH264Picture::kHasOtherEnd);
+    request.ends = isSet(&EncodeH264Picture::ends, 4, EncodeH264Picture::kHasEnd);
+    request.endsToo = isSet(&EncodeH264Picture::endsToo, 4, EncodeH264Picture::kHasOtherEnd);
     if (isSet(&EncodeH264Picture::limitsReferences, 5, EncodeH264Picture::kHasLongTerm)) {
         request.longTermMask = static_cast<uint16_t>(record.Get(&EncodeH264Picture::allowedLongTerm));
     }

@@ -13,9 +13,8 @@
 namespace mmd::first {
 
 /// The interface through which applications encode H.264 on the first encode engine: it executes their
-/// commands (`EncodeH264Command`). Each command has an input record `in` and an output record `out`, which a
-/// command can lack. Which of their fields count depends on the interface version that the application
-/// speaks.
+/// commands (`EncodeH264Command`). Each command has an input record `in` and an output record `out`, which
+/// can be missing. Which of their fields count depends on the interface version of the application.
 class H264Handler final : public InterfaceHandler {
 public:
     explicit H264Handler(GpuDevice& device) : device_(device) {}

@@ -20,8 +20,7 @@ ClientStatus H264Handler::CountOutputs(SessionBase& session, bool waits, ClientR
     return ClientStatusOf(status);
 }
 
-/// Describes as many outputs as the application has records for. `describesDisplays`: as
-/// `EncodeDisplayOutput`s.
+/// Lists as many outputs as the application has records for. `describesDisplays`: `EncodeDisplayOutput`s.
 ClientStatus H264Handler::GetOutputs(Client& client, bool describesDisplays, ClientRecord in,
                                      ClientRecord out) {
     ClientRecord record = out.Follow(kSecondField);

@@ -46,9 +46,9 @@ private:
     const uint32_t version_;
 };
 
-/// The fields that the records of new and changed streams of both kinds have in common.
+/// Reads the fields that the records of new and of changed streams, with and without layers, have in common.
+/// `Stream`: the type of `record`, such as `EncodeH264Stream`.
 template <class Stream>
-/// Reads the fields that the records of all streams have (`EncodeH264Stream` and others).
 void ReadStream(ClientRecord record, const OptionalFields& fields, Session::Request& request) {
     request.width = record.Get(&Stream::width);
     request.height = record.Get(&Stream::height);
@@ -71,7 +71,7 @@ Session::Layers ReadLayers(ClientRecord record, size_t offset, uint32_t count) {
             .count = count};
 }
 
-/// Layers of a session that was described by an `EncodeH264Stream`, before version 4. The engine gets profile
+/// The layers of a session that an `EncodeH264Stream` describes, as before version 4. The engine gets profile
 /// and level as `words`; why isn't known.
 Session::Layers OldLayersOf(const Session::Request& request) {
     return {.words = {request.profile, request.level}};
@@ -243,9 +243,9 @@ ClientStatus H264Handler::SetParams(Client& client, ClientRecord in) {
     if (!items) return ClientStatus::InvalidArgument;
     EncodeParams params = client.stream->Params();
     for (size_t i = 0; i < in.Get(kFirstField); ++i) {
-        constexpr size_t kItemBytes = 16;
+        constexpr size_t kItemBytes = 16;  // of an `EncodeH264Items::Item`
         const uint32_t type = items.Get(i * kItemBytes);
-        if (type == 0 || type >= kGroupsOfItems.size()) continue;
+        if (type == 0 || type >= kGroupsOfItems.size()) continue;  // unknown ones are ignored
         ClientRecord record = items.Follow(i * kItemBytes + 8);
         if (!record) return ClientStatus::InvalidArgument;
         uint32_t group = kGroupsOfItems[type];

@@ -17,9 +17,9 @@
 
 namespace mmd::first {
 
-/// The first encode engine while it encodes what a display shows. Each task that captures a picture makes the
-/// engine write its data into a ring or two, and a report into another ring, where its index identifies it.
-/// Applications take the outputs from there, and release them in order, which makes space for new ones.
+/// The first encode engine while it encodes what a display shows. For each picture, it writes encoded data
+/// into one or two rings, and a report into another one, which says where the data are. Applications take
+/// these outputs from the rings, and release them in order, which makes space for new ones.
 class DisplayEngine {
 public:
     /// The stream, as `EncodeDisplayRequest` describes it.
@@ -38,8 +38,8 @@ public:
     Status Init();
     /// Pitch of the reference buffer, in bytes.
     uint32_t ReferencePitch() const { return referencePitch_; }
-    /// Parts of the reference buffer for an engine that shares memory with the driver; else empty.
-    const std::optional<engine::DriverAreas>& Areas() const { return areas_; }
+    /// Parts of the reference buffer that only engines need that share memory with the driver; else empty.
+    const std::optional<engine::DriverAreas>& GetDriverAreas() const { return driverAreas_; }
     static constexpr uint32_t kOutputPerTask = 1'887'440;  ///< bytes that a picture can have at most
 
     /// Submits a task. `Busy` while the rings don't have space for a picture of any size, or for the report.
@@ -50,8 +50,8 @@ public:
     /// or two in a row. Direct3D 9 hosts can drop commands silently, and the GPU may have been reset. Only
     /// true once the application has taken all outputs, as the engine would overwrite them.
     bool MissesStart() const {
-        const bool hasOutputs = read_ != known_ || picturesOnTheirWay_ != 0;
-        return !hasOutputs && lostInTurn_ > uint32_t{knowsSession_};
+        const bool hasOutputs = oldestReport_ != nextReport_ || unreportedPictures_ != 0;
+        return !hasOutputs && lostInARow_ > uint32_t{knowsSession_};
     }
     /// Writes the outputs that are ready and their number, the oldest first; without `outputs`, counts them.
     Status QueryOutputs(size_t& count, std::span<Output> outputs);
@@ -74,18 +74,18 @@ private:
 
     bool CreateRing(Ring& ring, uint64_t bytes, uint32_t width) const;
     Status CreateReferences();
-    Status CreateReferencesWithAreas();
-    /// The report with that index, as bytes and as the record that it is.
-    std::span<std::byte> Record(uint32_t index) const;
+    Status CreateReferencesWithDriverAreas();
+    /// The report with that index in the ring, as bytes and as a copy of the record.
+    std::span<std::byte> ReportBytes(uint32_t index) const;
     engine::DisplayReport Report(uint32_t index) const;
-    /// One of the two indices before the reports. The engine accesses them at the same time.
+    /// One of the two indices before the reports. It is atomic, as the engine accesses it at the same time.
     std::atomic_ref<uint32_t> Index(uint32_t engine::ReportIndices::*which) const;
     uint32_t WrittenIndex() const;
-    void SetRead(uint32_t index);
-    void ReleaseRecords();
+    void SetOldestReport(uint32_t index);
+    void ReleaseReports();
     void TakeReports();
     void FindPictures();
-    bool HasRecord();
+    bool HasFreeReport();
     bool HasRoom(const Ring& ring, uint32_t engine::DisplayReport::*isThere,
                  engine::DisplayReport::Data engine::DisplayReport::*data, uint64_t most) const;
     std::optional<std::span<std::byte>> ReadOutput(Ring& ring, uint32_t index,
@@ -100,28 +100,28 @@ private:
     const Config& config_;
     const Session session_;
     const EncodeStream& stream_;
-    const uint64_t recordBytes_;
-    uint32_t records_ = 0;  ///< number of reports in the ring
+    const uint64_t reportSize_;
+    uint32_t reportCount_ = 0;  ///< number of reports in the ring
     uint32_t referencePitch_ = 0;
     EncodeSubmitter submitter_;
     /// First output (video, or all in packets), second output (plain sound), and reports.
-    Ring first_, second_, feedback_;
+    Ring firstOutputs_, secondOutputs_, reports_;
     OwnedSurface references_;
-    std::optional<engine::DriverAreas> areas_;
+    std::optional<engine::DriverAreas> driverAreas_;
     EngineBuffers buffers_;
     std::optional<PacketBuilder> builder_;
-    uint32_t read_ = 0;                ///< oldest report whose output isn't released yet
-    uint32_t known_ = 0;               ///< first report that wasn't read yet
-    uint32_t tasksOnTheirWay_ = 0;     ///< submitted tasks without a report so far
-    uint32_t picturesOnTheirWay_ = 0;  ///< pictures among these
-    /// Reports of the pictures that the application has yet to release, in order; empty for lost ones.
+    uint32_t oldestReport_ = 0;        ///< oldest report whose output isn't released yet
+    uint32_t nextReport_ = 0;          ///< oldest report that `TakeReports` hasn't read yet
+    uint32_t unreportedTasks_ = 0;     ///< submitted tasks without a report so far
+    uint32_t unreportedPictures_ = 0;  ///< pictures among these
+    /// Indices of the reports of all pictures that the application has yet to release; empty for lost ones.
     std::deque<std::optional<uint32_t>> pictures_;
-    uint32_t nextFrameId_ = 1;   ///< number of the first of these
-    bool firstIsGone_ = false;   ///< the application has released its first output, but not the second
-    uint32_t lostInTurn_ = 0;    ///< pictures lost since the last report
-    bool knowsSession_ = false;  ///< the engine has reported about a picture since the start
-    /// Number of a picture whose second output didn't fit into the application's list.
-    std::optional<uint32_t> divided_;
+    uint32_t nextFrameId_ = 1;      ///< number of the first of these
+    bool firstIsReleased_ = false;  ///< the application has released that picture's first output only
+    uint32_t lostInARow_ = 0;       ///< pictures lost since the last report
+    bool knowsSession_ = false;     ///< the engine has reported about a picture since the start
+    /// Number of the picture whose second output didn't fit into the application's last list.
+    std::optional<uint32_t> halfListed_;
     /// Packets with filling, until the application releases the picture.
     std::vector<Filled> filled_;
     std::optional<DriverBuffer> driverBuffer_;  ///< last, so that the driver releases it first

@@ -34,16 +34,16 @@ bool DisplaySession::Validate() {
         return false;
     }
     if (request_.records != 0) request_.records = std::clamp(request_.records, 3u, 32u);
-    constexpr uint32_t kUsualAudio = 0x1241;  // LPCM, see `DisplayStream::audio`
+    constexpr uint32_t kUsualAudio = 0x1241;  // LPCM; `SetParams` can change it
     stream.audio = kUsualAudio;
-    params_ = {
+    context_ = {
         .width = request_.width,
         .height = request_.height,
         .profile = stream.profile,
         .level = stream.level,
         .rateNumerator = stream.rateNumerator,
         .rateDenominator = stream.rateDenominator,
-        .usage = 1,
+        .usage = 1,  // the fastest
         .macroblocks = static_cast<uint32_t>(DivideUp(request_.width, 16) * DivideUp(request_.height, 16)),
         .mode = EncodeMode::Display,
         .enforcesHrd = config_.enforcesHrd,
@@ -52,8 +52,8 @@ bool DisplaySession::Validate() {
     return true;
 }
 
-/// The clocks that the session needs, as a demand of `VideoLoadTracker`: 4 is the highest. Two engine
-/// instances manage large pictures at up to 30 frames a second with less.
+/// The clocks that the session needs, as a demand of `VideoLoadTracker`: 4 stands for the highest ones.
+/// Pictures above 720p need these; with two engine instances, only at more than 30 frames a second.
 uint32_t DisplaySession::Demand() const {
     constexpr uint64_t kLargePicture = 1280 * 720;
     constexpr uint32_t kSlowRate = 30;
@@ -80,7 +80,7 @@ Status DisplaySession::Init() {
     return status;
 }
 
-/// Tells the engine everything about the session.
+/// Sends the properties of the session to the engine.
 Status DisplaySession::SendStart() {
     const uint32_t pitch = engine_->ReferencePitch();
     const DisplayStream& stream = request_.stream;
@@ -95,7 +95,7 @@ Status DisplaySession::SendStart() {
                                     .chromaPitch = pitch,
                                     .eighthRows = config_.caps.AlignHeight16(request_.height, false) / 8,
                                     .tiling = config_.ReferenceLayout()});
-    const std::optional<engine::DriverAreas>& areas = engine_->Areas();
+    const std::optional<engine::DriverAreas>& areas = engine_->GetDriverAreas();  // in the reference buffer
     task.blocks.Set(kStreamSlot, engine::StreamKind{.hasTables = stream.HasTables(),
                                                     .word = request_.streamWord,
                                                     .hasDriverBuffer = areas.has_value()});
@@ -104,7 +104,7 @@ Status DisplaySession::SendStart() {
     return engine_->Send(task);
 }
 
-/// Sends the tables and formats of the transport stream again, after a change of the sound.
+/// Sends the tables and formats of the transport stream again, after the sound's format has changed.
 Status DisplaySession::SendMultiplex() {
     Task task;
     task.kind = TaskKind::Settings;
@@ -114,22 +114,22 @@ Status DisplaySession::SendMultiplex() {
 
 /// Sends the changed parameters, and those that the engine has yet to get.
 Status DisplaySession::SetParams(EncodeParams params) {
-    if (!engine_ || !params.Validate(params_)) return Status::Failed;
+    if (!engine_ || !params.Validate(context_)) return Status::Failed;
     // The sound's format isn't a parameter of its own at the engine, but a part of the transport stream's.
     const bool hasAudio = (params.changed & kSoundGroup) != 0;
     params.changed &= ~kSoundGroup;
     EncodeParams merged = DueParams();
-    merged.Merge(params, params_);
+    merged.Merge(params, context_);
     if (merged.changed != 0) {
         Task task;
         task.kind = TaskKind::Settings;
-        if (!merged.Write(task.blocks, params_)) return Status::Failed;
+        if (!merged.Write(task.blocks, context_)) return Status::Failed;
         if (const Status status = engine_->Send(task); status != Status::Ok) return status;
         sent_.OnChange(merged.changed);
         sent_.OnSent(merged.changed);
         merged.changed = 0;
-        params_.wasSent = true;
-        values_ = merged;
+        context_.wasSent = true;
+        params_ = merged;
     }
     if (!hasAudio) return Status::Ok;
 
@@ -143,11 +143,11 @@ Status DisplaySession::SetParams(EncodeParams params) {
         stream = before;
         return status;
     }
-    values_.sound = stream.audio;
+    params_.sound = stream.audio;
     return Status::Ok;
 }
 
-/// Has the engine capture a picture, as an IDR picture. First sends what it lacks since a loss.
+/// Has the engine capture a picture, as an IDR picture. After a loss, sends start and parameters before that.
 Status DisplaySession::RequestIdr() {
     if (!engine_->HasRoom()) return Status::Busy;
     if (engine_->MissesStart()) {

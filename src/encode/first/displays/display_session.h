@@ -17,7 +17,7 @@ public:
     struct Request {
         uint32_t width = 0, height = 0;
         DisplayStream stream{};
-        uint32_t streamWord = 0;  ///< passed on to the engine, as `pictureWord`
+        uint32_t streamWord = 0;  ///< passed on to the engine, as `pictureWord`; what they mean isn't known
         uint32_t records = 0;     ///< outputs that may wait for the application; 0: default
         uint32_t pictureWord = 1;
     };
@@ -28,7 +28,7 @@ public:
     Status Init() override;
     const DisplayStream& Stream() const { return request_.stream; }
     Status SetParams(EncodeParams params) override;
-    /// `kStart` captures a picture, as an IDR picture.
+    /// With `kStart`, the engine captures a picture, as an IDR picture.
     Status Control(uint32_t request) override;
 
     Status QueryOutputs(size_t& count, std::span<Output> outputs, bool waits) override;

@@ -15,7 +15,7 @@ namespace {
 /// Bytes before the section: the packet's header of four bytes, and the pointer_field.
 constexpr size_t kSectionStart = 5;
 
-/// Writes a table from its bytes.
+/// Writes a table as one transport packet: the caller gives the bytes, and `Finish` adds length and checksum.
 class TableWriter {
 public:
     explicit TableWriter(std::initializer_list<uint8_t> header) {
@@ -36,6 +36,7 @@ public:
     }
     /// Completes the section with its length and checksum.
     DisplayTable Finish() {
+        // Offsets of section_length's low byte and of the first byte that it counts, and the checksum's size.
         constexpr size_t kLength = 7, kCounted = 8, kChecksum = 4;
         table_[kLength] = static_cast<std::byte>(size_ + kChecksum - kCounted);
         const uint32_t sum = ChecksumOf(std::span(table_).subspan(kSectionStart, size_ - kSectionStart));
@@ -44,7 +45,7 @@ public:
     }
 
 private:
-    /// CRC-32 as transport streams have it.
+    /// CRC-32 as transport streams have it: the highest bit comes first, and the result isn't inverted.
     static uint32_t ChecksumOf(std::span<const std::byte> bytes) {
         constexpr uint32_t kPolynomial = 0x04C11DB7;
         uint32_t sum = 0xFFFFFFFF;
@@ -59,7 +60,8 @@ private:
     size_t size_ = 0;
 };
 
-/// Lists the sound in the PMT: its stream_type, and descriptors that depend on the display's kind.
+/// Lists the sound in the PMT: stream_type, PID, and after 0xF0 the length of the descriptors that follow,
+/// each with a tag and its own length. Tag 5 is a registration_descriptor, and 0x2B describes AAC.
 void AddAudio(TableWriter& map, const DisplayStream& stream) {
     const uint32_t pid = stream.AudioPid();
     const bool isSecond = stream.flavour == DisplayStream::kSecond;
@@ -86,14 +88,14 @@ void AddAudio(TableWriter& map, const DisplayStream& stream) {
 
 /// Makes the PAT, which says where the PMT is.
 DisplayTable MakeProgramAssociation() {
-    // Packet of PID 0, table_id 0, its length, stream 0, version, section 0 of 0; program 1 has its PMT in
-    // PID 0x100.
+    // Packet of PID 0, table_id 0, length, stream 0, version, section 0 of 0; program 1: PMT in PID 0x100.
     return TableWriter({0x47, 0x40, 0x00, 0x10, 0x00, 0x00, 0xB0, 0x00, 0x00, 0x00, 0xC1, 0x00, 0x00})
         .Add({0x00, 0x01, 0xE1, 0x00})
         .Finish();
 }
 
-/// Makes the PMT, which lists the streams of video and sound with their descriptors.
+/// Makes the PMT, which lists the streams of video (stream_type 0x1B: H.264) and sound with descriptors: 5 is
+/// a registration_descriptor, 0x28 has profile and level, and 0x2A is about timing and HRD.
 DisplayTable MakeProgramMap(const DisplayStream& stream) {
     const auto version = static_cast<uint8_t>(0xC1 | (stream.tablesVersion & 31) << 1);
     // Packet of PID 0x100, table_id 2, its length, program 1, version, section 0 of 0. Then the PID of the
@@ -115,7 +117,8 @@ DisplayTable MakeProgramMap(const DisplayStream& stream) {
     return map.Finish();
 }
 
-/// Describes the transport stream for the engine. Numbers without a comment are those that it expects.
+/// Describes the transport stream for the engine. What numbers without a name or comment mean isn't known.
+/// Kinds: 1 packets, 2 video and sound, 3 video packets, 4 video, 5 sound packets, 6 sound.
 engine::Multiplex MakeMultiplex(const DisplayStream& stream) {
     const auto isKind = [&](std::initializer_list<uint32_t> kinds) {
         return uint32_t{std::ranges::find(kinds, stream.kind) != kinds.end()};

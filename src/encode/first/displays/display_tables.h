@@ -12,7 +12,7 @@ namespace engine = programs::first_encoder;
 
 /// What the transport stream to a wireless display depends on.
 struct DisplayStream {
-    /// The kinds of displays: their receivers expect different PIDs and descriptors.
+    /// Kinds of wireless displays, as applications number them. Each expects other PIDs and descriptors.
     enum Flavour : uint32_t { kFirst = 0, kSecond = 1, kThird = 2 };
     enum AudioFormat : uint32_t { kLpcm = 1, kAac = 2, kAc3 = 3 };
 
@@ -27,17 +27,15 @@ struct DisplayStream {
     AudioFormat Audio() const { return static_cast<AudioFormat>(audio & 31); }
     uint32_t VideoPid() const { return flavour == kSecond ? 0x1011 : 0x1021; }
     uint32_t AudioPid() const { return flavour == kSecond ? 0x1100 : 0x1026; }
-    /// Streams of video alone, without packets, have no tables.
+    /// Whether there are a PAT and a PMT. Only streams of video without packets (kind 4) have none.
     bool HasTables() const { return kind != 4; }
 };
 
 /// A table of a transport stream (PAT or PMT) as a packet's header and section. The rest is filled with 0xFF.
 using DisplayTable = std::array<std::byte, 128>;
-/// The PAT, which says where the PMT is, and the PMT, which lists the streams of video and sound.
 DisplayTable MakeProgramAssociation();
 DisplayTable MakeProgramMap(const DisplayStream& stream);
 
-/// Describes the transport stream for the engine, which makes the packets.
 engine::Multiplex MakeMultiplex(const DisplayStream& stream);
 
 }  // namespace mmd::first

@@ -9,7 +9,8 @@
 namespace mmd::first {
 namespace {
 
-/// Sends a request of `kSize` bytes to the kernel-mode driver, which writes `answer`. False if it refuses.
+/// Sends a request to the kernel-mode driver, which writes `answer`. False if it refuses. `kSize`: bytes that
+/// the driver expects for this type of request.
 template <size_t kSize, typename Answer>
 bool Send(GpuDevice& device, const DriverRequest<kSize>& request, Answer& answer) {
     return device.Escape(encode_buffer::kEscape, request.Bytes(), WritableBytes(answer), {.word = 0}) == 0;
@@ -22,12 +23,13 @@ DriverBuffer::~DriverBuffer() {
     if (isShared_) Send(device_, DriverRequest<36>(encode_buffer::kEnd), unread);
 }
 
-/// Creates as much memory as the driver wants, and passes it on.
+/// Creates as much memory as the driver asks for, and passes it to the driver.
 bool DriverBuffer::Share(uint32_t surfaceFlags) {
     EncodeBufferAnswer wanted;
     if (!Send(device_, DriverRequest<20>(encode_buffer::kAskForSize), wanted) || wanted.bytes == 0)
         return false;
     constexpr uint32_t kRow = 1024;
+    // Hosts don't get `extra`, as `surfaceFlags` lack `SurfaceRequest::kExtra`.
     const Status status =
         CreateSurface(device_, buffer_, kRow, static_cast<uint32_t>(DivideUp(wanted.bytes, kRow)),
                       SurfaceFormat::X8, {.heapType = HeapType::GpuOnly, .flags = surfaceFlags, .extra = 8});

@@ -18,7 +18,7 @@ constexpr uint32_t MoveBits(uint32_t word, uint32_t from, uint32_t count, uint32
     return (word >> from & ((1u << count) - 1)) << to;
 }
 
-/// The engine's number for the tile mode of an RGB surface.
+/// The engine's number for the tile mode of an RGB surface. Most modes have the same number for the GPU.
 uint8_t TilingCodeOf(uint32_t tileMode) {
     switch (tileMode) {
         case 6:
@@ -46,7 +46,7 @@ void Add(std::span<std::byte> to, std::span<const std::byte> numbers) {
     });
 }
 
-/// Logs values of the surface's layout word that are too large for the engine's fields.
+/// Logs values in the layout word of an RGB surface that are too large for the engine.
 void CheckLayoutWord(uint32_t word) {
     struct Field {
         uint32_t first, bits, most;  // lowest bit, number of bits, highest value that the engine knows
@@ -116,7 +116,7 @@ Status InputPicture::Detach() noexcept try {
     return Status::OutOfMemory;
 }
 
-/// Adds quantisers for the macroblocks, or offsets to them.
+/// Adds quantisers, or offsets to them, which are summed up. Ignores maps of other kinds.
 Status InputPicture::AddMap(const Source& source, uint32_t kind, std::span<const std::byte> values) {
     if (values.size() != DivideUp(source.width, 16) * DivideUp(source.height, 16)) return Status::Failed;
     if (kind == kReplacingMap) map_.assign(values.begin(), values.end());
@@ -128,7 +128,7 @@ Status InputPicture::AddMap(const Source& source, uint32_t kind, std::span<const
 
 /// Copies the quantisers into a buffer for the engine: a header, and a byte for each macroblock.
 Status InputPicture::Prepare() {
-    if (!Surface()) {
+    if (!Surface()) {  // the application has destroyed its surface
         copy_ = copies_->Take();
         if (!copy_) return Status::Failed;
     }

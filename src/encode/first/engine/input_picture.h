@@ -49,14 +49,13 @@ public:
     /// Takes the application's surface, which must be as large as the stream's pictures. Copies it if `use`
     /// says so or the engine can't read its format.
     Status Take(const Source& source, VideoSurface& surface, const Use& use);
-    /// Takes a new surface instead, which something else fills.
+    /// Takes a new surface instead, which the caller fills.
     Status TakeEmpty(const Source& source);
-    /// Adds quantisers for the macroblocks, or offsets to them. `kind`: an `EncodeH264Map::Kind`.
+    /// Adds quantisers for the macroblocks, or offsets to them. `kind`: an `EncodeH264Map::Kind`; 0: ignored.
     Status AddMap(const Source& source, uint32_t kind, std::span<const std::byte> values);
 
     /// Changes the conversion of an RGB picture. An existing copy is made again.
     Status ChangeColors(const StreamColors& colors);
-    /// Copies the surface, unless that was done, so that the application can change it.
     Status Detach() noexcept;
     /// Makes everything ready for packets, and copies the quantisers to memory of the engine's. If the
     /// application has destroyed its surface, the engine gets an empty picture.

@@ -15,8 +15,7 @@ class KeptOutputs {
 public:
     /// Copies the output with all data that it points to.
     void Add(const Output& output);
-    /// Writes the oldest outputs that fit into `outputs`, and returns their number; without `outputs`,
-    /// returns how many there are.
+    /// Writes the oldest outputs that fit, and returns their number; without `outputs`, counts all of them.
     size_t List(std::span<Output> outputs) const;
     /// Drops the outputs up to this one. False if it isn't here.
     bool Release(uint32_t frameId);

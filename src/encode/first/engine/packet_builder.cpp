@@ -46,6 +46,8 @@ void PacketBuilder::Begin(uint32_t streamId) {
     AddPacket(engine::kStream, 4)[0] = streamId;
 }
 
+/// Adds a packet: its size in bytes, its type and the payload, which is returned. The payload is all 0, and
+/// empty if there is no space for the packet.
 std::span<uint32_t> PacketBuilder::AddPacket(uint32_t type, size_t payloadBytes) {
     const size_t dwords = 2 + payloadBytes / 4;
     if (words_.size() - count_ < dwords) return {};
@@ -63,11 +65,13 @@ bool PacketBuilder::AddEmptyPacket(uint32_t type) {
     return count_ != before;
 }
 
+/// Has the submitter write the GPU address of `plane` into the payload, `offset` bytes after its start.
 void PacketBuilder::AddAddress(std::span<uint32_t> payload, size_t offset, const HwSurface* plane) {
     if (!plane) return;
     addresses_.push_back({plane, static_cast<uint32_t>(payload.data() - words_.data() + offset / 4)});
 }
 
+/// Adds a packet with a buffer's address, and its `size` if given. Without such a buffer, just returns true.
 bool PacketBuilder::AddBuffer(uint32_t type, const HwSurface* plane, std::optional<uint32_t> size) {
     if (!plane) return true;
     const auto payload = AddPacket(type, size ? sizeof(engine::Buffer) : sizeof(engine::Address));
@@ -77,6 +81,7 @@ bool PacketBuilder::AddBuffer(uint32_t type, const HwSurface* plane, std::option
     return true;
 }
 
+/// Adds the packet of the parameter in `slot`, which the task must have. Returns its payload.
 std::span<uint32_t> PacketBuilder::AddBlock(const TaskBlocks& blocks, uint8_t slot) {
     const BlockPacket& packet = TaskBlocks::PacketOf(slot);
     const auto payload = AddPacket(packet.type, packet.bytes);
@@ -84,7 +89,7 @@ std::span<uint32_t> PacketBuilder::AddBlock(const TaskBlocks& blocks, uint8_t sl
     return payload;
 }
 
-/// Adds the packets of those parameters in `slots` that the task has.
+/// Adds the packets of those parameters in `slots` that the task has, in that order.
 bool PacketBuilder::AddBlocks(const TaskBlocks& blocks, std::span<const uint8_t> slots) {
     for (const uint8_t slot : slots) {
         if (!blocks.Has(slot)) continue;
@@ -98,10 +103,10 @@ bool PacketBuilder::AddBlocks(const TaskBlocks& blocks, std::span<const uint8_t>
     return true;
 }
 
-/// A group consists of a header, the buffers, and the task's own packets. The header is filled in last, as it
-/// says where the group ends.
+/// A group consists of a header, the session's buffers, and the packets of `task`, or without a task a flush.
+/// The header is filled in last, as it says where the group ends.
 bool PacketBuilder::WriteGroup(const Group& group, const Task* task) {
-    if (options_.playback && task) {
+    if (options_.playback && task) {  // the recording replaces everything since `Begin`, also its packet
         addresses_.clear();
         count_ = options_.playback->Load(words_, addresses_, buffers_, *task);
         return count_ != 0;
@@ -129,7 +134,7 @@ bool PacketBuilder::WriteGroup(const Group& group, const Task* task) {
     return true;
 }
 
-/// Adds what the engine needs for the task's kind. It expects packets in the order in which they are here.
+/// Adds the packets for the task's kind, in the order that the engine expects. False if there is no space.
 bool PacketBuilder::WriteTask(const Task& task) {
     switch (task.kind) {
         case TaskKind::Start:
@@ -156,7 +161,7 @@ bool PacketBuilder::WriteTask(const Task& task) {
             return !AddBlock(task.blocks, kDisplayPictureSlot).empty();
         case TaskKind::Control:
             return AddEmptyPacket(engine::kControl);
-        case TaskKind::Flush:
+        case TaskKind::Flush:  // `WriteGroup` adds these, as they come without a task
             break;
     }
     return false;

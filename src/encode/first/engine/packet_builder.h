@@ -45,14 +45,14 @@ public:
         bool reservesCache = false;
         /// The clock levels that the engine can request. Empty if the library doesn't manage clocks.
         std::optional<std::array<VideoLoadTracker::Level, 6>> levels{};
-        Playback* playback = nullptr;  ///< provides recorded packets for all tasks; else null
+        Playback* playback = nullptr;  ///< if not null, recorded packets replace those of all tasks
     };
 
     PacketBuilder(const EngineBuffers& buffers, Options options) : buffers_(buffers), options_(options) {}
 
     /// Drops all packets, and begins new ones for a session. `streamId`: its number at the engine.
     void Begin(uint32_t streamId);
-    /// Adds the packets of a task, or of a flush, which has none. False without space for all of them.
+    /// Adds the packets of a task, or of a flush if `task` is null. False if there is no space for all.
     bool WriteGroup(const Group& group, const Task* task);
 
     std::span<uint32_t> Packets() { return std::span(words_).first(count_); }
@@ -62,7 +62,6 @@ private:
     bool WriteTask(const Task& task);
     bool WriteStart(const TaskBlocks& blocks);
     bool WritePicture(const Task& task);
-    /// Adds a packet and returns its payload, all 0; empty if there is no space.
     std::span<uint32_t> AddPacket(uint32_t type, size_t payloadBytes);
     template <typename T>
     std::span<uint32_t> AddRecord(uint32_t type, const T& record) {
@@ -70,14 +69,10 @@ private:
         if (!payload.empty()) Put(std::as_writable_bytes(payload), 0, record);
         return payload;
     }
-    /// Adds a packet without payload.
     bool AddEmptyPacket(uint32_t type);
-    /// Adds a packet with the address of `plane`, if that isn't null, and with its `size`, if given.
     bool AddBuffer(uint32_t type, const HwSurface* plane, std::optional<uint32_t> size);
-    /// Adds the packet of one of the task's parameters, or of those of `slots` that the task has.
     std::span<uint32_t> AddBlock(const TaskBlocks& blocks, uint8_t slot);
     bool AddBlocks(const TaskBlocks& blocks, std::span<const uint8_t> slots);
-    /// Has the submitter write the address of `plane`, `offset` bytes into the payload.
     void AddAddress(std::span<uint32_t> payload, size_t offset, const HwSurface* plane);
 
     const EngineBuffers& buffers_;

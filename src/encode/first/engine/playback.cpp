@@ -34,7 +34,8 @@ enum PatchType : uint32_t {
     kOutputPerTask = 24,
 };
 
-/// Number of operands of a patch: an offset, or two for the halves of an address; 0 if there is no such type.
+/// Number of operands of a patch: an offset in the package, or two for the halves of an address. Those of the
+/// input's planes have another one in front, whose meaning isn't known. 0: there is no such type.
 size_t OperandsOf(uint32_t type) {
     switch (type) {
         case kOutputAddress:
@@ -145,7 +146,7 @@ bool Playback::ApplyPatch(const Package& package, uint32_t type, std::span<const
     const bool hasPicture = package.task.input.Surface() != nullptr;
     if (type >= kLumaAddress && type <= kChromaRow && !hasPicture) return false;
     const InputPicture::Layout picture = hasPicture ? package.task.input.GetLayout() : InputPicture::Layout{};
-    constexpr uint32_t kMostKinds = 3;  // the first operand is only checked; what it means isn't known
+    constexpr uint32_t kMostKinds = 3;  // the first operand for planes must be lower
     switch (type) {
         case kNothing:
             return offset < size;

@@ -14,6 +14,7 @@ namespace mmd::first {
 /// package needs addresses and sizes of this run.
 class Playback {
 public:
+    /// `referenceTiling`: that of `Config`, but here only 0 stands for linear references.
     explicit Playback(uint32_t referenceTiling) : referenceTiling_(referenceTiling) {}
 
     /// Reads the next package into `words`, and its picture into the task's surface. Returns the number of

@@ -30,15 +30,15 @@ constexpr uint32_t kUnwritten = UINT32_MAX;
 /// The longest time to wait for the engine, as one that has hung never answers.
 constexpr platform::ms kLongestWait{2000};
 
-/// The most that a picture takes in the output buffer.
+/// The most bytes that a picture takes in the output buffer.
 uint32_t BytesPerTask(const RingEngine::Session& session) {
     constexpr uint32_t kPerMacroblock = 640;
     const uint64_t macroblocks = DivideUp(session.width, 16) * DivideUp(session.height, 16);
     return static_cast<uint32_t>(AlignUp(macroblocks * kPerMacroblock, 256));
 }
 
-/// Joins the parts of a picture's data, each of which ends in zeros that don't belong to it. `lastSizes`:
-/// sizes of all parts but the first, in units of 8 bytes.
+/// Moves the parts of a picture's data together, and drops the zeros at the end of each, which don't belong
+/// to the stream. `lastSizes`: sizes of all parts but the first, in units of 8 bytes.
 std::span<std::byte> RemovePadding(std::span<std::byte> data, std::span<const uint32_t> lastSizes) {
     uint64_t last = 0;
     for (const uint32_t size : lastSizes) last += uint64_t{8} * size;
@@ -103,7 +103,7 @@ Status RingEngine::Init(std::function<void()> onPicture) {
     return worker_->Start() ? Status::Ok : Status::OutOfMemory;
 }
 
-/// Creates a buffer that both the engine and the CPU access, and maps it for the CPU.
+/// Creates a buffer that both the engine and the CPU access, and maps it for the CPU. Empty if that fails.
 OwnedSurface RingEngine::CreateBuffer(uint64_t bytes) {
     constexpr uint32_t kWidth = 256;
     OwnedSurface buffer;
@@ -111,7 +111,7 @@ OwnedSurface RingEngine::CreateBuffer(uint64_t bytes) {
         device_, buffer, kWidth, static_cast<uint32_t>(DivideUp(bytes, kWidth)), SurfaceFormat::X8,
         {.heapType = HeapType::Cached,
          .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess,
-         .extra = 8,
+         .extra = 8,  // the host doesn't get it without `SurfaceRequest::kExtra`
          .cpuUse = CpuUse::Writes});
     if (status != Status::Ok || buffer->Lock(0) != Status::Ok || !buffer->MainPlane()->cpuAddress) return {};
     return buffer;
@@ -152,14 +152,15 @@ Status RingEngine::ProtectReferences(bool isProtected, bool& isNew) {
     return status;
 }
 
-/// Creates the reference buffer. Its parts, one after the other: motion data, reference pictures, four areas
-/// for each engine instance, and if the session wants it, a black picture after an unused region.
+/// Creates the reference buffer. Its parts, one after the other: motion data, reference pictures, and four
+/// areas for each engine instance (scratch). For sessions with a black picture, the buffer is three times as
+/// large: a second region of that size stays unused, and the third one begins with the picture.
 Status RingEngine::CreateReferences() try {
     const uint32_t protection = hasProtectedReferences_ ? uint32_t{SurfaceRequest::kProtected} : 0;
     const SurfaceRequest request{
         .heapType = HeapType::Dynamic,
         .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | protection,
-        .extra = 256,
+        .extra = 256,  // the host doesn't get it without `SurfaceRequest::kExtra`
         .cpuUse = session_.keepsBlack ? CpuUse::Writes : CpuUse::None};
     const auto width = static_cast<uint32_t>(AlignUp(session_.width, 16));
     const auto height = static_cast<uint32_t>(AlignUp(session_.height, 32));
@@ -230,9 +231,13 @@ uint64_t RingEngine::Completed() const {
     return CountWritten(retired_, Index(&ReportIndices::written), tasks_.size());
 }
 
-bool RingEngine::IsPending(uint64_t position) const { return StatusOf(position) == Report::kNotExecuted; }
+/// Whether the engine has stopped before the task. It must be submitted again.
+bool RingEngine::WasNotExecuted(uint64_t position) const {
+    return StatusOf(position) == Report::kNotExecuted;
+}
 
-bool RingEngine::IsDone(uint64_t position) const {
+/// Whether the task has produced data: an encoded picture.
+bool RingEngine::HasData(uint64_t position) const {
     return At<uint32_t>(FeedbackRecord(position), offsetof(Report, hasPicture)) != 0;
 }
 
@@ -240,9 +245,11 @@ bool RingEngine::IsDone(uint64_t position) const {
 /// didn't submit it: the application must be told.
 bool RingEngine::HasNoOutput(uint64_t position) {
     const bool isLost = !session_.playback && IsPicture(position) && StatusOf(position) == kUnwritten;
-    return !IsPending(position) && !IsDone(position) && !isLost;
+    return !WasNotExecuted(position) && !HasData(position) && !isLost;
 }
 
+/// Whether tasks don't reach the engine as they are, because of test settings or a playback. Then nothing can
+/// be concluded from missing reports.
 bool RingEngine::DiscardsWork() const {
     return session_.playback || config_.submitsNothing || config_.tossPoints != 0;
 }
@@ -254,7 +261,7 @@ bool RingEngine::FindLost() {
     return true;
 }
 
-/// Notes that a picture was lost, and marks those that depend on it.
+/// Records that a picture was lost, and marks those that depend on it as lost, too.
 void RingEngine::Lose(uint64_t position) {
     if (session_.playback) return;  // recorded pictures don't follow from those before them
     if (TaskAt(position).blocks.Get<engine::Picture>(kPictureSlot).isReference == 0) return;
@@ -263,8 +270,8 @@ void RingEngine::Lose(uint64_t position) {
     while (++position < head_) LoseWithDependents(position);
 }
 
-/// Marks a picture as lost if a reference before it was, and no IDR picture came since. `direct` pictures
-/// only need the right settings.
+/// Marks a picture as lost if a reference before it was, and no IDR picture came since. Pictures with
+/// references of their own (`Task::direct`) only depend on lost settings.
 void RingEngine::LoseWithDependents(uint64_t position) {
     if (!missesReference_ || !IsPicture(position)) return;
     Task& task = TaskAt(position);
@@ -273,7 +280,7 @@ void RingEngine::LoseWithDependents(uint64_t position) {
     if (missesReference_) task.output = Output{.frameId = task.frameId};
 }
 
-/// Notes that the submitted tasks from `first` on didn't reach the engine.
+/// Records that the submitted tasks from `first` on didn't reach the engine.
 void RingEngine::Miss(uint64_t first) {
     const bool wasInDoubt = isInDoubt_;
     for (uint64_t position = first; position < submitted_; ++position) {
@@ -290,14 +297,14 @@ void RingEngine::Miss(uint64_t first) {
     }
     for (uint64_t position = submitted_; position < head_; ++position) LoseWithDependents(position);
     const bool hasOthers = HasGoodPictures();  // their reports will show whether the engine knows the session
-    if (missesStream_ || (wasInDoubt && !hasOthers)) {
+    if (missesStart_ || (wasInDoubt && !hasOthers)) {
         knowsStream_ = false;
     } else if (hasOthers) {
         knowsStream_ = true;
     }
 }
 
-/// Finds out whether settings were lost. That is only known for engines that report about them.
+/// Finds out whether settings were lost: they have no report, though the engine reports about others.
 void RingEngine::CheckSettings(uint64_t position) {
     if (IsPicture(position) || DiscardsWork()) return;
     const bool isWritten = StatusOf(position) != kUnwritten;
@@ -311,7 +318,7 @@ void RingEngine::CheckSettings(uint64_t position) {
 /// Releases all tasks before `end`. `keepsStatistics`: writes their reports to the file for tools.
 void RingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
     for (uint64_t position = retired_; position < end; ++position) {
-        if (keepsStatistics && statistics_ && IsDone(position)) {
+        if (keepsStatistics && statistics_ && HasData(position)) {
             statistics_->Write(FeedbackRecord(position));
         }
         TaskAt(position).Reset();
@@ -360,10 +367,10 @@ bool RingEngine::HasGoodPictures() {
 void RingEngine::GiveUpWaiting(size_t others) {
     uint64_t end = submitted_;
     for (uint64_t position = submitted_; position != head_; ++position) others += IsPicture(position);
-    for (; worker_ && others != 0; --others) worker_->Push(++end);
+    for (; worker_ && others != 0; --others) worker_->Push(++end);  // one call of `onPicture` for each
 }
 
-/// Submits a picture that waits for a second one, as none will come.
+/// Submits a picture that `ApplyForcedPairs` lets wait for a second one, as none will come.
 void RingEngine::StopPairing() {
     if (!HasWaitingTasks() || submitted_ != retired_) return;
     alternates_ = true;
@@ -399,8 +406,7 @@ Status RingEngine::Commit() {
 /// Submits waiting tasks as far as the engine has space for their output.
 Status RingEngine::Submit() noexcept try {
     Status status = Status::Ok;
-    // Find lost pictures now: the application may have been notified of one, and ask for it while the engine
-    // is busy with others.
+    // Find lost pictures now: the application may ask for one, though the engine is busy with others.
     if (worker_) FindLost();
     if (stalled_ && !Recover(status)) return status;
     while (submitted_ != head_) {
@@ -434,7 +440,7 @@ bool RingEngine::Recover(Status& status) {
     return true;
 }
 
-/// Finds the free space in the output buffer. Pictures that are being encoded count with their largest size.
+/// Finds the free space in the output buffer. Pictures that are being encoded count with `outputPerTask_`.
 RingEngine::FreeOutput RingEngine::FindFreeOutput() {
     if (Completed() > submitted_) TracePoint(TraceCategory::Encoding);  // a wrong report
     const uint64_t completed = std::min(Completed(), submitted_);
@@ -446,7 +452,7 @@ RingEngine::FreeOutput RingEngine::FindFreeOutput() {
         free.pictures += runs;
         uint64_t& left = free.bytes[TaskAt(position).instance];
         const uint64_t used = runs ? outputPerTask_
-                              : IsDone(position)
+                              : HasData(position)
                                   ? At<uint32_t>(FeedbackRecord(position), offsetof(Report, bytes))
                                   : 0;
         left -= std::min(left, used);
@@ -502,8 +508,7 @@ RingEngine::Batch RingEngine::ChooseBatch() {
         ++batch.count;
         if (session_.singleInstance) break;
     }
-    // A single picture is submitted without the tasks after it. Changing `alternates_` gives both instances
-    // work.
+    // A single picture is submitted without the tasks after it. `alternates_` gives both instances work.
     if (pictures == 1) {
         alternates_ = !alternates_;
         batch.count = 1;
@@ -571,9 +576,8 @@ Status RingEngine::Send(Batch& batch) {
     }
     if (count == 0) return Status::Failed;
 
-    if (worker_) worker_->Reserve();  // now, as it mustn't fail after the submission
-    bool isMissed =
-        missesStream_ && !hasStart;  // an engine that doesn't know the session can't use the tasks
+    if (worker_) worker_->Reserve();            // now, as it mustn't fail after the submission
+    bool isMissed = missesStart_ && !hasStart;  // an engine that doesn't know the session can't use the tasks
     if (!isMissed && ReachesEngine(config_, TaskAt(submitted_).kind)) {
         std::function<bool()> isReported;
         if (!DiscardsWork()) isReported = [&] { return Completed() >= submitted_ + count; };
@@ -582,7 +586,7 @@ Status RingEngine::Send(Batch& batch) {
                             std::span<VideoSurface* const>(surfaces).first(shared), isReported);
         if (status != Status::Ok) return status;
         isMissed = submitter_.MissesLast();
-        if (hasStart) missesStream_ = isMissed;
+        if (hasStart) missesStart_ = isMissed;
     } else if (!isMissed && config_.tossPoints & Config::kTossOutputs) {
         PretendDone(count);
     }
@@ -621,7 +625,7 @@ std::optional<std::span<std::byte>> RingEngine::ReadRegion(uint32_t instance, ui
 std::optional<Output> RingEngine::ReadOutput(uint64_t position) {
     Task& task = TaskAt(position);
     const auto report = At<Report>(FeedbackRecord(position), 0);
-    // By `Report::status`, and `Output::pictureType` by `engine::PictureType`.
+    // `Output::Status` by `Report::status`, and `Output::pictureType` by `engine::PictureType`.
     constexpr std::array<uint32_t, 4> kStatuses{Output::kDone, Output::kFirstClass, Output::kSecondClass,
                                                 Output::kThirdClass};
     constexpr std::array<uint32_t, 4> kTypes{3, 4, 2, 1};
@@ -650,8 +654,7 @@ std::optional<Output> RingEngine::ReadOutput(uint64_t position) {
     return output;
 }
 
-/// Waits for the engine's fence, and then for an output: many hosts have no fences, and a picture may itself
-/// wait until the engine has space.
+/// Waits for the engine's fence, then for an output: many hosts have no fences, and pictures may be queued.
 void RingEngine::WaitForOutput() {
     const auto hasOutput = [this] {
         FindLost();
@@ -680,7 +683,7 @@ Status RingEngine::QueryOutputs(size_t& count, std::span<Output> outputs, bool w
     const uint64_t completed = std::min(Completed(), submitted_);
     for (uint64_t position = retired_; position < completed && count < capacity; ++position) {
         // The engine has stopped here, and completed nothing after it.
-        if (IsPending(position)) {
+        if (WasNotExecuted(position)) {
             if (!stalled_) {
                 stalled_ = position;
                 if (!session_.singleInstance) TracePoint(TraceCategory::Encoding);
@@ -693,7 +696,7 @@ Status RingEngine::QueryOutputs(size_t& count, std::span<Output> outputs, bool w
         }
         Task& task = TaskAt(position);
         if (!task.output) {
-            const bool isDone = IsDone(position);
+            const bool isDone = HasData(position);
             if (isDone) {
                 knowsStream_ = true;
                 isInDoubt_ = false;
@@ -729,7 +732,7 @@ Status RingEngine::Retire(uint32_t frameId) {
     const uint64_t completed = std::min(Completed(), submitted_);
     uint64_t end = retired_;
     for (;; ++end) {
-        if (end == completed || IsPending(end)) return Status::Failed;
+        if (end == completed || WasNotExecuted(end)) return Status::Failed;
         if (TaskAt(end).frameId == frameId) break;
     }
     for (++end; end < completed && HasNoOutput(end); ++end) CheckSettings(end);
@@ -746,7 +749,8 @@ void RingEngine::Flush(bool waits) {
     if (hasHung_) TracePoint(TraceCategory::Encoding);
     const uint64_t completed = std::min(Completed(), submitted_);
     bool isStalled = stalled_.has_value();
-    for (uint64_t position = retired_; position < completed; ++position) isStalled |= IsPending(position);
+    for (uint64_t position = retired_; position < completed; ++position)
+        isStalled |= WasNotExecuted(position);
     // A stopped engine has to execute the session's end, which comes next.
     if (isStalled && SendFlush() != Status::Ok) TracePoint(TraceCategory::Encoding);
     stalled_.reset();

@@ -25,8 +25,7 @@ namespace mmd::first {
 /// Tasks are in a ring. The application's thread fills the next one (`AcquireTask`), and commits it. It is
 /// submitted as soon as the engine has space for its output. The engine writes encoded data into the output
 /// buffer, and a report for each task into a ring of the same length. The task stays until the application
-/// has released its output. Tasks are numbered by their position, which only grows; its remainder is the
-/// index in both rings.
+/// has released its output. A task's position only grows; its remainder is the index in both rings.
 ///
 /// The GPU may have two instances of the engine, which encode pictures at the same time. Tasks can get lost:
 /// Direct3D 9 hosts drop commands silently, and the GPU can be reset. Then pictures that depend on lost ones
@@ -42,7 +41,7 @@ public:
         bool keepsBlack = false;     ///< the reference buffer also has a black picture
         Config::Amounts amounts{};
         uint32_t firstFrameId = 1;     ///< number of the first picture
-        Playback* playback = nullptr;  ///< provides recorded packets for all tasks; else null
+        Playback* playback = nullptr;  ///< if not null, recorded packets replace those of all tasks
     };
     /// The reference buffer, in bytes. After the reference pictures, it has memory for the engine's own use.
     struct ReferenceLayout {
@@ -72,13 +71,12 @@ public:
 
     /// Whether there are pictures that wait, are being encoded, or have unreleased outputs.
     bool HasPictures();
-    /// The same without pictures that are known to be lost. A new start would overwrite the others' outputs.
+    /// Whether any of them isn't known to be lost. A new start of the session would overwrite its output.
     bool HasGoodPictures();
-    /// The numbers of all these pictures, the oldest first.
+    /// The numbers of all pictures that `HasPictures` means, the oldest first.
     std::vector<uint32_t> ListPictures();
     /// Whether tasks wait until the engine has space for their output.
     bool HasWaitingTasks() const { return submitted_ != head_; }
-    /// Submits a picture that waits for a second one to be encoded at the same time, as none will come.
     void StopPairing();
     /// Number of tasks that can be added before an output is released.
     uint32_t FreeTaskCount();
@@ -137,11 +135,9 @@ private:
     void SetIndex(uint32_t engine::ReportIndices::*which, uint64_t position);
     /// Position of the first task that the engine hasn't completed.
     uint64_t Completed() const;
-    /// Whether the engine has stopped before the task. `IsDone`: whether it has produced data.
-    bool IsPending(uint64_t position) const;
-    bool IsDone(uint64_t position) const;
+    bool WasNotExecuted(uint64_t position) const;
+    bool HasData(uint64_t position) const;
     bool HasNoOutput(uint64_t position);
-    /// Whether tasks don't reach the engine as they are, because of test settings or a playback.
     bool DiscardsWork() const;
     bool FindLost();
     void Lose(uint64_t position);
@@ -193,7 +189,7 @@ private:
     bool hasHung_ = false;          ///< the engine didn't finish the last time it was waited for
     bool hasLoss_ = false;          ///< for `TakeLoss`
     bool knowsStream_ = false;      ///< for `KnowsStream`
-    bool missesStream_ = false;     ///< the engine hasn't got the session's start
+    bool missesStart_ = false;      ///< the engine hasn't got the session's start
     bool isInDoubt_ = false;        ///< the last picture was lost; after a second one, `knowsStream_` ends
     bool missesReference_ = false;  ///< pictures are lost until an IDR picture comes
     bool missesSettings_ = false;   ///< settings were lost; the session doesn't know yet

@@ -5,8 +5,7 @@
 #include <cstring>
 
 // Transport packets have 188 bytes: a header of 4 with sync byte 0x47, PID and continuity counter, and a
-// payload. The stream's video packets have the payload_unit_start_indicator (0x40 in byte 1) where a PES
-// packet begins.
+// payload. In video packets, 0x40 in byte 1 (payload_unit_start_indicator) says that a PES packet begins.
 
 namespace mmd::first {
 namespace {
@@ -14,7 +13,7 @@ namespace {
 constexpr size_t kPacketBytes = 188, kHeaderBytes = 4, kPayloadBytes = kPacketBytes - kHeaderBytes;
 constexpr std::byte kFilling{0xFF};
 
-/// Appends transport packets with filling to those of a picture.
+/// Appends transport packets with filling to those of a picture, which keep the bit rate constant.
 class StuffingWriter {
 public:
     StuffingWriter(std::span<const std::byte> packets, uint32_t pid)
@@ -31,8 +30,7 @@ public:
     /// Adds a packet with the picture's PES header, after which a filler NAL unit begins. Returns the bytes
     /// of filling that it contains; 0 if there is no such header.
     uint32_t AddWithHeader();
-    /// Adds a packet with `payload` bytes of filling. A shorter one gets an adaptation field in front, which
-    /// counts as filling, too.
+    /// Adds a packet with `payload` bytes of filling. In short ones, an adaptation field is a part of it.
     void Add(uint32_t payload) {
         const std::span<std::byte> packet = AddPacket(payload < kPayloadBytes);
         if (payload == kPayloadBytes) return;

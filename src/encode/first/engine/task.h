@@ -29,13 +29,12 @@ struct Output {
         kDone = 1,
         kUnknown = 2,      ///< lost: there is no data
         kNotExecuted = 3,  ///< the engine has stopped before it; it is submitted again
-        // Done, too. The engine tells three classes apart; what they mean isn't known, but after the third
-        // one it needs protected memory.
+        // Done, too, in one of three classes. After the third, the engine needs protected memory.
         kFirstClass = 4,
         kThirdClass = 5,
         kSecondClass = 6,
     };
-    /// What `data` contains. Recordings have video without packets; `kSecond` comes with a display's picture.
+    /// What `data` contains. Only displays have others than `kVideo`.
     enum Type : uint32_t {
         kPackets = 1,                 ///< transport packets with video and sound
         kOtherPackets = 2,            ///< with video
@@ -44,7 +43,7 @@ struct Output {
         kSecond = 5                   ///< sound without packets
     };
 
-    /// Further values for pictures of displays, passed on from the engine.
+    /// Further values for pictures of displays, passed on from the engine. Their meaning isn't known.
     struct Display {
         uint64_t word = 0;
         std::array<uint32_t, 10> statistics{};
@@ -55,12 +54,12 @@ struct Output {
     uint32_t status = kUnknown;
     uint32_t type = kVideo;
     std::span<std::byte> data{};
-    std::span<std::byte> secondRegion{};  ///< further data of the engine
+    std::span<std::byte> secondRegion{};  ///< further data that the engine has written for the picture
     uint32_t pictureType = 0;  ///< 1 IDR, 2 I, 3 P, 4 B, 5 a display's others; 0: there is no picture
     uint32_t flags = 0;        ///< the engine's, passed on
     std::optional<uint32_t> longTermMask{};  ///< long-term references that the picture refers to, as bits
     uint16_t longTermIndex = 0;              ///< under which it became one itself
-    std::array<uint32_t, 2> statistics{};    ///< passed on
+    std::array<uint32_t, 2> statistics{};    ///< the engine's, passed on
     Display display{};
     std::span<const std::byte> feedback{};  ///< the engine's whole report, for tools
 };
@@ -84,10 +83,11 @@ struct Task {
     TaskBlocks blocks;
     InputPicture input;
     Ref<VideoSurface> reconstructed;  ///< gets the picture as decoders see it; null if not wanted
-    /// References of a picture outside of the stream's order (`PictureRequest::direct`).
+    /// The two references of a picture that is coded on its own (`PictureRequest::direct`); else null.
     std::array<Ref<VideoSurface>, 2> direct;
     // To find out whether two pictures can be encoded at the same time.
-    std::array<uint32_t, 4> references{};  ///< frame ids of the references; the last one: P picture in list 1
+    std::array<uint32_t, 4>
+        references{};                 ///< frame ids; [3]: the one from list 1 again, if it is a P picture
     std::array<uint32_t, 4> slots{};  ///< slots of the picture and its references in the reference buffer
     std::optional<Output> output;     ///< once it is known
     /// Copies of `data` and `secondRegion` where these wrap around the end of the output area.

@@ -7,21 +7,21 @@
 
 #include "services/bytes.h"
 
-// The way of an input picture: `Take` chooses its type, and queues it if it is a B picture. `Emit` numbers
-// it, and `Process` of the base class adds references from `SelectReferences`, passes it to the sink, and
-// ends with `AfterPicture`.
+// The way of an input picture: `Take` chooses its type, and queues B pictures. `Emit` numbers it. `Process`
+// of the base class adds references (`SelectReferences`), passes it on, and calls `AfterPicture`.
 
 namespace mmd::first {
 namespace {
 
-/// Whether a picture of that type never waits in the queue. IDR pictures don't either, but are treated apart.
+/// Whether a picture of that type never waits in the queue. Nor do IDR pictures: `Take` handles them apart.
 bool IsCodedAtOnce(PictureType type) {
     return type == PictureType::I || type == PictureType::P || type == PictureType::Disposable;
 }
 
+/// Whether a period begins with that picture, counted from 0. A period of 0 never does.
 bool IsDue(uint32_t picture, uint32_t period) { return period != 0 && picture % period == 0; }
 
-/// For periods of fields, which have to end with a frame.
+/// For periods of fields, which have to consist of whole frames.
 uint32_t RoundUpToEven(uint32_t period) { return period == UINT32_MAX ? period - 1 : period + period % 2; }
 
 /// Counts pictures by type instead of coding them, with the indices of `PictureRecord::remaining`.
@@ -47,7 +47,7 @@ GopManagerBase::BufferLayout GopManager::LayoutOf(const Session& session) {
             .count = (session.references + 1) * fields};
 }
 
-/// Size of the engine's motion data for the pictures of one parity. They lie before the slots.
+/// Size of the engine's motion data for frames, or for fields of one parity.
 uint32_t GopManager::ColocatedBytes(const Session& session) {
     const uint64_t mbRows = DivideUp(session.height, session.field ? 32 : 16);
     const uint64_t rowBytes = AlignUp(DivideUp(DivideUp(session.width, 16), 2), 8);
@@ -88,7 +88,7 @@ bool GopManager::Configure(const GopConfig& config) {
     return true;
 }
 
-/// Codes a picture that refers to the application's surfaces. It is numbered as if it came after an IDR
+/// Codes a picture that refers to the application's surfaces. It is numbered like the picture after an IDR
 /// picture, isn't counted for rate control, and leaves the stream's state as it is.
 bool GopManager::CodeDirect(const PictureRequest& given) {
     PictureRecord record;
@@ -121,8 +121,8 @@ bool GopManager::AddPicture(const PictureRequest& request) {
     return true;
 }
 
-/// Whether the next frame may begin though the last one lacks its second field: only if that is disposable,
-/// too. It is refused if the application wants its reconstructed picture, and so may never come.
+/// Whether the next frame may begin though the last one lacks its second field. That is so after a disposable
+/// first field: the second one is refused if the application wants it reconstructed, and may never come.
 bool GopManager::CanGiveUpField() const {
     return !IsFirstField() && state_.last == PictureType::Disposable && state_.queued == 0;
 }
@@ -144,16 +144,15 @@ bool GopManager::CodeQueuedBefore(const PictureRequest& request) {
     PictureRequest next = request;
     const PictureType type = ChooseType(next).type;
     static_cast<Plan&>(state_) = plan;
-    // The stream's last field can't wait for an anchor, so the frame becomes one, with its queued first
-    // field.
-    if (request.endFlagA && session_.field && state_.queued % 2 != 0) {
+    // No anchor comes after the stream's last field, so its frame becomes one, with the queued first field.
+    if (request.ends && session_.field && state_.queued % 2 != 0) {
         const std::optional<Snapshot> before = Save();
         if (!CodeQueuedField()) {
             Restore(before);
             return false;
         }
     }
-    // An IDR picture ends all references, and nothing refers to a disposable one: no queue can wait for them.
+    // The queue needs an anchor: no picture refers to a disposable one, or across an IDR picture.
     const bool canQueueWait = type != PictureType::Idr && type != PictureType::Disposable;
     return canQueueWait || Flush(false, false);
 }
@@ -163,6 +162,7 @@ bool GopManager::CodeQueuedBefore(const PictureRequest& request) {
 GopManager::Choice GopManager::ChooseType(PictureRequest& request) {
     const bool isSecondField = session_.field && !IsFirstField();
     Choice choice{.type = BeginPeriods(request)};
+    // Decoders only accept new headers with an IDR picture, so these wait for it.
     if (state_.hasNewHeaders && (request.insertsHeaders || request.insertsMoreHeaders)) {
         request.insertsHeaders = request.insertsMoreHeaders = false;
         state_.restartsWithIdr = true;
@@ -173,7 +173,7 @@ GopManager::Choice GopManager::ChooseType(PictureRequest& request) {
         if (std::exchange(state_.restartsWithIdr, false)) request.ForceIdr();
         ApplyRequestedType(request, choice);
     }
-    if (request.endFlagA && (choice.type == PictureType::Automatic || choice.type == PictureType::B)) {
+    if (request.ends && (choice.type == PictureType::Automatic || choice.type == PictureType::B)) {
         choice.type = PictureType::P;
     }
     choice.recounts |= NeedsRecount(isSecondField);
@@ -189,16 +189,16 @@ GopManager::Choice GopManager::ChooseType(PictureRequest& request) {
 PictureType GopManager::BeginPeriods(PictureRequest& request) {
     const uint32_t n = state_.pictures;
     const bool isIdr = IsDue(n, config_.idrPeriod), isI = IsDue(n, config_.iPeriod);
-    const uint32_t wave = config_.refreshPeriod;
+    const uint32_t length = config_.refreshPeriod;
     if (isIdr || isI) {
-        // A refresh that still runs is completed first: players may have joined the stream where it began.
-        state_.refreshRemaining = n == 0 || wave == 0 ? 0 : state_.refreshRemaining % wave + wave;
+        // The new refresh follows one that still runs: players may have joined the stream where that began.
+        state_.refreshRemaining = n == 0 || length == 0 ? 0 : state_.refreshRemaining % length + length;
     }
-    const bool goesOn = state_.refreshRemaining != 0 && wave != 0;
-    const bool beginsWave =
-        (goesOn && (isIdr || isI || state_.refreshRemaining % wave == 0)) || (request.refresh && wave != 0);
+    const bool isRefreshing = state_.refreshRemaining != 0 && length != 0;
+    const bool beginsRefresh = (isRefreshing && (isIdr || isI || state_.refreshRemaining % length == 0)) ||
+                               (request.refresh && length != 0);
     // Players that join the stream where a refresh begins need SPS and PPS.
-    if (beginsWave || IsDue(n, config_.headerPeriod))
+    if (beginsRefresh || IsDue(n, config_.headerPeriod))
         request.insertsHeaders = request.insertsMoreHeaders = true;
     return isIdr ? PictureType::Idr : isI ? PictureType::I : PictureType::Automatic;
 }
@@ -273,9 +273,9 @@ bool GopManager::Take(const PictureRequest& given) {
     } else {
         // An anchor: the pictures that were waiting for it come right behind it.
         PictureRequest anchor = request;
-        if (state_.queued != 0) anchor.endFlagA = anchor.endFlagB = false;
+        if (state_.queued != 0) anchor.ends = anchor.endsToo = false;
         isTaken = Emit(anchor, state_.orderCount, IsCodedAtOnce(type) ? type : PictureType::P);
-        if (isTaken && !IsFirstField()) MakeDue(request.endFlagA, request.endFlagB);
+        if (isTaken && !IsFirstField()) MakeDue(request.ends, request.endsToo);
     }
     ++state_.pictures;
     ++state_.orderCount;
@@ -300,17 +300,17 @@ bool GopManager::Queue(const PictureRequest& request) {
 /// Codes the first field of a frame that has become an anchor with its second field.
 bool GopManager::CodeQueuedField() {
     Queued field = state_.queue[--state_.queued];
-    field.request.endFlagA = field.request.endFlagB = false;
+    field.request.ends = field.request.endsToo = false;
     return Emit(field.request, field.orderCount, PictureType::P);
 }
 
-/// Marks all queued pictures as ready to be coded. The last of them gets the end flags.
-void GopManager::MakeDue(bool endFlagA, bool endFlagB) {
+/// Marks all queued pictures as due, that is as ready to be coded. The last of them gets the end flags.
+void GopManager::MakeDue(bool ends, bool endsToo) {
     if (state_.queued == 0) return;
     const std::span queue(state_.queue.data(), state_.queued);
-    for (Queued& picture : queue) picture.request.endFlagA = picture.request.endFlagB = false;
-    queue.back().request.endFlagA = endFlagA;
-    queue.back().request.endFlagB = endFlagB;
+    for (Queued& picture : queue) picture.request.ends = picture.request.endsToo = false;
+    queue.back().request.ends = ends;
+    queue.back().request.endsToo = endsToo;
     state_.due = state_.batch = state_.queued;
 }
 
@@ -332,20 +332,20 @@ bool GopManager::CodeDue() {
 }
 
 /// Codes all queued pictures, although the anchor that they wait for won't come.
-bool GopManager::Flush(bool endFlagA, bool endFlagB) {
+bool GopManager::Flush(bool ends, bool endsToo) {
     if (!CodeDue()) return false;
     if (state_.queued == 0) return true;
     if (session_.field && state_.queued % 2 != 0) return false;
     // No anchor will come, so the last frame becomes one: it moves to the queue's start, as a P picture.
     const std::span queue(state_.queue.data(), state_.queued);
     const size_t anchors = std::min<size_t>(fieldFactor_, queue.size());
-    MakeDue(endFlagA, endFlagB);
+    MakeDue(ends, endsToo);
     std::ranges::rotate(queue, queue.end() - static_cast<ptrdiff_t>(anchors));
     for (Queued& anchor : queue.first(anchors)) anchor.type = PictureType::P;
     if (queue.size() > anchors) {
-        for (Queued& anchor : queue.first(anchors)) anchor.request.endFlagA = anchor.request.endFlagB = false;
-        queue.back().request.endFlagA = endFlagA;
-        queue.back().request.endFlagB = endFlagB;
+        for (Queued& anchor : queue.first(anchors)) anchor.request.ends = anchor.request.endsToo = false;
+        queue.back().request.ends = ends;
+        queue.back().request.endsToo = endsToo;
     }
     state_.batch = static_cast<uint32_t>(queue.size() - anchors);
     return CodeDue();
@@ -384,7 +384,7 @@ bool GopManager::Emit(const PictureRequest& request, uint32_t order, PictureType
     return true;
 }
 
-/// Makes room for a new anchor: the one after the last B pictures becomes the one before the next.
+/// Makes room for a new anchor: the one after the last B pictures becomes the one before the next ones.
 void GopManager::ShiftAnchors(uint32_t parity, References& references) {
     if (state_.future[parity] == kNone) return;
     references.released = state_.past[parity];
@@ -396,7 +396,8 @@ void GopManager::ShiftAnchors(uint32_t parity, References& references) {
     state_.future[parity] = kNone;
 }
 
-/// Chooses the references of a picture by its type, and which ones are no longer needed. False without any.
+/// Chooses the references of a picture by its type, and those that are no longer needed. False if the picture
+/// needs a reference and there is none.
 bool GopManager::SelectReferences(PictureRecord& record, References& references) {
     uint32_t parity = state_.parity;
     record.isReference = true;
@@ -445,7 +446,7 @@ bool GopManager::SelectReferences(PictureRecord& record, References& references)
     return false;
 }
 
-/// Makes a coded reference the new anchor, and updates the counters.
+/// Makes a coded reference an anchor, and updates the counters.
 void GopManager::AfterPicture(const PictureRecord& record) {
     const uint32_t parity = state_.parity;
     if (record.isReference) {
@@ -454,14 +455,14 @@ void GopManager::AfterPicture(const PictureRecord& record) {
         ++state_.frames;
         if (entry.longTermIndex == kNone) state_.lastShortTerm = record.slot;
         uint32_t& past = state_.past[parity];
-        if (!session_.allowsB || config_.bFrames == 0) {
+        if (!session_.allowsB || config_.bFrames == 0) {  // each reference replaces the one before it
             if (past != kNone && past != record.slot && dpb_.entries[past].longTermIndex == kNone) {
                 dpb_.entries[past].inUse = false;
             }
             past = record.slot;
-        } else if (record.type != PictureType::B && past != kNone) {
+        } else if (record.type != PictureType::B && past != kNone) {  // the anchor after the next B pictures
             state_.future[parity] = record.slot;
-        } else {
+        } else {  // the first anchor, or a B picture to which the next B picture refers
             past = record.slot;
         }
     }
@@ -471,6 +472,7 @@ void GopManager::AfterPicture(const PictureRecord& record) {
     if (session_.field) state_.parity ^= 1;
 }
 
+/// Forgets the references that the manager has remembered, except for long-term ones.
 void GopManager::DropShortTermReferences() {
     const auto drop = [&](uint32_t& slot) {
         if (slot != kNone && dpb_.entries[slot].longTermIndex == kNone) slot = kNone;
@@ -504,7 +506,7 @@ bool GopManager::LookAhead(const PictureRequest& first, PictureType type) {
         if (session_.field) request.bottomField = !request.bottomField;
     }
     state_.remaining = counter.counts;
-    state_.remaining[2] += ahead.state_.queued;
+    state_.remaining[2] += ahead.state_.queued;  // B pictures
     ExtendCounts(state_.remaining, played, coming);
     return true;
 }

@@ -10,7 +10,7 @@ namespace mmd::first {
 
 /// The GOP manager for streams without temporal layers. P and I pictures are anchors: B pictures wait in a
 /// queue until the anchor after them was coded, and refer to the anchors on both sides. Each input picture is
-/// a frame or a field; both fields of a frame are coded alike, and each has anchors of its own.
+/// a frame or a field. Both fields of a frame are coded alike, but have separate anchors.
 ///
 /// `State` has no pointers: a copy undoes a picture that failed, and a copy of the whole manager can play the
 /// coming pictures through, to count them for rate control.
@@ -34,7 +34,7 @@ public:
     bool Configure(const GopConfig& config) override;
     bool AddPicture(const PictureRequest& request) override;
     void RestartWithIdr() override { state_.restartsWithIdr = true; }
-    bool Flush(bool endFlagA, bool endFlagB) override;
+    bool Flush(bool ends, bool endsToo) override;
     uint32_t QueuedPictureCount() const override { return state_.queued; }
     bool IsWithinFrame() const override { return session_.field && !IsFirstField(); }
     uint32_t GetBFrameCount() const override { return config_.bFrames; }
@@ -46,11 +46,11 @@ private:
         uint32_t orderCount = 0;
         PictureType type = PictureType::B;
     };
-    /// The part of the state that choosing a type changes. It is restored where a type is only asked for.
+    /// The part of the state that `ChooseType` changes. `CodeQueuedBefore` restores it, as it only asks.
     struct Plan {
         bool recounts = true;           ///< rate control needs new counts
         uint32_t refreshRemaining = 0;  ///< pictures left of a periodic intra refresh; all of them are P
-        PictureType pendingType{};      ///< requested with a second field, for the next frame
+        PictureType pendingType{};      ///< type that came with a second field: it is for the next frame
         bool restartsWithIdr = false;   ///< the next frame is an IDR picture
     };
     struct State : Plan {
@@ -59,10 +59,10 @@ private:
         uint32_t frames = 0;      ///< references since the last IDR picture, fields counted singly
         std::array<uint32_t, 4> remaining{};  ///< as in `PictureRecord`
         uint32_t refreshCountdown = 0;        ///< pictures left of an intra refresh on request
-        bool hasNewHeaders = false;           ///< that decoders only accept with an IDR picture
+        bool hasNewHeaders = false;           ///< SPS or PPS have changed: they wait for an IDR picture
         bool expectsBottom = false;           ///< the next field must be a bottom one
-        /// The first `due` of the `queued` pictures can be coded, as their anchor has been. `batch`: number
-        /// of B pictures between the last two anchors.
+        /// Pictures that wait for an anchor: `queued` ones, of which the first `due` can be coded, as their
+        /// anchor has been. `batch`: number of B pictures between the last two anchors.
         std::array<Queued, kMaxQueue + 1> queue{};
         uint32_t queued = 0, due = 0, batch = 0;
 
@@ -110,7 +110,7 @@ private:
     bool Queue(const PictureRequest& request);
     bool CodeQueuedBefore(const PictureRequest& request);
     bool CodeQueuedField();
-    void MakeDue(bool endFlagA, bool endFlagB);
+    void MakeDue(bool ends, bool endsToo);
     bool CodeDue();
     bool CodeDirect(const PictureRequest& given);
     bool Emit(const PictureRequest& request, uint32_t order, PictureType type);

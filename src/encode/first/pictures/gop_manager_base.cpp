@@ -15,6 +15,7 @@ bool AddMarking(PictureRecord& record, size_t& count, const Marking& marking) {
 
 }  // namespace
 
+/// Index in `PictureRecord::remaining`: I pictures, P, B, and P pictures that are part of an intra refresh.
 size_t RemainingIndexOf(PictureType type, bool refreshes) {
     if (type == PictureType::Idr || type == PictureType::I) return 0;
     if (type == PictureType::B) return 2;
@@ -43,7 +44,7 @@ GopManagerBase::GopManagerBase(const BufferLayout& layout, uint32_t longTermCoun
     }
 }
 
-/// Adds references, slot and markings to `record`, and codes it. A failure may have changed the state.
+/// Adds references, slot and markings to `record`, and passes it to the sink. A failure may change the DPB.
 bool GopManagerBase::Process(PictureRecord& record) {
     if (record.type == PictureType::Idr) {
         for (DpbEntry& entry : dpb_.entries) entry.inUse = false;
@@ -58,7 +59,7 @@ bool GopManagerBase::Process(PictureRecord& record) {
         record.referenceSlots[index] = slot;
     };
     refer(0, references.list0);
-    refer(2, references.list1);
+    refer(2, references.list1);  // the engine expects it there; [1] stays empty
     // Modify list 0 if decoders wouldn't have the chosen reference at its start.
     if (references.list0 != kNone) {
         const DpbEntry& first = dpb_.entries[references.list0];
@@ -101,7 +102,7 @@ bool GopManagerBase::Process(PictureRecord& record) {
 /// Applies the request's wishes for long-term references. False if a picture of `type` can't fulfil them.
 bool GopManagerBase::SetLongTermRequest(const PictureRequest& request, PictureType type) {
     if (request.longTermMask) {
-        // Without long-term references, queued pictures would have none at all from now on.
+        // All short-term references are dropped, so there must be long-term ones.
         if (*request.longTermMask == 0 || longTermCount_ == 0) return false;
         dpb_.longTermAllowed = *request.longTermMask;
         dpb_.longTermSet = true;
@@ -118,7 +119,7 @@ bool GopManagerBase::SetLongTermRequest(const PictureRequest& request, PictureTy
     return true;
 }
 
-/// The index under which the picture becomes a long-term reference; `kNone`: it doesn't.
+/// The index under which the picture becomes a long-term reference; `kNone`: it becomes a short-term one.
 uint32_t GopManagerBase::LongTermIndexOf(const PictureRecord& record) const {
     const uint32_t wanted = dpb_.requestedLongTerm;
     const uint32_t index = wanted != kNone ? wanted : UsualLongTermIndex(record);

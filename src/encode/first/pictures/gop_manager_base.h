@@ -11,10 +11,10 @@ namespace mmd::first {
 /// How often a stream has which pictures. Periods count pictures; 0 stands for never.
 struct GopConfig {
     bool codesInOrder = false;  ///< pic_order_cnt_type is 2: output order is coding order
-    uint32_t bFrames = 0;       ///< B pictures between two others
+    uint32_t bFrames = 0;       ///< B pictures between two anchors, that is P or I pictures
     bool bReferences = true;    ///< pictures may refer to B pictures
     uint32_t idrPeriod = 0, iPeriod = 0, headerPeriod = 0;
-    /// After so many pictures of a temporal layer, rate control gets new counts of the coming ones.
+    /// Pictures of each temporal layer after which rate control gets new counts of the coming ones.
     std::array<uint32_t, 4> countingPeriods{1024, 0, 0, 0};
     bool counts = false;  ///< rate control is on, and wants these counts
     // Intra refresh: pictures until all columns of macroblocks were refreshed, and columns in each of them.
@@ -23,8 +23,8 @@ struct GopConfig {
     bool refreshOverlaps = false;  ///< each picture repeats the last column of the one before
     bool hasNewHeaders = false;    ///< SPS or PPS differ from those that decoders have
     uint32_t layers = 1;           ///< temporal layers
-    /// IDR and I periods, and changes of `layers`, wait until a pattern of as many layers as the session can
-    /// ever have begins. Otherwise they wait for the present pattern's next start.
+    /// With temporal layers, IDR and I periods and changes of `layers` wait for the next start of the
+    /// pattern. If this is set, it is the start of a pattern of as many layers as the session can ever have.
     bool wholeUnits = false;
 };
 
@@ -43,8 +43,8 @@ public:
     virtual bool AddPicture(const PictureRequest& request) = 0;
     /// Makes the next picture an IDR picture for which that is possible, because decoders need new headers.
     virtual void RestartWithIdr() = 0;
-    /// Codes all queued pictures. The flags are those of `PictureRequest`, for the last of them.
-    virtual bool Flush(bool endFlagA, bool endFlagB) = 0;
+    /// Codes all queued pictures. The last of them gets the end flags, which are those of `PictureRequest`.
+    virtual bool Flush(bool ends, bool endsToo) = 0;
     virtual uint32_t QueuedPictureCount() const { return 0; }
     /// Whether the last frame still lacks its second field.
     virtual bool IsWithinFrame() const { return false; }
@@ -67,9 +67,9 @@ protected:
     /// What `SelectReferences` has chosen for a picture. Slots are indices into the DPB.
     struct References {
         uint32_t list0 = kNone, list1 = kNone;  ///< slots of the references; `kNone`: that list isn't used
-        bool isLatest = true;        ///< decoders have that reference at the start of list 0 by default
-        uint32_t released = kNone;   ///< slot that becomes free
-        uint32_t forgotten = kNone;  ///< frame number of a reference that decoders are told to drop
+        bool isLatest = true;        ///< `list0` is what decoders have at the start of list 0 by default
+        uint32_t released = kNone;   ///< slot whose picture the engine no longer needs
+        uint32_t forgotten = kNone;  ///< frame number of a reference that decoders must be told to drop
     };
     /// The references, and what applications want of them. It has no pointers: a copy can undo a picture.
     struct Dpb {
@@ -78,7 +78,7 @@ protected:
         std::array<DpbEntry, 34> entries{};
         /// A bit for each long-term index that has a picture, and for each one that pictures may refer to.
         uint16_t longTermUsed = 0, longTermAllowed = 0;
-        bool longTermSet = false;            ///< the next picture must refer to one of these
+        bool longTermSet = false;            ///< the next picture must refer to one of the allowed ones
         uint32_t requestedLongTerm = kNone;  ///< index that the application wants for the next picture
     };
 
@@ -97,19 +97,15 @@ protected:
     /// Drops the short-term references that the derived class has remembered.
     virtual void DropShortTermReferences() = 0;
 
-    /// Adds references, DPB slot and markings to `record`, and passes it to the sink. False if that fails.
     bool Process(PictureRecord& record);
-    /// Applies the request's wishes for long-term references. False if a picture of `type` can't fulfil them.
     bool SetLongTermRequest(const PictureRequest& request, PictureType type);
-    /// Slot of the newest long-term reference that is allowed; `kNone` if there is none.
     uint32_t FindLongTerm(bool bottomField) const;
     uint32_t FrameNumberOf(uint32_t slot) const {
         return slot == kNone ? kNone : dpb_.entries[slot].frameNumber;
     }
     uint32_t FirstUnusedLongTerm() const { return static_cast<uint32_t>(std::countr_one(dpb_.longTermUsed)); }
-    /// The long-term index for the picture; `kNone`: it becomes a short-term reference.
     uint32_t LongTermIndexOf(const PictureRecord& record) const;
-    /// Slots for short-term references, without that of the picture that is being coded.
+    /// Number of slots for short-term references, without that of the picture that is being coded.
     uint32_t FreeReferenceCount() const { return pictureCount_ - longTermCount_ - 1; }
 
     uint32_t longTermCount_;

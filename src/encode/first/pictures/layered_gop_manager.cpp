@@ -7,7 +7,7 @@
 #include "services/bytes.h"
 
 // The way of an input picture: `Take` finds layer and type, and `Process` of the base class adds references
-// from `SelectReferences`, passes it to the sink, and ends with `AfterPicture`.
+// (`SelectReferences`), passes it to the sink, and calls `AfterPicture`.
 //
 // A decoder that doesn't get the upper layers fills the gaps in frame_num with frames, which push short-term
 // references out of its DPB. That is why references of the lowest layer are long-term ones.
@@ -17,8 +17,8 @@ namespace {
 
 /// A position in the pattern.
 struct PatternStep {
-    uint8_t layer, reference;  ///< of the picture, and the one whose last picture it refers to
-    bool releases;             ///< no later picture refers to that one
+    uint8_t layer, reference;  ///< layer of the picture, and the layer whose last picture it refers to
+    bool releases;             ///< no later picture refers to that reference
 };
 
 /// The patterns for one to four layers.
@@ -117,7 +117,7 @@ bool LayeredGopManager::AddPicture(const PictureRequest& request) {
 PictureType LayeredGopManager::ChooseType(PictureRequest& request) {
     PictureType type = PictureType::P;
     if (request.forcesIdr)
-        state_.position = state_.unitPosition = 0;  // the rest would refer to lost pictures
+        state_.position = state_.unitPosition = 0;  // the pattern's rest would refer to lost pictures
     if (request.type == PictureType::Idr) {
         state_.wantsIdr = true;  // where the next pattern begins
     } else if (request.type != PictureType::Automatic) {
@@ -172,7 +172,7 @@ bool LayeredGopManager::Take(PictureRequest request, const Snapshot& before) {
     } else if (request.longTermMask) {
         *request.longTermMask &= static_cast<uint16_t>((1u << session_.longTermCount) - 1);
     }
-    // Players that drop upper layers wouldn't get it, or would have an older one under the same index.
+    // Only the lowest layer can have long-term references: players that drop the others wouldn't get them.
     if (request.longTermIndex && (layer != 0 || *request.longTermIndex >= session_.longTermCount))
         return false;
     // Pictures that others in the pattern refer to can't be disposable.
@@ -207,7 +207,7 @@ uint32_t LayeredGopManager::UsualLongTermIndex(const PictureRecord& record) cons
     return record.layer == 0 ? std::min(FirstUnusedLongTerm(), session_.longTermCount) : kNone;
 }
 
-/// Chooses the reference of a picture by its position in the pattern. False without any.
+/// Chooses the reference of a picture by its position in the pattern. False if there is none.
 bool LayeredGopManager::SelectReferences(PictureRecord& record, References& references) {
     if (record.type == PictureType::Idr) {
         state_.slots.fill(kNone);
@@ -248,8 +248,7 @@ uint32_t LayeredGopManager::ChooseForgotten(const PictureRecord& record) const {
     const std::span kept = std::span(state_.kept).first(state_.keptCount);
     const auto unneeded = std::ranges::find_if(kept, [&](uint32_t number) { return !IsNeeded(number); });
     if (unneeded == kept.end()) return kNone;
-    // Frame_num wraps after 16 references. A reference must be gone before its number comes again, and each
-    // picture can drop just one.
+    // Frame_num wraps after 16 references. Each must be dropped before that, and a picture can drop just one.
     constexpr uint32_t kFrameNumbers = 16;
     if (record.frameNumber - *unneeded + state_.keptCount >= kFrameNumbers) return *unneeded;
     const uint32_t index = LongTermIndexOf(record);
@@ -260,7 +259,7 @@ uint32_t LayeredGopManager::ChooseForgotten(const PictureRecord& record) const {
     return index == kNone && unneeded == kept.begin() ? kNone : *unneeded;
 }
 
-/// Updates `kept`: drops from it what decoders drop for `record`, and adds the picture itself.
+/// Updates `State::kept` like the DPB of decoders: drops what they drop for `record`, and adds the picture.
 void LayeredGopManager::FollowDecoder(const PictureRecord& record) {
     const auto forget = [&](std::ptrdiff_t index) {
         std::shift_left(state_.kept.begin() + index, state_.kept.end(), 1);
@@ -269,8 +268,9 @@ void LayeredGopManager::FollowDecoder(const PictureRecord& record) {
     const DpbEntry& picture = dpb_.entries[record.slot];
     const auto longTerm = static_cast<uint32_t>(std::popcount(dpb_.longTermUsed));
     // Without markings, decoders drop the oldest reference if the DPB is full.
-    const bool isTold = record.markings[0].operation != Marking::kEnd;
-    if (!isTold && state_.keptCount != 0 && state_.keptCount + longTerm >= session_.references) forget(0);
+    const bool hasMarkings = record.markings[0].operation != Marking::kEnd;
+    if (!hasMarkings && state_.keptCount != 0 && state_.keptCount + longTerm >= session_.references)
+        forget(0);
     for (const Marking& marking : record.markings) {
         if (marking.operation != Marking::kForget) continue;
         const uint32_t number = record.frameNumber - marking.pictureDifference - 1;
@@ -282,8 +282,7 @@ void LayeredGopManager::FollowDecoder(const PictureRecord& record) {
     state_.kept[state_.keptCount++] = record.frameNumber;
 }
 
-/// Releases the reference if no later picture needs it, and makes the coded picture the last one of its
-/// layer.
+/// Releases the reference if no later picture needs it, and keeps the picture as the last one of its layer.
 void LayeredGopManager::AfterPicture(const PictureRecord& record) {
     const PatternStep& step = kPatterns[config_.layers - 1][state_.position];
     uint32_t& reference = state_.slots[step.reference];
@@ -301,6 +300,7 @@ void LayeredGopManager::AfterPicture(const PictureRecord& record) {
     dpb_.longTermSet = false;
 }
 
+/// Forgets the last reference of each layer, if it isn't a long-term one.
 void LayeredGopManager::DropShortTermReferences() {
     for (uint32_t& slot : state_.slots) {
         if (slot != kNone && dpb_.entries[slot].longTermIndex == kNone) slot = kNone;

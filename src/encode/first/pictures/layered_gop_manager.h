@@ -11,8 +11,8 @@ namespace mmd::first {
 /// every second, fourth or eighth picture. Pictures are coded in the order in which they come; layer and
 /// reference of each follow from its position in a pattern of 1, 2, 4 or 8 pictures.
 ///
-/// Periods and changes count in units: a unit is a pattern, or as long as the pattern of all layers that the
-/// session can have (`GopConfig::wholeUnits`).
+/// Periods count in units, and changes wait for the next one. A unit is a pattern, or with
+/// `GopConfig::wholeUnits` as long as the pattern of all layers that the session can have.
 class LayeredGopManager final : public GopManagerBase {
 public:
     static constexpr uint32_t kMostLayers = 4;
@@ -52,7 +52,7 @@ private:
         uint32_t headerCounter = 0;             ///< in patterns
         bool wantsIdr = false;                  ///< an IDR picture begins the next pattern
         bool restartsWithIdr = false;           ///< the same, because decoders can't continue without one
-        bool hasNewHeaders = false;             ///< that decoders only accept with an IDR picture
+        bool hasNewHeaders = false;             ///< SPS or PPS have changed: they wait for an IDR picture
         bool allowsFrameNumberGaps = false;     ///< the last SPS said that frames may be missing
         bool recounts = true;                   ///< rate control needs new counts
         std::array<uint32_t, kMostLayers> slots{kNone, kNone, kNone,
@@ -76,7 +76,6 @@ private:
     PictureType ChooseType(PictureRequest& request);
     bool SelectReferences(PictureRecord& record, References& references) override;
     void AfterPicture(const PictureRecord& record) override;
-    /// The picture that decoders must forget to have room for this one, if they wouldn't choose it.
     uint32_t ChooseForgotten(const PictureRecord& record) const;
     bool IsNeeded(uint32_t frameNumber) const;
     void FollowDecoder(const PictureRecord& record);

@@ -25,17 +25,20 @@ struct PictureRequest {
     bool forcesIdr = false;
     bool bottomField = false;
     bool insertsHeaders = false;      ///< SPS and PPS come before the picture
-    bool insertsMoreHeaders = false;  ///< further headers that the engine has
-    bool option = false;
-    // The stream ends with the picture. The application has two flags that say so, and the engine gets both.
-    bool endFlagA = false, endFlagB = false;
+    bool insertsMoreHeaders = false;  ///< so do headers that only the engine knows
+    bool option = false;              ///< passed on to the engine; its meaning isn't known
+    // The stream ends with the picture. Applications have two flags for that, and the engine gets both. Only
+    // with the first one, the picture is never a B picture, which would wait for a later one.
+    bool ends = false, endsToo = false;
     /// A bit for each long-term reference that pictures may still refer to. All other references are dropped.
     std::optional<uint16_t> longTermMask;
     /// Index under which the picture becomes a long-term reference.
     std::optional<uint32_t> longTermIndex;
-    /// For the engine: uses one pipe only; offloads no macroblocks; has its references in protected memory.
+    /// Three switches for the engine: it uses one of its two pipes only, leaves no macroblocks to other
+    /// hardware, and has the references in protected memory.
     std::array<bool, 3> referenceUse{};
-    /// The picture is coded outside of the stream's order, and refers to surfaces that come with it.
+    /// The picture is coded at once and on its own: it refers to surfaces that the application sends with it,
+    /// and no other picture refers to it.
     bool direct = false;
     bool refresh = false;  ///< an intra refresh begins
     /// The application wants the reconstructed picture, which the engine doesn't make of disposable pictures.
@@ -56,7 +59,7 @@ struct DpbEntry {
     uint32_t frameId = 0;
     uint32_t lumaOffset = kNone, chromaOffset = kNone;
     PictureType type{};
-    uint32_t frameNumber = 0;        ///< frame_num, not wrapped
+    uint32_t frameNumber = 0;        ///< frame_num before it wraps
     uint32_t orderCount = 0;         ///< picture order count (POC)
     uint32_t longTermIndex = kNone;  ///< `kNone`: a short-term reference
 };
@@ -67,7 +70,7 @@ struct PictureRecord {
     bool field = false;  ///< the picture is a field
     PictureType type{};
     uint16_t idrId = 0;     ///< idr_pic_id
-    bool baseMark = false;  ///< for streams with layers of quality, which no engine has
+    bool baseMark = false;  ///< always false: for layers of quality, which no engine has
     bool isReference = false;
     uint32_t layer = 0;  ///< temporal layer; 0 is the lowest
     /// ref_pic_list_modification and memory_management_control_operations. Lists end with a `kEnd`.
@@ -76,7 +79,7 @@ struct PictureRecord {
     /// What the picture refers to: [0] from list 0, [2] from list 1. [1] stays empty.
     std::array<DpbEntry, 3> references{};
     std::array<uint32_t, 3> referenceSlots{kNone, kNone, kNone};
-    /// Like `baseMark`, only for layers of quality.
+    /// Always `kNone`: like `baseMark`, only for layers of quality.
     std::array<uint32_t, 4> layerOffsets{kNone, kNone, kNone, kNone};
     // Where the engine keeps the reconstructed picture and its motion data, in bytes of the reference buffer.
     uint32_t lumaOffset = 0, chromaOffset = 0;
@@ -84,7 +87,8 @@ struct PictureRecord {
     uint32_t slot = kNone;     ///< the slot with these offsets
     uint32_t frameNumber = 0;  ///< as in `DpbEntry`
     uint32_t orderCount = 0;
-    /// Pictures of the present counting period that are left, with this one: I, P, B, and P of a refresh.
+    /// For rate control: I, P and B pictures, and P pictures of an intra refresh, that are left in the
+    /// present counting period (`GopConfig::countingPeriods`), with this one.
     std::array<uint32_t, 4> remaining{};
     uint32_t refreshRemaining = 0;  ///< pictures left of a periodic intra refresh; 0: there is none
     /// Columns of macroblocks that are intra coded for a refresh on request; none if the count is 0.

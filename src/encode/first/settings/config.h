@@ -36,19 +36,19 @@ public:
         uint32_t outputs = 0;   ///< pictures that fit into each instance's output area
         uint32_t feedback = 0;  ///< tasks for which there are reports, until their outputs are released
     };
-    /// What applications may decide for each picture (`EncodeH264Picture`). What they may not is false.
+    /// What applications may decide for each picture (`EncodeH264Picture`): true where they may.
     struct Choices {
-        bool twoPipes = false;    ///< the engine's two pipes share the picture
-        bool offloading = false;  ///< other hardware takes over macroblocks
-        bool keepsInput = false;  ///< the engine reads the application's surface instead of a copy
+        bool twoPipes = false;    ///< whether the engine's two pipes share the picture
+        bool offloading = false;  ///< whether other hardware takes over macroblocks
+        bool keepsInput = false;  ///< whether the engine reads the application's surface instead of a copy
 
         static constexpr Choices All() { return {true, true, true}; }
     };
 
     explicit Config(GpuDevice& device);
 
-    /// Whether the engine's reference buffer is tiled, and how, in the engine's own numbers.
-    /// `referenceTiling` 0 and 2 stand for linear ones.
+    /// For `engine::Session::tiling`: how the engine's reference buffer is tiled, from `referenceTiling`. 0
+    /// and 2 stand for a linear one; what the others mean is only known to the engine.
     std::array<uint8_t, 2> ReferenceLayout() const {
         if (referenceTiling == 0 || referenceTiling == 2) return {};
         return {uint8_t{referenceTiling != 3}, 2};
@@ -66,7 +66,7 @@ public:
     uint32_t modes = EncoderCaps::kAllModes;  ///< a bit for each `EncodeMode`
     /// A test setting: nothing reaches the engines, not even the opening of streams.
     bool submitsNothing = false;
-    Amounts full{3, 16};
+    Amounts full{3, 16};  ///< of all sessions that encode the application's pictures
     Amounts display{3, 16};
     /// 0 to 3, see `ReferenceLayout`.
     uint32_t referenceTiling = EncoderCaps::kReferenceTiling;
@@ -86,7 +86,7 @@ public:
     bool reservedCacheDisabled = !EncoderCaps::kAbilities.reservedCache;
     bool takesDirectPictures = EncoderCaps::kAbilities.directPictures;
     bool hasDriverBuffer = EncoderCaps::kAbilities.driverBuffer;
-    /// For streams with temporal layers; others may decide everything.
+    /// For streams with temporal layers. In others, applications may decide everything.
     Choices choicesWithLayers{};
     /// Applications can have a function called for each encoded picture.
     bool notifiesApplications = false;

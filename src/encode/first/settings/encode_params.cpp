@@ -14,7 +14,8 @@ namespace {
 using engine::PictureTiming, engine::Rates, engine::Usability;
 using Pictures = EncodeH264PictureSettings;
 
-/// The `ParamGroup` of a block of rate control. Every second block is for a layer of quality, and unused.
+/// The `ParamGroup` of a block of rate control. Each temporal layer has two blocks, of which only the first
+/// one is used: the second one is for a layer of quality, which no engine has.
 constexpr uint32_t RateGroupOf(uint32_t block) { return uint32_t{kRateGroup} << block; }
 
 }  // namespace
@@ -43,7 +44,7 @@ bool EncodeParams::Validate(const ParamContext& context) {
     return true;
 }
 
-/// Replaces values that the engine doesn't take for some sizes, or for wireless displays.
+/// Replaces values that the engine refuses for some sizes or wireless displays. Their meaning isn't known.
 void EncodeParams::CorrectSearch(const ParamContext& context) {
     const uint64_t columns = DivideUp(context.width, 16);
     if (columns == 3 || columns == 6 || context.height / 16 == 4) search.words[5] = 1;
@@ -138,7 +139,7 @@ bool EncodeParams::CanRefresh(const ParamContext& context) const {
     return picture.refreshed != 0 && picture.refreshed <= context.macroblocks;
 }
 
-/// Checks and corrects a block of rate control.
+/// Checks and corrects a block of rate control. False for what can't be corrected.
 bool EncodeParams::ValidateRate(const ParamContext& context, uint32_t block) {
     Rates& rate = rates[block];
     const bool isFull = context.mode == EncodeMode::Full, isDisplay = context.mode == EncodeMode::Display;
@@ -157,7 +158,7 @@ bool EncodeParams::ValidateRate(const ParamContext& context, uint32_t block) {
         return true;
     }
     CorrectRates(context, block);
-    // At least one frame a second; the lowest of four layers has every eighth of these.
+    // The stream has at least one frame a second, and the lowest of four layers every eighth of these.
     const uint32_t slowest = context.mode == EncodeMode::Layers ? 8 : 1;
     return rate.bitrate <= context.caps->highestBitrate &&
            (rate.keepsBitsPerPicture != 1 || context.wasSent) && rate.rateDenominator != 0 &&
@@ -181,7 +182,7 @@ void EncodeParams::CorrectRates(const ParamContext& context, uint32_t block) {
             if (context.isWireless) rate.word16 = 20;  // as for displays; what it means isn't known
             break;
     }
-    // This method needs a peak that is at least a tenth higher.
+    // With this method, the engine needs a peak that is at least a tenth above the target.
     if (isFull && rate.method == Rates::kOtherVariable &&
         uint64_t{rate.bitrate} * 11 > uint64_t{rate.peakBitrate} * 10) {
         rate.bitrate = static_cast<uint32_t>(uint64_t{rate.peakBitrate} * 10 / 11);
@@ -192,9 +193,10 @@ void EncodeParams::CorrectRates(const ParamContext& context, uint32_t block) {
     }
 }
 
-/// Updates the VUI and SEI messages for the first block of rate control. Returns the changed groups.
+/// Updates the VUI and SEI messages after a change of the first block of rate control. Returns their groups.
 uint32_t EncodeParams::DeriveFromRate(const EncodeParams& before, const ParamContext& context) {
     const Rates &rate = rates[0], &old = before.rates[0];
+    // Without a bit rate, or while pictures keep their size, the VUI stays as it is.
     if (rate.method == Rates::kFixedQp || rate.keepsBitsPerPicture == 1) return 0;
     uint32_t groups = kUsabilityGroup;
     ComputeUsability();
@@ -259,8 +261,7 @@ void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context)
 /// Adds the picture group to a task. False if the engine lacks the kind of intra refresh.
 bool EncodeParams::WritePictureGroup(TaskBlocks& blocks, const ParamContext& context) const {
     if (picture.refresh == Pictures::kSecondRefresh && !EncoderCaps::kAbilities.secondRefresh) return false;
-    // The POC gets the most bits that are possible, as any number of pictures may be lost or wait for an
-    // anchor.
+    // The POC gets the most bits that are possible, as many pictures may be lost or wait for an anchor.
     blocks.Set(kPictureGroupSlot, engine::PictureSettings{.word0 = picture.word0,
                                                           .codesArithmetically = picture.codesArithmetically,
                                                           .word2 = picture.word2,
@@ -348,8 +349,8 @@ GopConfig EncodeParams::MakeGopConfig(const ParamContext& context) const {
     return config;
 }
 
-/// Whether decoders need no new SPS and PPS after those with the parameters `told`.
-bool EncodeParams::HasSameHeaders(const EncodeParams& told) const {
+/// Whether decoders need no new SPS and PPS after those with the parameters `signaled`.
+bool EncodeParams::HasSameHeaders(const EncodeParams& signaled) const {
     // The VUI without values that aren't written into the stream.
     const auto shown = [](Usability vui) {
         if (vui.timing_info_present_flag == 0) {
@@ -365,9 +366,9 @@ bool EncodeParams::HasSameHeaders(const EncodeParams& told) const {
         return vui;
     };
     // With temporal layers, the SPS also allows gaps in frame_num.
-    return (layers.highestLayer != 0) == (told.layers.highestLayer != 0) &&
-           shown(usability) == shown(told.usability) && picture.crop == told.picture.crop &&
-           picture.constraintFlags == told.picture.constraintFlags;
+    return (layers.highestLayer != 0) == (signaled.layers.highestLayer != 0) &&
+           shown(usability) == shown(signaled.usability) && picture.crop == signaled.picture.crop &&
+           picture.constraintFlags == signaled.picture.constraintFlags;
 }
 
 }  // namespace mmd::first

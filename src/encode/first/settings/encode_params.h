@@ -13,8 +13,8 @@ namespace mmd::first {
 
 struct GopConfig;
 
-/// How pictures are coded. The fields mean the same as in `EncodeH264PictureSettings`. Those with a number go
-/// from the application to the engine as they are; the numbers are those of the application's record.
+/// How pictures are coded. The fields mean the same as in `EncodeH264PictureSettings`. Those with that
+/// record's numbers are passed on to the engine; their meaning isn't known.
 struct PictureParams {
     uint32_t word0 = 0;
     uint32_t codesArithmetically = 0;  ///< entropy_coding_mode_flag
@@ -40,19 +40,19 @@ struct PictureParams {
     std::array<uint32_t, 4> reserved104{};
     uint32_t dropsBFrames = 0;  ///< 1: no picture refers to a B picture
     uint32_t word30 = 0;
-    uint32_t bSwitch = 0;  ///< 2: no B pictures
+    uint32_t bSwitch = 0;  ///< 2: no B pictures, whatever `bFrames` says; else 1
     uint32_t word32 = 0;
 };
 
-/// Temporal layers. Fields mean the same as in `EncodeH264LayerSettings`.
+/// Temporal layers. Fields mean the same as in `EncodeH264LayerSettings`; words and bytes are passed on.
 struct LayerParams {
     uint32_t highestQuality = 0;  ///< always 0: no engine has layers of quality
     uint32_t highestLayer = 0;
     std::array<uint32_t, 7> words2{};
     std::array<uint32_t, 4> bytes{};
-    uint32_t marksBase = 0;
+    uint32_t marksBase = 0;  ///< always 0, as it is for layers of quality
     uint32_t word14 = 0;
-    uint32_t hasWholeUnits = 0;
+    uint32_t hasWholeUnits = 0;  ///< `GopConfig::wholeUnits`
 };
 
 /// All parameters of a session, in groups that the engine gets one by one. It consists of 32-bit values only,
@@ -73,7 +73,7 @@ struct ParamRecord {
     engine::BufferTiming bufferTiming;
     engine::PictureTiming pictureTiming;
     engine::Regions regions;
-    std::array<uint32_t, 2> switches{};  ///< passed on to the engine, as `extra`
+    std::array<uint32_t, 2> switches{};  ///< passed on to the engine, as `extra`; their meaning isn't known
     uint32_t sound = 0;                  ///< format of a display's sound, see `EncodeDisplaySettings`
     uint32_t extra = 0;
 };
@@ -111,7 +111,7 @@ struct ParamContext {
     uint32_t macroblocks = 0;  ///< in a picture, that is a frame or a field
     uint32_t references = 1;   ///< reference frames
     EncodeMode mode{};
-    uint32_t mostLayers = 1;  ///< temporal layers for which the references suffice
+    uint32_t mostLayers = 1;  ///< the most temporal layers: those of the request, if the references suffice
     bool isWireless = false;  ///< the stream is for a wireless display
     bool lowLatency = false;
     bool enforcesHrd = false;  ///< a display's stream never overflows the players' buffer
@@ -129,16 +129,13 @@ public:
     void SetDefaults(const ParamContext& context);
     /// Checks the changed groups. Corrects values where that is possible, and returns false where it isn't.
     bool Validate(const ParamContext& context);
-    /// Copies the groups that `given` marks as changed, and updates and marks others that depend on them.
     void Merge(const EncodeParams& given, const ParamContext& context);
     /// Puts the changed groups into `blocks`, for the engine. False if it lacks an ability that they need.
     bool Write(TaskBlocks& blocks, const ParamContext& context) const;
-    /// The part of the parameters that the GOP manager needs.
     GopConfig MakeGopConfig(const ParamContext& context) const;
     /// Whether the crop leaves any of the picture. In fields it counts twice as many lines.
     bool LeavesVisiblePart(const ParamContext& context) const;
-    /// Whether SPS and PPS are the same as with `told`, for decoders.
-    bool HasSameHeaders(const EncodeParams& told) const;
+    bool HasSameHeaders(const EncodeParams& signaled) const;
 
     /// Reads or writes a group in the application's record, for the interface version that it speaks: fields
     /// that are newer aren't touched. `ReadClient` returns false for invalid values.
@@ -152,8 +149,6 @@ private:
     void SetStreamDefaults(const ParamContext& context);
     void SetDisplayDefaults(const ParamContext& context);
     void SetRateDefaults(const ParamContext& context, uint32_t layer);
-    /// Gives a temporal layer its share of the stream's frame rate, unless the application has set another
-    /// one for it. Returns whether that changed the rate.
     bool SplitFrameRate(const ParamContext& context, uint32_t layer);
     void SetSearchDefaults(const ParamContext& context);
     bool ValidatePicture(const ParamContext& context);

@@ -19,7 +19,7 @@ uint32_t MacroblocksOf(uint32_t width, uint32_t height) {
     return static_cast<uint32_t>(DivideUp(width, 16) * DivideUp(height, 16));
 }
 
-/// How much faster the engine is with several instances and pipes, for each usage: 0.5 is half as fast again.
+/// How much faster the engine is with several instances and pipes, for each usage: 1 is twice as fast.
 struct Speedup {
     double fast = 0, normal = 0, best = 0;
 };
@@ -35,15 +35,15 @@ Speedup SpeedupOf(const Config& config) {
     return keepsBlocks ? Speedup{0.59, 0.54, 0.46} : Speedup{};
 }
 
-/// Macroblocks that the engine codes in a second with all instances and pipes. `place`: index of the usage.
-uint32_t FasterThroughput(const ModeCaps& caps, EncodeMode mode, size_t place, const Speedup& speedup) {
-    uint32_t macroblocks = caps.throughputs[place].macroblocks;
+/// Macroblocks a second with all instances and pipes. `usageIndex`: index in `ModeCaps::throughputs`.
+uint32_t FasterThroughput(const ModeCaps& caps, EncodeMode mode, size_t usageIndex, const Speedup& speedup) {
+    uint32_t macroblocks = caps.throughputs[usageIndex].macroblocks;
     const auto apply = [&](double factor) { macroblocks += static_cast<uint32_t>(macroblocks * factor); };
     // One usage gets the speedups of two: best quality, or the fastest one with layers. Why isn't known.
-    const size_t both = mode == EncodeMode::Full ? 2 : 0;
-    if (place == 0 || place == both) apply(speedup.fast);
-    if (place == 1) apply(speedup.normal);
-    if (place == 2 || place == both) apply(speedup.best);
+    const size_t combined = mode == EncodeMode::Full ? 2 : 0;
+    if (usageIndex == 0 || usageIndex == combined) apply(speedup.fast);
+    if (usageIndex == 1) apply(speedup.normal);
+    if (usageIndex == 2 || usageIndex == combined) apply(speedup.best);
     return macroblocks;
 }
 
@@ -129,9 +129,9 @@ bool LimitsFinder::FindSize() {
 bool LimitsFinder::FindReferences() {
     limits.references = {1, caps_.mostReferences};
     // The DPB's size is limited in macroblocks: it holds fewer of the largest pictures.
-    const uint32_t picture =
+    const uint32_t pictureMacroblocks =
         std::min(frameMacroblocks_, MacroblocksOf(limits.width.most, limits.height.most));
-    const uint32_t stored = std::min(kMostReferences, storedMacroblocks_ / picture);
+    const uint32_t stored = std::min(kMostReferences, storedMacroblocks_ / pictureMacroblocks);
     if (stored == 0) return false;
     limits.bFrames = caps_.hasBFrames;
     if (WantsB()) {
@@ -140,7 +140,7 @@ bool LimitsFinder::FindReferences() {
     }
     if (query_.bFrames) limits.bFrames = *query_.bFrames;
     if (!query_.references) {
-        limits.references.most = stored;
+        limits.references.most = stored;  // which isn't more than the engine's 16
         return true;
     }
     const uint32_t count = *query_.references;
@@ -197,7 +197,7 @@ std::optional<ModeCaps> QueryModeCaps(GpuDevice& device, EncodeMode mode) {
     return caps;
 }
 
-/// Returns how many macroblocks the engine codes in a second with the highest clocks.
+/// Returns how many macroblocks the engine codes in a second with the highest clocks that it can get.
 std::optional<uint32_t> QueryThroughput(GpuDevice& device, const ThroughputQuery& query) {
     if (query.mode != EncodeMode::Full && query.mode != EncodeMode::Layers) return {};
     const auto& config = device.Get<Config>();
@@ -210,7 +210,7 @@ std::optional<uint32_t> QueryThroughput(GpuDevice& device, const ThroughputQuery
     const auto caps = QueryModeCaps(device, query.mode);
     if (!caps) return {};
 
-    // At low clocks the answer is a fixed number of macroblocks.
+    // At clocks of up to 375 MHz, the answer is a fixed number of macroblocks.
     struct Usage {
         uint32_t usage, slowAnswer;
     };
@@ -219,10 +219,10 @@ std::optional<uint32_t> QueryThroughput(GpuDevice& device, const ThroughputQuery
     const Usage* usage = std::ranges::find(kUsages, query.lowLatency ? 5 : query.usage, &Usage::usage);
     if (usage == kUsages.end()) usage = kUsages.begin();
     if (clock <= kSlowClock) return usage->slowAnswer;
-    const auto place = static_cast<size_t>(usage - kUsages.begin());
-    const double divisor = caps->throughputs[place].clock;
+    const auto usageIndex = static_cast<size_t>(usage - kUsages.begin());
+    const double divisor = caps->throughputs[usageIndex].clock;
     return static_cast<uint32_t>(clock / divisor *
-                                 FasterThroughput(*caps, query.mode, place, SpeedupOf(config)));
+                                 FasterThroughput(*caps, query.mode, usageIndex, SpeedupOf(config)));
 }
 
 std::optional<StreamLimits> QueryLimits(GpuDevice& device, const LimitsQuery& query) {

@@ -17,8 +17,7 @@ struct ThroughputQuery {
     EncodeMode mode{};
     bool lowLatency = false;
 };
-/// Returns how many macroblocks the engine codes in a second with the clocks that it can get. Empty if the
-/// device doesn't have the mode.
+/// Returns how many macroblocks the engine codes in a second, at its highest clocks. Empty without the mode.
 std::optional<uint32_t> QueryThroughput(GpuDevice& device, const ThroughputQuery& query);
 
 struct ValueRange {

@@ -10,7 +10,7 @@
 namespace mmd::first {
 namespace {
 
-constexpr uint32_t kFirstFamily = 110;  // the oldest GPUs with this engine
+constexpr uint32_t kFirstFamily = 110;  // the oldest GPUs with this engine, as `AdapterInfo` numbers families
 
 /// The largest pictures by mode, in pixels.
 struct LargestSizes {
@@ -32,7 +32,7 @@ constexpr std::array<uint32_t, 2> kStructures{1, 4};
 constexpr std::array<uint32_t, 5> kMethods{0, 3, 4, 5, 6};
 constexpr std::array<uint32_t, 6> kDisplayMethods{0, 3, 1, 5, 4, 6};
 constexpr std::array<uint32_t, 3> kStreamKinds{0, 1, 2};
-/// At 700 MHz, for the fastest, medium and best quality.
+/// Clock in 10 kHz, and macroblocks a second at that clock: for the fastest, medium and best quality.
 constexpr std::array<ModeCaps::Throughput, 3> kThroughputs{
     {{70000, 721050}, {70000, 616680}, {70000, 326700}}};
 

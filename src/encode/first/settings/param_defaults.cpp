@@ -70,7 +70,7 @@ bool EncodeParams::SplitFrameRate(const ParamContext& context, uint32_t layer) {
     return true;
 }
 
-/// Motion search. Most values are the engine's own; only where they depend on usage or mode is known.
+/// Sets what the engine expects for its motion search. What most of the values mean isn't known.
 void EncodeParams::SetSearchDefaults(const ParamContext& context) {
     const bool isBest = context.usage == kBestUsage, isNormal = context.usage == kNormalUsage;
     const uint32_t range = isBest ? 36 : 16;
@@ -100,7 +100,7 @@ void EncodeParams::SetStreamDefaults(const ParamContext& context) {
         groups |= uint32_t{kRateGroup} << (2 * layer);
     }
 
-    usability = {.video_format = 5,  // unspecified, as 2 for colours
+    usability = {.video_format = 5,  // unspecified, as 2 for the next three
                  .colour_primaries = 2,
                  .transfer_characteristics = 2,
                  .matrix_coefficients = 2,
@@ -145,7 +145,7 @@ void EncodeParams::SetDisplayDefaults(const ParamContext& context) {
     SetRateDefaults(context, 0);
     const double bufferSeconds = 5.0 * context.rateDenominator / context.rateNumerator;  // five frames
     rates[0].bufferBits = static_cast<uint32_t>(bufferSeconds * kUsualBitrate);
-    rates[0].word16 = 20;
+    rates[0].word16 = 20;  // what it means isn't known
     rates[0].keepsToBuffer = context.enforcesHrd;
     rates[0].qpOffsets = {};
 

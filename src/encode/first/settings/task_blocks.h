@@ -14,33 +14,33 @@
 namespace mmd::first {
 
 /// The parameters that a task can have, by number. Missing numbers stand for surfaces, which a `Task` has
-/// itself, and for parameters of other kinds of sessions. Most are records of programs/engines/first_encoder.
+/// itself, and for parameters that no session sends. `kBlockPackets` says which records they are.
 enum TaskSlot : uint8_t {
     kSessionSlot = 0,
-    kShortSessionSlot = 1,
-    kLayerKindSlot = 2,
-    kStreamSlot = 3,
-    kScratchSlot = 6,
+    kShortSessionSlot = 1,  ///< instead of `kSessionSlot`; no session sends it
+    kLayerKindSlot = 2,     ///< `Session::Layers`: two words and the mode
+    kStreamSlot = 3,        ///< for wireless displays
+    kScratchSlot = 6,       ///< where the engine's own areas are in the reference buffer
     kPictureSlot = 7,
     kDisplayPictureSlot = 9,
     kReconstructedSlot = 14,
     kDirectReferenceSlot = 15,
-    kMultiplexSlot = 24,
+    kMultiplexSlot = 24,  ///< transport stream for a wireless display
     kPictureGroupSlot = 25,
     kLayerGroupSlot = 26,
     kDisplayGroupSlot = 27,
-    kRateControlSlot = 28,  ///< the first of eight
+    kRateControlSlot = 28,  ///< the first of eight: two for each temporal layer
     kSearchSlot = 36,
     kSecondSearchSlot = 37,
-    kToolSlot = 38,
-    kUsabilitySlot = 39,
+    kToolSlot = 38,       ///< a value that only tools send
+    kUsabilitySlot = 39,  ///< video usability information (VUI)
     kBufferTimingSlot = 40,
     kPictureTimingSlot = 41,
     kRegionSlot = 42,
-    kSwitchSlot = 43,
-    kRefreshSlot = 44,
-    kSessionWordSlot = 45,
-    kExtraWordSlot = 46,
+    kSwitchSlot = 43,   ///< two values of the application's; their meaning isn't known, as for the last two
+    kRefreshSlot = 44,  ///< columns of macroblocks that an intra refresh codes in the picture
+    kSessionWordSlot = 45,  ///< comes with the session's start
+    kExtraWordSlot = 46,    ///< comes with settings
 };
 
 namespace engine = programs::first_encoder;
@@ -52,7 +52,7 @@ struct BlockPacket {
     uint16_t bytes;
 };
 
-/// All parameters. No session sends those without a name; only their packets are known.
+/// All parameters. Only the packets are known of those without a name, which no session sends.
 inline constexpr std::array<BlockPacket, 35> kBlockPackets{{
     {kSessionSlot, engine::kSession, sizeof(engine::Session)},
     {kShortSessionSlot, engine::kShortSession, 12},
