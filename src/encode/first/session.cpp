@@ -167,7 +167,6 @@ bool Session::ValidateFull(uint32_t& leastReferences) {
     return request.references >= leastReferences;
 }
 
-/// Validates streams with temporal layers.
 bool Session::ValidateLayers() {
     request_.singleInstance = config_.instances < 2;
     const uint32_t count = request_.layers->count;
@@ -414,7 +413,7 @@ Status Session::RecoverFromLoss() {
         engine_->StopPairing();
         return Status::Busy;
     }
-    if (engine_->HasGoodPictures()) return Status::Ok;
+    if (engine_->HasGoodPictures()) return Status::Ok;  // the next call tries again
     // The start resets all settings, also those that were sent since the loss.
     needsIdr_ = true;
     sent_.OnLoss();
@@ -444,10 +443,10 @@ Status Session::SetParams(EncodeParams params) {
     if (const Status status = RecoverFromLoss(); status != Status::Ok) return status;
     if (!HasRoom()) return Status::Busy;
     if (!params.Validate(context_)) return Status::Failed;
-    const bool defers = (params.changed | sent_.Due()) & kLayerGroup && DefersLayers(params);
+    const bool defersLayers = (params.changed | sent_.Due()) & kLayerGroup && DefersLayers(params);
     const EncodeParams wanted = params;
-    EncodeParams merged = gop_->CanFlush() ? DueParams() : params_;
-    if (defers) {
+    EncodeParams merged = gop_->CanFlush() ? DueParams() : params_;  // else, due groups stay due
+    if (defersLayers) {
         params.changed &= ~kLayerGroup;
         merged.changed &= ~kLayerGroup;
     }
@@ -462,7 +461,7 @@ Status Session::SetParams(EncodeParams params) {
         Task* const task = engine_->AcquireTask();
         EncodeParams signaled = merged;
         signaled.usability = SignaledUsability(merged.usability);
-        if ((merged.changed & kLayerGroup) == 0) signaled.layers = sentParams_.layers;
+        if ((merged.changed & kLayerGroup) == 0) signaled.layers = sentParams_.layers;  // still valid
         if (!task || !signaled.Write(task->blocks, context_)) return Status::Failed;
         task->kind = TaskKind::Settings;
         task->frameId = engine_->NextFrameId();
@@ -473,7 +472,7 @@ Status Session::SetParams(EncodeParams params) {
         context_.wasSent = true;
         GopConfig config = merged.MakeGopConfig(context_);
         config.hasNewHeaders = !signaled.HasSameHeaders(signaledParams_);
-        if (defers) {
+        if (defersLayers) {
             config.layers = layeredGop_->GetLayerCount();
             config.wholeUnits = layeredGop_->CountsWholeUnits();
         }
@@ -482,7 +481,7 @@ Status Session::SetParams(EncodeParams params) {
         sentParams_ = signaled;
         sent_.OnSent(groups);
     }
-    if (defers) {
+    if (defersLayers) {
         params_.layers = wanted.layers;
         sent_.OnChange(kLayerGroup);
     }

@@ -133,8 +133,7 @@ ClientStatus H264Handler::SetDisplayParams(Client& client, ClientRecord in) cons
     EncodeParams params = display.Params();
     const DisplayStream& stream = display.Stream();
     uint32_t changed = kPictureGroup | kRateGroup;
-    // These displays want Constrained Baseline (profile_idc 66 with constraint_set1_flag, 64). Main profile
-    // and those above it always have CABAC.
+    // These displays want Constrained Baseline: profile 66 with constraint_set1_flag. Others have CABAC.
     if (stream.flavour == DisplayStream::kSecond && stream.profile == 66) params.picture.constraintFlags = 64;
     if (stream.profile >= 77) params.picture.codesArithmetically = 1;
 
@@ -174,7 +173,8 @@ ClientStatus H264Handler::DescribeDisplays(ClientRecord out) const {
     return ClientStatus::Ok;
 }
 
-/// Writes the display's format, as the host describes it, into the lowest 20 bits of the application's value.
+/// Writes the display's format into the lowest 20 bits of the application's value: three numbers of the
+/// host's, in 12, 5 and 3 bits, whose meaning isn't known.
 ClientStatus H264Handler::MergeDisplayFormat(ClientRecord in) const {
     const DisplayFormatTriple format = InfoOf(device_).Hardware().displayFormat;
     const uint32_t kept = in.Get(0) & 0xFFF00000;

@@ -133,7 +133,7 @@ ClientStatus H264Handler::RunOnSession(EncodeH264Command number, Client& client,
     switch (number) {
         case Command::Control: {
             const uint32_t request = in.Get(kFirstField);
-            if (request < 1 || request > 4) return ClientStatus::InvalidArgument;
+            if (request < 1 || request > 4) return ClientStatus::InvalidArgument;  // 2 and 3 do nothing
             return ClientStatusOf(session.Control(request));
         }
         case Command::StartDisplay:
@@ -226,7 +226,7 @@ ClientStatus H264Handler::ReadItems(ClientRecord in, Surfaces surfaces, Session:
             case EncodeH264Items::kMap: {
                 const auto* const map = static_cast<const std::byte*>(record.Get(&EncodeH264Map::values));
                 const uint32_t kind = record.Get(&EncodeH264Map::kind);
-                if (!map || kind > 2) return ClientStatus::InvalidArgument;
+                if (!map || kind > 2) return ClientStatus::InvalidArgument;  // 0 is valid, but does nothing
                 picture.maps.push_back({kind, {map, record.Get(&EncodeH264Map::bytes)}});
                 break;
             }

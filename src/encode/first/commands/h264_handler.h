@@ -35,7 +35,6 @@ private:
     };
     using Surfaces = std::span<VideoSurface* const>;
 
-    /// Executes a command; `RunOnSession` those that need a session.
     ClientStatus Run(ClientRecord command, ClientRecord in, ClientRecord out, Surfaces surfaces);
     ClientStatus RunOnSession(EncodeH264Command number, Client& client, ClientRecord in, ClientRecord out,
                               Surfaces surfaces);

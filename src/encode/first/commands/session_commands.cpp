@@ -99,7 +99,7 @@ ClientStatus H264Handler::ReadFullStream(ClientRecord params, Client& client,
     request.isWireless = params.Get(&EncodeH264Stream::isWireless) == 1;
     if (fields.Has(9, EncodeH264Stream::kHasAuxiliary)) {
         const auto [first, second, mode, share] = params.Get(&EncodeH264Stream::auxiliary);
-        const bool isKnown = mode == 1 || mode == 2 || mode == 4;
+        const bool isKnown = mode == 1 || mode == 2 || mode == 4;  // without one, `first` is ignored
         request.auxiliary = {static_cast<uint8_t>(isKnown ? mode : 0), isKnown && first != 0, second != 0,
                              static_cast<uint8_t>(std::min(share, 100u))};
     }
@@ -148,7 +148,7 @@ ClientStatus H264Handler::CreateSession(ClientRecord command, ClientRecord in) {
             status = plays ? ClientStatus::InvalidArgument : ReadLayerStream(params, request);
             break;
         case EncodeH264Codec::Entropy:
-            return ClientStatus::UnknownCommand;
+            return ClientStatus::UnknownCommand;  // can be described, but not used
         default:
             return ClientStatus::Failed;
     }
@@ -181,13 +181,14 @@ ClientStatus H264Handler::ReInitialize(Client& client, ClientRecord in) {
     switch (in.Get<EncodeH264Codec>(kFirstField)) {
         case EncodeH264Codec::Plain:
             if (version_ >= kFirstWithLayers) {
-                if (client.hasOldLayers) {
+                if (client.hasOldLayers) {  // a newer version was chosen after the session's creation
                     TracePoint(TraceCategory::Encoders);
                 } else if (params.Get(&EncodeH264StreamChange::hasOldLayers) != 0) {
                     return ClientStatus::InvalidArgument;
                 }
             }
             if (client.hasOldLayers) {
+                // Version 0: such records have none of the optional fields.
                 ReadStream<EncodeH264StreamChange>(params, OptionalFields(params, 0), request);
                 request.field = params.Get(&EncodeH264StreamChange::codesFields) == 1;
                 request.layers = OldLayersOf(request);
@@ -264,7 +265,7 @@ ClientStatus H264Handler::SetParams(Client& client, ClientRecord in) {
         if (!params.ReadClient(group, record, version_)) return ClientStatus::InvalidArgument;
     }
     // A value for the engine that only tools send.
-    constexpr uint32_t kToolItem = 3;
+    constexpr uint32_t kToolItem = 3;  // in the block at `EncodeH264Items::further`
     if (const ClientRecord item = FindTaggedBlock(in.Follow(24), kToolItem, sizeof(uint64_t))) {
         if (const ClientRecord record = item.Follow(0)) {
             params.tools = record.Get(4);

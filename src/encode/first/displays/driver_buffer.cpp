@@ -23,7 +23,7 @@ DriverBuffer::~DriverBuffer() {
     if (isShared_) Send(device_, DriverRequest<36>(encode_buffer::kEnd), unread);
 }
 
-/// Creates as much memory as the driver asks for, and passes it to the driver.
+/// Creates as much memory as the driver asks for, fills it with 0, and passes it on. False if that fails.
 bool DriverBuffer::Share(uint32_t surfaceFlags) {
     EncodeBufferAnswer wanted;
     if (!Send(device_, DriverRequest<20>(encode_buffer::kAskForSize), wanted) || wanted.bytes == 0)

@@ -15,7 +15,6 @@ public:
     DriverBuffer& operator=(const DriverBuffer&) = delete;
     ~DriverBuffer();
 
-    /// Creates the memory, fills it with 0, and passes it to the driver. False if anything fails.
     bool Share(uint32_t surfaceFlags);
 
 private:

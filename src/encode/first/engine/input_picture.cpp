@@ -128,7 +128,7 @@ Status InputPicture::AddMap(const Source& source, uint32_t kind, std::span<const
 
 /// Copies the quantisers into a buffer for the engine: a header, and a byte for each macroblock.
 Status InputPicture::Prepare() {
-    if (!Surface()) {  // the application has destroyed its surface
+    if (!Surface()) {  // the application has destroyed it: the engine gets an empty one
         copy_ = copies_->Take();
         if (!copy_) return Status::Failed;
     }

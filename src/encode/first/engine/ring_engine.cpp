@@ -267,12 +267,12 @@ void RingEngine::Lose(uint64_t position) {
     if (TaskAt(position).blocks.Get<engine::Picture>(kPictureSlot).isReference == 0) return;
     hasLoss_ = missesReference_ = true;
     if (std::exchange(isInDoubt_, true)) knowsStream_ = false;  // two in a row
-    while (++position < head_) LoseWithDependents(position);
+    while (++position < head_) LoseIfDependent(position);
 }
 
 /// Marks a picture as lost if a reference before it was, and no IDR picture came since. Pictures with
 /// references of their own (`Task::direct`) only depend on lost settings.
-void RingEngine::LoseWithDependents(uint64_t position) {
+void RingEngine::LoseIfDependent(uint64_t position) {
     if (!missesReference_ || !IsPicture(position)) return;
     Task& task = TaskAt(position);
     if (task.direct[0] && !missesSettings_) return;
@@ -295,7 +295,7 @@ void RingEngine::Miss(uint64_t first) {
         }
         hasLoss_ = missesReference_ = true;
     }
-    for (uint64_t position = submitted_; position < head_; ++position) LoseWithDependents(position);
+    for (uint64_t position = submitted_; position < head_; ++position) LoseIfDependent(position);
     const bool hasOthers = HasGoodPictures();  // their reports will show whether the engine knows the session
     if (missesStart_ || (wasInDoubt && !hasOthers)) {
         knowsStream_ = false;
@@ -312,7 +312,7 @@ void RingEngine::CheckSettings(uint64_t position) {
     if (isWritten || !reportsSettings_ || TaskAt(position).kind != TaskKind::Settings) return;
     SetStatus(position, 0);  // so that it isn't found again
     hasLoss_ = missesReference_ = missesSettings_ = true;
-    while (++position < head_) LoseWithDependents(position);
+    while (++position < head_) LoseIfDependent(position);
 }
 
 /// Releases all tasks before `end`. `keepsStatistics`: writes their reports to the file for tools.
@@ -396,7 +396,7 @@ Status RingEngine::Commit() {
     }
     if (status == Status::Ok) {
         // The picture depends on lost ones, unless it is an IDR picture that isn't lost itself.
-        if (!TaskAt(head_ - 1).output) LoseWithDependents(head_ - 1);
+        if (!TaskAt(head_ - 1).output) LoseIfDependent(head_ - 1);
     } else if (submitted_ < head_) {
         --head_;
     }
@@ -508,7 +508,7 @@ RingEngine::Batch RingEngine::ChooseBatch() {
         ++batch.count;
         if (session_.singleInstance) break;
     }
-    // A single picture is submitted without the tasks after it. `alternates_` gives both instances work.
+    // A single picture goes without the tasks after it. Flipping `alternates_` gives both instances work.
     if (pictures == 1) {
         alternates_ = !alternates_;
         batch.count = 1;
@@ -558,6 +558,7 @@ Status RingEngine::Send(Batch& batch) {
         if (count == 0) {
             group.dependencies = batch.dependencies;
         } else if (isPicture) {
+            // In the second picture's group, 2 stands for yes.
             group.dependencies = {2 * batch.dependencies[0], 2 * batch.dependencies[1]};
         }
         if (!builder_->WriteGroup(group, &task)) break;

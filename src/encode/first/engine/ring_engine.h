@@ -141,7 +141,7 @@ private:
     bool DiscardsWork() const;
     bool FindLost();
     void Lose(uint64_t position);
-    void LoseWithDependents(uint64_t position);
+    void LoseIfDependent(uint64_t position);
     void Miss(uint64_t first);
     void CheckSettings(uint64_t position);
     void RetireUpTo(uint64_t end, bool keepsStatistics);

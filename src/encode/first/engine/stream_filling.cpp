@@ -30,11 +30,11 @@ public:
     /// Adds a packet with the picture's PES header, after which a filler NAL unit begins. Returns the bytes
     /// of filling that it contains; 0 if there is no such header.
     uint32_t AddWithHeader();
-    /// Adds a packet with `payload` bytes of filling. In short ones, an adaptation field is a part of it.
-    void Add(uint32_t payload) {
-        const std::span<std::byte> packet = AddPacket(payload < kPayloadBytes);
-        if (payload == kPayloadBytes) return;
-        packet[kHeaderBytes] = static_cast<std::byte>(payload - 1);
+    /// Adds a packet of filling. If it needs less than a payload, `size` bytes of it are an adaptation field.
+    void Add(uint32_t size) {
+        const std::span<std::byte> packet = AddPacket(size < kPayloadBytes);
+        if (size == kPayloadBytes) return;
+        packet[kHeaderBytes] = static_cast<std::byte>(size - 1);
         packet[kHeaderBytes + 1] = std::byte{0};
         packet.back() = std::byte{0x80};
     }
@@ -91,7 +91,7 @@ uint32_t StuffingWriter::AddWithHeader() {
 
 }  // namespace
 
-/// Turns the last `size` bytes of `data` into a filler data NAL unit.
+/// Turns the last `size` bytes of `data` into a filler data NAL unit, which keeps the bit rate constant.
 void WriteFiller(std::span<std::byte> data, uint32_t size) {
     constexpr uint32_t kSmallest = 17;  // the engine means no filling by less
     if (size < kSmallest || size > data.size()) return;
@@ -102,7 +102,7 @@ void WriteFiller(std::span<std::byte> data, uint32_t size) {
     filler.back() = std::byte{0x80};
 }
 
-/// Returns the packets with further ones after them that contain `size` bytes of filling.
+/// Returns the packets with further ones that contain `size` bytes of filling; none if that is too little.
 std::vector<std::byte> AppendStuffing(std::span<const std::byte> packets, uint32_t size, uint32_t pid) {
     if (size < kPacketBytes) return {};
     StuffingWriter writer(packets, pid);

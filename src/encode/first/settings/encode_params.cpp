@@ -36,7 +36,7 @@ bool EncodeParams::Validate(const ParamContext& context) {
         if (changed & RateGroupOf(block) && !ValidateRate(context, block)) return false;
     }
     if (changed & kSearchGroup && !isDisplay) CorrectSearch(context);
-    if (changed & kSecondSearchGroup && context.isWireless) secondSearch[12] = 0;
+    if (changed & kSecondSearchGroup && context.isWireless) secondSearch[12] = 0;  // why isn't known
     if (changed & kUsabilityGroup) {
         if (!isDisplay) usability.cpb_cnt_minus1 = 0;
         if (!IsUsabilityValid(context)) return false;
@@ -113,6 +113,7 @@ bool EncodeParams::ValidatePicture(const ParamContext& context) {
     // B pictures can't be combined with intra refresh, long-term references, or output in coding order.
     const bool refreshes = picture.refresh != Pictures::kNoRefresh;
     const bool isInOrder = picture.orderCountType == 2;
+    // The last two of `constraintFlags` are reserved_zero_2bits. Why `word21` is limited isn't known.
     return picture.bFrames <= (context.allowsB ? GopManager::kMaxQueue : 0) &&
            !(picture.bFrames != 0 && (refreshes || context.keepsLongTerm || isInOrder)) &&
            !(refreshes && (hasLayers || !CanRefresh(context))) &&
@@ -146,8 +147,8 @@ bool EncodeParams::ValidateRate(const ParamContext& context, uint32_t block) {
     if (!IsListed(context.caps->methods, rate.method)) return false;
     rate.fullness = std::min(rate.fullness, 64u);
     if (context.isWireless && rate.rateNumerator != 0) {
-        const double seconds = 5.0 * rate.rateDenominator / rate.rateNumerator;  // of five frames
-        rate.bufferBits = static_cast<uint32_t>(std::min(seconds * rate.bitrate, 4e9));
+        const double seconds = 5.0 * rate.rateDenominator / rate.rateNumerator;          // of five frames
+        rate.bufferBits = static_cast<uint32_t>(std::min(seconds * rate.bitrate, 4e9));  // fits into 32 bits
     }
     if (isFull) {
         constexpr auto kLimit = static_cast<int32_t>(kHighestQp);
@@ -291,7 +292,7 @@ bool EncodeParams::WritePictureGroup(TaskBlocks& blocks, const ParamContext& con
     return true;
 }
 
-/// Adds the changed groups to a task.
+/// Adds the changed groups to a task's `blocks`. False if the engine lacks an ability that they need.
 bool EncodeParams::Write(TaskBlocks& blocks, const ParamContext& context) const {
     if (changed & kPictureGroup && !WritePictureGroup(blocks, context)) return false;
     const auto write = [&](uint32_t group, uint8_t slot, const auto& record) {

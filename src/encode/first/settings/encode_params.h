@@ -121,19 +121,17 @@ struct ParamContext {
     const ModeCaps* caps = nullptr;
 };
 
-/// A session's parameters. Applications read groups of them and send changed ones; this class checks these,
-/// updates values that depend on them, and turns them into packets for the engine.
+/// A session's parameters. Applications read groups of them and send changed ones. This class checks these
+/// (`Validate`), takes them over with all values that depend on them (`Merge`), and turns them into packets
+/// for the engine (`Write`).
 class EncodeParams : public ParamRecord {
 public:
     /// Sets the initial parameters of a session, with all groups as changed that it has.
     void SetDefaults(const ParamContext& context);
-    /// Checks the changed groups. Corrects values where that is possible, and returns false where it isn't.
     bool Validate(const ParamContext& context);
     void Merge(const EncodeParams& given, const ParamContext& context);
-    /// Puts the changed groups into `blocks`, for the engine. False if it lacks an ability that they need.
     bool Write(TaskBlocks& blocks, const ParamContext& context) const;
     GopConfig MakeGopConfig(const ParamContext& context) const;
-    /// Whether the crop leaves any of the picture. In fields it counts twice as many lines.
     bool LeavesVisiblePart(const ParamContext& context) const;
     bool HasSameHeaders(const EncodeParams& signaled) const;
 

@@ -24,6 +24,8 @@ struct Speedup {
     double fast = 0, normal = 0, best = 0;
 };
 
+/// The numbers are the same for all GPUs; where they come from isn't known. Some combinations have none, and
+/// count as not faster.
 Speedup SpeedupOf(const Config& config) {
     const bool onePipe = config.twoPipesDisabled, keepsBlocks = config.offloadingDisabled;
     if (config.instances == 1) {

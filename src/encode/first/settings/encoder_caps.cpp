@@ -28,8 +28,8 @@ constexpr uint32_t kHighestBitrate = 100'000'000;
 constexpr std::array<uint32_t, 3> kProfiles{66, 77, 100};
 constexpr std::array<uint32_t, 16> kLevels{10, 11, 12, 13, 20, 21, 22, 30, 31, 32, 40, 41, 42, 50, 51, 52};
 constexpr std::array<uint32_t, 6> kDisplayLevels{30, 31, 32, 40, 41, 42};
-constexpr std::array<uint32_t, 2> kStructures{1, 4};
-constexpr std::array<uint32_t, 5> kMethods{0, 3, 4, 5, 6};
+constexpr std::array<uint32_t, 2> kStructures{1, 4};        // frames, fields
+constexpr std::array<uint32_t, 5> kMethods{0, 3, 4, 5, 6};  // `engine::Rates::Method`s of rate control
 constexpr std::array<uint32_t, 6> kDisplayMethods{0, 3, 1, 5, 4, 6};
 constexpr std::array<uint32_t, 3> kStreamKinds{0, 1, 2};
 /// Clock in 10 kHz, and macroblocks a second at that clock: for the fastest, medium and best quality.
@@ -56,7 +56,7 @@ EncoderCaps::EncoderCaps(const AdapterInfo& info) : isFirst_(info.GetFamilyId() 
     ModeCaps& full = modes_[static_cast<size_t>(EncodeMode::Full)] = streams;
     full.mostWidth = largest.width;
     full.mostHeight = largest.height;
-    if (!isFirst_) full.structures = kStructures;
+    if (!isFirst_) full.structures = kStructures;  // the oldest engine has no fields
     full.hasBFrames = full.hasDisplays = !isFirst_;
 
     ModeCaps& layers = modes_[static_cast<size_t>(EncodeMode::Layers)] = streams;
@@ -73,7 +73,7 @@ EncoderCaps::EncoderCaps(const AdapterInfo& info) : isFirst_(info.GetFamilyId() 
                                                         .profiles = kProfiles,
                                                         .levels = kDisplayLevels,
                                                         .methods = kDisplayMethods,
-                                                        .hasBFrames = true,
+                                                        .hasBFrames = true,  // isn't read: sessions have none
                                                         .streamKinds = kStreamKinds};
 }
 

@@ -45,7 +45,7 @@ struct ModeCaps {
     std::array<Throughput, 3> throughputs{};  ///< fast, normal, best pictures
     bool hasDisplays = false;                 ///< streams for wireless displays
     uint32_t highestLayer = 0;                ///< highest temporal layer
-    std::span<const uint32_t> streamKinds{};  ///< kinds of output for displays, as applications number them
+    std::span<const uint32_t> streamKinds{};  ///< kinds of output for what a display shows
 
     bool HasSize(uint32_t width, uint32_t height) const {
         return width >= leastWidth && width <= mostWidth && height >= leastHeight && height <= mostHeight;

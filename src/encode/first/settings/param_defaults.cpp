@@ -187,7 +187,8 @@ void EncodeParams::ComputeUsability() {
     const bool isDivided = rate.rateDenominator % parts == 0;
     usability.num_units_in_tick = isDivided ? rate.rateDenominator / parts : rate.rateDenominator;
     usability.time_scale = 2 * rate.rateNumerator * (isDivided ? 1 : parts);
-    // Players receive data at the peak rate, which equals the target if the rate is constant.
+    // Players receive data at the peak rate, which equals the target if the rate is constant. The usual
+    // scales, bit_rate_scale 4 and cpb_size_scale 6, stand for units of 1024 bits.
     const auto inKilobits = [](uint32_t bits) { return std::max(bits >> 10, 1u) - 1; };
     for (size_t i = 0; i <= std::min(usability.cpb_cnt_minus1, 31u); ++i) {
         usability.bit_rate_value_minus1[i] = inKilobits(rate.peakBitrate);
