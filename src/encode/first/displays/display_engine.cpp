@@ -333,8 +333,8 @@ void DisplayEngine::PretendOutput() {
     Put(reports_.bytes, offsetof(ReportIndices, written), next);
 }
 
-/// Lists the outputs of all pictures that are ready or lost; without `outputs`, only counts them. A picture
-/// has one or two outputs, with the same number.
+/// Lists the outputs of all pictures that are ready or lost, the oldest first; without `outputs`, only counts
+/// them. A picture has one or two outputs, with the same number.
 Status DisplayEngine::QueryOutputs(size_t& count, std::span<Output> outputs) {
     count = 0;
     if (!builder_) return Status::Failed;

@@ -53,9 +53,7 @@ public:
         const bool hasOutputs = oldestReport_ != nextReport_ || unreportedPictures_ != 0;
         return !hasOutputs && lostInARow_ > uint32_t{knowsSession_};
     }
-    /// Writes the outputs that are ready and their number, the oldest first; without `outputs`, counts them.
     Status QueryOutputs(size_t& count, std::span<Output> outputs);
-    /// Releases all outputs up to this one.
     void Retire(uint32_t frameId);
 
 private:

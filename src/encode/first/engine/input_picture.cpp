@@ -116,7 +116,7 @@ Status InputPicture::Detach() noexcept try {
     return Status::OutOfMemory;
 }
 
-/// Adds quantisers, or offsets to them, which are summed up. Ignores maps of other kinds.
+/// Adds quantisers, or offsets to them, which are summed up. `kind`: a `MapKind`; others are ignored.
 Status InputPicture::AddMap(const Source& source, uint32_t kind, std::span<const std::byte> values) {
     if (values.size() != DivideUp(source.width, 16) * DivideUp(source.height, 16)) return Status::Failed;
     if (kind == kReplacingMap) map_.assign(values.begin(), values.end());

@@ -51,7 +51,6 @@ public:
     Status Take(const Source& source, VideoSurface& surface, const Use& use);
     /// Takes a new surface instead, which the caller fills.
     Status TakeEmpty(const Source& source);
-    /// Adds quantisers for the macroblocks, or offsets to them. `kind`: an `EncodeH264Map::Kind`; 0: ignored.
     Status AddMap(const Source& source, uint32_t kind, std::span<const std::byte> values);
 
     /// Changes the conversion of an RGB picture. An existing copy is made again.

@@ -72,7 +72,8 @@ std::string Playback::NameOf(const char* kind) const {
     return std::string(kind) + "_" + zeros + number + ".bin";
 }
 
-/// Reads the next package with its picture, and applies its patches. Returns its dwords; 0: that failed.
+/// Reads the next package into `words`, and its picture into the task's surface, and applies its patches.
+/// Returns the number of dwords, or 0 if that fails; the next call then tries the same package again.
 size_t Playback::Load(std::span<uint32_t> words, std::vector<PacketAddress>& addresses,
                       const EngineBuffers& buffers, const Task& task) {
     auto file = platform::File::Open(NameOf("qorIBPackage"), platform::Mode::Read);

@@ -17,8 +17,6 @@ public:
     /// `referenceTiling`: that of `Config`, but here only 0 stands for linear references.
     explicit Playback(uint32_t referenceTiling) : referenceTiling_(referenceTiling) {}
 
-    /// Reads the next package into `words`, and its picture into the task's surface. Returns the number of
-    /// dwords, or 0 if that fails; the next call then tries the same package again.
     size_t Load(std::span<uint32_t> words, std::vector<PacketAddress>& addresses,
                 const EngineBuffers& buffers, const Task& task);
     /// Whether the last package had an input picture, since `ForgetPicture`.

@@ -98,7 +98,6 @@ public:
     /// Whether the engine knows the session: it has reported about a picture since the last start. False
     /// again once two pictures in a row were lost, as the GPU may have been reset.
     bool KnowsStream() const { return knowsStream_; }
-    /// Releases the outputs of all pictures up to this one.
     Status Retire(uint32_t frameId);
     /// Calls `onPicture` for pictures that will never be encoded: those that wait, and `others` more.
     void GiveUpWaiting(size_t others);

@@ -118,7 +118,6 @@ private:
     bool MarkLongTerm(PictureRecord& record, uint32_t slot, size_t& markings);
 };
 
-/// Index in `PictureRecord::remaining` for a picture. `refreshes`: it is part of an intra refresh.
 size_t RemainingIndexOf(PictureType type, bool refreshes);
 
 /// The most pictures that are played through to count the coming ones. For longer periods, `ExtendCounts`
