@@ -18,8 +18,8 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kBlock = 16,
-                   kAcross = 4;  ///< of searches: pixels to each side, and work items for each row
+constexpr uint32_t kBlock = 16;  ///< of searches: pixels to each side
+constexpr uint32_t kAcross = 4;  ///< and work items for each row
 
 /// Adds a picture as an image with four pixels in an element.
 void AddLuma(KernelLaunch& launch, const HwSurface& picture) {

@@ -47,11 +47,11 @@ Status SearchBlocks(GpuDevice& device, const HwSurface& first, const HwSurface& 
 struct InformedSearch {
     const HwSurface &first, &second;
     VectorPlanes field;  ///< gets the result
-    const HwSurface &reverse, &coarser, &last,
-        &lastReverse;                   ///< vectors; `reverse` are those of the other direction
-    bool isAhead;                       ///< the direction is `MotionEstimator::kAhead`
-    const HwSurface& sceneChange;       ///< as `MotionEstimator::Estimate` takes it
-    const SurfaceRect* area = nullptr;  ///< as in `VectorRefinement`
+    const HwSurface &reverse, &coarser;
+    const HwSurface &last, &lastReverse;  ///< vectors; `reverse` are those of the other direction
+    bool isAhead;                         ///< the direction is `MotionEstimator::kAhead`
+    const HwSurface& sceneChange;         ///< as `MotionEstimator::Estimate` takes it
+    const SurfaceRect* area = nullptr;    ///< as in `VectorRefinement`
 };
 Status SearchWithHistory(GpuDevice& device, const InformedSearch& search);
 /// Searches with predictions from the coarser level, the picture before, and a motion model.

@@ -31,15 +31,21 @@ Status ShiftVectors(GpuDevice& device, const VectorShift& step);
 /// The same, but also corrects the vectors by earlier ones, and decides whether they explain the pictures at
 /// all.
 struct VectorCorrection {
-    VectorPair from, differences,
-        to;           ///< vectors of the search, what remains of a difference where they lead, and the result
+    VectorPair from;
+    VectorPair differences;
+    VectorPair to;    ///< vectors of the search, what remains of a difference where they lead, and the result
     VectorPair last;  ///< the results for the pair of pictures before
     const HwSurface& lastButOne;  ///< forward vectors of the pair before that
     /// `statistics` and `accumulator` are kept by the kernel, `sceneChange` comes from `SceneChangeDetector`.
     /// `fallback` gets a value that isn't 0 if motion doesn't explain the pictures, and `difficult` a mask of
     /// blocks for which it doesn't.
-    const HwSurface &statistics, &accumulator, &sceneChange, &fallback, &difficult;
-    uint32_t shift, timeShare, strength;
+    const HwSurface &statistics, &accumulator;
+    const HwSurface& sceneChange;
+    const HwSurface& fallback;
+    const HwSurface& difficult;
+    uint32_t shift;
+    uint32_t timeShare;
+    uint32_t strength;
     uint32_t longVector, hidden;  ///< as in `MotionLimits`
     bool judgesBlocks;            ///< writes `difficult`
 };

@@ -57,9 +57,11 @@ private:
     WrongPhase wrongPhase_;
     bool isFallback_ = false;  ///< motion didn't explain the pictures; only known if developers want that
 
-    SurfaceRing blurred_{4};                   ///< the last pictures, downscaled and blurred
-    SurfaceRing stillParts_{4};                ///< masks of their static parts
-    OwnedSurface merged_, corrected_, label_;  ///< the first is from `MergeMasks`
+    SurfaceRing blurred_{4};     ///< the last pictures, downscaled and blurred
+    SurfaceRing stillParts_{4};  ///< masks of their static parts
+    OwnedSurface merged_;        ///< from `MergeMasks`
+    OwnedSurface corrected_;
+    OwnedSurface label_;
 };
 
 }  // namespace mmd

@@ -28,15 +28,19 @@ Status ShiftVectors(GpuDevice& device, const VectorShift& step);
 /// The same, but also corrects the vectors by earlier ones, and decides whether they explain the pictures at
 /// all.
 struct VectorCorrection {
-    VectorPair from, differences,
-        to;  ///< vectors of the search, what remains of a difference where they lead, and the result
+    VectorPair from;
+    VectorPair differences;
+    VectorPair to;  ///< vectors of the search, what remains of a difference where they lead, and the result
     const HwSurface& last;  ///< forward vectors of the pair of pictures before
     /// The first three are kept by the kernel, `sceneChange` comes from `SceneChangeDetector`. `fallback`
     /// gets a value that isn't 0 if motion doesn't explain the pictures.
-    const HwSurface &output, &statistics, &accumulator, &sceneChange, &fallback;
+    const HwSurface &output, &statistics, &accumulator;
+    const HwSurface& sceneChange;
+    const HwSurface& fallback;
     int32_t longVector, hidden;  ///< as in `MotionLimits`
-    int32_t shift, unpackShift;  ///< the second one is that of `VectorShift`
-    float density;               ///< as in `VectorShift`
+    int32_t shift;
+    int32_t unpackShift;  ///< that of `VectorShift`
+    float density;        ///< as in `VectorShift`
     uint32_t timeDivisor;
     int32_t strength;  ///< 0 to 100: how complicated motion may be
 };

@@ -59,7 +59,9 @@ protected:
     SceneChangeDetector detector_;
     SurfaceRing forward_{3}, backward_{3};  ///< the vectors between the last pictures, as in `VectorPair`
     /// What the kernels keep from picture to picture.
-    OwnedSurface stillHistory_, statistics_, accumulator_, fallback_;
+    OwnedSurface stillHistory_;
+    OwnedSurface statistics_, accumulator_;
+    OwnedSurface fallback_;
     OwnedSurface noChange_;  ///< zeros, which replace the result of `detector_`
     bool usesSceneChange_ = true;
 };

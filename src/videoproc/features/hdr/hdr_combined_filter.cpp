@@ -280,7 +280,9 @@ uint32_t HdrCombinedFilter::Launch::Control() const {
         if (!IsFullRange(wanted)) control |= LightControl::kStudioTarget;
         return control;
     }
-    control |= wanted.curve == TransferFunction::Sdr || IsRgbOfEightBits(format) ? 1 : 2;
+    constexpr uint32_t kSdrOutput = 1, kLightOrPqOutput = 2;  // in `LightControl::kOutputMask`
+    control |=
+        wanted.curve == TransferFunction::Sdr || IsRgbOfEightBits(format) ? kSdrOutput : kLightOrPqOutput;
     if (conversion.keepsTones) control |= LightControl::kKeepsTones;
     if (format == RGB2101010) control |= LightControl::kTenBits;
     return control;

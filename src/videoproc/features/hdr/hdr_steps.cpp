@@ -157,6 +157,7 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
 Status HdrDynamicToneMapper::RunToneMapping(const HdrConversion& light) {
     constexpr uint32_t kGroup = 8;
     constexpr float kSmallest = 0.01f, kUsualPeak = 4000, kMostBlack = 0.05f, kSdrWhite = 80;
+    constexpr float kMapsGamut = 1, kUnchanged = 1;  // the latter for brightness, contrast and saturation
     const HwSurface *const target = FindPlane(*light.target, 0), *const source = FindPlane(*light.source, 0);
     if (!target || !source) return Status::Failed;
     const LuminanceRange &stream = light.stream.range, &display = light.display.range;
@@ -172,8 +173,8 @@ Status HdrDynamicToneMapper::RunToneMapping(const HdrConversion& light) {
         .Set(WholeCorners(light.from), WholeCorners(light.to))
         .Image(*target, OrderOfRgb(light.target->GetFormat()))
         .Data(FlatRows(matrices.fromXyz))
-        .Set(display.most, std::min(display.least, kMostBlack), 1.0f, isSdr ? 1 : 2, int32_t{keepsTones},
-             1.0f, 1.0f, 1.0f, brightest)
+        .Set(display.most, std::min(display.least, kMostBlack), kMapsGamut, isSdr ? 1 : 2,
+             int32_t{keepsTones}, kUnchanged, kUnchanged, kUnchanged, brightest)
         .Data(FlatRows(matrices.toTarget))
         .Run(static_cast<uint64_t>(light.to.right - light.to.left),
              static_cast<uint64_t>(light.to.bottom - light.to.top), kGroup, 2);
