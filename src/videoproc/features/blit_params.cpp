@@ -16,18 +16,17 @@ using enum HostSampleFormat;
 /// The pictures that a deinterlacer needs, as bits.
 enum Needs : uint32_t { kPrevious = 1, kPresent = 2, kNext = 4 };
 
-/// By `DeintMode`.
+/// By `DeintMode`, from the simplest to the best.
 constexpr std::array<uint32_t, 6> kNeeds{
-    0,
-    kPresent,
-    kPrevious | kPresent,
-    kPrevious | kPresent | kNext,
-    kPrevious | kPresent | kNext,
-    kPrevious | kPresent | kNext,
+    0,                             // None
+    kPresent,                      // Bob
+    kPrevious | kPresent,          // MA1
+    kPrevious | kPresent | kNext,  // MA2
+    kPrevious | kPresent | kNext,  // CAF7Y
+    kPrevious | kPresent | kNext,  // FiveFields, which does without the outermost fields
 };
 
-/// Whether the picture is reduced to the constriction size. That also blurs its fields, so it needn't be
-/// deinterlaced.
+/// Whether the picture is reduced to the constriction size. That blurs its fields, so that none are needed.
 bool IsConstricted(const BlitParams& params, const BlitSample& sample) {
     const auto& [width, height] = params.constriction;
     return width != 0 && height != 0 && sample.surface && width < sample.surface->GetWidth() &&
@@ -46,8 +45,9 @@ bool AreAlike(const BlitSample& first, const BlitSample& second) {
     return first.surface && second.surface && AreAlike(*first.surface, *second.surface);
 }
 
-/// Whether a deinterlacer can use the fields of `sample` next to those of the present picture.
-bool IsNeighbour(const BlitParams& params, const BlitSample& present, const BlitSample& sample) {
+/// Whether a deinterlacer can use the fields of `sample` next to those of the present picture. Why it can't
+/// use those of tiled pictures isn't known.
+bool CanBeNeighbour(const BlitParams& params, const BlitSample& present, const BlitSample& sample) {
     return sample.format.IsInterlaced() && !IsConstricted(params, sample) && AreAlike(present, sample) &&
            sample.surface->GetFormat() != SurfaceFormat::NV12Tiled;
 }
@@ -55,11 +55,12 @@ bool IsNeighbour(const BlitParams& params, const BlitSample& present, const Blit
 /// Whether the last three pictures are continuous interlaced video. Then the last but one can be shown, and
 /// the newest used as its next neighbour. One interlaced picture among them is enough, so that videos which
 /// mix both kinds don't change their delay.
-bool IsSteady(const BlitParams& params) {
+bool IsContinuous(const BlitParams& params) {
     const auto& pictures = params.pictures;
     if (pictures.size() < 3) return false;
     const BlitSample &last = pictures.back(), &middle = *(pictures.end() - 2), &first = *(pictures.end() - 3);
     const int64_t duration = last.end - last.start;
+    // Applications that don't tell times pass 0.
     const bool follows = last.start == 0 || (last.start - middle.start <= 3 * duration &&
                                              middle.start - first.start <= 3 * duration);
     const bool hasFields =
@@ -76,8 +77,7 @@ int64_t ToleranceOf(const BlitSample& sample) {
     return std::min((sample.end - sample.start) / 2 / 10, kMost);
 }
 
-/// Returns the picture that is due at the output's time. Empty if the pictures have no rising times, or all
-/// are due later.
+/// Returns the picture that is due at the output's time. Empty if times don't rise, or all are later.
 std::optional<size_t> FindDue(const BlitParams& params) {
     const auto& pictures = params.pictures;
     const auto isLater = [](const BlitSample& first, const BlitSample& next) {
@@ -95,32 +95,31 @@ std::optional<size_t> FindDue(const BlitParams& params) {
 /// Returns the picture to show, for applications that don't tell how many pictures follow it.
 size_t FindPresent(const BlitParams& params) {
     const size_t last = params.pictures.size() - 1;
-    const bool isLate = params.wantedDeinterlacer >= DeintMode::MA2 && IsSteady(params);
-    return FindDue(params).value_or(isLate ? last - 1 : last);
+    const bool isDelayed = params.wantedDeinterlacer >= DeintMode::MA2 && IsContinuous(params);
+    return FindDue(params).value_or(isDelayed ? last - 1 : last);
 }
 
-/// Returns the best deinterlacer, up to the wanted one, whose neighbouring pictures are there and near enough
-/// in time.
+/// Returns the best deinterlacer, up to the wanted one, whose neighbours are available and near in time.
 DeintMode ChooseDeinterlacer(const BlitParams& params) {
     const auto& pictures = params.pictures;
     const size_t current = params.current, last = pictures.size() - 1;
     const BlitSample& present = pictures[current];
-    const int64_t longest = 3 * (present.end - present.start);
-    uint32_t there = 0;
-    if (current > 0 && IsNeighbour(params, present, pictures[current - 1]) &&
-        present.start - pictures[current - 1].start <= longest)
-        there |= kPrevious;
-    if (present.format.IsInterlaced() && !IsConstricted(params, present)) there |= kPresent;
-    if (current < last && IsNeighbour(params, present, pictures[current + 1]) &&
-        pictures[current + 1].start - present.start <= longest)
-        there |= current == 0 ? kNext | kPrevious : kNext;  // it also replaces a missing first one
+    const int64_t mostDistance = 3 * (present.end - present.start);
+    uint32_t available = 0;
+    if (current > 0 && CanBeNeighbour(params, present, pictures[current - 1]) &&
+        present.start - pictures[current - 1].start <= mostDistance)
+        available |= kPrevious;
+    if (present.format.IsInterlaced() && !IsConstricted(params, present)) available |= kPresent;
+    if (current < last && CanBeNeighbour(params, present, pictures[current + 1]) &&
+        pictures[current + 1].start - present.start <= mostDistance)
+        available |=
+            current == 0 ? kNext | kPrevious : kNext;  // the next one also replaces one before the first
     auto mode = static_cast<size_t>(params.wantedDeinterlacer);
-    while ((kNeeds[mode] & ~there) != 0) --mode;
+    while ((kNeeds[mode] & ~available) != 0) --mode;
     return static_cast<DeintMode>(mode);
 }
 
-/// Limits a time so that sums don't overflow. Applications may pass any time, such as one that counts from
-/// 1601.
+/// Limits a time so that sums don't overflow. Applications may count from any time, as from 1601.
 void LimitTime(int64_t& time) {
     constexpr int64_t kLatest = int64_t{1} << 59;
     time = std::clamp(time, -kLatest, kLatest);
@@ -156,39 +155,41 @@ PictureFormat::PictureFormat(uint32_t formatWord) : fields(static_cast<HostSampl
     if (matrixCode == 1 || matrixCode == 2) matrix = static_cast<TransferMatrix>(matrixCode);
 }
 
-/// Whether output became late while this picture was shown, so that its last field stays.
-bool DelayWatch::StaysOnLastField(Ticket picture, int64_t start, bool isLate) {
+/// The last field stays if output became delayed while this picture was shown.
+bool DelayWatch::StaysOnLastField(Ticket picture, int64_t start, bool isDelayed) {
     const bool isSame = picture == picture_ && start == start_;
-    staysOnLast_ = isSame && (staysOnLast_ || (isLate && !wasLate_));
+    staysOnLastField_ = isSame && (staysOnLastField_ || (isDelayed && !wasLate_));
     picture_ = picture;
     start_ = start;
-    wasLate_ = isLate;
-    return staysOnLast_;
+    wasLate_ = isDelayed;
+    return staysOnLastField_;
 }
 
 void DelayWatch::ChooseField(BlitParams& params) {
     const BlitSample& sample = params.Current();
     const Ticket picture = sample.surface ? sample.surface->GetTicket() : Ticket::None;
-    const bool isLate = params.current + 1 < params.pictures.size();
-    if (StaysOnLastField(picture, sample.start, isLate) && sample.format.IsInterlaced())
+    const bool isDelayed = params.current + 1 < params.pictures.size();
+    if (StaysOnLastField(picture, sample.start, isDelayed) && sample.format.IsInterlaced())
         params.showsOddField = sample.format.StartsEven();
 }
 
-/// At the first blit of a picture, takes its first field if that isn't long past.
+/// Takes the first field at the first blit of each picture that directly follows the one before. Blits have
+/// to come at least every 3/4 of a picture, or output is too slow to show both fields.
 void FieldWatch::ChooseField(BlitParams& params) {
     const BlitSample& sample = params.Current();
     const int64_t duration = sample.end - sample.start, step = sample.start - start_,
-                  sinceLast = params.time - std::exchange(last_, params.time);
-    if (step != 0 || params.time < time_) {
+                  sinceLast = params.time - std::exchange(lastTime_, params.time);
+    if (step != 0 || params.time < firstShown_) {
         start_ = sample.start;
-        time_ = params.time;
-        isNext_ = step > 0 && 2 * step < 3 * duration && 4 * sinceLast < 3 * duration;
+        firstShown_ = params.time;
+        isContinuous_ = step > 0 && 2 * step < 3 * duration && 4 * sinceLast < 3 * duration;
     }
-    const bool isEarly = params.time - sample.start < duration / 2;
-    if (sample.format.IsInterlaced() && isNext_ && isEarly && params.time == time_)
+    const bool isInFirstHalf = params.time - sample.start < duration / 2;
+    if (sample.format.IsInterlaced() && isContinuous_ && isInFirstHalf && params.time == firstShown_)
         params.showsOddField = !sample.format.StartsEven();
 }
 
+/// Sorts the samples into pictures and overlays, and finds which picture and field are due.
 void AddSamples(BlitParams& params, const std::vector<BlitSample>& samples,
                 std::optional<uint32_t> futureSamples) {
     LimitTime(params.time);

@@ -17,7 +17,7 @@
 
 namespace mmd {
 
-/// How a picture is interlaced and encoded, as applications tell it in a 32-bit value.
+/// How a picture is interlaced and encoded, which applications describe by one 32-bit value.
 struct PictureFormat {
     HostSampleFormat fields{};
     RgbRange range{};
@@ -35,7 +35,7 @@ struct PictureFormat {
     bool StartsEven() const { return fields == HostSampleFormat::EvenFieldFirst; }
 };
 
-/// One input picture of a blit. Times count 100 ns, as all of a blit do.
+/// One input picture of a blit. All times of a blit are ticks of 100 ns.
 struct BlitSample {
     int64_t start = 0;  ///< when the picture is due
     int64_t end = 0;    ///< when the next one is due
@@ -53,7 +53,7 @@ struct PicturePlace {
 
 /// How playback came from the last picture that features worked on to this one.
 struct PlaybackStep {
-    int64_t time = 0;         ///< between the starts of both pictures
+    int64_t time = 0;         ///< from the start of that picture to the start of this one
     bool isRepeated = false;  ///< it is the same picture: for another target, or because the player is paused
     bool isDiscontinuous = false;  ///< a seek: back, or ahead by more than a second
     bool keepsPace = false;        ///< a seek as long as the last one: reverse or fast playback
@@ -104,18 +104,17 @@ struct BlitParams {
     }
     /// Tells features how much the picture is scaled.
     PicturePlace ShownPlace() const { return {Current().source, Current().destination}; }
-    /// Whether a single field is due, which has to be deinterlaced. Else the picture is shown as a
-    /// progressive one.
+    /// Whether a field is due, which has to be deinterlaced, and not the whole picture.
     bool ShowsField() const { return deinterlacer != DeintMode::None; }
 };
 
-/// Corrects the field where the output of an interlaced video begins to be late. Deinterlacers use the next
+/// Corrects the field when the output of an interlaced video begins to be delayed. Deinterlacers use the next
 /// picture, so once there is one, the picture before it is shown. At that moment the same picture is due a
 /// second time, and must not go back to its first field.
 class DelayWatch {
 public:
-    /// Takes a picture, and returns whether it is this one. `isLate`: a later picture is there already.
-    bool StaysOnLastField(Ticket picture, int64_t start, bool isLate);
+    /// Takes the due picture, and returns whether its last field stays. `isDelayed`: a later one has come.
+    bool StaysOnLastField(Ticket picture, int64_t start, bool isDelayed);
     /// Corrects `params.showsOddField`.
     void ChooseField(BlitParams& params);
     bool IsLate() const { return wasLate_; }
@@ -125,28 +124,27 @@ private:
     Ticket picture_ = Ticket::None;
     int64_t start_ = 0;
     bool wasLate_ = false;
-    bool staysOnLast_ = false;
+    bool staysOnLastField_ = false;
 };
 
 /// Lets each picture of continuous playback begin with its first field, even if the player shows it so late
-/// that the second one is due. Otherwise interlaced video of 29.97 pictures a second would lose half of its
-/// fields again and again at 60 Hz.
+/// that the second one is due. Otherwise video of 29.97 pictures a second would lose half of its fields again
+/// and again at 60 Hz.
 class FieldWatch {
 public:
     /// Corrects `params.showsOddField`.
     void ChooseField(BlitParams& params);
 
 private:
-    int64_t start_ = 0;  ///< start of the last picture
-    int64_t time_ = 0;   ///< output time at which it was shown first
-    int64_t last_ = 0;   ///< last output time
+    int64_t start_ = 0;       ///< start of the last picture
+    int64_t firstShown_ = 0;  ///< output time at which that was first shown
+    int64_t lastTime_ = 0;    ///< output time of the last blit
     /// The picture directly followed the one before, and output is fast enough for all fields.
-    bool isNext_ = false;
+    bool isContinuous_ = false;
 };
 
 /// Sorts the samples into pictures and overlays of `params`, then finds the due picture, the deinterlacer and
-/// the due field. `futureSamples`: how many pictures follow the due one; empty if the application doesn't
-/// tell.
+/// the due field. `futureSamples`: how many pictures follow the due one, if the application tells.
 void AddSamples(BlitParams& params, const std::vector<BlitSample>& samples,
                 std::optional<uint32_t> futureSamples = {});
 

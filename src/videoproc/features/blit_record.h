@@ -7,10 +7,9 @@
 
 namespace mmd {
 
-/// What a surface's private data say about the blits that wrote it. The first two members are the flags of
-/// `PictureByte`.
+/// What a surface's private data say about the blits that wrote it, after the flags of `PictureByte`.
 struct BlitRecord {
-    uint8_t isDecoded = 0;
+    uint8_t isDecoded = 0;  ///< also set by blits: `blits` tells their pictures from the decoder's
     uint8_t isBypassed = 0;
     uint32_t blits = 0;     ///< how many, up to 10; 0 after the decoder has written a new picture
     uint32_t range = 0;     ///< `RgbRange` of the values
@@ -20,8 +19,7 @@ struct BlitRecord {
 static_assert(sizeof(BlitRecord) == 24);
 
 BlitRecord ReadBlitRecord(VideoSurface& surface);
-/// Whether a video processor has written the picture. Then its features have run already, and mustn't run
-/// again.
+/// Whether a video processor has written the picture. Then its features have run, and mustn't run again.
 inline bool ComesFromBlit(VideoSurface& surface) { return ReadBlitRecord(surface).blits != 0; }
 /// Whether only the decoder has written the picture. Decoders flag each new picture, while cameras and
 /// drawing applications write the same surface again and again without a sign.

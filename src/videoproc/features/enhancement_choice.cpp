@@ -6,8 +6,7 @@
 namespace mmd {
 namespace {
 
-/// Whether chroma is corrected in pictures of this size: up to standard definition, and above full HD.
-/// Between them the gain isn't worth the time.
+/// Chroma is corrected up to standard definition and above full HD. Between them it isn't worth the time.
 bool IsChromaWorthIt(const VideoSurface& picture) {
     constexpr uint32_t kSmall = 768 * 576, kLarge = 1920 * 1088;
     const uint32_t pixels = picture.GetWidth() * picture.GetHeight();
@@ -33,6 +32,7 @@ void ChooseCleaning(const FeatureSettings& settings, EnhancementChoice& choice) 
     }
     choice.removesBlocksFirst = settings.Tuned("RemovesBlocksFirst", false);
     choice.removesMosquitoNoiseFirst = settings.Tuned("RemovesMosquitoNoiseFirst", false);
+    // The general removal of compression artefacts is that of mosquito noise here.
     const bool findsArtefacts =
         settings.IsOn(ComprArtifRemov) || settings.Tuned("RemovesCompressionArtefacts", false);
     choice.adaptation.removesBlocks = settings.Tuned("RemovesBlocks", deblocks) && !choice.removesBlocksFirst;
@@ -41,20 +41,21 @@ void ChooseCleaning(const FeatureSettings& settings, EnhancementChoice& choice) 
         !choice.removesMosquitoNoiseFirst;
 }
 
-/// Chooses how colours are enhanced: by hue on newer GPUs, else by a table.
+/// Chooses how colours are enhanced: by hue on newer GPUs, else by a table, which can't stretch them.
 void ChooseColors(const FeatureSettings& settings, EnhancementChoice& choice) {
     using enum VqFeature;
-    const bool isVivid = settings.Tuned("ColorVibrance", settings.IsOn(ColorVibrance)) ||
-                         settings.Tuned("Fleshtone", settings.IsOn(FleshtoneEnhance)) ||
-                         settings.Tuned("BlueStretch", settings.IsOn(BlueStretch));
-    const bool isStretched = settings.Tuned("ColorStretch", settings.IsOn(ColorStretch));
-    const bool isByHue = settings.Tuned("ColoursByHue", settings.HasNewPrograms());
-    choice.remapsChroma = isVivid && !isByHue;
-    choice.enhancesColor = (isVivid || isStretched) && isByHue;
+    const bool makesVivid = settings.Tuned("ColorVibrance", settings.IsOn(ColorVibrance)) ||
+                            settings.Tuned("Fleshtone", settings.IsOn(FleshtoneEnhance)) ||
+                            settings.Tuned("BlueStretch", settings.IsOn(BlueStretch));
+    const bool stretchesColors = settings.Tuned("ColorStretch", settings.IsOn(ColorStretch));
+    const bool worksByHue = settings.Tuned("ColoursByHue", settings.HasNewPrograms());
+    choice.remapsChroma = makesVivid && !worksByHue;
+    choice.enhancesColor = (makesVivid || stretchesColors) && worksByHue;
 }
 
 }  // namespace
 
+/// Returns which features improve the picture, by what runs now unless developers override it.
 EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurface& picture,
                                      VideoSurface& target) {
     using enum VqFeature;

@@ -21,17 +21,17 @@ struct EnhancementChoice {
     bool reducesMosquitoNoise = false;     ///< `MosquitoNoiseReducer`
     bool correctsChroma = false;           ///< `ChromaCorrectorStage`
     bool enhancesDetail = false;           ///< `DetailEnhancer` or `DrawnDetailEnhancer`
-    bool enhancesDetailByKernels = false;  ///< the former
+    bool enhancesDetailByKernels = false;  ///< `DetailEnhancer`
     bool adjustsContrast = false;          ///< `ContrastStage`
     bool adjustsGamma = false;
-    bool steadies = false;  ///< `StabilizationStage`
+    bool steadies = false;  ///< stabilises: `StabilizationStage`
 
-    // Artefacts that `DrawnDetailEnhancer` removes before it sharpens, on GPUs without `adaptation`.
+    // Artefacts that `DrawnDetailEnhancer` removes before it sharpens, where GPUs lack `adaptation`.
     bool removesBlocksFirst = false;
     bool removesMosquitoNoiseFirst = false;
 };
 
-/// Returns what may run now on a picture that is shown on this target.
+/// Returns what may run now on a picture that is shown on this target. Developers can override each choice.
 EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurface& picture,
                                      VideoSurface& target);
 

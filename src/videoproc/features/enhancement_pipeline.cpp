@@ -14,14 +14,14 @@ namespace mmd {
 namespace {
 
 /// The area to work on: the part of the picture that is shown, and the pixels around it that scaling filters
-/// read.
+/// read. Its corners are multiples of four pixels, which kernels take at once.
 SurfaceRect FindArea(const SurfaceRect& source, const VideoSurface& picture) {
-    constexpr float kStep = 4, kAround = 4;
+    constexpr float kUnit = 4, kMargin = 4;
     const auto first = [](float edge) {
-        return std::max(0.0f, std::floor((edge - kAround) / kStep) * kStep);
+        return std::max(0.0f, std::floor((edge - kMargin) / kUnit) * kUnit);
     };
     const auto last = [](float edge, uint32_t size) {
-        return std::min(static_cast<float>(size), std::ceil((edge + kAround) / kStep) * kStep);
+        return std::min(static_cast<float>(size), std::ceil((edge + kMargin) / kUnit) * kUnit);
     };
     return {first(source.left), first(source.top), last(source.right, picture.GetWidth()),
             last(source.bottom, picture.GetHeight())};
@@ -53,6 +53,7 @@ Status RunStage(EnhancementStage& stage, const EnhancementStep& step) {
 /// Prepares all stages, then lets the active ones analyse the picture and run one after the other.
 Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& source, const BlitParams& blit,
                                 VideoSurface& target) {
+    // The features have already run on pictures that come from a blit.
     if (stages_.empty() || ComesFromBlit(*blit.Current().surface)) return Status::Ok;
     const bool isRepeated = blit.playback.isRepeated;
     if (!isRepeated) known_.clear();
@@ -77,8 +78,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     }
     known_.clear();  // a failure below leaves no stage that knows the picture
 
-    // Stabilised pictures are partly made of earlier ones, of which other parts were shown: they are improved
-    // as a whole.
+    // Stabilised pictures are partly made of earlier ones, which showed other parts: improve them as a whole.
     const SurfaceRect all = WholeRect(*picture), area = choice.steadies ? all : FindArea(source, *picture);
     const std::optional<SurfaceRect> part = choice.steadies ? std::nullopt : FindPart(source, *picture),
                                      shown = FindPart(blit.Current().source, *picture);

@@ -31,10 +31,9 @@ struct EnhancementStep {
     VideoSurface& to;
     VideoSurface& from;
     SurfaceRect area{};  ///< to work on, in both surfaces; its corners are multiples of 4
-    /// The part of the area that is shown; empty if that is the whole picture. Pixels outside must not
-    /// influence those inside.
+    /// The shown part; empty if that is the whole picture. Pixels outside mustn't influence those inside.
     std::optional<SurfaceRect> part{};
-    /// The same, but also set while the video is stabilised, when `area` and `part` cover the whole picture.
+    /// Like `part`, but also set while the video is stabilised, when `part` is empty.
     std::optional<SurfaceRect> shown{};
 };
 
@@ -86,7 +85,7 @@ private:
     GpuDevice& device_;
     const EnhancementStages stages_;
     std::vector<EnhancementStage*> known_;  ///< the stages that have worked on the last picture
-    std::array<OwnedSurface, 2> work_;      ///< the results of the stages, by turns
+    std::array<OwnedSurface, 2> work_;      ///< the stages write into them alternately
 };
 
 }  // namespace mmd

@@ -21,9 +21,9 @@ uint32_t FeatureSettings::Modes(VqFeature feature) const { return QualityOf(devi
 
 uint32_t FeatureSettings::DetailModes() const { return QualityOf(device_).QueryDetail(); }
 
-bool FeatureSettings::AdaptsItself(Adaptive part) const {
+bool FeatureSettings::AdaptsItself(Adaptive feature) const {
     const uint32_t options = QualityOf(device_).GetHolisticAdaptOptions();
-    return IsOn(VqFeature::HolisticAdapt) && (options & static_cast<uint32_t>(part)) != 0;
+    return IsOn(VqFeature::HolisticAdapt) && (options & static_cast<uint32_t>(feature)) != 0;
 }
 
 bool FeatureSettings::HasAnyOf(std::initializer_list<VqFeature> features) const {
@@ -38,13 +38,13 @@ bool FeatureSettings::UsesComputeShaders() const {
 }
 
 bool FeatureSettings::HasKernels(std::initializer_list<KernelName> kernels) const {
-    const KernelSet& listed = KernelsOf(device_);
-    return std::ranges::all_of(kernels, [&](KernelName kernel) { return listed.Find(kernel) != nullptr; });
+    const KernelSet& available = KernelsOf(device_);
+    return std::ranges::all_of(kernels, [&](KernelName kernel) { return available.Find(kernel) != nullptr; });
 }
 
 bool FeatureSettings::HasShaders(std::initializer_list<Shader> shaders) const {
-    const ShaderLibrary& manager = device_.Get<ShaderLibrary>();
-    return std::ranges::all_of(shaders, [&](Shader shader) { return manager.HasProgram(shader); });
+    const ShaderLibrary& library = device_.Get<ShaderLibrary>();
+    return std::ranges::all_of(shaders, [&](Shader shader) { return library.HasProgram(shader); });
 }
 
 }  // namespace mmd

@@ -23,9 +23,8 @@ class GpuDevice;
 /// Converts a strength that the user has chosen, from 1 to 100, to 0 to 1. 0 stays 0.
 constexpr float LevelOf(float strength) { return strength > 1 ? (strength - 1) / 99 : 0; }
 
-/// All settings of the features: which modes run now, what the user has chosen, and what developers' tools
-/// override. It is made once for each picture. Each feature has a function that reads its own settings record
-/// from this.
+/// All settings of the features for one picture: which modes run now, what the user has chosen, and what
+/// developers' tools override. Each feature has a function that reads its own settings from this.
 class FeatureSettings {
 public:
     explicit FeatureSettings(GpuDevice& device);
@@ -36,12 +35,13 @@ public:
     bool IsOn(VqFeature feature, uint32_t modes = 1) const { return (Modes(feature) & modes) != 0; }
     /// The modes of sharpening that run now. `DetailModes::kAfterScaling` is `SuperResolution`.
     uint32_t DetailModes() const;
-    /// Whether the strength follows the pictures instead of the user's choice.
+    /// Features whose strength may follow the pictures instead of the user's choice.
     enum class Adaptive : uint32_t { MosquitoNoise = 1, Denoise = 2, Deblocking = 4 };
-    bool AdaptsItself(Adaptive part) const;
+    bool AdaptsItself(Adaptive feature) const;
     const UserChoices& Choices() const { return choices_; }
     const FeatureStrengths& Strengths() const { return strengths_; }
 
+    /// Whether any mode of these features runs.
     bool HasAnyOf(std::initializer_list<VqFeature> features) const;
     /// Whether the GPU has the newer programs of features that exist in two forms.
     bool HasNewPrograms() const;

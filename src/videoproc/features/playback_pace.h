@@ -8,8 +8,7 @@
 namespace mmd {
 
 /// Measures when an application delivers the pictures of a video, in ticks. Callers that delay pictures pass
-/// `LastNewPictureTime` to features (in `BlitParams`), so that these don't take the delay for a part of a
-/// pause.
+/// `LastNewPictureTime` to features (in `BlitParams`), which else count the delay as a pause.
 class PlaybackPace {
 public:
     /// Call this with each new picture.
@@ -21,9 +20,9 @@ public:
     int64_t LastNewPictureTime() const { return lastNewPictureTime_; }
     /// Ticks between the last two pictures.
     int64_t Interval() const { return interval_; }
-    /// Whether the next picture should come soon: the last one came within `longestStay`, and its interval
-    /// was shorter than `longestInterval`. That isn't so in menus, which stay after their last picture, nor
-    /// while the user steps from picture to picture.
+    /// Whether the next picture should come soon: the last one came less than `longestStay` ago, and less
+    /// than `longestInterval` after the one before. That isn't so in menus, which stay after their last
+    /// picture, nor while the user steps from picture to picture.
     bool ComesSoon(int64_t longestInterval, int64_t longestStay) const {
         return interval_ < longestInterval && platform::Ticks() - lastNewPictureTime_ < longestStay;
     }

@@ -14,11 +14,11 @@ class SurfaceRing {
 public:
     explicit SurfaceRing(size_t capacity) : surfaces_(capacity) {}
 
-    /// Makes the oldest surface the newest one, whose old content the caller has to replace. If the size, the
-    /// format or the protection has changed, all others are dropped.
+    /// Makes the oldest surface the newest one; the caller has to replace its old content. If the size, the
+    /// format or the protection has changed, all other pictures are dropped.
     Status Advance(GpuDevice& device, uint32_t width, uint32_t height, SurfaceFormat format,
                    bool isProtected);
-    /// The same, with a copy of a picture.
+    /// Adds a copy of a picture, in this format, as the newest one.
     Status Add(VideoSurface& picture, SurfaceFormat format);
     /// Returns a surface by its age, which is 0 for the newest; null if there is none.
     VideoSurface* At(size_t age) const;

@@ -113,11 +113,11 @@ Status CompareFilmLevels(const Job& job) {
 
 /// The older job has its target first.
 Status BlurFilmByOlder(const Job& job) {
-    return AreAlike(job, {0, 1}) ? BlurFilm(job.device, KernelName::OlderBlur, job.Plane(0), job.Plane(1))
+    return AreAlike(job, {0, 1}) ? BlurLuma(job.device, KernelName::OlderBlur, job.Plane(0), job.Plane(1))
                                  : Status::Failed;
 }
 Status BlurFilmByNewer(const Job& job) {
-    return AreAlike(job, {0, 1}) ? BlurFilm(job.device, KernelName::NewerBlur, job.Plane(1), job.Plane(0))
+    return AreAlike(job, {0, 1}) ? BlurLuma(job.device, KernelName::NewerBlur, job.Plane(1), job.Plane(0))
                                  : Status::Failed;
 }
 
@@ -233,7 +233,7 @@ Status ShiftNewerVectors(const Job& job) {
                                                  .fallback = job.Plane(5),
                                                  .difficult = job.Plane(6),
                                                  .shift = job.words[0],
-                                                 .judgesBlocks = job.words[1] != 0});
+                                                 .findsDifficultBlocks = job.words[1] != 0});
 }
 /// No program reads the tenth surface.
 Status CorrectNewerVectors(const Job& job) {
@@ -250,11 +250,11 @@ Status CorrectNewerVectors(const Job& job) {
                                                    .fallback = job.Plane(13),
                                                    .difficult = job.Plane(14),
                                                    .shift = job.words[0],
-                                                   .timeShare = job.words[1],
+                                                   .timeCoefficient = job.words[1],
                                                    .strength = job.words[2],
                                                    .longVector = job.words[3],
                                                    .hidden = job.words[4],
-                                                   .judgesBlocks = job.words[5] != 0});
+                                                   .findsDifficultBlocks = job.words[5] != 0});
 }
 Status InterpolateByNewer(const Job& job) {
     if (!AreAlike(job, {0, 1, 2}) || job.words[0] == 0 || !IsShare(job.Number(4))) return Status::Failed;

@@ -7,9 +7,8 @@
 
 namespace mmd {
 
-/// Blurs the luma of a picture.
-Status BlurFilm(GpuDevice& device, KernelName kernel, const HwSurface& target, const HwSurface& source) {
-    constexpr uint32_t kColumns = 64, kRows = 4;
+Status BlurLuma(GpuDevice& device, KernelName kernel, const HwSurface& target, const HwSurface& source) {
+    constexpr uint32_t kColumns = 64, kRows = 4;  // of a group; each work item takes four pixels
     const uint32_t words = source.GetWidthInFormat(HwFormat::R32);
     // The newer kernel's groups overlap by a word on each side.
     const uint32_t covered = kernel == KernelName::NewerBlur ? kColumns - 2 : kColumns;
@@ -24,24 +23,25 @@ Status BlurFilm(GpuDevice& device, KernelName kernel, const HwSurface& target, c
 void AddPictures(KernelLaunch& launch, const PictureBetween& step, compute::ChannelOrder vectorOrder,
                  compute::ChannelType vectorType) {
     using enum compute::ChannelOrder;
-    constexpr auto kParts = compute::ChannelType::UnormInt8;
+    constexpr auto kSamples = compute::ChannelType::UnormInt8;
     for (const size_t plane : {0u, 1u})
         for (VideoSurface* const picture : {&step.newer, &step.older})
-            launch.Image(*FindPlane(*picture, plane), plane == 0 ? R : RG, kParts);
+            launch.Image(*FindPlane(*picture, plane), plane == 0 ? R : RG, kSamples);
     for (const HwSurface* const field :
          {&step.moved.forward, &step.moved.backward, &step.after, &step.before})
         launch.Image(*field, vectorOrder, vectorType);
-    launch.Image(step.still, R, kParts);
+    launch.Image(step.still, R, kSamples);
 }
 
 uint32_t ToPercent(uint32_t tuned) {
     return static_cast<uint32_t>(std::clamp(static_cast<int32_t>(tuned), 0, 100));
 }
 
-/// The length from which on a vector is long, and how much a picture may hide of the other one.
-MotionLimits FindMotionLimits(uint32_t filmWidth, uint32_t strength) {
-    // In larger pictures, the same motion has longer vectors, and hides more pixels.
-    const auto width = static_cast<int32_t>(std::clamp(filmWidth, 1280u, 1920u));
+/// Long vectors begin at 200 for pictures up to 1280 pixels wide, and at 256 from full HD on. The limit for
+/// hidden parts grows from 24 to 32, and falls by up to 5 at high strengths or rises at low ones.
+MotionLimits FindMotionLimits(uint32_t pictureWidth, uint32_t strength) {
+    // In larger pictures, the same motion has longer vectors and hides more pixels.
+    const auto width = static_cast<int32_t>(std::clamp(pictureWidth, 1280u, 1920u));
     return {.longVector = 200 + (width - 1280) * 56 / 640,
             .hidden = 24 + (8 * width - 10240) / 640 + (50 - static_cast<int32_t>(strength)) * 10 / 100};
 }

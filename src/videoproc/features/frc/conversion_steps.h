@@ -12,8 +12,7 @@
 
 namespace mmd {
 
-/// The motion between two pictures. Forward vectors lead from blocks of the newer picture to the older one,
-/// backward vectors the other way.
+/// The motion between two pictures. Forward vectors lead from the newer to the older one, backward ones back.
 struct VectorPair {
     const HwSurface &forward, &backward;
 };
@@ -21,15 +20,15 @@ inline VectorPair PairOf(const VideoSurface& forward, const VideoSurface& backwa
     return {*forward.MainPlane(), *backward.MainPlane()};
 }
 
-/// Blurs luma. `kernel` is `OlderBlur` or `NewerBlur`.
-Status BlurFilm(GpuDevice& device, KernelName kernel, const HwSurface& target, const HwSurface& source);
+/// Blurs a luma plane. `kernel` is `OlderBlur` or `NewerBlur`.
+Status BlurLuma(GpuDevice& device, KernelName kernel, const HwSurface& target, const HwSurface& source);
 
 /// How to interpolate a frame between two pictures.
 struct PictureBetween {
     VideoSurface &older, &newer, &output;
     VectorPair moved;                 ///< between the two pictures
     const HwSurface &before, &after;  ///< forward vectors of the pair before, backward ones of the next pair
-    /// A mask of static parts, and a value that isn't 0 where motion doesn't explain the pictures.
+    /// A mask of static parts, and a number that isn't 0 if motion doesn't explain the pictures.
     const HwSurface &still, &fallback;
     float share;     ///< position between the pictures, from 0 for the older to 1 for the newer one
     uint32_t block;  ///< pixels to each side of the blocks that have vectors
@@ -42,21 +41,19 @@ struct PictureBetween {
 void AddPictures(KernelLaunch& launch, const PictureBetween& step, compute::ChannelOrder vectorOrder,
                  compute::ChannelType vectorType);
 
-/// Limits a setting to 0 to 100. A tool may have set a negative number.
+/// Limits a developer's setting to 0 to 100. It may be negative, though it is read as unsigned.
 uint32_t ToPercent(uint32_t tuned);
 
-/// What the kernels take for complicated motion: the length of a vector from which on it is long, and how
-/// much of a picture may be hidden in the other one.
+/// Limits by which the kernels judge whether motion is too complicated to follow.
 struct MotionLimits {
-    int32_t longVector;
-    int32_t hidden;
+    int32_t longVector;  ///< length of a vector
+    int32_t hidden;      ///< how much of one picture is hidden in the other
 };
-/// Returns the limits for the width of a picture. `strength` is 0 to 100.
-MotionLimits FindMotionLimits(uint32_t filmWidth, uint32_t strength);
+/// Returns the limits for pictures of this width. `strength` is the user's, 0 to 100.
+MotionLimits FindMotionLimits(uint32_t pictureWidth, uint32_t strength);
 
 uint32_t CountVectorsAcross(const HwSurface& field);
-/// The size of a picture in relation to the area that its vectors cover, across and down. `block` is as in
-/// `PictureBetween`.
+/// The size of a picture over that of the area that its vectors cover. `block`: as in `PictureBetween`.
 std::array<float, 2> ScaleOfBlocks(const HwSurface& luma, const HwSurface& field, uint32_t block);
 
 }  // namespace mmd

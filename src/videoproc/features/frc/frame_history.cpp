@@ -21,7 +21,7 @@ void FrameHistory::Reset() {
     frames_ = 0;
 }
 
-/// The picture that was the newest `frames` output frames ago.
+/// Each frame since then that has brought a picture makes the wanted one older by one.
 VideoSurface* FrameHistory::Before(size_t frames) const {
     if (Count() == 0) return nullptr;
     size_t age = Count() - 1;

@@ -8,7 +8,7 @@
 
 namespace mmd {
 
-/// Keeps copies of a video's last pictures for a frame rate converter, and in which output frames they came.
+/// Keeps a video's last pictures for a frame rate converter, and which output frames brought them.
 class FrameHistory {
 public:
     /// Adds an output frame. If `isNew`, it brings the next picture, which is copied.
@@ -25,7 +25,7 @@ private:
     static constexpr size_t kPictures = 6, kFrames = 256;
 
     SurfaceRing pictures_{kPictures};
-    std::bitset<kFrames> brought_;  ///< by output frame, the newest first: it has brought a picture
+    std::bitset<kFrames> brought_;  ///< by age of an output frame: it has brought a new picture
     size_t frames_ = 0;             ///< valid bits in `brought_`
 };
 

@@ -8,7 +8,7 @@
 #include "videoproc/scaling/surface_blit.h"
 
 // `FrameHistory` keeps the last pictures, and one of two converters interpolates between them. Both need
-// later pictures, too, so output is late by some frames.
+// later pictures, too, so output is delayed by some frames.
 
 namespace mmd {
 
@@ -18,10 +18,10 @@ FrameRateConverter::Method FrameRateConverter::ChooseMethod(const FeatureSetting
     if (settings.Tuned("CameraShake", settings.Modes(VqFeature::CameraShake) != 0)) return Method::None;
     if (settings.Tuned("FrcWithModel", settings.IsOn(VqFeature::FrameRateConv, FrameRateModes::kWithModel)) &&
         NewerRateConverter::IsAvailable(settings))
-        return Method::WithModel;
+        return Method::Newer;
     return settings.Tuned("FrcPlain", settings.IsOn(VqFeature::FrameRateConv, FrameRateModes::kPlain)) &&
                    OlderRateConverter::IsAvailable(settings)
-               ? Method::Plain
+               ? Method::Older
                : Method::None;
 }
 
@@ -29,10 +29,11 @@ bool FrameRateConverter::MayConvert(GpuDevice& device, const VideoSurface& pictu
     return IsNv12Layout(picture.GetFormat()) && ChooseMethod(FeatureSettings(device)) != Method::None;
 }
 
+/// Replaces the picture by the frame that is due. If the settings choose another converter, that begins anew.
 Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& params,
                                    RateConversion conversion) {
-    constexpr uint32_t kMostFrames = 5;
-    // The same video may continue as NV12 on another target, so its history is kept.
+    constexpr uint32_t kPhases = 5;
+    // Leave other formats, but keep the history: the video may continue as NV12 on another target.
     if (picture->GetFormat() != SurfaceFormat::NV12) return Status::Ok;
     const bool isWanted = conversion.IsWanted() || conversion.mayBegin;
     if (!isWanted && !converter_) return Status::Ok;
@@ -41,31 +42,32 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& par
     if (method != method_) {
         converter_.reset();
         history_.Reset();
-        frame_ = nullptr;
+        lastFrame_ = nullptr;
         method_ = method;
-        if (method == Method::WithModel) converter_ = std::make_unique<NewerRateConverter>(device_);
-        if (method == Method::Plain) converter_ = std::make_unique<OlderRateConverter>(device_);
+        if (method == Method::Newer) converter_ = std::make_unique<NewerRateConverter>(device_);
+        if (method == Method::Older) converter_ = std::make_unique<OlderRateConverter>(device_);
     }
     if (!converter_) return Status::Ok;
+    // A picture that has to show at once can't wait for later ones, so it begins a new history.
+    const bool restarts = params.playback.isImmediate || params.playback.isDiscontinuous;
     // For another target, or while the player is paused, the same frame is due.
-    const bool isNew = params.playback.isImmediate || params.playback.isDiscontinuous;
-    if (frame_ && conversion == last_ && params.playback.isRepeated && !isNew) {
-        picture = frame_;
+    if (lastFrame_ && conversion == lastConversion_ && params.playback.isRepeated && !restarts) {
+        picture = lastFrame_;
         return Status::Ok;
     }
-    const RateConversion last = std::exchange(last_, conversion);
-    if (isNew) Restart();
+    const RateConversion last = std::exchange(lastConversion_, conversion);
+    if (restarts) Restart();
     if (settings.Tuned("FrcCountsPhases", false))
-        conversion.phase = countedPhase_ = countedPhase_ % kMostFrames + 1;
+        conversion.phase = countedPhase_ = countedPhase_ % kPhases + 1;
+    // Frames that aren't converted are missing in the converter's history of motion.
     if (!conversion.IsWanted() || (conversion.isRepeated && !settings.Tuned("FrcKeepsRepeated", true)))
         converter_->Reset();
 
-    // If the player has missed a single frame, the converter still has to run for it. Its picture can only
-    // have been the last one or this one.
+    // If the player has missed a single frame, the converter still has to run for it, with this picture.
     const uint32_t frames = conversion.ratio == RateRatio::FiveForTwo ? 5 : 2,
                    missed = last.phase % frames + 1;
     Status status = Status::Ok;
-    if (!isNew && conversion.IsWanted() && conversion.ratio == last.ratio &&
+    if (!restarts && conversion.IsWanted() && conversion.ratio == last.ratio &&
         conversion.phase == missed % frames + 1) {
         VideoSurface* frame = picture;
         RateConversion rates = conversion;
@@ -74,25 +76,26 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& par
     }
     if (status == Status::Ok) status = ConvertBy(settings, picture, conversion);
     if (status != Status::Ok) Restart();  // the history may lack a picture now
-    frame_ = status == Status::Ok ? picture : nullptr;
+    lastFrame_ = status == Status::Ok ? picture : nullptr;
     return status;
 }
 
-/// Begins another video.
+/// Forgets all pictures and their motion, as the next picture doesn't continue them.
 void FrameRateConverter::Restart() {
     history_.Reset();
     converter_->Reset();
 }
 
-/// Adds an output frame to the history, and replaces `picture` by what is shown for it.
+/// Adds an output frame to the history, and replaces `picture` by what is shown for it: an interpolated
+/// frame, or the delayed picture if `conversion` asks for none.
 Status FrameRateConverter::ConvertBy(const FeatureSettings& settings, VideoSurface*& picture,
                                      const RateConversion& conversion) {
     Status status =
         history_.Add(*picture, RateConverter::IsNewInputPhase(conversion.ratio, conversion.phase));
     if (status != Status::Ok) return status;
-    VideoSurface* const late = history_.Before(converter_->GetHistoryDepth(conversion.ratio));
+    VideoSurface* const delayed = history_.Before(converter_->GetHistoryDepth(conversion.ratio));
     if (!conversion.IsWanted()) {
-        picture = late;
+        picture = delayed;
         return Status::Ok;
     }
     status = EnsureSurface(device_, output_, *picture, SurfaceFormat::NV12);
@@ -101,7 +104,7 @@ Status FrameRateConverter::ConvertBy(const FeatureSettings& settings, VideoSurfa
     return converter_->Filter({.settings = settings,
                                .history = history_,
                                .output = *output_,
-                               .input = *late,
+                               .input = *delayed,
                                .area = WholeRect(*output_),
                                .rates = conversion},
                               picture);

@@ -7,8 +7,7 @@
 
 namespace mmd {
 
-/// Shows a video at a higher frame rate, with interpolated frames, if the application asks for that and the
-/// GPU may do it now.
+/// Shows a video with interpolated frames, if the application asks for that and the GPU may do it now.
 class FrameRateConverter {
 public:
     explicit FrameRateConverter(GpuDevice& device) : device_(device) {}
@@ -19,8 +18,8 @@ public:
     Status Convert(VideoSurface*& picture, const BlitParams& params, RateConversion conversion);
 
 private:
-    /// By `OlderRateConverter` or by `NewerRateConverter`.
-    enum class Method : uint8_t { None, Plain, WithModel };
+    /// Which `RateConverter` interpolates.
+    enum class Method : uint8_t { None, Older, Newer };
 
     static Method ChooseMethod(const FeatureSettings& settings);
     Status ConvertBy(const FeatureSettings& settings, VideoSurface*& picture,
@@ -31,10 +30,10 @@ private:
     Method method_ = Method::None;
     std::unique_ptr<RateConverter> converter_;
     FrameHistory history_;
-    OwnedSurface output_;            ///< the interpolated frame
-    VideoSurface* frame_ = nullptr;  ///< the last result, which is shown again if `last_` is repeated
-    RateConversion last_;            ///< what was asked for last
-    uint32_t countedPhase_ = 0;      ///< replaces the application's phase, if a developer's setting says so
+    OwnedSurface output_;                ///< the interpolated frame
+    VideoSurface* lastFrame_ = nullptr;  ///< what was shown last, and is again for a repeated picture
+    RateConversion lastConversion_;      ///< what the application asked for last
+    uint32_t countedPhase_ = 0;  ///< replaces the application's phase, if a developer's setting says so
 };
 
 }  // namespace mmd

@@ -18,8 +18,8 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kBlock = 16;  ///< of searches: pixels to each side
-constexpr uint32_t kAcross = 4;  ///< and work items for each row
+constexpr uint32_t kSearchBlock = 16;  ///< pixels to each side of a block that is searched
+constexpr uint32_t kItemsPerRow = 4;   ///< work items for each of its rows, with four pixels each
 
 /// Adds a picture as an image with four pixels in an element.
 void AddLuma(KernelLaunch& launch, const HwSurface& picture) {
@@ -40,8 +40,7 @@ struct FieldSize {
           pitch(vectors.GetPitchInFormat(HwFormat::R32)) {}
 };
 
-/// The blocks that cover an area of the picture; all blocks of the field without one. `margin`: pixels before
-/// the area that still matter.
+/// The blocks that cover an area of the picture, and `margin` pixels left of and above it; without one, all.
 struct BlockRange {
     uint32_t left = 0, top = 0, right, bottom;
 
@@ -81,13 +80,13 @@ Status SearchBlocks(GpuDevice& device, const HwSurface& first, const HwSurface& 
     return launch.Buffer(field.vectors)
         .Buffer(field.differences)
         .Set(size.width, size.height, size.pitch)
-        .Run({size.width * kAcross, size.height * kBlock}, {kAcross, kBlock});
+        .Run({size.width * kItemsPerRow, size.height * kSearchBlock}, {kItemsPerRow, kSearchBlock});
 }
 
 /// Searches from the vectors of the coarser level, of the last picture, and of the other direction.
 Status SearchWithHistory(GpuDevice& device, const InformedSearch& search) {
     const FieldSize size(search.field.vectors), coarser(search.coarser);
-    const BlockRange range(size, search.area, kBlock, kBlock - 1);
+    const BlockRange range(size, search.area, kSearchBlock, kSearchBlock - 1);
     if (range.IsEmpty()) return Status::Ok;
     KernelLaunch launch(device, KernelName::OlderSearch);
     AddLuma(launch, search.first);
@@ -101,11 +100,11 @@ Status SearchWithHistory(GpuDevice& device, const InformedSearch& search) {
         .Set(coarser.width, coarser.height, coarser.pitch, size.width, size.height, size.pitch,
              uint32_t{search.isAhead})
         .Buffer(search.sceneChange)
-        .Run({(range.right - range.left) * kAcross, (range.bottom - range.top) * kBlock}, {kAcross, kBlock},
-             {range.left * kAcross, range.top * kBlock});
+        .Run({(range.right - range.left) * kItemsPerRow, (range.bottom - range.top) * kSearchBlock},
+             {kItemsPerRow, kSearchBlock}, {range.left * kItemsPerRow, range.top * kSearchBlock});
 }
 
-/// Searches from the model of how most blocks move, and from the last picture's vectors.
+/// Searches from the motion of most blocks, and from the vectors of the last picture.
 Status SearchWithModel(GpuDevice& device, const ModelSearch& search) {
     const FieldSize size(search.field.vectors);
     KernelLaunch launch(device, KernelName::NewerSearch);
@@ -118,7 +117,7 @@ Status SearchWithModel(GpuDevice& device, const ModelSearch& search) {
         .Set(size.width, size.height, size.pitch, int32_t{search.isAhead})
         .Buffer(search.sceneChange)
         .Set(int32_t{search.findsHalves}, int32_t{search.hasVectors})
-        .Run({size.width * kAcross, size.height * kBlock, 1}, {kAcross, kBlock, 1});
+        .Run({size.width * kItemsPerRow, size.height * kSearchBlock, 1}, {kItemsPerRow, kSearchBlock, 1});
 }
 
 Status FilterVectors(GpuDevice& device, KernelName kernel, const VectorPlanes& target,
@@ -130,6 +129,7 @@ Status FilterVectors(GpuDevice& device, KernelName kernel, const VectorPlanes& t
         .Buffer(target.vectors)
         .Buffer(target.differences)
         .Set(size.width, size.height, size.pitch)
+        // The older kernel runs in two dimensions, for which the third size is 0.
         .Run({AlignUp(size.width, 16), AlignUp(size.height, 4),
               kernel == KernelName::OlderFilterVectors ? 0u : 1u},
              {16, 4, 1});
@@ -137,7 +137,7 @@ Status FilterVectors(GpuDevice& device, KernelName kernel, const VectorPlanes& t
 
 /// Divides each block in four, which take the best vector of the blocks around them.
 Status RefineVectors(GpuDevice& device, KernelName kernel, const VectorRefinement& refinement) {
-    constexpr uint32_t kGroup = 8, kLayers = 4;
+    constexpr uint32_t kGroup = 8, kLayers = 4;  // which `OlderRefineOnce` takes as separate groups
     const VectorPlanes &from = refinement.from, &to = refinement.to;
     const FieldSize coarse(from.vectors), fine(to.vectors);
     KernelLaunch launch(device, kernel);
@@ -157,17 +157,16 @@ Status RefineVectors(GpuDevice& device, KernelName kernel, const VectorRefinemen
 }
 
 Status ClearCounts(GpuDevice& device, const HwSurface& counts) {
-    constexpr uint32_t kGroup = 64, kPattern = 1;
+    constexpr uint32_t kGroup = 64, kPatternWords = 1;
     constexpr std::array kZero{0.0f};
     const uint32_t count = counts.GetSizeBytes() / sizeof(uint32_t);
     return KernelLaunch(device, KernelName::FillBufferWords)
         .Buffer(counts)
         .Data(kZero)
-        .Set(0u, kPattern, count)
+        .Set(0u, kPatternWords, count)
         .Run({AlignUp(count, kGroup), 1, 1}, {kGroup, 1, 1});
 }
 
-/// Makes the histogram of the vectors, from which `FindMotionModel` finds the most common motion.
 Status CountVectors(GpuDevice& device, const HwSurface& vectors, const VectorCounts& counts) {
     const FieldSize size(vectors);
     return KernelLaunch(device, KernelName::CountVectors)
@@ -225,6 +224,7 @@ Status MotionEstimator::MakeFields(Fields& fields) {
 /// Makes all surfaces for pictures like this one, unless they fit.
 Status MotionEstimator::Prepare(const VideoSurface& picture) {
     constexpr uint32_t kSmallWidth = 720;
+    // The faster search of `SearchAllLevels` leaves out the full size, but not in small pictures.
     if (kernels_.hasModel && searchedLevels_ == 4) levels_ = picture.GetWidth() < kSmallWidth ? 4 : 5;
     if (width_ == picture.GetWidth() && height_ == picture.GetHeight() &&
         isProtected_ == picture.IsProtected() && builtLevels_ == levels_)
@@ -235,13 +235,14 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
     height_ = picture.GetHeight();
     isProtected_ = picture.IsProtected();
 
-    constexpr SurfaceFormat kNumbers = SurfaceFormat::XRGB8888;
-    constexpr uint32_t kKnown = 4;  // values that the kernels take
-    Status status = EnsureSurface(device_, unknownChange_, kKnown, 1, kNumbers,
+    constexpr SurfaceFormat kWords = SurfaceFormat::XRGB8888;
+    constexpr uint32_t kValues = 4;  // of 32 bits, in surfaces that hold a few numbers for kernels
+    Status status = EnsureSurface(device_, newScene_, kValues, 1, kWords,
                                   PictureRequest(isProtected_, HeapType::Staging));
-    if (status == Status::Ok) status = FillSurface(*unknownChange_, 1);
+    // A result of `SceneChangeDetector` begins with the float 1 for a new scene; a 1 as an integer follows.
+    if (status == Status::Ok) status = FillSurface(*newScene_, 1);
     if (status == Status::Ok)
-        status = FillSurfaceRect(*unknownChange_, {0, 0, 1, 1}, std::bit_cast<uint32_t>(1.0f));
+        status = FillSurfaceRect(*newScene_, {0, 0, 1, 1}, std::bit_cast<uint32_t>(1.0f));
     for (Pyramid& pyramid : pyramids_) {
         uint32_t width = width_, height = height_;
         for (size_t level = 1; level < levels_ && status == Status::Ok; ++level) {
@@ -255,13 +256,13 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
     for (auto& direction : fields_)
         for (Fields& fields : direction)
             if (status == Status::Ok) status = MakeFields(fields);
-    if (status == Status::Ok) status = MakeFields(scratch_);
+    if (status == Status::Ok) status = MakeFields(filtered_);
     if (kernels_.hasModel && status == Status::Ok)
         status = EnsureSurfaces(device_,
-                                {{models_[0], kKnown, 1, kNumbers},
-                                 {models_[1], kKnown, 1, kNumbers},
-                                 {completion_, kKnown, 1, kNumbers},
-                                 {zeros_, 256, 1, kNumbers}},
+                                {{models_[0], kValues, 1, kWords},
+                                 {models_[1], kValues, 1, kWords},
+                                 {completion_, kValues, 1, kWords},
+                                 {zeros_, 256, 1, kWords}},
                                 PictureRequest(isProtected_));
     if (status == Status::Ok) builtLevels_ = levels_;
     return status;
@@ -294,31 +295,32 @@ void MotionEstimator::SearchAllLevels(bool on) {
     if (on) levels_ = kMostLevels;  // `Prepare` may have chosen fewer for a small video
 }
 
-/// Returns the scene change to search with. For the first pictures that is always one, as they have no
-/// vectors to predict from.
-const HwSurface& MotionEstimator::Trusted(const HwSurface& sceneChange) const {
-    constexpr uint32_t kFew = 5;
-    return frames_ > kFew ? sceneChange : *unknownChange_->MainPlane();
+/// Returns the scene change that searches are told. The first five pictures count as new scenes, as there are
+/// no reliable vectors yet from which theirs could be predicted.
+const HwSurface& MotionEstimator::SceneChangeForSearch(const HwSurface& sceneChange) const {
+    constexpr uint32_t kFirstPictures = 5;
+    return frames_ > kFirstPictures ? sceneChange : *newScene_->MainPlane();
 }
 
 /// Searches all levels in one direction, from the coarsest to the finest.
 Status MotionEstimator::Estimate(Direction direction, const HwSurface& sceneChange) {
     const PerfScope section(device_, perf_section::kEstimateMotion);
     if (frames_ < 2) return Status::Ok;
-    const HwSurface& trusted = Trusted(sceneChange);
+    const HwSurface& searchChange = SceneChangeForSearch(sceneChange);
     Status status = PrepareCounts();
     if (status == Status::Ok)
-        status = StartMotionModel(device_, *models_[direction]->MainPlane(), trusted, searchedLevels_);
+        status = StartMotionModel(device_, *models_[direction]->MainPlane(), searchChange, searchedLevels_);
     for (size_t level = levels_; level-- > 0 && status == Status::Ok;)
-        status = SearchLevel(direction, level, trusted, Part::All);
+        status = SearchLevel(direction, level, searchChange, Part::All);
     return status;
 }
 
+/// Searches all levels but the full size, in both directions, and begins that if `beginsFinest`.
 Status MotionEstimator::SearchCoarseLevels(const HwSurface& sceneChange, const SurfaceRect& area,
                                            bool beginsFinest) {
     pending_.reset();
     if (frames_ >= 2) {
-        const HwSurface& trusted = Trusted(sceneChange);
+        const HwSurface& searchChange = SceneChangeForSearch(sceneChange);
         // The smallest pictures have no coarser level: their blocks begin at their own position.
         for (auto& direction : fields_) {
             const Status status = ClearOnGpu(*direction[newest_][levels_].vectors);
@@ -326,13 +328,13 @@ Status MotionEstimator::SearchCoarseLevels(const HwSurface& sceneChange, const S
         }
         for (size_t level = levels_; level-- > 1;)
             for (const Direction direction : {kBack, kAhead}) {
-                const Status status = SearchLevel(direction, level, trusted, Part::All);
+                const Status status = SearchLevel(direction, level, searchChange, Part::All);
                 if (status != Status::Ok) return status;
             }
     }
     pending_ = Pending{&sceneChange, area, beginsFinest};
     if (frames_ < 2 || !beginsFinest) return Status::Ok;
-    const Status status = SearchLevel(kBack, 0, Trusted(sceneChange), Part::Search);
+    const Status status = SearchLevel(kBack, 0, SceneChangeForSearch(sceneChange), Part::Search);
     if (status != Status::Ok) pending_.reset();
     return status;
 }
@@ -343,19 +345,20 @@ Status MotionEstimator::SearchFinestLevel() {
     const Pending pending = *pending_;
     Status status = Status::Ok;
     if (frames_ >= 2) {
-        const HwSurface& trusted = Trusted(*pending.sceneChange);
-        status = SearchLevel(kBack, 0, trusted, pending.hasBegunFinest ? Part::Rest : Part::All);
-        if (status == Status::Ok) status = SearchLevel(kAhead, 0, trusted, Part::All);
+        const HwSurface& searchChange = SceneChangeForSearch(*pending.sceneChange);
+        status = SearchLevel(kBack, 0, searchChange, pending.hasBegunFinest ? Part::Rest : Part::All);
+        if (status == Status::Ok) status = SearchLevel(kAhead, 0, searchChange, Part::All);
     }
     pending_.reset();
     return status;
 }
 
-/// Searches the blocks of a level, filters the vectors, and refines them for the next level. Levels that
-/// aren't searched only refine those of the level before.
+/// Searches the blocks of a level, filters the vectors, and refines them for the next larger level. Levels
+/// that aren't searched only refine those of the smaller level, which are in whole pixels then.
 Status MotionEstimator::SearchLevel(Direction direction, size_t level, const HwSurface& sceneChange,
                                     Part part) {
     Fields& fields = fields_[direction][newest_];
+    // Blocks of the newest picture are searched in the one before, or the reverse (`kAhead`, which is 1).
     VideoSurface *const first = pyramids_[newest_ ^ direction].At(level),
                         *const second = pyramids_[1 - (newest_ ^ direction)].At(level);
     if (!first || !second) return Status::Failed;
@@ -368,7 +371,7 @@ Status MotionEstimator::SearchLevel(Direction direction, size_t level, const HwS
             if (status == Status::Ok) status = Search(direction, level, sceneChange);
             if (status != Status::Ok || part == Part::Search) return status;
         }
-        const Status status = FilterMedian(fields[level + 1], scratch_[level + 1]);
+        const Status status = FilterMedian(fields[level + 1], filtered_[level + 1]);
         if (status != Status::Ok) return status;
     }
     const SurfaceRect* const area = level == 0 && pending_ ? &pending_->area : nullptr;
@@ -406,7 +409,7 @@ Status MotionEstimator::Search(Direction direction, size_t level, const HwSurfac
                               .area = level == 0 && pending_ ? &pending_->area : nullptr});
 }
 
-/// Filters a field, by way of `scratch`.
+/// Replaces each vector of a field by the median around it. `scratch` takes the place of its memory.
 Status MotionEstimator::FilterMedian(MotionField& field, MotionField& scratch) {
     const Status status = FilterVectors(device_, kernels_.median, PlanesOf(scratch), PlanesOf(field));
     // After a failure, `scratch` holds vectors of an earlier picture.
@@ -426,9 +429,9 @@ Status MotionEstimator::Refine(const VideoSurface& first, const VideoSurface& se
                           .area = area});
 }
 
-/// The bytes of a level's histogram, with the sum before it.
+/// The bytes of a level's histogram, with the sum of its counts before it.
 uint32_t MotionEstimator::CountBytes(size_t level) const {
-    const uint32_t side = 2 * MostSteps(level) + 1;
+    const uint32_t side = 2 * LongestVector(level) + 1;
     return kSumBytes + AlignUp(side * side * sizeof(uint32_t), kSumBytes);
 }
 
@@ -443,9 +446,9 @@ Status MotionEstimator::PrepareCounts() {
     return status == Status::Ok ? ClearCounts(device_, *counts_->MainPlane()) : status;
 }
 
-/// Finds the motion of most blocks, which the search of the next level begins with.
+/// Finds the motion of most blocks in `field`, with which the search of `level` begins.
 Status MotionEstimator::FindModel(Direction direction, size_t level, const MotionField& field) {
-    const uint32_t most = MostSteps(level), side = 2 * most + 1;
+    const uint32_t most = LongestVector(level), side = 2 * most + 1;
     const HwSurface& memory = *counts_->MainPlane();
     const VectorCounts counts{memory, memory, most, most, side, countsUsed_ + kSumBytes, countsUsed_};
     countsUsed_ += CountBytes(level);

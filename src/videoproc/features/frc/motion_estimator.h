@@ -15,12 +15,11 @@ namespace mmd {
 /// Pixels to each side of the blocks that have a vector each.
 inline constexpr uint32_t kVectorBlock = 8;
 
-/// A vector for each block of a picture, as two signed 16-bit values. In the finest field they count half
-/// pixels.
+/// The motion of a picture's blocks.
 struct MotionField {
+    /// Two signed 16-bit values for each block, across and down. In the finest field they count half pixels.
     OwnedSurface vectors;
-    /// A 32-bit value for each: how much the block differs from where its vector leads.
-    OwnedSurface differences;
+    OwnedSurface differences;  ///< 32 bits for each: how much a block differs from where its vector leads
 };
 
 // The kernels of a search. Pictures are luma planes; vectors lead from `first` to `second`.
@@ -32,9 +31,10 @@ struct VectorPlanes {
 };
 struct VectorRefinement {
     const HwSurface &first, &second;
-    VectorPlanes from;                  ///< of blocks twice as large
-    VectorPlanes to;                    ///< gets the refined vectors
-    std::optional<uint32_t> gain{};     ///< multiplies the vectors; empty for kernels without this argument
+    VectorPlanes from;  ///< of blocks twice as large
+    VectorPlanes to;    ///< gets the refined vectors
+    /// Multiplies the vectors: 2 turns whole pixels into half ones. Empty for kernels without this argument.
+    std::optional<uint32_t> gain{};
     const SurfaceRect* area = nullptr;  ///< limits the work to a part of the picture; null for all of it
 };
 
@@ -46,9 +46,9 @@ Status SearchBlocks(GpuDevice& device, const HwSurface& first, const HwSurface& 
 /// Searches with predictions: from the coarser level, the other direction, and the pictures before.
 struct InformedSearch {
     const HwSurface &first, &second;
-    VectorPlanes field;  ///< gets the result
-    const HwSurface &reverse, &coarser;
-    const HwSurface &last, &lastReverse;  ///< vectors; `reverse` are those of the other direction
+    VectorPlanes field;                   ///< gets the result
+    const HwSurface &reverse, &coarser;   ///< vectors of the other direction, and of the coarser level
+    const HwSurface &last, &lastReverse;  ///< vectors of the picture before, in both directions
     bool isAhead;                         ///< the direction is `MotionEstimator::kAhead`
     const HwSurface& sceneChange;         ///< as `MotionEstimator::Estimate` takes it
     const SurfaceRect* area = nullptr;    ///< as in `VectorRefinement`
@@ -58,7 +58,7 @@ Status SearchWithHistory(GpuDevice& device, const InformedSearch& search);
 struct ModelSearch {
     const HwSurface &first, &second;
     VectorPlanes field;             ///< holds the prediction, and gets the result
-    const HwSurface &model, &last;  ///< what most blocks do, and the vectors of the picture before
+    const HwSurface &model, &last;  ///< the motion of most blocks, and the vectors of the picture before
     bool isAhead;                   ///< the direction is `MotionEstimator::kAhead`
     const HwSurface& sceneChange;   ///< as `MotionEstimator::Estimate` takes it
     bool findsHalves;               ///< also searches half pixels
@@ -82,19 +82,19 @@ struct VectorCounts {
 Status ClearCounts(GpuDevice& device, const HwSurface& counts);
 /// Adds to what the histogram and its sum hold.
 Status CountVectors(GpuDevice& device, const HwSurface& vectors, const VectorCounts& counts);
-/// Writes the vector that most blocks have into `model`. `zeros` and `completion` are memory for the kernel's
-/// own use.
+/// Writes the vector of most blocks into `model`. `zeros` and `completion` are for the kernel's own use.
 Status FindMotionModel(GpuDevice& device, const HwSurface& model, const VectorCounts& counts,
                        const HwSurface& zeros, const HwSurface& completion);
-/// Scales the model of the last picture for the smallest of `levels`, or clears it after a scene change.
+/// Scales the last picture's model to the smallest of `levels` sizes, or clears it after a scene change.
 Status StartMotionModel(GpuDevice& device, const HwSurface& model, const HwSurface& sceneChange,
                         uint32_t levels);
 
-/// Finds how the blocks of a video's last two pictures move, in a pyramid of smaller pictures from the
-/// smallest to the largest. The vectors stay in GPU memory.
+/// Finds how the blocks of a video's last two pictures move. It searches a pyramid of the picture in several
+/// sizes (levels), from the smallest to the full size. The vectors stay in GPU memory.
 class MotionEstimator {
 public:
-    /// `kBack`: vectors lead from the newest picture to the one before. `kAhead`: the other way.
+    /// `kBack`: vectors lead from the newest picture to the one before, which the rate converters' kernels
+    /// call forward vectors. `kAhead`: the other way.
     enum Direction : uint8_t { kBack = 0, kAhead = 1 };
 
     /// The kernels that an estimator uses.
@@ -107,21 +107,18 @@ public:
     MotionEstimator(GpuDevice& device, const Kernels& kernels, uint32_t levels)
         : device_(device), kernels_(kernels), levels_(levels) {}
 
-    /// Makes the picture the newest one. The caller has to keep it until two more have come.
+    /// Makes the picture the newest one. The caller mustn't change it until two more have come.
     Status PushFrame(VideoSurface& picture);
     uint32_t CountFrames() const { return frames_; }
     /// Begins another video: searches need two new pictures.
     void ForgetFrames() { frames_ = 0; }
 
-    /// For estimators with a model: searches all levels, also half pixels; or, faster, leaves out the largest
-    /// level.
+    /// With a model: searches all levels, and half pixels; or, faster, leaves out the largest level.
     void SearchAllLevels(bool on);
-    /// Searches all levels in one direction. `sceneChange` begins with a float, the result of
-    /// `SceneChangeDetector`.
+    /// Searches all levels in one direction. `sceneChange` is the result of `SceneChangeDetector`, a float.
     Status Estimate(Direction direction, const HwSurface& sceneChange);
 
-    /// Searches both directions in two calls, to spread the work over two frames. `beginsFinest`: the first
-    /// call also begins the largest level.
+    /// Search both directions in two calls. `beginsFinest`: the first one also begins the full size.
     Status SearchCoarseLevels(const HwSurface& sceneChange, const SurfaceRect& area, bool beginsFinest);
     Status SearchFinestLevel();
 
@@ -132,9 +129,9 @@ public:
 
 private:
     static constexpr size_t kMostLevels = 5;
-    static constexpr uint32_t kSumBytes = 256;
+    static constexpr uint32_t kSumBytes = 256;  ///< before each histogram, for the sum of its counts
 
-    /// The result, for blocks of 8 pixels, then a field for each level's blocks of 16.
+    /// The result, for blocks of 8 pixels; then for each level, at its number + 1, that for blocks of 16.
     using Fields = std::array<MotionField, kMostLevels + 1>;
     /// A picture in all sizes.
     struct Pyramid {
@@ -143,7 +140,7 @@ private:
 
         VideoSurface* At(size_t level) const { return level == 0 ? picture.Get() : smaller[level].get(); }
     };
-    /// Which part of a level's work to do: the search, or what follows it.
+    /// Which part of a level's work to do: the search, or the filter and refinement after it.
     enum class Part : uint8_t { All, Search, Rest };
 
     Status Prepare(const VideoSurface& picture);
@@ -157,10 +154,10 @@ private:
     Status FindModel(Direction direction, size_t level, const MotionField& field);
     /// Whether blocks are searched on a level; else vectors are only refined there.
     bool IsSearched(size_t level) const { return !kernels_.hasModel || level + searchedLevels_ >= levels_; }
-    /// The longest vectors that are counted on a level, across and down.
-    uint32_t MostSteps(size_t level) const { return 8u << (levels_ - 1 - level); }
+    /// The longest vectors that a level's histogram counts, in each direction.
+    uint32_t LongestVector(size_t level) const { return 8u << (levels_ - 1 - level); }
     uint32_t CountBytes(size_t level) const;
-    const HwSurface& Trusted(const HwSurface& sceneChange) const;
+    const HwSurface& SceneChangeForSearch(const HwSurface& sceneChange) const;
 
     GpuDevice& device_;
     const Kernels kernels_;
@@ -176,8 +173,8 @@ private:
     size_t newest_ = 0;                            ///< index of the newest picture's pyramid and fields
     std::array<Pyramid, 2> pyramids_;              ///< of the last two pictures, by turns
     std::array<std::array<Fields, 2>, 2> fields_;  ///< by direction, then by turns for each picture
-    Fields scratch_;                               ///< for `FilterMedian`
-    OwnedSurface unknownChange_;  ///< a result of `SceneChangeDetector` that means a scene change
+    Fields filtered_;                              ///< for `FilterMedian`
+    OwnedSurface newScene_;                        ///< replaces the result of `SceneChangeDetector`: 1
 
     std::array<OwnedSurface, 2> models_;  ///< for `ModelSearch`, by direction
     OwnedSurface zeros_;                  ///< for `FindMotionModel`, as the next

@@ -7,18 +7,18 @@
 #include "videoproc/features/frc/newer_rate_converter_steps.h"
 #include "videoproc/passes/plane_blit.h"
 
-// A frame that brings a new picture searches its motion back to the one before, the next frame the other
-// direction. The vectors are then corrected by earlier ones, and serve the frames after that.
+// The motion search for a new picture is spread over two output frames: the one that brings the picture
+// searches backward, the next one forward. That then corrects the vectors by earlier ones, for interpolation.
 
 namespace mmd {
 namespace {
 
-/// Returns the position of a frame between two pictures, from 0 to 1, by its phase. Uneven frames lie closer
-/// to a third and a half.
-float ShareOf(RateRatio ratio, uint32_t phase, bool isEven) {
-    constexpr std::array kUsual{0.0f, 0.3333f, 0.6666f, 0.0f, 0.5f}, kEven{0.0f, 0.4f, 0.8f, 0.2f, 0.6f};
+/// Returns where a frame of this phase lies between two pictures: 0 for the older one, up to 1 for the newer.
+/// Uneven frames need one frame less of delay, as those that bring a picture (1 and 4) show an earlier one.
+float ShareOf(RateRatio ratio, uint32_t phase, bool isEvenlySpaced) {
+    constexpr std::array kUneven{0.0f, 0.3333f, 0.6666f, 0.0f, 0.5f}, kEven{0.0f, 0.4f, 0.8f, 0.2f, 0.6f};
     if (ratio == RateRatio::TwoForOne) return phase == 1 ? 0.0f : 0.5f;
-    return (isEven ? kEven : kUsual)[phase - 1];
+    return (isEvenlySpaced ? kEven : kUneven)[phase - 1];
 }
 
 }  // namespace
@@ -32,31 +32,33 @@ bool NewerRateConverter::IsAvailable(const FeatureSettings& settings) {
 }
 
 uint32_t NewerRateConverter::GetHistoryDepth(RateRatio ratio) const {
-    if (ratio == RateRatio::TwoForOne || (ratio == RateRatio::FiveForTwo && !options_.isEven)) return 4;
+    if (ratio == RateRatio::TwoForOne || (ratio == RateRatio::FiveForTwo && !options_.isEvenlySpaced))
+        return 4;
     return 5;
 }
 
-/// Reads the options.
+/// Reads the options for the next frame. Developers choose a quality by one of three settings, and it stays
+/// when they reset that; the other options follow the settings at once.
 void NewerRateConverter::UpdateSettings(const FeatureSettings& settings) {
     Options options{.quality = options_.quality};
     if (settings.Tuned("FrcFast", false))
         options.quality = Quality::Fast;
     else if (settings.Tuned("FrcEven", false))
-        options.quality = Quality::Even;
+        options.quality = Quality::Best;
     else if (settings.Tuned("FrcBlendOnly", false))
         options.quality = Quality::BlendOnly;
-    estimator_.SearchAllLevels(options.quality == Quality::Even);
+    estimator_.SearchAllLevels(options.quality == Quality::Best);
     if (options.quality == Quality::Fast) options.analysisLevel = 2;
     usesSceneChange_ = settings.Tuned("FrcSceneChange", true);
     const auto strength = static_cast<uint32_t>(settings.Strengths().frameRateConversion * 100);
     options.strength = ToPercent(settings.Tuned("FrcStrength", strength));
     options.drawsMarks = settings.Tuned("FrcMarks", false);
-    options.isEven = settings.Tuned("FrcEvenPhases", options.quality == Quality::Even);
-    options.judgesBlocks = settings.Tuned("FrcJudgesBlocks", options.quality == Quality::Fast);
+    options.isEvenlySpaced = settings.Tuned("FrcEvenPhases", options.quality == Quality::Best);
+    options.findsDifficultBlocks = settings.Tuned("FrcJudgesBlocks", options.quality == Quality::Fast);
     options_ = options;
 }
 
-/// Makes the surfaces. Another size begins another video.
+/// Makes the surfaces (the smallest hold numbers for kernels). Another size begins another video.
 Status NewerRateConverter::EnsureResources(const VideoSurface& input) {
     const uint32_t width = input.GetWidth(), height = input.GetHeight(), level = options_.analysisLevel;
     if (size_ != std::array{width, height, level}) Reset();
@@ -75,8 +77,8 @@ Status NewerRateConverter::EnsureResources(const VideoSurface& input) {
 
 void NewerRateConverter::Reset() {
     lastShare_.reset();
-    isLate_ = false;
-    small_.Clear();
+    isDelayed_ = false;
+    blurred_.Clear();
     RestartVectorHistory();
 }
 
@@ -102,15 +104,15 @@ Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
         return status;
     }
 
-    const bool isNew = IsNewInputPhase(request.rates.ratio, phase);
-    const float share = ShareOf(request.rates.ratio, phase, options_.isEven);
-    // Evenly spaced frames also lie between pictures when a new one comes, whose motion isn't known yet. Then
-    // output is one frame later.
-    isLate_ = isLate_ || (isNew && share != 0);
-    const size_t delay = isLate_ && isNew ? 1 : 0;
-    const float wanted = isLate_ ? lastShare_.value_or(0) : share;
+    const bool bringsPicture = IsNewInputPhase(request.rates.ratio, phase);
+    const float share = ShareOf(request.rates.ratio, phase, options_.isEvenlySpaced);
+    // Evenly spaced frames also lie between pictures when a new one comes, whose motion isn't known yet. From
+    // then on, each frame shows what was due at the one before.
+    isDelayed_ = isDelayed_ || (bringsPicture && share != 0);
+    const size_t delay = isDelayed_ && bringsPicture ? 1 : 0;
+    const float shownShare = isDelayed_ ? lastShare_.value_or(0) : share;
     const bool isReady = request.history.Count() >= 3 + delay && forward_.Count() >= 2;
-    const bool isBetween = wanted != 0 && isReady;
+    const bool isBetween = shownShare != 0 && isReady;
 
     bool hasSearchedAhead = false;
     if (isPending_) {
@@ -121,10 +123,10 @@ Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
         if (status == Status::Ok) status = UpdateVectorFields();
         isPending_ = false;
     }
-    if (isBetween && status == Status::Ok) status = Interpolate(request, wanted, delay);
-    if (isNew) {
-        // If two new pictures come in a row, there was no frame between to finish the search, and the vectors
-        // begin anew.
+    if (isBetween && status == Status::Ok) status = Interpolate(request, shownShare, delay);
+    if (bringsPicture) {
+        // If two new pictures come in a row, this frame has just finished the search for the last one, and
+        // begins none: the vectors begin anew with the next picture.
         if (status == Status::Ok) status = AnalyseNewFrame(request.history);
         if (hasSearchedAhead) {
             RestartVectorHistory();
@@ -138,29 +140,28 @@ Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
     return status;
 }
 
-/// Adds the newest picture to the estimator, compares it with the last one, and finds the static parts of the
-/// two before.
+/// Gives the estimator the newest picture, measures the scene change, and finds static parts of those before.
 Status NewerRateConverter::AnalyseNewFrame(const FrameHistory& history) {
     VideoSurface* const newest = history.At(0);
     if (!newest) return Status::Failed;
     Status status = estimator_.PushFrame(*newest);
     if (status != Status::Ok) return status;
-    // If this fails, there is no scene change.
+    // If this fails, the last result stays.
     static_cast<void>(detector_.Measure(*newest, WholeRect(*newest)));
     const VideoSurface* const level = estimator_.NewestLevel(options_.analysisLevel);
     if (!level) return Status::Failed;
-    status = small_.Advance(device_, level->GetWidth(), level->GetHeight(), SurfaceFormat::X8,
-                            level->IsProtected());
+    status = blurred_.Advance(device_, level->GetWidth(), level->GetHeight(), SurfaceFormat::X8,
+                              level->IsProtected());
     if (status != Status::Ok) return status;
-    status = BlurFilm(device_, KernelName::NewerBlur, *small_.At(0)->MainPlane(), *level->MainPlane());
-    const bool hasMotion = small_.Count() >= 3 && forward_.Count() >= 1 && backward_.Count() >= 1;
+    status = BlurLuma(device_, KernelName::NewerBlur, *blurred_.At(0)->MainPlane(), *level->MainPlane());
+    const bool hasMotion = blurred_.Count() >= 3 && forward_.Count() >= 1 && backward_.Count() >= 1;
     return status == Status::Ok && hasMotion ? FindStillParts() : status;
 }
 
-/// Updates the mask of static parts.
+/// Updates the mask of static parts, such as logos, by the last two pictures whose motion is known.
 Status NewerRateConverter::FindStillParts() {
-    return newer_rate::FindStillParts(device_, {.before = *small_.At(2)->MainPlane(),
-                                                .now = *small_.At(1)->MainPlane(),
+    return newer_rate::FindStillParts(device_, {.before = *blurred_.At(2)->MainPlane(),
+                                                .now = *blurred_.At(1)->MainPlane(),
                                                 .moved = PairOf(*forward_.At(0), *backward_.At(0)),
                                                 .history = *stillHistory_->MainPlane(),
                                                 .parts = *stillParts_->MainPlane(),
@@ -168,10 +169,9 @@ Status NewerRateConverter::FindStillParts() {
                                                 .block = kVectorBlock});
 }
 
-/// Turns the vectors of a finished search into those for interpolation, corrected by earlier ones if there
-/// are any.
+/// Turns the vectors of a finished search into those for interpolation, corrected by any earlier ones.
 Status NewerRateConverter::UpdateVectorFields() {
-    constexpr uint32_t kShift = 6;
+    constexpr uint32_t kHalfPixelShift = 6;  // from half pixels to 1/128, the unit of interpolation
     const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
                       &ahead = estimator_.FinestField(MotionEstimator::kAhead);
     const bool hasHistory = forward_.Count() > 1 && backward_.Count() > 1;
@@ -185,10 +185,10 @@ Status NewerRateConverter::UpdateVectorFields() {
                                                   .statistics = *statistics_->MainPlane(),
                                                   .fallback = *fallback_->MainPlane(),
                                                   .difficult = *difficult_->MainPlane(),
-                                                  .shift = kShift,
-                                                  .judgesBlocks = options_.judgesBlocks});
+                                                  .shift = kHalfPixelShift,
+                                                  .findsDifficultBlocks = options_.findsDifficultBlocks});
     auto [longVector, hidden] = FindMotionLimits(size_[0], options_.strength);
-    if (size_[0] > 2280) {  // `FindMotionLimits` only grows up to full HD
+    if (size_[0] > 2280) {  // `FindMotionLimits` returns the same for all pictures above full HD
         longVector = longVector * 15 / 10;
         hidden = hidden * 15 / 10;
     }
@@ -202,16 +202,15 @@ Status NewerRateConverter::UpdateVectorFields() {
                                                 .sceneChange = SceneChange(),
                                                 .fallback = *fallback_->MainPlane(),
                                                 .difficult = *difficult_->MainPlane(),
-                                                .shift = kShift,
-                                                .timeShare = 25,
+                                                .shift = kHalfPixelShift,
+                                                .timeCoefficient = 25,
                                                 .strength = options_.strength,
                                                 .longVector = static_cast<uint32_t>(longVector),
                                                 .hidden = static_cast<uint32_t>(hidden),
-                                                .judgesBlocks = options_.judgesBlocks});
+                                                .findsDifficultBlocks = options_.findsDifficultBlocks});
 }
 
-/// Makes the frame at the position `share` between two pictures. `delay`: how many new pictures have come
-/// since it was due.
+/// Makes the frame at the position `share` between two pictures. `delay`: how many have come since, 0 or 1.
 Status NewerRateConverter::Interpolate(const FilterRequest& request, float share, size_t delay) {
     VideoSurface *const older = request.history.At(2 + delay), *const newer = request.history.At(1 + delay);
     if (!older || !newer) return Status::Failed;
@@ -233,7 +232,7 @@ Status NewerRateConverter::Interpolate(const FilterRequest& request, float share
                                     .hasHistory = hasHistory,
                                     .usesStill = true,
                                     .drawsMarks = options_.drawsMarks},
-                                   options_.judgesBlocks ? difficult_->MainPlane() : nullptr);
+                                   options_.findsDifficultBlocks ? difficult_->MainPlane() : nullptr);
 }
 
 }  // namespace mmd

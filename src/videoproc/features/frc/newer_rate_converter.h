@@ -20,15 +20,15 @@ public:
     uint32_t GetHistoryDepth(RateRatio ratio) const override;
 
 private:
-    /// Developers may choose another quality than the best: blending without motion, or a faster search.
-    enum class Quality : uint32_t { BlendOnly = 1, Fast = 2, Even = 3 };
+    /// Developers may choose less than the best: blending without motion, or a faster search.
+    enum class Quality : uint32_t { BlendOnly = 1, Fast = 2, Best = 3 };
     struct Options {
-        Quality quality = Quality::Even;
-        bool isEven = true;          ///< output frames are evenly spaced in time
-        bool judgesBlocks = false;   ///< uses the mask of difficult blocks
-        bool drawsMarks = false;     ///< marks blocks, for developers
-        uint32_t strength = 50;      ///< 0 to 100: how complicated motion may be
-        uint32_t analysisLevel = 1;  ///< of the estimator's pyramid, in which static parts are found
+        Quality quality = Quality::Best;
+        bool isEvenlySpaced = true;         ///< output frames show motion at even distances in time
+        bool findsDifficultBlocks = false;  ///< treats blocks differently that motion doesn't explain
+        bool drawsMarks = false;            ///< marks blocks, for developers
+        uint32_t strength = 50;             ///< the user's, 0 to 100: how complicated motion may be
+        uint32_t analysisLevel = 1;         ///< of the estimator's pyramid, in which static parts are found
     };
 
     void UpdateSettings(const FeatureSettings& settings);
@@ -42,11 +42,13 @@ private:
     Options options_;
     std::array<uint32_t, 3> size_{};  ///< width and height of the video, and `Options::analysisLevel`
 
-    SurfaceRing small_{4};                 ///< the last pictures, downscaled and blurred
-    OwnedSurface stillParts_, difficult_;  ///< masks of static parts and of difficult blocks
+    SurfaceRing blurred_{4};  ///< the last pictures, downscaled and blurred, to find static parts
+    /// Masks of static parts, and of blocks that motion doesn't explain.
+    OwnedSurface stillParts_, difficult_;
 
-    bool isPending_ = false;  ///< only one direction of the newest pictures' motion was searched
-    bool isLate_ = false;  ///< output is one more frame late: each shows what the one before would have shown
+    bool isPending_ = false;  ///< the newest picture's motion was only searched in one direction yet
+    /// Output is delayed by one more frame: each shows what the one before would have shown.
+    bool isDelayed_ = false;
     std::optional<float> lastShare_;  ///< the last frame's position between its two pictures
 };
 

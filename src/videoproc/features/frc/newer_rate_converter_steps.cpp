@@ -11,8 +11,7 @@ namespace {
 
 using enum compute::ChannelOrder;
 
-/// Adds a vector field as an image with a 32-bit value for each vector. The mask of difficult blocks is added
-/// in the same way.
+/// Adds a vector field, or the mask of difficult blocks, as an image with a 32-bit value for each block.
 void AddVectors(KernelLaunch& launch, const HwSurface& field) {
     launch.Image(field, R, compute::ChannelType::UnsignedInt32);
 }
@@ -26,6 +25,7 @@ void AddVectors(KernelLaunch& launch, const VectorPair& fields) {
 Status FindStillParts(GpuDevice& device, const StillParts& step) {
     constexpr uint32_t kGroup = 8;
     KernelLaunch launch(device, KernelName::NewerFindStillParts);
+    // The kernel reads both pictures twice: four pixels at once, and single ones from 0 to 1.
     for (const compute::ChannelType type :
          {compute::ChannelType::UnsignedInt32, compute::ChannelType::UnormInt8})
         launch.Image(step.before, R, type).Image(step.now, R, type);
@@ -47,26 +47,27 @@ Status ShiftVectors(GpuDevice& device, const VectorShift& step) {
     AddVectors(launch, step.to);
     launch.Set(step.shift);
     AddVectors(launch, step.difficult);
-    return launch.Set(uint32_t{step.judgesBlocks}, width, height)
+    return launch.Set(uint32_t{step.findsDifficultBlocks}, width, height)
         .Buffer(step.statistics)
         .Buffer(step.fallback)
         .Run(width, height, kGroup);
 }
 
+/// Converts the vectors of a search for interpolation, corrected by those of earlier pictures.
 Status CorrectVectors(GpuDevice& device, const VectorCorrection& step) {
-    constexpr uint32_t kGroup = 16, kAnalyses = 1;
+    constexpr uint32_t kGroup = 16, kFindsFallback = 1;
     const uint32_t width = CountVectorsAcross(step.last.forward), height = step.last.forward.height;
     KernelLaunch launch(device, KernelName::NewerCorrectVectors);
     AddVectors(launch, step.from);
     AddVectors(launch, step.to);
-    launch.Set(step.shift, kAnalyses);
+    launch.Set(step.shift, kFindsFallback);
     AddVectors(launch, step.last);
     AddVectors(launch, step.lastButOne);
     AddVectors(launch, step.differences);
     AddVectors(launch, step.difficult);
     return launch
-        .Set(uint32_t{step.judgesBlocks}, width, height, step.longVector, step.hidden, step.timeShare,
-             step.strength)
+        .Set(uint32_t{step.findsDifficultBlocks}, width, height, step.longVector, step.hidden,
+             step.timeCoefficient, step.strength)
         .Buffer(step.statistics)
         .Buffer(step.accumulator)
         .Buffer(step.sceneChange)

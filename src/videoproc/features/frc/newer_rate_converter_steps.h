@@ -19,39 +19,35 @@ struct StillParts {
 };
 Status FindStillParts(GpuDevice& device, const StillParts& step);
 
-/// Converts vectors of the motion search to the units of `Interpolate`.
+/// Converts the vectors of a motion search from half pixels to 1/128, the unit of `Interpolate`.
 struct VectorShift {
     VectorPair from, to;
     const HwSurface &statistics, &fallback, &difficult;  ///< as in `VectorCorrection`
-    uint32_t shift;                                      ///< multiplies vectors by a power of two
-    bool judgesBlocks;                                   ///< writes `difficult`
+    uint32_t shift;                                      ///< power of two by which vectors are multiplied
+    bool findsDifficultBlocks;                           ///< writes `difficult`
 };
 Status ShiftVectors(GpuDevice& device, const VectorShift& step);
 
-/// The same, but also corrects the vectors by earlier ones, and decides whether they explain the pictures at
-/// all.
+/// Also corrects the vectors by earlier ones, and decides whether motion explains the pictures at all.
 struct VectorCorrection {
-    VectorPair from;
-    VectorPair differences;
-    VectorPair to;    ///< vectors of the search, what remains of a difference where they lead, and the result
-    VectorPair last;  ///< the results for the pair of pictures before
-    const HwSurface& lastButOne;  ///< forward vectors of the pair before that
-    /// `statistics` and `accumulator` are kept by the kernel, `sceneChange` comes from `SceneChangeDetector`.
-    /// `fallback` gets a value that isn't 0 if motion doesn't explain the pictures, and `difficult` a mask of
-    /// blocks for which it doesn't.
-    const HwSurface &statistics, &accumulator;
-    const HwSurface& sceneChange;
-    const HwSurface& fallback;
-    const HwSurface& difficult;
-    uint32_t shift;
-    uint32_t timeShare;
-    uint32_t strength;
-    uint32_t longVector, hidden;  ///< as in `MotionLimits`
-    bool judgesBlocks;            ///< writes `difficult`
+    VectorPair from;                            ///< vectors of the search
+    VectorPair differences;                     ///< how much each block differs from where its vector leads
+    VectorPair to;                              ///< gets the result
+    VectorPair last;                            ///< the results for the pair of pictures before
+    const HwSurface& lastButOne;                ///< forward vectors of the pair before that
+    const HwSurface &statistics, &accumulator;  ///< what the kernel keeps from picture to picture
+    const HwSurface& sceneChange;               ///< the result of `SceneChangeDetector`
+    const HwSurface& fallback;                  ///< gets a number that isn't 0 if motion explains too little
+    const HwSurface& difficult;                 ///< gets a mask of blocks that motion doesn't explain
+    uint32_t shift;                             ///< as in `VectorShift`
+    uint32_t timeCoefficient;                   ///< 25 in playback; what the kernel does with it isn't known
+    uint32_t strength;                          ///< 0 to 100: how complicated motion may be
+    uint32_t longVector, hidden;                ///< as in `MotionLimits`
+    bool findsDifficultBlocks;                  ///< writes `difficult`
 };
 Status CorrectVectors(GpuDevice& device, const VectorCorrection& step);
 
-/// Makes a frame between two pictures. `difficult` is the mask of difficult blocks; null: there is none.
+/// Makes a frame between two pictures. `difficult` is the mask of `VectorCorrection`, or null without one.
 Status Interpolate(GpuDevice& device, const PictureBetween& step, const HwSurface* difficult);
 
 /// Blends two pictures without motion. `share` is as in `PictureBetween`.

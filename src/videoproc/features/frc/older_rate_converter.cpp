@@ -13,14 +13,14 @@
 #include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/surface_blit.h"
 
-// The work for a new picture is spread over the frames that are shown until the next one: `RunStep` tells
-// what each phase does.
+// The work for a new picture is spread over the frames until the next one: `RunStep` tells what each does.
 
 namespace mmd {
 namespace {
 
-constexpr float kDensity = 2;        ///< blocks for each 16 pixels
-constexpr int32_t kUnpackShift = 7;  ///< from pixels to the units of vectors, 1/128
+// Kernels multiply vectors by 2^`kUnpackShift` / `kVectorDensity`: from half pixels to 1/128.
+constexpr float kVectorDensity = 2;  ///< vectors for each 16 pixels
+constexpr int32_t kUnpackShift = 7;
 
 }  // namespace
 
@@ -49,7 +49,8 @@ void OlderRateConverter::RestartVectorHistory() {
     expectedPhase_ = 1;
 }
 
-/// Makes the surfaces. Another size begins another video.
+/// Makes the surfaces, and begins another video if the size has changed. Masks have half the size of
+/// pictures; surfaces of 64 to 1024 bytes hold the numbers that kernels exchange.
 Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
     const uint32_t width = input.GetWidth(), height = input.GetHeight();
     if (size_ != std::array{width, height}) Reset();
@@ -60,7 +61,7 @@ Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
                        PictureRequest(isProtected));
     if (status == Status::Ok)
         status = EnsureSurfaces(
-            device_, {{statistics_, 1024}, {corrected_, 1024}, {accumulator_, 256}, {noChange_, 64}},
+            device_, {{statistics_, 1024}, {kernelOutput_, 1024}, {accumulator_, 256}, {noChange_, 64}},
             WorkspaceRequest(isProtected));
     if (status != Status::Ok) return status;
     if (fallback_ && fallback_->IsProtected() == isProtected) return Status::Ok;
@@ -70,14 +71,14 @@ Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
     return status == Status::Ok ? FillSurface(*fallback_, 0) : status;
 }
 
-/// Reads both strengths, from settings or from the application.
+/// Reads how smooth motion gets, and how complicated it may be, which only developers change.
 void OlderRateConverter::UpdateStrength(const FilterRequest& request) {
     const FeatureSettings& settings = request.settings;
-    const uint32_t usual = SettingsOf(device_).GetValue(Setting::FRCStrengthDefault);
+    const uint32_t byDefault = SettingsOf(device_).GetValue(Setting::FRCStrengthDefault);
     usesSceneChange_ = settings.Tuned("FrcSceneChange", true);
-    const uint32_t told =
-        request.rates.strength != 0 ? static_cast<uint32_t>(request.rates.strength * 100) : usual;
-    const uint32_t strength = ToPercent(settings.Tuned("FrcStrength", told));
+    const uint32_t requested =
+        request.rates.strength != 0 ? static_cast<uint32_t>(request.rates.strength * 100) : byDefault;
+    const uint32_t strength = ToPercent(settings.Tuned("FrcStrength", requested));
     fallbackStrength_ = ToPercent(settings.Tuned("FrcFallbackStrength", fallbackStrength_));
     constexpr std::array<uint32_t, 3> kPresets{0, 50, 100};
     const auto preset = static_cast<int32_t>(settings.Tuned("FrcFallbackPreset", ~0u));
@@ -85,17 +86,17 @@ void OlderRateConverter::UpdateStrength(const FilterRequest& request) {
     if (strength == strength_) return;
     strength_ = strength;
     const float share = static_cast<float>(strength) / 100;
+    // Lower strengths move frames nearer to the newer picture. The defaults of `Shares` are those for 100.
     shares_ = strength == 100 ? Shares{} : Shares{1 - 0.3333f * share, 1 - 0.5f * share};
 }
 
-/// Compares the phase with the one that should come next. If frames were skipped, searches that they should
-/// have done are missing.
+/// Compares the phase with the expected one. After others, parts of the search are missing: it begins anew.
 void OlderRateConverter::CheckPhase(const FilterRequest& request) {
     constexpr uint32_t kShownFrames = 60;
     const uint32_t phase = request.rates.phase;
     if (phase != expectedPhase_) {
         wrongPhase_.easy = kShownFrames;
-        // Both phases bring a new picture, so the vectors still fit.
+        // Phases 1 and 4 both bring a new picture, so the vectors still fit.
         const bool isEasy = (phase == 1 && expectedPhase_ == 4) || (phase == 4 && expectedPhase_ == 1);
         if (!isEasy) {
             RestartVectorHistory();
@@ -128,15 +129,18 @@ Status OlderRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
 /// Does the work of one phase, and sets what is shown. `step` is the phase of a cadence with five frames for
 /// two pictures; with two frames for one picture, the steps are 4 and 5.
 ///
-///     1  takes a new picture; shows a frame between the fourth and the third last one
-///     2  searches the coarse levels; shows a picture as it is
-///     3  finishes the search; shows a frame between the third and the second last picture
-///     4  takes a new picture, and searches the coarse levels; shows a picture as it is
-///     5  finishes the search; shows a frame between the third and the second last picture
+///     1  takes a new picture; shows a frame at 2/3 from the fourth last to the third last one
+///     2  searches the coarse levels; shows the third last picture
+///     3  finishes the search; shows a frame at 1/2 from the third last to the second last picture
+///     4  takes a new picture, and searches the coarse levels; shows the third last one
+///     5  finishes the search; shows a frame at 1/3 (or 1/2 with two frames for one picture) between the same
+///
+/// The positions in steps 1 and 3 are those for full strength.
 Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step, VideoSurface*& shown) {
     const size_t pictures = request.history.Count();
-    // Unless a frame is interpolated, a picture is shown as it is.
+    // The picture that is shown unless a frame is interpolated; a newer one while there are few.
     shown = request.history.At(pictures >= 4 ? 2 : pictures >= 2 ? 1 : 0);
+    // Interpolates between the picture with the age `older` and the next one, once there are enough vectors.
     const auto showBetween = [&](size_t older, float share) {
         constexpr size_t kFields = 3;
         if (pictures <= older || forward_.Count() < kFields) return Status::Ok;
@@ -151,15 +155,15 @@ Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step, 
     switch (step) {
         case 1: {
             const Status status = AnalyseNewFrame(request);
-            return status == Status::Ok ? showBetween(3, shares_.first) : status;
+            return status == Status::Ok ? showBetween(3, shares_.atStep1) : status;
         }
         case 2:
             return search(true);
         case 3:
         case 5: {
             const Status status = FinishSearch();
-            const float last = request.rates.ratio == RateRatio::TwoForOne ? 0.5f : 0.3333f;
-            return status == Status::Ok ? showBetween(2, step == 3 ? shares_.third : last) : status;
+            const float atStep5 = request.rates.ratio == RateRatio::TwoForOne ? 0.5f : 0.3333f;
+            return status == Status::Ok ? showBetween(2, step == 3 ? shares_.atStep3 : atStep5) : status;
         }
         case 4: {
             Status status = AnalyseNewFrame(request);
@@ -184,7 +188,7 @@ Status OlderRateConverter::AnalyseNewFrame(const FilterRequest& request) {
     status = blurred_.Advance(device_, half->GetWidth(), half->GetHeight(), SurfaceFormat::X8,
                               half->IsProtected());
     if (status != Status::Ok) return status;
-    status = BlurFilm(device_, KernelName::OlderBlur, *blurred_.At(0)->MainPlane(), *half->MainPlane());
+    status = BlurLuma(device_, KernelName::OlderBlur, *blurred_.At(0)->MainPlane(), *half->MainPlane());
     if (status == Status::Ok) status = detector_.Measure(newest, request.area);
     return status == Status::Ok && blurred_.Count() >= 2 ? FindStillParts() : status;
 }
@@ -217,13 +221,13 @@ Status OlderRateConverter::UpdateVectors() {
                       &ahead = estimator_.FinestField(MotionEstimator::kAhead);
     const VectorPair from = PairOf(*back.vectors, *ahead.vectors),
                      to = PairOf(*forward_.At(0), *backward_.At(0));
-    if (!hasHistory) return older_rate::ShiftVectors(device_, {from, to, kUnpackShift, kDensity});
+    if (!hasHistory) return older_rate::ShiftVectors(device_, {from, to, kUnpackShift, kVectorDensity});
     const MotionLimits limits = FindMotionLimits(kVectorBlock * back.vectors->GetWidth(), fallbackStrength_);
     return older_rate::CorrectVectors(device_, {.from = from,
                                                 .differences = PairOf(*back.differences, *ahead.differences),
                                                 .to = to,
                                                 .last = *forward_.At(1)->MainPlane(),
-                                                .output = *corrected_->MainPlane(),
+                                                .output = *kernelOutput_->MainPlane(),
                                                 .statistics = *statistics_->MainPlane(),
                                                 .accumulator = *accumulator_->MainPlane(),
                                                 .sceneChange = SceneChange(),
@@ -232,13 +236,12 @@ Status OlderRateConverter::UpdateVectors() {
                                                 .hidden = limits.hidden,
                                                 .shift = 6,
                                                 .unpackShift = kUnpackShift,
-                                                .density = kDensity,
+                                                .density = kVectorDensity,
                                                 .timeDivisor = 4,
                                                 .strength = static_cast<int32_t>(fallbackStrength_)});
 }
 
-/// Makes the mask of static parts for a frame at the position `share` between the picture with the age
-/// `older` and the next one.
+/// Makes the mask of static parts for a frame at `share` between the picture of age `older` and the next.
 Status OlderRateConverter::MergeMasks(const FilterRequest& request, size_t older, float share) {
     const VideoSurface *const before = blurred_.At(older), *const after = blurred_.At(older - 1),
                               *const parts = stillParts_.At(older - 1);
@@ -256,7 +259,7 @@ Status OlderRateConverter::MergeMasks(const FilterRequest& request, size_t older
                                   &request.area);
 }
 
-/// Makes the frame at that position.
+/// Makes the frame at the position `share` between the picture with the age `older` and the next one.
 Status OlderRateConverter::Interpolate(const FilterRequest& request, size_t older, float share) {
     const Status status = MergeMasks(request, older, share);
     if (status != Status::Ok) return status;

@@ -8,8 +8,7 @@
 
 namespace mmd {
 
-/// Interpolates frames with the older kernels. At lower strengths, the frames lie closer to the newer
-/// picture.
+/// Interpolates with the older kernels. At lower strengths, frames lie closer to the newer picture.
 class OlderRateConverter final : public RateConverter {
 public:
     explicit OlderRateConverter(GpuDevice& device) : RateConverter(device, MotionEstimator::kPlain, false) {}
@@ -20,14 +19,13 @@ public:
     uint32_t GetHistoryDepth(RateRatio ratio) const override;
 
 private:
-    /// The positions of the first and the third frame of a cadence between two pictures, from 0 for the older
-    /// to 1 for the newer one.
+    /// Where the frames of steps 1 and 3 in `RunStep` lie: 0 is the older of two pictures, 1 the newer.
     struct Shares {
-        float first = 0.6667f;
-        float third = 0.5f;
+        float atStep1 = 0.6667f;
+        float atStep3 = 0.5f;
     };
-    /// For how many more frames developers are shown that a phase was wrong. `hard`: the vectors had to begin
-    /// anew, as other frames were skipped than those up to the next new picture.
+    /// For how many more frames developers are shown that the application passed an unexpected phase. `easy`:
+    /// the vectors could still be used; `hard`: they had to begin anew.
     struct WrongPhase {
         uint32_t easy = 0;
         uint32_t hard = 0;
@@ -50,7 +48,7 @@ private:
     void RestartVectorHistory();
 
     std::array<uint32_t, 2> size_{};  ///< of the video
-    uint32_t strength_ = 100;         ///< the user's, 0 to 100
+    uint32_t strength_ = 100;         ///< how smooth motion gets, 0 to 100
     uint32_t fallbackStrength_ = 50;  ///< 0 to 100: how complicated motion may be
     Shares shares_;                   ///< for `strength_`
     uint32_t expectedPhase_ = 1;      ///< of the next frame
@@ -59,9 +57,9 @@ private:
 
     SurfaceRing blurred_{4};     ///< the last pictures, downscaled and blurred
     SurfaceRing stillParts_{4};  ///< masks of their static parts
-    OwnedSurface merged_;        ///< from `MergeMasks`
-    OwnedSurface corrected_;
-    OwnedSurface label_;
+    OwnedSurface merged_;        ///< the mask that `MergeMasks` makes
+    OwnedSurface kernelOutput_;  ///< `VectorCorrection::output`, which nothing else reads
+    OwnedSurface label_;         ///< for `DrawLabel`
 };
 
 }  // namespace mmd

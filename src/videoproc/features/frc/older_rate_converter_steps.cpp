@@ -25,11 +25,11 @@ void AddVectors(KernelLaunch& launch, const HwSurface& field) {
     launch.Image(field, RG, compute::ChannelType::SnormInt16);
 }
 
-// The third offset of the work items, for kernels that write a part of a picture.
+// The third offset of the work items of kernels that write a part of a picture. Why it is 1 isn't known.
 constexpr uint32_t kLayer = 1;
 
-/// The part of a plane that a kernel writes, in bytes and rows. `scale`: how much smaller the plane is than
-/// the picture.
+/// The part of a plane that a kernel writes, in pixels, rounded to what a work item writes. `area` is that of
+/// the picture, null for all of it; `scale`: how much smaller the plane is.
 struct OutputArea {
     uint32_t left = 0, top = 0, right, bottom;
 
@@ -74,6 +74,7 @@ Status ShiftVectors(GpuDevice& device, const VectorShift& step) {
     return launch.Set(step.shift, step.density).Run({AlignUp(width, 64), AlignUp(height, 4), 1}, {64, 4, 1});
 }
 
+/// Converts the vectors of a search for interpolation, corrected by those of earlier pictures.
 Status CorrectVectors(GpuDevice& device, const VectorCorrection& step) {
     constexpr uint32_t kGroup = 16;
     const HwSurface* const fields[] = {
@@ -93,6 +94,7 @@ Status CorrectVectors(GpuDevice& device, const VectorCorrection& step) {
         .Run(width, height, kGroup);
 }
 
+/// Moves the mask of static parts to the position of an interpolated frame.
 Status MergeMasks(GpuDevice& device, const MaskMerge& step, const SurfaceRect* area) {
     constexpr uint32_t kShrunk = 2;
     const OutputArea range(step.from, area, kShrunk);

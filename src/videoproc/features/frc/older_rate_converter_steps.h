@@ -5,8 +5,7 @@
 #include "gpu/video_surface.h"
 #include "videoproc/features/frc/conversion_steps.h"
 
-// The kernels of the older frame rate converter. Each function runs one. An `area` limits it to a part of the
-// picture; null: all of it.
+// The kernels of the older frame rate converter. Each function runs one, for an `area` or, if null, for all.
 
 namespace mmd::older_rate {
 
@@ -17,32 +16,29 @@ struct StillParts {
 };
 Status FindStillParts(GpuDevice& device, const StillParts& step);
 
-/// Converts vectors of the motion search to the units of `Interpolate`.
+/// Converts the vectors of a motion search from half pixels to 1/128, the unit of `Interpolate`.
 struct VectorShift {
     VectorPair from, to;
-    int32_t shift;  ///< multiplies vectors by a power of two
-    float density;  ///< blocks for each 16 pixels
+    int32_t shift;  ///< vectors are multiplied by this power of two, and divided by `density`
+    float density;  ///< vectors for each 16 pixels
 };
 Status ShiftVectors(GpuDevice& device, const VectorShift& step);
 
-/// The same, but also corrects the vectors by earlier ones, and decides whether they explain the pictures at
-/// all.
+/// Also corrects the vectors by earlier ones, and decides whether motion explains the pictures at all.
 struct VectorCorrection {
-    VectorPair from;
-    VectorPair differences;
-    VectorPair to;  ///< vectors of the search, what remains of a difference where they lead, and the result
-    const HwSurface& last;  ///< forward vectors of the pair of pictures before
-    /// The first three are kept by the kernel, `sceneChange` comes from `SceneChangeDetector`. `fallback`
-    /// gets a value that isn't 0 if motion doesn't explain the pictures.
-    const HwSurface &output, &statistics, &accumulator;
-    const HwSurface& sceneChange;
-    const HwSurface& fallback;
+    VectorPair from;                                     ///< vectors of the search
+    VectorPair differences;                              ///< how much blocks differ from where vectors lead
+    VectorPair to;                                       ///< gets the result
+    const HwSurface& last;                               ///< forward vectors of the pair of pictures before
+    const HwSurface &output, &statistics, &accumulator;  ///< for the kernel's own use
+    const HwSurface& sceneChange;                        ///< the result of `SceneChangeDetector`
+    const HwSurface& fallback;   ///< gets a number that isn't 0 if motion explains too little
     int32_t longVector, hidden;  ///< as in `MotionLimits`
-    int32_t shift;
-    int32_t unpackShift;  ///< that of `VectorShift`
-    float density;        ///< as in `VectorShift`
-    uint32_t timeDivisor;
-    int32_t strength;  ///< 0 to 100: how complicated motion may be
+    int32_t shift;               ///< 6 in playback; what the kernel does with it isn't known
+    int32_t unpackShift;         ///< `VectorShift::shift`
+    float density;               ///< as in `VectorShift`
+    uint32_t timeDivisor;        ///< the kernel gets 100 divided by it; what for isn't known
+    int32_t strength;            ///< 0 to 100: how complicated motion may be
 };
 Status CorrectVectors(GpuDevice& device, const VectorCorrection& step);
 
@@ -51,13 +47,13 @@ struct MaskMerge {
     const HwSurface &before, &after;        ///< both pictures, downscaled and blurred
     VectorPair moved;                       ///< the motion between them
     const HwSurface &from, &to, &fallback;  ///< the mask, the result, and `VectorCorrection::fallback`
-    float pixel;                            ///< pixels of the video for one of the mask
-    float share;                            ///< as in `PictureBetween`, like the next
-    uint32_t block;
+    float pixel;                            ///< pixels of the video for one of the mask, in each direction
+    float share;                            ///< as in `PictureBetween`
+    uint32_t block;                         ///< as in `PictureBetween`
 };
 Status MergeMasks(GpuDevice& device, const MaskMerge& step, const SurfaceRect* area);
 
-/// Makes a frame between two pictures. `usesHidden`: looks for parts that one of them hides.
+/// Makes a frame between two pictures. `usesHidden`: looks for blocks that one of them hides.
 Status Interpolate(GpuDevice& device, const PictureBetween& step, bool usesHidden, const SurfaceRect* area);
 
 }  // namespace mmd::older_rate

@@ -13,7 +13,8 @@ struct RateConversion {
     uint32_t phase = 0;       ///< number of the frame within the five or two of the ratio, from 1 on
     bool isRepeated = false;  ///< the application shows the last frame again
     float strength = 0;       ///< how smooth motion gets, 0 to 1; 0 if the application doesn't tell
-    bool mayBegin = false;    ///< film may be found in the stream at any time, which then needs conversion
+    /// Film may be found in the stream at any time, and then needs conversion: the last pictures are kept.
+    bool mayBegin = false;
 
     bool IsWanted() const { return ratio != RateRatio::None && phase != 0; }
     bool operator==(const RateConversion&) const = default;

@@ -2,12 +2,12 @@
 
 namespace mmd {
 
+/// With five frames for two pictures, frames 1 and 4 bring a new picture; with two for one, frame 1 does.
 bool RateConverter::IsNewInputPhase(RateRatio ratio, uint32_t phase) {
     if (ratio == RateRatio::FiveForTwo) return phase != 2 && phase != 3 && phase != 5;
     return ratio != RateRatio::TwoForOne || phase != 2;
 }
 
-/// Makes room for the vectors of a new picture, in both directions.
 Status RateConverter::AdvanceVectors() {
     const VideoSurface& found = *estimator_.FinestField(MotionEstimator::kBack).vectors;
     Status status = Status::Ok;

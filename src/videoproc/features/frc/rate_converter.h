@@ -23,15 +23,14 @@ struct FilterRequest {
     RateConversion rates{};  ///< which frame is due
 };
 
-/// Interpolates frames between the pictures of a video. Output is late, as that takes the pictures on both
-/// sides.
+/// Interpolates frames between the pictures of a video. Output is delayed, as that takes later pictures.
 class RateConverter {
 public:
     RateConverter(const RateConverter&) = delete;
     RateConverter& operator=(const RateConverter&) = delete;
     virtual ~RateConverter() = default;
 
-    /// Whether a frame of this phase brings a new picture. Impossible phases do.
+    /// Whether an output frame of this phase brings a new picture. Without a ratio, each frame does.
     static bool IsNewInputPhase(RateRatio ratio, uint32_t phase);
 
     /// Takes the next output frame, and sets what is shown for it: an interpolated frame or a picture.
@@ -43,12 +42,12 @@ public:
 
 protected:
     RateConverter(GpuDevice& device, const MotionEstimator::Kernels& kernels, bool comparesByKernels)
-        : device_(device), estimator_(device, kernels, 5), detector_(device, comparesByKernels) {}
+        : device_(device), estimator_(device, kernels, /*levels=*/5), detector_(device, comparesByKernels) {}
 
-    /// Adds new fields to `forward_` and `backward_`, still without vectors.
+    /// Adds a surface for the vectors of a new picture to `forward_` and to `backward_`.
     Status AdvanceVectors();
     void ForgetVectors();
-    /// The result of `SceneChangeDetector` for the newest picture, or 0 if that is off.
+    /// How much the scene has changed, up to 1, as a float on the GPU; 0 if developers have disabled this.
     const HwSurface& SceneChange() const {
         const HwSurface* const measured = usesSceneChange_ ? detector_.Result() : nullptr;
         return measured ? *measured : *noChange_->MainPlane();
@@ -57,11 +56,10 @@ protected:
     GpuDevice& device_;
     MotionEstimator estimator_;
     SceneChangeDetector detector_;
-    SurfaceRing forward_{3}, backward_{3};  ///< the vectors between the last pictures, as in `VectorPair`
-    /// What the kernels keep from picture to picture.
-    OwnedSurface stillHistory_;
-    OwnedSurface statistics_, accumulator_;
-    OwnedSurface fallback_;
+    SurfaceRing forward_{3}, backward_{3};   ///< the vectors between the last pictures, as in `VectorPair`
+    OwnedSurface stillHistory_;              ///< for how many pictures each pixel has been static
+    OwnedSurface statistics_, accumulator_;  ///< what the kernels themselves keep from picture to picture
+    OwnedSurface fallback_;  ///< not 0 if motion doesn't explain the pictures, so that they are only blended
     OwnedSurface noChange_;  ///< zeros, which replace the result of `detector_`
     bool usesSceneChange_ = true;
 };

@@ -10,18 +10,18 @@
 
 namespace mmd {
 
-/// Finds out which output frame is due. Applications tell its phase, but some only count the frames that they
-/// show, and choose pictures by a clock: then the phase has to follow the pictures.
+/// Finds out which output frame of a converted video is due. Applications tell its phase, but some only count
+/// the frames that they show, and choose pictures by a clock: then the phase has to follow the pictures.
 class PhaseWatch {
 public:
     using Picture = std::pair<Ticket, uint32_t>;  ///< its surface, and the version of what that holds
 
-    /// How playback came to a frame: by a seek or a new video, not at all, or from the frame before.
+    /// How playback came to a frame: by a seek or a new video; by repeating it; or from the frame before.
     enum class Step : uint8_t { Jumps, Stays, GoesOn };
 
-    /// Corrects `rates.phase`. `number`: that of the frame, if the application has one. `pictures`: all that
-    /// the application passed, with the present one at the index `present`. `isKnown`: a new picture in the
-    /// same surface would have another version.
+    /// Corrects `rates.phase`. `number` counts output frames by their times, missed ones included.
+    /// `pictures`: all that the application passed, of which the one at the index `present` is shown.
+    /// `isKnown`: versions tell new pictures from repeated ones; else each frame counts as a jump.
     Step Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures, ptrdiff_t present,
                 bool isKnown = true);
 
@@ -30,8 +30,8 @@ private:
     std::vector<Picture> pictures_;
     ptrdiff_t present_ = 0;
     int64_t number_ = 0;
-    RateConversion told_;  ///< as the application told it
-    uint32_t phase_ = 0;   ///< corrected
+    RateConversion told_;  ///< what the application passed
+    uint32_t phase_ = 0;   ///< the corrected phase
 };
 
 /// Finds the ratio and the phase for applications that don't tell them, by the times of pictures and output
@@ -46,7 +46,7 @@ private:
     int64_t start_ = 0;  ///< start of its picture
     RateRatio ratio_{};
     uint32_t phase_ = 0;
-    uint32_t oddSteps_ = 0;  ///< frames in a row whose distance didn't fit the ratio
+    uint32_t oddSteps_ = 0;  ///< frames in a row whose distance in time didn't fit the ratio
 };
 
 }  // namespace mmd

@@ -20,15 +20,15 @@ namespace {
 using programs::TransferFunction;
 using enum SurfaceFormat;
 
-/// What the setting `HDRDisableCheckMetaData` allows: tone mapping only with metadata, also without it, or
-/// for all ten-bit videos as if they were PQ.
+/// `HDRDisableCheckMetaData`: maps tones only with metadata, also without, or all ten-bit video as PQ.
 enum class MetadataCheck : uint32_t { On = 0, Off = 1, AssumesPq = 2 };
 
 MetadataCheck CheckOf(const GpuDevice& device) {
     return static_cast<MetadataCheck>(SettingsOf(device).GetValue(Setting::HDRDisableCheckMetaData));
 }
 
-constexpr float kSdrFactor = 125;  ///< 10,000 nits over 80: linear light then has SDR white at 1
+/// Multiplies linear light that has 10,000 nits at 1, so that SDR white, 80 nits, is at 1 instead.
+constexpr float kSdrFactor = 125;
 
 constexpr PictureColors kSdr{PictureColors::Matrix::Bt709};
 constexpr PictureColors kHdr10{PictureColors::Matrix::Bt2020, true, TransferFunction::Pq};
@@ -52,10 +52,9 @@ SurfaceRect ToWholePixels(const SurfaceRect& part) {
 }
 
 /// Whether the gamut is that of BT.2020.
-bool IsWide(const PictureColors& colors) { return colors.matrix == PictureColors::Matrix::Bt2020; }
+bool IsBt2020(const PictureColors& colors) { return colors.matrix == PictureColors::Matrix::Bt2020; }
 
-/// Writes into the picture how it was converted, for developers. `isMappedLast`: a second step has mapped it
-/// to the display.
+/// Writes into the picture how it was converted, for developers. `isMappedLast`: by a second step.
 void ShowMetadata(VideoSurface& target, const HdrConversion& conversion, bool isMappedLast) {
     const std::string_view work = !isMappedLast           ? "Bypass"
                                   : conversion.keepsTones ? "clolor mapping only"
@@ -80,24 +79,24 @@ void ShowMetadata(VideoSurface& target, const HdrConversion& conversion, bool is
 
 }  // namespace
 
+/// Whether the formats and descriptions need more than a conversion between YUV and RGB.
 bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
                        const HdrDescriptions& descriptions) const {
     if (!HdrCombinedFilter::IsAvailable(device_)) return false;
-    const SurfaceFormat had = source.GetFormat(), wanted = target.GetFormat();
-    const bool toPlanes = IsTwoPlane420(wanted);
+    const SurfaceFormat sourceFormat = source.GetFormat(), targetFormat = target.GetFormat();
+    const bool toPlanes = IsTwoPlane420(targetFormat);
     const std::optional<PictureColors>& colors = descriptions.source;
-    const bool areTold = colors && descriptions.target, isOther = descriptions.NeedsHdrConversion();
+    const bool areBothDescribed = colors && descriptions.target, differs = descriptions.NeedsHdrConversion();
     // Ten-bit RGB may be SDR or HDR, so both descriptions have to tell. Half floats are always linear light.
-    if (had == RGB2101010) return toPlanes && areTold;
-    if (had == R16G16B16A16F) return toPlanes;
-    if (had == NV12) return isOther;
-    if (had != P010) return false;
-    if (toPlanes || wanted == RGB2101010 || wanted == R16G16B16A16F) return areTold;
-    if (!IsRgbOfEightBits(wanted)) return false;
-    // For 8-bit targets, it's enough that the video is HDR or has a wide gamut, whatever the target's
-    // description says.
-    return isOther || CheckOf(device_) == MetadataCheck::AssumesPq ||
-           (areTold && (colors->curve != TransferFunction::Sdr || IsWide(*colors)));
+    if (sourceFormat == RGB2101010) return toPlanes && areBothDescribed;
+    if (sourceFormat == R16G16B16A16F) return toPlanes;
+    if (sourceFormat == NV12) return differs;
+    if (sourceFormat != P010) return false;
+    if (toPlanes || targetFormat == RGB2101010 || targetFormat == R16G16B16A16F) return areBothDescribed;
+    if (!IsRgbOfEightBits(targetFormat)) return false;
+    // For 8-bit targets, it's enough that the video is HDR or has a wide gamut.
+    return differs || CheckOf(device_) == MetadataCheck::AssumesPq ||
+           (areBothDescribed && (colors->curve != TransferFunction::Sdr || IsBt2020(*colors)));
 }
 
 Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
@@ -123,23 +122,24 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
     if (!toPlanes && check == MetadataCheck::AssumesPq) conversion.sourceColors = kHdr10;
 
     const bool isComplete = descriptions.stream && descriptions.display;
+    // YUV targets need all metadata; for RGB, the setting may allow tone mapping with the usual values.
     const bool mayMap = isComplete || !(toPlanes || check == MetadataCheck::On);
     const auto mode =
         mayMap ? static_cast<ToneMode>(settings.GetValue(Setting::ToneMapper_Enable)) : ToneMode::Off;
     if (mode == ToneMode::Display) {
         const bool isHdr = conversion.sourceColors.curve != TransferFunction::Sdr;
         conversion.fitsColors =
-            isHdr || IsWide(conversion.sourceColors) ||
+            isHdr || IsBt2020(conversion.sourceColors) ||
             conversion.sourceColors.ToColorimetry().gamut != conversion.targetColors.ToColorimetry().gamut;
         conversion.keepsTones = !isHdr;
     }
-    // The first of the two steps keeps source pixels in shared memory, which is too small for pictures that
-    // shrink more than this.
+    // The first of the two steps keeps source pixels in shared memory, which is too small beyond this ratio.
     constexpr float kMostRatio = 60;
-    // The two steps can't write PQ, only SDR and linear light.
-    const bool hasCodes = conversion.targetColors.curve == TransferFunction::Pq;
-    const bool isAtOnce = toPlanes || hasCodes || settings.GetValue(Setting::HDREnableCombinedFilter) != 0 ||
+    // The two steps write SDR and linear light, but neither PQ nor YUV.
+    const bool isPq = conversion.targetColors.curve == TransferFunction::Pq;
+    const bool isAtOnce = toPlanes || isPq || settings.GetValue(Setting::HDREnableCombinedFilter) != 0 ||
                           !HasHdrSteps(device_) || from.right - from.left > kMostRatio * (to.right - to.left);
+    // Mapping to the display takes light with 10,000 nits at 1.
     const Status status = isAtOnce ? RunAtOnce(conversion, mode == ToneMode::Display ? 1 : kSdrFactor)
                                    : RunInSteps(conversion, mode);
     constexpr uint32_t kShowsMetadata = 3;
@@ -149,18 +149,19 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
     return status;
 }
 
-Status HdrBlit::Recode(VideoSurface& target, VideoSurface& source, const PictureColors& had,
-                       const PictureColors& wanted, float scale) {
+/// Converts graphics to another transfer function and gamut. Tones stay, as both ranges are equal.
+Status HdrBlit::Recode(VideoSurface& target, VideoSurface& source, const PictureColors& sourceColors,
+                       const PictureColors& targetColors, float scale) {
     const SurfaceRect to = WholeRect(target);
     constexpr float kSdrWhite = 80, kPeak = 10'000;
-    const bool isSdr = wanted.curve == TransferFunction::Sdr;
-    const HdrMetadata all{PrimariesOf(wanted.ToColorimetry().gamut), {0, isSdr ? kSdrWhite : kPeak}};
+    const bool isSdr = targetColors.curve == TransferFunction::Sdr;
+    const HdrMetadata all{PrimariesOf(targetColors.ToColorimetry().gamut), {0, isSdr ? kSdrWhite : kPeak}};
     return filter_.Run({.target = &target,
                         .source = &source,
                         .to = to,
                         .from = {0, 0, scale * to.right, scale * to.bottom},
-                        .sourceColors = had,
-                        .targetColors = wanted,
+                        .sourceColors = sourceColors,
+                        .targetColors = targetColors,
                         .stream = all,
                         .display = all,
                         .fitsColors = true,
@@ -168,10 +169,9 @@ Status HdrBlit::Recode(VideoSurface& target, VideoSurface& source, const Picture
                         .isDesktop = true});
 }
 
-/// Converts the picture with one kernel. RGB that shrinks much is first brought to a size between.
+/// Converts the picture with one kernel. RGB that shrinks much goes through a size between.
 Status HdrBlit::RunAtOnce(const HdrConversion& conversion, float factor) {
-    // Kernels for RGB keep source pixels in shared memory, which is too small for pictures that shrink more
-    // than this.
+    // Kernels for RGB keep source pixels in shared memory, which is too small beyond this ratio.
     constexpr float kMostRatio = 40;
     VideoSurface &target = *conversion.target, &source = *conversion.source;
     const SurfaceRect &to = conversion.to, &from = conversion.from;
@@ -190,8 +190,7 @@ Status HdrBlit::RunAtOnce(const HdrConversion& conversion, float factor) {
     return status == Status::Ok ? BlitSurface(target, *smaller_, to, first.to) : status;
 }
 
-/// Converts the picture to linear light first, and then to the display. Only a developer's setting chooses
-/// this.
+/// Converts the picture to linear light first, and then to the display, as a developer's setting wants.
 Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
     const bool mapsTones = mode == ToneMode::Stream || mode == ToneMode::Picture;
     const VideoSurface* curve = nullptr;

@@ -10,30 +10,28 @@
 
 namespace mmd {
 
-/// Converts pictures to targets with another transfer function, gamut or brightness: HDR to SDR displays, and
-/// the reverse. The kernel for that also scales. How much it changes depends on the settings, and on what
-/// applications and hosts tell.
+/// Converts pictures to targets with another transfer function, gamut or luminance, as HDR video for an SDR
+/// display, and scales them. Settings and metadata decide whether it maps tones and gamut.
 class HdrBlit {
 public:
     explicit HdrBlit(GpuDevice& device)
         : device_(device), filter_(device), converter_(device), toneMapper_(device) {}
 
-    /// Whether the picture needs `Run` instead of a plain conversion between YUV and RGB, and the GPU has the
-    /// kernel.
+    /// Whether a conversion between YUV and RGB isn't enough, and the GPU has the kernel for `Run`.
     bool IsNeeded(const VideoSurface& target, const VideoSurface& source,
                   const HdrDescriptions& descriptions) const;
     /// Scales and converts the part `from` of `source` into the part `to` of `target`.
     Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& to, const SurfaceRect& from,
                const HdrDescriptions& descriptions, const ColorControls& controls = {});
-    /// Converts graphics from the transfer function and gamut `had` to `wanted`, without tone mapping:
-    /// brightness and colours stay, as far as the target has values for them. `scale`: pixels of the source
-    /// for one of the target, 0.5, 1 or 2.
-    Status Recode(VideoSurface& target, VideoSurface& source, const PictureColors& had,
-                  const PictureColors& wanted, float scale);
+    /// Converts graphics from the transfer function and gamut of the source to those of the target, without
+    /// tone mapping: luminance and colours stay, as far as the target has values for them. `scale`: pixels of
+    /// the source for one of the target in each direction, 0.5, 1 or 2.
+    Status Recode(VideoSurface& target, VideoSurface& source, const PictureColors& sourceColors,
+                  const PictureColors& targetColors, float scale);
 
 private:
-    /// What tone mapping follows, by the value of the setting `ToneMapper_Enable`: the metadata of the
-    /// stream, each picture, or the metadata of the display, to whose gamut it also maps.
+    /// By what tones are mapped to the display (the setting `ToneMapper_Enable`): by the stream's metadata,
+    /// by each picture's histogram, or by both metadata, where the gamut is mapped, too.
     enum class ToneMode : uint32_t { Off = 0, Stream = 1, Picture = 2, Display = 3 };
 
     Status RunAtOnce(const HdrConversion& conversion, float factor);

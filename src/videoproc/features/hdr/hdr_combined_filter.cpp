@@ -26,7 +26,7 @@ using programs::LightControl;
 using programs::TransferFunction;
 using enum SurfaceFormat;
 
-/// Source pixels for one of the target, up to which kernels with four taps are used.
+/// Source pixels for one of the target in either direction, up to which kernels with four taps are used.
 constexpr float kMostRatio = 10;
 
 /// The corners of the smallest rectangle of whole pixels around the source rectangle.
@@ -38,13 +38,13 @@ uint32_t RoundUpTo(uint32_t unit, float value) { return AlignUp(static_cast<uint
 
 bool IsHdr(TransferFunction curve) { return curve != TransferFunction::Sdr; }
 
-/// The range from which tones are mapped.
+/// The luminance range from which tones are mapped.
 LuminanceRange SourceRange(const HdrConversion& conversion) {
     const TransferFunction curve = conversion.sourceColors.curve;
     const bool isVideo = IsTwoPlane420(conversion.source->GetFormat());
     if (curve == TransferFunction::Hlg && isVideo) return kHlgRange;
     const LuminanceRange& told = conversion.stream.range;
-    constexpr float kSmallest = 0.01f;
+    constexpr float kSmallest = 0.01f;  // nits; below it, the peak isn't known
     const float most = told.most >= kSmallest ? told.most : IsHdr(curve) ? 4000.0f : 80.0f;
     // Videos may be brighter than their metadata says, so nothing is cut that the display can show.
     return {told.least, std::max(most, conversion.display.range.most)};
@@ -56,8 +56,7 @@ void SetTable(KernelLaunch& launch, const VideoSurface& table) {
     launch.Image(*table.MainPlane(), compute::ChannelOrder::R, compute::ChannelType::Float);
 }
 
-/// Weights for four lines of chroma, from which the kernels interpolate one at 32 positions between the
-/// middle two.
+/// Weights of four lines of chroma, to interpolate one at 32 positions between the middle two.
 std::array<float, 128> ChromaWeights() {
     constexpr size_t kPlaces = 32;
     std::array<float, 4 * kPlaces> weights;
@@ -80,7 +79,7 @@ Status WriteCurve(GpuDevice& device, OwnedSurface& surface, const CurveTable& cu
 
 }  // namespace
 
-/// One run of a kernel. There are six, which take many arguments in different orders. An argument's name
+/// One run of one of the six kernels. They take many arguments in different orders, but an argument's name
 /// means the same in all of them, so `kArguments` tells by name how each is set.
 struct HdrCombinedFilter::Launch {
     const HdrCombinedFilter& filter;
@@ -185,7 +184,7 @@ const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Lau
     {"nonLinearType", [](auto& a, auto& launch) { launch.Set(NumberOf(a.conversion.sourceColors.curve)); }},
     {"outputGammaType", [](auto& a, auto& launch) { launch.Set(NumberOf(a.conversion.targetColors.curve)); }},
     {"chromaCositing", [](auto& a, auto& launch) { launch.Set(a.ChromaOffset()); }},
-    {"dstFormat", [](auto&, auto& launch) { launch.Set(0); }},  // unused: `LightControl` has a bit for it
+    {"dstFormat", [](auto&, auto& launch) { launch.Set(0); }},  // kernels read it from "kernelControlFlags"
     {"kernelControlFlags", [](auto& a, auto& launch) { launch.Set(a.Control()); }},
 }};
 
@@ -206,7 +205,7 @@ HdrCombinedFilter::Launch::Launch(const HdrCombinedFilter& owner, const HdrConve
     ChooseSizes();
 }
 
-/// Chooses the kernel by the formats, and by how much the picture shrinks.
+/// Chooses the kernel by the formats, and by how much the picture shrinks. `None`: there is none for these.
 KernelName HdrCombinedFilter::Launch::ChooseKernel() const {
     const SurfaceFormat had = conversion.source->GetFormat(), wanted = conversion.target->GetFormat();
     const bool isLinear = std::max(ratio[0], ratio[1]) > kMostRatio;
@@ -225,7 +224,7 @@ KernelName HdrCombinedFilter::Launch::ChooseKernel() const {
                : KernelName::HdrTenBitsToYuvByTables;
 }
 
-/// Computes the work items, and the shared memory in which a group keeps source pixels.
+/// Computes the work items, and the memory that a group shares for its source pixels.
 void HdrCombinedFilter::Launch::ChooseSizes() {
     const float width = conversion.to.right - conversion.to.left,
                 height = conversion.to.bottom - conversion.to.top;
@@ -236,15 +235,17 @@ void HdrCombinedFilter::Launch::ChooseSizes() {
     group = {8, isLinear || isRgbSource ? 8u : 16u};
     const float lines = std::ceil(height / static_cast<float>(linesPerItem));
     size = {RoundUpTo(8, std::ceil(width)), RoundUpTo(static_cast<uint32_t>(group[1]), lines)};
+    // The scaling filter reads three lines more than a group writes.
     sourceLines = static_cast<float>(group[1] * linesPerItem) * ratio[1] + 3;
+    // As the kernels divide the memory.
     sharedBytes = isRgbSource ? (static_cast<uint32_t>(std::max(1.0f, ratio[0]) * 64) + 12) * 32
                               : static_cast<uint32_t>(std::ceil(sourceLines)) * 32;
 }
 
-/// The gamma for SDR: that of the display for HDR sources, else the usual one of videos.
+/// The gamma that kernels get: for HDR sources what the display wants for RGB, else the usual one of videos.
 float HdrCombinedFilter::Launch::Gamma() const {
-    constexpr float kPictures = 2.4f;
-    return IsHdr(conversion.sourceColors.curve) ? GetOutputGamma(filter.device_) : kPictures;
+    constexpr float kVideoGamma = 2.4f;
+    return IsHdr(conversion.sourceColors.curve) ? GetOutputGamma(filter.device_) : kVideoGamma;
 }
 
 /// How far right of its first luma pixel a chroma sample lies, in the picture that has subsampled chroma.
@@ -254,8 +255,8 @@ float HdrCombinedFilter::Launch::ChromaOffset() const {
     return sited.GetChromaSiting().right;
 }
 
-/// Whether a control bit tells the kernel that the source has studio range, and not the matrix. For RGB
-/// targets, that is so only if the description says "studio".
+/// Whether the kernel converts studio range itself, by `LightControl::kStudioSource`; else the matrix does.
+/// For RGB targets, the kernel only does so if the description says "studio".
 bool HdrCombinedFilter::Launch::TellsStudioRange() const {
     const PictureColors& had = conversion.sourceColors;
     return !IsFullRange(had) && (had.isStudio || IsTwoPlane420(conversion.target->GetFormat()));
@@ -307,7 +308,6 @@ compute::ChannelOrder OrderOfRgb(SurfaceFormat format) {
                                                        : compute::ChannelOrder::RGBA;
 }
 
-/// Replaces an 8-bit picture by a copy with 10 bits.
 Status Deepen(VideoSurface*& picture, OwnedSurface& deep, const VideoSurface& target) {
     if (picture->GetFormat() != NV12) return Status::Ok;
     Status status = EnsureScratch(deep, *picture, picture->GetWidth(), picture->GetHeight(), P010,
@@ -360,8 +360,7 @@ Status HdrCombinedFilter::UpdateCurves() {
     return Status::Ok;
 }
 
-/// Writes the table that maps tones from the range of the source to that of the display, unless it is for
-/// these.
+/// Writes the table that maps tones from the range `source` to `target`, unless it already does.
 Status HdrCombinedFilter::UpdateTones(const LuminanceRange& source, const LuminanceRange& target) {
     const std::array wanted{source, target};
     if (toneRanges_ == wanted) return Status::Ok;
@@ -371,7 +370,8 @@ Status HdrCombinedFilter::UpdateTones(const LuminanceRange& source, const Lumina
     return status;
 }
 
-/// Makes the filter weights for a ratio of source pixels to those of the target. 0: for the nearest pixel.
+/// Makes the weights of the scaling filter, four for each phase, for `ratio` source pixels to one of the
+/// target. 0: the nearest pixel is taken, as for graphics.
 void HdrCombinedFilter::UpdateWeights(float ratio) {
     constexpr uint32_t kTaps = 4, kPhases = 128;
     if (ratio == ratio_ && !weights_.empty()) return;
@@ -383,7 +383,7 @@ void HdrCombinedFilter::UpdateWeights(float ratio) {
                                .window = FilterWindow::Growing});
         return;
     }
-    // The nearest pixel; half of each in the middle between two.
+    // In the middle between two pixels, half of each.
     weights_.assign(kTaps * kPhases, 0);
     for (uint32_t phase = 0; phase < kPhases; ++phase) {
         weights_[kTaps * phase + 1] = phase < kPhases / 2 ? 1 : phase == kPhases / 2 ? 0.5f : 0;

@@ -21,7 +21,7 @@ compute::ChannelOrder OrderOfRgb(SurfaceFormat format);
 /// Replaces an NV12 picture by a P010 copy in `deep`, as HDR kernels read 16-bit samples. Leaves others.
 Status Deepen(VideoSurface*& picture, OwnedSurface& deep, const VideoSurface& target);
 
-/// How to convert a picture for a display with another brightness or gamut.
+/// How to convert a picture for a display with another luminance range or gamut.
 struct HdrConversion {
     VideoSurface* target = nullptr;
     VideoSurface* source = nullptr;
@@ -33,7 +33,7 @@ struct HdrConversion {
     HdrMetadata stream{};     ///< what the picture was mastered for
     HdrMetadata display{};    ///< what the display can show
     bool fitsColors = false;  ///< maps the gamut to the display's
-    bool keepsTones = true;   ///< doesn't map tones; white is 80 nits then
+    bool keepsTones = true;   ///< doesn't map tones; SDR white stays at 80 nits
     bool isDesktop = false;   ///< graphics: SDR has the sRGB curve instead of a video's, and tones stay
 };
 
@@ -60,7 +60,7 @@ private:
     OwnedSurface tones_;                  ///< the table that maps tones
     /// The ranges of source and display that `tones_` was made for.
     std::optional<std::array<LuminanceRange, 2>> toneRanges_;
-    float ratio_ = 0;             ///< that `weights_` were made for
+    float ratio_ = 0;             ///< source pixels for one of the target, for which `weights_` are
     std::vector<float> weights_;  ///< of the scaling filter, four for each phase
     OwnedSurface deep_;           ///< the copy that `Deepen` makes
 };

@@ -9,8 +9,8 @@
 namespace mmd {
 namespace {
 
-/// The conversion to full-range RGB. Only for BT.2020, `isStudio` is the range of YUV; for others, that of
-/// RGB, which is ignored.
+/// Returns the conversion to full-range RGB. `isStudio` is the range of YUV for BT.2020 alone, else that of
+/// RGB.
 ColorConversion ToFullRgb(PictureColors colors) {
     if (colors.matrix != PictureColors::Matrix::Bt2020) colors.isStudio = false;
     return colors.ToRgb();
@@ -67,6 +67,7 @@ MatrixRows Bt709ToBt2020Columns() {
     return columns;
 }
 
+/// The kernel converts the source to XYZ, the first matrix that to the display, the second to the target.
 DisplayMatrices::DisplayMatrices(const GpuDevice& device, Gamut source, const ColorPrimaries& display,
                                  Gamut target, Gamut expected) {
     const auto toXyz = [](Gamut gamut) { return RgbToXyz(PrimariesOf(gamut)).value(); };
@@ -76,6 +77,7 @@ DisplayMatrices::DisplayMatrices(const GpuDevice& device, Gamut source, const Co
     if (source != expected)
         xyzToDisplay = xyzToDisplay * toXyz(source) * InverseOf(toXyz(expected)).value_or(kIdentity3);
     fromXyz = RowsOf(xyzToDisplay);
+    // The setting leaves colours in the display's gamut.
     const bool isBypassed = SettingsOf(device).GetValue(Setting::HDRQMXSBypass) != 0;
     toTarget = RowsOf(isBypassed ? kIdentity3 : InverseOf(targetToXyz).value_or(kIdentity3) * displayToXyz);
 }

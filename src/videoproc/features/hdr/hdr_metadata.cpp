@@ -23,14 +23,13 @@ constexpr std::array<HdrMetadata, 6> kDisplays{{
     {kBt2020, {0, 500}},
     {kBt2020, {0, 10000}},
     {{{0.68f, 0.32f}, {0.265f, 0.69f}, {0.15f, 0.06f}, kDaylight}, {0, 500}},  // P3, as in cinemas
-    {{{0.64f, 0.33f}, {0.21f, 0.71f}, {0.15f, 0.06f}, kDaylight}, {0, 500}},   // photographs
+    {{{0.64f, 0.33f}, {0.21f, 0.71f}, {0.15f, 0.06f}, kDaylight}, {0, 500}},   // for photographs
 }};
 
-/// Replaces impossible luminances by the usual ones. Hosts that don't know them pass zeros or random values,
-/// and settings may have any.
+/// Replaces impossible luminances by the usual ones. Hosts may pass zeros or random values, settings any.
 LuminanceRange PossibleRange(const LuminanceRange& told, const LuminanceRange& usual) {
-    constexpr float kPeak = 10'000;                      // the brightest value of PQ
-    constexpr float kDimmest = 10, kLeastContrast = 50;  // of a projector in daylight
+    constexpr float kPeak = 10'000;                      // nits of the highest PQ value
+    constexpr float kDimmest = 10, kLeastContrast = 50;  // nits and contrast of a projector in daylight
     const float most = told.most >= kDimmest ? std::min(told.most, kPeak) : usual.most;
     const bool isBlack = told.least >= 0 && told.least * kLeastContrast <= most;
     return {isBlack ? told.least : usual.least, most};
@@ -64,7 +63,7 @@ std::optional<float> Find(const Settings& settings, Setting setting) {
     return static_cast<float>(value);
 }
 
-/// Replaces a value if the setting is set. The setting has it multiplied by `unit`.
+/// Replaces a value if the setting is set. The setting is a whole number, `unit` times as large.
 void Replace(const Settings& settings, Setting setting, float unit, float& value) {
     if (const auto wanted = Find(settings, setting)) value = *wanted / unit;
 }
@@ -74,11 +73,10 @@ void Replace(const Settings& settings, Setting setting, float unit, float& value
 /// False if source or target aren't described.
 bool HdrDescriptions::NeedsHdrConversion() const {
     using programs::TransferFunction;
-    constexpr float kTolerance = 0.5f;
+    constexpr float kTolerance = 0.5f;  // nits
     if (!source || !target) return false;
     if (!source->ToColorimetry().IsLike(target->ToColorimetry())) return true;
-    // Only BT.2020 is mapped to smaller gamuts. Displays that lack some colours of BT.709 show such videos
-    // unchanged.
+    // Only BT.2020 is mapped to smaller gamuts, not BT.709 for displays that lack some of its colours.
     const bool isWide = source->matrix == PictureColors::Matrix::Bt2020;
     if (isWide && display && !HasColorsOf(Gamut::Bt2020, display->primaries)) return true;
     if (source->curve == TransferFunction::Sdr || !stream || !display) return false;
@@ -89,6 +87,7 @@ bool HdrDescriptions::NeedsHdrConversion() const {
 HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat source,
                                  const std::optional<PictureColors>& colors) {
     const LuminanceRange usual{0, IsHdr(source, colors) ? 4000.0f : 80.0f};
+    // The range is checked before and after the settings, which may replace only one of its values.
     HdrMetadata metadata = given ? *given : HdrMetadata{};
     metadata.range = PossibleRange(metadata.range, usual);
     Replace(settings, Setting::SourceMaxMasteringLuminance, 1, metadata.range.most);
@@ -97,8 +96,7 @@ HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* gi
     return metadata;
 }
 
-/// Takes the given metadata, unless a setting names one of the typical displays, and then the settings for
-/// single values.
+/// Takes the given metadata, or the typical display of a setting, and then the settings for single values.
 HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat target,
                                   const std::optional<PictureColors>& colors) {
     const auto type = static_cast<int32_t>(settings.GetValue(Setting::DisplayColorimetryType));
@@ -108,8 +106,7 @@ HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* g
     HdrMetadata metadata = type < 0 && given ? *given : usual;
     metadata.range = PossibleRange(metadata.range, usual.range);
     if (!HasDaylight(metadata.primaries)) metadata.primaries = usual.primaries;
-    // Displays show RGB white as their own white point. Mapping to the measured one would only tint the
-    // brightest greys.
+    // Displays show RGB white as their own white point. Mapping to that would only tint the brightest greys.
     metadata.primaries.white = usual.primaries.white;
 
     Replace(settings, Setting::DisplayMaxLuminance, 1, metadata.range.most);

@@ -11,8 +11,7 @@ namespace mmd {
 
 class Settings;
 
-/// The primaries and the luminance of a display: the one that a video was mastered on, or the one that shows
-/// it.
+/// Primaries and luminance of a display: the one that a video was mastered on, or the one that shows it.
 struct HdrMetadata {
     ColorPrimaries primaries{};
     LuminanceRange range{};

@@ -42,9 +42,10 @@ bool HasHdrSteps(GpuDevice& device) {
         [&](KernelName kernel) { return kernels.Find(kernel) != nullptr; });
 }
 
+/// Scales a YUV picture, and converts it to linear light. `mapsTones` or a `curve` also map its tones.
 Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, bool mapsTones,
                                  const VideoSurface* curve) {
-    constexpr uint32_t kLines = 4, kAcross = 8, kDown = 16;
+    constexpr uint32_t kLinesPerItem = 4, kAcross = 8, kDown = 16;
     VideoSurface &target = *conversion.target, &source = *conversion.source;
     const SurfaceRect &to = conversion.to, &from = conversion.from;
     const float width = to.right - to.left, height = to.bottom - to.top;
@@ -62,16 +63,17 @@ Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, 
                                .window = FilterWindow::Growing});
         ratio_ = ratio[0];
     }
-    // The PQ values between which the kernel maps tones. The last four aren't used.
-    std::array<float, 8> codes{};
+    // The PQ values between which the kernel maps tones, of eight that it takes.
+    std::array<float, 8> toneRange{};
     const LuminanceRange &stream = conversion.stream.range, &display = conversion.display.range;
     if (mapsTones)
-        codes = {PqOfNits(stream.most), PqOfNits(stream.least), PqOfNits(display.most),
-                 PqOfNits(display.least)};
-    const auto sharedSize = (static_cast<uint32_t>(std::max(1.0f, ratio[0]) * 64) + 12) * 64;
-    constexpr float kPictures = 2.4f;
+        toneRange = {PqOfNits(stream.most), PqOfNits(stream.least), PqOfNits(display.most),
+                     PqOfNits(display.least)};
+    // Holds the source pixels of a group, as the kernel places them.
+    const auto sharedBytes = (static_cast<uint32_t>(std::max(1.0f, ratio[0]) * 64) + 12) * 64;
+    constexpr float kVideoGamma = 2.4f;
     const float gamma = conversion.sourceColors.curve == programs::TransferFunction::Sdr
-                            ? kPictures
+                            ? kVideoGamma
                             : GetOutputGamma(device_);
 
     KernelLaunch launch(device_, curve ? KernelName::ScaleHdrWithCurve : KernelName::ScaleHdr);
@@ -79,45 +81,46 @@ Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, 
         .Image(*FindPlane(*picture, 1), compute::ChannelOrder::RG)
         .Data(weights_)
         .Data(FlatRows(MakeDecodingRows(source, conversion.sourceColors, conversion.controls)))
-        .Set(WholeCorners(from), WholeCorners(to), ratio, gamma, sharedSize, kLines, ratio[1] * 64 + 3,
-             factor, static_cast<int32_t>(conversion.sourceColors.curve))
-        .Local(sharedSize + 256)
+        .Set(WholeCorners(from), WholeCorners(to), ratio, gamma, sharedBytes, kLinesPerItem,
+             ratio[1] * 64 + 3, factor, static_cast<int32_t>(conversion.sourceColors.curve))
+        .Local(sharedBytes + 256)
         .Image(*FindPlane(target, 0), OrderOfRgb(target.GetFormat()))
-        .Set(int32_t{mapsTones || curve}, codes);
+        .Set(int32_t{mapsTones || curve}, toneRange);
     if (curve) launch.Buffer(*curve->MainPlane());
     const auto whole = [](float items, uint64_t unit) {
         return AlignUp(static_cast<uint64_t>(std::ceil(items)), unit);
     };
     const Status status =
-        launch.Run({whole(width, kAcross), whole(height / kLines, kDown)}, {kAcross, kDown});
+        launch.Run({whole(width, kAcross), whole(height / kLinesPerItem, kDown)}, {kAcross, kDown});
     DrawDebugText(target, "P010ToRGBF16 HDR", {.x = 10, .y = 10, .background = 0xFF0000});
     return status;
 }
 
-/// Lets the GPU count the picture's luma, find its range and make the curve for that.
+/// Lets the GPU count the picture's luma, find its range, and make a curve that maps this to the display.
 Status HdrDynamicToneMapper::BuildAdaptiveCurve(VideoSurface& source, const HdrMetadata& display,
                                                 const VideoSurface*& curve) {
     constexpr uint32_t kEntries = 1024;
-    constexpr float kDarkest = 0.01f, kKnee = 0.94f;
+    constexpr float kDarkestNits = 0.01f, kKneeShare = 0.94f;  // of the display's peak
     Status status = EnsureNumbers(device_, statistics_, 6, CountsRequest(source.IsProtected()));
     if (status == Status::Ok)
         status = EnsureNumbers(device_, curve_, kEntries, PictureRequest(source.IsProtected()));
     if (status == Status::Ok) status = detector_.Measure(source, WholeRect(source), true);
     if (status != Status::Ok) return status;
-    const uint32_t percent = source.GetWidth() * source.GetHeight() / 100;
+    const uint32_t hundredth = source.GetWidth() * source.GetHeight() / 100;
     status = KernelLaunch(device_, KernelName::AnalyzeHistogram)
                  .Buffer(*detector_.Histograms())
                  .Buffer(*detector_.Result())
                  .Buffer(*statistics_->MainPlane())
-                 .Set(percent, 99 * percent, static_cast<float>(percent) / 2)
+                 .Set(hundredth, 99 * hundredth, static_cast<float>(hundredth) / 2)
                  .Run({256, 1}, {256, 1});
     if (status != Status::Ok) return status;
     status = KernelLaunch(device_, KernelName::MakeToneCurve)
                  .Buffer(*curve_->MainPlane())
                  .Buffer(*statistics_->MainPlane())
-                 .Set(PqOfNits(kDarkest), PqOfNits(kKnee * display.range.most), PqOfNits(display.range.most))
+                 .Set(PqOfNits(kDarkestNits), PqOfNits(kKneeShare * display.range.most),
+                      PqOfNits(display.range.most))
                  .Run({kEntries, 1}, {64, 1});
-    constexpr uint32_t kShowsCurve = 88;
+    constexpr uint32_t kShowsCurve = 88;  // value of the setting
     if (status == Status::Ok && SettingsOf(device_).GetValue(Setting::EnableVisualizer) == kShowsCurve)
         status = ShowCurve(source);
     if (status == Status::Ok) curve = curve_.get();
@@ -126,10 +129,10 @@ Status HdrDynamicToneMapper::BuildAdaptiveCurve(VideoSurface& source, const HdrM
 
 /// Draws the histogram and the curve into the picture, for developers.
 Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
-    std::array<float, 2> marks{0, 255};
+    std::array<float, 2> levels{0, 255};
     {
         const SurfaceLock lock(*statistics_, VideoSurface::kReadOnly);
-        ReadRecord(lock.Bytes(), marks);
+        ReadRecord(lock.Bytes(), levels);
     }
     const HwSurface *const luma = FindPlane(picture, 0), *const chroma = FindPlane(picture, 1);
     if (!chroma) return Status::Failed;
@@ -141,8 +144,8 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
                               .Image(*chroma, compute::ChannelOrder::RG, type)
                               .Buffer(*detector_.Histograms())
                               .Buffer(*detector_.Result())
-                              .Set(SceneChangeDetector::kZones, static_cast<int32_t>(marks[0]),
-                                   static_cast<int32_t>(marks[1]), 0, 16, 64)
+                              .Set(SceneChangeDetector::kZones, static_cast<int32_t>(levels[0]),
+                                   static_cast<int32_t>(levels[1]), 0, 16, 64)
                               .Run({256, 1}, {256, 1});
     if (status != Status::Ok) return status;
     return KernelLaunch(device_, KernelName::DrawToneCurve)
@@ -153,10 +156,10 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
         .Run({1024, 1}, {256, 1});
 }
 
-/// Maps a linear picture to the brightness and colours of the display, and encodes it for the target.
+/// Maps linear light to the luminance and gamut of the display, and encodes it for the target.
 Status HdrDynamicToneMapper::RunToneMapping(const HdrConversion& light) {
     constexpr uint32_t kGroup = 8;
-    constexpr float kSmallest = 0.01f, kUsualPeak = 4000, kMostBlack = 0.05f, kSdrWhite = 80;
+    constexpr float kSmallest = 0.01f, kUsualPeak = 4000, kMostBlack = 0.05f, kSdrWhite = 80;  // nits
     constexpr float kMapsGamut = 1, kUnchanged = 1;  // the latter for brightness, contrast and saturation
     const HwSurface *const target = FindPlane(*light.target, 0), *const source = FindPlane(*light.source, 0);
     if (!target || !source) return Status::Failed;

@@ -7,14 +7,13 @@
 #include "videoproc/features/enhance/scene_change_detector.h"
 #include "videoproc/features/hdr/hdr_metadata.h"
 
-// Does the work of `HdrCombinedFilter` in two steps, with linear light between them. Only a developer's
-// setting chooses this.
+// Does the work of `HdrCombinedFilter` in two steps with linear light between, if developers choose that.
 
 namespace mmd {
 
 struct HdrConversion;
 
-/// Whether the GPU has the kernels for it. Newer ones don't.
+/// Whether the GPU has the kernels for both steps. Newer GPUs don't.
 bool HasHdrSteps(GpuDevice& device);
 
 /// The first step: scales an NV12 or P010 picture, and converts it to linear light.
@@ -22,9 +21,8 @@ class HdrToRgbF16Converter {
 public:
     explicit HdrToRgbF16Converter(GpuDevice& device) : device_(device) {}
 
-    /// Converts the picture. `factor` multiplies light that has 10,000 nits at 1. `mapsTones`: maps tones
-    /// from the range of the stream to that of the display. `curve`: maps them by this instead, unless it is
-    /// null.
+    /// Converts the picture. `factor` multiplies the light, which has 10,000 nits at 1. Tones are mapped by
+    /// `curve`, or without one, if `mapsTones`, from the range of the stream to that of the display.
     Status Run(const HdrConversion& conversion, float factor = 1, bool mapsTones = false,
                const VideoSurface* curve = nullptr);
 
@@ -35,16 +33,14 @@ private:
     OwnedSurface deep_;           ///< the copy that `Deepen` makes
 };
 
-/// The second step: maps linear light to the display. For the first step, it can make a tone curve by the
-/// histogram of each picture.
+/// The second step: maps linear light to the display. It can also make a tone curve for the first one.
 class HdrDynamicToneMapper {
 public:
     explicit HdrDynamicToneMapper(GpuDevice& device) : device_(device), detector_(device) {}
 
     /// Makes the tone curve for a picture. `curve` gets it, and is valid until the next call.
     Status BuildAdaptiveCurve(VideoSurface& source, const HdrMetadata& display, const VideoSurface*& curve);
-    /// Maps the picture of `HdrToRgbF16Converter` to the display, and encodes it for the target. Scales by
-    /// the nearest pixel.
+    /// Maps linear light to the display, and encodes it for the target. Scales by the nearest pixel.
     Status RunToneMapping(const HdrConversion& light);
 
 private:
@@ -52,7 +48,7 @@ private:
 
     GpuDevice& device_;
     SceneChangeDetector detector_;  ///< counts the histograms
-    /// Begins with the darkest and the brightest luma, without the outermost hundredths.
+    /// Begins with the darkest and the brightest luma, without the outermost hundredths of all pixels.
     OwnedSurface statistics_;
     OwnedSurface curve_;
 };

@@ -60,13 +60,13 @@ CurveTable Fill(const Function& function) {
 
 CurveTable MakeCurve(TransferCurve curve) {
     CurveTable table = Fill([curve](double x) { return Evaluate(curve, x); });
-    table.back() = 1;
+    table.back() = 1;  // despite rounding
     return table;
 }
 
 float PqOfNits(float nits) { return static_cast<float>(PqOf(nits / 10000.0)); }
 
-/// The tone curve of BT.2390: a Hermite spline above the knee, and lifted black.
+/// The tone curve of BT.2390: a Hermite spline above the knee, and black lifted to that of the target.
 CurveTable MakeToneCurve(const LuminanceRange& source, const LuminanceRange& target) {
     constexpr double kSmallest = 1e-10;
     const double darkest = PqOfNits(source.least);

@@ -5,10 +5,10 @@
 
 namespace mmd {
 
-/// Transfer functions, between the values of a picture and linear light. 1 is the brightest light of each.
+/// Transfer functions between the values of a picture and linear light, both from 0 to 1.
 enum class TransferCurve : uint8_t {
     PqToLight,     ///< SMPTE ST 2084: 1 is 10,000 nits
-    LightToPq,     ///< takes the tenth root of the light, which gives dark values more of the table
+    LightToPq,     ///< takes the tenth root of light, so that dark values get more of the table
     GammaToLight,  ///< of SDR videos, BT.709
     LightToGamma,
     HlgToLight,  ///< hybrid log-gamma, ARIB STD-B67

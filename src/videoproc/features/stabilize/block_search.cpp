@@ -20,7 +20,7 @@ Status RunOnGrid(ComputePass& pass, const BlockGrid& grid) {
 
 }  // namespace
 
-/// Counts blocks of 32 by 32 pixels, with as many values for each as any search may need.
+/// Takes 1544 values of 32 bits for each block of 32 by 32 pixels, which is enough for any search.
 Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface& luma) {
     constexpr uint32_t kBlock = 32, kWordsPerBlock = 1544;
     const auto blocks = [](uint32_t size) { return size < 2 * kBlock ? 1 : size / kBlock - 1; };
@@ -29,7 +29,8 @@ Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface
                               CountsRequest(luma.IsProtected(), HeapType::Upload));
 }
 
-/// Runs the shader for the level's block size. Its constants are numbered as in `programs/block_search.h`.
+/// Runs the shader for the level's block size, with its constants by their numbers. Those without a name are
+/// the sizes of the two pictures and 1 divided by them (0 to 3), and the width in groups of four pixels (5).
 Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t mode) {
     const bool areLarge = level.mode == 0;
@@ -54,7 +55,7 @@ Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const program
         .Image(planes.now, IntegerImage(areLarge ? HwFormat::R32G32B32A32 : HwFormat::R32))
         .Image(planes.before)
         .Reads(planes.predictors)
-        .Writes(planes.vectors, 16)
+        .Writes(planes.vectors, 16)  // the shader has two outputs, both in this memory
         .Writes(planes.vectors, 16)
         .TellsGroups(level.groupSize)
         .Run({level.blocks, 1}, areLarge ? std::array<uint16_t, 2>{8, 32} : std::array<uint16_t, 2>{4, 16});
@@ -63,7 +64,7 @@ Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const program
 Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
                        const BlockGrid& grid) {
     return RunOnGrid(ComputePass(device, Shader::StartPredictors, pass_tag::kLargeBlocks)
-                         .Constants({{0, {}}})
+                         .Constants({{0, {}}})  // all 0
                          .Writes(predictors)
                          .Reads(parameters),
                      grid);
@@ -72,7 +73,7 @@ Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwS
 Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
                         const SmallerSearch& from, const BlockGrid& grid) {
     return RunOnGrid(ComputePass(device, Shader::PassPredictorsOn, pass_tag::kLargeBlocks)
-                         .Constants({{0, {}}})
+                         .Constants({{0, {}}})  // all 0
                          .Writes(predictors, 16)
                          .Reads(from.vectors, 1)
                          .Reads(parameters, 1)
@@ -80,7 +81,7 @@ Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const Hw
                      grid);
 }
 
-/// Filters the vectors into `scratch`, and copies them back.
+/// The filter reads neighbours, so it writes into `scratch`, and the result is copied back.
 Status SmoothVectors(VideoSurface& vectors, OwnedSurface& scratch, uint32_t across, uint32_t down) {
     GpuDevice& device = vectors.Device();
     const PerfScope section(device, perf_section::kPostWarp);

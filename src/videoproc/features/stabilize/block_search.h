@@ -9,8 +9,7 @@
 
 namespace mmd {
 
-// Runs the compute shaders that search the blocks of a picture in the picture before. Their records are in
-// `programs/block_search.h`.
+// Runs the shaders that search a picture's blocks in the one before. Records: `programs/block_search.h`.
 
 struct SearchPlanes {
     const HwSurface& vectors;     ///< gets a `BlockVector` for each block
@@ -18,27 +17,25 @@ struct SearchPlanes {
     const HwSurface& before;      ///< luma of the picture before
     const HwSurface& predictors;  ///< a `BlockPredictor` for each block, where its search begins
 };
-/// The 32-bit values that `SearchPlanes::vectors` has to hold. The search for large blocks also needs one for
-/// each pixel.
+/// The 32-bit values that `SearchPlanes::vectors` has to hold. Large blocks also need one for each pixel.
 constexpr size_t CountVectorWords(const programs::SearchLevel& level) {
     const size_t vectors = size_t{level.blocks} * (sizeof(programs::BlockVector) / sizeof(uint32_t));
     return level.mode == 0 ? vectors + size_t{level.width} * level.height : vectors;
 }
 /// Makes memory for the vectors of any search in a picture with this luma.
 Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface& luma);
-/// Searches all blocks of a level. `mode` is passed to the shader as it is.
+/// Searches all blocks of a level. `mode` is passed on to the shader; what it does there isn't known.
 Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t mode);
 
-/// Replaces each vector by the median of it and its neighbours. `vectors` has a `BlockVector` for each block,
-/// row by row.
+/// Replaces each vector by the median around it. `vectors` has a `BlockVector` for each block, row by row.
 Status SmoothVectors(VideoSurface& vectors, OwnedSurface& scratch, uint32_t across, uint32_t down);
 
-// The predictors, made on the GPU. `parameters` hold the `SearchLevel`.
+// These make the predictors on the GPU. `parameters` hold the `SearchLevel`.
 
 struct BlockGrid {
     std::array<uint32_t, 2> blocks;  ///< of the level, across and down
-    std::array<uint32_t, 2> told;    ///< blocks of the coarsest level, which the shader gets for all of them
+    std::array<uint32_t, 2> told;    ///< what the shader gets instead: the blocks of the coarsest level
 };
 /// Makes the predictors for the coarsest level: each block begins at its own position.
 Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,

@@ -19,9 +19,8 @@
 namespace mmd {
 namespace {
 
-/// Returns how many lines after this one the picture begins, by its mark: that has a bit for each distance.
-/// -1 without a mark.
-int32_t LinesBehind(uint8_t mark) { return mark == 0 ? -1 : std::min(std::countr_zero(mark), 3); }
+/// Returns how many lines after this one the picture begins, 0 to 2; 3 for unknown marks, -1 without one.
+int32_t LinesToPicture(uint8_t mark) { return mark == 0 ? -1 : std::min(std::countr_zero(mark), 3); }
 
 }  // namespace
 
@@ -29,16 +28,17 @@ int32_t LinesBehind(uint8_t mark) { return mark == 0 ? -1 : std::min(std::countr
 BarEdges FindBarEdges(std::span<const uint8_t> marks) {
     const auto last = static_cast<int32_t>(marks.size()) - 1, half = static_cast<int32_t>(marks.size() / 2);
     BarEdges edges{0, last};
-    // Where a bar ends, from an edge of the picture to its middle.
+    // Moves `edge` from an edge of the picture to the end of the bar there. Returns whether one was found.
     const auto find = [&](int32_t& edge, int32_t step) {
         constexpr int32_t kFarthest = 2;
         const int32_t first = edge;
         for (int32_t i = first; (half - i) * step > 0; i += step) {
-            const int32_t behind = LinesBehind(marks[static_cast<size_t>(i)]);
-            if (behind < 0) continue;
-            if (behind > kFarthest) return false;
-            edge = i + step * behind;
-            return behind != 0 || i == first;
+            const int32_t distance = LinesToPicture(marks[static_cast<size_t>(i)]);
+            if (distance < 0) continue;
+            if (distance > kFarthest) return false;
+            edge = i + step * distance;
+            // A mark for the line itself only proves a bar at the picture's edge; why isn't known.
+            return distance != 0 || i == first;
         }
         return false;
     };
@@ -54,7 +54,7 @@ void ChangeMeter::Add(uint32_t mean, uint32_t variance, const FeatureSettings& s
     const auto meanWeight = static_cast<int32_t>(settings.Tuned("ShakeMeanWeight", 7.0f));
     const auto deviationWeight = static_cast<int32_t>(settings.Tuned("ShakeDeviationWeight", 15.0f));
     const bool takesLarger = settings.Tuned("ShakeLargerChange", 1.0f) > 0;
-    // A step of one is noise.
+    // A difference of one is noise.
     const auto compare = [&](const Picture& other) {
         const int32_t means = (std::abs(now.mean - other.mean) - 1) * meanWeight;
         const int32_t deviations = (std::abs(now.deviation - other.deviation) - 1) * deviationWeight;
@@ -70,25 +70,25 @@ void ChangeMeter::Add(uint32_t mean, uint32_t variance, const FeatureSettings& s
     hasStarted_ = true;
 }
 
-/// Smooths the edges over the last pictures, and makes the bars of both sides equal. `hasBars` becomes false
-/// if they would leave less than 70 % of the picture.
-void BarKeeper::Steady(ActiveArea& area, bool& hasBars, std::array<int32_t, 2> size,
-                       const FeatureSettings& settings) {
-    constexpr float kLeastFilm = 0.7f;
+/// Averages the edges over some pictures, and takes the widest bar of a longer time, moved towards that by 1
+/// %. Makes opposite bars equal. `hasBars` becomes false if they leave less than 70 % of the picture.
+void BarKeeper::SmoothEdges(ActiveArea& area, bool& hasBars, std::array<int32_t, 2> size,
+                            const FeatureSettings& settings) {
+    constexpr float kLeastActive = 0.7f;
     const uint32_t means =
-        std::clamp(settings.Tuned("BarMeans", uint32_t{kMostMeans}), 1u, uint32_t{kMostMeans});
+        std::clamp(settings.Tuned("BarMeans", uint32_t{kMostAveraged}), 1u, uint32_t{kMostAveraged});
     const uint32_t window =
-        std::clamp(settings.Tuned("BarFrames", uint32_t{kMostFrames}), 1u, uint32_t{kMostFrames});
+        std::clamp(settings.Tuned("BarFrames", uint32_t{kMostWindow}), 1u, uint32_t{kMostWindow});
     const float speed = settings.Tuned("BarSpeed", 0.01f);
-    const uint32_t held = std::min(frames_ + 1, means), known = std::min(frames_ + 1, window);
+    const uint32_t averaged = std::min(frames_ + 1, means), windowed = std::min(frames_ + 1, window);
     for (size_t i = 0; i < kEdges.size(); ++i) {
         found_[i][frames_ % means] = area.*kEdges[i];
         const float now =
-            static_cast<float>(std::accumulate(found_[i].begin(), found_[i].begin() + held, 0)) /
-            static_cast<float>(held);
+            static_cast<float>(std::accumulate(found_[i].begin(), found_[i].begin() + averaged, 0)) /
+            static_cast<float>(averaged);
         means_[i][windowFrames_ % window] = now;
         const bool isFirst = kEdges[i] == &ActiveArea::left || kEdges[i] == &ActiveArea::top;
-        const std::span kept = std::span(means_[i]).first(known);
+        const std::span kept = std::span(means_[i]).first(windowed);
         const float edge =
             isFirst ? std::trunc(std::ranges::max(kept) + 0.5f) : std::trunc(std::ranges::min(kept));
         area.*kEdges[i] = static_cast<int32_t>((now + (isFirst ? 0.5f : 0) - edge) * speed + edge);
@@ -99,24 +99,23 @@ void BarKeeper::Steady(ActiveArea& area, bool& hasBars, std::array<int32_t, 2> s
     const int32_t across = std::max(area.left, width - 1 - area.right);
     const int32_t down = std::max(area.top, height - 1 - area.bottom);
     area = {across, width - 1 - across, down, height - 1 - down};
-    if (static_cast<float>(area.right + 1 - area.left) < kLeastFilm * static_cast<float>(width) ||
-        static_cast<float>(area.bottom + 1 - area.top) < kLeastFilm * static_cast<float>(height))
+    if (static_cast<float>(area.right + 1 - area.left) < kLeastActive * static_cast<float>(width) ||
+        static_cast<float>(area.bottom + 1 - area.top) < kLeastActive * static_cast<float>(height))
         hasBars = false;
 }
 
-/// Bright pictures raise or lower the confidence in bars; dark ones tell nothing. Bars begin at a higher
-/// confidence than they end.
+/// Only bright pictures change the confidence in bars, which begin at a higher one than they end.
 void BarKeeper::Add(ActiveArea& area, bool& hasBars, uint32_t brightness, std::array<int32_t, 2> size,
                     const FeatureSettings& settings) {
-    constexpr std::array kShapes{1.3333334f, 1.7777778f, 1.85f, 2.3333333f};  // 4:3, 16:9, cinema and 21:9
+    constexpr std::array kRatios{1.3333334f, 1.7777778f, 1.85f, 2.3333333f};  // 4:3, 16:9, cinema and 21:9
     const ActiveArea whole{0, size[0] - 1, 0, size[1] - 1};
     const bool isBright = brightness > settings.Tuned("BarBrightness", 60u);
-    if (isBright && hasBars) Steady(area, hasBars, size, settings);
+    if (isBright && hasBars) SmoothEdges(area, hasBars, size, settings);
     if (isBright) {
-        const float shape = static_cast<float>(area.bottom - area.top + 1) /
-                            static_cast<float>(std::max(area.right - area.left + 1, 1));
-        hasBars = hasBars && std::ranges::any_of(kShapes, [&](float usual) {
-                      return shape * usual >= 0.93f && shape * usual <= 1.0752689f;
+        const float downToAcross = static_cast<float>(area.bottom - area.top + 1) /
+                                   static_cast<float>(std::max(area.right - area.left + 1, 1));
+        hasBars = hasBars && std::ranges::any_of(kRatios, [&](float usual) {  // up to 7 % off
+                      return downToAcross * usual >= 0.93f && downToAcross * usual <= 1.0752689f;
                   });
         confidence_ += ((hasBars ? 1.0f : 0.0f) - confidence_) * settings.Tuned("BarTrust", 0.02f);
     }
@@ -134,7 +133,6 @@ void BarKeeper::Add(ActiveArea& area, bool& hasBars, uint32_t brightness, std::a
     area = active_;
 }
 
-/// Writes four numbers for each row, among them the mean and variance of its luma.
 Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& luma) {
     const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), height = luma.height;
     return ComputePass(device, Shader::MeasureRows)
@@ -166,13 +164,13 @@ Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lin
         .Run({count / 16, 1}, {64, 1});
 }
 
-/// Runs all passes for a picture.
+/// Runs the passes that measure and mark the lines of a picture.
 Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& settings) {
     const bool isProtected = luma.IsProtected();
     HwSurface *const rows = rows_.Target(isProtected), *const rowMarks = rowMarks_.Target(isProtected),
                      *const columnMarks = columnMarks_.Target(isProtected);
     if (!rows || !rowMarks || !columnMarks) return Status::Failed;
-    constexpr uint32_t kColumns = 16;  // that programs take together
+    constexpr uint32_t kColumns = 16;  // that shaders take together
     const auto width = static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(width_), kColumns)),
                height = static_cast<uint32_t>(height_);
     Status status = EnsureSurface(device_, columns_, 2 * width, 1, SurfaceFormat::XRGB8888,
@@ -190,7 +188,8 @@ Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& set
     return status == Status::Ok ? MarkLines(device_, *columnMarks, columns, width, limits) : status;
 }
 
-/// Whether the bars of opposite sides are equal. Others are dark parts of the picture.
+/// Whether the bars of opposite sides are nearly equal. Others are dark parts of the picture, as are up to
+/// two columns at its right edge alone.
 bool BorderDetector::AreBarsEven(const FeatureSettings& settings) const {
     const float percent = settings.Tuned("BarEvenness", 6.0f);
     const auto isEven = [&](int32_t first, int32_t last, int32_t size) {
@@ -203,7 +202,7 @@ bool BorderDetector::AreBarsEven(const FeatureSettings& settings) const {
            isEven(active_.top, active_.bottom, height_);
 }
 
-/// Finds dark bars at the edges. `keepsBars`: only bars count that last.
+/// Starts measuring this picture, and finds bars and scene changes by what was measured of the last one.
 Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& settings, bool keepsBars) {
     const PerfScope section(device_, perf_section::kFindBorders);
     const auto width = static_cast<int32_t>(luma.GetWidthInFormat(HwFormat::R8)),
@@ -236,9 +235,9 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
     hasBars_ = hasAnyBar_ && AreBarsEven(settings);
 
     const std::span lines(rows);
-    const auto sum = [&](size_t array) {
+    const auto sum = [&](size_t index) {  // over all rows, of one of the four lists of `MeasureRows`
         const std::span part =
-            lines.subspan(array * static_cast<size_t>(height), static_cast<size_t>(height));
+            lines.subspan(index * static_cast<size_t>(height), static_cast<size_t>(height));
         return std::accumulate(part.begin(), part.end(), 0.0);
     };
     const double pixels = static_cast<double>(width) * height, mean = sum(3) / pixels;

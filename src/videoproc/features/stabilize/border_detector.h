@@ -29,29 +29,27 @@ struct BarEdges {
     int32_t last = 0;
     bool areFound = false;  ///< false: there is no bar, and these are the ends of the picture
 };
-/// Finds the edges by the marks of `MarkLines`, a byte for each line.
+/// Finds the edges by what `MarkLines` writes, a byte for each line.
 BarEdges FindBarEdges(std::span<const uint8_t> marks);
 
-// The passes that measure lines. Shaders take 8 rows, 16 columns or 16 marks together. Lines beyond a
-// multiple of that aren't measured, as further threads would write into the next list.
+// The passes that measure lines. Shaders take 8 rows, 16 columns or 16 marks together. What is left of a size
+// after that isn't measured, as further threads would write into the next list.
 
-/// Measures the rows of a picture, into four lists with a value for each: means, variances, sums of squares
-/// and sums.
+/// Measures the luma of each row, into four lists: means, variances, sums of squares and sums.
 Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& luma);
-/// Writes the means and the variances of `count` columns. Columns past the picture are like its last one.
+/// Lists the means, then the variances of `count` columns. Those past the picture count as its last one.
 Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface& luma, uint32_t count);
-/// Marks where dark lines end. `limits` are those of `programs::records::FindDarkLines`: means and variances
-/// in turn.
+/// Marks the lines near which the dark ones end. A line is dark below the first two `limits`, its mean and
+/// its variance. The other two are a further mean and variance; what shaders do with them isn't known.
 Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lines, uint32_t count,
                  const std::array<uint32_t, 4>& limits);
 
-/// Measures how much a picture has changed, by the mean and the standard deviation of its luma, to find scene
-/// changes.
+/// Finds scene changes, by how much the mean and the standard deviation of luma change.
 class ChangeMeter {
 public:
     static constexpr uint32_t kMost = 1023;
 
-    /// The difference to the last two pictures, whichever is nearer: 0 to `kMost`.
+    /// How much the picture differs from the more similar one of the last two: 0 to `kMost`.
     uint32_t Level() const { return level_; }
     void Add(uint32_t mean, uint32_t variance, const FeatureSettings& settings);
     void Restart() { *this = {}; }
@@ -63,7 +61,7 @@ private:
     };
 
     std::array<Picture, 2> before_{};  ///< the last two, the newest first
-    bool hasStarted_ = false;          ///< there was a picture
+    bool hasStarted_ = false;          ///< `before_` is valid
     uint32_t level_ = kMost;
 };
 
@@ -72,31 +70,30 @@ private:
 class BarKeeper {
 public:
     /// Takes the area that was found in the next picture, and replaces it and `hasBars` by what holds for the
-    /// video. `brightness` is the mean luma, `size` that of the picture.
+    /// video. `brightness` is the picture's mean luma, `size` its width and height.
     void Add(ActiveArea& area, bool& hasBars, uint32_t brightness, std::array<int32_t, 2> size,
              const FeatureSettings& settings);
     void Restart() { *this = {}; }
 
 private:
-    static constexpr size_t kMostMeans = 10, kMostFrames = 30;
+    static constexpr size_t kMostAveraged = 10, kMostWindow = 30;
     static constexpr std::array<int32_t ActiveArea::*, 4> kEdges{&ActiveArea::left, &ActiveArea::right,
                                                                  &ActiveArea::top, &ActiveArea::bottom};
 
-    void Steady(ActiveArea& area, bool& hasBars, std::array<int32_t, 2> size,
-                const FeatureSettings& settings);
+    void SmoothEdges(ActiveArea& area, bool& hasBars, std::array<int32_t, 2> size,
+                     const FeatureSettings& settings);
 
     /// The edges of the last pictures, in the order of `kEdges`.
-    std::array<std::array<int32_t, kMostMeans>, 4> found_{};
-    std::array<std::array<float, kMostFrames>, 4> means_{};  ///< the last means of these
-    uint32_t frames_ = 0;                                    ///< pictures in `found_` so far
-    uint32_t windowFrames_ = 0;                              ///< means in `means_` so far
+    std::array<std::array<int32_t, kMostAveraged>, 4> found_{};
+    std::array<std::array<float, kMostWindow>, 4> means_{};  ///< the last means of these
+    uint32_t frames_ = 0;                                    ///< pictures that were added to `found_`
+    uint32_t windowFrames_ = 0;                              ///< means that were added to `means_`
     float confidence_ = 0;                                   ///< that there are bars, 0 to 1
     ActiveArea active_;                                      ///< the result for the last picture
     bool hasBars_ = false;
 };
 
-/// Finds the black bars of a video, and how much its pictures change, both in a small version of each
-/// picture.
+/// Finds the black bars of a video, and how much it changes, in a small version of each picture.
 class BorderDetector {
 public:
     static constexpr uint32_t kMostWidth = 256, kMostHeight = 128;
@@ -107,7 +104,7 @@ public:
           rowMarks_(device, kMostHeight, HeapType::Upload),
           columnMarks_(device, kMostWidth, HeapType::Upload) {}
 
-    /// Measures the next picture, and judges by the last one. `keepsBars`: only bars count that last.
+    /// Measures this picture, and judges by the last one. `keepsBars`: only bars count that stay.
     Status Detect(const HwSurface& luma, const FeatureSettings& settings, bool keepsBars);
 
     /// Whether there are bars on both sides.

@@ -4,8 +4,7 @@
 #include <cmath>
 
 // Each frame's blocks become one or more models of motion, whose sums over time are the camera's path. A
-// polynomial through the path's last frames is the smooth path, and the difference of both is how far a frame
-// has to be moved.
+// polynomial through the path's last frames is the smooth path, and frames are moved by the difference.
 
 namespace mmd {
 namespace {
@@ -48,29 +47,30 @@ public:
         if (degree < 1 || flat == 0 || count_ <= 1) return mean;
         const Factors line{(v0 * s2 - v1 * s1) / flat, (s0 * v1 - s1 * v0) / flat, 0};
         const double all = s0 * (s2 * s4 - s3 * s3) - s1 * (s1 * s4 - s2 * s3) + s2 * (s1 * s3 - s2 * s2);
-        if (degree < 2 || all == 0 || count_ <= 2) return Follow(mean, line, ShareOf(mean, line));
+        if (degree < 2 || all == 0 || count_ <= 2) return Mix(mean, line, TrustOf(mean, line));
         const Factors curve{
             (v0 * (s2 * s4 - s3 * s3) - s1 * (v1 * s4 - s3 * v2) + s2 * (v1 * s3 - s2 * v2)) / all,
             (s0 * (v1 * s4 - v2 * s3) - v0 * (s1 * s4 - s2 * s3) + s2 * (s1 * v2 - s2 * v1)) / all,
             (s0 * (s2 * v2 - s3 * v1) - s1 * (s1 * v2 - s2 * v1) + v0 * (s1 * s3 - s2 * s2)) / all};
-        return Follow(mean, Follow(line, curve, ShareOf(line, curve)), ShareOf(mean, curve));
+        return Mix(mean, Mix(line, curve, TrustOf(line, curve)), TrustOf(mean, curve));
     }
 
 private:
     /// Mixes two fits.
-    static Factors Follow(const Factors& simple, const Factors& finer, double share) {
+    static Factors Mix(const Factors& simple, const Factors& finer, double share) {
         Factors mixed;
         for (size_t i = 0; i < mixed.size(); ++i) mixed[i] = std::lerp(simple[i], finer[i], share);
         return mixed;
     }
-    /// The share of the finer fit: 1 if it leaves no error, 0 if it is no better than the simple one.
-    double ShareOf(const Factors& simple, const Factors& finer) const {
-        constexpr double kDoubt = 8;
-        const double all = RestOf(simple), rest = std::max(RestOf(finer), 0.0);
-        return all > rest ? std::pow(1 - rest / all, kDoubt) : 0;
+    /// The share of the finer fit: 1 if it leaves no error, 0 if it is no better than the simple one. The
+    /// power makes it small unless nearly all of the error vanishes.
+    double TrustOf(const Factors& simple, const Factors& finer) const {
+        constexpr double kTrustPower = 8;
+        const double all = ErrorOf(simple), rest = std::max(ErrorOf(finer), 0.0);
+        return all > rest ? std::pow(1 - rest / all, kTrustPower) : 0;
     }
     /// The squared error of a best fit.
-    double RestOf(const Factors& fit) const {
+    double ErrorOf(const Factors& fit) const {
         return squares_ - fit[0] * values_[0] - fit[1] * values_[1] - fit[2] * values_[2];
     }
 
@@ -80,7 +80,7 @@ private:
     int32_t count_ = 0;
 };
 
-/// The squared differences of a series to its moving average, summed up.
+/// Sums up the squared differences of a series to its moving average.
 float Surprise(std::span<const float> series, float speed) {
     float expected = series[0], sum = 0;
     for (const float value : series.subspan(1)) {
@@ -89,7 +89,7 @@ float Surprise(std::span<const float> series, float speed) {
     }
     return sum;
 }
-/// The squared changes of a series, summed up, each with what is left of those before.
+/// Sums up the squared changes of a series, where a part of each, `leak`, adds to the next one.
 float FastChanges(std::span<const float> series, float leak) {
     float change = 0, sum = 0;
     for (size_t i = 1; i < series.size(); ++i) {
@@ -99,14 +99,14 @@ float FastChanges(std::span<const float> series, float leak) {
     return sum;
 }
 
-/// A correction that scales, turns and moves a frame.
-FrameCorrection Turn(float scale, float angle, float x, float y) {
+/// Returns the correction that scales, rotates and moves a frame like this.
+FrameCorrection MakeCorrection(float scale, float angle, float x, float y) {
     const float across = scale * std::cos(angle), down = scale * std::sin(angle);
     return {.xx = across, .xy = -down, .x = x, .yx = down, .yy = across, .y = y};
 }
 
-/// Converts a share from 0 to 1 to a number up to `most`.
-uint32_t Bits(float share, uint32_t most) {
+/// Converts a share from 0 to 1 to a whole number up to `most`, to pack it for `DrawPathMeter`.
+uint32_t PackShare(float share, uint32_t most) {
     return static_cast<uint32_t>(std::clamp(share, 0.0f, 1.0f) * static_cast<float>(most));
 }
 
@@ -168,13 +168,12 @@ void CameraPathEstimator::Estimate(const SearchedFrame& frame, const PathSetting
 }
 
 /// Whether the frame shows the same scene as the one before: its brightness has hardly changed, and at least
-/// one in 20 blocks moves with the others. In dark noise hardly any does, and a path of chance would shake
-/// more than none.
-bool CameraPathEstimator::GoesOn(const SearchedFrame& frame) const {
-    constexpr size_t kFew = 20;  // one of so many
+/// one in 20 blocks moves with the others. In dark noise hardly any does, and the path would be random.
+bool CameraPathEstimator::ContinuesScene(const SearchedFrame& frame) const {
+    constexpr size_t kMostPerAgreeing = 20;
     const auto agreeing = std::ranges::count(frame.vectors, 0, &programs::BlockVector::isDoubtful);
     return !frame.restarts && frame.change < settings_.changeLimit &&
-           kFew * static_cast<size_t>(agreeing) >= frame.vectors.size();
+           kMostPerAgreeing * static_cast<size_t>(agreeing) >= frame.vectors.size();
 }
 
 /// Merges models with nearly the same motion into one of them.
@@ -185,10 +184,11 @@ void CameraPathEstimator::Merge(MotionModels& models) const {
             MotionModel &first = models[i], &second = models[j];
             const float weight = first.weight + second.weight;
             if (first.isUnreliable || second.isUnreliable || weight <= 0) continue;
-            bool isNear = true;
+            bool isSimilar = true;
             for (size_t c = 0; c < kChannels; ++c)
-                isNear = isNear && std::fabs(first.motion[c] - second.motion[c]) <= settings_.mergeDistance;
-            if (!isNear) continue;
+                isSimilar =
+                    isSimilar && std::fabs(first.motion[c] - second.motion[c]) <= settings_.mergeDistance;
+            if (!isSimilar) continue;
             for (size_t c = 0; c < kChannels; ++c)
                 second.motion[c] =
                     (first.motion[c] * first.weight + second.motion[c] * second.weight) / weight;
@@ -214,7 +214,9 @@ void CameraPathEstimator::AddSinglePath(const MotionModels& models,
     }
     for (float& part : newest.motion) part = newest.weight > 0 ? part / newest.weight : 0;
     if (!newest.isPresent) strong = 0;
+    // Many blocks that no model suits count as a further part of the picture.
     if (strong > 0 && newest.weight < settings_.coveredShare / 100 * totalWeight_) ++strong;
+    // If the whole picture hardly moves, there is nothing to stabilise.
     if (settings_.testsLoneModel && strong == 1 && settings_.models.count >= 2 &&
         std::ranges::all_of(newest.motion,
                             [&](float part) { return std::fabs(part) < settings_.loneStillLimit; }))
@@ -231,7 +233,7 @@ void CameraPathEstimator::AddPaths(const MotionModels& models, const std::array<
     }
 }
 
-/// Marks the newest frame as still if nothing moves farther than the limit.
+/// Marks the newest frame as still, without motion, if nothing moves farther than `stillLimit`.
 void CameraPathEstimator::MarkStillFrame(size_t paths) {
     if (settings_.stillLimit <= 0) return;
     for (size_t i = 0; i < paths; ++i) {
@@ -255,21 +257,21 @@ CameraPathEstimator::Window CameraPathEstimator::FindWindow(const Path& path, si
     return window;
 }
 
-/// The motion of a channel from frame `to` to the newer frame `from`.
-float CameraPathEstimator::Sum(const Path& path, size_t channel, size_t from, size_t to) const {
+/// The motion of a channel from frame `older` to frame `newer`, which has the lower index.
+float CameraPathEstimator::Sum(const Path& path, size_t channel, size_t newer, size_t older) const {
     float sum = 0;
-    for (size_t i = from; i < to; ++i) sum += path[i].motion[channel];
+    for (size_t i = newer; i < older; ++i) sum += path[i].motion[channel];
     return sum;
 }
 
 /// Computes the smooth position of frame `output` for one channel, against the newest frame of the window.
-/// Positions are weighted by how near in time they are; those that the fit misses by most are removed, and
-/// the others fitted again.
+/// Positions are weighted by how near in time they are. If `keptShare` is below 1, those that the fit misses
+/// by most are removed, and the others fitted again.
 CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size_t channel,
                                                           const Window& window, size_t output) const {
     PooledVector<PathFit::Sample> samples;
     PathFit fit;
-    double place = 0, least = 0, most = 0;
+    double position = 0, least = 0, most = 0;
     Smoothed result;
     for (size_t i = window.start; i < window.end; ++i) {
         const double time = static_cast<double>(i) - static_cast<double>(output);
@@ -277,14 +279,14 @@ CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size
             (static_cast<double>(i) - settings_.delay) / static_cast<double>(settings_.windows[channel]);
         double weight = frames_[i].isStill ? 0 : std::exp(-distance * distance);
         if (settings_.usesWeights) weight *= path[i].weight;
-        if (i == output) result.raw = static_cast<float>(place);
-        samples.push_back({time, place, weight});
+        if (i == output) result.raw = static_cast<float>(position);
+        samples.push_back({time, position, weight});
         fit.Add(samples.back());
-        least = std::min(least, place);
-        most = std::max(most, place);
-        place += path[i].motion[channel];
+        least = std::min(least, position);
+        most = std::max(most, position);
+        position += path[i].motion[channel];
     }
-    if (output >= window.end) result.raw = static_cast<float>(place);
+    if (output >= window.end) result.raw = static_cast<float>(position);
 
     const double all = fit.Weight();
     for (uint32_t round = 0; round < std::max(settings_.fitRounds, 1u); ++round) {
@@ -336,8 +338,7 @@ float CameraPathEstimator::Limit(float wanted, float raw, const Path& path, size
     return std::clamp(wanted, raw + low - slack, raw + high + slack);
 }
 
-/// Lets the strength of stabilisation rise or fall by a step. It may leave its range of 0 to 1 a little,
-/// which delays the next change.
+/// Lets the strength rise or fall by a step. It may leave its range of 0 to 1, which delays the next change.
 void CameraPathEstimator::AdaptStrength(float& strength, bool isPresent, bool rises) const {
     if (!settings_.adaptsStrength)
         strength = 1;
@@ -349,8 +350,7 @@ void CameraPathEstimator::AdaptStrength(float& strength, bool isPresent, bool ri
         strength = std::max(strength - settings_.strengthDown, -settings_.overshoot);
 }
 
-/// Returns how far stabilisation has faded out, 0 to 1. That happens while the picture has black bars, and is
-/// undone after them.
+/// Returns how far stabilisation has faded out, 0 to 1. It does so while there are black bars.
 float CameraPathEstimator::Fade(bool hasBorders) {
     const uint32_t most = std::max(settings_.fadeFrames, 1u);
     uint32_t& fade = frames_[0].fade;
@@ -374,7 +374,7 @@ size_t CameraPathEstimator::FindHeaviestPath(size_t paths, size_t output) const 
     return found;
 }
 
-/// Smooths the path `main`, but moves the frame no farther than all paths with enough blocks agree on.
+/// Smooths the path with the index `main`. Frames move no farther than all paths with enough blocks agree on.
 CameraPathEstimator::Smoothed CameraPathEstimator::SmoothTogether(size_t paths, size_t main, size_t channel,
                                                                   size_t output) {
     float least = INFINITY, greatest = -INFINITY;
@@ -395,16 +395,15 @@ CameraPathEstimator::Smoothed CameraPathEstimator::SmoothTogether(size_t paths, 
     return found;
 }
 
-/// Writes the corrections that move frames from their positions on the path to the wanted one. `details` has
-/// their other members.
+/// Writes the corrections that move frames to the `wanted` position. `details` has their other members.
 void CameraPathEstimator::Correct(StabilizationFrameRecord& record, const Path& path, const Window& window,
                                   const std::array<float, 4>& wanted, const FrameCorrection& details) const {
     for (size_t k = 0; k < record.corrections.size(); ++k) {
         const auto away = [&](size_t c) { return Sum(path, c, window.start, k) - wanted[c]; };
         FrameCorrection& correction = record.corrections[k];
-        correction = window.Has(k)
-                         ? Turn((away(kScale) + 1) * settings_.zoom, away(kAngle), away(kAcross), away(kDown))
-                         : Turn(settings_.zoom, 0, 0, 0);
+        correction = window.Has(k) ? MakeCorrection((away(kScale) + 1) * settings_.zoom, away(kAngle),
+                                                    away(kAcross), away(kDown))
+                                   : MakeCorrection(settings_.zoom, 0, 0, 0);
         correction.isUsable = details.isUsable;
         if (!settings_.writesCodes) continue;
         correction.code = details.code;
@@ -413,15 +412,15 @@ void CameraPathEstimator::Correct(StabilizationFrameRecord& record, const Path& 
 }
 
 /// Packs the numbers that `DrawPathMeter` shows for separate parts.
-uint32_t CameraPathEstimator::DescribeParts(const MotionModels& models, float strength, float fade,
-                                            float pathWeight) const {
+uint32_t CameraPathEstimator::PackParts(const MotionModels& models, float strength, float fade,
+                                        float pathWeight) const {
     const float all = std::max(totalWeight_, 1e-6f), one = models[0].weight, two = models[1].weight;
     const float limit = totalWeight_ * settings_.strongShare / 100;
     const bool coversLittle =
         settings_.hasSinglePath && pathWeight < settings_.coveredShare / 100 * totalWeight_;
-    return Bits(strength, 15) | Bits(fade, 15) << 4 | Bits(one / all, 7) << 8 | uint32_t{one > limit} << 11 |
-           Bits(two / all, 7) << 12 | uint32_t{two > limit} << 15 | Bits((all - one - two) / all, 7) << 16 |
-           uint32_t{coversLittle} << 19;
+    return PackShare(strength, 15) | PackShare(fade, 15) << 4 | PackShare(one / all, 7) << 8 |
+           uint32_t{one > limit} << 11 | PackShare(two / all, 7) << 12 | uint32_t{two > limit} << 15 |
+           PackShare((all - one - two) / all, 7) << 16 | uint32_t{coversLittle} << 19;
 }
 
 /// Smooths the paths of separate parts, and writes the corrections.
@@ -430,10 +429,10 @@ void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& 
     const size_t paths = settings_.hasSinglePath ? 1 : settings_.models.count;
     Advance(paths);
     Merge(models);
-    const bool goesOn = GoesOn(frame);
+    const bool continues = ContinuesScene(frame);
     std::array<bool, kMostModels> isValid;
     for (size_t i = 0; i < kMostModels; ++i)
-        isValid[i] = goesOn && !(settings_.ignoresUnreliable && models[i].isUnreliable);
+        isValid[i] = continues && !(settings_.ignoresUnreliable && models[i].isUnreliable);
     if (settings_.hasSinglePath)
         AddSinglePath(models, isValid);
     else
@@ -455,21 +454,21 @@ void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& 
     std::array<float, kChannels> wanted;
     for (size_t c = 0; c < kChannels; ++c) {
         const auto [smooth, raw] = SmoothTogether(paths, main, c, output);
-        const float steady = (1 - strength) * raw + strength * smooth;
-        wanted[c] = Limit(steady * (1 - fade) + raw * fade, raw, path, c, window, output);
+        const float stabilized = (1 - strength) * raw + strength * smooth;
+        wanted[c] = Limit(stabilized * (1 - fade) + raw * fade, raw, path, c, window, output);
     }
     Correct(record, path, window, wanted,
             {.isUsable = !frame.restarts,
-             .code = DescribeParts(models, strength, fade, path[0].weight),
+             .code = PackParts(models, strength, fade, path[0].weight),
              .flags = uint32_t{!path[output].isPresent} | uint32_t{isStill} << 1});
+    // The search for separate parts neither judges whether the camera shakes nor cuts off black bars.
     record.isShaking = record.hasBorder = false;
     record.topBorder = record.leftBorder = 0;
 }
 
 // For `Kind::SharedMotion`.
 
-/// Adds the newest frame to both paths: to the first one the motion that all strong models share, to the
-/// second one their mean.
+/// Adds the newest frame to both paths: to the first what all strong models share, to the second their mean.
 void CameraPathEstimator::AddSharedPath(const MotionModels& models, bool isPresent) {
     PooledVector<const MotionModel*> strong;
     float weight = 0;
@@ -497,7 +496,7 @@ void CameraPathEstimator::AddSharedPath(const MotionModels& models, bool isPrese
     if (settings_.takesMean) shared.motion = mean.motion;
 }
 
-/// The window around `frame`, which always includes frame `output`.
+/// Returns the frames around `frame` without a gap, like `FindWindow`, but at least up to frame `output`.
 CameraPathEstimator::Window CameraPathEstimator::FindSharedWindow(const Path& path, size_t frame,
                                                                   size_t output) const {
     Window window = FindWindow(path, frame);
@@ -507,12 +506,12 @@ CameraPathEstimator::Window CameraPathEstimator::FindSharedWindow(const Path& pa
     return window;
 }
 
-/// Smooths the shared path, and writes the corrections.
+/// Smooths the path of the shared motion, and writes the corrections, which lead there from the mean path.
 void CameraPathEstimator::SmoothShared(const SearchedFrame& frame, MotionModels& models,
                                        StabilizationFrameRecord& record) {
     Advance(2);
     Merge(models);
-    AddSharedPath(models, GoesOn(frame));
+    AddSharedPath(models, ContinuesScene(frame));
     if (frame.restarts) Restart();
 
     const size_t output = std::min<size_t>(settings_.delay, frames_.size() - 1);
@@ -529,13 +528,14 @@ void CameraPathEstimator::SmoothShared(const SearchedFrame& frame, MotionModels&
     if (settings_.reportsShake)
         DetectShake({wanted[kAcross] - raw[kAcross], wanted[kDown] - raw[kDown]}, record);
     uint32_t code = 0;
-    for (uint32_t c = 0; c < kChannels; ++c) code |= Bits(strengths_[c], 15) << (4 * c);
+    for (uint32_t c = 0; c < kChannels; ++c) code |= PackShare(strengths_[c], 15) << (4 * c);
     Correct(record, mean, window, wanted,
-            {.isUsable = !frame.restarts, .code = code, .flags = FindFlags(shared, output, frame.restarts)});
+            {.isUsable = !frame.restarts, .code = code, .flags = PackFlags(shared, output, frame.restarts)});
 }
 
-/// Packs the flags that `DrawPathMeter` shows for a shared motion.
-uint32_t CameraPathEstimator::FindFlags(const Path& path, size_t output, bool restarts) const {
+/// Packs the flags that `DrawPathMeter` shows for a shared motion. From the lowest bit: a gap in the path; no
+/// strong model; a gap in spite of one; a restart; a still camera; one for each strong model.
+uint32_t CameraPathEstimator::PackFlags(const Path& path, size_t output, bool restarts) const {
     const bool isPresent = path[output].isPresent, hasStrong = frames_[output].strongModels != 0;
     uint32_t flags = uint32_t{!isPresent || restarts} | uint32_t{!hasStrong} << 1 |
                      uint32_t{!isPresent && hasStrong && !restarts} << 2 | uint32_t{restarts} << 3 |
@@ -544,8 +544,8 @@ uint32_t CameraPathEstimator::FindFlags(const Path& path, size_t output, bool re
     return flags;
 }
 
-/// Judges every ten frames whether the camera shakes, by how far the frames deviate from the smooth path. The
-/// deviations of a shaking camera differ from their moving average much more than from frame to frame.
+/// Judges every ten frames whether the camera shakes, by `deviations` from the smooth path, across and down.
+/// Those of a shaking camera differ more from their moving average than from frame to frame.
 void CameraPathEstimator::DetectShake(const std::array<float, 2>& deviations,
                                       StabilizationFrameRecord& record) {
     constexpr size_t kFrames = 10;

@@ -28,14 +28,14 @@ struct SearchedFrame {
 /// has to be moved to follow the smooth path. Works on the CPU alone.
 class CameraPathEstimator {
 public:
-    /// Takes the next frame, and writes the corrections into `record`, whose delay and borders are set
-    /// before.
+    /// Takes the next frame, and writes the corrections into `record`, whose borders the caller has set.
     void Estimate(const SearchedFrame& frame, const PathSettings& settings, StabilizationFrameRecord& record);
 
 private:
     static constexpr size_t kMostFrames = 256;
 
-    // Paths and states have the newest frame first. A channel is one of the four numbers of `CameraMotion`.
+    // Paths and states have the newest frame first, at index 0. A channel is one of the four numbers of
+    // `CameraMotion`. `output` is the index of the frame that is shown now, some frames after it came.
 
     struct PathFrame {
         CameraMotion motion{};   ///< since the frame before
@@ -63,7 +63,7 @@ private:
     };
     void Advance(size_t paths);
     void Restart();
-    bool GoesOn(const SearchedFrame& frame) const;
+    bool ContinuesScene(const SearchedFrame& frame) const;
     void Merge(MotionModels& models) const;
     void AddSinglePath(const MotionModels& models, const std::array<bool, kMostModels>& isValid);
     void AddPaths(const MotionModels& models, const std::array<bool, kMostModels>& isValid);
@@ -77,21 +77,21 @@ private:
     Smoothed SmoothTogether(size_t paths, size_t main, size_t channel, size_t output);
     void Correct(StabilizationFrameRecord& record, const Path& path, const Window& window,
                  const std::array<float, 4>& wanted, const FrameCorrection& details) const;
-    uint32_t DescribeParts(const MotionModels& models, float strength, float fade, float pathWeight) const;
+    uint32_t PackParts(const MotionModels& models, float strength, float fade, float pathWeight) const;
     Window FindWindow(const Path& path, size_t frame) const;
     Window FindSharedWindow(const Path& path, size_t frame, size_t output) const;
-    float Sum(const Path& path, size_t channel, size_t from, size_t to) const;
+    float Sum(const Path& path, size_t channel, size_t newer, size_t older) const;
     Smoothed Smooth(const Path& path, size_t channel, const Window& window, size_t output) const;
     float Limit(float wanted, float raw, const Path& path, size_t channel, const Window& window,
                 size_t output) const;
     void AdaptStrength(float& strength, bool isPresent, bool rises) const;
     void DetectShake(const std::array<float, 2>& deviations, StabilizationFrameRecord& record);
-    uint32_t FindFlags(const Path& path, size_t output, bool restarts) const;
+    uint32_t PackFlags(const Path& path, size_t output, bool restarts) const;
 
     PathSettings settings_;
     PooledVector<BlockMatch> lastBlocks_;  ///< of the last frame
     float totalWeight_ = 0;                ///< of all blocks of the newest frame
-    std::array<Path, kMostModels> paths_;
+    std::array<Path, kMostModels> paths_;  ///< with `Kind::SharedMotion`, those of `AddSharedPath`
     std::vector<FrameState> frames_;
     /// The last smooth position of each path, by channel. It stays while the camera doesn't move.
     std::array<std::array<float, 4>, kMostModels> carried_{};

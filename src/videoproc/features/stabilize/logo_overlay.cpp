@@ -23,8 +23,8 @@ namespace {
 /// Reads the file with the logos from the system's folder, or else from the driver's. Empty if there is none.
 std::vector<std::byte> ReadLogoFile(const AdapterCore& adapter) {
     constexpr uint64_t kMost = 16 << 20;
-    const bool isOther = adapter.GetSettings().GetValue(Setting::CameraShakeDisplayLogoVersion) == 1;
-    const std::string name = isOther ? kOtherLogoFile : kPlainLogoFile;
+    const bool isVersion1 = adapter.GetSettings().GetValue(Setting::CameraShakeDisplayLogoVersion) == 1;
+    const std::string name = isVersion1 ? kOtherLogoFile : kPlainLogoFile;
     std::optional<platform::File> file =
         platform::File::Open(platform::PathOf(platform::Place::System) + name, platform::Mode::Read);
     if (!file)
@@ -33,7 +33,7 @@ std::vector<std::byte> ReadLogoFile(const AdapterCore& adapter) {
     if (!file || file->Size() > kMost) return {};
     std::vector<std::byte> bytes(file->Size());
     if (file->Read(bytes) < bytes.size()) return {};
-    ScrambleLogo(bytes);
+    ScrambleLogo(bytes);  // twice gives the original
     return bytes;
 }
 
@@ -50,8 +50,8 @@ Status BlendLogo(VideoSurface& target, const VideoSurface& logo, const SurfaceRe
     if (!luma || !chroma || !even || !odd) return Status::NotSupported;
     const std::array toRgb = CscMatrix(ColorConversion::Bt709ToRgb).Rows(),
                      toYuv = CscMatrix(ColorConversion::RgbToBt709).Rows();
-    const auto part = [](uint32_t size) { return 1 / static_cast<float>(size); };
-    const HwSurface& sign = *logo.MainPlane();
+    const auto pixelSize = [](uint32_t size) { return 1 / static_cast<float>(size); };
+    const HwSurface& logoPlane = *logo.MainPlane();
     ConstantList constants = FloatConstants({{1, alpha}});
     const auto add = [&](uint32_t index, const std::array<float, 4>& value) {
         constants.push_back({index, std::bit_cast<std::array<uint32_t, 4>>(value)});
@@ -60,12 +60,12 @@ Status BlendLogo(VideoSurface& target, const VideoSurface& logo, const SurfaceRe
         add(3 + i, toRgb[i]);
         add(10 + i, toYuv[i]);
     }
-    add(13, {part(luma->width), part(luma->height)});
-    add(14, {part(sign.width), part(sign.height)});
+    add(13, {pixelSize(luma->width), pixelSize(luma->height)});
+    add(14, {pixelSize(logoPlane.width), pixelSize(logoPlane.height)});
     add(9, {0, 1});
     return RunPass(target.Device(), passes::kBlendLogo,
                    {.targets = {even, odd, chroma},
-                    .images = {luma, chroma, &sign},
+                    .images = {luma, chroma, &logoPlane},
                     .to = {place.left, place.top / 2, place.right, place.bottom / 2},
                     .from = place,
                     .constants = constants});
@@ -73,24 +73,25 @@ Status BlendLogo(VideoSurface& target, const VideoSurface& logo, const SurfaceRe
 
 }  // namespace
 
+/// Returns the rectangle of the logo: in the corner of the setting, farther inside in higher pictures.
 SurfaceRect PlaceLogo(const Settings& settings, const std::array<uint32_t, 2>& picture,
                       const std::array<uint32_t, 2>& logo) {
     constexpr uint32_t kFullHeight = 1080, kTopRight = 1, kBottomRight = 2, kBottomLeft = 3;
     uint32_t edge = std::max(std::min(picture[1], kFullHeight) *
                                  settings.GetValue(Setting::CameraShakeDispEdgeSizeMax) / kFullHeight,
                              settings.GetValue(Setting::CameraShakeDispEdgeSizeMin));
-    edge += edge % 2;  // whole chroma samples
+    edge += edge % 2;  // so that the logo begins with a whole chroma sample
     const uint32_t corner = settings.GetValue(Setting::CameraShakeDispCorner);
     const auto place = [&](size_t axis, bool isFar) {
-        const uint32_t room = picture[axis] - std::min(picture[axis], logo[axis] + edge);
-        return static_cast<float>(isFar ? room : edge);
+        const uint32_t space = picture[axis] - std::min(picture[axis], logo[axis] + edge);
+        return static_cast<float>(isFar ? space : edge);
     };
     const float left = place(0, corner == kTopRight || corner == kBottomRight);
     const float top = place(1, corner == kBottomRight || corner == kBottomLeft);
     return {left, top, left + static_cast<float>(logo[0]), top + static_cast<float>(logo[1])};
 }
 
-/// Returns how opaque the logo is at this time, from 0 to 1. It appears when the camera begins to shake.
+/// Returns the logo's alpha: it fades in when the camera begins to shake, stays, and fades out.
 float LogoClock::Show(const Settings& settings, bool isShaking, uint64_t now) {
     const uint32_t on = settings.GetValue(Setting::CameraShakeTimeLogoON),
                    fadeIn = settings.GetValue(Setting::CameraShakeTimeFadeIn),
@@ -136,6 +137,7 @@ bool LogoOverlay::Load() {
     return isLoaded_;
 }
 
+/// Draws the logo that fits the height of the picture, while it shows.
 Status LogoOverlay::Draw(VideoSurface& target, bool isShaking) {
     constexpr uint32_t kSmallest = 241;
     constexpr std::array<uint32_t, 3> kHeights{360, 480, 720};

@@ -4,6 +4,7 @@
 
 namespace mmd {
 
+/// Reads the strength and the settings of the search, and whether the noise is measured.
 bool MotionDenoiseStage::Prepare(const EnhancementRequest& request) {
     features_ = &request.settings;
     settings_ = {};

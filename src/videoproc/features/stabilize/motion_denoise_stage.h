@@ -7,8 +7,7 @@
 
 namespace mmd {
 
-/// Denoises pictures by averaging each with the last one, along the motion of its blocks. The search is that
-/// of the stabiliser.
+/// Denoises pictures by averaging each with the last one, along the motion that the stabiliser finds.
 class MotionDenoiseStage : public EnhancementStage {
 public:
     explicit MotionDenoiseStage(GpuDevice& device) : noise_(device), search_(device), denoiser_(device) {}

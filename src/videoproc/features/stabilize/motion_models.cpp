@@ -13,7 +13,7 @@
 namespace mmd {
 namespace {
 
-constexpr float kStrongWeight = 0.05f;  // of blocks that prove a turn or a change of scale
+constexpr float kStrongWeight = 0.05f;  // two blocks above it prove a rotation or a change of scale
 
 /// Weighted sums over the blocks of a model, from which it is fitted. Blocks can be removed again.
 class Moments {
@@ -21,7 +21,7 @@ public:
     void Add(const BlockMatch& block, float sign = 1) {
         const double w = double{sign} * block.weight, x = block.x, y = block.y;
         const double toX = block.toX, toY = block.toY;
-        if (block.weight > kStrongWeight) strong_ += sign > 0 ? 1 : -1;
+        if (block.weight > kStrongWeight) strongBlocks_ += sign > 0 ? 1 : -1;
         weight_ += w;
         x_ += w * x;
         y_ += w * y;
@@ -38,32 +38,33 @@ public:
     void Remove(const BlockMatch& block) { Add(block, -1); }
     float Weight() const { return static_cast<float>(weight_); }
 
-    /// Returns the best transform by least squares. `onlyMoves`: without scale and turn.
+    /// Returns the best transform by least squares. `onlyMoves`: without scale and rotation.
     Similarity Fit(bool onlyMoves) const {
         Similarity model;
         if (weight_ <= 0) return model;
-        if (!onlyMoves && strong_ >= 2) FitTurn(model);
+        if (!onlyMoves && strongBlocks_ >= 2) FitRotation(model);
         model.x = static_cast<float>((toX_ - model.xx * x_ - model.xy * y_) / weight_);
         model.y = static_cast<float>((toY_ - model.yx * x_ - model.yy * y_) / weight_);
         return model;
     }
 
 private:
-    /// Fits any linear transform, and sets the scale and the turn that are nearest to it.
-    void FitTurn(Similarity& model) const {
+    /// Solves the normal equations for any linear transform, and sets the scale and rotation that are nearest
+    /// to it. A direction in which the blocks have no spread keeps that of the identity.
+    void FitRotation(Similarity& model) const {
         constexpr double kLeast = 0.0001;
         const double yy = weight_ * yy_ - y_ * y_, xx = weight_ * xx_ - x_ * x_, xy = weight_ * xy_ - x_ * y_;
         if (std::fabs(yy) <= kLeast || std::fabs(xx) <= kLeast) return;
         const double toXx = weight_ * toXx_ - toX_ * x_, toXy = weight_ * toXy_ - toX_ * y_;
         const double toYx = weight_ * toYx_ - toY_ * x_, toYy = weight_ * toYy_ - toY_ * y_;
-        const double across = xx - xy * xy / yy, down = yy - xy * xy / xx;
-        const bool hasAcross = std::fabs(across) > kLeast, hasDown = std::fabs(down) > kLeast;
-        const double m00 = hasAcross ? (toXx - toXy * xy / yy) / across : 1;
-        const double m01 = hasDown ? (toXy - toXx * xy / xx) / down : 0;
-        const double m10 = hasAcross ? (toYx - toYy * xy / yy) / across : 0;
-        const double m11 = hasDown ? (toYy - toYx * xy / xx) / down : 1;
-        model.scale = static_cast<float>(std::hypot(m10 - m01, m00 + m11) / 2);
-        model.angle = static_cast<float>(std::atan2(m10 - m01, m00 + m11));
+        const double spreadX = xx - xy * xy / yy, spreadY = yy - xy * xy / xx;
+        const bool hasSpreadX = std::fabs(spreadX) > kLeast, hasSpreadY = std::fabs(spreadY) > kLeast;
+        const double fitXx = hasSpreadX ? (toXx - toXy * xy / yy) / spreadX : 1;
+        const double fitXy = hasSpreadY ? (toXy - toXx * xy / xx) / spreadY : 0;
+        const double fitYx = hasSpreadX ? (toYx - toYy * xy / yy) / spreadX : 0;
+        const double fitYy = hasSpreadY ? (toYy - toYx * xy / xx) / spreadY : 1;
+        model.scale = static_cast<float>(std::hypot(fitYx - fitXy, fitXx + fitYy) / 2);
+        model.angle = static_cast<float>(std::atan2(fitYx - fitXy, fitXx + fitYy));
         model.xx = model.yy = model.scale * std::cos(model.angle);
         model.yx = model.scale * std::sin(model.angle);
         model.xy = -model.yx;
@@ -71,7 +72,7 @@ private:
 
     double weight_ = 0, x_ = 0, y_ = 0, toX_ = 0, toY_ = 0;
     double xx_ = 0, yy_ = 0, xy_ = 0, toXx_ = 0, toXy_ = 0, toYx_ = 0, toYy_ = 0;
-    int32_t strong_ = 0;
+    int32_t strongBlocks_ = 0;
 };
 
 /// The squared distance between where a block was and where the model says.
@@ -94,7 +95,7 @@ public:
     }
 
     const Moments& Sums() const { return sums_; }
-    /// The block that the model suits least; null without blocks.
+    /// The block that the model misses by most; null without blocks.
     BlockMatch* FindWorst(const Similarity& model) {
         BlockMatch* worst = nullptr;
         for (BlockMatch* const block : blocks_) {
@@ -108,7 +109,8 @@ public:
         sums_.Remove(block);
         std::erase(blocks_, &block);
     }
-    /// Removes the blocks that the model doesn't suit. False if there are blocks, and it suits all of them.
+    /// Removes the worst block and all outliers, if the model misses any by more than `errorLimit` pixels.
+    /// Returns false if it suits all blocks, and true without blocks.
     bool RejectOutliers(const Similarity& model, const ModelSettings& settings, float width) {
         BlockMatch* const worst = FindWorst(model);
         if (!worst) return true;
@@ -132,8 +134,8 @@ private:
     Moments sums_;
 };
 
-/// Fits a model, removes the blocks that it doesn't suit, and repeats that until it suits all or too few are
-/// left. `fit` makes a model of the sums.
+/// Fits a model to the blocks that were assigned to it, removes those that it doesn't suit, and repeats that
+/// until it suits all or too few are left. `fit` makes a transform from the sums.
 template <typename Fit>
 MotionModel FitRobustly(PooledVector<BlockMatch>& all, uint32_t index, const ModelSettings& settings,
                         float width, Fit fit) {
@@ -154,7 +156,7 @@ MotionModel FitRobustly(PooledVector<BlockMatch>& all, uint32_t index, const Mod
 
 // How blocks are assigned to models.
 
-/// A weight that falls from 1 to 0 with the squared distance.
+/// A weight that falls from 1 with the squared distance, and is 0 from 2 on.
 float Nearness(float squaredDistance) {
     constexpr float kFarthest = 2;
     return squaredDistance >= kFarthest ? 0 : std::exp(-squaredDistance);
@@ -162,8 +164,7 @@ float Nearness(float squaredDistance) {
 
 using Similarities = std::array<Similarity, kMostModels>;
 
-/// Returns the first guess for each model: the first stands still, and each other has the vector that is
-/// farthest from those before it.
+/// Returns first guesses: the first model is still, each other has the vector farthest from those before it.
 Similarities SeedModels(std::span<const BlockMatch> blocks, uint32_t count, float width) {
     constexpr float kLeastWeight = 0.1f, kLeastDistance = 2, kSpread = 0.1f;
     Similarities models{};
@@ -186,8 +187,7 @@ Similarities SeedModels(std::span<const BlockMatch> blocks, uint32_t count, floa
     return models;
 }
 
-/// Returns for each model how many blocks near this one belonged to it in the last picture. The sum is
-/// limited, so that the block's own motion counts more.
+/// Returns how many near blocks each model had in the last picture, limited so that own motion counts more.
 std::array<float, kMostModels> FindPriors(const BlockMatch& block, std::span<const BlockMatch> before,
                                           const ModelSettings& settings) {
     constexpr float kMost = 0.5f;
@@ -208,7 +208,7 @@ std::array<float, kMostModels> FindPriors(const BlockMatch& block, std::span<con
 /// Assigns each block to a model, and fits the models to their blocks, until no block changes any more.
 Similarities LabelBlocks(PooledVector<BlockMatch>& blocks, std::span<const BlockMatch> before,
                          const ModelSettings& settings, float width) {
-    constexpr float kFirstTrust = 0.01f, kLeastWeight = 0.5f;
+    constexpr float kFirstFitShare = 0.01f, kLeastWeight = 0.5f;
     Similarities models = SeedModels(blocks, settings.count, width);
     PooledVector<std::array<float, kMostModels>> priors;
     for (const BlockMatch& block : blocks) priors.push_back(FindPriors(block, before, settings));
@@ -222,8 +222,9 @@ Similarities LabelBlocks(PooledVector<BlockMatch>& blocks, std::span<const Block
             uint32_t label = 0;
             for (uint32_t k = 0; k < settings.count; ++k) {
                 const float error = ErrorOf(block, models[k]) * width * width;
+                // The first of several models stands still, and has to fit better than the others.
                 const float fit = Nearness(k == 0 && settings.count > 1 ? 2 * error : error);
-                const float score = (repeatsOldLabels ? kFirstTrust : 1) * fit + priors[i][k];
+                const float score = (repeatsOldLabels ? kFirstFitShare : 1) * fit + priors[i][k];
                 if (score <= best) continue;
                 best = score;
                 label = k;
@@ -231,8 +232,7 @@ Similarities LabelBlocks(PooledVector<BlockMatch>& blocks, std::span<const Block
             hasChanged = hasChanged || label != block.model;
             block.model = label;
         }
-        // In the first round, blocks mostly repeat their neighbours' models from the last picture, which the
-        // next rounds have to confirm.
+        // The first round mostly repeats the last picture's models, which the next ones have to confirm.
         if (!hasChanged && !repeatsOldLabels) break;
         for (uint32_t k = 0; k < settings.count; ++k) {
             const Moments sums = ModelBlocks(blocks, k).Sums();
@@ -244,7 +244,7 @@ Similarities LabelBlocks(PooledVector<BlockMatch>& blocks, std::span<const Block
 
 // Models by frequent vectors.
 
-constexpr int32_t kCells = 64, kStillCell = kCells / 2;
+constexpr int32_t kCells = 64, kStillCell = kCells / 2;  // of the histogram, in each direction
 
 /// A cell of the histogram of vectors. Each is half a pixel wide; longer vectors are in the outermost cells.
 struct Cell {
@@ -317,7 +317,7 @@ uint32_t FindNearest(const Cell& cell, std::span<const Cell> peaks) {
     return nearest;
 }
 
-/// Compresses a cost, in three steps with ever smaller slopes.
+/// Compresses a cost, in three sections with ever smaller slopes: 1, 1/16 and 1/64.
 int32_t Flatten(int32_t cost) {
     return std::max(std::min(cost - 512, cost / 16 + 8192),
                     std::min(std::max(cost - 512, cost / 16 + 8192), cost / 64));
@@ -325,8 +325,7 @@ int32_t Flatten(int32_t cost) {
 
 }  // namespace
 
-/// A block's weight is how much better its match is than the next best place, in relation to the range of all
-/// costs.
+/// A block's weight is how much better its match is than the next best one, over the range of all costs.
 PooledVector<BlockMatch> MatchBlocks(std::span<const programs::BlockVector> vectors,
                                      const programs::SearchLevel& level, const MatchOptions& options) {
     const auto width = static_cast<float>(level.width), height = static_cast<float>(level.height);
@@ -364,7 +363,7 @@ MotionModels FindModelsByNeighbours(PooledVector<BlockMatch>& blocks, std::span<
     return models;
 }
 
-/// Assigns blocks to the nearest frequent vector. Models only move; one whose vector is 0 stands still.
+/// Assigns each block to the nearest frequent vector. Models only move; one whose vector is 0 is still.
 MotionModels FindModelsByVectors(PooledVector<BlockMatch>& blocks, const ModelSettings& settings,
                                  float width) {
     const PooledVector<Cell> peaks = VectorHistogram(blocks).FindPeaks(settings.count, settings.peakRadius);
@@ -377,7 +376,7 @@ MotionModels FindModelsByVectors(PooledVector<BlockMatch>& blocks, const ModelSe
     return models;
 }
 
-/// Fits a model to all blocks, and removes the worst one, until it suits all that are left.
+/// Fits a model to all blocks, and removes the worst one, until it misses none by more than four pixels.
 Similarity FitSingleModel(PooledVector<BlockMatch>& all, float width) {
     constexpr float kErrorLimit = 4, kLeastShare = 0.003125f;
     ModelBlocks blocks(all);

@@ -9,12 +9,10 @@
 
 namespace mmd {
 
-/// A camera's motion between two pictures: scale less 1, angle in radians, and the movement across and down
-/// in widths of the picture.
+/// A camera's motion: scale less 1, angle in radians, then across and down in picture widths.
 using CameraMotion = std::array<float, 4>;
 
-/// A block of a picture, and where it was in the picture before. Positions count from the middle, in widths
-/// of the picture.
+/// A block, and where it was in the picture before. Positions count from the middle, in picture widths.
 struct BlockMatch {
     float x = 0, y = 0;
     float toX = 0, toY = 0;           ///< in the picture before
@@ -41,7 +39,7 @@ struct MatchOptions {
 PooledVector<BlockMatch> MatchBlocks(std::span<const programs::BlockVector> vectors,
                                      const programs::SearchLevel& level, const MatchOptions& options);
 
-/// A transform that scales, turns and moves: a matrix, and the scale and angle that it has.
+/// A transform that scales, rotates and moves: a matrix, and the scale and angle that it has.
 struct Similarity {
     float x = 0, y = 0;
     float xx = 1, yx = 0, xy = 0, yy = 1;
@@ -60,7 +58,7 @@ using MotionModels = std::array<MotionModel, kMostModels>;
 
 struct ModelSettings {
     uint32_t count = 2;            ///< of models
-    float errorLimit = 4;          ///< pixels that a model may miss a block by
+    float errorLimit = 4;          ///< pixels by which a model may miss a block
     float leastShare = 0.003125f;  ///< the weight that a model needs, as a part of the number of all blocks
     float outlierDistance = 3;     ///< standard deviations of the error from which on blocks are removed
     uint32_t outlierRounds = 0;    ///< how often that is done at most
@@ -78,7 +76,7 @@ MotionModels FindModelsByNeighbours(PooledVector<BlockMatch>& blocks, std::span<
 MotionModels FindModelsByVectors(PooledVector<BlockMatch>& blocks, const ModelSettings& settings,
                                  float width);
 
-/// Finds the motion that suits most blocks. It doesn't move the picture if too few of them agree.
+/// Finds the motion that suits most blocks. If too few agree, it only scales and rotates.
 Similarity FitSingleModel(PooledVector<BlockMatch>& blocks, float width);
 
 }  // namespace mmd

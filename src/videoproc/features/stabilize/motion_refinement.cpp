@@ -73,9 +73,10 @@ Status MotionRefinement::ShowIn(const HwSurface& picture, RefinementSettings::Vi
     return ScalePlane(picture, *from.MainPlane(), all, view == Lower ? lower : all);
 }
 
+/// Lets a shader mark the blocks of a small picture by how well they were found, and enlarges the result.
 Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwSurface& vectors,
                        const programs::SearchLevel& level, const BlockViewSettings& settings) {
-    constexpr uint32_t kShade = 32, kGreyChroma = 0x8080;
+    constexpr uint32_t kCostUnit = 32, kGreyChroma = 0x8080;
     if (settings.mode == 0) return Status::Ok;
     const uint32_t width = picture.GetWidthInFormat(HwFormat::R8);
     Status status = EnsureSurface(device_, drawn_, width, picture.height, SurfaceFormat::X8,
@@ -88,10 +89,10 @@ Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwS
                              {10, {2 * level.blocks}},
                              {11, {level.width / 4}},
                              {12, {settings.mode}},
-                             {13, {settings.doubtful * kShade}},
-                             {14, {settings.lost * kShade}}})
+                             {13, {settings.doubtful * kCostUnit}},
+                             {14, {settings.lost * kCostUnit}}})
                  .Image(picture, IntegerImage(HwFormat::R8G8B8A8))
-                 .Reads(vectors, 16)
+                 .Reads(vectors, 16)  // the shader has two lists of vectors, which are the same here
                  .Reads(vectors, 16)
                  .Writes(drawn, 16)
                  .Tells({0, 0})

@@ -10,21 +10,19 @@
 namespace mmd {
 
 struct RefinementSettings {
-    /// Which interpolated picture developers see instead of the video: the one half a pixel to the right,
-    /// below, or both.
+    /// Which interpolated picture developers see: the one half a pixel to the right, below, or both.
     enum class View : uint32_t { None, Right, Lower, Diagonal };
 
     bool isOn = false;
-    // The three passes.
+    // Whether each of the three passes runs: developers can leave them out.
     bool makesHalves = true;
     bool makesDiagonal = true;
     bool movesVectors = true;
-    uint32_t margin = 32;  ///< by how much a half pixel has to match better
+    uint32_t margin = 32;  ///< by how much the difference at a half pixel has to be smaller
     View view{};
 };
 
-/// Interpolates luma half a pixel to the right and, in the lower half of the target, half a pixel below. The
-/// target has twice the height.
+/// Interpolates luma half a pixel to the right, and below into the second half of a target twice as high.
 Status MakeHalfPixels(GpuDevice& device, const HwSurface& target, const HwSurface& luma);
 /// Interpolates luma half a pixel to the right and below, from the result of `MakeHalfPixels`.
 Status MakeDiagonalPixels(GpuDevice& device, const HwSurface& target, const HwSurface& halves);
@@ -35,8 +33,7 @@ struct HalfPixelPlanes {
     const HwSurface& halves;    ///< that from `MakeHalfPixels`
     const HwSurface& diagonal;  ///< that from `MakeDiagonalPixels`
 };
-/// Moves each vector by half a pixel if that matches better by at least `margin`. `groupSize` is that of the
-/// level.
+/// Moves vectors by half a pixel where that is better by at least `margin`. `groupSize`: as in `SearchLevel`.
 Status MoveToHalfPixels(GpuDevice& device, const HalfPixelPlanes& planes,
                         const std::array<uint32_t, 2>& blocks, const std::array<uint32_t, 2>& groupSize,
                         uint32_t margin);
@@ -60,7 +57,7 @@ private:
 
 struct BlockViewSettings {
     bool isOn = false;
-    uint32_t mode = 2;       ///< how the shader marks blocks; 0: not at all, 2 and 4: on a grey picture
+    uint32_t mode = 2;       ///< how the shader marks blocks: 0: nothing is drawn, 2 and 4: on a grey picture
     uint32_t doubtful = 25;  ///< cost, in steps of 32, from which on a block counts as doubtful
     uint32_t lost = 40;      ///< the same for blocks that count as lost
 };

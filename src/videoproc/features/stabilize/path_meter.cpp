@@ -11,14 +11,13 @@ namespace {
 
 enum Shade : uint8_t { kBlack = 0, kDark = 0x44, kGrey = 0x88, kWhite = 0xFF };
 
-/// A rectangle. Its edges count from the right and the lower edge of the picture.
+/// A rectangle. All positions count pixels from the right or the lower edge of the picture.
 struct Bar {
     uint32_t left, top, right, bottom;
     Shade shade;
 };
 
-constexpr uint32_t kWide = 4, kStep = 5,
-                   kFloor = 9;  // a bar's width, the distance of two, and their lower edge
+constexpr uint32_t kBarWidth = 4, kBarDistance = 5, kLowerEdge = 9;
 
 /// Collects the rectangles of a meter.
 class Bars {
@@ -27,12 +26,12 @@ public:
     void AddPanel(uint32_t left) { bars_.push_back({left, 79, 8, 8, kBlack}); }
     /// A column that is filled from below.
     void AddLevel(uint32_t left, uint32_t height, uint32_t filled, Shade shade = kWhite) {
-        bars_.push_back({left, height + kFloor, left - kWide, kFloor, kGrey});
-        if (filled != 0) bars_.push_back({left, filled + kFloor, left - kWide, kFloor, shade});
+        bars_.push_back({left, height + kLowerEdge, left - kBarWidth, kLowerEdge, kGrey});
+        if (filled != 0) bars_.push_back({left, filled + kLowerEdge, left - kBarWidth, kLowerEdge, shade});
     }
     /// Adds a small square if the flag is set.
     void AddMark(bool isSet, uint32_t left, uint32_t top) {
-        if (isSet) bars_.push_back({left, top, left - kWide, top - kWide, kWhite});
+        if (isSet) bars_.push_back({left, top, left - kBarWidth, top - kBarWidth, kWhite});
     }
     const std::vector<Bar>& All() const { return bars_; }
 
@@ -40,15 +39,16 @@ private:
     std::vector<Bar> bars_;
 };
 
-/// For separate parts: strength and fading of the stabilisation, and the share of blocks in each model.
-/// `code` is packed by `CameraPathEstimator::DescribeParts`.
+/// For separate parts. `code` has 4 bits each for strength and fading of the stabilisation, from the lowest
+/// on, then 3 for the share of blocks and 1 for a mark: of the first model, of the second, and of all others.
+/// `flags`: 1: the path has a gap, 2: the camera stands still.
 Bars ShowParts(uint32_t code, uint32_t flags, uint32_t models) {
     Bars bars;
-    bars.AddPanel(kStep * models + 24);
+    bars.AddPanel(kBarDistance * models + 24);
     bars.AddLevel(13, 64, 64 * (code & 15) / 15);
     bars.AddLevel(18, 64, 64 * (code >> 4 & 15) / 15);
     for (uint32_t k = 0; k < models; ++k) {
-        const uint32_t left = 28 + kStep * (models - k - 1), field = 8 + 4 * k;
+        const uint32_t left = 28 + kBarDistance * (models - k - 1), field = 8 + 4 * k;
         bars.AddLevel(left, 34, field < 32 ? 32 * (code >> field & 7) / 7 : 0);
         bars.AddMark(field + 3 < 32 && (code >> (field + 3) & 1) != 0, left, 48);
     }
@@ -59,15 +59,19 @@ Bars ShowParts(uint32_t code, uint32_t flags, uint32_t models) {
     return bars;
 }
 
-/// For a shared motion: the strength of each channel, and the flags of `CameraPathEstimator::FindFlags`.
+/// For a shared motion: the strength of each channel, 4 bits in `code`, and the flags that
+/// `CameraPathEstimator::PackFlags` packs: five states, then a bit for each strong model.
 Bars ShowShared(uint32_t code, uint32_t flags, uint32_t models) {
-    constexpr uint32_t kMarks[] = {28, 23, 18, 13, 33};
+    constexpr uint32_t kFlagPositions[] = {28, 23, 18, 13, 33};
     Bars bars;
     bars.AddPanel(34);
-    for (uint32_t k = 0; k < 4; ++k) bars.AddLevel(28 - kStep * k, 64, 64 * (code >> (4 * k) & 15) / 15);
-    for (uint32_t i = 0; i < std::size(kMarks); ++i) bars.AddMark((flags >> i & 1) != 0, kMarks[i], 78);
+    for (uint32_t k = 0; k < 4; ++k)
+        bars.AddLevel(28 - kBarDistance * k, 64, 64 * (code >> (4 * k) & 15) / 15);
+    for (uint32_t i = 0; i < std::size(kFlagPositions); ++i)
+        bars.AddMark((flags >> i & 1) != 0, kFlagPositions[i], 78);
     bars.AddLevel(33, 44, 44 * (code >> 16 & 15) / 15, kDark);
-    for (uint32_t k = 0; k < models; ++k) bars.AddMark((flags >> (5 + k) & 1) != 0, 33, 73 - kStep * k);
+    for (uint32_t k = 0; k < models; ++k)
+        bars.AddMark((flags >> (5 + k) & 1) != 0, 33, 73 - kBarDistance * k);
     return bars;
 }
 
@@ -79,14 +83,13 @@ uint32_t PackShade(Shade shade, SurfaceFormat format) {
 
 }  // namespace
 
-/// Draws bars for developers, which show what kinds of motion were found.
 Status DrawPathMeter(VideoSurface& target, const FrameCorrection& newest, const FeatureSettings& features) {
     constexpr uint32_t kShownModels = 4, kParts = 1, kShared = 2, kHeight = 79;
     if (!features.Tuned("ShakeMeter", false)) return Status::Ok;
     const uint32_t models = std::min(features.Tuned("ShakeMeterBars", kShownModels), kShownModels);
     const uint32_t style = features.Tuned("ShakeMeterStyle", kShared);
     const uint32_t width = target.GetWidth(), height = target.GetHeight();
-    const uint32_t needed = style == kParts ? kStep * models + 24 : 34;
+    const uint32_t needed = style == kParts ? kBarDistance * models + 24 : 34;
     if ((style != kParts && style != kShared) || height <= kHeight || width <= needed) return Status::Ok;
     const Bars bars = style == kParts ? ShowParts(newest.code, newest.flags, models)
                                       : ShowShared(newest.code, newest.flags, models);

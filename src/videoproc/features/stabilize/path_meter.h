@@ -8,8 +8,7 @@ namespace mmd {
 
 class FeatureSettings;
 
-/// Draws the state of the path estimator as bars into the lower right corner, if a developer's setting asks
-/// for it.
+/// Draws the state of the path estimator as bars into the lower right corner, if developers want that.
 Status DrawPathMeter(VideoSurface& target, const FrameCorrection& newest, const FeatureSettings& features);
 
 }  // namespace mmd

@@ -17,7 +17,7 @@ struct Preset {
     float turnLimit;  ///< `PathSettings::limits` for scale and angle
     float margin;     ///< `PathSettings::limitMargin`
 };
-/// Returns the preset for a strength from 1 to 3, interpolated between whole numbers.
+/// Returns the preset for a strength from 1 to 3, interpolated between whole numbers; for others, that of 1.
 Preset PresetFor(float strength) {
     constexpr Preset kPresets[] = {{16, 0.1f, 0}, {32, 0.2f, 0.05f}, {48, 0.2f, 0.1f}};
     if (!(strength > 1 && strength < 4)) return kPresets[0];
@@ -66,10 +66,12 @@ void ReadLimits(const FeatureSettings& features, PathSettings& path) {
 PathSettings ReadPathSettings(const FeatureSettings& features, Kind kind) {
     constexpr float kWidth = 1920;  // developers set distances in pixels of this width
     PathSettings path;
+    // Replaces a value by a developer's.
     const auto tune = [&](std::string_view name, auto& value) { value = features.Tuned(name, value); };
     const auto tunePixels = [&](std::string_view name, float& value) {
         value = features.Tuned(name, value * kWidth) / kWidth;
     };
+    // Developers may also choose the older way with the newer search.
     path.kind = kind;
     if (kind == Kind::SharedMotion && features.Tuned("ShakeVersion", 2u) != 2)
         path.kind = Kind::SeparateParts;

@@ -23,7 +23,7 @@ void SetBlocks(SearchLevel& level, uint32_t size, uint32_t mode) {
     level.mode = mode;
 }
 
-/// Sets which levels are searched. `finest` is the last one unless the settings have another.
+/// Sets which levels are searched. `finest` is the last one, unless the settings choose another.
 void ChooseLevels(SearchLevels& all, const LevelSettings& settings, size_t finest) {
     const size_t last = all.levels.size() - 1;
     all.coarsest = std::min<size_t>(settings.coarsest, last);
@@ -56,13 +56,13 @@ public:
     std::array<int32_t, 2> Find(const std::array<int32_t, 2>& place) const {
         const float x = (static_cast<float>(place[0]) + static_cast<float>(level_.blockSize[0]) / 2),
                     y = (static_cast<float>(place[1]) + static_cast<float>(level_.blockSize[1]) / 2);
-        // From the middle, in widths of the picture, as models and found blocks have it.
+        // The same position from the middle, in widths of the picture, as in `BlockMatch` and `Similarity`.
         const float u = x / width_ - 0.5f, v = (y - height_ / 2) / width_;
         switch (input_.source) {
             case PredictorSource::Nothing:
                 return {};
             case PredictorSource::Blocks:
-            case PredictorSource::NearBlocks:
+            case PredictorSource::MovedBlocks:
                 return FindNearest(x, y);
             case PredictorSource::Frequent:
                 return FindFrequent(u, v);
@@ -96,8 +96,8 @@ private:
     }
     /// The vector that most blocks around have, the nearer ones counting more.
     std::array<int32_t, 2> FindFrequent(float u, float v) const {
-        constexpr int32_t kSide = 96, kMiddle = kSide / 2;
-        constexpr float kDecay = 150;
+        constexpr int32_t kSide = 96, kMiddle = kSide / 2;  // of a histogram of vectors, in pixels
+        constexpr float kDecay = 150;                       // of a block's weight with its squared distance
         const float limit =
             input_.nearness / static_cast<float>(std::max(std::min(level_.across, level_.down), 1u));
         PooledVector<float> weights(size_t{kSide * kSide});
@@ -132,7 +132,7 @@ SearchLevels DoubleLevels(const LevelSettings& settings) {
     constexpr float kNearlyFull = 2.7f;  // the full size may be up to so much larger than the level below
     const auto& [fullWidth, fullHeight] = settings.size;
     SearchLevels all;
-    uint32_t height = (settings.setting[1] + 1) * kLargeBlock, width = height * fullWidth / fullHeight;
+    uint32_t height = (settings.smallest[1] + 1) * kLargeBlock, width = height * fullWidth / fullHeight;
     for (uint32_t i = 0; i < SearchLevels::kMost; ++i) {
         SearchLevel level{.width = width, .height = height};
         SetBlocks(level, (settings.smallBlocks >> i & 1) != 0 ? 16 : kLargeBlock, settings.mode);
@@ -153,14 +153,14 @@ SearchLevels DoubleLevels(const LevelSettings& settings) {
     std::ranges::reverse(all.levels);
     for (size_t i = 0; i < all.levels.size(); ++i) all.levels[i].index = static_cast<uint32_t>(i);
     ChooseLevels(all, settings, all.levels.size() < 3 ? 0 : all.levels.size() - 3);
-    // The smallest picture has few blocks, so it also gets ones at its edges.
+    // The coarsest level has few blocks, so it gets one more in each direction, which reach its edges.
     SearchLevel& coarsest = all.levels[all.coarsest];
     coarsest.blocks = ++coarsest.across * ++coarsest.down;
     coarsest.isCentred = 0;
     return all;
 }
 
-/// Plans a search in ever smaller pictures, each half the size of the one before.
+/// Makes levels from the full size down, each half as large as the one before.
 SearchLevels HalveLevels(const LevelSettings& settings) {
     const uint32_t block = BlockSizeOf(settings.mode);
     const auto& [fullWidth, fullHeight] = settings.size;
@@ -179,12 +179,12 @@ SearchLevels HalveLevels(const LevelSettings& settings) {
         all.levels.push_back(level);
         width = std::max(width / 2, 1u);
         height = std::max(height / 2, 1u);
-    } while (all.levels.back().down > 2 * settings.setting[1] && all.levels.size() < SearchLevels::kMost);
+    } while (all.levels.back().down > 2 * settings.smallest[1] && all.levels.size() < SearchLevels::kMost);
     ChooseLevels(all, settings, 0);
     return all;
 }
 
-/// Returns where the search begins for each block, by the vectors that are known already.
+/// Returns where the search for each block begins.
 PooledVector<BlockPredictor> PredictBlocks(const SearchLevel& level, const PredictorInput& input) {
     const Predictor predictor(level, input);
     const bool movesBlocks = input.source != PredictorSource::Blocks;

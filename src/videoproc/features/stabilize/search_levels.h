@@ -25,12 +25,14 @@ struct SearchLevels {
 };
 
 struct LevelSettings {
-    std::array<uint32_t, 2> size{};         ///< of the picture
-    std::array<uint32_t, 2> setting{1, 1};  ///< how many large blocks the smallest picture has, less 1
-    uint32_t mode = 0;                      ///< width of a block: 0: 32 pixels, 1: 16, 2 and 3: 8
+    std::array<uint32_t, 2> size{};  ///< of the picture
+    /// Size of the smallest picture, of which only the height counts: for `DoubleLevels` in blocks of 32
+    /// pixels, less 1; for `HalveLevels` half of the most rows of blocks.
+    std::array<uint32_t, 2> smallest{1, 1};
+    uint32_t mode = 0;  ///< width of a block: 0: 32 pixels, 1: 16, 2 and 3: 8
     /// Levels with blocks of 16 pixels: a bit for each, from the smallest picture on.
     uint32_t smallBlocks = 0;
-    uint32_t parameter = 1;                       ///< for the shader alone
+    uint32_t parameter = 1;  ///< for shaders: 1, or 2 for a motion field; what it does there isn't known
     uint32_t coarsest = SearchLevels::kMost - 1;  ///< the highest level that may be searched
     int32_t finest = -1;  ///< the last level of the search; -1: chosen by the number of levels
 
@@ -39,26 +41,25 @@ struct LevelSettings {
 /// The width of a block, by `LevelSettings::mode`.
 uint32_t BlockSizeOf(uint32_t mode);
 
-/// Makes levels for the motion of the whole picture. The smallest has a fixed height, and each other is twice
-/// as large as the one before, but for the full size.
+/// Makes levels for the motion of the whole picture. The smallest has the height of the settings, and each
+/// other is twice as large as the one before, but for the full size.
 SearchLevels DoubleLevels(const LevelSettings& settings);
-/// Makes levels for the motion of each part. The first has the full size, and each other half the size of the
-/// one before.
+/// Makes levels for the motion of each part. The first has the full size, each other half of that before.
 SearchLevels HalveLevels(const LevelSettings& settings);
 
-/// Where the search for a block begins, against the block's own position. With all but `Blocks`, the searched
-/// block also moves the other way, so that it should be found at that position.
+/// By which motion the search for a block begins. With all but `Blocks`, the searched block is also moved
+/// against that motion, so that it should be found near its own position.
 enum class PredictorSource : uint8_t {
-    Nothing,     ///< there
-    Blocks,      ///< where the nearest block of the smaller picture was found
-    NearBlocks,  ///< the same
-    Frequent,    ///< where most blocks around it were found
-    Model,       ///< where the motion of the whole picture leads
+    Nothing,      ///< none: at the block's own position
+    Blocks,       ///< that of the nearest block in the smaller picture
+    MovedBlocks,  ///< like `Blocks`, but the searched block is moved, too
+    Frequent,     ///< the one that most blocks around it have in the smaller picture
+    Model,        ///< that of the whole picture
 };
 struct PredictorInput {
     PredictorSource source{};
     const programs::SearchLevel* smaller = nullptr;  ///< the next smaller level; null for the coarsest one
-    std::span<const BlockMatch> blocks{};            ///< what was found in it
+    std::span<const BlockMatch> blocks{};            ///< what was found in that
     Similarity model{};                              ///< for `PredictorSource::Model`
     float nearness = 2;  ///< for `PredictorSource::Frequent`: the reach around a block
 };

@@ -23,12 +23,12 @@ using Method = StabilizerSettings::Method;
 using programs::SearchLevel;
 
 /// Scales a whole plane to another.
-Status CopyPlane(const HwSurface& to, const HwSurface& from) {
+Status ScaleWholePlane(const HwSurface& to, const HwSurface& from) {
     return ScalePlane(to, from, WholeRect(to), WholeRect(from));
 }
 
-/// Reads `LevelSettings::setting`.
-std::array<uint32_t, 2> ReadBlockSetting(const FeatureSettings& features) {
+/// Reads the size of the smallest picture that is searched, in blocks, for `LevelSettings::smallest`.
+std::array<uint32_t, 2> ReadSmallestSize(const FeatureSettings& features) {
     constexpr uint32_t kMost = 15;
     return {std::min(features.Tuned("ShakeBlockWidth", 1u), kMost),
             std::min(features.Tuned("ShakeBlockHeight", 1u), kMost)};
@@ -38,10 +38,11 @@ std::array<uint32_t, 2> ReadBlockSetting(const FeatureSettings& features) {
 void ReadSearch(const FeatureSettings& features, StabilizerSettings& settings) {
     LevelSettings& levels = settings.levels;
     const bool findsParts = settings.method == Method::Field;
-    const uint32_t usualMode = findsParts ? 1 : 0;
-    if (settings.method != Method::Older) levels.mode = features.Tuned("ShakeBlocks", usualMode);
-    if (levels.mode > 3) levels.mode = usualMode;
-    levels.setting = ReadBlockSetting(features);
+    const uint32_t defaultMode = findsParts ? 1 : 0;
+    if (settings.method != Method::Older) levels.mode = features.Tuned("ShakeBlocks", defaultMode);
+    if (levels.mode > 3) levels.mode = defaultMode;
+    levels.smallest = ReadSmallestSize(features);
+    // If not all blocks have 32 pixels, those of the six smallest levels have 16.
     levels.smallBlocks = features.Tuned("ShakeSmallBlocks", levels.mode == 0 ? 0 : 0x3Fu);
     levels.coarsest = features.Tuned("ShakeCoarsest", findsParts ? 1 : levels.coarsest);
     if (const uint32_t finest = features.Tuned("ShakeFinest", UINT32_MAX); finest < SearchLevels::kMost)
@@ -53,7 +54,7 @@ void ReadSearch(const FeatureSettings& features, StabilizerSettings& settings) {
     settings.predictor = settings.method == Method::Older                ? PredictorSource::Model
                          : features.Tuned("ShakeResamples", true)        ? PredictorSource::Blocks
                          : features.Tuned("ShakeFollowsModel", false)    ? PredictorSource::Model
-                         : features.Tuned("ShakeFollowsMeasured", false) ? PredictorSource::NearBlocks
+                         : features.Tuned("ShakeFollowsMeasured", false) ? PredictorSource::MovedBlocks
                                                                          : PredictorSource::Frequent;
     settings.nearness = features.Tuned("ShakeFrequentNearness", settings.nearness);
     settings.view = {features.Tuned("ShakeShowsBlocks", false), features.Tuned("ShakeBlockView", 2u),
@@ -62,6 +63,7 @@ void ReadSearch(const FeatureSettings& features, StabilizerSettings& settings) {
 
 }  // namespace
 
+/// Reads whether and how the camera's path is found, also if videos are only watched for shaking.
 StabilizerSettings ReadStabilizerSettings(const FeatureSettings& features) {
     StabilizerSettings settings;
     settings.reportsShake = features.Tuned("ShakeWatches", features.WatchesForShake());
@@ -86,7 +88,7 @@ StabilizerSettings ReadStabilizerSettings(const FeatureSettings& features) {
     return settings;
 }
 
-/// How to search the motion of blocks for other features, without the camera's path.
+/// Reads how to search the motion of blocks for other features, without the camera's path.
 StabilizerSettings ReadMotionFieldSettings(const FeatureSettings& features) {
     StabilizerSettings settings;
     if (!features.HasShaders({Shader::SearchSmallBlocks, Shader::MakeHalfPixels, Shader::MakeDiagonalPixels,
@@ -96,7 +98,7 @@ StabilizerSettings ReadMotionFieldSettings(const FeatureSettings& features) {
     settings.findsPath = false;
     ReadSearch(features, settings);
     settings.readsLate = false;
-    const uint32_t view = features.Tuned("ShakeHalfView", 0u);
+    const uint32_t view = features.Tuned("ShakeHalfView", 0u);  // 4 and more aren't views, and show none
     settings.refinement = {.isOn = features.Tuned("ShakeRefines", true),
                            .makesHalves = features.Tuned("ShakeMakesHalves", true),
                            .makesDiagonal = features.Tuned("ShakeMakesDiagonal", true),
@@ -114,6 +116,7 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
     method_ = wanted.method;
     stages_ = {};
     levels_ = method_ == Method::Field ? HalveLevels(settings) : DoubleLevels(settings);
+    // The largest level that `BorderDetector` takes.
     borderLevel_.reset();
     for (size_t i = levels_.coarsest + 1; i-- > levels_.finest;)
         if (levels_[i].width <= BorderDetector::kMostWidth &&
@@ -129,6 +132,7 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
     for (size_t i = levels_.finest; i <= levels_.coarsest; ++i) {
         Stage& stage = stages_[i];
         const size_t blocks = levels_[i].blocks;
+        // The CPU only reads the vectors of large blocks, for the camera's path.
         const HeapType vectorHeap = levels_[i].mode == 0 ? HeapType::Upload : HeapType::Dynamic;
         Status status = EnsureSharedValues<SearchLevel>(device_, stage.parameters, blocks, kWrittenByCpu);
         if (status == Status::Ok)
@@ -138,6 +142,7 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
             if (status == Status::Ok)
                 status = EnsureSharedValues(device_, vectors, CountVectorWords(levels_[i]),
                                             CountsRequest(isProtected, vectorHeap));
+        // The coarsest level isn't centred, but shaders are told that it is; why isn't known.
         SearchLevel told = levels_[i];
         told.isCentred = method_ == Method::Field ? 0 : 1;
         if (status == Status::Ok)
@@ -152,7 +157,7 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
 /// Downscales the picture for each level.
 Status StabilizationFeature::MakeSmaller(const HwSurface& luma) {
     for (size_t i = 1; i <= levels_.coarsest; ++i) {
-        const Status status = CopyPlane(PictureOf(i, luma), PictureOf(i - 1, luma));
+        const Status status = ScaleWholePlane(PictureOf(i, luma), PictureOf(i - 1, luma));
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
@@ -221,19 +226,21 @@ Status StabilizationFeature::Search(const HwSurface& luma, const StabilizerSetti
     return Status::Ok;
 }
 
-/// Keeps the picture of each level for the next search.
+/// Keeps each level's picture as `Stage::before`. That of the full size is the caller's, so it is copied.
 Status StabilizationFeature::KeepPictures(const HwSurface& luma) {
     for (size_t i = levels_.finest; i <= levels_.coarsest; ++i) {
         Stage& stage = stages_[i];
         std::swap(stage.picture, stage.before);
-        const Status status = i == 0 ? CopyPlane(*stage.before->MainPlane(), luma) : Status::Ok;
+        const Status status = i == 0 ? ScaleWholePlane(*stage.before->MainPlane(), luma) : Status::Ok;
         stage.hasBefore = status == Status::Ok;
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
 }
 
-/// Detects black bars, reads the vectors of the finest level, and estimates the camera's path from them.
+/// Detects black bars, reads the vectors of the finest level, and estimates the camera's path from them. With
+/// bars, the older method lets stabilisation fade out. The newer one waits until they have lasted, and then
+/// stabilises the picture between them.
 Status StabilizationFeature::FindPath(const FeatureSettings& features, const StabilizerSettings& settings,
                                       const HwSurface& luma, StabilizationFrameRecord& record,
                                       bool restarts) {
@@ -261,7 +268,7 @@ Status StabilizationFeature::FindPath(const FeatureSettings& features, const Sta
         if (settings.measuresChange) frame.change = borders_.Change();
     }
     const PerfScope section(device_, perf_section::kCameraPath);
-    // If vectors are read late, the path ends with the frame before, and output is one more frame behind.
+    // If vectors are read late, the path ends with the frame before, and output is delayed by one more frame.
     PathSettings path = settings.path;
     record.lag = settings.readsLate ? 1 : 0;
     path.delay = std::min(path.delay, StabilizationFrameRecord::kFrames - 1 - record.lag);
@@ -279,8 +286,7 @@ Status StabilizationFeature::FindPath(const FeatureSettings& features, const Sta
     return Status::Ok;
 }
 
-/// Searches the picture, refines its vectors, and finds the path, as far as the settings say. A failure makes
-/// the next picture restart.
+/// Searches the picture, refines its vectors, and finds the path. After a failure, the next one restarts.
 Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSettings& features,
                                      const StabilizerSettings& settings, StabilizationFrameRecord& record,
                                      bool restarts) {
@@ -325,17 +331,17 @@ Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSetting
 std::optional<BlockMotion> StabilizationFeature::Motion() const {
     if (!isActive_) return {};
     const size_t finest = levels_.finest;
+    // `KeepPictures` has swapped the pictures, so `Stage::picture` is the one before.
     return BlockMotion{*VectorsOf(finest).MainPlane(), levels_[finest].across,
                        *stages_[finest].picture->MainPlane()};
 }
 
-/// Searches one level, without predictors from another. Vectors go through memory of its own if the caller's
-/// is too small for the search.
+/// Searches a single level. Vectors go through other memory if the caller's is too small for the search.
 Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
     const HwSurface *now = FindPlane(comparison.now, 0), *before = FindPlane(comparison.before, 0);
     if (!now || !before) return Status::Failed;
     LevelSettings settings{.size = {comparison.now.GetWidth(), comparison.now.GetHeight()},
-                           .setting = ReadBlockSetting(FeatureSettings(device))};
+                           .smallest = ReadSmallestSize(FeatureSettings(device))};
     settings.mode = comparison.findsParts ? 1 : 0;
     settings.coarsest = static_cast<uint32_t>(comparison.level);
     settings.finest = static_cast<int32_t>(comparison.level);
@@ -361,7 +367,7 @@ Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
             const HwSurface*& picture = i == 0 ? now : before;
             status = EnsureSurface(device, smaller[i], level.width, level.height, SurfaceFormat::X8,
                                    WorkspaceRequest(picture->IsProtected()));
-            if (status == Status::Ok) status = CopyPlane(*smaller[i]->MainPlane(), *picture);
+            if (status == Status::Ok) status = ScaleWholePlane(*smaller[i]->MainPlane(), *picture);
             if (status == Status::Ok) picture = smaller[i]->MainPlane();
         }
     const PooledVector<programs::BlockPredictor> places = PredictBlocks(level, {});

@@ -23,11 +23,9 @@ class FeatureSettings;
 struct StabilizerSettings {
     enum class Method : uint8_t {
         None,
-        Older,  ///< for stabilisation: the CPU predicts each level, and waits for the vectors of the one
-                ///< before
-        Newer,  ///< for stabilisation: the GPU searches all levels alone, and the CPU reads the vectors with
-                ///< the next frame
-        Field,  ///< a motion field: the vector of each block, without a camera's path
+        Older,  ///< stabilises: the CPU waits for the vectors of each level, to predict those of the next
+        Newer,  ///< stabilises: the GPU predicts them, and the CPU only reads the last with the next frame
+        Field,  ///< a motion field: only finds the vector of each block, not the camera's path
     };
 
     Method method = Method::None;
@@ -41,18 +39,17 @@ struct StabilizerSettings {
     bool measuresBorders = true;  ///< looks for black bars
     bool measuresChange = true;   ///< looks for scene changes
     bool filtersVectors = false;  ///< runs `SmoothVectors` on each level
-    uint32_t searchMode = 32;     ///< for the shader alone
+    uint32_t searchMode = 32;     ///< passed on to the shader; what it does there isn't known
     RefinementSettings refinement{};
     BlockViewSettings view{};
     bool reportsShake = false;  ///< tells the control panel whether the video shakes
 };
-/// Reads how videos are stabilised now.
+/// Reads how videos are stabilised now. `Method::None`: not at all.
 StabilizerSettings ReadStabilizerSettings(const FeatureSettings& features);
 /// Reads how a motion field is searched.
 StabilizerSettings ReadMotionFieldSettings(const FeatureSettings& features);
 
-/// Searches the motion of each picture's blocks, and finds the path of the camera from it. One object for a
-/// video.
+/// Searches the motion of a video's blocks, and finds the path of the camera from it.
 class StabilizationFeature {
 public:
     explicit StabilizationFeature(GpuDevice& device)
@@ -99,10 +96,10 @@ private:
     LevelSettings built_;  ///< that `levels_` and `stages_` were made for
     SearchLevels levels_;
     std::array<Stage, SearchLevels::kMost> stages_;  ///< by level
-    size_t turn_ = 0;                                ///< which vectors of the finest level are written next
+    size_t turn_ = 0;                                ///< which of the finest level's vectors are written next
     bool isActive_ = false;                          ///< the last picture was searched
     Method method_{};                                ///< of the last picture
-    bool foundPath_ = false;                         ///< the path was wanted for the last picture
+    bool foundPath_ = false;                         ///< `findsPath` of the last picture
     /// The finest level that `BorderDetector` takes; empty if there is none.
     std::optional<size_t> borderLevel_;
     BorderDetector borders_;
@@ -117,7 +114,7 @@ struct PictureComparison {
     VideoSurface& vectors;  ///< gets a `BlockVector` for each block
     VideoSurface& now;
     VideoSurface& before;
-    size_t level = 0;          ///< how often the pictures are downscaled before
+    size_t level = 0;          ///< of `SearchLevels`, in whose size they are compared
     bool findsParts = false;   ///< searches small blocks, for a motion field
     bool leavesEdges = false;  ///< large blocks begin half a block inside the picture
 };

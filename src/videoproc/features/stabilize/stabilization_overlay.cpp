@@ -15,22 +15,20 @@
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
-// A ring keeps the last frames. The one that is shown is moved and turned by its correction, and gaps at its
-// edges are filled from the frames around it.
+// The shown frame is moved and rotated by its correction, and gaps at its edges are filled from others.
 
 namespace mmd {
 namespace {
 
 /// A correction as `PlaneWarp` takes it.
-PlaneTransform RotationOf(const FrameCorrection& correction) {
+PlaneTransform TransformOf(const FrameCorrection& correction) {
     return {{correction.xx, correction.xy, 0, correction.x}, {correction.yx, correction.yy, 0, correction.y}};
 }
 
-/// What lies around the frames, by `SteadySettings::mode`. `isAlone`: only one frame is drawn, for which the
-/// modes have other meanings.
-PlaneOutside OutsideOf(uint32_t mode, bool isAlone) {
-    if (mode == (isAlone ? 2 : 3)) return PlaneOutside::Mirror;
-    return mode == (isAlone ? 0 : 4) ? PlaneOutside::Border : PlaneOutside::Edge;
+/// What fills the gaps around frames, by `SteadySettings::mode`. Single frames have other modes.
+PlaneOutside OutsideOf(uint32_t mode, bool isSingleFrame) {
+    if (mode == (isSingleFrame ? 2 : 3)) return PlaneOutside::Mirror;
+    return mode == (isSingleFrame ? 0 : 4) ? PlaneOutside::Border : PlaneOutside::Edge;
 }
 
 /// The background colour as a plane's components, from 0 to 1.
@@ -40,7 +38,7 @@ std::array<float, 4> ColorOf(uint32_t background, size_t plane) {
     return {part(8), part(0), 0, 1};
 }
 
-/// Reads the correction that developers try out.
+/// Reads the correction that developers try out. Positions of 1 leave the frame where it is.
 FrameCorrection ReadTest(const FeatureSettings& features) {
     const float scale = features.Tuned("ShakeTestScale", 1.0f);
     const float angle = features.Tuned("ShakeTestAngle", 0.0f) / 180 * std::numbers::pi_v<float>;
@@ -55,25 +53,25 @@ FrameCorrection ReadTest(const FeatureSettings& features) {
 
 }  // namespace
 
+/// Reads how to draw stabilised frames, and whether demonstrations show the original beside them.
 SteadySettings ReadSteadySettings(const FeatureSettings& features, uint32_t background) {
-    const bool hasDemo = features.IsOn(VqFeature::DemoMode, DemoModes::kHalf);
-    const bool isBeside = features.Strengths().showsShakeBesideOriginal;
+    const bool showsHalf = features.IsOn(VqFeature::DemoMode, DemoModes::kHalf);
+    const bool showsOriginal = features.Strengths().showsShakeBesideOriginal;
     SteadySettings settings{.background = background};
     const float mode = features.Tuned("ShakeFusion", 3.0f);
     settings.mode = mode >= 1 && mode < 6 ? static_cast<uint32_t>(mode) : 0;
     settings.usesLag = features.Tuned("ShakeUsesLag", true);
     settings.byKernel = features.UsesComputeShaders();
     settings.isBesideOriginal =
-        hasDemo && !(features.IsOn(VqFeature::CameraShake, ShakeModes::kNewer) && isBeside);
+        showsHalf && !(features.IsOn(VqFeature::CameraShake, ShakeModes::kNewer) && showsOriginal);
     settings.comparison.weight = features.Tuned(
         "ShakeComparison",
-        isBeside && features.IsOn(VqFeature::CameraShake, ShakeModes::kAnyNewer) ? 1.0f : 0.0f);
+        showsOriginal && features.IsOn(VqFeature::CameraShake, ShakeModes::kAnyNewer) ? 1.0f : 0.0f);
     settings.isTest = features.Tuned("ShakeTest", 0.0f) != 0;
     if (settings.isTest) settings.test = ReadTest(features);
     return settings;
 }
 
-/// The width of the picture's edges that aren't trusted, in pixels.
 uint32_t FindEdgeMargin(float height) {
     struct Point {
         float height, margin;
@@ -89,7 +87,6 @@ uint32_t FindEdgeMargin(float height) {
     return margin + margin % 2;
 }
 
-/// Returns all frames of the ring, those nearest to the shown one first.
 std::array<uint32_t, StabilizationFrameRecord::kFrames> OrderFrames(uint32_t shown) {
     constexpr uint32_t kFrames = StabilizationFrameRecord::kFrames;
     std::array<uint32_t, kFrames> order;
@@ -111,8 +108,7 @@ Status StabilizationOverlay::Keep(VideoSurface& source) {
     return status;
 }
 
-/// Returns the frames to which the corrections of the record belong, the newest first. `lag`: frames that
-/// came after the first of them.
+/// Returns the frames for the corrections of the record, the newest first. `lag`: frames that came after it.
 StabilizationOverlay::Frames StabilizationOverlay::ChooseFrames(const StabilizationFrameRecord& record,
                                                                 size_t lag) {
     for (size_t k = 0; k < kFrames; ++k)
@@ -132,17 +128,17 @@ StabilizationOverlay::Frames StabilizationOverlay::ChooseFrames(const Stabilizat
     return frames;
 }
 
-/// Draws one plane, from a single frame or from all.
+/// Draws one plane, from a single frame or from all, as `SteadySettings::mode` says.
 Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const Frames& all,
                                        const StabilizationFrameRecord& record,
                                        const SteadySettings& settings) {
     const HwSurface* const to = FindPlane(target, plane);
     const std::array order = OrderFrames(std::min(record.delay, kFrames - 1));
     std::array<const HwSurface*, kFrames> frames;
-    std::array<PlaneTransform, kFrames> turns;
+    std::array<PlaneTransform, kFrames> transforms;
     for (size_t i = 0; i < kFrames; ++i) {
         frames[i] = FindPlane(*all[order[i]], plane);
-        turns[i] = RotationOf(settings.isTest ? settings.test : record.corrections[order[i]]);
+        transforms[i] = TransformOf(settings.isTest ? settings.test : record.corrections[order[i]]);
         if (!frames[i] || !to) return Status::Failed;
     }
     const auto edge = static_cast<float>(FindEdgeMargin(static_cast<float>(target.GetHeight())));
@@ -156,14 +152,14 @@ Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const
         return WarpPlane(device_, {.target = *to,
                                    .source = *frames[0],
                                    .area = WholeRect(*to),
-                                   .transform = turns[0],
+                                   .transform = transforms[0],
                                    .outside = OutsideOf(settings.mode, true),
                                    .margins = margins,
                                    .color = ColorOf(settings.background, plane),
                                    .comparison = comparison});
     const PlaneFusion fusion{.target = *to,
                              .frames = frames,
-                             .transforms = turns,
+                             .transforms = transforms,
                              .area = WholeRect(*to),
                              .outside = OutsideOf(settings.mode, false),
                              .hasBars = record.hasBorder,
@@ -190,21 +186,23 @@ Status StabilizationOverlay::DrawFrames(VideoSurface& target, const Frames& fram
 Status StabilizationOverlay::DrawPart(VideoSurface& target, const SurfaceRect& part, Frames frames,
                                       StabilizationFrameRecord record, const SteadySettings& settings) {
     const SurfaceRect whole = WholeRect(target);
-    const auto narrow = [&](float width) {
-        for (FrameCorrection& correction : record.corrections)  // in widths of the picture
+    // Corrections count in widths of the whole picture, and have to in those of the part.
+    const auto rescaleMoves = [&](float width) {
+        for (FrameCorrection& correction : record.corrections)
             for (float* const way : {&correction.x, &correction.y}) *way *= whole.right / width;
     };
-    const auto endWith = [&](const SurfaceRect& all) {
+    // Makes all surfaces seem to have the size of this rectangle, which begins with them.
+    const auto cropSurfaces = [&](const SurfaceRect& all) {
         const auto width = static_cast<uint32_t>(all.right), height = static_cast<uint32_t>(all.bottom);
         for (VideoSurface* const frame : frames) frame->FitPicture(width, height);
         return target.FitPicture(width, height);
     };
     if (part.left == 0 && part.top == 0 && HasWholeWords(target, part, part)) {
-        // If the part begins with the picture, nothing has to be copied: the surfaces are cropped for the
-        // time of drawing.
-        narrow(part.right);
-        const Status status = endWith(part) ? DrawFrames(target, frames, record, settings) : Status::Failed;
-        endWith(whole);
+        // If the part begins with the picture, nothing has to be copied: surfaces are cropped meanwhile.
+        rescaleMoves(part.right);
+        const Status status =
+            cropSurfaces(part) ? DrawFrames(target, frames, record, settings) : Status::Failed;
+        cropSurfaces(whole);
         return status;
     }
     SurfaceRect inside;
@@ -213,17 +211,17 @@ Status StabilizationOverlay::DrawPart(VideoSurface& target, const SurfaceRect& p
         const Status status = CropToCopy(frames[i], inside, parts_[i], target.IsProtected());
         if (status != Status::Ok) return status;
     }
-    const Status kept = EnsureSurface(device_, steady_, *frames[0], target.GetFormat());
+    const Status kept = EnsureSurface(device_, stabilizedPart_, *frames[0], target.GetFormat());
     if (kept != Status::Ok) return kept;
-    const SurfaceRect from = WholeRect(*steady_);
+    const SurfaceRect from = WholeRect(*stabilizedPart_);
     const float left = part.left - inside.left, top = part.top - inside.top;
-    narrow(from.right);
+    rescaleMoves(from.right);
     record.leftBorder = std::max(record.leftBorder - left, 0.0f);
     record.topBorder = std::max(record.topBorder - top, 0.0f);
-    const Status status = DrawFrames(*steady_, frames, record, settings);
-    return status == Status::Ok
-               ? BlitSurface(target, *steady_, {left, top, left + from.right, top + from.bottom}, from)
-               : status;
+    const Status status = DrawFrames(*stabilizedPart_, frames, record, settings);
+    return status == Status::Ok ? BlitSurface(target, *stabilizedPart_,
+                                              {left, top, left + from.right, top + from.bottom}, from)
+                                : status;
 }
 
 /// Keeps the new frame, and draws the one that is due. If only a part is shown, the rest is copied.

@@ -16,26 +16,25 @@ class FeatureSettings;
 
 /// How the stabilised picture is drawn.
 struct SteadySettings {
-    /// 3 and 4 fill gaps at the edges from other frames, 0 to 2 and 5 only draw one. See `OutsideOf` for what
-    /// lies around them.
+    /// 3 and 4 fill gaps at the edges from other frames, 0 to 2 and 5 only draw one frame. What is left is
+    /// filled with the background (0 and 4), mirrored pixels (2 and 3) or repeated edge pixels (1 and 5).
     uint32_t mode = 3;
     bool usesLag = true;            ///< takes `StabilizationFrameRecord::lag` into account
     bool byKernel = false;          ///< prefers kernels to shaders
     bool isBesideOriginal = false;  ///< only the right half is drawn; the left one shows the original
     PlaneComparison comparison{};   ///< shows the original in the left half, zoomed alike
     uint32_t background = 0;        ///< `BlitParams::background`, around frames
-    bool isTest = false;            ///< all frames get the correction `test`, for developers
+    bool isTest = false;            ///< all frames get the correction `test`, which developers try out
     FrameCorrection test{};
 };
 SteadySettings ReadSteadySettings(const FeatureSettings& features, uint32_t background);
 
-/// Returns how many pixels at the edges of frames aren't used, as these are often noisy, for pictures of this
-/// height.
+/// Returns how many pixels at the often noisy edges aren't used, for pictures of this height.
 uint32_t FindEdgeMargin(float height);
 /// Returns the ages of all frames, the shown one first, then by their distance from it.
 std::array<uint32_t, StabilizationFrameRecord::kFrames> OrderFrames(uint32_t shown);
 
-/// Draws stabilised frames, as a `StabilizationFrameRecord` tells. Output is late by its delay and lag.
+/// Draws stabilised frames by a `StabilizationFrameRecord`. Output is delayed by its `delay` and `lag`.
 class StabilizationOverlay {
 public:
     explicit StabilizationOverlay(GpuDevice& device) : device_(device) {}
@@ -67,7 +66,7 @@ private:
     std::array<bool, kKept> isUsable_{};       ///< by age: the frame belongs to this video
     OwnedSurface weights_;                     ///< of the scaling filter
     std::array<OwnedSurface, kFrames> parts_;  ///< the frames, cropped to what is shown
-    OwnedSurface steady_;                      ///< such a part, stabilised
+    OwnedSurface stabilizedPart_;              ///< the stabilised picture of `parts_`
 };
 
 }  // namespace mmd

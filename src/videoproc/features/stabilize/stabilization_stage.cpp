@@ -10,14 +10,15 @@
 
 namespace mmd {
 
+/// Returns whether the video is stabilised, or at least watched for shaking, and reads the settings for it.
 bool StabilizationStage::Prepare(const EnhancementRequest& request) {
     features_ = nullptr;
     settings_ = ReadStabilizerSettings(request.settings);
-    const bool hasSteadied = std::exchange(steadies_, request.choice.steadies);
-    // The CPU finds the camera's path, but can't read the vectors of protected pictures.
-    const bool isHidden = request.blit.Current().surface->IsProtected();
-    if (settings_.method == StabilizerSettings::Method::None || isHidden ||
-        !(steadies_ || settings_.reportsShake)) {
+    const bool hasStabilized = std::exchange(stabilizes_, request.choice.steadies);
+    // The CPU can't read the motion vectors of protected pictures, by which it finds the camera's path.
+    const bool isProtected = request.blit.Current().surface->IsProtected();
+    if (settings_.method == StabilizerSettings::Method::None || isProtected ||
+        !(stabilizes_ || settings_.reportsShake)) {
         restarts_ = true;
         return false;
     }
@@ -28,10 +29,11 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
                  request.settings.HasShaders({Shader::BlendLogo}) &&
                  !request.settings.Tuned("ShakeHidesLogo",
                                          request.settings.IsOn(VqFeature::CameraShake, ShakeModes::kOlder));
-    if (steadies_ && !hasSteadied) {
-        // While the video was only watched, its path was found, too, and may be kept.
-        const bool isForced = SettingsOf(device_).GetValue(Setting::VForceFRC) == 1;
-        restarts_ = restarts_ || !request.settings.Tuned("ShakeKeepsPath", isForced);
+    if (stabilizes_ && !hasStabilized) {
+        // The path that was found while the video was only watched for shaking may be kept. By default that
+        // is so if `VForceFRC` is 1; what frame rate conversion has to do with it isn't known.
+        const bool keepsPath = SettingsOf(device_).GetValue(Setting::VForceFRC) == 1;
+        restarts_ = restarts_ || !request.settings.Tuned("ShakeKeepsPath", keepsPath);
         overlay_.Restart();
     }
     isRepeated_ = request.isRepeated && !restarts_;
@@ -39,22 +41,22 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
     return true;
 }
 
-/// Measures the camera's motion, from which `Run` draws a steady picture.
+/// Finds how the camera has moved up to this picture. `Run` stabilises it by that.
 Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*area*/) {
-    taken_ = 0;
+    timesTaken_ = 0;
     const auto take = [&] {
         if (stabilizer_.Process(picture, *features_, settings_, record_, restarts_) != Status::Ok) {
             TracePoint(TraceCategory::Motion);
             record_.isValid = false;
         }
         restarts_ = !record_.isValid && settings_.findsPath;
-        ++taken_;
+        ++timesTaken_;
     };
-    // Output is late. A picture that has to show at once is taken again until it comes out, as if the camera
-    // stood still. The combined enhancer delays pictures, too: a repeated one may be new here, as the picture
-    // before was shown in its place.
-    if (!isRepeated_) cameLate_ = !isImmediate_ && features_->UsesLargePrograms();
-    if (!isRepeated_ || (isImmediate_ && cameLate_)) take();
+    // Output is delayed. A picture that has to show at once is taken again until it comes out, as if the
+    // camera stood still. `CombinedEnhancer` delays pictures, too: a repeated one may be new here, as the
+    // picture before was shown in its place.
+    if (!isRepeated_) isDelayedBefore_ = !isImmediate_ && features_->UsesLargePrograms();
+    if (!isRepeated_ || (isImmediate_ && isDelayedBefore_)) take();
     if (isImmediate_ && record_.isValid)
         for (uint32_t late = record_.lag + record_.delay; late > 0; --late) take();
     if (!record_.isValid) overlay_.Restart();
@@ -63,7 +65,7 @@ Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*a
 
 Status StabilizationStage::Run(const EnhancementStep& step) {
     const PerfScope section(device_, perf_section::kStabilize);
-    Status status = overlay_.Draw(step.to, step.from, record_, drawing_, taken_, step.shown);
+    Status status = overlay_.Draw(step.to, step.from, record_, drawing_, timesTaken_, step.shown);
     if (status == Status::Ok && showsLogo_) status = logo_.Draw(step.to, record_.isShaking);
     return status == Status::Ok ? DrawPathMeter(step.to, record_.corrections[0], *features_) : status;
 }

@@ -7,9 +7,9 @@
 
 namespace mmd {
 
-/// Stabilises videos of shaking cameras. It searches motion in each picture before other stages change it,
-/// and moves the picture that they have improved. While the user has stabilisation switched off, it may still
-/// have to tell the control panel that a video shakes.
+/// Stabilises videos of shaking cameras. It searches motion before other stages change the picture, and moves
+/// what they have improved. While it is switched off, it may still tell the control panel that a video
+/// shakes.
 class StabilizationStage : public EnhancementStage {
 public:
     explicit StabilizationStage(GpuDevice& device)
@@ -21,7 +21,7 @@ public:
     void Restart() override { restarts_ = true; }
     /// Videos that can't be stabilised are shown as they are.
     EnhancedPlanes Writes() const override {
-        return steadies_ && record_.isValid ? EnhancedPlanes::All : EnhancedPlanes::None;
+        return stabilizes_ && record_.isValid ? EnhancedPlanes::All : EnhancedPlanes::None;
     }
 
 private:
@@ -33,12 +33,12 @@ private:
     StabilizerSettings settings_;
     SteadySettings drawing_;
     StabilizationFrameRecord record_;
-    bool steadies_ = false;  ///< stabilises; else only watches whether the video shakes
-    bool restarts_ = true;   ///< the next picture begins another video
+    bool stabilizes_ = false;  ///< stabilises; else only watches whether the video shakes
+    bool restarts_ = true;     ///< the next picture begins another video
     bool isRepeated_ = false;
-    bool isImmediate_ = false;  ///< the picture has to be shown without delay
-    bool cameLate_ = false;     ///< an earlier stage has delayed the picture by one
-    uint32_t taken_ = 0;        ///< how often the picture was taken as the video's next one
+    bool isImmediate_ = false;      ///< the picture has to be shown without delay
+    bool isDelayedBefore_ = false;  ///< `CombinedEnhancer` has delayed the picture by one
+    uint32_t timesTaken_ = 0;       ///< how often this picture was taken as the next one of the video
     bool showsLogo_ = false;
 };
 
