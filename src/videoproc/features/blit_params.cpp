@@ -45,8 +45,7 @@ bool AreAlike(const BlitSample& first, const BlitSample& second) {
     return first.surface && second.surface && AreAlike(*first.surface, *second.surface);
 }
 
-/// Whether a deinterlacer can use the fields of `sample` next to those of the present picture. Why it can't
-/// use those of tiled pictures isn't known.
+/// Whether deinterlacers can use the fields of `sample`, too. Why they can't use tiled ones isn't known.
 bool CanBeNeighbour(const BlitParams& params, const BlitSample& present, const BlitSample& sample) {
     return sample.format.IsInterlaced() && !IsConstricted(params, sample) && AreAlike(present, sample) &&
            sample.surface->GetFormat() != SurfaceFormat::NV12Tiled;

@@ -37,10 +37,9 @@ uint32_t ToPercent(uint32_t tuned) {
     return static_cast<uint32_t>(std::clamp(static_cast<int32_t>(tuned), 0, 100));
 }
 
-/// Long vectors begin at 200 for pictures up to 1280 pixels wide, and at 256 from full HD on. The limit for
-/// hidden parts grows from 24 to 32, and falls by up to 5 at high strengths or rises at low ones.
+/// In larger pictures, the same motion has longer vectors and hides more pixels: from 1280 to 1920 pixels,
+/// the limits grow from 200 to 256, and from 24 to 32. The strength changes the latter by up to 5.
 MotionLimits FindMotionLimits(uint32_t pictureWidth, uint32_t strength) {
-    // In larger pictures, the same motion has longer vectors and hides more pixels.
     const auto width = static_cast<int32_t>(std::clamp(pictureWidth, 1280u, 1920u));
     return {.longVector = 200 + (width - 1280) * 56 / 640,
             .hidden = 24 + (8 * width - 10240) / 640 + (50 - static_cast<int32_t>(strength)) * 10 / 100};

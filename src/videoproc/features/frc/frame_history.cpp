@@ -21,7 +21,7 @@ void FrameHistory::Reset() {
     frames_ = 0;
 }
 
-/// Each frame since then that has brought a picture makes the wanted one older by one.
+/// Returns the picture that was the newest `frames` output frames ago: one older for each that came since.
 VideoSurface* FrameHistory::Before(size_t frames) const {
     if (Count() == 0) return nullptr;
     size_t age = Count() - 1;

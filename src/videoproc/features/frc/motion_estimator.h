@@ -93,8 +93,7 @@ Status StartMotionModel(GpuDevice& device, const HwSurface& model, const HwSurfa
 /// sizes (levels), from the smallest to the full size. The vectors stay in GPU memory.
 class MotionEstimator {
 public:
-    /// `kBack`: vectors lead from the newest picture to the one before, which the rate converters' kernels
-    /// call forward vectors. `kAhead`: the other way.
+    /// `kBack`: from the newest picture to the one before, which kernels call forward. `kAhead`: the reverse.
     enum Direction : uint8_t { kBack = 0, kAhead = 1 };
 
     /// The kernels that an estimator uses.

@@ -95,6 +95,7 @@ Status Interpolate(GpuDevice& device, const PictureBetween& step, const HwSurfac
         .Run(words, luma.height, kGroup);
 }
 
+/// Blends two pictures without motion. `share` is that of the newer one, 0 to 1.
 Status Blend(GpuDevice& device, VideoSurface& older, VideoSurface& newer, VideoSurface& output, float share) {
     constexpr uint32_t kGroup = 256;
     KernelLaunch launch(device, KernelName::BlendPictures);

@@ -11,7 +11,8 @@ namespace mmd {
 /// Interpolates with the older kernels. At lower strengths, frames lie closer to the newer picture.
 class OlderRateConverter final : public RateConverter {
 public:
-    explicit OlderRateConverter(GpuDevice& device) : RateConverter(device, MotionEstimator::kPlain, false) {}
+    explicit OlderRateConverter(GpuDevice& device)
+        : RateConverter(device, MotionEstimator::kPlain, /*comparesByKernels=*/false) {}
     static bool IsAvailable(const FeatureSettings& settings);
 
     Status Filter(const FilterRequest& request, VideoSurface*& shown) override;

@@ -24,7 +24,7 @@ struct VectorShift {
 };
 Status ShiftVectors(GpuDevice& device, const VectorShift& step);
 
-/// Also corrects the vectors by earlier ones, and decides whether motion explains the pictures at all.
+/// Converts vectors like `VectorShift`, corrects them by earlier ones, and judges whether motion fits.
 struct VectorCorrection {
     VectorPair from;                                     ///< vectors of the search
     VectorPair differences;                              ///< how much blocks differ from where vectors lead

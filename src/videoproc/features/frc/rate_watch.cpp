@@ -63,7 +63,7 @@ PhaseWatch::Step PhaseWatch::Follow(RateConversion& rates, int64_t number, std::
     return !goesOn ? Step::Jumps : movedPictures == 0 && phase_ == last ? Step::Stays : Step::GoesOn;
 }
 
-/// Compares the time between two output frames with the duration of a picture.
+/// Finds the ratio by the time between output frames and the duration of a picture, and then the phase.
 RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
     const int64_t duration = end - start, step = time - std::exchange(last_, time);
     const int64_t sinceLastStart = start - std::exchange(start_, start);

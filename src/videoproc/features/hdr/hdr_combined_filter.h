@@ -60,7 +60,7 @@ private:
     OwnedSurface tones_;                  ///< the table that maps tones
     /// The ranges of source and display that `tones_` was made for.
     std::optional<std::array<LuminanceRange, 2>> toneRanges_;
-    float ratio_ = 0;             ///< source pixels for one of the target, for which `weights_` are
+    float ratio_ = 0;             ///< source pixels for one of the target, for which `weights_` were made
     std::vector<float> weights_;  ///< of the scaling filter, four for each phase
     OwnedSurface deep_;           ///< the copy that `Deepen` makes
 };

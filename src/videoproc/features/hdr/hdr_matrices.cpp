@@ -9,8 +9,7 @@
 namespace mmd {
 namespace {
 
-/// Returns the conversion to full-range RGB. `isStudio` is the range of YUV for BT.2020 alone, else that of
-/// RGB.
+/// Returns the conversion to full-range RGB. `isStudio` is about YUV for BT.2020, but about RGB for others.
 ColorConversion ToFullRgb(PictureColors colors) {
     if (colors.matrix != PictureColors::Matrix::Bt2020) colors.isStudio = false;
     return colors.ToRgb();

@@ -104,7 +104,7 @@ Status HdrDynamicToneMapper::BuildAdaptiveCurve(VideoSurface& source, const HdrM
     Status status = EnsureNumbers(device_, statistics_, 6, CountsRequest(source.IsProtected()));
     if (status == Status::Ok)
         status = EnsureNumbers(device_, curve_, kEntries, PictureRequest(source.IsProtected()));
-    if (status == Status::Ok) status = detector_.Measure(source, WholeRect(source), true);
+    if (status == Status::Ok) status = detector_.Measure(source, WholeRect(source), /*isHdr=*/true);
     if (status != Status::Ok) return status;
     const uint32_t hundredth = source.GetWidth() * source.GetHeight() / 100;
     status = KernelLaunch(device_, KernelName::AnalyzeHistogram)

@@ -236,7 +236,8 @@ Similarities LabelBlocks(PooledVector<BlockMatch>& blocks, std::span<const Block
         if (!hasChanged && !repeatsOldLabels) break;
         for (uint32_t k = 0; k < settings.count; ++k) {
             const Moments sums = ModelBlocks(blocks, k).Sums();
-            if (settings.count == 1 || (k != 0 && sums.Weight() > kLeastWeight)) models[k] = sums.Fit(false);
+            if (settings.count == 1 || (k != 0 && sums.Weight() > kLeastWeight))
+                models[k] = sums.Fit(/*onlyMoves=*/false);
         }
     }
     return models;
@@ -358,7 +359,7 @@ MotionModels FindModelsByNeighbours(PooledVector<BlockMatch>& blocks, std::span<
     MotionModels models{};
     for (uint32_t k = 0; k < settings.count; ++k)
         models[k] = FitRobustly(blocks, k, settings, width, [&](const Moments& sums) {
-            return settings.count == 1 || k != 0 ? sums.Fit(false) : Similarity{};
+            return settings.count == 1 || k != 0 ? sums.Fit(/*onlyMoves=*/false) : Similarity{};
         });
     return models;
 }
@@ -371,7 +372,7 @@ MotionModels FindModelsByVectors(PooledVector<BlockMatch>& blocks, const ModelSe
     MotionModels models{};
     for (uint32_t k = 0; k < settings.count; ++k)
         models[k] = FitRobustly(blocks, k, settings, width, [&](const Moments& sums) {
-            return k < peaks.size() && peaks[k].IsStill() ? Similarity{} : sums.Fit(true);
+            return k < peaks.size() && peaks[k].IsStill() ? Similarity{} : sums.Fit(/*onlyMoves=*/true);
         });
     return models;
 }
@@ -383,7 +384,7 @@ Similarity FitSingleModel(PooledVector<BlockMatch>& all, float width) {
     const float least = static_cast<float>(all.size()) * kLeastShare;
     Similarity model;
     do {
-        model = blocks.Sums().Fit(false);
+        model = blocks.Sums().Fit(/*onlyMoves=*/false);
         BlockMatch* const worst = blocks.FindWorst(model);
         if (!worst) break;
         if (std::sqrt(worst->error) * width <= kErrorLimit) return model;

@@ -83,6 +83,7 @@ uint32_t PackShade(Shade shade, SurfaceFormat format) {
 
 }  // namespace
 
+/// Draws the bars that developers want, by what the path estimator has packed into `newest`.
 Status DrawPathMeter(VideoSurface& target, const FrameCorrection& newest, const FeatureSettings& features) {
     constexpr uint32_t kShownModels = 4, kParts = 1, kShared = 2, kHeight = 79;
     if (!features.Tuned("ShakeMeter", false)) return Status::Ok;

@@ -24,6 +24,7 @@ struct SearchLevels {
     const programs::SearchLevel& operator[](size_t level) const { return levels[level]; }
 };
 
+/// How a picture is divided into levels and blocks.
 struct LevelSettings {
     std::array<uint32_t, 2> size{};  ///< of the picture
     /// Size of the smallest picture, of which only the height counts: for `DoubleLevels` in blocks of 32
@@ -44,7 +45,7 @@ uint32_t BlockSizeOf(uint32_t mode);
 /// Makes levels for the motion of the whole picture. The smallest has the height of the settings, and each
 /// other is twice as large as the one before, but for the full size.
 SearchLevels DoubleLevels(const LevelSettings& settings);
-/// Makes levels for the motion of each part. The first has the full size, each other half of that before.
+/// Makes levels for the motion of each part: first the full size, then always half of the one before.
 SearchLevels HalveLevels(const LevelSettings& settings);
 
 /// By which motion the search for a block begins. With all but `Blocks`, the searched block is also moved

@@ -153,7 +153,7 @@ Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const
                                    .source = *frames[0],
                                    .area = WholeRect(*to),
                                    .transform = transforms[0],
-                                   .outside = OutsideOf(settings.mode, true),
+                                   .outside = OutsideOf(settings.mode, /*isSingleFrame=*/true),
                                    .margins = margins,
                                    .color = ColorOf(settings.background, plane),
                                    .comparison = comparison});
@@ -161,7 +161,7 @@ Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const
                              .frames = frames,
                              .transforms = transforms,
                              .area = WholeRect(*to),
-                             .outside = OutsideOf(settings.mode, false),
+                             .outside = OutsideOf(settings.mode, /*isSingleFrame=*/false),
                              .hasBars = record.hasBorder,
                              .bars = {record.leftBorder, record.topBorder},
                              .margins = margins,

@@ -8,8 +8,7 @@
 namespace mmd {
 
 /// Stabilises videos of shaking cameras. It searches motion before other stages change the picture, and moves
-/// what they have improved. While it is switched off, it may still tell the control panel that a video
-/// shakes.
+/// what they have improved. Even if switched off, it may report that a video shakes.
 class StabilizationStage : public EnhancementStage {
 public:
     explicit StabilizationStage(GpuDevice& device)
