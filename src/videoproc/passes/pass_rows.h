@@ -215,7 +215,8 @@ inline constexpr ShaderPass kAdjustChromaWords{Shader::AdjustChroma, 0, Corner, 
 inline constexpr ShaderPass kAdjustWords{Shader::AdjustYuy2, 0, Corner, {kWord}, {kWordOut}};
 constexpr ShaderPass RemapChroma(Shader shader) {  // or `TouchWhites`, or both in one
     const PassImage table = In(R8G8, Nearest, kTwice);
-    if (shader == Shader::RemapChroma) return {shader, 19, Corner, {kWord, table}, {kWordOut}};
+    if (shader == Shader::RemapChroma)
+        return {shader, pass_tag::kColorTable, Corner, {kWord, table}, {kWordOut}};
     if (shader == Shader::TouchWhites) return {shader, 0, Corner, {kWord, kWord, table}, {kWordOut}};
     return {shader, 0, Corner, {kWord, table, kWord}, {kWordOut}};
 }

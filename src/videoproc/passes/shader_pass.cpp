@@ -75,17 +75,18 @@ private:
     };
 
     static Words Encode(float ratio, uint32_t direction) {
-        constexpr float kUnit = 512;
-        const auto code = [](float weight) {
-            return static_cast<uint32_t>(std::fabs(weight) * kUnit) | (weight < 0 ? 1u << 10 : 0);
+        constexpr float kOne = 512;
+        constexpr uint32_t kNegative = 1 << 10, kLastTwoTaps = 1 << 22;
+        const auto encode = [](float weight) {
+            return static_cast<uint32_t>(std::fabs(weight) * kOne) | (weight < 0 ? kNegative : 0);
         };
         Words words;
         for (uint32_t phase = 0; phase < kPhases; ++phase) {
             const auto weights =
                 FourTapWeights(static_cast<float>(phase) / 16, std::min(ratio, 1.0f), kTapStrength);
-            const uint32_t place = phase << 23 | direction << 27;
-            words[2 * phase] = code(weights[1]) | code(weights[0]) << 11 | place;
-            words[2 * phase + 1] = code(weights[3]) | code(weights[2]) << 11 | 1 << 22 | place;
+            const uint32_t address = phase << 23 | direction << 27;
+            words[2 * phase] = encode(weights[1]) | encode(weights[0]) << 11 | address;
+            words[2 * phase + 1] = encode(weights[3]) | encode(weights[2]) << 11 | kLastTwoTaps | address;
         }
         return words;
     }
@@ -231,6 +232,29 @@ int32_t CountPixels(const ShaderPass& pass) {
     return count;
 }
 
+/// An edge of a rectangle.
+using Edge = float SurfaceRect::*;
+
+/// Returns the edges of the source rectangle that a clockwise rotation brings to the left, right, upper and
+/// lower edge of the target rectangle.
+std::array<Edge, 4> RotatedEdges(uint32_t rotation) {
+    constexpr Edge kLeft = &SurfaceRect::left, kTop = &SurfaceRect::top, kRight = &SurfaceRect::right,
+                   kBottom = &SurfaceRect::bottom;
+    constexpr std::array<std::array<Edge, 4>, 4> kEdges{{{kLeft, kRight, kTop, kBottom},
+                                                         {kBottom, kTop, kLeft, kRight},
+                                                         {kRight, kLeft, kBottom, kTop},
+                                                         {kTop, kBottom, kRight, kLeft}}};
+    return kEdges[rotation / 90 % kEdges.size()];
+}
+
+/// Returns a mask of the components that hold these pixels of an element. `pixels` has a bit for each.
+uint32_t ComponentsOf(const ShaderPass& pass, uint32_t pixels) {
+    uint32_t components = 0;
+    for (size_t i = 0; i < pass.pixels.size(); ++i)
+        if (pixels >> i & 1) components |= pass.pixels[i];
+    return components;
+}
+
 /// Draws the elements of which only some pixels belong to the rectangle by themselves.
 Status DrawPixels(GpuDevice& device, const ShaderPass& pass, const PassWork& work) {
     const int32_t held = CountPixels(pass);
@@ -243,15 +267,7 @@ Status DrawPixels(GpuDevice& device, const ShaderPass& pass, const PassWork& wor
         constexpr float kMost = 0x10000;  // wider than any target
         return static_cast<int32_t>(std::fmax(std::fmin(std::floor(element * inPlane), kMost), 0.0f));
     };
-    // The edges of the source that lie on the left and on the right, then those above and below.
-    using Edge = float SurfaceRect::*;
-    constexpr Edge kLeft = &SurfaceRect::left, kTop = &SurfaceRect::top, kRight = &SurfaceRect::right,
-                   kBottom = &SurfaceRect::bottom;
-    constexpr std::array<std::array<Edge, 4>, 4> kTurned{{{kLeft, kRight, kTop, kBottom},
-                                                          {kBottom, kTop, kLeft, kRight},
-                                                          {kRight, kLeft, kBottom, kTop},
-                                                          {kTop, kBottom, kRight, kLeft}}};
-    const auto [left, right, above, below] = kTurned[work.rotation / 90 % kTurned.size()];
+    const auto [left, right, above, below] = RotatedEdges(work.rotation);
     const float scale = (work.from.*right - work.from.*left) / (work.to.right - work.to.left);
     const float down = (work.from.*below - work.from.*above) / (work.to.bottom - work.to.top);
     const std::array<float, 2> next = NextPixel(pass, work, scale / inPlane);
@@ -269,10 +285,8 @@ Status DrawPixels(GpuDevice& device, const ShaderPass& pass, const PassWork& wor
         part.from.*right += (part.to.right - work.to.right) * scale;
         part.from.*above += (part.to.top - work.to.top) * down;
         part.from.*below += (part.to.bottom - work.to.bottom) * down;
-        uint32_t components = 0, mask = 0;
-        for (size_t i = 0; i < pass.pixels.size(); ++i)
-            if (pixels >> i & 1) components |= pass.pixels[i];
-        for (size_t i = 0; i < work.targets.size(); ++i) mask |= components << 4 * i;
+        uint32_t mask = 0;
+        for (size_t i = 0; i < work.targets.size(); ++i) mask |= ComponentsOf(pass, pixels) << 4 * i;
         if (mask == 0) continue;
         status = DrawPass(device, pass, part, mask);
         if (status != Status::Ok) break;
