@@ -104,7 +104,7 @@ uint32_t MaskOf(const VideoSurface& target, const Stretch& columns, const Stretc
     constexpr uint32_t kFirst = 1, kSecond = 2, kBoth = kFirst | kSecond;  // of two columns or lines
     if (columns.pixels == kBoth && lines.pixels == kBoth) return kWholeElements;
     const auto hasLast = [](const Stretch& pairs, uint32_t size) {
-        return (pairs.pixels & kSecond) != 0 || 2 * static_cast<uint32_t>(pairs.last) > size;
+        return (pairs.pixels & kSecond) != 0 || 2 * static_cast<uint32_t>(pairs.end) > size;
     };
     const bool hasChroma = hasLast(columns, target.GetWidth()) && hasLast(lines, target.GetHeight());
     const uint32_t upper = lines.pixels & kFirst ? columns.pixels : 0,
@@ -340,7 +340,7 @@ void ShaderCompositor::Lists::CutIntoPieces(const ComposeStep& step) {
             for (const Stretch& columns : StretchesOf(left, right, perElement))
                 pieces.push_back(
                     {&region,
-                     {columns.first, lines.first, columns.last, lines.last},
+                     {columns.first, lines.first, columns.end, lines.end},
                      written & (isNv12 ? MaskOf(*step.target, columns, lines) : kWholeElements)});
     }
     // Those with the same mask are drawn at once.

@@ -106,7 +106,7 @@ Status CompareFramesJob(const Job& job) {
 }
 
 Status DrawContrast(const Job& job, const ShaderPass& pass, PassWork work) {
-    work.to = work.from = WholeRect(*work.images[pass.counted]);
+    work.to = work.from = WholeRect(*work.images[pass.sourceImage]);
     return HoldsRect(*work.targets[0], work.to) ? RunPass(job.device, pass, work) : Status::Failed;
 }
 

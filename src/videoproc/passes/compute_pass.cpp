@@ -99,24 +99,27 @@ bool ComputePass::FindAll(Pass& pass, Find find) {
     return true;
 }
 
+/// Runs the shader on the planes themselves or, if it can't address one of them because of its tiles, on
+/// linear copies. What it writes there is copied back.
 Status ComputePass::Dispatch(const std::array<uint32_t, 3>& groups,
                              const std::array<uint16_t, 2>& threads) const {
-    const bool isSeen = FindAll(*this, [](const HwSurface* plane, HwFormat format, ImageAccess) {
+    const bool canUseAll = FindAll(*this, [](const HwSurface* plane, HwFormat format, ImageAccess) {
         return LinearPlanes::IsSeen(*plane, format);
     });
-    if (isSeen) return Write(groups, threads);
+    if (canUseAll) return Write(groups, threads);
     LinearPlanes linear(device_);
-    ComputePass found = *this;
-    const bool isFound =
-        FindAll(found, [&linear](const HwSurface*& plane, HwFormat format, ImageAccess access) {
+    ComputePass onCopies = *this;
+    const bool hasCopies =
+        FindAll(onCopies, [&linear](const HwSurface*& plane, HwFormat format, ImageAccess access) {
             plane = format == HwFormat::None ? linear.TakeMemory(*plane, access)
                                              : linear.Take(*plane, format, access);
             return plane != nullptr;
         });
-    const Status status = isFound ? found.Write(groups, threads) : Status::OutOfMemory;
+    const Status status = hasCopies ? onCopies.Write(groups, threads) : Status::OutOfMemory;
     return status == Status::Ok ? linear.WriteBack() : status;
 }
 
+/// Writes the commands that bind everything and dispatch the shader, in a scope of their own.
 Status ComputePass::Write(const std::array<uint32_t, 3>& groups,
                           const std::array<uint16_t, 2>& threads) const {
     auto& shaders = device_.Get<ShaderLibrary>();
@@ -133,7 +136,8 @@ Status ComputePass::Write(const std::array<uint32_t, 3>& groups,
     return status;
 }
 
-/// A program may know a plane by two slots.
+/// Makes what the shader wrote visible to later work, once for each plane: a shader may have the same plane
+/// in two slots.
 void ComputePass::SyncWritten(PacketWriter& writer) const {
     for (const Buffer* buffer = buffers_.begin(); buffer != buffers_.end(); ++buffer) {
         const bool isDone = std::any_of(buffers_.begin(), buffer, [&](const Buffer& other) {
@@ -144,7 +148,7 @@ void ComputePass::SyncWritten(PacketWriter& writer) const {
     for (const TargetPlane& target : targets_) target.plane->SyncCaches(writer);
 }
 
-/// The first constants of every compute program.
+/// Returns what the shader is told about its dispatch: the first constants of every compute shader.
 programs::DispatchBlock ComputePass::Describe(const std::array<uint32_t, 3>& groups,
                                               const std::array<uint16_t, 2>& threads) const {
     const auto [across, down] = toldThreads_.value_or(std::array<uint32_t, 2>{threads[0], threads[1]});
@@ -159,6 +163,7 @@ programs::DispatchBlock ComputePass::Describe(const std::array<uint32_t, 3>& gro
     return block;
 }
 
+/// Writes `dispatch` and the caller's blocks to the shader's slots, from 0 on.
 Status ComputePass::WriteConstants(GpuBlockList& blocks, const programs::DispatchBlock& dispatch) const {
     Status status = blocks.Write(0, std::as_bytes(std::span(&dispatch, 1)));
     uint32_t slot = 1;
@@ -167,6 +172,7 @@ Status ComputePass::WriteConstants(GpuBlockList& blocks, const programs::Dispatc
     return status;
 }
 
+/// Binds the planes to the slots in which the shader expects them.
 void ComputePass::BindPlanes(PacketWriter& writer, const ShaderLibrary& shaders) const {
     for (uint32_t i = 0; i < images_.size(); ++i) {
         const auto& [plane, image, size] = images_[i];

@@ -22,13 +22,14 @@ class ShaderLibrary;
 
 namespace records = programs::records;
 
-/// A picture whose channels are whole numbers.
+/// For `ComputePass::Image`: a plane whose elements the shader gets as integers, unfiltered. Outside the
+/// plane it gets 0 if `hasBorder` is set, or else the nearest element.
 constexpr PassImage IntegerImage(HwFormat format, bool hasBorder = false) {
     return {format, Reading::Nearest, kAllComponents, NumberClass::Integer, hasBorder};
 }
 
-/// One run of a compute shader. Whatever it reads and writes is named in the program's order; `Run` does the
-/// rest:
+/// Runs a compute shader once. What the shader reads and writes is added in the order in which it numbers its
+/// constants, images and buffers; `Run` then binds all of them and dispatches the shader:
 ///
 ///     ComputePass(device, Shader::CountLumas, 40).Constants(record).Image(luma).Writes(counts)
 ///         .Run(groups, {32, 8});
@@ -36,12 +37,12 @@ class ComputePass {
     static constexpr size_t kRegister = sizeof(ConstantRegister::value);
 
 public:
-    /// `tag` tells tools what kind of pass a submission holds; 0 for none.
+    /// `tag`: one of `pass_tag`, by which tools recognise the pass in a submission; 0 for none.
     ComputePass(GpuDevice& device, Shader shader, uint32_t tag = 0)
         : device_(device), shader_(shader), tag_(tag) {}
 
-    /// A block of parameters, as the shader's record in `programs/shaders/` says. The program's first block
-    /// tells it about its dispatch; `Run` writes that.
+    /// Adds a block of constants: a shader's own record from `programs/shaders/`, or registers by their
+    /// index. The shader's first block, which describes the dispatch, isn't among them: `Run` writes it.
     template <typename Record>
     requires(std::is_trivially_copyable_v<Record> &&
              alignof(Record) >= kRegister) ComputePass& Constants(const Record& record) {
@@ -49,41 +50,48 @@ public:
     }
     ComputePass& Constants(std::initializer_list<ConstantRegister> registers);
     ComputePass& Constants(const ConstantList& registers);
-    /// A picture that is sampled. A size ends it before its plane does.
+    /// Adds a plane that the shader samples. With a `size`, the shader takes the plane to end there.
     ComputePass& Image(const HwSurface& plane, const PassImage& image = kWords, const TextureSize& size = {});
-    /// Planes as memory, by elements of so many bytes. Where a program knows their number, it sees no more.
+    /// Add a plane that the shader accesses as a buffer, in elements of `elementBytes`. `elements` is how
+    /// many of them it may read; 0 stands for the whole plane.
     ComputePass& Reads(const HwSurface& plane, uint32_t elementBytes = 4, uint32_t elements = 0);
     ComputePass& Writes(const HwSurface& plane, uint32_t elementBytes = 4);
-    /// A picture that is written by elements: the plane's own, or larger ones.
+    /// Adds a plane that the shader writes as an image, in elements of `format`. `None` stands for the
+    /// plane's own format; in a larger one, the shader writes several elements of the plane at once.
     ComputePass& Target(const HwSurface& plane, ChannelOrder order = ChannelOrder::Rgba,
                         HwFormat format = HwFormat::None);
-    /// For programs that are told another size than that of their threads.
+    // What the shader is told about its dispatch (`DispatchBlock`), where that isn't the truth. Some shaders
+    // expect other numbers in place of their threads, such as the size of a picture.
+
+    /// Sets the number of threads of the whole dispatch that the shader is told.
     ComputePass& Tells(const std::array<uint32_t, 2>& size);
-    /// For programs that are told another size of their groups than they have.
+    /// Sets the number of threads in a group that the shader is told.
     ComputePass& TellsGroups(const std::array<uint32_t, 2>& threads);
-    /// The threads count as a line. Those of other programs count as a plane, even if that has one row.
+    /// The shader is told that its dispatch has one dimension. Otherwise it has two, even if one of them is
+    /// 1, or three with several layers.
     ComputePass& InLine();
-    /// The program learns nothing but sizes of its dispatch, not the numbers that others find behind them.
+    /// Leaves `DispatchBlock::numbers` 0, as some shaders expect.
     ComputePass& TellsSizesOnly();
-    /// Memory that a group of threads shares, if the pass chooses its size.
+    /// Sets the memory that the threads of a group share. Without it, the shader has its usual size.
     ComputePass& SharedBytes(uint32_t bytes);
 
-    /// `layers` of groups lie behind each other. The log tells of failures by the caller's place.
+    /// Runs `groups` by `layers` groups of `threads`. A failure is logged with the caller's `place`. Fails if
+    /// the GPU doesn't have the shader.
     Status Run(const std::array<uint32_t, 2>& groups, const std::array<uint16_t, 2>& threads,
                uint32_t layers = 1, const std::source_location& place = std::source_location::current());
-    /// As many groups as an area needs, if each thread does so much of it.
+    /// Runs as many groups as cover `area`, if each thread works on `perThread` elements of it.
     Status RunOver(const std::array<uint32_t, 2>& area, const std::array<uint16_t, 2>& threads,
                    const std::array<uint32_t, 2>& perThread = {1, 1},
                    const std::source_location& place = std::source_location::current());
 
-    /// Four bytes of a plane as one number.
+    /// Reads four bytes of a plane as one integer, whatever they hold.
     static constexpr PassImage kWords = IntegerImage(HwFormat::R32);
 
 private:
-    /// Whole registers.
+    /// Constants as they lie in memory, in whole registers of 16 bytes.
     struct Block {
         std::array<std::byte, 20 * kRegister> bytes{};
-        size_t size = 0;
+        size_t size = 0;  ///< of `bytes` in use
     };
     struct Picture {
         const HwSurface* plane;
@@ -108,7 +116,8 @@ private:
     programs::DispatchBlock Describe(const std::array<uint32_t, 3>& groups,
                                      const std::array<uint16_t, 2>& threads) const;
     Status WriteConstants(GpuBlockList& blocks, const programs::DispatchBlock& dispatch) const;
-    /// Whether `find` does with each plane, the format that the program sees, and its use.
+    /// Calls `find` for each plane, with the format in which the shader sees it (`None` for buffers) and how
+    /// it is accessed. Stops and returns false once a call does.
     template <typename Pass, typename Find>
     static bool FindAll(Pass& pass, Find find);
     void BindPlanes(PacketWriter& writer, const ShaderLibrary& shaders) const;
@@ -121,10 +130,10 @@ private:
     FixedList<Picture, 8> images_;
     FixedList<Buffer, 16> buffers_;
     FixedList<TargetPlane, 4> targets_;
-    std::optional<std::array<uint32_t, 2>> toldSize_, toldThreads_;
+    std::optional<std::array<uint32_t, 2>> toldSize_, toldThreads_;  ///< as `Tells`; empty: the real ones
     bool isInLine_ = false;
-    bool hasNumbers_ = true;  ///< behind the sizes
-    uint32_t sharedBytes_ = 0;
+    bool hasNumbers_ = true;    ///< see `TellsSizesOnly`
+    uint32_t sharedBytes_ = 0;  ///< 0: the shader's usual size
 };
 
 }  // namespace mmd

@@ -15,9 +15,11 @@
 namespace mmd {
 namespace {
 
-constexpr size_t kMostRows = 22;  // seven turns, and what belongs to all of them
+constexpr size_t kMostRows = 22;  // two for each of seven transforms, and eight for all frames
+/// The constants of the shaders, from register 0 on.
 using Rows = FixedList<std::array<float, 4>, kMostRows>;
 
+// Black, as the border of luma and of chroma. A plane of luma only has the first component.
 constexpr std::array<float, 4> kBlackLuma{16.0f / 255, 0.5f, 0.5f, 0.5f}, kGrey{0.5f, 0.5f, 0.5f, 0.5f};
 
 bool IsLuma(const HwSurface& plane) { return plane.format == HwFormat::R8; }
@@ -36,13 +38,15 @@ PassImage FrameImage(PlaneOutside outside, const std::array<float, 4>& border) {
             .border = border};
 }
 
-/// Some surfaces have a few more rows than their picture.
+/// Returns the size of the picture in a plane. Some planes have a few more rows than their picture: decoders
+/// write 1088 lines of luma for 1080, and 544 of chroma for 540.
 TextureSize PictureSize(const HwSurface& plane, const SurfaceRect& area) {
     const auto rows = static_cast<uint32_t>(area.bottom - area.top);
-    const bool hasMore = plane.height == rows + 4 || plane.height == rows + 8;
-    return {plane.width, hasMore ? rows : plane.height};
+    const bool isPadded = plane.height == rows + 4 || plane.height == rows + 8;
+    return {plane.width, isPadded ? rows : plane.height};
 }
 
+/// Draws `area` of `target`, with the constants `rows`.
 Status Draw(GpuDevice& device, const ShaderPass& pass, const HwSurface& target,
             const PassList<const HwSurface*>& images, const SurfaceRect& area,
             const PassList<TextureSize>& sizes, const Rows& rows) {
@@ -56,7 +60,7 @@ Status Draw(GpuDevice& device, const ShaderPass& pass, const HwSurface& target,
                     .constants = constants});
 }
 
-/// A fusion for the programs that draw it.
+/// Draws a `PlaneFusion` with a shader that takes all frames, or only the first one.
 class FusionDraw {
 public:
     FusionDraw(const PlaneFusion& fusion, uint32_t frames)
@@ -65,10 +69,12 @@ public:
           isLuma_(IsLuma(*fusion.frames[0])),
           size_(PictureSize(*fusion.frames[0], fusion.area)) {}
 
-    /// `gain` belongs to the turns alone.
+    /// Returns the shader's constants 0 to 19. `gain` scales the transforms. `isCompared`: for shaders that
+    /// also draw the original.
     Rows MakeRows(float gain, bool isCompared) const {
         const SurfaceRect& area = fusion_.area;
         const auto width = static_cast<float>(size_.width), height = static_cast<float>(size_.height);
+        // `part`: elements for each pixel of the picture.
         const float part = isLuma_ ? 1 : 0.5f, black = isLuma_ ? 16.0f / 255 : 128.0f / 255;
         Rows rows;
         for (const PlaneTransform& transform : fusion_.transforms) {
@@ -79,24 +85,28 @@ public:
         }
         const float marginX = fusion_.margins[0] * part, marginY = fusion_.margins[1] * part;
         const float barX = fusion_.bars[0] * part, barY = fusion_.bars[1] * part;
-        const bool isAtLeft = fusion_.isBesideOriginal && !isCompared;
+        const bool lacksLeftBar = fusion_.isBesideOriginal && !isCompared;
         rows.push_back({width, height, area.left, area.top});
         rows.push_back(rows.back());
         rows.push_back({black, black, black});
         rows.push_back({1, (height - area.bottom) * part});
-        rows.push_back({area.left + marginX - (isAtLeft ? fusion_.bars[0] : 0), area.top + marginY,
+        // How far the trusted pixels of a frame lie from its edges. The margins include the bars.
+        rows.push_back({area.left + marginX - (lacksLeftBar ? fusion_.bars[0] : 0), area.top + marginY,
                         width + marginX - area.right, height + marginY - area.bottom});
+        // What is transformed: all but the bars. The shaders expect its lower edge 8 lines above that of the
+        // picture, or 2 lines below in very low ones. It isn't known what they do with these lines.
         constexpr float kSmall = 86;
         float bottom = area.bottom - (isLuma_ ? 8 : 4);
         if (!isCompared && area.bottom < kSmall) bottom = area.bottom + (isLuma_ ? 2 : 1);
         if (fusion_.hasBars)
             rows.push_back(
-                {area.left + (isAtLeft ? 0 : barX), area.top + barY, area.right - barX, bottom - barY});
+                {area.left + (lacksLeftBar ? 0 : barX), area.top + barY, area.right - barX, bottom - barY});
         else
             rows.push_back({area.left, area.top, area.right, bottom});
         return rows;
     }
 
+    /// The shader's images are the frames, then the weights of its filter.
     Status Run(GpuDevice& device, Shader shader, const Rows& rows) const {
         const PassImage frame = FrameImage(fusion_.outside, isLuma_ ? kBlackLuma : kGrey);
         ShaderPass pass{shader, pass_tag::kKernelBlit, FirstTexel::Corner, {}, {passes::kOwnOut}};
@@ -121,7 +131,8 @@ private:
     const TextureSize size_;
 };
 
-/// None where only programs that draw fuse planes. Family 135 draws them although it has the kernels.
+/// Returns the kernel that fuses planes of luma or chroma, or `None` if they are to be drawn. On family 135
+/// they always are, although it has the kernels.
 KernelName FindFusingKernel(GpuDevice& device, bool isLuma) {
     const GpuVariant gpu = VariantOf(device);
     const KernelName kernel = isLuma ? KernelName::WarpLuma : KernelName::WarpChroma;
@@ -129,6 +140,7 @@ KernelName FindFusingKernel(GpuDevice& device, bool isLuma) {
     return !isDrawn && KernelsOf(device).Find(kernel) ? kernel : KernelName::None;
 }
 
+/// Like the shader of newer GPUs, the kernel only takes the first frame.
 Status FuseByKernel(GpuDevice& device, KernelName kernel, const PlaneFusion& fusion) {
     constexpr uint32_t kGroup = 8;
     const HwSurface& frame = *fusion.frames[0];
@@ -151,6 +163,7 @@ Status FuseByKernel(GpuDevice& device, KernelName kernel, const PlaneFusion& fus
 
 }  // namespace
 
+/// Sets the shader's constants 0 to 6, in this order.
 Status WarpPlane(GpuDevice& device, const PlaneWarp& warp) {
     const bool isLuma = IsLuma(warp.source);
     const TextureSize size = PictureSize(warp.source, warp.area);
@@ -176,19 +189,22 @@ Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, bool byKernel) {
     const bool isLuma = IsLuma(*fusion.frames[0]);
     const KernelName kernel = byKernel ? FindFusingKernel(device, isLuma) : KernelName::None;
     if (kernel != KernelName::None) return FuseByKernel(device, kernel, fusion);
+    // Newer GPUs have a shader that only takes one frame. It replaces the one for seven.
     const Shader fusesOne = isLuma ? Shader::FuseOneLuma : Shader::FuseOneChroma;
-    const bool hasNewer = device.Get<ShaderLibrary>().HasProgram(fusesOne);
-    const FusionDraw draw(fusion, hasNewer ? 1 : PlaneFusion::kFrames);
+    const bool takesOne = device.Get<ShaderLibrary>().HasProgram(fusesOne);
+    const FusionDraw draw(fusion, takesOne ? 1 : PlaneFusion::kFrames);
     const Shader fusesSeven = isLuma ? Shader::FuseLuma : Shader::FuseChroma;
-    return draw.Run(device, hasNewer ? fusesOne : fusesSeven, draw.MakeRows(1, false));
+    return draw.Run(device, takesOne ? fusesOne : fusesSeven, draw.MakeRows(1, false));
 }
 
 Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, const PlaneComparison& comparison) {
     const bool isLuma = IsLuma(*fusion.frames[0]);
+    // A gain below 1 enlarges what lies between the bars.
     const float gain = fusion.hasBars ? TweaksOf(device).GetFloat("ShakeBarGain", 0.9f) : 1;
     const FusionDraw draw(fusion, PlaneFusion::kFrames);
     Rows rows = draw.MakeRows(gain, true);
-    rows.push_back({isLuma ? 0.0f : 1.0f, comparison.weight});
+    rows.push_back(
+        {isLuma ? 0.0f : 1.0f, comparison.weight});  // constant 20: whether it's chroma, and weight
     rows.push_back({gain * comparison.zoom});
     return draw.Run(device, isLuma ? Shader::FuseLumaCompared : Shader::FuseChromaCompared, rows);
 }

@@ -9,52 +9,57 @@
 
 namespace mmd {
 
-/// How a plane is turned, scaled and moved: from places in the target to places in the source, counted from
-/// the middle, in widths of the plane.
+// Planes that are rotated, scaled and moved a little, so that the video of a shaking camera looks steady.
+
+/// An affine transform from positions in the target to positions in the source, both relative to the centre
+/// of the plane. The members are the rows of its matrix: the factors of x and y, an unused number, and the
+/// translation in widths of the plane.
 struct PlaneTransform {
-    std::array<float, 4> across{1, 0, 0, 0};  ///< factors of both directions, nothing, the way
+    std::array<float, 4> across{1, 0, 0, 0};
     std::array<float, 4> down{0, 1, 0, 0};
 };
 
-/// What programs see around a picture.
+/// What shaders read outside a plane: its nearest pixel, its mirror image, or a colour.
 enum class PlaneOutside : uint32_t { Edge, Mirror, Border };
 
-/// The original beside the picture, to compare them.
+/// Shows the original picture in the left half, for comparison.
 struct PlaneComparison {
-    float weight = 0;  ///< 0: no original
-    float zoom = 1;
+    float weight = 0;  ///< 0: no comparison
+    float zoom = 1;    ///< of the original, as in the factors of a `PlaneTransform`: below 1 enlarges it
 };
 
-/// One plane into another one, with a colour around it.
+/// Draws a plane of one frame, transformed, with a colour around it.
 struct PlaneWarp {
     const HwSurface& target;
     const HwSurface& source;
-    SurfaceRect area{};  ///< elements
+    SurfaceRect area{};  ///< the picture in both planes, in elements
     PlaneTransform transform{};
     PlaneOutside outside{};
-    std::array<float, 2> margins{};  ///< pixels of the picture
-    std::array<float, 4> color{};
+    std::array<float, 2> margins{};  ///< width and height of untrusted edges, in pixels of the picture
+    std::array<float, 4> color{};    ///< components from 0 to 1, around the frame
     PlaneComparison comparison{};
 };
 Status WarpPlane(GpuDevice& device, const PlaneWarp& warp);
 
-/// Planes of seven frames of a film, the best one first. GPUs from family 130 on take the first one alone.
+/// Draws a plane from seven frames of a video: each pixel comes from the first frame that covers it once all
+/// are transformed. GPUs from family 130 on only use the first frame.
 struct PlaneFusion {
     static constexpr size_t kFrames = 7;
 
     const HwSurface& target;
-    std::array<const HwSurface*, kFrames> frames{};
+    std::array<const HwSurface*, kFrames> frames{};  ///< the one to show first, then in order of preference
     std::array<PlaneTransform, kFrames> transforms{};
-    SurfaceRect area{};  ///< elements
+    SurfaceRect area{};  ///< the picture in all planes, in elements
     PlaneOutside outside{};
-    bool hasBars = false;            ///< that stay where they are
-    std::array<float, 2> bars{};     ///< pixels of the picture
-    std::array<float, 2> margins{};  ///< around what frames are trusted with
-    const HwSurface& weights;        ///< of four taps
-    bool isBesideOriginal = false;   ///< nothing may lie on the left
+    bool hasBars = false;            ///< the video has black bars, which aren't transformed
+    std::array<float, 2> bars{};     ///< width of the bar at the left and height of the upper one, in pixels
+    std::array<float, 2> margins{};  ///< width and height of untrusted edges, in pixels of the picture
+    const HwSurface& weights;        ///< of a filter with four taps, from `WriteWeights`
+    bool isBesideOriginal = false;   ///< only the right half is drawn: it has no bar at its left edge
 };
-/// `byKernel`: where there is one.
+/// Runs a kernel if `byKernel` is set and the GPU has one that fuses, or else draws.
 Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, bool byKernel);
+/// Draws the fused plane beside the original. Fails on GPUs without the shader.
 Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, const PlaneComparison& comparison);
 
 }  // namespace mmd

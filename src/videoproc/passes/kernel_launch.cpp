@@ -13,7 +13,8 @@
 namespace mmd {
 namespace {
 
-/// The same plane of the frame, or of a field. Null when the surface shows none.
+/// Returns the plane that corresponds to `plane` in the frame or in one of its fields. Null if the surface
+/// has no such view.
 HwSurface* FindPlaneOf(PlaneRole role, const HwSurface& plane) {
     uint32_t index = 0;
     while (index < SurfaceView::kPlanes && plane.owner->GetPlaneResource(index) != &plane) ++index;
@@ -21,8 +22,8 @@ HwSurface* FindPlaneOf(PlaneRole role, const HwSurface& plane) {
     return view ? view->GetPlaneResource(index) : nullptr;
 }
 
-/// Two pixels of a packed picture may count as one element, so the surface's format tells the depth, but for
-/// chroma that has a surface of its own.
+/// Whether samples have 16 bits. An element may hold two pixels of a packed picture, so its size doesn't
+/// tell; the surface's format does. Only chroma can also lie in a surface of its own, in pairs of 16 bits.
 bool HasSixteenBits(const HwSurface& plane) {
     return plane.format == HwFormat::R16G16 || plane.owner->Surface().GetFormat() == SurfaceFormat::P010;
 }
@@ -53,8 +54,8 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder 
         isGood_ = false;
         return *this;
     }
-    const HwSurface* const seen = Find(*bound, view->format);
-    compute::ImagePlane image{.plane = seen ? FindPlaneOf(seen->role, *seen) : nullptr,
+    const HwSurface* const usable = Find(*bound, view->format);
+    compute::ImagePlane image{.plane = usable ? FindPlaneOf(usable->role, *usable) : nullptr,
                               .format = {order, type}};
     image.desc.width = bound->GetWidthInFormat(view->format);
     image.desc.height = size.height != 0 ? size.height : bound->height;
@@ -110,8 +111,11 @@ std::string_view KernelLaunch::Next() const {
     return objects_.kernel->Info().arguments[next_].name;
 }
 
+/// Returns the plane as the kernel's next argument can use it: itself, or a linear copy if the kernel can't
+/// address elements of `format` in its tiles. Null if there is no memory for a copy. A copy that the kernel
+/// may write is written back by `Enqueue`.
 const HwSurface* KernelLaunch::Find(const HwSurface& plane, HwFormat format) {
-    constexpr uint32_t kReads = 2;
+    constexpr uint32_t kReads = 2;  // an argument's `access` if the kernel only reads the image
     if (!linear_ && LinearPlanes::IsSeen(plane, format)) return &plane;
     if (!linear_) linear_.emplace(device_);
     const auto& arguments = objects_.kernel->Info().arguments;
@@ -125,6 +129,7 @@ void KernelLaunch::SetValue(const void* value, size_t bytes) {
     if (isGood_) Note(objects_.kernel->SetArg(next_++, bytes, value));
 }
 
+/// Remembers if an argument couldn't be set.
 void KernelLaunch::Note(compute::CallStatus status) {
     if (status == compute::CallStatus::Success) return;
     TracePoint(TraceCategory::Motion);
@@ -144,6 +149,8 @@ Status KernelLaunch::Run(const Size& size, const Size& group, const Size& offset
     return Enqueue(size[2] == 0 ? 2 : 3, size, &group, offset, place);
 }
 
+/// Starts the kernel, and writes back what it wrote to copies of planes. Without a `group`, the runtime
+/// chooses the size of groups.
 Status KernelLaunch::Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset,
                              const std::source_location& place) {
     if (!isThere_) return Status::NotSupported;

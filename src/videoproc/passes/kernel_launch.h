@@ -22,57 +22,59 @@
 
 namespace mmd {
 
-/// One run of a kernel of the device's library. Its arguments are given in the kernel's order; if one of them
-/// doesn't fit, it doesn't run:
+/// Runs a kernel of the device's `KernelLibrary` once. The arguments are added in the kernel's own order
+/// (`programs/kernels/` declares them). If one of them can't be set, `Run` fails:
 ///
 ///     KernelLaunch(device, KernelName::CopyRect).Image(from).Image(to).Set(left, top).Run(width, height);
 class KernelLaunch {
 public:
     KernelLaunch(GpuDevice& device, KernelName kernel);
 
-    /// Kernels that aren't told which lines to take get images of those of a field alone.
+    /// From now on, an image of a field's plane has the lines of that field only. Without this call it has
+    /// all lines of the frame, for kernels that choose the field's lines by an argument of their own.
     KernelLaunch& SeesFields() {
         seesFields_ = true;
         return *this;
     }
-    /// The frame's plane, also for that of a field. With a size it ends earlier.
+    /// Adds an image whose elements the kernel gets as these channels. With a `size`, in elements of the
+    /// plane, the image ends there.
     KernelLaunch& Image(const HwSurface& plane, compute::ChannelOrder order, compute::ChannelType type,
                         const TextureSize& size = {});
-    /// As many bits for each channel as the plane has.
+    /// The same with channels of as many bits as the plane's format has.
     KernelLaunch& Image(const HwSurface& plane, compute::ChannelOrder order, const TextureSize& size = {});
-    /// With the plane's own channels.
+    /// The same with the plane's own channels.
     KernelLaunch& Image(const HwSurface& plane);
-    /// The same for kernels that read or write the numbers as they lie in memory, not parts of the largest
-    /// one.
+    /// Adds an image whose samples the kernel gets as integers, such as 0 to 255 instead of 0 to 1.
     KernelLaunch& Codes(const HwSurface& plane, compute::ChannelOrder order, const TextureSize& size = {});
-    /// A plane as memory, from so many bytes on.
+    /// Adds a plane of the frame as a buffer that begins `start` bytes after the plane.
     KernelLaunch& Buffer(const HwSurface& plane, uint32_t start = 0);
-    /// Numbers that go with the command, for a kernel that reads them only.
+    /// Adds a buffer with a copy of these values, which the kernel only reads.
     KernelLaunch& Data(std::span<const float> values);
-    /// Memory that a group shares.
+    /// Adds memory that the work items of a group share.
     KernelLaunch& Local(uint32_t bytes);
-    /// Numbers, and vectors of them.
+    /// Adds arguments that are numbers, or arrays of them.
     template <typename... Values>
     requires(sizeof...(Values) > 0 &&
              (std::is_trivially_copyable_v<Values> && ...)) KernelLaunch& Set(const Values&... values) {
         (SetValue(&values, sizeof(values)), ...);
         return *this;
     }
-    /// The name of the argument whose turn it is; empty behind the last one.
+    /// Returns the name of the argument that is added next; empty after the last one.
     std::string_view Next() const;
 
     using Size = std::array<uint64_t, 3>;
-    /// Whole groups of `group` by `group` items that cover the area; 0 leaves their size to the runtime.
-    /// `NotSupported` only for a kernel that the GPU doesn't have. The log tells of other failures by the
-    /// caller's place.
+    /// Runs at least `width` by `height` work items: as many whole groups of `group` by `group` items as
+    /// cover them. If `group` is 0, there are just these items, and the runtime chooses the groups. Returns
+    /// `NotSupported` only if the GPU doesn't have the kernel. Other failures are logged with the caller's
+    /// `place`.
     Status Run(uint64_t width, uint64_t height, uint32_t group = 0, uint32_t dimensions = 3,
                const std::source_location& place = std::source_location::current());
-    /// Without a depth there are two dimensions.
+    /// Runs `size` work items from `offset` on, in groups of `group`. If the third size is 0, the kernel has
+    /// two dimensions.
     Status Run(const Size& size, const Size& group, const Size& offset = {},
                const std::source_location& place = std::source_location::current());
 
 private:
-    /// The plane as the kernel's next argument can see it; null without memory for that.
     const HwSurface* Find(const HwSurface& plane, HwFormat format);
     void SetValue(const void* value, size_t bytes);
     void Note(compute::CallStatus status);
@@ -80,22 +82,25 @@ private:
                    const std::source_location& place);
 
     GpuDevice& device_;
-    std::unique_lock<platform::Mutex> turn_;  ///< other threads give the same kernels other arguments
-    ComputeObjects objects_;
-    std::optional<LinearPlanes> linear_{};  ///< of planes in tiles
-    uint32_t next_ = 0;                     ///< argument
+    /// The device's graphics lock. All threads share the kernels, so it is held from the first argument until
+    /// the kernel has been started.
+    std::unique_lock<platform::Mutex> turn_;
+    ComputeObjects objects_;                ///< the kernel; null if it can't run
+    std::optional<LinearPlanes> linear_{};  ///< copies of planes whose tiles the kernel can't address
+    uint32_t next_ = 0;                     ///< number of the next argument
     bool seesFields_ = false;
-    bool isThere_;  ///< even if it can't run now
-    bool isGood_;
+    bool isThere_;  ///< the GPU has the kernel, even if there was no memory for it
+    bool isGood_;   ///< the kernel can run, and all arguments so far are set
 };
 
-/// How kernels that convert find a target's pixels in a source of this size, which they count as 1.
+/// Where kernels that convert between colour models read and write, as their arguments say it: horizontally
+/// and vertically, with positions in the source as a share of its `width` and `height`.
 struct ConverterPlace {
-    std::array<int32_t, 2> to{};     ///< the first pixel
-    std::array<float, 2> start{};    ///< the middle of the first texel
-    std::array<float, 2> chroma{};   ///< the same for chroma of half the size
-    std::array<float, 2> step{};     ///< from one pixel to the next
-    std::array<uint64_t, 2> size{};  ///< pixels
+    std::array<int32_t, 2> to{};     ///< the first pixel of the target
+    std::array<float, 2> start{};    ///< the centre of the first pixel of the source
+    std::array<float, 2> chroma{};   ///< the centre of its first chroma sample, which covers 2x2 pixels
+    std::array<float, 2> step{};     ///< in the source, from one pixel of the target to the next
+    std::array<uint64_t, 2> size{};  ///< of the target rectangle, in pixels
 
     ConverterPlace(const SurfaceRect& target, const SurfaceRect& source, uint32_t width, uint32_t height);
 };

@@ -11,7 +11,8 @@
 
 namespace mmd {
 
-/// What waits for later work, which shall take nothing from the heap.
+/// Copies that earlier objects have made, kept for later ones of the device: usual playback then allocates no
+/// memory.
 struct LinearPlanes::Memory {
     std::list<Copy> spare;  ///< the newest last
     std::list<std::optional<HwSurface>> spareParts;
@@ -19,12 +20,13 @@ struct LinearPlanes::Memory {
 
 namespace {
 
-/// The host lays all kinds of NV12 out alike here.
+/// Returns the copy's format. The decode engine's own tiling of NV12 becomes plain NV12.
 SurfaceFormat FormatInRows(const VideoSurface& surface) {
     return surface.GetFormat() == SurfaceFormat::NV12Tiled ? SurfaceFormat::NV12 : surface.GetFormat();
 }
 
-/// The same place in a frame. Callers may have changed the size of their plane.
+/// Returns the number of the plane in its frame or field; `kPlanes` if it isn't there. The caller may have a
+/// copy of the `HwSurface` with another size, so the address decides.
 size_t IndexOf(const HwSurface& plane) {
     size_t index = 0;
     const auto isThere = [&] {
@@ -35,8 +37,8 @@ size_t IndexOf(const HwSurface& plane) {
     return index;
 }
 
-/// Shaders that see memory count its elements on from row to row, so what lies beside the picture comes
-/// along. Kernels know a surface's own planes only.
+/// Copies a plane with the memory at the end of each row: shaders that access it as a buffer may use that,
+/// too, as they count elements on from row to row. Kernels can only copy the picture.
 Status CopyPlane(VideoSurface& to, VideoSurface& from, size_t index) {
     const HwSurface *const target = FindPlane(to, index), *const source = FindPlane(from, index);
     if (!target || !source) return Status::Failed;
@@ -49,7 +51,7 @@ Status CopyPlane(VideoSurface& to, VideoSurface& from, size_t index) {
 }  // namespace
 
 bool LinearPlanes::IsSeen(const HwSurface& plane, HwFormat format) {
-    // Who has laid a surface out by itself knows its planes.
+    // A layout that the library has computed itself is known exactly, and needs no copy.
     if (plane.IsLinear() || plane.owner->Surface().HasOwnLayout()) return true;
     return plane.role == PlaneRole::Frame && format != HwFormat::None &&
            GetFormatBytesPerElement(format) == plane.bytesPerElement;
@@ -58,6 +60,7 @@ bool LinearPlanes::IsSeen(const HwSurface& plane, HwFormat format) {
 LinearPlanes::LinearPlanes(GpuDevice& device)
     : device_(device), turn_(device.GraphicsLock()), pitched_(device) {}
 
+/// Leaves the copies to later objects.
 LinearPlanes::~LinearPlanes() {
     constexpr size_t kMost = 16;
     if (copies_.empty()) return;
@@ -67,7 +70,8 @@ LinearPlanes::~LinearPlanes() {
     while (memory->spare.size() > kMost) memory->spare.pop_front();
 }
 
-/// As wide as the rows of tiles: most hosts then give it their pitch.
+/// Returns the surface's copy, which may have no planes yet, or null without memory. A new one is as wide as
+/// the pitch of the tiles, as most hosts then give it the same pitch.
 LinearPlanes::Copy* LinearPlanes::CopyOf(VideoSurface& surface) {
     const auto known = std::ranges::find(copies_, &surface, &Copy::original);
     if (known != copies_.end()) return &*known;
@@ -76,15 +80,15 @@ LinearPlanes::Copy* LinearPlanes::CopyOf(VideoSurface& surface) {
     const bool isProtected = CommandWriter::ThreadWorksOnProtected() || surface.IsProtected();
     const uint32_t width = plane.pitch * plane.columnsOfPixels;
     std::list<Copy>& spare = device_.Get<Memory>()->spare;
-    const auto kept = std::ranges::find_if(spare, [&](const Copy& other) {
+    const auto suitable = std::ranges::find_if(spare, [&](const Copy& other) {
         return other.rows->GetFormat() == format && other.rows->IsProtected() == isProtected &&
                other.rows->MostWidth() == width &&
                other.rows->FitPicture(surface.GetWidth(), surface.GetHeight());
     });
-    if (kept != spare.end()) {
-        copies_.splice(copies_.end(), spare, kept);
+    if (suitable != spare.end()) {
+        copies_.splice(copies_.end(), spare, suitable);
     } else {
-        constexpr uint32_t kLinear = 1;
+        constexpr uint32_t kLinear = 1;  // the bit for the swizzle mode of linear surfaces
         SurfaceRequest request = PictureRequest(isProtected);
         request.flags |= SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle;
         request.alignment = kLinear;
@@ -117,6 +121,7 @@ const HwSurface* LinearPlanes::Take(const HwSurface& plane, HwFormat format, Ima
     SurfaceView* const view = copy->rows->GetPlane(plane.role);
     const HwSurface* const found = view ? view->GetPlaneResource(index) : nullptr;
     if (!found || (found->width == plane.width && found->height == plane.height)) return found;
+    // The caller's plane ends earlier than the surface, and so must the copy.
     auto& spareParts = device_.Get<Memory>()->spareParts;
     if (spareParts.empty()) spareParts.emplace_back();
     parts_.splice(parts_.end(), spareParts, spareParts.begin());

@@ -14,37 +14,46 @@
 
 namespace mmd {
 
-/// Where the host keeps pictures in tiles, programs find elements of the plane's own size only, and only in
-/// whole frames. Who wants to see bytes, pairs or every second line gets a copy that lies row by row:
+/// Gives GPU programs linear copies of planes whose tiles they can't address. Of a picture in tiles, programs
+/// can only read whole frames, in elements of the plane's own size. For other elements, the lines of one
+/// field, or a plane as a buffer, they get a copy that is stored row by row, and that is copied back if they
+/// write it:
 ///
 ///     LinearPlanes rows(device);
 ///     const HwSurface* const image = rows.Take(plane, HwFormat::R8, ImageAccess::Read);
-///     ...  // a scope that binds it
+///     ...  // a `CommandScope` that binds it and runs the program
 ///     rows.WriteBack();
+///
+/// The object holds the graphics lock as long as it lives.
 class LinearPlanes {
 public:
     explicit LinearPlanes(GpuDevice& device);
     LinearPlanes(LinearPlanes&&) = default;
     ~LinearPlanes();
 
-    /// Whether programs that see elements of this format find them where they lie. `None`: they see memory.
+    /// Whether programs can read and write the plane itself in elements of `format`, or as a buffer if that
+    /// is `None`.
     static bool IsSeen(const HwSurface& plane, HwFormat format);
 
-    /// The plane itself if it can be seen so, else a copy of it, which then stands for it until the end. Null
-    /// without memory for that.
+    /// Returns the plane itself if `IsSeen`, else a linear copy, or null if there is no memory for one. Once
+    /// there is a copy, all later calls for the plane return it. With `ImageAccess::Write`, `WriteBack`
+    /// writes it back.
     const HwSurface* Take(const HwSurface& plane, HwFormat format, ImageAccess access);
-    /// The same for programs that see memory and are told the plane's pitch. Rows of tiles may be shorter or
-    /// longer than the host makes others.
+    /// The same for programs that access the plane as a buffer and have its pitch among their arguments: the
+    /// copy's rows are as far apart as those of the plane.
     const HwSurface* TakeMemory(const HwSurface& plane, ImageAccess access);
-    /// Brings back what was written, unless the host has lost a part of the work.
+    /// Copies what programs wrote back to the original planes. If the host has lost some of the commands
+    /// since the object was made, the copies may hold anything: nothing is copied, and the result is
+    /// `Failed`.
     Status WriteBack();
 
 private:
     static constexpr size_t kPlanes = 3;
 
     struct Copy {
-        VideoSurface* original = nullptr;
-        OwnedSurface rows{};
+        VideoSurface* original = nullptr;  ///< may be gone while the copy is spare
+        OwnedSurface rows{};               ///< the linear surface
+        /// For each plane, whether the copy has it, and whether a program writes it.
         std::array<bool, kPlanes> has{}, isWritten{};
     };
     struct Memory;
@@ -52,11 +61,12 @@ private:
     Copy* CopyOf(VideoSurface& surface);
 
     GpuDevice& device_;
-    std::unique_lock<platform::Mutex> turn_;  ///< all threads share what waits for later work
-    const SequenceWatch watch_;
+    std::unique_lock<platform::Mutex> turn_;  ///< the graphics lock, which guards the device's `Memory`
+    const SequenceWatch watch_;               ///< tells whether commands were lost since the object was made
     std::list<Copy> copies_;
-    std::list<std::optional<HwSurface>> parts_;  ///< that end before their planes
-    AlignedPlanes pitched_;                      ///< copies of copies whose rows have another length
+    std::list<std::optional<HwSurface>>
+        parts_;              ///< planes of copies, with the smaller size of their original
+    AlignedPlanes pitched_;  ///< copies for `TakeMemory` with the pitch of the original
 };
 
 }  // namespace mmd

@@ -17,13 +17,14 @@
 namespace mmd {
 namespace {
 
+/// Converts with a kernel, which can also write the chroma of a single field.
 Status ConvertYuy2ByKernel(GpuDevice& device, const HwSurface& luma, const HwSurface& chroma,
                            const HwSurface& source, const SurfaceRect& to, const SurfaceRect& from,
                            FrameLines lines) {
     constexpr std::array kKernels{KernelName::Yuy2ToNv12, KernelName::Yuy2ToNv12EvenLines,
                                   KernelName::Yuy2ToNv12OddLines};
     const uint32_t width = source.GetWidthInFormat(HwFormat::R8G8);
-    // Kernels see the whole frame, of which they take every second line for a field.
+    // Kernels get the image of the whole frame. For a field, positions thus count every second line.
     const uint32_t step = source.role == PlaneRole::Frame ? 1 : 2;
     const auto inFrame = [scale = static_cast<float>(step)](const SurfaceRect& rect) {
         return SurfaceRect{rect.left, rect.top * scale, rect.right, rect.bottom * scale};
@@ -40,17 +41,19 @@ Status ConvertYuy2ByKernel(GpuDevice& device, const HwSurface& luma, const HwSur
         .Run(place.size[0], place.size[1]);
 }
 
-/// Whether a program can write all of a picture as one piece of memory: luma, and chroma right behind it.
+/// Whether `ConvertYuy2AtOnce` can write the picture: all of it has to be converted, and the chroma plane has
+/// to follow the luma plane without a gap, as both are a single buffer for the shader.
 bool IsInOnePiece(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source) {
     return source.IsLinear() && luma.width % 4 == 0 && luma.height % 2 == 0 &&
            luma.width == source.GetWidthInFormat(HwFormat::R8G8) && luma.height == source.height &&
            chroma.GetGpuAddress() == luma.GetGpuAddress() + luma.GetSizeBytes();
 }
 
+/// Converts a whole picture with a single compute shader, where others need a draw for each plane.
 Status ConvertYuy2AtOnce(GpuDevice& device, const HwSurface& first, const HwSurface& second,
                          const HwSurface& source) {
-    constexpr uint32_t kGroup = 32;  // pixels and lines
-    LinearPlanes linear(device);     // where the picture lies in tiles
+    constexpr uint32_t kGroup = 32;  // width and height that a group of 4 x 16 threads converts
+    LinearPlanes linear(device);
     const HwSurface* const lumaRows = linear.Take(first, HwFormat::None, ImageAccess::Write);
     const HwSurface* const chroma = linear.Take(second, HwFormat::None, ImageAccess::Write);
     if (!lumaRows || !chroma) return Status::OutOfMemory;
@@ -59,7 +62,7 @@ Status ConvertYuy2AtOnce(GpuDevice& device, const HwSurface& first, const HwSurf
     const auto chromaStart = static_cast<uint32_t>((chroma->GetGpuAddress() - luma.GetGpuAddress()) / 4);
     HwSurface planes = luma;
     planes.height = chromaStart / pitch + luma.height / 2;
-    planes.paddedHeight = std::max(luma.paddedHeight, planes.height);  // which tells caches how much is new
+    planes.paddedHeight = std::max(luma.paddedHeight, planes.height);  // so that caches write back all of it
     const Status status =
         ComputePass(device, Shader::Yuy2ToNv12)
             .Constants(records::Yuy2ToNv12{.sourcePitch = source.GetPitchInFormat(HwFormat::R8) / 16,
@@ -75,12 +78,12 @@ Status ConvertYuy2AtOnce(GpuDevice& device, const HwSurface& first, const HwSurf
     return status == Status::Ok ? linear.WriteBack() : status;
 }
 
-/// Copies packed pixels by their bytes, as two views by turns: the even bytes of each line from the first
-/// column on, the odd ones from the second.
+/// Copies packed pixels byte by byte, with the kernel that interleaves the columns of two pictures. Even
+/// bytes of each line are read from byte `columns[0]` of the source on, odd ones from `columns[1]` on.
 Status WeaveBytes(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const std::array<int32_t, 2>& columns, float top) {
-    constexpr uint32_t kEven = 0, kAny = 2, kNone = 2;
-    constexpr int32_t kBytes = 2;
+    constexpr uint32_t kEven = 0, kAny = 2, kNone = 2;  // columns and rows that show the first picture
+    constexpr int32_t kBytes = 2;                       // of a pixel
     KernelLaunch launch(target.owner->Surface().Device(), KernelName::InterleaveViews);
     for (const HwSurface* const plane : {&source, &source, &target})
         launch.Image(*plane, compute::ChannelOrder::R, compute::ChannelType::UnsignedInt8);
@@ -103,7 +106,7 @@ Status ExchangeBytes(const HwSurface& target, const HwSurface& source, const Sur
                         .to = target.ScaleRectToSurface(to),
                         .from = source.ScaleRectToSurface(from)});
     const int32_t left = 2 * static_cast<int32_t>(from.left);
-    return WeaveBytes(target, source, to, {left + 1, left - 1}, from.top);
+    return WeaveBytes(target, source, to, {left + 1, left - 1}, from.top);  // each byte from its neighbour
 }
 
 Status RepeatLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
@@ -120,7 +123,8 @@ Status RepeatLuma(const HwSurface& target, const HwSurface& source, const Surfac
                         .to = target.ScaleRectToSurface(to),
                         .from = source.ScaleRectToSurface(from)});
     }
-    // The other pixel alone: its chroma is its own.
+    // Only the other pixel is written, with the luma of this one and its own chroma. The pixel whose luma is
+    // repeated was copied before.
     SurfaceRect other = to;
     (isFirst ? other.left : other.right) = to.left + 1;
     const int32_t first = 2 * static_cast<int32_t>(from.left), second = first + 2;
@@ -157,7 +161,8 @@ Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const
     const Status status = draw(isUyvy ? passes::kUyvyToLuma : passes::kYuy2ToLuma);
     if (status != Status::Ok) return status;
     aim(chroma);
-    // Of each two lines, that of a field lies nearer to the one that is further from the other field.
+    // In interlaced 4:2:0, the chroma of two lines of a field isn't in the middle between them, but a quarter
+    // of a line higher in the upper field, and lower in the other one.
     const float shift = lines == FrameLines::Even ? -0.25f : lines == FrameLines::Odd ? 0.25f : 0;
     work.from = Moved(work.from, 0, shift);
     return draw(isUyvy ? passes::kUyvyToChroma : passes::kYuy2ToChroma);

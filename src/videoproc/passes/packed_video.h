@@ -8,20 +8,23 @@
 
 namespace mmd {
 
-// Of pictures whose pixels lie in pairs, luma beside the chroma that both share.
+// Copies and converts packed 4:2:2 video, whose elements hold two pixels: the luma of each, and the chroma
+// that both share. All rectangles are in pixels.
 
-/// Between UYVY and YUY2. Rectangles hold whole pairs of pixels.
+/// Converts UYVY to YUY2 or back, unscaled. The rectangles have to contain whole pairs of pixels.
 Status ExchangeBytes(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                      const SurfaceRect& from);
 
 enum class PairedPixel : uint8_t { First, Second };
-/// Copies a column of packed pairs, but with the luma of one pixel for both.
+/// Copies a column of pixel pairs, with the luma of one pixel for both. Used where the other pixel isn't part
+/// of the picture, so that filters don't mix it in.
 Status RepeatLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, PairedPixel luma);
 
 enum class FrameLines : uint32_t { All, Even, Odd };
-/// From YUY2 or, on GPUs that draw, UYVY. Luma and chroma may go to different surfaces. GPUs that draw are
-/// given the lines of a field alone.
+/// Converts YUY2 to the two planes of NV12 or P010, which may belong to different surfaces. GPUs that draw
+/// can also convert UYVY, and rotate; others return `NotSupported` for UYVY. `lines`: which field of a frame
+/// `source` is, as the chroma of a field lies elsewhere. `rotation` is clockwise, in degrees.
 Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source,
                            const SurfaceRect& to, const SurfaceRect& from, FrameLines lines = FrameLines::All,
                            uint32_t rotation = 0);

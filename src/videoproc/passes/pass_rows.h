@@ -3,8 +3,14 @@
 #include "gpu/pass_tags.h"
 #include "videoproc/passes/shader_pass.h"
 
-/// The passes that draw. A row tells how its program wants its planes, in the program's order; what constants
-/// mean is known where they are computed. A "word" is four bytes of a plane, whatever they hold.
+/// The passes that draw: a `ShaderPass` for each shader and way of using it. Images and targets stand in the
+/// order in which the shader numbers them. The constants of a shader are explained where they are computed.
+/// The columns of each row:
+///
+///     shader, tag, where the first texel is sampled, {images}, {targets}, `sourceImage`, {`pixels`}
+///
+/// A "word" is four bytes of a plane, whatever they hold: shaders for words process four samples of 8 bits,
+/// or two of 16 bits, at once.
 namespace mmd::passes {
 
 using enum ComponentSelect;
@@ -12,7 +18,8 @@ using enum HwFormat;
 using enum Reading;
 using enum FirstTexel;
 
-/// In a word of packed video, one pixel has its luma alone, the next one all else.
+/// For `ShaderPass::pixels`: an element of packed video has two pixels. With the first one, only its luma is
+/// written, and with the second one the other three bytes: its luma and the chroma of both.
 inline constexpr std::array<uint8_t, 4> kYuy2Pixels{1, 14}, kUyvyPixels{2, 13};
 
 constexpr PassImage In(HwFormat format, Reading reading = Nearest,
@@ -24,11 +31,14 @@ constexpr PassImage Numbers(HwFormat format, NumberClass numbers, Reading readin
 }
 constexpr PassTarget Out(HwFormat format, ChannelOrder order = ChannelOrder::Rgba) { return {format, order}; }
 
+// Which components of an element a shader gets as the four of its sample. `kYuy2Chroma` and `kUyvyChroma` are
+// U and V in packed video, `kUyvyLuma` its luma in elements of two bytes.
 inline constexpr ComponentSelects kFirst{X, Zero, Zero, Zero}, kPair{X, Y, Zero, Zero};
 inline constexpr ComponentSelects kLumaOnly{X, One, Zero, Zero}, kUyvyLuma{Y, One, Zero, Zero};
 inline constexpr ComponentSelects kYuy2Chroma{Y, W, Zero, Zero}, kUyvyChroma{X, Z, Zero, Zero};
 inline constexpr ComponentSelects kBlueFirst{Z, Y, X, W}, kTwice{X, Y, X, Y}, kOpaque{X, Y, Z, One};
 
+// Images and targets that several shaders have. `kOwn`, `kOwnOut`: in the plane's own format.
 inline constexpr PassImage kOwn = In(None), kWord = In(R8G8B8A8), kPlane = In(R8);
 inline constexpr PassImage kWordBgr = In(R8G8B8A8, Nearest, kBlueFirst), kWeights = In(R32G32B32A32F);
 inline constexpr PassImage kChroma = In(None, Linear, kPair), kBytePairs = In(R8G8, Linear, kPair);
@@ -38,18 +48,18 @@ inline constexpr PassTarget kRgbOut = Out(None, ChannelOrder::Bgra);
 inline constexpr PassTarget kFloatOut{R32F, ChannelOrder::Rgba, NumberKind::Float};
 inline constexpr PassTarget kCountsOut{R32G32B32A32, ChannelOrder::Rgba, NumberKind::UnsignedInteger};
 
-// Whole surfaces.
+// Fill, copy, and combine two pictures.
 
 inline constexpr ShaderPass kFill{Shader::Fill, 0, Corner, {}, {kOwnOut}};  // with the colour of constant 0
 inline constexpr ShaderPass kFillWords{Shader::Fill, 0, Corner, {}, {kWordOut}};
-/// Components may change their places on the way.
+/// Copies or scales a plane. `selects` can reorder its components.
 constexpr ShaderPass Copy(const ComponentSelects& selects = kAllComponents) {
     return {Shader::Copy, 0, Centre, {In(None, LinearIfScaled, selects)}, {kOwnOut}};
 }
-inline constexpr ShaderPass kCopyWords{Shader::Copy, 0, Corner, {kWord}, {kWordOut}};  // whatever they hold
-/// By parts of a pixel, too.
+inline constexpr ShaderPass kCopyWords{Shader::Copy, 0, Corner, {kWord}, {kWordOut}};
+/// Copies a plane that moves by a fraction of a pixel.
 inline constexpr ShaderPass kMove{Shader::Copy, 0, Centre, {In(None, Linear)}, {kOwnOut}};
-/// Scaled by the sampler. Pictures with a border fade out at their edges.
+/// Scales with the sampler's filter of four taps. With a border, pictures with alpha fade out at their edges.
 constexpr ShaderPass ScaleByTaps(bool hasBorder) {
     return {Shader::Copy,
             pass_tag::kTaps,
@@ -57,27 +67,32 @@ constexpr ShaderPass ScaleByTaps(bool hasBorder) {
             {{None, Taps, kAllComponents, NumberClass::Normalized, hasBorder}},
             {kOwnOut}};
 }
-/// Of packed pairs.
+/// Copies packed video, with the bytes of each element in another order.
 constexpr ShaderPass CopyBytes(const ComponentSelects& selects) {
     return {Shader::Copy, 0, Corner, {In(R8G8B8A8, Nearest, selects)}, {kWordOut}};
 }
 inline constexpr ShaderPass kExchangeBytes = CopyBytes({Y, X, W, Z});  // from UYVY to YUY2, and back
-/// The luma of the first pixel for both, or that of the second.
+/// Copy pairs of pixels with the luma of the first one, or of the second one, for both.
 inline constexpr ShaderPass kFirstOfYuy2 = CopyBytes({X, Y, X, W}), kSecondOfYuy2 = CopyBytes({Z, Y, Z, W}),
                             kFirstOfUyvy = CopyBytes({X, Y, Z, Y}), kSecondOfUyvy = CopyBytes({X, W, Z, W});
-/// The colours stay. Grey pictures have their first one for alpha.
+/// Copies alpha only, and leaves the target's colours. `isGrey`: the source has no alpha; its first component
+/// is taken for it.
 constexpr ShaderPass CopyAlpha(bool isGrey) {
     return {
         Shader::Copy, 0, Corner, {In(None, Nearest, isGrey ? ComponentSelects{X, X, X, X} : kAllComponents)},
         {kOwnOut},    0, {8}};
 }
 inline constexpr ShaderPass kWeave{
-    Shader::Weave, 0, Corner, {kWord, kWord}, {kWordOut}};  // two fields into a frame
+    Shader::Weave, 0, Corner, {kWord, kWord}, {kWordOut}};  // the upper field and the lower one into a frame
+// Stereo pictures: both show the views for the two eyes in one picture, interleaved or for coloured glasses.
 inline constexpr ShaderPass kInterleaveViews{Shader::InterleaveViews, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
 inline constexpr ShaderPass kAnaglyph{Shader::MakeAnaglyph, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
+/// Blends the last result with the new picture, and writes it twice: to show it, and as the next "last
+/// result".
 inline constexpr ShaderPass kBlendHistory{
     Shader::BlendHistory, 0, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
-/// An overlay with alpha over what the target holds. GPUs up to family 125 have two programs for it.
+/// Blend an overlay (AYUV) with a plane of the video below, which is the first image and the target. GPUs up
+/// to family 125 have two shaders for it.
 constexpr ShaderPass OverlayOnLuma(Shader shader = Shader::OverlayOnPlane) {
     return {shader, 0, Centre, {In(None, Nearest, kFirst), In(R8G8B8A8, Linear, kBlueFirst)}, {kOwnOut}, 1};
 }
@@ -91,8 +106,9 @@ inline constexpr ShaderPass kOverlayOnYuy2{Shader::OverlayOnYuy2,
                                            {kWordOut},
                                            1,
                                            kYuy2Pixels};
-/// No program knows UYVY, so those for planes draw luma, U and V by turns. Exchanged components bring V to
-/// the place of U.
+/// Three passes that together do the same for UYVY, which has no shader of its own. Those for planes draw
+/// luma, U and V one after the other, a byte of each element in each pass. For V, red and blue are exchanged,
+/// which brings it to where U was.
 inline constexpr ShaderPass kOverlayOnUyvy[] = {
     {Shader::OverlayOnPlane,
      0,
@@ -117,13 +133,13 @@ inline constexpr ShaderPass kOverlayOnUyvy[] = {
      {0, 1}},
 };
 
-// From YUV to RGB, by the matrix in constants 0 to 2.
+// Convert YUV to RGB, with the rows of the matrix in constants 0 to 2. The images are luma, then chroma.
+// Packed video is bound as both.
 
 inline constexpr ShaderPass kNv12ToRgb{
     Shader::VideoToRgb, 0, Centre, {In(None, Linear, kLumaOnly), kChroma}, {kRgbOut}};
 inline constexpr ShaderPass kNv12ToRgbByTaps{
     Shader::VideoToRgb, pass_tag::kTaps, Centre, {In(None, Taps, kLumaOnly), kChroma}, {kRgbOut}};
-/// Filtered like planes, packed pixels are read from the middle of the first one on, too.
 inline constexpr ShaderPass kYuy2ToRgb{Shader::VideoToRgb,
                                        0,
                                        Centre,
@@ -134,7 +150,8 @@ inline constexpr ShaderPass kUyvyToRgb{Shader::VideoToRgb,
                                        Centre,
                                        {In(R8G8, Linear, kUyvyLuma), In(R8G8B8A8, Linear, kUyvyChroma)},
                                        {kRgbOut}};
-/// One plane is both, and the matrix keeps its values, but for a factor.
+/// Copies a plane between 8 and 16 bits. The plane is bound as luma and as chroma, and the matrix multiplies
+/// its samples by a factor.
 constexpr ShaderPass ChangeDepth(Reading reading) {
     return {Shader::VideoToRgb,
             reading == Taps ? pass_tag::kTaps : 0u,
@@ -142,21 +159,21 @@ constexpr ShaderPass ChangeDepth(Reading reading) {
             {In(None, reading, kLumaOnly), In(None, reading, kPair)},
             {kOwnOut}};
 }
-/// Of other RGB, whose colours stay in their places.
+/// Converts RGB to other RGB with the matrix. Red is bound as luma, and green and blue as chroma.
 inline constexpr ShaderPass kRgbToRgb{Shader::VideoToRgb,
                                       0,
                                       Centre,
                                       {In(None, Linear, kLumaOnly), In(None, Linear, {Y, Z, Zero, Zero})},
                                       {kOwnOut}};
 inline constexpr PassImage kPlaneIfScaled = In(R8, LinearIfScaled, kLumaOnly);
-/// Chroma planes come in their order in memory, V first. The program finds the middles of texels by itself.
+/// For YV12: luma, V, U, as they follow each other in memory. This shader finds the centres of texels itself.
 inline constexpr ShaderPass kPlanesToRgb{
     Shader::PlanesToRgb, 0, Corner, {kPlaneIfScaled, kPlaneIfScaled, kPlaneIfScaled}, {kRgbOut}};
-/// The weights of four taps, in a surface of their own, come second.
+/// Scales with four taps, whose weights are the second image.
 inline constexpr ShaderPass kNv12ToRgbCubic{
     Shader::VideoToRgbCubic, pass_tag::kTaps, Corner, {kOwn, kWeights, kChroma}, {kRgbOut}};
 
-// Between YUV layouts.
+// Convert between layouts of YUV: planar, packed 4:2:2 and AYUV, which has all of a pixel in one element.
 
 inline constexpr ShaderPass kNv12ToAyuv{
     Shader::VideoToAyuv, 0, Centre, {In(R8, Linear, kFirst), kChroma}, {kWordBgrOut}};
@@ -183,13 +200,14 @@ inline constexpr ShaderPass kUyvyToLuma{
     Shader::Copy, 0, Centre, {In(R8G8, LinearIfScaled, {Y, Zero, Zero, Zero})}, {kByteOut}};
 inline constexpr ShaderPass kUyvyToChroma{
     Shader::Copy, 0, Centre, {In(R8G8B8A8, LinearIfScaled, kUyvyChroma)}, {kPairOut}};
-/// Into planes in their order in memory, too.
+/// Divides U and V of NV12 into the planes of YV12: V, then U. A draw writes four samples of each at once.
 inline constexpr ShaderPass kDivideChroma{Shader::DivideChroma, 0, Centre,      {kBytePairs},
                                           {kWordOut, kWordOut}, 0, {1, 2, 4, 8}};
 inline constexpr ShaderPass kNv12ToYuy2{Shader::Nv12ToYuy2, 0, Centre,     {kFilteredPlane, kChroma},
                                         {kWordOut},         0, kYuy2Pixels};
 
-// Scaling by weights that lie in a surface.
+// Scale with the weights in the second image: four taps, and for `Phases` six taps for 64 positions between
+// two samples, after which `Sharpen` sharpens luma.
 
 inline constexpr ShaderPass kScalePlane{
     Shader::ScalePlaneByWeights, pass_tag::kTaps, Corner, {kOwn, kWeights}, {kOwnOut}};
@@ -203,17 +221,19 @@ inline constexpr ShaderPass kSharpen{Shader::Sharpen, 0, Corner, {kPlane}, {kByt
 inline constexpr ShaderPass kSharpenToYuy2{
     Shader::SharpenToYuy2, 0, Corner, {kPlane, In(R8G8, Linear)}, {kWordOut}, 0, kYuy2Pixels};
 
-// Colour adjustment: of luma, of chroma, of packed pictures.
+// Adjust brightness, contrast, hue and saturation. Chroma is bound twice, as hue changes U by V and V by U.
 
 inline constexpr PassImage kOwnIfScaled = In(None, LinearIfScaled);
 inline constexpr ShaderPass kAdjustLuma{Shader::AdjustLuma, 0, Centre, {kOwnIfScaled}, {kOwnOut}};
 inline constexpr ShaderPass kAdjustChroma{
     Shader::AdjustChroma, 0, Centre, {kOwnIfScaled, kOwnIfScaled}, {kOwnOut}};
-/// The same for four bytes at a time.
+/// The same for four bytes at once, and for packed video.
 inline constexpr ShaderPass kAdjustLumaWords{Shader::AdjustLuma, 0, Corner, {kWord}, {kWordOut}};
 inline constexpr ShaderPass kAdjustChromaWords{Shader::AdjustChroma, 0, Corner, {kWord, kWord}, {kWordOut}};
 inline constexpr ShaderPass kAdjustWords{Shader::AdjustYuy2, 0, Corner, {kWord}, {kWordOut}};
-constexpr ShaderPass RemapChroma(Shader shader) {  // or `TouchWhites`, or both in one
+/// Replaces chroma by entries of a table (`RemapChroma`), makes whites a little bluer (`TouchWhites`), or
+/// does both at once. To find what is white, luma is read, too.
+constexpr ShaderPass RemapChroma(Shader shader) {
     const PassImage table = In(R8G8, Nearest, kTwice);
     if (shader == Shader::RemapChroma)
         return {shader, pass_tag::kColorTable, Corner, {kWord, table}, {kWordOut}};
@@ -221,8 +241,10 @@ constexpr ShaderPass RemapChroma(Shader shader) {  // or `TouchWhites`, or both 
     return {shader, 0, Corner, {kWord, table, kWord}, {kWordOut}};
 }
 
-// Deinterlacing. The fields are the present one, the one before and the next one; a map of motion, or two,
-// lie before them.
+// Deinterlace a field: the first target gets the lines that it lacks, the second one its own lines. The
+// images are maps of where the picture moved, then the present field, the last one and the next one.
+// `kDeintPrevious` only has the last field and the present one, and `kUpdateMotion`, which only writes a new
+// map, a map and the last and next field. Shaders with maps write the new one to their last target.
 
 inline constexpr ShaderPass kBob{Shader::Bob, pass_tag::kBob, Corner, {kWord}, {kWordOut, kWordOut}};
 inline constexpr ShaderPass kDeintPrevious{Shader::DeintPrevious, pass_tag::kOneField,  Corner,
@@ -248,7 +270,7 @@ inline constexpr ShaderPass kDeintEdges{Shader::DeintEdges,
 inline constexpr ShaderPass kUpdateMotion{Shader::UpdateMotionMap,        pass_tag::kMotionMap, Corner,
                                           {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut},        1};
 
-// The same into whole frames.
+// The same with all lines in one target, a whole frame, for GPUs up to family 125.
 
 inline constexpr ShaderPass kBobToFrame{
     Shader::Copy, pass_tag::kBob, Centre, {In(R8G8B8A8, Linear)}, {kWordOut}};
@@ -269,8 +291,10 @@ inline constexpr ShaderPass kDeintEdgesToFrame{Shader::DeintEdgesToFrame,
 inline constexpr ShaderPass kUpdateFrameMotion{Shader::UpdateFrameMotionMap,   pass_tag::kMotionMap, Corner,
                                                {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut},        1};
 
-// Noise and detail.
+// Remove noise and what compression leaves, and enhance detail.
 
+/// Images: the picture, and the last result, which is blended in where little has changed. Targets: the new
+/// result, to show it and for the next picture.
 inline constexpr ShaderPass kDenoiseWithHistory{
     Shader::DenoiseWithHistory, pass_tag::kDenoise, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
 inline constexpr ShaderPass kDenoise{Shader::Denoise, pass_tag::kDenoise, Corner, {kWord, kWord}, {kWordOut}};
@@ -278,6 +302,9 @@ inline constexpr ShaderPass kEnhanceDetail{
     Shader::EnhanceDetail, pass_tag::kDetail, Corner, {kWordBgr}, {kWordBgrOut}};
 inline constexpr ShaderPass kEnhanceDetailOld{
     Shader::EnhanceDetailOld, pass_tag::kDetail, Corner, {kWordBgr}, {kWordBgrOut}};
+// Ringing and blocking go in five passes. Luma is halved, without ringing, and smoothed; the steps between
+// 8x8 blocks are found and limited; and the last pass adds both to luma: its images are luma, half luma and
+// steps.
 inline constexpr ShaderPass kSmallLuma{Shader::HalveLuma, pass_tag::kRinging, Corner, {kOwn}, {kOwnOut}};
 inline constexpr ShaderPass kSmallLumaNext{
     Shader::SmoothSmallLuma, pass_tag::kRinging, Corner, {kOwn}, {kOwnOut}};
@@ -286,19 +313,25 @@ inline constexpr ShaderPass kFindBlockEdges{
     Shader::FindSteps, pass_tag::kBlockEdges, Corner, {kOwn}, {kFloatOut}};
 inline constexpr ShaderPass kLimitBlockEdges{
     Shader::LimitSteps, pass_tag::kBlockEdges, Corner, {In(R32F)}, {kOwnOut}};
+// The noise filter of large pictures works on a smaller copy. What it changes there is found by subtracting
+// the copy before and after it, scaled, and added to the large picture.
 inline constexpr ShaderPass kSubtractSmall{
     Shader::FindFiltered, pass_tag::kFilmNoise, Corner, {kOwn, kOwn}, {kOwnOut}};
 inline constexpr ShaderPass kAddFiltered{
     Shader::AddFiltered, pass_tag::kFilmNoise, Corner, {kWord, kWord}, {kWordOut}};
 
-// Statistics and curves.
+// Measure luma, and apply curves to it.
 
 inline constexpr PassImage kWordNumbers = Numbers(R8G8B8A8, NumberClass::Scaled);
+/// Images: the last frame, the present and the next one. Targets: what only the present frame has, such as
+/// dirt, and how much the other two differ.
 inline constexpr ShaderPass kCompareThreeFrames{Shader::CompareThreeFrames,
                                                 pass_tag::kCadence,
                                                 Corner,
                                                 {kWordNumbers, kWordNumbers, kWordNumbers},
                                                 {kWordOut, kWordOut}};
+// Find a number for each block of 4x4 lumas: their mean, their range, and how many steps between neighbours
+// exceed a limit.
 inline constexpr ShaderPass kBlockMeans{
     Shader::FindBlockMeans, pass_tag::kCadence, Corner, {kWord}, {kByteOut}};
 inline constexpr ShaderPass kBlockMeanFloats{
@@ -307,6 +340,9 @@ inline constexpr ShaderPass kBlockRanges{
     Shader::FindBlockRanges, pass_tag::kCadence, Corner, {kWord}, {kByteOut}};
 inline constexpr ShaderPass kBlockSteps{
     Shader::FindBlockSteps, pass_tag::kCadence, Corner, {kWord}, {kByteOut}};
+// Measure a whole picture in several passes: the first one takes blocks of luma, and each `Next` one blocks
+// of the last results, until few numbers are left. Results are the darkest and the brightest luma; the sum of
+// lumas and that of their squares; and a histogram.
 inline constexpr ShaderPass kBlockLimits{
     Shader::FindBlockLimits, pass_tag::kDrawnContrast, Corner, {kWord}, {kByteOut, kByteOut}};
 inline constexpr ShaderPass kBlockLimitsNext{
@@ -325,6 +361,9 @@ inline constexpr ShaderPass kCountLumaNext{
     Shader::JoinBlockCounts, pass_tag::kDrawnContrast, Corner, {kCounts}, {kCountsOut}};
 inline constexpr ShaderPass kCountLumaLast{
     Shader::SumBlockCounts, pass_tag::kDrawnContrast, Corner, {kCounts}, {kCountsOut}};
+// Apply a curve of 256 lumas, which is the image after the picture. Its steps can be hidden by dither, the
+// last image. With `Rgb` curves, red, green and blue follow the curve instead of luma, so that hues stay.
+// These shaders read luma and chroma.
 inline constexpr PassImage kCurve = Numbers(R32F, NumberClass::Scaled);
 inline constexpr ShaderPass kApplyCurve{
     Shader::ApplyLumaCurve, pass_tag::kDrawnContrast, Corner, {kWord, kCurve}, {kWordOut}};
@@ -334,6 +373,7 @@ inline constexpr ShaderPass kApplyCurveWithDither{
     Corner,
     {kWord, kCurve, Numbers(R32G32B32A32F, NumberClass::Scaled)},
     {kWordOut}};
+/// Multiplies chroma by a gain, to go with the new contrast of luma.
 inline constexpr ShaderPass kScaleChromaGain{
     Shader::ApplyChromaGain, pass_tag::kDrawnContrast, Corner, {kWord}, {kWordOut}};
 inline constexpr PassImage kFilteredCurve = Numbers(R32F, NumberClass::Scaled, Linear);
@@ -348,6 +388,8 @@ inline constexpr ShaderPass kApplyRgbCurveToChroma{Shader::ApplyRgbCurveToChroma
                                                    {kWord, kWord, kFilteredCurve},
                                                    {kWordOut},
                                                    1};
+/// Blends an RGB logo with NV12. Images: luma, chroma, logo. Targets: the even rows of luma, the odd ones,
+/// chroma.
 inline constexpr ShaderPass kBlendLogo{
     Shader::BlendLogo,
     0,

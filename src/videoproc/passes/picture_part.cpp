@@ -13,6 +13,7 @@
 namespace mmd {
 namespace {
 
+/// Whether `CropToCopy` can copy pictures of this format plane by plane.
 bool HasUsualLayout(SurfaceFormat format) {
     using enum SurfaceFormat;
     constexpr SurfaceFormat kFormats[] = {NV12,     P010,       YUY2,          UYVY,     YV12,
@@ -49,7 +50,8 @@ bool ReadsOutside(const VideoSurface& picture, const SurfaceRect& part, bool isS
     const SurfaceRect pairs = AlignToChroma(picture, part), own = Around(part), all = WholeRect(picture);
     if (isByKernels && pairs.right < all.right) return true;
     if (!isScaled) return pairs.left > 0 || pairs.top > 0;
-    // Packed pictures may become planes on their way.
+    // Packed pictures may be converted to 4:2:0 before they are scaled: then two lines share their chroma,
+    // too.
     const bool endsInPair =
         IsPacked(picture.GetFormat()) && std::fmod(own.bottom, 2.0f) != 0 && own.bottom < all.bottom;
     return own.left > 0 || own.top > 0 || pairs.right > own.right || pairs.bottom > own.bottom || endsInPair;
@@ -58,20 +60,24 @@ bool ReadsOutside(const VideoSurface& picture, const SurfaceRect& part, bool isS
 bool CanBleed(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
               const SurfaceRect& part, uint32_t rotation) {
     const SurfaceFormat had = picture.GetFormat(), wanted = target.GetFormat();
-    // No program packs RGB, so that all of it would become planes before.
+    // No program converts RGB to packed formats. It becomes 4:2:0 planes first, all of it, and chroma of
+    // pixels outside the part is mixed in there.
     if (IsRgb(had) && IsPacked(wanted)) return Around(part) != WholeRect(picture);
     const SurfaceRect turned{part.top, part.left, part.bottom, part.right};
     if (!to.HasSizeOf(rotation % 180 != 0 ? turned : part))
         return ReadsOutside(picture, part, true,
                             IsRgb(had) && IsTwoPlane420(wanted) && UsesKernels(picture.Device()));
+    // Unscaled, only chroma can bleed in, and only where it is resampled.
     const SurfaceRect pairs = AlignToChroma(picture, part);
     if (IsPacked(had) && IsPacked(wanted))
         return pairs.left > 0 && !(had == wanted && HasWholeWords(target, to, part));
-    const auto sharing = ChromaSubsampling(picture);
-    const auto own = FirstChromaOffset(picture, part), first = FirstChromaOffset(target, to);
-    if (sharing[0] > 1)
-        return ReadsOutside(picture, part, false) && (sharing != ChromaSubsampling(target) || own != first);
-    return (pairs.left > 0 && first[0] < own[0]) || (pairs.top > 0 && first[1] < own[1]);
+    const auto subsampling = ChromaSubsampling(picture);
+    const auto own = FirstChromaOffset(picture, part), wantedOffset = FirstChromaOffset(target, to);
+    if (subsampling[0] > 1)
+        return ReadsOutside(picture, part, false) &&
+               (subsampling != ChromaSubsampling(target) || own != wantedOffset);
+    // From RGB: the target's first chroma sample may lie left of or above the part's first pixel.
+    return (pairs.left > 0 && wantedOffset[0] < own[0]) || (pairs.top > 0 && wantedOffset[1] < own[1]);
 }
 
 bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from) {
@@ -79,6 +85,7 @@ bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const Surf
     return AlignToChroma(target, to) == to && had.left == from.left && had.top == from.top;
 }
 
+/// Stretches the outermost columns of the part to the left and right, then whole rows upwards and downwards.
 Status ExtendPart(const HwSurface& plane, const SurfaceRect& part) {
     const auto& [left, top, right, bottom] = part;
     const auto end = static_cast<float>(plane.width), last = static_cast<float>(plane.height);
@@ -94,6 +101,8 @@ Status ExtendPart(const HwSurface& plane, const SurfaceRect& part) {
     return Status::Ok;
 }
 
+/// The copy has all pixels that share a chroma sample with the part. Those outside the part are there for
+/// their chroma only: their luma is replaced by that of the nearest pixel of the part.
 Status CropToCopy(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isProtected) {
     VideoSurface& whole = *picture;
     const SurfaceRect from = AlignToChroma(whole, part);
@@ -107,7 +116,6 @@ Status CropToCopy(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept,
     if (status != Status::Ok) return status;
     kept->CountLike(whole);
     const auto moved = [&](const SurfaceRect& rect) { return Moved(rect, -left, -top); };
-    // Pixels beside the part are there for their colour alone, and have the light of the next one in it.
     const SurfaceRect own = Clipped(Around(part), from);
     for (size_t i = 0; const HwSurface* const plane = FindPlane(whole, i); ++i) {
         const HwSurface& target = *FindPlane(*kept, i);

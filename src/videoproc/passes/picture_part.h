@@ -8,29 +8,38 @@
 
 namespace mmd {
 
-/// How many pixels share their chroma, across and down.
+// Where filters may mix in pixels from outside a source rectangle, and how to keep these out. All rectangles
+// are in pixels.
+
+/// Returns how many pixels share a chroma sample, horizontally and vertically: {2, 2} for 4:2:0, {1, 1} for
+/// RGB.
 std::array<float, 2> ChromaSubsampling(const VideoSurface& picture);
 
-/// The part with all pixels that share their chroma with its own.
+/// Returns the smallest rectangle around `part` that has whole chroma samples, within the picture.
 SurfaceRect AlignToChroma(const VideoSurface& picture, const SurfaceRect& part);
-/// How far from its left and upper edge the part's first colour lies. Where that changes, colours move.
+/// Returns the position of the part's first chroma sample, relative to its upper left corner. If a copy has
+/// it elsewhere, chroma has to be resampled.
 std::array<float, 2> FirstChromaOffset(const VideoSurface& picture, const SurfaceRect& part);
 
-/// Whether programs may read pixels outside the part. They know its last chroma sample, but not its first;
-/// kernels that compose don't know the last column, either. Luma only mixes where pictures are scaled.
+/// Whether filters that show `part` may also sample pixels outside of it. Programs are told where a picture
+/// ends, which keeps out what lies to the right and below, but not where it begins. `isByKernels`: for
+/// kernels that compose, which aren't told the last column, either. Without scaling, only chroma is filtered.
 bool ReadsOutside(const VideoSurface& picture, const SurfaceRect& part, bool isScaled,
                   bool isByKernels = false);
-/// Whether pixels outside the part bleed into the target: not if chroma isn't resampled.
+/// Whether a blit from `part` of the picture to `to` of the target would show colours from outside the part.
+/// Then `CropToCopy` has to come first. `rotation` is clockwise, in degrees.
 bool CanBleed(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
               const SurfaceRect& part, uint32_t rotation = 0);
-/// Whether pixels can be adjusted and copied with all that share their chroma, as hosts and some programs do.
+/// Whether both rectangles begin with a whole chroma sample, and `to` ends with one. Hosts and some programs
+/// can only copy or adjust whole samples.
 bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from);
 
-/// Lets a part go on to all ends of its plane.
+/// Fills a plane outside `part`, in elements, with the nearest pixels of the part.
 Status ExtendPart(const HwSurface& plane, const SurfaceRect& part);
 
-/// Makes the part a picture of its own, so that its edges don't mix with what lies beside it when it is
-/// scaled. Both then tell the new one; pictures in the decode engine's layouts stay as they are.
+/// Copies `part` to a surface of its own, so that filters don't mix pixels from outside into its edges. On
+/// success, `picture` is that surface, which `kept` owns, and `part` is the part's position there. Pictures
+/// in the decode engine's own layouts can't be copied so: everything stays as it is, also with `Ok`.
 Status CropToCopy(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isProtected);
 
 }  // namespace mmd

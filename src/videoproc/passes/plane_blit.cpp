@@ -14,7 +14,7 @@
 namespace mmd {
 namespace {
 
-/// The same element without regard to its depth.
+/// Returns the 8-bit format of luma or chroma in place of the 16-bit one; others stay.
 HwFormat PlainFormat(HwFormat format) {
     if (format == HwFormat::R16) return HwFormat::R8;
     return format == HwFormat::R16G16 ? HwFormat::R8G8 : format;
@@ -22,35 +22,37 @@ HwFormat PlainFormat(HwFormat format) {
 
 bool IsDeep(HwFormat format) { return PlainFormat(format) != format; }
 
-/// One copy between two planes.
+/// A copy from one plane to another, and which ways of copying are right for it. Rectangles are in elements.
 struct PlaneCopy {
     const HwSurface& target;
     const HwSurface& source;
     const SurfaceRect& to;
     const SurfaceRect& from;
     const BlitOptions& options;
-    TextureSize size;  ///< of what is shown of the source
+    TextureSize size;  ///< where the source ends for filters
 
     bool IsPlain() const { return !options.isSmooth && options.rotation == 0; }
-    /// From pixels whose fourth byte means nothing, or no longer, to others whose does.
+    /// Whether the target's alpha has to be set to 1, as the source has none or it is ignored.
     bool BecomesOpaque() const {
         const auto formatOf = [](const HwSurface& plane) { return plane.owner->Surface().GetFormat(); };
         return (options.isOpaque || formatOf(source) == SurfaceFormat::XRGB8888) &&
                formatOf(target) == SurfaceFormat::ARGB8888;
     }
-    /// Of luma or chroma.
+    /// Whether samples of luma or chroma change between 8 and 16 bits.
     bool ChangesDepth() const {
         return IsDeep(source.format) != IsDeep(target.format) && source.format != HwFormat::R8G8B8A8 &&
                target.format != HwFormat::R8G8B8A8;
     }
-    /// Rows can be copied as dwords, whatever they hold.
+    /// Whether rows can be copied in dwords, whatever these hold: nothing is converted or scaled, and both
+    /// rectangles have whole dwords.
     bool CopiesWords() const {
         const SurfaceRect words = target.ScaleRectToFormatWidth(to, HwFormat::R8G8B8A8);
         return IsPlain() && !ChangesDepth() && !BecomesOpaque() && source.IsRectDwordAligned(from) &&
                target.IsRectDwordAligned(to) &&
                words.HasSizeOf(source.ScaleRectToFormatWidth(from, HwFormat::R8G8B8A8));
     }
-    /// Planes in the decode engine's own tiling can only be copied.
+    /// Whether there is a way to do the copy. Onto planes in the decode engine's own tiling, pictures can't
+    /// be scaled or rotated.
     bool IsPossible() const {
         const HwFormat had = PlainFormat(source.format), wanted = PlainFormat(target.format);
         const bool isLuma = had == HwFormat::R8 || had == HwFormat::TiledLuma;
@@ -61,7 +63,8 @@ struct PlaneCopy {
         const bool isWhole = had == wanted || source.IsRectDwordAligned(from);
         return (isTiled && isWhole && IsPlain() && to.HasSizeOf(from)) || (had != wanted && CopiesWords());
     }
-    /// Chroma that begins between two elements would move by one if it were copied as words.
+    /// Whether a copy in dwords would shift chroma by up to one sample, as one of the rectangles begins
+    /// within a sample.
     bool MovesAsWords() const {
         const auto beginsBetween = [](const SurfaceRect& rect) {
             return rect.left != std::floor(rect.left) || rect.top != std::floor(rect.top);
@@ -71,7 +74,8 @@ struct PlaneCopy {
     }
 };
 
-/// Draws with the weights of the options, if the GPU can.
+/// Scales with the four taps of `BlitOptions::weights`. Returns nothing if the options don't ask for that, or
+/// the GPU or the format can't do it.
 std::optional<Status> ScaleByWeights(GpuDevice& device, const PlaneCopy& copy) {
     const HwFormat format = PlainFormat(copy.source.format);
     const bool isRgb = format == HwFormat::R8G8B8A8;
@@ -89,15 +93,16 @@ std::optional<Status> ScaleByWeights(GpuDevice& device, const PlaneCopy& copy) {
                           .sizes = {copy.size}});
 }
 
-/// Draws begin and end with whole elements. Chroma that is scaled would move if its source didn't.
+/// Rounds the target rectangle to whole elements, as draws do, and adapts the source rectangle. Else chroma
+/// would be shifted where a picture is scaled to an odd position.
 void MoveToWholeElements(PassWork& work) {
     const SurfaceRect to = work.to;
     work.to = {std::trunc(to.left), std::trunc(to.top), std::trunc(to.right), std::trunc(to.bottom)};
     work.from = SourceOf(work.to, to, work.from);
 }
 
-/// One side of a copy for the kernel, which counts whole elements. Chroma may begin or end between two: the
-/// source then begins where the first element does, unless it is copied as it is.
+/// The arguments of the kernel `CopyRect` for one direction, horizontal or vertical. The kernel writes whole
+/// elements. If a rectangle of chroma begins within one, the source is moved accordingly when it is scaled.
 struct KernelSide {
     KernelSide(float to, float toEnd, float from, float fromEnd, uint32_t shown, bool isScaled)
         : first(static_cast<int32_t>(to)), count(static_cast<int32_t>(std::trunc(toEnd) - std::trunc(to))) {
@@ -108,12 +113,14 @@ struct KernelSide {
         start = begin + 0.5f;
     }
 
-    int32_t first, count;
-    int32_t texels;
-    float scale;  ///< from one element to the next, where all texels count as 1
-    float start;  ///< the middle of the first texel
+    int32_t first, count;  ///< elements of the target to write
+    int32_t texels;        ///< of the source, from the first one until its end
+    float scale;           ///< source texels from one element to the next, as a share of `texels`
+    float start;           ///< centre of the first texel, in texels of the plane
 };
 
+/// Copies or scales with the kernel `CopyRect`, bilinearly. `movesByParts`: the rectangles have the same
+/// size, but the source begins within an element, where it has to be filtered as if it were scaled.
 Status CopyByKernel(GpuDevice& device, const PlaneCopy& copy, bool movesByParts = false) {
     const bool isScaled = movesByParts || !copy.to.HasSizeOf(copy.from);
     const KernelSide across(copy.to.left, copy.to.right, copy.from.left, copy.from.right, copy.size.width,
@@ -122,7 +129,7 @@ Status CopyByKernel(GpuDevice& device, const PlaneCopy& copy, bool movesByParts 
     if (IsEmpty(copy.to) || copy.options.rotation != 0) return Status::Failed;
     if (across.count == 0 || down.count == 0) return Status::Ok;  // chroma of a single column or row
 
-    // Kernels see the whole frame and count the lines of a field themselves.
+    // The kernel gets images of whole frames, and is told by `PlaneRole` which lines to use.
     const uint32_t lines = copy.source.height * (copy.source.role == PlaneRole::Frame ? 1 : 2);
     const bool isTiled = copy.target.owner->Surface().GetFormat() == SurfaceFormat::NV12Tiled;
     KernelLaunch launch(device, KernelName::CopyRect);
@@ -145,9 +152,11 @@ SurfaceRect PartToRead(const HwSurface& target, const SurfaceRect& to, const HwS
     const SurfacePoint end = target.ScalePointToSurface({to.right, to.bottom}),
                        first = source.ScalePointToSurface({from.left, from.top}),
                        last = source.ScalePointToSurface({from.right, from.bottom});
-    const auto edge = [](float begin, float shown, float drawnEnd, float start, float stop) {
-        if (drawnEnd == shown) return stop;
-        return stop + (drawnEnd - shown) * (stop - start) / (shown - begin);
+    // Moves the end of the source as far, in its own scale, as the drawn elements reach over the picture's
+    // edge.
+    const auto edge = [](float begin, float pictureEnd, float drawnEnd, float sourceBegin, float sourceEnd) {
+        if (drawnEnd == pictureEnd) return sourceEnd;
+        return sourceEnd + (drawnEnd - pictureEnd) * (sourceEnd - sourceBegin) / (pictureEnd - begin);
     };
     return {first.x, first.y, edge(drawn.left, end.x, drawn.right, first.x, last.x),
             edge(drawn.top, end.y, drawn.bottom, first.y, last.y)};
@@ -205,14 +214,18 @@ Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work) {
 
 namespace {
 
-/// Eight bits are the upper ones of sixteen, but the largest number counts as 1 in both, so that plain copies
-/// would change white. Programs that convert colours take a factor.
+/// Copies or scales a plane between samples of 8 and of 16 bits. Ten-bit formats have the 8-bit value in the
+/// upper bits, so white is 0xFF00. Programs get it as 0xFF00 / 0xFFFF, and 8-bit white as 1: a plain copy
+/// would change it. So the programs that convert colours do this, as their matrix can multiply by the
+/// difference.
 Status ChangeDepth(GpuDevice& device, const PlaneCopy& copy) {
     using Row = std::array<float, 4>;
     constexpr float kWhite = 65280.0f / 65535;
     const auto& [target, source, to, from, options, size] = copy;
     const bool isDeep = IsDeep(source.format), isLuma = PlainFormat(source.format) != HwFormat::R8G8;
     const float factor = isDeep ? 1 / kWhite : kWhite;
+    // Rows of a matrix for {luma, U, V, 1}. The plane is bound as luma and as chroma, so V is its second
+    // sample.
     const Row first{factor, 0, 0, 0}, second{0, 0, factor, 0}, none{};
     const bool isScaled = options.rotation == 0 && !to.HasSizeOf(from);
     if (device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader)) {
@@ -242,12 +255,13 @@ Status ChangeDepth(GpuDevice& device, const PlaneCopy& copy) {
         launch.Image(source, order).Image(source, order);
     return launch
         .Image(target, order)
-        // The last row is that of blue, which such kernels write first.
+        // Alpha, gamma, and the rows for red, green and blue. The kernels write blue first.
         .Set(1.0f, 1.0f, none, second, first, place.to[0], place.to[1], place.start[0], place.start[1],
              place.chroma[0], place.chroma[1], place.step[0], place.step[1])
         .Run(place.size[0], place.size[1]);
 }
 
+/// Does the copy in the best way that the GPU has for it.
 Status Draw(const PlaneCopy& copy) {
     const auto& [target, source, to, from, options, size] = copy;
     GpuDevice& device = target.owner->Surface().Device();
@@ -255,9 +269,10 @@ Status Draw(const PlaneCopy& copy) {
     if (copy.ChangesDepth()) return ChangeDepth(device, copy);
     if (const auto status = ScaleByWeights(device, copy)) return *status;
     if (UsesKernels(device)) return CopyByKernel(device, copy);
-    // The sampler's four taps also subtract, which light of lamps can't take.
-    const bool isLight = source.format == HwFormat::R16G16B16A16F;
-    const bool byTaps = options.isSmooth && !isLight && options.rotation == 0 && !to.HasSizeOf(from);
+    // Some of the sampler's four weights are negative. Around very bright pixels of linear light, the result
+    // would be below 0.
+    const bool isLinearLight = source.format == HwFormat::R16G16B16A16F;
+    const bool byTaps = options.isSmooth && !isLinearLight && options.rotation == 0 && !to.HasSizeOf(from);
     const bool hasAlpha = source.owner->Surface().GetFormat() == SurfaceFormat::ARGB8888;
     ShaderPass pass = copy.CopiesWords() && !copy.MovesAsWords() ? passes::kCopyWords
                       : byTaps                                   ? passes::ScaleByTaps(hasAlpha)
@@ -286,6 +301,9 @@ Status ScaleWithAlpha(const HwSurface& target, const HwSurface& source, const Su
                         {target, source, to, from, {}, SizeUpTo(source, IsEmpty(whole) ? from : whole)});
 }
 
+/// No kernel takes the mean of several samples, but one composes three layers: a video and two graphics
+/// layers over it. Here all three are the source, each a little shifted. RGB is read as the video's luma and
+/// chroma, and a matrix puts its components back in order.
 Status ShrinkPixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from) {
     using compute::ChannelOrder;
@@ -293,10 +311,11 @@ Status ShrinkPixels(const HwSurface& target, const HwSurface& source, const Surf
     const TextureSize size = SizeUpTo(source, from);
     const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
     const float across = (from.right - from.left) / to.right, down = (from.bottom - from.top) / to.bottom;
-    // How far from the middle of a new pixel. Exact halves lie between all that they are made of.
+    // How far a sample is from the centre of the new pixel, in pixels of the source: up to a third of the new
+    // pixel's size. With exact halves, a sample at the centre is already the mean of all pixels below it.
     const auto spreadOf = [](float ratio, float end) {
-        const bool isWhole = ratio <= 1 || IsSame(ratio * end, 2 * end);
-        return isWhole ? 0 : ratio / 3 * std::min(2.5f * (ratio - 1), 1.0f);
+        const bool needsNone = ratio <= 1 || IsSame(ratio * end, 2 * end);
+        return needsNone ? 0 : ratio / 3 * std::min(2.5f * (ratio - 1), 1.0f);
     };
     const float x = spreadOf(across, to.right), y = spreadOf(down, to.bottom);
     if (x == 0 && y == 0) return ScalePlane(target, source, to, from);
@@ -306,10 +325,12 @@ Status ShrinkPixels(const HwSurface& target, const HwSurface& source, const Surf
         .Image(source, ChannelOrder::RGBx, size)
         .Image(source, ChannelOrder::RGBx, size)
         .Image(target, ChannelOrder::RGBA)
+        // The layers' alphas, by which each has the same weight; gamma of 1; the matrix; the first pixel.
         .Set(1.0f, 1.0f / 2, 1.0f / 3, 1.0f, 0.0f, Row{0, 1}, Row{0, 0, 1}, Row{1}, 0, 0);
     for (const auto& [right, below] : {std::array{-x, 0.0f}, {0.0f, y}, {x, -y}})
         launch.Set((from.left + 0.5f + right) / width, (from.top + 0.5f + below) / height);
     for (int i = 0; i < 3; ++i) launch.Set(across / width, down / height);
+    // The sine and cosine of the rotation.
     return launch.Set(0, 1).Run(static_cast<uint64_t>(to.right), static_cast<uint64_t>(to.bottom));
 }
 
@@ -334,7 +355,8 @@ Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& 
     if (had != wanted && !(IsTwoPlane420(had) && IsTwoPlane420(wanted)) &&
         !(IsPlainRgb(had) && IsPlainRgb(wanted)))
         return Status::Failed;
-    // Chroma that doesn't lie in the middle of its pixels is elsewhere among more or fewer of them.
+    // Scaling moves chroma samples that aren't in the centre of their 2x2 block: by how much, in chroma
+    // samples of the source.
     SurfacePoint shift{};
     if (options.rotation == 0 && !to.HasSizeOf(from)) {
         const ChromaSiting has = source.Surface().GetChromaSiting(),
@@ -357,7 +379,7 @@ Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& 
 
 Status WeaveFields(SurfaceView& target, SurfaceView& top, SurfaceView& bottom, const SurfaceRect& to,
                    const SurfaceRect& from) {
-    // Whole words are copied, which mean something else in other formats.
+    // Dwords are copied as they are, so the formats have to be the same.
     const SurfaceFormat wanted = target.Surface().GetFormat();
     const auto fits = [&](const SurfaceView& field) {
         const SurfaceFormat had = field.Surface().GetFormat();
@@ -381,7 +403,7 @@ Status WeaveFields(SurfaceView& target, SurfaceView& top, SurfaceView& bottom, c
 }
 
 Status FillPlane(const HwSurface& plane, const SurfaceRect& rect, uint32_t color) {
-    // Nothing draws single bytes in the decode engine's own tiling.
+    // Planes in the decode engine's own tiling can only be written in dwords, so the colour is repeated.
     const bool hasWords = plane.format == HwFormat::TiledLuma || plane.format == HwFormat::TiledChroma;
     if (plane.format == HwFormat::TiledLuma) color = (color & 0xFF) * 0x01010101;
     if (plane.format == HwFormat::TiledChroma) color = (color & 0xFFFF) * 0x00010001;

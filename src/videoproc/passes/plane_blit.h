@@ -12,85 +12,93 @@ namespace mmd {
 class CscMatrix;
 struct VideoScaler;
 
-/// Chroma that programs read in place of a picture's own, up to this size. It counts elements.
+/// A chroma plane that is read instead of the picture's own, for example one that was scaled separately.
 struct ChromaOverride {
-    const HwSurface* plane = nullptr;
-    TextureSize size{};
-    ChromaSiting siting{};  ///< as if each element were shared by four pixels
+    const HwSurface* plane = nullptr;  ///< null: the picture's own
+    TextureSize size{};                ///< where it ends, in elements
+    ChromaSiting siting{};             ///< in halves of an element, whatever size the plane has
 
     explicit operator bool() const { return plane != nullptr; }
 };
 
 /// How a picture goes from one surface to another.
 struct BlitOptions {
-    bool isSmooth = false;                  ///< a change of size uses the better filters
-    bool isByHost = false;                  ///< no program of the library draws
-    bool isOpaque = false;                  ///< whatever the alpha of RGB says
-    bool shrinksByPhases = false;           ///< smaller NV12 pictures get filters that suit their size
-    uint32_t rotation = 0;                  ///< clockwise, in degrees
-    const VideoSurface* weights = nullptr;  ///< for smooth changes of size, of four taps; null: the sampler's
-    const CscMatrix* matrix = nullptr;      ///< null: what suits the surfaces
-    float gamma = 0;                        ///< of RGB; 0 for the display's
-    float chromaShift = 0;  ///< AYUV takes its colours so many of its pixels further right, if it can
+    bool isSmooth = false;  ///< scales with four taps or more, where the GPU can, instead of bilinearly
+    bool isByHost = false;  ///< the host copies the picture, no program of the library
+    bool isOpaque = false;  ///< an RGB target gets alpha 1, whatever the source has
+    bool shrinksByPhases = false;  ///< downscales NV12 with filters that suit the ratio
+    uint32_t rotation = 0;         ///< clockwise, in degrees
+    /// Weights of four taps, from `WriteWeights`, if `isSmooth` is set. Null: the GPU's sampler has its own.
+    const VideoSurface* weights = nullptr;
+    const CscMatrix* matrix = nullptr;  ///< converts colours; null: the matrix that suits both surfaces
+    float gamma = 0;                    ///< of an RGB target; 0: the display's
+    float chromaShift =
+        0;  ///< where AYUV takes its chroma from, in its pixels to the right; not all GPUs can
     ChromaOverride chromaOverride{};
     const VideoScaler* videoScaler = nullptr;  ///< scales a video with its own filter; null: by default
 };
 
 // These functions draw or run a kernel, whichever the GPU has; `Failed` if it has neither. None takes decode
-// targets whose fields lie one after the other.
+// targets whose fields are stored one after the other.
 
 SurfaceRect WholeRect(const VideoSurface& surface);
 /// In elements.
 SurfaceRect WholeRect(const HwSurface& plane);
 
-/// The n-th plane of the frame; null if there is none.
+/// Returns a plane of the frame; null if there is none.
 HwSurface* FindPlane(VideoSurface& surface, size_t index);
 
-/// What a plane shows in its part of `to`, in elements of the source. Both rectangles count pixels. The last
-/// elements of odd sizes cover more than there is, which mustn't stretch the others: this may end behind the
-/// part, so programs have to be told where the source ends.
+/// Returns what a pass has to read of the plane `source`, in its elements, when a picture's rectangle `from`
+/// is drawn at `to`. Both are in pixels. If `to` ends within an element of chroma, the whole element is
+/// drawn, and as much more has to be read: the result may end after `from`, so the pass needs a size for the
+/// source.
 SurfaceRect PartToRead(const HwSurface& target, const SurfaceRect& to, const HwSurface& source,
                        const SurfaceRect& from);
 
-// What lies behind the part that is shown doesn't mix with its edges: a program sees a picture that ends
-// there.
+// For `PassWork::sizes`: sizes that let a plane end where the source rectangle does, so that filters don't
+// mix in what lies to the right of it or below.
 
-/// Of one plane. The rectangle counts its elements.
+/// The size for a single plane. `from` is in its elements, and may be mirrored.
 TextureSize SizeUpTo(const HwSurface& plane, const SurfaceRect& from);
-/// Of luma, with the last pixels that share their chroma. Otherwise the two planes would count different
-/// sizes as one.
+/// The size for luma, rounded up to whole chroma samples. Shaders use the same relative positions for luma
+/// and chroma, so both planes have to end at the same pixel.
 TextureSize ShownSize(const HwSurface& luma, const SurfaceRect& from);
+/// The size for 4:2:0 chroma, if luma has this one.
 TextureSize ChromaSize(const HwSurface& chroma, const TextureSize& luma);
-/// Of luma and one or two planes of chroma.
+/// The sizes for luma and one or two planes of chroma.
 PassList<TextureSize> SizesOf(const PassList<const HwSurface*>& planes, const SurfaceRect& from);
 
-/// Scales by weights of four taps, which lie in the second image. Chroma may follow. The first size tells
-/// where the source ends; without it, that is the end of the part.
+/// Scales with four taps horizontally and vertically. The images are the source, the weights
+/// (`WriteWeights`), and chroma if the shader reads it. The source ends at the first of `work.sizes` or,
+/// without one, where `work.from` does.
 Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work);
 
-/// Copies or scales one plane. Rectangles count its elements.
+/// Copies or scales one plane. Rectangles are in its elements.
 Status ScalePlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const BlitOptions& options = {});
-/// The same for pictures with alpha, which need colours also where nobody sees any.
+/// The same for RGB with alpha, always with the kernel's bilinear filter. It mixes the colours of transparent
+/// pixels into visible ones, so what is scaled has to be premultiplied. `whole`: what it may read of the
+/// source, if that is more than `from`.
 Status ScaleWithAlpha(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, const SurfaceRect& whole = {});
-/// The same for pictures that keep their size but move by parts of a pixel, and end with `size`.
+/// The same for a plane that keeps its size but moves by a fraction of a pixel. The source ends at `size`.
 Status MovePixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const TextureSize& size);
-/// The same for a plane's part in what is shown of a picture. Rectangles count the pictures' pixels.
+/// The same for one plane of a picture. Rectangles are in pixels of the pictures.
 Status ScalePart(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, const BlitOptions& options = {});
-/// All planes of a picture or a field. Rectangles count its pixels.
+/// The same for all planes of a frame or a field. Rectangles are in its pixels.
 Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& to, const SurfaceRect& from,
                    const BlitOptions& options = {});
-/// RGB without its alpha, to at least half of its size. A place between two pixels would miss others unless
-/// it halves them. No kernel takes more of them, but one lays two pictures over a third: all are the same
-/// here, each a little aside.
+/// Downscales RGB without alpha to no less than half of its size, with kernels. A single bilinear sample for
+/// each new pixel would skip some of the source's unless it exactly halves them, so this takes the mean of
+/// three.
 Status ShrinkPixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from);
-/// Brings two fields together, unscaled. Both rectangles count pixels of a frame.
+/// Weaves two fields into a frame, unscaled. Both rectangles are in pixels of the frame.
 Status WeaveFields(SurfaceView& target, SurfaceView& top, SurfaceView& bottom, const SurfaceRect& to,
                    const SurfaceRect& from);
+/// Fills a rectangle, in elements. `color` has the bytes of an element, the first one lowest.
 Status FillPlane(const HwSurface& plane, const SurfaceRect& rect, uint32_t color);
 
 }  // namespace mmd

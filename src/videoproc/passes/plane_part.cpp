@@ -8,12 +8,14 @@
 namespace mmd {
 namespace {
 
+/// Returns a whole number from 0 to `limit`.
 uint32_t ClampTo(float value, uint32_t limit) {
     return static_cast<uint32_t>(std::clamp(value, 0.0f, static_cast<float>(limit)));
 }
 
 }  // namespace
 
+/// Elements that belong to the area only in part are included.
 PlanePart FindPlanePart(const HwSurface& source, const SurfaceRect& area) {
     const SurfaceRect rect = source.ScaleRectToSurface(area);
     const uint32_t bytes = source.bytesPerElement;

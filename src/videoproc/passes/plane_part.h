@@ -9,7 +9,8 @@
 
 namespace mmd {
 
-/// The part of a plane that a compute shader works on: columns in bytes, and rows.
+/// The part of a plane that a compute shader works on. `left` and `right` are in bytes, `top` and `bottom` in
+/// rows.
 struct PlanePart {
     uint32_t left = 0;
     uint32_t top = 0;
@@ -20,24 +21,25 @@ struct PlanePart {
     constexpr uint32_t Height() const { return bottom - top; }
 };
 
-/// What an area of a picture is in one of its planes.
+/// Returns what an area of a picture, in pixels, covers in one of its planes.
 PlanePart FindPlanePart(const HwSurface& source, const SurfaceRect& area);
-/// The same for two pictures that share the area. It ends where either plane does.
+/// The same for two pictures with the same area. The part ends where the smaller plane does.
 PlanePart FindPlanePart(const HwSurface& source, const HwSurface& target, const SurfaceRect& area);
 PlanePart WholePlanePart(const HwSurface& source);
-/// What both planes have.
+/// Returns the part that both planes have.
 PlanePart WholePlanePart(const HwSurface& source, const HwSurface& target);
 
-/// How many words of four bytes hold a row, or elements of another size. The last one may be cut.
+/// Returns how many elements of `elementBytes` it takes to hold `bytes` of a row.
 constexpr uint32_t WordsOf(uint32_t bytes, uint32_t elementBytes = 4) {
     return (bytes + elementBytes - 1) / elementBytes;
 }
 programs::PictureSize SizeInWords(const HwSurface& plane);
-// From one row to the next.
+// The distance of rows, in bytes and in words of four bytes.
 inline uint32_t BytePitch(const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R8); }
 inline uint32_t WordPitch(const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R32); }
 
-/// Enough groups for an area, if each thread does so much of it.
+/// Returns how many groups of `threads` cover `area`, horizontally and vertically, if each thread works on
+/// `perThread` elements of it.
 std::array<uint32_t, 2> CountGroups(const std::array<uint32_t, 2>& area,
                                     const std::array<uint16_t, 2>& threads,
                                     const std::array<uint32_t, 2>& perThread = {1, 1});

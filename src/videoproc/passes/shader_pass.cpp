@@ -20,10 +20,12 @@ namespace {
 constexpr std::array<float, 4> kNoColor{};
 constexpr uint32_t kAllTargets = 0xFFFFFFFF;
 
+/// `None` stands for the plane's own format.
 HwFormat FormatOf(HwFormat wanted, const HwSurface& plane) {
     return wanted != HwFormat::None ? wanted : plane.format;
 }
 
+/// Returns `TextureBinding::filter`.
 uint32_t FilterOf(Reading reading, bool isScaled) {
     constexpr uint32_t kNearest = 0, kLinear = 1, kTaps = 2;
     switch (reading) {
@@ -39,25 +41,28 @@ uint32_t FilterOf(Reading reading, bool isScaled) {
     return kNearest;
 }
 
-/// Some elements can be read, but have no code as a target.
+/// Whether the GPU can draw on planes of this format. Some can only be read: the bits for their format are 0
+/// in a target's register.
 bool CanBeDrawnTo(HwFormat format) {
-    constexpr uint32_t kElement = 31u << 2;
-    return (DescribeTarget(format, NumberKind::UnsignedNormalized, ChannelOrder::Rgba) & kElement) != 0;
+    constexpr uint32_t kFormatBits = 31u << 2;
+    return (DescribeTarget(format, NumberKind::UnsignedNormalized, ChannelOrder::Rgba) & kFormatBits) != 0;
 }
 
-/// Work may bring more planes than the row has: the last entry then serves them all.
+/// If the work has more targets than the pass describes, the last description holds for them, too.
 const PassTarget& TargetOf(const ShaderPass& pass, size_t index) {
     return pass.targets[std::min(index, pass.targets.size() - 1)];
 }
 
+/// How strong the negative lobes of the sampler's filter are, as `FourTapWeights` takes it.
 constexpr float kTapStrength = 4;
 
-/// The sampler's filters of four taps, across and down, for the ratios that were wanted last. A filter is the
-/// same for both halves of the way between two texels.
+/// Loads the weights of the filter with four taps into the GPU's sampler. One object of each device keeps
+/// those that were computed last, as most passes have the ratios of the one before.
 class SamplerTaps {
 public:
+    /// `ratios`: how much larger the target is than the source, horizontally and vertically.
     void Load(PacketWriter& writer, const std::array<float, 2>& ratios) {
-        constexpr uint32_t kTaps = 0x2500;
+        constexpr uint32_t kTaps = 0x2500;  // the register that takes all of them, one after the other
         for (uint32_t direction = 0; direction < ratios.size(); ++direction) {
             Filter& filter = filters_[direction];
             if (filter.ratio != ratios[direction])
@@ -67,13 +72,16 @@ public:
     }
 
 private:
+    /// A phase is a position between two texels, in 16ths. The sampler mirrors phases 0 to 8 for the others.
     static constexpr uint32_t kPhases = 9;
     using Words = std::array<uint32_t, size_t{2} * kPhases>;
     struct Filter {
-        float ratio = 0;
+        float ratio = 0;  ///< 0 before the first use
         Words words{};
     };
 
+    /// Returns the weights for one direction as the register takes them: two taps in each value, with the
+    /// phase and the direction to which they belong.
     static Words Encode(float ratio, uint32_t direction) {
         constexpr float kOne = 512;
         constexpr uint32_t kNegative = 1 << 10, kLastTwoTaps = 1 << 22;
@@ -94,12 +102,13 @@ private:
     std::array<Filter, 2> filters_{};
 };
 
-/// One run of a pass inside its scope.
+/// Binds what a single draw of a pass needs.
 class PassRun {
 public:
     PassRun(const ShaderPass& pass, const PassWork& work)
         : pass_(pass), work_(work), isScaled_(!work.to.HasSizeOf(work.from) || work.rotation % 180 != 0) {}
 
+    /// Loads the sampler's filter if one of the images is read with it.
     void LoadFilter(PacketWriter& writer) const {
         const auto& [left, top, right, bottom] = work_.from;
         const bool usesTaps =
@@ -119,11 +128,13 @@ public:
             plane.BindRenderTarget(writer, i, FormatOf(target.format, plane), target.number, target.order);
         }
     }
+    /// Returns the vertex constants: the four corners of the rectangle with their position in the source, and
+    /// `PassWork::step`.
     std::array<ConstantRegister, 5> Vertices() const {
         QuadPlace place{.rotation = work_.rotation};
         const HwSurface& target = *work_.targets[0];
         place.position = target.ScaleRectToFormatWidth(work_.to, FormatOf(TargetOf(pass_, 0).format, target));
-        if (pass_.counted < work_.images.size()) PlaceTexture(place);
+        if (pass_.sourceImage < work_.images.size()) PlaceTexture(place);
 
         std::array<ConstantRegister, 5> vertices{};
         std::ranges::copy(QuadVertices(place), vertices.begin());
@@ -139,11 +150,12 @@ private:
         return index < work_.sizes.size() ? work_.sizes[index] : TextureSize{};
     }
 
+    /// Fills in where the source rectangle lies in its image, in texels as the shader sees them.
     void PlaceTexture(QuadPlace& place) const {
-        const HwSurface& plane = *work_.images[pass_.counted];
-        const PassImage& image = ImageOf(pass_.counted);
+        const HwSurface& plane = *work_.images[pass_.sourceImage];
+        const PassImage& image = ImageOf(pass_.sourceImage);
         const HwFormat format = FormatOf(image.format, plane);
-        const TextureSize size = SizeOf(pass_.counted);
+        const TextureSize size = SizeOf(pass_.sourceImage);
         place.texture = plane.ScaleRectToFormatWidth(work_.from, format);
         place.textureWidth = size.width != 0 ? ConvertCountBetweenFormats(size.width, format, plane.format)
                                              : plane.GetWidthInFormat(format);
@@ -162,9 +174,10 @@ private:
 
 }  // namespace
 
-float PlaceForTaps(float place) {
-    const float part = place - std::floor(place);
-    return place - 0.2f * kTapStrength * part * (1 - part) * (1 - 2 * part);
+/// The shift is 0 on texels and in the middle between them.
+float PlaceForTaps(float position) {
+    const float part = position - std::floor(position);
+    return position - 0.2f * kTapStrength * part * (1 - part) * (1 - 2 * part);
 }
 
 ConstantList FloatConstants(std::initializer_list<std::array<float, 4>> values) {
@@ -193,7 +206,7 @@ void BindPassImage(BindingTable& table, const HwSurface& plane, uint32_t unit, c
 
 namespace {
 
-/// Draws once. The mask has four bits for the components of each target.
+/// Draws the rectangle once. `mask` has four bits for each target: the components that are written.
 Status DrawPass(GpuDevice& device, const ShaderPass& pass, const PassWork& work, uint32_t mask) {
     ShaderLibrary& shaders = device.Get<ShaderLibrary>();
     const CommandScope scope(device);
@@ -204,8 +217,8 @@ Status DrawPass(GpuDevice& device, const ShaderPass& pass, const PassWork& work,
     const PassRun run(pass, work);
     run.LoadFilter(*scope);
     run.BindImages(scope->Bindings());
-    const auto usual = run.Vertices();
-    status = scope->WriteConstantData(work.constants, work.corners.empty() ? usual : work.corners);
+    const auto usualVertices = run.Vertices();
+    status = scope->WriteConstantData(work.constants, work.corners.empty() ? usualVertices : work.corners);
     if (status != Status::Ok) return status;
     run.BindTargets(*scope);
     if (mask != kAllTargets) scope->LimitTargets(mask);
@@ -214,18 +227,18 @@ Status DrawPass(GpuDevice& device, const ShaderPass& pass, const PassWork& work,
     return status;
 }
 
-/// In parts of the picture's size, from one pixel of an element to the next. `pixel` is its width in elements
-/// of the picture.
+/// Returns how far apart two neighbouring pixels of a target's element lie in the source image, as a share of
+/// its width and height. `pixel` is that distance in elements of the source.
 std::array<float, 2> NextPixel(const ShaderPass& pass, const PassWork& work, float pixel) {
-    if (pass.counted >= work.images.size()) return {};
-    const HwSurface& source = *work.images[pass.counted];
-    TextureSize size = pass.counted < work.sizes.size() ? work.sizes[pass.counted] : TextureSize{};
+    if (pass.sourceImage >= work.images.size()) return {};
+    const HwSurface& source = *work.images[pass.sourceImage];
+    TextureSize size = pass.sourceImage < work.sizes.size() ? work.sizes[pass.sourceImage] : TextureSize{};
     if (size.width == 0) size = {source.width, source.height};
     return work.rotation % 180 != 0 ? std::array{0.0f, pixel / static_cast<float>(size.height)}
                                     : std::array{pixel / static_cast<float>(size.width), 0.0f};
 }
 
-/// In an element; 0 where they don't matter.
+/// Returns how many pixels an element of the pass's target holds; 0 if the pass only draws whole elements.
 int32_t CountPixels(const ShaderPass& pass) {
     auto count = static_cast<int32_t>(pass.pixels.size());
     while (count > 0 && pass.pixels[static_cast<size_t>(count) - 1] == 0) --count;
@@ -255,34 +268,39 @@ uint32_t ComponentsOf(const ShaderPass& pass, uint32_t pixels) {
     return components;
 }
 
-/// Draws the elements of which only some pixels belong to the rectangle by themselves.
+/// Draws a rectangle that may begin and end in the middle of an element, on targets whose elements hold
+/// several pixels. The elements at its left and right edge are then drawn separately, with a mask for the
+/// pixels that belong to the rectangle.
 Status DrawPixels(GpuDevice& device, const ShaderPass& pass, const PassWork& work) {
+    // The shader may write larger or smaller elements than the plane has: `held` are the pixels of one that
+    // it writes, `inPlane` those of the plane's own.
     const int32_t held = CountPixels(pass);
     const HwSurface& target = *work.targets[0];
     const HwFormat format = FormatOf(TargetOf(pass, 0).format, target);
-    // An element of the plane may itself hold several pixels.
     const float inPlane = static_cast<float>(static_cast<uint32_t>(held) * target.bytesPerElement) /
                           static_cast<float>(GetFormatBytesPerElement(format));
     const auto pixelAt = [inPlane](float element) {
         constexpr float kMost = 0x10000;  // wider than any target
         return static_cast<int32_t>(std::fmax(std::fmin(std::floor(element * inPlane), kMost), 0.0f));
     };
+    // How much of the source one element of the target shows, horizontally and vertically.
     const auto [left, right, above, below] = RotatedEdges(work.rotation);
-    const float scale = (work.from.*right - work.from.*left) / (work.to.right - work.to.left);
+    const float across = (work.from.*right - work.from.*left) / (work.to.right - work.to.left);
     const float down = (work.from.*below - work.from.*above) / (work.to.bottom - work.to.top);
-    const std::array<float, 2> next = NextPixel(pass, work, scale / inPlane);
+    const std::array<float, 2> next = NextPixel(pass, work, across / inPlane);
     Status status = Status::Ok;
-    for (const auto& [first, last, pixels] :
+    for (const auto& [first, end, pixels] :
          StretchesOf(pixelAt(work.to.left), pixelAt(work.to.right), held)) {
         PassWork part = work;
-        std::array<float, 4>& record = part.step ? *part.step : part.step.emplace();
-        std::ranges::copy(next, record.begin() + (work.step ? 2 : 0));
+        std::array<float, 4>& step = part.step ? *part.step : part.step.emplace();
+        std::ranges::copy(next, step.begin() + (work.step ? 2 : 0));
+        // The part's target is cut to whole elements, and its source moved accordingly.
         part.to.left = static_cast<float>(first * held) / inPlane;
-        part.to.right = static_cast<float>(last * held) / inPlane;
+        part.to.right = static_cast<float>(end * held) / inPlane;
         part.to.top = std::floor(work.to.top);
         part.to.bottom = std::floor(work.to.bottom);
-        part.from.*left += (part.to.left - work.to.left) * scale;
-        part.from.*right += (part.to.right - work.to.right) * scale;
+        part.from.*left += (part.to.left - work.to.left) * across;
+        part.from.*right += (part.to.right - work.to.right) * across;
         part.from.*above += (part.to.top - work.to.top) * down;
         part.from.*below += (part.to.bottom - work.to.bottom) * down;
         uint32_t mask = 0;
@@ -294,6 +312,9 @@ Status DrawPixels(GpuDevice& device, const ShaderPass& pass, const PassWork& wor
     return status;
 }
 
+/// Draws the pass on planes that the GPU can address: copies replace those that it can't, because they lie in
+/// tiles or begin at an odd address. What was drawn on a copy is written back. Returns `Failed` if the work
+/// doesn't fit the pass, or a target can't be drawn on.
 Status DrawOnAlignedPlanes(GpuDevice& device, const ShaderPass& pass, const PassWork& work) {
     if (work.targets.empty() || pass.targets.empty() || (pass.images.empty() && !work.images.empty()))
         return Status::Failed;
@@ -301,20 +322,20 @@ Status DrawOnAlignedPlanes(GpuDevice& device, const ShaderPass& pass, const Pass
         if (!CanBeDrawnTo(FormatOf(TargetOf(pass, i).format, *work.targets[i]))) return Status::Failed;
     LinearPlanes linear(device);
     AlignedPlanes planes(device);
-    PassWork found = work;
+    PassWork usable = work;
     const auto find = [&](const HwSurface& plane, HwFormat format, ImageAccess access) {
-        const HwSurface* const seen = linear.Take(plane, FormatOf(format, plane), access);
-        return seen ? planes.Take(*seen, access) : nullptr;
+        const HwSurface* const untiled = linear.Take(plane, FormatOf(format, plane), access);
+        return untiled ? planes.Take(*untiled, access) : nullptr;
     };
-    for (size_t i = 0; i < found.images.size(); ++i)
-        found.images[i] =
+    for (size_t i = 0; i < usable.images.size(); ++i)
+        usable.images[i] =
             find(*work.images[i], pass.images[std::min(i, pass.images.size() - 1)].format, ImageAccess::Read);
-    for (size_t i = 0; i < found.targets.size(); ++i)
-        found.targets[i] = find(*work.targets[i], TargetOf(pass, i).format, ImageAccess::Write);
-    if (std::ranges::count(found.images, nullptr) + std::ranges::count(found.targets, nullptr) != 0)
+    for (size_t i = 0; i < usable.targets.size(); ++i)
+        usable.targets[i] = find(*work.targets[i], TargetOf(pass, i).format, ImageAccess::Write);
+    if (std::ranges::count(usable.images, nullptr) + std::ranges::count(usable.targets, nullptr) != 0)
         return Status::OutOfMemory;
-    const Status status =
-        CountPixels(pass) != 0 ? DrawPixels(device, pass, found) : DrawPass(device, pass, found, kAllTargets);
+    const Status status = CountPixels(pass) != 0 ? DrawPixels(device, pass, usable)
+                                                 : DrawPass(device, pass, usable, kAllTargets);
     planes.WriteBack();
     const Status given = linear.WriteBack();
     return status == Status::Ok ? given : status;
@@ -322,9 +343,10 @@ Status DrawOnAlignedPlanes(GpuDevice& device, const ShaderPass& pass, const Pass
 
 }  // namespace
 
+/// Each round takes the elements of which all pixels are drawn, or a single one of which only some are.
 FixedList<Stretch, 3> StretchesOf(int32_t begin, int32_t end, int32_t perElement) {
     if (perElement == 1) return {{begin, end}};
-    const uint32_t all = (1u << perElement) - 1;
+    const uint32_t all = (1u << perElement) - 1;  // a bit for each pixel of an element
     FixedList<Stretch, 3> stretches;
     begin = std::max(begin, 0);
     while (begin < end) {
@@ -332,8 +354,8 @@ FixedList<Stretch, 3> StretchesOf(int32_t begin, int32_t end, int32_t perElement
         const int32_t whole = skipped == 0 ? (end - begin) / perElement : 0;
         const int32_t next =
             whole != 0 ? begin + whole * perElement : std::min(end, (element + 1) * perElement);
-        const uint32_t before = whole != 0 ? all : (1u << (next - element * perElement)) - 1;
-        stretches.push_back({element, element + std::max(whole, 1), before & all << skipped});
+        const uint32_t upToNext = whole != 0 ? all : (1u << (next - element * perElement)) - 1;
+        stretches.push_back({element, element + std::max(whole, 1), upToNext & all << skipped});
         begin = next;
     }
     return stretches;

@@ -18,83 +18,98 @@ namespace mmd {
 
 using programs::Shader;
 
-/// How a program reads a picture. `Taps` loads a filter of four taps for the sampler.
+/// How a shader samples a plane: the nearest texel; bilinear; with four taps horizontally and vertically,
+/// whose weights the pass loads into the GPU's sampler; or bilinear if the pass scales, else the nearest
+/// texel.
 enum class Reading : uint8_t { Nearest, Linear, Taps, LinearIfScaled };
 
+/// How a shader reads one of its images. Outside of it, the shader gets the nearest pixel, unless `hasBorder`
+/// or `isMirrored` is set.
 struct PassImage {
-    HwFormat format = HwFormat::None;  ///< `None` is the plane's own
+    HwFormat format = HwFormat::None;  ///< how the plane's elements are read; `None`: as they are
     Reading reading = Reading::Nearest;
+    /// Which component of an element each component of the shader's sample is.
     ComponentSelects selects = kAllComponents;
     NumberClass numbers = NumberClass::Normalized;
-    bool hasBorder = false;   ///< a colour lies around the picture, else its edge goes on
-    bool isMirrored = false;  ///< or the picture itself, the other way round
-    std::array<float, 4> border{};
+    bool hasBorder = false;         ///< outside is the colour `border`
+    bool isMirrored = false;        ///< outside is the picture's mirror image; `hasBorder` goes first
+    std::array<float, 4> border{};  ///< as components of a sample
 };
 
+/// How a shader writes one of its targets.
 struct PassTarget {
-    HwFormat format = HwFormat::None;
+    HwFormat format = HwFormat::None;  ///< how elements are written; `None`: as they are
     ChannelOrder order = ChannelOrder::Rgba;
-    NumberKind number = NumberKind::Unset;
+    NumberKind number = NumberKind::Unset;  ///< `Unset`: as the plane's format has them
 };
 
-/// Where the source rectangle of a pass begins in the first texel that it shows.
+/// Where the first pixel of a pass samples the source: at the upper left corner of the first texel, or at its
+/// centre. Filters of the sampler need the centre, as they would mix in the neighbours at a corner.
 enum class FirstTexel : uint8_t { Corner, Centre };
 
-/// The planes of a pass, of which a program takes up to eight.
+/// The images or the targets of a pass. Shaders have up to eight.
 template <typename T>
 using PassList = FixedList<T, 8>;
 
-/// Columns or lines in elements that hold some pixels each, and which of these count.
+/// Neighbouring elements of a row or a column, each of which holds several pixels, with the same of these
+/// pixels to draw.
 struct Stretch {
     int32_t first = 0;
-    int32_t last = 0;
-    uint32_t pixels = 1;  ///< a bit for each
+    int32_t end = 0;      ///< the element after the last one
+    uint32_t pixels = 1;  ///< which pixels of each element, a bit for each
 };
-/// A row of pixels may begin and end in the middle of an element.
+/// Divides the pixels from `begin` up to `end` into such stretches: the elements that are drawn as a whole
+/// and, before and after them, one of which only some pixels are drawn.
 FixedList<Stretch, 3> StretchesOf(int32_t begin, int32_t end, int32_t perElement);
 
-/// A program that draws one rectangle, and how it wants its planes.
+/// A shader that draws a rectangle, and how it reads and writes its planes. `pass_rows.h` has a list of them.
 struct ShaderPass {
     Shader shader{};
-    uint32_t tag = 0;  ///< tells tools what kind of pass a submission holds; 0 for none
+    uint32_t tag = 0;  ///< one of `pass_tag`, by which tools recognise the pass in a submission; 0 for none
     FirstTexel texels{};
-    PassList<PassImage> images{};
-    PassList<PassTarget> targets{};
-    uint32_t counted = 0;  ///< the image whose elements the source rectangle counts
-    /// Targets whose elements hold several pixels: which components of each are drawn. The last one has some.
-    /// Only passes that know it begin and end at any pixel.
+    PassList<PassImage> images{};    ///< if the work has more, the last entry holds for them, too
+    PassList<PassTarget> targets{};  ///< the same
+    uint32_t sourceImage = 0;        ///< number of the image to which `PassWork::from` refers
+    /// For targets whose elements hold several pixels, or if only some components are drawn: a mask of the
+    /// components of each pixel, 0 after the last one. With it, the pass can begin and end at any pixel, and
+    /// without it, only at whole elements.
     std::array<uint8_t, 4> pixels{};
 };
 
-/// Constants from the first place on.
+/// Returns constants with these values, for a shader's registers from 0 on.
 ConstantList FloatConstants(std::initializer_list<std::array<float, 4>> values);
 
-/// Where `Reading::Taps` has to read, so that what only moves comes from this place: its taps lean towards the
-/// middle between two texels.
-float PlaceForTaps(float place);
+/// Returns where `Reading::Taps` has to sample to show what lies at `position`, in texels. Between two
+/// texels, its result is shifted towards the middle between them, which would show in pictures that are moved
+/// only.
+float PlaceForTaps(float position);
 
-/// Binds a plane as the image of this unit. `Reading`s that depend on scaling count as not scaled.
+/// Binds `plane` as image number `unit` of the next draw or dispatch. `isScaled` is for
+/// `Reading::LinearIfScaled`.
 void BindPassImage(BindingTable& table, const HwSurface& plane, uint32_t unit, const PassImage& image,
                    const TextureSize& size = {}, bool isScaled = false);
 
-/// What a pass works on. Rectangles and sizes count elements of the planes, however a program sees them.
+/// What a pass works on. Rectangles and sizes are in elements of the planes, even if the shader reads or
+/// writes the planes in another format.
 struct PassWork {
     PassList<const HwSurface*> targets{};
     PassList<const HwSurface*> images{};
-    SurfaceRect to{};
-    SurfaceRect from{};
-    uint32_t rotation = 0;          ///< clockwise, in degrees
-    PassList<TextureSize> sizes{};  ///< of images that end before their planes do
-    std::span<const ConstantRegister> constants{};
-    /// For programs that find other things at the corners of the rectangle.
+    SurfaceRect to{};                               ///< what is drawn of all targets
+    SurfaceRect from{};                             ///< in `ShaderPass::sourceImage`
+    uint32_t rotation = 0;                          ///< of the source, clockwise, in degrees
+    PassList<TextureSize> sizes{};                  ///< where images end, if before their planes do; 0: there
+    std::span<const ConstantRegister> constants{};  ///< of the pixel shader
+    /// Constants of the vertex shader, for shaders that expect others than the corners of the rectangles and
+    /// `step`. Empty for all others.
     std::span<const ConstantRegister> corners{};
-    /// What the program gets besides the corners. Those that draw several pixels at a time find the way from
-    /// one to the next behind it.
+    /// Vertex constant 4, whose meaning depends on the shader. If an element of the target holds several
+    /// pixels, the distance from one to the next follows after the first two values, or comes first without a
+    /// `step`.
     std::optional<std::array<float, 4>> step{};
 };
 
-/// Records the pass. `Failed` on GPUs that don't have its program. The log tells of failures by the caller's
-/// place.
+/// Writes the commands of the pass. Returns `Failed` on GPUs that don't have its shader. A failure is logged
+/// with the caller's `place`.
 Status RunPass(GpuDevice& device, const ShaderPass& pass, const PassWork& work,
                const std::source_location& place = std::source_location::current());
 
