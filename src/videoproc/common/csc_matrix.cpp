@@ -17,79 +17,105 @@ namespace {
 
 using enum ColorConversion;
 
-/// What is added to the three parts of a colour, then its factors.
+/// The numbers of a `ColorConversion`, as hosts know them. The two directions are stored differently.
 struct Conversion {
+    /// What is added to Y, U and V: to RGB, before the factors, in 8-bit steps; from RGB, after them, from 0
+    /// to 1.
     std::array<float, 3> offsets;
-    /// To RGB: those of Y, U and V for red, green and blue. From RGB: for Y, U and V those of blue, green and
-    /// red, one after the other.
+    /// To RGB: for red, green and blue, the factors of Y, U and V. From RGB: for Y, U and V, the factors of
+    /// blue (in the first row), green and red.
     std::array<std::array<float, 3>, 3> factors;
 };
 
-/// Of RGB that doesn't have the full range.
+/// Black and white of studio range RGB.
 constexpr float kBlack = 16, kWhite = 235;
 
-/// More than filters and rows round, and far less than a code. Grey between two codes goes up in all three
-/// colours, and stays grey.
+/// Added to red, green and blue, so that a grey halfway between two 8-bit values is rounded up in all three,
+/// and stays grey. It is larger than rounding errors, and far smaller than an 8-bit step.
 constexpr double kUpwards = 5e-6;
 
-// The offsets of YUV count steps of 255.
+/// Converts ten-bit offsets to 8-bit steps.
 constexpr float kTenBits = 255.0f / 1023;
 
+/// By `ColorConversion`. Studio YUV becomes studio RGB without an offset for Y, as both have their black at
+/// 16.
 constexpr std::array<Conversion, 25> kConversions{{
+    // Bt601ToRgb
     {{-16, -128, -128},
      {{{1.1643835f, 0, 1.5960271f}, {1.1643835f, -0.3917616f, -0.812968f}, {1.1643835f, 2.017231f, 0}}}},
+    // Bt601ToStudioRgb
     {{0, -128, -128},
      {{{1.0000002f, 0, 1.3709998f}, {1.0000002f, -0.33600074f, -0.69799876f}, {1.0000002f, 1.7320008f, 0}}}},
+    // Bt709ToRgb
     {{-16, -128, -128},
      {{{1.1643835f, 0, 1.7929994f}, {1.1643835f, -0.21299896f, -0.53299844f}, {1.1643835f, 2.1119993f, 0}}}},
+    // Bt709ToStudioRgb
     {{0, -128, -128},
      {{{1.0000002f, 0, 1.540001f}, {1.0000002f, -0.18300074f, -0.45800042f}, {1.0000002f, 1.8140012f, 0}}}},
+    // Bt2020ToRgb
     {{-64 * kTenBits, -512 * kTenBits, -512 * kTenBits},
      {{{1.1678082f, 0, 1.6836114f}, {1.1678082f, -0.18787692f, -0.6523372f}, {1.1678082f, 2.1480718f, 0}}}},
+    // FullBt2020ToRgb
     {{0, -128, -128},
      {{{0.9999978f, 0, 1.4745988f}, {0.9999978f, -0.16455151f, -0.571353f}, {0.9999978f, 1.8813977f, 0}}}},
+    // OtherToRgb
     {{-16, -128, -128},
      {{{1.1643835f, 0, 1.7910001f}, {1.1643835f, -0.1689987f, -0.5229999f}, {1.1643835f, 2.1600006f, 0}}}},
+    // OtherToStudioRgb
     {{0, -128, -128},
      {{{1.0000002f, 0, 1.5379993f}, {1.0000002f, -0.14500065f, -0.45000103f}, {1.0000002f, 1.8429998f, 0}}}},
+    // Bt601ToDimmedRgb
     {{-16, -128, -128},
      {{{1.0730579f, 0, 1.4708502f}, {1.0730579f, -0.3610341f, -0.74920535f}, {1.0730579f, 1.8590163f, 0}}}},
+    // FullBt601ToRgb
     {{0, -128, -128},
      {{{1.0000002f, 0, 1.402f}, {1.0000002f, -0.34414035f, -0.71414f}, {1.0000002f, 1.7720001f, 0}}}},
-    // White becomes 235: 219 steps above black, which is 16.
+    // FullBt601ToStudioRgb
     {{18.63f, -128, -128},
      {{{0.858824f, 0, 1.204071f}, {0.858824f, -0.295552f, -0.613317f}, {0.858824f, 1.521835f, 0}}}},
+    // RgbToBt709
     {{0.062f, 0.5f, 0.5f},
      {{{0.062f, 0.439f, -0.04f}, {0.614f, -0.338f, -0.399f}, {0.183f, -0.101f, 0.439f}}}},
+    // RgbToBt601
     {{0.062f, 0.5f, 0.5f},
      {{{0.098f, 0.439f, -0.071f}, {0.504f, -0.291f, -0.368f}, {0.257f, -0.148f, 0.439f}}}},
-    // Studio RGB has its black at 16 as Y has it, so nothing is added to that.
+    // StudioRgbToBt709
     {{0, 0.5f, 0.5f}, {{{0.072f, 0.511f, -0.047f}, {0.715f, -0.394f, -0.464f}, {0.213f, -0.117f, 0.511f}}}},
+    // StudioRgbToBt601
     {{0, 0.5f, 0.5f}, {{{0.114f, 0.511f, -0.083f}, {0.587f, -0.339f, -0.428f}, {0.299f, -0.172f, 0.511f}}}},
+    // RgbToBt2020
     {{64.0f / 1023, 512.0f / 1023, 512.0f / 1023},
      {{{0.050778884f, 0.43792766f, -0.035221647f},
        {0.58057475f, -0.315632f, -0.40270603f},
        {0.22494131f, -0.12229568f, 0.43792766f}}}},
+    // RgbToFullBt2020
     {{0, 0.5f, 0.5f},
      {{{0.0593f, 0.5f, -0.040214f}, {0.678f, -0.36037f, -0.459786f}, {0.2627f, -0.13963f, 0.5f}}}},
+    // RgbToFullBt601
     {{0, 0.5f, 0.5f}, {{{0.114f, 0.5f, -0.0813f}, {0.587f, -0.3313f, -0.4187f}, {0.299f, -0.1687f, 0.5f}}}},
-    // And here its black becomes 0.
+    // StudioRgbToFullBt601
     {{-0.0731f, 0.5f, 0.5f},
      {{{0.1327f, 0.5822f, -0.0947f}, {0.6835f, -0.3858f, -0.4875f}, {0.3482f, -0.1964f, 0.5822f}}}},
+    // RgbToFullBt709
     {{0, 0.5f, 0.5f},
      {{{0.0722f, 0.5f, -0.0458f}, {0.7152f, -0.3854f, -0.4542f}, {0.2126f, -0.1146f, 0.5f}}}},
+    // FullBt709ToRgb
     {{0, -128, -128}, {{{1, 0, 1.5748f}, {1, -0.187324f, -0.468124f}, {1, 1.8556f, 0}}}},
+    // FullBt709ToStudioRgb
     {{18.63f, -128, -128},
      {{{0.858824f, 0, 1.352475f}, {0.858824f, -0.160878f, -0.402036f}, {0.858824f, 1.593633f, 0}}}},
+    // StudioRgbToFullBt709
     {{-0.0731f, 0.5f, 0.5f},
      {{{0.084068f, 0.582192f, -0.053384f},
        {0.832767f, -0.448786f, -0.528808f},
        {0.247548f, -0.133406f, 0.582192f}}}},
+    // YuvAsRgb
     {{0, 0, 0}, {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}}},
+    // RgbAsYuv
     {{0, 0, 0}, {{{0, 0, 1}, {0, 1, 0}, {1, 0, 0}}}},
 }};
 
-/// Whether RGB has its black at 16.
+/// Whether the conversion is to or from studio range RGB.
 constexpr bool HasStudioRgb(ColorConversion conversion) {
     constexpr std::array kAll{Bt601ToStudioRgb,     Bt709ToStudioRgb,     OtherToStudioRgb,
                               FullBt601ToStudioRgb, FullBt709ToStudioRgb, StudioRgbToBt709,
@@ -97,6 +123,8 @@ constexpr bool HasStudioRgb(ColorConversion conversion) {
     return std::ranges::find(kAll, conversion) != kAll.end();
 }
 
+/// Chooses the conversion to RGB for a surface's pictures: by their matrix or, if that isn't known, by their
+/// size, and by the range that the user or else the caller wants.
 ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, TransferMatrix matrix) {
     const GpuDevice& device = source.Device();
     const bool isSmall = PictureColors::UsualFor(source).matrix == PictureColors::Matrix::Bt601;
@@ -105,13 +133,14 @@ ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, Transf
         return forced == 1 ? Bt601ToRgb : Bt601ToStudioRgb;
 
     const bool isStudio = RangeFor(device, range) == RgbRange::Studio;
-    // Studio RGB keeps the range of its source, whichever that is.
+    // The conversion for full-range YUV doesn't change the range, so studio YUV becomes studio RGB.
     if (matrix == TransferMatrix::Bt2020) return isStudio ? FullBt2020ToRgb : Bt2020ToRgb;
     const bool is601 = matrix == TransferMatrix::Bt601 || (matrix != TransferMatrix::Bt709 && isSmall);
     if (is601) return isStudio ? Bt601ToStudioRgb : Bt601ToRgb;
     return isStudio ? Bt709ToStudioRgb : Bt709ToRgb;
 }
 
+/// The innermost object that lives on this thread; null outside of frames.
 constinit thread_local const UserColorsOfFrame* colorsOfFrame = nullptr;
 
 }  // namespace
@@ -123,12 +152,15 @@ UserColorsOfFrame::~UserColorsOfFrame() { colorsOfFrame = outer_; }
 
 std::optional<ColorControls> UserColorsOfFrame::Find(const GpuDevice& device) {
     const ControlPanel& panel = PanelOf(device);
-    const bool isDrawn = colorsOfFrame && &colorsOfFrame->panel_ == &panel;
-    return isDrawn ? colorsOfFrame->colors_ : panel.GetUserColors();
+    const bool isInFrame = colorsOfFrame && &colorsOfFrame->panel_ == &panel;
+    return isInFrame ? colorsOfFrame->colors_ : panel.GetUserColors();
 }
 
+/// Once the user has colour controls, those of the application don't apply, even where the user's aren't
+/// used.
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment) {
-    // What a demonstration compares with shows pictures as they are.
+    // A demonstration shows the original beside the improved picture, and overrides the user's choices for
+    // it.
     if (QualityOf(device).IsOverridden()) return {};
     const auto user = UserColorsOfFrame::Find(device);
     if (user && !adjustment.ignoresUser) return adjustment.usesUserColors ? *user : ColorControls{};
@@ -139,9 +171,9 @@ ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustmen
 }
 
 std::optional<RgbRange> UsersRange(const GpuDevice& device) {
-    const uint32_t users = PanelOf(device).GetDynamicRange();
-    if (users == 0 || !QualityOf(device).IsOn(VqFeature::ColorRange)) return {};
-    return users == 1 ? RgbRange::Studio : RgbRange::Full;
+    const uint32_t chosen = PanelOf(device).GetDynamicRange();  // 0: nothing, 1: studio, 2: full
+    if (chosen == 0 || !QualityOf(device).IsOn(VqFeature::ColorRange)) return {};
+    return chosen == 1 ? RgbRange::Studio : RgbRange::Full;
 }
 
 RgbRange RangeFor(const GpuDevice& device, RgbRange wanted) {
@@ -210,6 +242,8 @@ CscMatrix::CscMatrix() {
     *this = usual;
 }
 
+/// Applies the controls to YUV: hue rotates U and V, contrast scales all three, saturation U and V only, and
+/// brightness is added to Y. Then arranges the result in rows, with the offsets in the last column.
 CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : conversion_(conversion) {
     const auto& [offsets, factors] = kConversions[static_cast<size_t>(conversion)];
     const float angle = colors.hue * std::numbers::pi_v<float> / 180;
@@ -222,7 +256,7 @@ CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : 
         const auto& [y, u, v] = factors[i];
         adjusted[i] = {colors.contrast * y, (cosine * u - sine * v) * color, (cosine * v + sine * u) * color};
     }
-    // Contrast leaves black where it is.
+    // In studio RGB, contrast would move black away from 16. This brings it back.
     const float kept = colors.contrast != 1 && HasStudioRgb(conversion) ? kBlack * (1 - colors.contrast) : 0;
     for (size_t row = 0; row < rows_.size(); ++row) {
         if (IsToRgb(conversion)) {
@@ -235,6 +269,7 @@ CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : 
             rows_[row] = {adjusted[2][row], adjusted[1][row], adjusted[0][row], offsets[row] + raised};
         }
     }
+    // Hosts get the offsets, which they add before the factors.
     if (IsToRgb(conversion) && adjusted[0][0] != 0) offsets_[0] += kept / adjusted[0][0];
 }
 
@@ -269,6 +304,7 @@ CscMatrix CscMatrix::ToGrey(float grey) {
     return matrix;
 }
 
+/// Scales the columns for Y, U and V, and moves black from 16 to 0.
 CscMatrix CscMatrix::FromFullYuv() const {
     constexpr float kBlack = 16, kGrey = 128, kLuma = 219.0f / 255, kChroma = 224.0f / 255;
     CscMatrix full = *this;
@@ -282,24 +318,29 @@ CscMatrix CscMatrix::FromFullYuv() const {
     return full;
 }
 
+/// Shaders get samples from 0 to 1, where 1 is the largest number that the sample has bits for: 255 in 8
+/// bits, and 65535 in the 16 bits of P010, whose ten-bit values lie in the upper bits. The matrix takes 1 to
+/// be 255 or 1023.
 CscMatrix CscMatrix::For(const VideoSurface& surface) const {
     const SurfaceFormat format = surface.GetFormat();
-    // What displays get as whole elements may have any depth.
+    // AYUV and packed formats get what the conversion makes: 1 is their largest value, whatever depth they
+    // have.
     if (!IsToRgb(conversion_) && !IsTwoPlane420(format)) return *this;
     const bool isDeep = !surface.CountsTo255();
-    // In steps of ten bits. The full range ends with the last one, others are four times those of eight bits.
+    // The number for which 1 stands in the matrix and in the surface, in ten-bit steps. White of the full
+    // range is the largest number, 1023; all other ten-bit values are four times the 8-bit ones.
     const bool endsWithLast = isDeep && IsFullRange(conversion_) && !surface.CountsTo1020();
-    const bool countsTenBits = conversion_ == Bt2020ToRgb || conversion_ == RgbToBt2020;
-    const float counted = countsTenBits || endsWithLast ? 1023 : 1020;
-    const float held = isDeep ? 65535.0f / 64 : 1020;
+    const bool isForTenBits = conversion_ == Bt2020ToRgb || conversion_ == RgbToBt2020;
+    const float inMatrix = isForTenBits || endsWithLast ? 1023 : 1020;
+    const float inSurface = isDeep ? 65535.0f / 64 : 1020;
     CscMatrix scaled = *this;
     for (Row& row : scaled.rows_) {
         if (IsToRgb(conversion_)) {
-            for (size_t i = 0; i < 3; ++i) row[i] *= held / counted;
-            if (endsWithLast) row[3] *= 1020 / counted;
+            for (size_t i = 0; i < 3; ++i) row[i] *= inSurface / inMatrix;
+            if (endsWithLast) row[3] *= 1020 / inMatrix;
         } else {
-            for (size_t i = 0; i < 3; ++i) row[i] *= counted / held;
-            row[3] = std::round(row[3] * 255) * 4 / held;  // grey has to stay grey, to the last bit
+            for (size_t i = 0; i < 3; ++i) row[i] *= inMatrix / inSurface;
+            row[3] = std::round(row[3] * 255) * 4 / inSurface;  // grey has to stay grey, to the last bit
         }
     }
     return scaled;
@@ -318,7 +359,7 @@ CscMatrix CscMatrix::For(const VideoSurface& surface, const VideoSurface& target
 }
 
 HostColorConversion CscMatrix::ForHost() const {
-    // Hosts have no numbers for later ones.
+    // Hosts only know the numbers up to this one. The factors say what the conversion really is.
     const ColorConversion known = conversion_ <= StudioRgbToFullBt601 ? conversion_ : OtherToRgb;
     HostColorConversion conversion{.offsets = offsets_, .id = static_cast<uint32_t>(known)};
     for (size_t i = 0; i < rows_.size(); ++i) conversion.factors[i] = {rows_[i][0], rows_[i][1], rows_[i][2]};

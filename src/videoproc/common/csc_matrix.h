@@ -12,8 +12,8 @@ namespace mmd {
 class GpuDevice;
 class VideoSurface;
 
-/// From one colour model into the other. Unless a name says "full", YUV has its usual range, and RGB the full
-/// one.
+/// Conversions between YUV and RGB. Unless the name says otherwise, YUV has studio range, and RGB full range.
+/// Hosts know the conversions up to `StudioRgbToFullBt601` by these numbers.
 enum class ColorConversion : uint8_t {
     Bt601ToRgb,
     Bt601ToStudioRgb,
@@ -21,9 +21,9 @@ enum class ColorConversion : uint8_t {
     Bt709ToStudioRgb,
     Bt2020ToRgb,
     FullBt2020ToRgb,
-    OtherToRgb,
+    OtherToRgb,  ///< with a further matrix of the hosts
     OtherToStudioRgb,
-    Bt601ToDimmedRgb,  ///< white is 235
+    Bt601ToDimmedRgb,  ///< to RGB from 0 to 235
     FullBt601ToRgb,
     FullBt601ToStudioRgb,
     RgbToBt709,
@@ -38,44 +38,47 @@ enum class ColorConversion : uint8_t {
     FullBt709ToRgb,
     FullBt709ToStudioRgb,
     StudioRgbToFullBt709,
-    YuvAsRgb,  ///< Y, U and V keep their values in the places of red, green and blue
-    RgbAsYuv,
+    YuvAsRgb,  ///< writes Y, U and V unchanged to red, green and blue
+    RgbAsYuv,  ///< and back
 };
 
 bool IsToRgb(ColorConversion conversion);
-/// Whether YUV has its white at the last code, whose number isn't four times as large among ten bits.
+/// Whether the conversion's YUV has full range. Its white is 255 or 1023, while that of studio range is four
+/// times as large in ten bits as in eight.
 bool IsFullRange(ColorConversion conversion);
 
-/// The way back; conversions without one are their own.
+/// Returns the opposite conversion, or the same one if there is none.
 ColorConversion InverseOf(ColorConversion conversion);
 
-/// The same for RGB of the full range, if `CscMatrix` has chosen the conversion for a surface.
+/// Returns the same conversion with full-range RGB, if `CscMatrix` can have chosen the given one for a
+/// surface.
 ColorConversion ToFullRgb(ColorConversion conversion);
-/// The same for YUV that begins with 0 and ends with 255.
+/// Returns the same conversion for full-range YUV.
 ColorConversion FromFullYuv(ColorConversion conversion);
 
-/// Full is 0 to 255, Studio 16 to 235, and Narrow, which only video has, 48 to 208.
+/// The range of 8-bit RGB: full is 0 to 255, studio 16 to 235. Only videos can have 48 to 208.
 enum class RgbRange : uint8_t { Unspecified, Full, Studio, From48To208 };
-/// Of videos, if the user has chosen one.
+/// Returns the range that the user has chosen for videos in the control panel, if any.
 std::optional<RgbRange> UsersRange(const GpuDevice& device);
-/// The range that the user chose, or else the wanted one.
+/// Returns the range that the user has chosen, or else `wanted`; full range if that is unspecified.
 RgbRange RangeFor(const GpuDevice& device, RgbRange wanted);
 
-/// As streams name the matrix that their pictures were made with.
+/// The matrix with which a stream's pictures were converted to YUV, by the numbers that applications give it.
 enum class TransferMatrix : uint8_t { Unspecified = 0, Bt709 = 1, Bt601 = 2, Bt2020 = 4 };
 
-/// Whose colours a matrix adjusts pictures to.
+/// Which brightness, contrast, hue and saturation a matrix applies: the user's, from the control panel, or
+/// the application's.
 struct ColorAdjustment {
-    const ColorControls* application = nullptr;
-    bool usesUserColors = false;  ///< if the user has some
-    bool ignoresUser = false;     ///< the application's hold whatever he chose
+    const ColorControls* application = nullptr;  ///< null: the application has none
+    bool usesUserColors = false;                 ///< applies the user's, if there are any
+    bool ignoresUser = false;                    ///< applies the application's even if the user has some
 };
 
-/// The adjustments that hold.
+/// Returns the controls that apply now.
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment);
 
-/// Lives while a frame is drawn: for its thread the user's colours stay as they were when it began, since he
-/// may change them between two streams of the frame.
+/// Keeps the user's colour controls constant for this thread while it draws a frame. Otherwise the user could
+/// change them between two streams of the same frame.
 class UserColorsOfFrame {
 public:
     explicit UserColorsOfFrame(const GpuDevice& device);
@@ -83,66 +86,70 @@ public:
     UserColorsOfFrame& operator=(const UserColorsOfFrame&) = delete;
     ~UserColorsOfFrame();
 
-    /// Those of the frame that the thread draws, else the latest.
+    /// Returns the controls of the frame that this thread draws, or else the current ones. Empty if the user
+    /// has none.
     static std::optional<ColorControls> Find(const GpuDevice& device);
 
 private:
     const ControlPanel& panel_;
     const std::optional<ColorControls> colors_;
-    const UserColorsOfFrame* const outer_;
+    const UserColorsOfFrame* const outer_;  ///< the thread's previous object; null without one
 };
 
-/// Converts colours.
+/// A matrix that converts colours between YUV and RGB, or within one of them, and applies the colour controls
+/// of user or application. Shaders get its rows.
 class CscMatrix {
 public:
-    /// Three factors and what is added, for one part of the new colour.
+    /// One component of the result: the factors of the three old components, and what is added.
     using Row = std::array<float, 4>;
 
     /// `Bt601ToRgb` without adjustment.
     CscMatrix();
     explicit CscMatrix(ColorConversion conversion, const ColorControls& colors = {});
     CscMatrix(const GpuDevice& device, ColorConversion conversion, const ColorAdjustment& adjustment = {});
-    /// What turns the surface's pictures into RGB; small ones count as standard definition.
+    /// Converts the surface's pictures to RGB. Without a `matrix`, small pictures are taken for BT.601, and
+    /// large ones for BT.709.
     CscMatrix(const VideoSurface& source, const ColorAdjustment& adjustment, RgbRange range = {},
               TransferMatrix matrix = {});
-    /// As passes do that know nothing about their pictures.
+    /// The same for passes that know nothing about their pictures: with the user's colour controls.
     explicit CscMatrix(const VideoSurface& source) : CscMatrix(source, {.usesUserColors = true}) {}
-    /// Leaves Y, U and V in place of red, green and blue.
+    /// Writes Y, U and V unchanged to red, green and blue.
     static CscMatrix KeepingYuv();
-    /// From RGB of the full range to RGB from 16 to 235.
+    // These convert RGB between full and studio range.
     static CscMatrix ToStudioRgb();
-    /// The way back.
     static CscMatrix FromStudioRgb();
-    /// Mixes parts of colours by these rows.
     static CscMatrix Of(const std::array<Row, 3>& rows);
-    /// Makes all colours the same grey, from 0 to 1.
+    /// Makes all pixels grey, from 0 (black) to 1.
     static CscMatrix ToGrey(float grey);
 
     ColorConversion Conversion() const { return conversion_; }
-    /// For red, green and blue of a YUV colour, or Y, U and V of an RGB colour; all colours from 0 to 1.
+    /// The rows for red, green and blue, or for Y, U and V. All components are from 0 to 1.
     const std::array<Row, 3>& Rows() const { return rows_; }
 
-    /// The same for YUV that begins with 0 and ends with 255, to RGB.
+    // These return variants of a matrix.
+
+    /// Converts full-range YUV, if the matrix is for studio YUV to RGB.
     CscMatrix FromFullYuv() const;
-    /// The same for YUV as the surface holds it: 1 isn't the same code in eight and in ten bits.
+    /// Adapts the matrix to the surface's YUV: the same value from 0 to 1 means slightly different numbers in
+    /// 8 and in 10 bits.
     CscMatrix For(const VideoSurface& surface) const;
-    /// To RGB as the target holds it, which may begin with red.
+    /// Exchanges the rows for red and blue if the RGB target has red first in memory.
     CscMatrix InOrderOf(const VideoSurface& target) const;
-    /// From YUV as the surface holds it to such RGB.
+    /// Adapts the matrix to the surface's YUV and to the RGB target.
     CscMatrix For(const VideoSurface& surface, const VideoSurface& target) const;
-    /// As the host wants to know it for its own copies of YUV.
+    /// For the host's own copies of YUV surfaces to RGB.
     HostColorConversion ForHost() const;
 
-    /// 0 to 1.
+    /// Converts a single colour. Components are from 0 to 1.
     std::array<float, 3> Convert(const std::array<float, 3>& color) const;
-    /// Colours of eight bits, the first one in bits 16 to 23. Bits 24 to 31 stay.
+    /// Converts an 8-bit colour, whose first component is in bits 16 to 23. Bits 24 to 31 stay as they are.
     uint32_t ConvertPacked(uint32_t color) const;
 
     bool operator==(const CscMatrix&) const = default;
 
 private:
     ColorConversion conversion_;
-    std::array<float, 3> offsets_{};  ///< added to the parts of the old colour, in steps of 1/255
+    std::array<float, 3> offsets_{};  ///< for `ForHost`: added to Y, U and V first, in 8-bit steps
     std::array<Row, 3> rows_{};
 };
 

@@ -35,10 +35,11 @@ Status EnsureSurfaces(GpuDevice& device, std::initializer_list<WantedSurface> wa
     return Status::Ok;
 }
 
+/// Uses the same memory for pictures of all sizes, and grows it in large steps.
 Status EnsureScratch(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                      SurfaceFormat format, const SurfaceRequest& request, const std::source_location& place) {
     static constexpr uint32_t kLargest = SurfaceLayoutPolicy::kLargestSide;
-    // Later pictures would share rows that programs can't read.
+    // Programs can't read surfaces as wide as that, and smaller pictures would get the same long rows later.
     if (width > kLargest) return Traced(TraceCategory::VideoProcessing, Status::Failed, place);
     const bool isProtected = request.flags & SurfaceRequest::kProtected;
     const bool isLike =
@@ -46,13 +47,15 @@ Status EnsureScratch(GpuDevice& device, OwnedSurface& surface, uint32_t width, u
     if (!isLike) return EnsureSurface(device, surface, width, height, format, request, place);
     surface->ForgetMatrix();
     if (surface->FitPicture(width, height)) return Status::Ok;
-    // Who needs more will soon need still more.
+    // A caller that needs more memory will soon need still more, for example while a window is enlarged. So a
+    // side that has to grow gets half as much again, in multiples of 16.
     const auto grown = [](uint32_t wanted, uint32_t most) {
         return wanted <= most ? most
                               : std::max(wanted, std::min((wanted + wanted / 2 + 15) / 16 * 16, kLargest));
     };
     const uint32_t across = grown(width, surface->MostWidth()), down = grown(height, surface->MostHeight());
-    // After a very wide picture and a very tall one, there would be room for one that is both.
+    // After a very wide picture and a very tall one, the surface would have space for one that is both. If
+    // that wastes too many pixels, it gets the exact size.
     constexpr uint64_t kMostSpare = 1 << 24;
     if (uint64_t{across} * down - uint64_t{width} * height <= kMostSpare) {
         const Status status = EnsureSurface(device, surface, across, down, format, request, place);
@@ -65,7 +68,7 @@ Status EnsureChroma(GpuDevice& device, OwnedSurface& surface, uint32_t width, ui
                     bool isProtected) {
     const Status status = EnsureScratch(device, surface, width, height,
                                         isDeep ? SurfaceFormat::XRGB8888 : SurfaceFormat::XX88, isProtected);
-    // No format has pairs of sixteen bits alone, but these elements are as large.
+    // There is no surface format for pairs of 16 bits. XRGB has elements of the same size.
     if (status == Status::Ok && isDeep) surface->MainPlane()->format = HwFormat::R16G16;
     return status;
 }

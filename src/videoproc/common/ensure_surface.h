@@ -9,21 +9,23 @@
 
 namespace mmd {
 
-/// Whether `EnsureSurface` leaves the surface as it is, and with it what it holds.
+/// Whether `EnsureSurface` would keep the surface and its contents.
 bool IsReusable(const OwnedSurface& surface, uint32_t width, uint32_t height, SurfaceFormat format,
                 bool isProtected);
 inline bool IsReusable(const OwnedSurface& surface, const VideoSurface& like, SurfaceFormat format) {
     return IsReusable(surface, like.GetWidth(), like.GetHeight(), format, like.IsProtected());
 }
 
-/// Whether a surface between the two has to be protected: for what it shows, and because the host lets
-/// work for protected targets write to such surfaces only.
+/// Whether an intermediate surface on the way from `source` to `target` has to be protected: if the source
+/// is, the surface shows its picture; if the target is, the host lets the same commands write protected
+/// surfaces only.
 inline bool NeedsProtection(const VideoSurface& target, const VideoSurface& source) {
     return target.IsProtected() || source.IsProtected();
 }
 
-/// Makes a surface that a feature keeps from picture to picture, unless it has this size and format already.
-/// New ones hold zeros. The log tells of failures by the caller's place.
+/// Makes sure that `surface`, which a feature keeps from picture to picture, has this size, format and
+/// protection. If not, it is replaced by a new one filled with zeros. After a failure, `surface` is empty,
+/// and the caller's `place` is logged.
 Status EnsureSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                      SurfaceFormat format, const SurfaceRequest& request,
                      const std::source_location& place = std::source_location::current());
@@ -32,8 +34,8 @@ inline Status EnsureSurface(GpuDevice& device, OwnedSurface& surface, uint32_t w
                             const std::source_location& place = std::source_location::current()) {
     return EnsureSurface(device, surface, width, height, format, PictureRequest(isProtected), place);
 }
-/// The same for a surface that stands in for `like` or holds its picture: it gets the matrix and the chroma
-/// siting of `like`, whatever size it has.
+/// The same for a surface that is used instead of `like`, or holds its picture: it gets the `SampleCoding` of
+/// `like`, whatever size it has.
 inline Status EnsureSurface(OwnedSurface& surface, const VideoSurface& like, uint32_t width, uint32_t height,
                             SurfaceFormat format, bool isProtected,
                             const std::source_location& place = std::source_location::current()) {
@@ -41,7 +43,7 @@ inline Status EnsureSurface(OwnedSurface& surface, const VideoSurface& like, uin
     if (status == Status::Ok) surface->SetCoding(like.Coding());
     return status;
 }
-/// As large as `like`, with its matrix and chroma siting, and protected if it is.
+/// The same with the size, protection and `SampleCoding` of `like`.
 inline Status EnsureSurface(GpuDevice& device, OwnedSurface& surface, const VideoSurface& like,
                             SurfaceFormat format, HeapType heapType = HeapType::GpuOnly,
                             const std::source_location& place = std::source_location::current()) {
@@ -50,7 +52,7 @@ inline Status EnsureSurface(GpuDevice& device, OwnedSurface& surface, const Vide
     if (status == Status::Ok) surface->SetCoding(like.Coding());
     return status;
 }
-/// One of several surfaces that are kept together.
+/// One of the surfaces for `EnsureSurfaces`.
 struct WantedSurface {
     OwnedSurface& surface;
     uint32_t width, height = 1;
@@ -59,8 +61,8 @@ struct WantedSurface {
 Status EnsureSurfaces(GpuDevice& device, std::initializer_list<WantedSurface> wanted,
                       const SurfaceRequest& request,
                       const std::source_location& place = std::source_location::current());
-/// For pictures that are written as a whole before anybody reads them: those of other sizes take turns in the
-/// same memory, which only grows.
+/// Like `EnsureSurface`, but for pictures that are written completely before they are read: the surface may
+/// hold anything, and its memory is reused for pictures of other sizes. It only grows.
 Status EnsureScratch(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                      SurfaceFormat format, const SurfaceRequest& request,
                      const std::source_location& place = std::source_location::current());
@@ -69,7 +71,7 @@ inline Status EnsureScratch(GpuDevice& device, OwnedSurface& surface, uint32_t w
                             const std::source_location& place = std::source_location::current()) {
     return EnsureScratch(device, surface, width, height, format, PictureRequest(isProtected), place);
 }
-/// The same for a surface that stands in for `like` or holds its picture.
+/// The same with the `SampleCoding` of `like`.
 inline Status EnsureScratch(OwnedSurface& surface, const VideoSurface& like, uint32_t width, uint32_t height,
                             SurfaceFormat format, bool isProtected,
                             const std::source_location& place = std::source_location::current()) {
@@ -77,7 +79,7 @@ inline Status EnsureScratch(OwnedSurface& surface, const VideoSurface& like, uin
     if (status == Status::Ok) surface->SetCoding(like.Coding());
     return status;
 }
-/// The same for chroma alone, of eight or sixteen bits.
+/// The same for a single chroma plane: pairs of 8 bits or, if `isDeep`, of 16 bits.
 Status EnsureChroma(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height, bool isDeep,
                     bool isProtected);
 

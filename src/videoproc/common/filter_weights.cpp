@@ -14,12 +14,15 @@ namespace {
 
 constexpr float kPi = std::numbers::pi_v<float>;
 
+/// sin(x) / x.
 float Sinc(float x) {
     return std::fabs(x) <= 5e-20f ? 1.0f : static_cast<float>(std::sin(static_cast<double>(x))) / x;
 }
 
-/// The weight of a sample at this distance. It is steady also where that is 0: with a weight of its own
-/// there, each pixel that falls on a sample would be sharper than those beside it.
+/// Returns the weight of a sample at this distance, before all are scaled to a sum of 1. `ratio` is new size
+/// by old size. Downscaled pictures get a sinc with a lower cutoff, others a cubic curve that `strength`
+/// makes steeper. Both are continuous at distance 0, or pixels that fall on a sample would be sharper than
+/// their neighbours.
 double FourTapKernel(float distance, float ratio, float strength) {
     if (ratio < 1) {
         const float phase = distance * ratio * kPi;
@@ -29,6 +32,7 @@ double FourTapKernel(float distance, float ratio, float strength) {
     return x < 1 ? ((a + 2) * x - (a + 3)) * x * x + 1 : ((x - 5) * a * x + 8 * a) * x - 4 * a;
 }
 
+/// Scales the weights to a sum of 1, so that the picture keeps its brightness.
 void Normalize(std::span<float> weights) {
     float sum = 0;
     for (const float weight : weights) sum += weight;
@@ -36,10 +40,11 @@ void Normalize(std::span<float> weights) {
     for (float& weight : weights) weight /= sum;
 }
 
-/// Follows a line through two points, also behind them.
+/// Returns the value at `x` of the line through two points, also outside of them.
 float Along(float x, float x0, float y0, float x1, float y1) { return y0 + (y1 - y0) / (x1 - x0) * (x - x0); }
 
-/// The first level that is not above the wanted one; levels fall.
+/// Returns the index of the first level that isn't above the wanted one, or the last index. `levels` are in
+/// falling order.
 size_t FindLevel(std::span<const float> levels, float wanted) {
     if (wanted >= levels.front()) return 0;
     size_t index = 1;
@@ -47,11 +52,14 @@ size_t FindLevel(std::span<const float> levels, float wanted) {
     return index;
 }
 
+// Sharpness in decibels, and the response (see `FilterShape`) that results in it, for pictures that are
+// upscaled or keep their size.
 constexpr float kEnlargeLevels[] = {6.021f, 4, 2, 0, -2, -4, -6.021f};
 constexpr float kEnlargeResponses[] = {1.430292f, 1.430292f, 1.170925f, 1, 0.875461f, 0.769256f, 0.673826f};
 
 constexpr float kReduceLevels[] = {6.021f, 4, 2, 0, -1, -2, -4, -6.021f, -8, -10, -12.041f};
-/// For pictures of one to eight eighths of their size. Smaller ones go on along the first two rows.
+/// The same for pictures that are downscaled: a column for each level, and a row for each eighth of the old
+/// size, from one eighth to all. For smaller ones, the first two rows are extrapolated.
 constexpr float kReduceResponses[8][std::size(kReduceLevels)] = {
     {1.4309f, 1.4309f, 1.4309f, 1, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f},
     {1.4309f, 1.4309f, 1.4309f, 1, 0.631104f, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f},
@@ -67,6 +75,9 @@ constexpr float kReduceResponses[8][std::size(kReduceLevels)] = {
      0.624064f},
 };
 
+// `sharpness` is from 0 to 50 here. With `isSoft`, it stands for -50 to 0.
+
+/// Returns the response for pictures that are upscaled or keep their size.
 float EnlargingResponse(float sharpness, bool isSoft) {
     constexpr float kTop = 6.0206f;
     const float level = sharpness * kTop / 50 - (isSoft ? kTop : 0);
@@ -76,6 +87,8 @@ float EnlargingResponse(float sharpness, bool isSoft) {
                  kEnlargeResponses[low + 1]);
 }
 
+/// Returns the sharpness of downscaled pictures in decibels. The closer they are to their old size, the less
+/// they are softened, as they have less detail that would alias.
 float ReducingLevel(float ratio, float sharpness, bool isSoft) {
     constexpr float kBottom = -12.0412f, kMiddle = -6.0206f, kTop = -1;
     if (ratio < 0.8f) {
@@ -87,6 +100,7 @@ float ReducingLevel(float ratio, float sharpness, bool isSoft) {
     return std::clamp((top - base) / 50 * sharpness + base, kReduceLevels[10], kReduceLevels[0]);
 }
 
+/// Returns the response for downscaled pictures: interpolates the table between two levels and two ratios.
 float ReducingResponse(float ratio, float sharpness, bool isSoft) {
     const float level = ReducingLevel(ratio, sharpness, isSoft);
     const size_t column = std::max<size_t>(FindLevel(kReduceLevels, level), 1) - 1;
@@ -100,12 +114,14 @@ float ReducingResponse(float ratio, float sharpness, bool isSoft) {
                  responseAt(column + 1));
 }
 
+/// Positions between two samples for which a surface has weights.
 constexpr uint32_t kSurfacePhases = 128;
 
+/// Weights for scaling horizontally and vertically, four for each phase.
 using WeightRows = std::array<std::vector<float>, 2>;
 
 Status FillRows(VideoSurface& surface, const WeightRows& rows) {
-    // All is new, so nobody has to wait for draws that still read the old weights.
+    // All weights are replaced, so the host needn't wait for draws that still read the old ones.
     SurfaceLock lock(surface, VideoSurface::kDiscard);
     if (lock.Result() != Status::Ok) return lock.Result();
     const HwSurface& plane = *surface.MainPlane();
@@ -115,6 +131,7 @@ Status FillRows(VideoSurface& surface, const WeightRows& rows) {
     return lock.Unlock();
 }
 
+/// Writes the weights to `surface`, which is created if it is empty, and emptied after a failure.
 Status WriteRows(GpuDevice& device, OwnedSurface& surface, const WeightRows& rows) {
     Status status = Status::Ok;
     if (!surface)
@@ -164,10 +181,10 @@ Status WriteFittedWeights(GpuDevice& device, OwnedSurface& surface, const std::a
 
 Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                         bool isLast) {
-    // Fitted to photographs, with all steps at once: neither the light of each pixel nor its finest waves may
-    // get lost, and lines that are too fine mustn't flicker.
+    // These numbers were fitted to photographs that went through all steps: they keep the brightness and the
+    // finest detail, and lines that are too thin for the new size don't flicker.
     const auto weigh = [isLast](float ratio) {
-        // Sides that grow or keep their length, or nearly so, stay sharp all the way.
+        // Sides that are upscaled or nearly keep their length need no softening.
         if (ratio == 1 || ratio <= (isLast ? 1.3f : 0.65f))
             return ScalerTaps(
                 {.response = 0.4f, .cutoff = std::min(2 / ratio, 2.0f), .phases = kSurfacePhases});
@@ -178,14 +195,15 @@ Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::arr
     return WriteRows(device, surface, {weigh(ratios[0]), weigh(ratios[1])});
 }
 
+/// Each weight is the product of two sincs, see `FilterWindow`.
 std::vector<float> ScalerTaps(const FilterShape& shape) {
     const auto taps = static_cast<float>(shape.taps);
     float window = taps * shape.response * 0.5f;
     if (shape.window == FilterWindow::Whole) window = 1 / window;
     if (shape.window == FilterWindow::Wide) window = 1 / ((taps + 2) * shape.response * 0.5f);
     if (shape.window >= FilterWindow::ResponseIfNeeded) window = shape.response;
-    constexpr float kMiddle = 0.85f;  // without a window beyond it, films got dots and rings
-    const bool isPlain = shape.window == FilterWindow::ResponseIfNeeded && shape.cutoff < kMiddle;
+    constexpr float kMiddle = 0.85f;  // above it, videos got dots and rings without a window
+    const bool needsNoWindow = shape.window == FilterWindow::ResponseIfNeeded && shape.cutoff < kMiddle;
 
     std::vector<float> weights;
     weights.reserve(size_t{shape.taps} * shape.phases);
@@ -194,7 +212,7 @@ std::vector<float> ScalerTaps(const FilterShape& shape) {
         for (uint32_t tap = 1; tap <= shape.taps; ++tap) {
             const float place = static_cast<float>(2 * (shape.phases * tap - phase)) - shift;
             const float x = (place / static_cast<float>(shape.taps * shape.phases) - 1) * kPi * shape.cutoff;
-            weights.push_back(isPlain ? Sinc(x) : Sinc(x) * Sinc(x * window));
+            weights.push_back(needsNoWindow ? Sinc(x) : Sinc(x) * Sinc(x * window));
         }
         Normalize(std::span(weights).last(shape.taps));
     }
@@ -202,8 +220,8 @@ std::vector<float> ScalerTaps(const FilterShape& shape) {
 }
 
 float SelectFourTapResponse(float ratio, float sharpness) {
-    constexpr float kWhenShrinking = 12, kMost = 50;
-    return SelectScalerResponse(ratio, ratio < 1 ? std::min(sharpness + kWhenShrinking, kMost) : sharpness);
+    constexpr float kForDownscaling = 12, kMost = 50;
+    return SelectScalerResponse(ratio, ratio < 1 ? std::min(sharpness + kForDownscaling, kMost) : sharpness);
 }
 
 float SelectScalerResponse(float ratio, float sharpness) {

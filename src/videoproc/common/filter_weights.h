@@ -11,49 +11,58 @@
 
 namespace mmd {
 
-/// Weights of the four samples around a place that lies `offset` (0 to 1) behind the second one. `ratio` is
-/// the picture's new size by its old one; `strength` sharpens.
+// Weights for scaling pictures. Unless it says otherwise, a `ratio` is the new size divided by the old one,
+// and an array has that for the width and for the height.
+
+/// Returns the weights of the four samples around a position that lies `offset` (0 to 1) after the second
+/// one. The larger `strength`, the sharper the picture.
 std::array<float, 4> FourTapWeights(float offset, float ratio, float strength);
 
-/// Fills a surface, and makes it first if need be, with the weights of 128 places between two samples: for
-/// columns in the first row, for rows in the second one. After a failure there is no surface.
+/// Fills a surface with such weights for 128 positions between two samples: those for scaling horizontally in
+/// the first row, those for scaling vertically in the second one. An empty `surface` is created. After a
+/// failure, it is empty.
 Status WriteWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                     float strength);
-/// The weights that passes use which know no ratio.
+/// The same for passes that scale to any size with the same weights.
 inline Status WriteCubicWeights(GpuDevice& device, OwnedSurface& surface) {
     return WriteWeights(device, surface, {1, 1}, 4);
 }
 
-/// The same, fitted to the ratios. `sharpness` is from -50 to 50.
+/// The same with weights that result in a `sharpness` from -50 to 50 at these ratios.
 Status WriteFittedWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                           float sharpness);
 
-/// For a picture that gets smaller in several steps, of which the last one sharpens what the others have left
-/// too soft. That gets it from 1.5 times or twice its size, and also does single steps. `ratios` are old
-/// sizes by new ones.
+/// The same for downscaling in several steps. The last one, which also does without others, sharpens what
+/// those before have softened, and gets pictures of 1.5 times or twice the new size. `ratios` are old sizes
+/// divided by new ones.
 Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                         bool isLast);
 
-/// What the sinc of a filter is multiplied with: another one that grows with the taps, spans all of them or
-/// two more, or is as wide as the response says. `ResponseIfNeeded` leaves it out where pictures shrink so
-/// much that all taps lie in the sinc's middle.
+/// How `ScalerTaps` finds the factor `w` in its weights, sinc(x) * sinc(w * x), where x goes from -cutoff *
+/// pi to cutoff * pi over all taps. With h as half of the taps:
+///
+///     Growing           w = h * response
+///     Whole             w = 1 / (h * response)
+///     Wide              w = 1 / ((h + 1) * response)
+///     Response          w = response
+///     ResponseIfNeeded  the same, or no second sinc if the cutoff is so low that no weight is negative
 enum class FilterWindow : uint32_t { Growing, Whole, Wide, ResponseIfNeeded, Response };
 
-/// A filter of many taps.
+/// A filter with any number of taps.
 struct FilterShape {
-    float response = 1;  ///< the window's share of the taps
-    float cutoff = 1;    ///< the part of the frequencies that it lets through
+    float response = 1;  ///< how sharp the filter is, from `SelectScalerResponse`; see `FilterWindow`
+    float cutoff = 1;    ///< the range of x in that formula
     uint32_t taps = 4;
-    uint32_t phases = 32;  ///< places between two samples
+    uint32_t phases = 32;  ///< positions between two samples for which there are weights
     FilterWindow window = FilterWindow::Response;
-    float shift = 0;  ///< how far behind its place it looks, in samples, from -0.5 to 0.5
+    float shift = 0;  ///< moves the position that the filter samples to the right or down, in samples
 
     bool operator==(const FilterShape&) const = default;
 };
-/// The weights of each phase, one phase after the other.
+/// Returns the weights of all taps for each phase in turn.
 std::vector<float> ScalerTaps(const FilterShape& shape);
 
-/// The weights of the shape that was wanted last.
+/// Keeps the weights of the last shape, as most pictures have the ratio of the one before.
 class LastTaps {
 public:
     std::span<const float> For(const FilterShape& shape) {
@@ -67,9 +76,10 @@ private:
     std::vector<float> weights_;
 };
 
-/// The response that gives a scaled picture a sharpness from -50 to 50.
+/// Returns the `FilterShape::response` that results in this sharpness, from -50 to 50, at this ratio.
 float SelectScalerResponse(float ratio, float sharpness);
-/// The same for filters of four taps with a growing window, which leave shrunk pictures softer than others.
+/// The same for filters of four taps with `FilterWindow::Growing`. Downscaled pictures are sharpened a little
+/// more, as these filters leave them softer than others do.
 float SelectFourTapResponse(float ratio, float sharpness = 0);
 
 }  // namespace mmd

@@ -5,6 +5,7 @@
 
 namespace mmd {
 
+/// Divides the adjugate matrix by the determinant.
 std::optional<Matrix3> InverseOf(const Matrix3& m) {
     constexpr float kSmallest = 1e-7f;
     Matrix3 adjugate;
@@ -33,7 +34,7 @@ Matrix3 operator*(const Matrix3& left, const Matrix3& right) {
 }
 
 const ColorPrimaries& PrimariesOf(Gamut gamut) {
-    constexpr ColorPrimaries::Place kDaylight{0.3127f, 0.329f};
+    constexpr ColorPrimaries::Place kDaylight{0.3127f, 0.329f};  // the white point D65
     static constexpr ColorPrimaries kBt601{{0.63f, 0.34f}, {0.31f, 0.595f}, {0.155f, 0.07f}, kDaylight};
     static constexpr ColorPrimaries kBt709{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, kDaylight};
     static constexpr ColorPrimaries kBt2020{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, kDaylight};
@@ -64,25 +65,27 @@ Gamut GamutOf(ColorConversion conversion) {
     }
 }
 
+/// The columns are the primaries in XYZ, scaled such that their sum is white.
 std::optional<Matrix3> RgbToXyz(const ColorPrimaries& primaries) {
     const auto& [red, green, blue, white] = primaries;
-    const auto depth = [](const ColorPrimaries::Place& place) { return 1 - place[0] - place[1]; };
+    const auto zOf = [](const ColorPrimaries::Place& place) { return 1 - place[0] - place[1]; };
     Matrix3 matrix{
-        {{red[0], green[0], blue[0]}, {red[1], green[1], blue[1]}, {depth(red), depth(green), depth(blue)}}};
+        {{red[0], green[0], blue[0]}, {red[1], green[1], blue[1]}, {zOf(red), zOf(green), zOf(blue)}}};
     const auto inverse = InverseOf(matrix);
     if (!inverse || white[1] == 0) return {};
-    const std::array<float, 3> light{white[0] / white[1], 1, depth(white) / white[1]};
+    const std::array<float, 3> whiteXyz{white[0] / white[1], 1, zOf(white) / white[1]};
     for (size_t i = 0; i < 3; ++i) {
         const auto& row = (*inverse)[i];
-        const float share = row[0] * light[0] + row[1] * light[1] + row[2] * light[2];
+        const float share = row[0] * whiteXyz[0] + row[1] * whiteXyz[1] + row[2] * whiteXyz[2];
         if (!(share > 0)) return {};  // the primaries can't make this white
         for (auto& part : matrix) part[i] *= share;
     }
     return matrix;
 }
 
+/// Each primary of the gamut has to be a mixture of the display's primaries without negative shares.
 bool HasColorsOf(Gamut gamut, const ColorPrimaries& display) {
-    constexpr float kRounded = 0.001f;  // hosts tell places in small steps
+    constexpr float kRounded = 0.001f;  // hosts round the display's primaries
     const auto displayToXyz = RgbToXyz(display);
     const auto toDisplay = displayToXyz ? InverseOf(*displayToXyz) : std::nullopt;
     if (!toDisplay) return true;

@@ -12,11 +12,11 @@ using Matrix3 = std::array<std::array<float, 3>, 3>;
 
 inline constexpr Matrix3 kIdentity3{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
 
-/// Empty for a matrix that has no inverse.
+/// Returns nothing if the matrix has no inverse.
 std::optional<Matrix3> InverseOf(const Matrix3& matrix);
 Matrix3 operator*(const Matrix3& left, const Matrix3& right);
 
-/// The colours of light that a picture mixes, each as x and y.
+/// The primaries and the white point of RGB, as CIE 1931 x and y.
 struct ColorPrimaries {
     using Place = std::array<float, 2>;
 
@@ -29,16 +29,16 @@ struct ColorPrimaries {
 enum class Gamut : uint8_t { Unknown, Bt601, Bt709, Bt2020 };
 
 const ColorPrimaries& PrimariesOf(Gamut gamut);
-/// The gamut of the YUV that the conversion makes; unknown for those to RGB.
+/// Returns the gamut of the YUV that the conversion makes; `Unknown` for conversions to RGB.
 Gamut GamutOf(ColorConversion conversion);
 
-/// Linear light to CIE XYZ. Empty if the primaries lie on a line.
+/// Returns the matrix from linear RGB to CIE XYZ, or nothing if the primaries can't mix their white.
 std::optional<Matrix3> RgbToXyz(const ColorPrimaries& primaries);
-/// Whether a display mixes all colours of the gamut from its own primaries.
+/// Whether a display can show all colours of the gamut. Also true if its primaries are invalid.
 bool HasColorsOf(Gamut gamut, const ColorPrimaries& display);
 
-/// Turns linear light for one gamut into that for another one. Changes nothing if either is unknown. The
-/// source may tell its real primaries.
+/// Returns the matrix that converts linear RGB from one gamut to another; the identity if either is unknown.
+/// `source`: the real primaries of the picture, if they are known better than by its gamut.
 Matrix3 GamutMatrix(Gamut from, Gamut to, const ColorPrimaries* source = nullptr);
 
 }  // namespace mmd

@@ -12,7 +12,8 @@
 namespace mmd {
 namespace {
 
-/// What the display wants pictures to be darkened by; nothing if it doesn't.
+/// Returns the gamma for which pictures are to be corrected, or nothing if the correction is off. The larger
+/// it is, the brighter they get.
 std::optional<float> FindDisplayGamma(const AdapterCore& adapter) {
     if (!adapter.Quality().IsOn(VqFeature::StaticGamma)) return {};
     return 3 * adapter.Tweaks().GetFloat("OutputGammaStrength", adapter.Panel().GetGammaStrength()) + 0.5f;
@@ -31,6 +32,7 @@ OutputCurve GetOutputCurve(const GpuDevice& device) {
     const std::optional<float> gamma = FindDisplayGamma(adapter);
     if (!gamma) return {};
     const float exponent = ExponentFor(*gamma);
+    // Up to this value, the result grows in a straight line, which meets the curve there.
     const float end = adapter.Tweaks().GetFloat("OutputGammaLineEnd", 0.018f);
     if (!(end > 0)) return {exponent};
     return {exponent, static_cast<float>(std::pow(double{end}, double{exponent}) / end)};

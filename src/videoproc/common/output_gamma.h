@@ -5,20 +5,22 @@ namespace mmd {
 class CscMatrix;
 class GpuDevice;
 
-/// The power that RGB pictures are raised to, from 0 to 1; 1 unless the display wants it.
+/// Returns the exponent to which red, green and blue, from 0 to 1, are raised before they are shown: 1 unless
+/// the user corrects the display's gamma.
 float GetOutputGamma(const GpuDevice& device);
 
-/// The same with a line in place of the curve's first part, up to where they meet.
+/// The same correction for passes that can begin the curve with a straight line, as the curve alone is very
+/// steep near black.
 struct OutputCurve {
     float exponent = 1;
-    float slope = 0;  ///< 0 without a curve
+    float slope = 0;  ///< of the line; 0: there is none
 };
 OutputCurve GetOutputCurve(const GpuDevice& device);
 
-/// How YUV becomes RGB.
+/// How YUV is converted to RGB.
 struct RgbColors {
     const CscMatrix& matrix;
-    float gamma = 0;  ///< 0 for the display's
+    float gamma = 0;  ///< the exponent for the result; 0: that of `GetOutputGamma`
 
     // NOLINTNEXTLINE(google-explicit-constructor): most pictures get the display's gamma
     RgbColors(const CscMatrix& colors, float power = 0) : matrix(colors), gamma(power) {}

@@ -36,14 +36,16 @@ bool PictureColors::HasFullYuv() const {
            (matrix == Matrix::Bt2020 && !isStudio);
 }
 
-PictureColors PictureColors::InRange(bool endsEarly) const {
+/// For BT.2020, `isStudio` is the range of the YUV, and stays.
+PictureColors PictureColors::InRange(bool wantsStudio) const {
     PictureColors shown = *this;
-    if (matrix != Matrix::Bt2020) shown.isStudio = endsEarly;
+    if (matrix != Matrix::Bt2020) shown.isStudio = wantsStudio;
     return shown;
 }
 
 Colorimetry PictureColors::ToColorimetry() const {
-    // Applications tell the gamut by the matrix, and only wide ones differ visibly.
+    // Applications don't name the gamut, but it goes with the matrix. Those of BT.601 and BT.709 hardly
+    // differ.
     return {.curve = curve, .gamut = matrix == Matrix::Bt2020 ? Gamut::Bt2020 : Gamut::Bt709};
 }
 

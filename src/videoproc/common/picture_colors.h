@@ -8,33 +8,35 @@
 
 namespace mmd {
 
-/// What the values of a picture mean, or of the display that shows it.
+/// The transfer function and the gamut of a picture or a display.
 struct Colorimetry {
     programs::TransferFunction curve{};
     Gamut gamut = Gamut::Unknown;
 
     bool operator==(const Colorimetry&) const = default;
-    /// Whether the same values look the same in both. Nobody can tell of an unknown gamut.
+    /// Whether the same values look the same in both. An unknown gamut counts as the other one.
     bool IsLike(const Colorimetry& other) const;
 };
 
-/// How applications name the colours of a picture.
+/// How applications describe the colours of a picture.
 struct PictureColors {
     enum class Matrix : uint8_t { Bt601, Bt709, FullBt601, Bt2020, FullBt709 };
 
     Matrix matrix = Matrix::Bt601;
-    /// Ends at 16 and 235. Of RGB and BT.2020 that says how the picture was made, else what RGB it becomes.
+    /// Studio range, 16 to 235, instead of full range. For RGB and for BT.2020, this is the range of the
+    /// picture itself; for other YUV, that of the RGB to which it is to be converted.
     bool isStudio = false;
     programs::TransferFunction curve{};
 
     bool operator==(const PictureColors&) const = default;
-    /// What applications mean that say nothing.
+    /// Returns what holds if the application describes nothing: BT.601 or BT.709, by the picture's size.
     static PictureColors UsualFor(const VideoSurface& picture);
+    /// Returns the conversion from YUV to RGB.
     ColorConversion ToRgb() const;
-    /// Whether YUV begins with 0 and ends with 255.
+    /// Whether the picture's YUV has full range.
     bool HasFullYuv() const;
-    /// As RGB that ends at 16 and 235, or has the full range.
-    PictureColors InRange(bool endsEarly) const;
+    /// Returns the same colours for a conversion to studio range or full range RGB.
+    PictureColors InRange(bool wantsStudio) const;
     PictureColors InFullRgb() const { return InRange(false); }
     Colorimetry ToColorimetry() const;
 };

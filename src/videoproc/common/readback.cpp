@@ -13,6 +13,7 @@
 namespace mmd {
 namespace {
 
+/// Fills memory with zeros. The CPU can't do that if it is protected.
 Status Clear(VideoSurface& memory) {
     if (memory.IsProtected()) return ClearOnGpu(memory);
     SurfaceLock lock(memory, VideoSurface::kWriteOnly);
@@ -39,7 +40,7 @@ Status ClearOnGpu(VideoSurface& surface, uint32_t word) {
     {
         const CommandScope scope(surface.Device());
         scope->WriteIdleSync();
-        // Tiles spread rows over all of it, and only programs know how they are swizzled.
+        // All memory is filled, not just the rows with pixels, as tiles spread these over all of it.
         scope->WriteCpDma({.destination = plane.allocation,
                            .destinationAddress = plane.gpuBase + plane.offset,
                            .sourceSelect = DmaCopy::kData,
@@ -50,6 +51,7 @@ Status ClearOnGpu(VideoSurface& surface, uint32_t word) {
     return watch.Judge(Status::Ok);
 }
 
+/// An area is created when it is first needed, and replaced when protection begins or ends.
 HwSurface* ReadbackMemory::Target(bool isProtected) {
     Area& area = areas_[present_];
     if (std::exchange(area.isOld, false) && area.memory && ClearOnGpu(*area.memory) != Status::Ok)
@@ -67,6 +69,7 @@ HwSurface* ReadbackMemory::Target(bool isProtected) {
     return area.memory->MainPlane();
 }
 
+/// Returns `NotSupported` for protected pictures, whose numbers the CPU can't read.
 Status ReadbackMemory::Next(std::span<std::byte> numbers) {
     present_ = 1 - present_;
     Area& area = areas_[present_];
@@ -86,7 +89,7 @@ Status ReadbackMemory::Next(std::span<std::byte> numbers) {
             return Status::Ok;
         }
     }
-    area.memory.reset();  // Old numbers must not meet new ones.
+    area.memory.reset();  // else the GPU would add to the old numbers, which weren't cleared
     return Status::Failed;
 }
 

@@ -14,12 +14,13 @@
 
 namespace mmd {
 
-/// Memory that the GPU and the CPU share unless it is protected, filled with zeros when it is made. It stays
-/// while its size does. The log tells of failures by the caller's place.
+/// Makes sure that `memory`, which the GPU and, unless it is protected, the CPU can access, has this size. If
+/// not, it is replaced by new memory filled with zeros. After a failure, `memory` is empty, and the caller's
+/// `place` is logged.
 Status EnsureSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes,
                           const SurfaceRequest& request,
                           const std::source_location& place = std::source_location::current());
-/// The same for so many values.
+/// The same for `count` values.
 template <typename Value = uint32_t>
 Status EnsureSharedValues(GpuDevice& device, OwnedSurface& memory, size_t count,
                           const SurfaceRequest& request,
@@ -27,29 +28,31 @@ Status EnsureSharedValues(GpuDevice& device, OwnedSurface& memory, size_t count,
     return EnsureSharedMemory(device, memory, count * sizeof(Value), request, place);
 }
 
-/// Fills a surface of one plane with zeros, or with another word. The GPU does that when it gets there, so
-/// nobody waits, while a host that fills surfaces itself may have to.
+/// Fills a surface of one plane with a 32-bit value. The GPU does that in the order of its commands, so the
+/// thread doesn't wait, as it may have to if the host fills the surface.
 Status ClearOnGpu(VideoSurface& surface, uint32_t word = 0);
 
-/// Two small areas of memory that take turns: the GPU counts into one while the CPU reads the other.
+/// Two areas of memory that are used alternately: the GPU writes numbers about the present picture, such as
+/// counts, to one, while the CPU reads those of the picture before from the other.
 class ReadbackMemory {
 public:
     ReadbackMemory(GpuDevice& device, uint32_t bytes, HeapType heapType = HeapType::Dynamic)
         : device_(device), bytes_(bytes), heapType_(heapType) {}
 
-    /// Where the present picture's numbers go. They start as zeros. Null when there is no memory.
+    /// Returns the area for the present picture's numbers, which are 0 at first. Null if there is no memory.
     HwSurface* Target(bool isProtected);
-    /// For pictures of another size. What was counted so far is lost.
+    /// Changes the size of both areas. Numbers that weren't read yet are lost.
     void Resize(uint32_t bytes) {
         if (bytes != bytes_) areas_ = {};
         bytes_ = bytes;
     }
-    /// Ends the present picture, and copies and clears the numbers of the one before, for which it may have
-    /// to wait. Fails if there was none.
+    /// Ends the present picture. Copies the numbers of the picture before it to `numbers`, and clears them in
+    /// the area. May wait for the GPU. Fails if there was no picture before.
     Status Next(std::span<std::byte> numbers);
-    /// Where the numbers of the last picture that ended lie, for the GPU. Null without one.
+    /// Returns the area of the last picture that `Next` has ended, for GPU programs that read its numbers.
+    /// Null if there is none.
     const HwSurface* Last() const;
-    /// Nothing that was counted so far comes out.
+    /// Drops all numbers that weren't read yet, for example after a seek.
     void Reset() {
         for (Area& area : areas_) area.isOld = std::exchange(area.isCounted, false) || area.isOld;
     }
@@ -57,18 +60,19 @@ public:
 private:
     struct Area {
         OwnedSurface memory;
-        bool isCounted = false;
-        bool isOld = false;  ///< it still holds numbers that nobody wants
+        bool isCounted = false;  ///< the GPU writes or has written numbers that weren't read yet
+        bool isOld = false;      ///< has numbers that were dropped, and must be cleared before the next use
     };
 
     GpuDevice& device_;
     uint32_t bytes_;
     const HeapType heapType_;
     std::array<Area, 2> areas_;
-    size_t present_ = 0;
+    size_t present_ = 0;  ///< index of the area for the present picture
 };
 
-/// Numbers that the GPU counts in a picture, and the CPU needs for the next but one:
+/// The same for a record of numbers. The CPU gets those of a picture one picture later, when the GPU has most
+/// likely written them:
 ///
 ///     ComputePass(device, Shader::CountLumas).Writes(*counts.Target())...
 ///     Status status = counts.Next(last);
@@ -77,11 +81,12 @@ class Readback {
     static_assert(std::is_trivially_copyable_v<Numbers>);
 
 public:
-    /// What lies behind the numbers belongs to the GPU alone.
+    /// `bytes`: size of the memory; the GPU may use what follows the numbers for itself.
     explicit Readback(GpuDevice& device, uint32_t bytes = sizeof(Numbers)) : memory_(device, bytes) {}
 
     HwSurface* Target(bool isProtected) { return memory_.Target(isProtected); }
-    /// Empty for the first picture, for protected ones, and after a failure.
+    /// As `ReadbackMemory::Next`. Returns nothing for the first picture, for protected ones, and after a
+    /// failure.
     std::optional<Numbers> Next() {
         Numbers numbers{};
         if (memory_.Next(std::as_writable_bytes(std::span(&numbers, 1))) != Status::Ok) return {};

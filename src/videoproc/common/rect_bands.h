@@ -18,7 +18,7 @@ constexpr SurfaceRect Clipped(const SurfaceRect& rect, const SurfaceRect& all) {
     return {std::max(rect.left, all.left), std::max(rect.top, all.top), std::min(rect.right, all.right),
             std::min(rect.bottom, all.bottom)};
 }
-/// With all pixels of which it has a part.
+/// Returns the smallest rectangle of whole pixels around `rect`.
 inline SurfaceRect Around(const SurfaceRect& rect) {
     return {std::floor(rect.left), std::floor(rect.top), std::ceil(rect.right), std::ceil(rect.bottom)};
 }
@@ -29,43 +29,46 @@ constexpr SurfaceRect Scaled(const SurfaceRect& rect, const std::array<float, 2>
     return {rect.left * scale[0], rect.top * scale[1], rect.right * scale[0], rect.bottom * scale[1]};
 }
 
-/// Which edges of a picture lie to the left, above, to the right and below once it is turned clockwise.
+/// Returns the edges that are at the left, the top, the right and the bottom after a picture is rotated
+/// clockwise.
 constexpr SurfaceRect Turned(const SurfaceRect& rect, uint32_t degrees) {
     const std::array edges{rect.left, rect.top, rect.right, rect.bottom};
     const size_t first = 4 - degrees / 90 % 4;
     return {edges[first % 4], edges[(first + 1) % 4], edges[(first + 2) % 4], edges[(first + 3) % 4]};
 }
 
-/// Columns and rows, before it is turned.
+/// Returns width and height; with a `rotation`, those that the picture had before it.
 constexpr std::array<float, 2> SizeOf(const SurfaceRect& rect, uint32_t rotation = 0) {
     const float width = rect.right - rect.left, height = rect.bottom - rect.top;
     return rotation % 180 == 0 ? std::array{width, height} : std::array{height, width};
 }
-/// Columns and rows of the source for one of the target.
+/// Returns how many columns and rows of the source there are for one of the target.
 constexpr std::array<float, 2> RatiosOf(const SurfaceRect& to, const SurfaceRect& from,
                                         uint32_t rotation = 0) {
     const auto had = SizeOf(from), wanted = SizeOf(to, rotation);
     return {had[0] / wanted[0], had[1] / wanted[1]};
 }
-/// What the source has for another part of the target, which may also reach further.
+/// If the source `from` is drawn at `to`, returns what of the source belongs to `part` of the target. `part`
+/// may lie outside of `to`.
 constexpr SurfaceRect SourceOf(const SurfaceRect& part, const SurfaceRect& to, const SurfaceRect& from) {
     const auto [x, y] = RatiosOf(to, from);
     return {from.left + (part.left - to.left) * x, from.top + (part.top - to.top) * y,
             from.right + (part.right - to.right) * x, from.bottom + (part.bottom - to.bottom) * y};
 }
-/// Left, top, right and bottom for kernels that count whole pixels.
+/// Returns left, top, right and bottom for kernels that take whole pixels.
 constexpr std::array<int32_t, 4> WholeCorners(const SurfaceRect& rect) {
     return {static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top), static_cast<int32_t>(rect.right),
             static_cast<int32_t>(rect.bottom)};
 }
 
-/// Cuts a rectangle to the area, and in proportion the one that belongs to it.
+/// Clips `rect` to the area, and crops `other` in proportion. For a target rectangle and its source, in any
+/// order.
 constexpr void ClipTogether(SurfaceRect& rect, SurfaceRect& other, const SurfaceRect& area) {
     const auto clip = [](float& first, float& last, float& otherFirst, float& otherLast, float least,
                          float most) {
         const double start = first, size = last - start, otherStart = otherFirst;
         const double otherSize = otherLast - otherStart;
-        if (!(size > 0)) return;  // shows nothing as it is
+        if (!(size > 0)) return;  // empty rectangles stay as they are
         const auto otherAt = [&](float edge) {
             return static_cast<float>(otherStart + (edge - start) * otherSize / size);
         };
@@ -82,7 +85,7 @@ constexpr void ClipTogether(SurfaceRect& rect, SurfaceRect& other, const Surface
     clip(rect.top, rect.bottom, other.top, other.bottom, area.top, area.bottom);
 }
 
-/// What lies above, below, left and right of a rectangle in a larger one. Some of these may be empty.
+/// Returns what lies above, below, left and right of `inner` within `outer`. Some of the four may be empty.
 constexpr std::array<SurfaceRect, 4> BandsAround(const SurfaceRect& inner, const SurfaceRect& outer) {
     const float top = std::max(inner.top, outer.top), bottom = std::min(inner.bottom, outer.bottom);
     return {{{outer.left, outer.top, outer.right, std::min(inner.top, outer.bottom)},
