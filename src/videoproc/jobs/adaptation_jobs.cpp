@@ -5,17 +5,20 @@
 #include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 #include "videoproc/features/enhance/holistic/edge_noise_filter.h"
+#include "videoproc/jobs/job_checks.h"
 #include "videoproc/jobs/job_lists.h"
-#include "videoproc/jobs/job_room.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_part.h"
 
-// The steps of features that remove what compression does to pictures.
+// Jobs that run the passes against compression artefacts (`adaptation_passes.h`): banding, blocking and
+// mosquito noise. Comments list the surfaces of a job in their order. Maps have a value for each pixel or
+// block.
 
 namespace mmd {
 namespace {
 
-/// Here maps for each 2 by 2 pixels have the pitch of the others.
+/// Returns the size of the maps for mosquito noise. In jobs, those with a byte for each 2x2 pixels have the
+/// same pitch as those with a byte for each pixel.
 EdgeMapSize MapsOf(uint32_t width, uint32_t height) {
     EdgeMapSize size = EdgeMapsFor(width, height);
     size.halfPitch = size.pitch;
@@ -23,18 +26,20 @@ EdgeMapSize MapsOf(uint32_t width, uint32_t height) {
 }
 EdgeMapSize MapsOf(const HwSurface& luma) { return MapsOf(luma.width * luma.bytesPerElement, luma.height); }
 
-/// The strength of a filter, in percent, for pictures of a usual size.
+/// Returns the parameters for the strength in the first word, in percent. Jobs always take those for pictures
+/// of 720x480.
 EdgeNoiseParams ParamsOf(const Job& job) {
     return InterpolateStrengthParams(static_cast<float>(job.words[0]) / 100, 720, 480);
 }
 
-/// A number for each 4 by 4 pixels. Those of chroma are pairs.
+/// Whether the map has a value for each 4x4 pixels of the plane, or one for each of its `parts`: 2 for U and
+/// V.
 bool HoldsMapOf(const HwSurface& map, const HwSurface& plane, uint32_t pitch, uint32_t parts = 1) {
     const uint32_t pixels = plane.width * plane.bytesPerElement / parts;
     return HoldsMap(map, pitch, parts * ((pixels + 3) / 4), (plane.height + 3) / 4);
 }
 
-/// One number for each 8 by 8 pixels.
+/// Whether the map has a value for each 8x8 pixels.
 bool HoldsBlocksOf(const HwSurface& map, const PlanePart& part) {
     const uint32_t across = part.Width() / 8;
     return HoldsMap(map, across, across, part.Height() / 8);
@@ -47,7 +52,7 @@ Status FlatBlocksJob(const Job& job) {
     return FindFlatBlocks(map, luma, job.Plane(2));
 }
 
-/// Luma, map, noise, target, strength. The third word is the map's pitch.
+/// Luma, map, dither, target, strength. The third word is the map's pitch.
 Status SmoothAreasJob(const Job& job) {
     const HwSurface &luma = job.Plane(0), &target = job.Plane(3);
     if (!HoldsMapOf(job.Plane(1), luma, job.words[2])) return Status::Failed;
@@ -55,7 +60,8 @@ Status SmoothAreasJob(const Job& job) {
                            FindPlanePart(luma, target, WholeRect(job[0])), job.words[2]);
 }
 
-/// From one map to another. The words tell how many blocks there are across and down, and the maps' pitch.
+/// Map, smoothed map. The second to fourth word are the blocks in a row and in a column, and the pitch of
+/// both.
 Status SmoothBlocksJob(const Job& job) {
     const uint32_t across = job.words[1], down = job.words[2], pitch = job.words[3];
     if (!HoldsMap(job.Plane(0), pitch, across, down) || !HoldsMap(job.Plane(1), pitch, across, down))
@@ -63,7 +69,7 @@ Status SmoothBlocksJob(const Job& job) {
     return SmoothFlatBlocks(job.Plane(1), job.Plane(0), {across, down, pitch});
 }
 
-/// Picture and map.
+/// Picture, map.
 Status FlatChromaJob(const Job& job) {
     const HwSurface& chroma = job.Plane(0, 1);
     if (!HoldsMapOf(job.Plane(1), chroma, FlatMapPitch(chroma.width * chroma.bytesPerElement), 2))
@@ -71,16 +77,18 @@ Status FlatChromaJob(const Job& job) {
     return FindFlatChroma(job.Plane(1), chroma);
 }
 
-/// Picture, map, noise, target. The third word is the map's pitch, the last one the strength.
+/// Picture, map, dither, target. The third word is the map's pitch, the last one the strength.
 Status SmoothChromaJob(const Job& job) {
     const HwSurface& chroma = job.Plane(0, 1);
     if (!HoldsMapOf(job.Plane(1), chroma, job.words[2], 2)) return Status::Failed;
     return DrawSmoothChroma(job.Plane(3, 1), chroma, job.Plane(1), job.Plane(2), job.words[2], job.words[6]);
 }
 
+/// Target, source.
 Status CopyRowsJob(const Job& job) { return CopyRows(job.Plane(0), job.Plane(1)); }
 
-/// Luma, two strengths, two maps of artefacts.
+/// Luma, then two strengths and two maps of artefacts: for the left and the upper edges of blocks. The word
+/// is the strength.
 Status BlockEdgesJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     const PlanePart part = WholePlanePart(luma);
@@ -99,14 +107,14 @@ Status BlockEdgesJob(const Job& job) {
                           part, job.words[0]);
 }
 
-/// From one pair of luma and chroma to another; each plane is a surface.
+/// Luma, new luma, chroma, new chroma.
 Status CopyPartJob(const Job& job) {
     const HwSurface &luma = job.Plane(0), &target = job.Plane(1);
     return CopyPicturePart({target, job.Plane(3)}, {luma, job.Plane(2)},
                            FindPlanePart(luma, target, WholeRect(job[0])));
 }
 
-/// Luma, chroma, strengths, artefacts.
+/// Luma, chroma, strengths, artefacts, for the left or the upper edges of blocks.
 Status SmoothEdgesJob(const Job& job) {
     const HwSurface &luma = job.Plane(0), &chroma = job.Plane(1);
     const PlanePart part = WholePlanePart(luma);
@@ -118,7 +126,7 @@ Status SmoothEdgesJob(const Job& job) {
                             job.id == Shader::SmoothUpperEdges);
 }
 
-// The steps of a spectrum write the first surface.
+// The passes that find the spectrum of a picture: each reads the second surface, and writes the first one.
 
 Status SamplesJob(const Job& job) {
     const HwSurface& luma = job.Plane(1);
@@ -132,7 +140,7 @@ Status SpectraJob(const Job& job) {
 }
 Status PowerJob(const Job& job) { return FindMeanPower(job.Plane(0), job.Plane(1)); }
 
-/// Luma, edges, edges of half the size.
+/// Luma, edges, edges of half the size. The word is the strength.
 Status EdgesJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     const EdgeMapSize size = MapsOf(luma);
@@ -144,9 +152,10 @@ Status EdgesJob(const Job& job) {
 
 EdgeMapSize MapsOf(const Job& job) { return MapsOf(job.words[2], job.words[3]); }
 
-/// The words tell the size of the maps.
+/// Whether these surfaces have a byte for each pixel of the picture, whose width and height are the third and
+/// fourth word.
 bool HoldsMaps(const Job& job, std::initializer_list<size_t> surfaces) {
-    constexpr uint32_t kMost = 16384;
+    constexpr uint32_t kMost = 16384;  // the largest width of a picture
     if (job.words[2] > kMost) return false;
     const EdgeMapSize size = MapsOf(job);
     return std::ranges::all_of(surfaces, [&](size_t surface) {
@@ -154,19 +163,21 @@ bool HoldsMaps(const Job& job, std::initializer_list<size_t> surfaces) {
     });
 }
 
+/// Edges of half the size, widened edges.
 Status SpreadJob(const Job& job) {
     if (!HoldsMaps(job, {0, 1})) return Status::Failed;
     return SpreadEdges(job.Plane(1), job.Plane(0), MapsOf(job));
 }
 
-/// Edges, spread edges, noisy pixels, texture, statistics.
+/// Edges, widened edges, noisy pixels, texture, statistics. The first word is the strength.
 Status NoisyPixelsJob(const Job& job) {
     if (!HoldsMaps(job, {0, 2, 3})) return Status::Failed;
     return FindNoisyPixels(job.Plane(2), job.Plane(4), job.Plane(0), job.Plane(1), job.Plane(3), MapsOf(job),
                            ParamsOf(job).edgeThresholds[0]);
 }
 
-/// Source, noisy pixels, a picture in between, target.
+/// Source, noisy pixels, result of the first pass, target. The word is the strength, which decides whether
+/// there are one or two passes.
 Status AverageJob(const Job& job) {
     const EdgeMapSize size = MapsOf(job.Plane(0));
     if (!HoldsBytes(job.Plane(1), size.pitch, size.width, size.height)) return Status::Failed;
@@ -188,7 +199,8 @@ Status AverageJob(const Job& job) {
     return run(3, 2);
 }
 
-/// Target, then what it is made of. The word is a number for the shader.
+/// Target, first picture, second picture. Subtracts one picture from the other or adds them, scaled by the
+/// word. The area is that of the first picture when it subtracts, and else that of the target.
 Status CombineJob(const Job& job) {
     const bool subtracts = job.id == Shader::FindFiltered;
     const HwSurface &target = job.Plane(0), &first = job.Plane(1), &whole = subtracts ? first : target;
@@ -204,6 +216,7 @@ Status CombineJob(const Job& job) {
                     .constants = constants});
 }
 
+/// Luma, counts.
 Status CountEdgesJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     const PlanePart all = WholePlanePart(luma);
@@ -213,11 +226,12 @@ Status CountEdgesJob(const Job& job) {
 }
 
 constexpr JobRow kAdaptationRows[] = {
+    // job, surfaces, words, function, needs: `memory` has a surface's number and its least bytes
     {Shader::CopyRows, 2, 0, CopyRowsJob},
     {Shader::FindFlatChroma, 2, 0, FlatChromaJob, {.chroma = 0b1}},
-    {Shader::DrawSmoothChroma, 4, 7, SmoothChromaJob, {.chroma = 0b1001, .room = {{{2, kLevels}}}}},
+    {Shader::DrawSmoothChroma, 4, 7, SmoothChromaJob, {.chroma = 0b1001, .memory = {{{2, kLevels}}}}},
     {Shader::FindFlatBlocks, 3, 6, FlatBlocksJob},
-    {Shader::DrawSmoothAreas, 5, 7, SmoothAreasJob, {.room = {{{2, kLevels}}}}},
+    {Shader::DrawSmoothAreas, 5, 7, SmoothAreasJob, {.memory = {{{2, kLevels}}}}},
     {Shader::SmoothFlatBlocks, 2, 4, SmoothBlocksJob},
     {Shader::MeasureBlockEdges, 5, 1, BlockEdgesJob},
     {Shader::CopyBothPlanes, 4, 0, CopyPartJob},
@@ -225,9 +239,9 @@ constexpr JobRow kAdaptationRows[] = {
     {Shader::SmoothUpperEdges, 4, 0, SmoothEdgesJob},
     {Shader::FindFiltered, 3, 1, CombineJob},
     {Shader::AddFiltered, 3, 1, CombineJob},
-    {Shader::TakeSamples, 2, 0, SamplesJob, {.room = {{{0, kSpectra}}}}},
-    {Shader::FindSpectra, 2, 0, SpectraJob, {.room = {{{0, kSpectra}, {1, kSpectra}}}}},
-    {Shader::FindMeanPower, 2, 0, PowerJob, {.room = {{{0, kLevels}, {1, kSpectra}}}}},
+    {Shader::TakeSamples, 2, 0, SamplesJob, {.memory = {{{0, kSpectra}}}}},
+    {Shader::FindSpectra, 2, 0, SpectraJob, {.memory = {{{0, kSpectra}, {1, kSpectra}}}}},
+    {Shader::FindMeanPower, 2, 0, PowerJob, {.memory = {{{0, kLevels}, {1, kSpectra}}}}},
     {Shader::FindEdges, 3, 1, EdgesJob},
     {Shader::SpreadEdges, 2, 4, SpreadJob},
     {Shader::FindNoisyPixels, 5, 4, NoisyPixelsJob},

@@ -12,8 +12,8 @@
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/compose/frame_composer.h"
 #include "videoproc/frames/stream_intake.h"
+#include "videoproc/jobs/job_checks.h"
 #include "videoproc/jobs/job_lists.h"
-#include "videoproc/jobs/job_room.h"
 #include "videoproc/passes/kernel_use.h"
 #include "videoproc/passes/packed_video.h"
 #include "videoproc/passes/pass_rows.h"
@@ -21,27 +21,29 @@
 #include "videoproc/scaling/stereo_output.h"
 #include "videoproc/scaling/substream_blend.h"
 
-// Copies, conversions, scalers and compositions.
+// Jobs that copy, convert, scale and compose pictures. `job[0]` is the target, unless a comment says
+// otherwise, and the other surfaces are read.
 
 namespace mmd {
 namespace {
 
-/// Tools read there which matrix a job used.
+/// Answers which matrix a job used, in its first 12 words.
 void StoreMatrix(const Job& job, const CscMatrix& matrix) {
     std::memcpy(job.words.data(), matrix.Rows().data(), sizeof(matrix.Rows()));
 }
 
+/// `planes` has pairs of a surface's number and a plane's number.
 bool HavePlanes(const Job& job, std::initializer_list<std::array<size_t, 2>> planes) {
     return std::ranges::all_of(planes, [&](const auto& plane) { return FindPlane(job[plane[0]], plane[1]); });
 }
 
-/// From one whole plane to another.
+/// Draws the whole first image onto the whole first target.
 Status DrawWhole(const Job& job, const ShaderPass& pass, PassWork work) {
     work.to = WholeRect(*work.targets[0]);
     work.from = WholeRect(*work.images[0]);
     return RunPass(job.device, pass, work);
 }
-/// A picture of this size, as it is. The target may have another one.
+/// Draws a picture of the size of `size` unscaled. Fails if a target is smaller.
 Status DrawUnscaled(const Job& job, const ShaderPass& pass, const VideoSurface& size, PassWork work) {
     const SurfaceRect all = WholeRect(size);
     work.to = work.targets[0]->ScaleRectToSurface(all);
@@ -51,16 +53,17 @@ Status DrawUnscaled(const Job& job, const ShaderPass& pass, const VideoSurface& 
     return RunPass(job.device, pass, work);
 }
 
-/// The number without its fraction. Blocks of words may hold any float: `end` stands for what isn't below it.
+/// Returns the integer part of a word that is a float, or `end` if that isn't between 0 and `end`.
 uint32_t WholePart(const Job& job, size_t word, uint32_t end) {
     const float number = job.Number(word);
     return number > -1 && number < static_cast<float>(end) ? static_cast<uint32_t>(std::max(number, 0.0f))
                                                            : end;
 }
 
-/// Kernels refuse to turn pictures.
+/// Returns the clockwise rotation in degrees. Kernels refuse any but 0.
 uint32_t AngleAt(const Job& job, size_t word) { return WholePart(job, word, 360) % 360; }
 
+/// Copies or scales luma, and chroma of NV12.
 Status Copy(const Job& job) {
     constexpr size_t kRotation = 10;
     const SurfaceRect from = job.NumberRect(0), to = job.NumberRect(5);
@@ -68,7 +71,7 @@ Status Copy(const Job& job) {
     const BlitOptions options{.rotation = job.words.size() > kRotation ? AngleAt(job, kRotation) : 0};
     const auto copy = [&](const HwSurface& target, const HwSurface& source, const SurfaceRect& out,
                           const SurfaceRect& in) {
-        // By drawing it goes from any layout to any other.
+        // Unlike `ScalePlane`, the shader can be drawn between planes of any two formats.
         if (target.format == source.format || UsesKernels(job.device))
             return ScalePlane(target, source, out, in, options);
         return RunPass(
@@ -82,18 +85,20 @@ Status Copy(const Job& job) {
     return copy(target, source, target.ScaleRectToSurface(to), source.ScaleRectToSurface(from));
 }
 
+/// Blends an AYUV picture over a video.
 Status Blend(const Job& job) {
     const SurfaceRect all = WholeRect(job[1]);
     return BlendSubstream(job[0], job[1], all, all);
 }
 
-/// The older program for it.
+/// The same with the older one of two shaders.
 Status BlendDrawn(const Job& job) {
     const SurfaceRect all = WholeRect(job[1]);
     return DrawSubstream(job[0], job.Plane(1), all, all, Shader::OverlayOnPlaneOld);
 }
 
-/// The words behind the rectangles: rotation, the application's colours, gamma and the matrix's number.
+/// The words of conversions to RGB after both rectangles: rotation, the application's colour controls, gamma,
+/// the number of a `ColorConversion`, and the filter.
 struct RgbWords {
     enum : size_t { kRotation = 10, kColors = 12, kGamma = 16, kConversion = 17, kFilter = 19 };
 
@@ -106,17 +111,17 @@ struct RgbWords {
         return conversion <= static_cast<uint32_t>(ColorConversion::StudioRgbToFullBt601);
     }
     CscMatrix Matrix(const Job& job) const {
-        const bool leavesUserOut = job.id == Shader::VideoToRgbCubic;
+        const bool ignoresUser = job.id == Shader::VideoToRgbCubic;
         return {job.device, static_cast<ColorConversion>(conversion),
                 ColorAdjustment{
-                    .application = &colors, .usesUserColors = !leavesUserOut, .ignoresUser = leavesUserOut}};
+                    .application = &colors, .usesUserColors = !ignoresUser, .ignoresUser = ignoresUser}};
     }
 
     ColorControls colors;
     uint32_t conversion;
 };
 
-void TellMatrix(const Job& job) {
+void AnswerMatrix(const Job& job) {
     const RgbWords words(job);
     if (words.IsKnown()) StoreMatrix(job, words.Matrix(job));
 }
@@ -131,7 +136,8 @@ Status ToRgb(const Job& job) {
                          .gamma = job.Number(RgbWords::kGamma)});
 }
 
-/// The weights that a job names: 1 for cubic ones, 2 for those that blits fit to the ratio.
+/// Makes the filter weights that a job asks for: `kind` 1 are cubic ones, and 2 those that suit the scaling
+/// ratio.
 Status MakeWeights(const Job& job, uint32_t kind, const SurfaceRect& to, const SurfaceRect& from,
                    OwnedSurface& weights) {
     if (kind == 1) return WriteCubicWeights(job.device, weights);
@@ -140,7 +146,7 @@ Status MakeWeights(const Job& job, uint32_t kind, const SurfaceRect& to, const S
     return WriteFittedWeights(job.device, weights, ratios, 0);
 }
 
-// Whoever asks for these jobs wants to see what their own programs do, not the best picture.
+// These jobs always run the shader that they are named after, even where a blit would choose a better one.
 
 Status ToRgbByWeights(const Job& job) {
     const RgbWords words(job);
@@ -178,7 +184,7 @@ Status ScaleByWeights(const Job& job) {
                           .from = from});
 }
 
-/// RGB, or NV12 to AYUV, over the whole target.
+/// Scales RGB, or NV12 to AYUV, to the whole target.
 Status ScaleWhole(const Job& job) {
     const bool isRgb = job.id == Shader::ScaleRgbByWeights;
     OwnedSurface weights;
@@ -193,7 +199,7 @@ Status ScaleWhole(const Job& job) {
     return DrawByWeights(job.device, isRgb ? passes::kScaleRgb : passes::kNv12ToAyuvCubic, work);
 }
 
-// V lies before U.
+// Conversions between YUV layouts. In YV12, V is plane 1 and U is plane 2.
 
 Status Nv12ToAyuv(const Job& job) {
     return DrawUnscaled(job, passes::kNv12ToAyuv, job[1],
@@ -230,13 +236,16 @@ Status Weave(const Job& job) {
 
 Status Fill(const Job& job) { return FillPlane(job.Plane(0), WholeRect(job.Plane(0)), job.words[0]); }
 
+/// The matrix of jobs whose words don't name one.
 CscMatrix StandardMatrix(const Job& job) {
     return CscMatrix(job.device, ColorConversion::Bt601ToRgb, {.usesUserColors = true});
 }
 
-void TellStandardMatrix(const Job& job) { StoreMatrix(job, StandardMatrix(job)); }
+void AnswerStandardMatrix(const Job& job) { StoreMatrix(job, StandardMatrix(job)); }
 
-/// The gamma stands where the matrix goes. Programs that draw stretch the overlay over the video.
+/// Converts a video (`job[1]`) to RGB with an AYUV picture (`job[2]`) over it. The first word is gamma; the
+/// matrix, which is answered later, overwrites it. The shader scales the overlay to the size of the video,
+/// the kernel doesn't.
 Status BlendWithVideo(const Job& job) {
     if (!IsRgb(job[0].GetFormat())) return Status::Failed;
     const SurfaceRect video = WholeRect(job[1]), over = WholeRect(job[2]);
@@ -251,7 +260,7 @@ Status PlanesToRgb(const Job& job) {
     return ConvertToRgb(job[0], job[1], all, all, {.matrix = &matrix, .gamma = job.Number(0)});
 }
 
-/// The result also becomes the new history.
+/// Blends a picture with the history, `job[2]`, which the result replaces.
 Status BlendHistory(const Job& job) {
     return DrawUnscaled(job, passes::kBlendHistory, job[1],
                         {.targets = {&job.Plane(0), &job.Plane(2)},
@@ -259,7 +268,7 @@ Status BlendHistory(const Job& job) {
                          .constants = FloatConstants({{job.Number(0)}})});
 }
 
-// The steps of the scaler by phases.
+// The passes of `VpScalePass`: scaling with six taps, whose weights are `job[2]`, and sharpening.
 
 Status ScalePhases(const Job& job) {
     const bool isChroma = job.id == Shader::ScaleChromaByPhases;
@@ -272,7 +281,7 @@ Status ScalePhases(const Job& job) {
         {.targets = {&job.Plane(0, isChroma)}, .images = {&source, &job.Plane(2)}, .constants = constants});
 }
 
-/// The first one has the size of its target, the second one that of its source.
+/// `Sharpen` draws as much as its target has, `SharpenToYuy2` as much as its source has.
 Status Sharpen(const Job& job) {
     const HwSurface &target = job.Plane(0), &luma = job.Plane(1);
     const ConstantList constants =
@@ -285,12 +294,13 @@ Status Sharpen(const Job& job) {
                         {.targets = {&target}, .images = {&luma, &job.Plane(1, 1)}, .constants = constants});
 }
 
-/// `left` and `right` are numbers of surfaces.
+/// `left` and `right` are the numbers of the surfaces with the view for each eye.
 StereoPicture ViewsOf(const Job& job, size_t left, size_t right) {
     return {job[0], job[left], job[right], WholeRect(job.Plane(0))};
 }
 
-/// Programs get the surfaces in their order, and the drawn one wants the right view first.
+/// Interleaves two views. The shader takes the right view first, and the kernel the left one; tools give the
+/// surfaces in the order of the program.
 Status Interleave(const Job& job) {
     if (job.words[0] > 2) return Status::Failed;
     return InterleaveViews(UsesKernels(job.device) ? ViewsOf(job, 1, 2) : ViewsOf(job, 2, 1),
@@ -298,6 +308,8 @@ Status Interleave(const Job& job) {
 }
 Status Anaglyph(const Job& job) { return MakeAnaglyph(ViewsOf(job, 1, 2)); }
 
+/// The words after the rectangles are the filter's name in numbers, such as 84 for eight and four taps, and
+/// whether the target is RGB.
 Status ScaleByTaps(const Job& job) {
     const SurfaceRect from = job.WholeNumberRect(0), to = job.WholeNumberRect(4);
     if (!LiesIn(job[0], to)) return Status::Failed;
@@ -307,7 +319,7 @@ Status ScaleByTaps(const Job& job) {
     return scaler.ScaleToRgb(job[0], job[1], to, from, filter, StandardMatrix(job));
 }
 
-/// One plane alone, each with the filter that it has a kernel for.
+/// Scales luma or chroma only, each with the one filter for which there is a kernel.
 Status ScalePlaneByKernel(const Job& job) {
     const bool isLuma = job.id == KernelJob::ScaleLuma;
     if (ToScalerFilter(job.words[8]) != (isLuma ? ScalerFilter::Taps88 : ScalerFilter::Taps44))
@@ -317,11 +329,13 @@ Status ScalePlaneByKernel(const Job& job) {
     return PolyphaseScaler(job.device).ScaleByKernel(job[0], job[1], to, from, isLuma ? 0 : 1);
 }
 
+// The two passes of `DirectionalScaler`, which doubles pictures along edges.
+
 constexpr EdgeRule kJobEdges{.slope = 33, .offset = 199.5f, .isBilinear = true};
 
 Status DoubleLinesOf(const Job& job) { return DoubleLines(job[0], job[1], job[1].GetHeight(), kJobEdges); }
 
-/// The target comes last.
+/// The surfaces are the luma that the first pass has made, with columns as rows, the chroma, and the target.
 Status DoubleColumnsOf(const Job& job) {
     const SurfaceRect all = WholeRect(job[0]);
     const SurfaceRect picture{0, 0, all.bottom, all.right / 2};
@@ -329,11 +343,12 @@ Status DoubleColumnsOf(const Job& job) {
                          {StandardMatrix(job), 1, kJobEdges});
 }
 
-/// Shows which programs the GPU has. Up to family 125 all of them count as programs that draw.
+/// Answers which shaders and kernels the GPU has, with a `JobProgram` for each shader. Up to family 125, all
+/// shaders are reported as ones that draw.
 Status ReportPrograms(const Job& job) {
     const auto& shaders = job.device.Get<ShaderLibrary>();
     const KernelSet& kernels = KernelsOf(job.device);
-    const bool tellsKinds = VariantOf(job.device) >= GpuVariant::Gpu130a;
+    const bool knowsKinds = VariantOf(job.device) >= GpuVariant::Gpu130a;
     for (uint32_t i = 0; i < programs::kShaders; ++i) {
         using Words = std::array<uint32_t, sizeof(JobProgram) / sizeof(uint32_t)>;
         const std::span<uint32_t, std::tuple_size_v<Words>> place(&job.words[i * std::tuple_size_v<Words>],
@@ -343,7 +358,7 @@ Status ReportPrograms(const Job& job) {
         auto report = std::bit_cast<JobProgram>(words);
         const Shader shader{static_cast<uint16_t>(i)};
         report.isThere = shaders.HasProgram(shader);
-        report.computes = tellsKinds && shaders.IsComputeProgram(shader);
+        report.computes = knowsKinds && shaders.IsComputeProgram(shader);
         report.draws = report.isThere && !report.computes;
         report.program = report.isThere ? i : 0;
         if (report.kernel != 0)
@@ -354,7 +369,8 @@ Status ReportPrograms(const Job& job) {
     return Status::Ok;
 }
 
-/// Lays all further pictures over each other. Behind their number, the words describe each as a stream.
+/// Composes all further surfaces onto the target. The second word is their number, and a `CompositionStream`
+/// for each follows.
 Status Compose(const Job& job) {
     if (ComposedTargetOf(job[0].GetFormat()) == programs::ComposedTarget::Other) return Status::NotSupported;
     constexpr size_t kFirst = 2;
@@ -370,15 +386,16 @@ Status Compose(const Job& job) {
     return FrameComposer(job.device, UsesKernels(job.device)).Compose(layers, job[0]);
 }
 
-constexpr JobNeeds kByTaps{.more = MoreSurfaces::Ignored, .places = JobPlaces::WholeNumbers};
+constexpr JobNeeds kByTaps{.moreSurfaces = MoreSurfaces::Ignored, .rects = JobRects::WholeNumbers};
 constexpr JobRow kRows[] = {
-    {Shader::Copy, 2, 11, Copy, {.kernelWords = 9, .places = JobPlaces::Numbers}},
+    // job, surfaces, words, function, needs, answer
+    {Shader::Copy, 2, 11, Copy, {.kernelWords = 9, .rects = JobRects::Numbers}},
     {Shader::OverlayOnPlaneOld, 2, 0, BlendDrawn, {.chroma = 0b1}},
-    {Shader::OverlayOnPlane, 2, 0, Blend, {.more = MoreSurfaces::IgnoredWithKernels}},
-    {Shader::OverlayOnYuy2, 2, 0, Blend, {.more = MoreSurfaces::IgnoredWithKernels}},
-    {Shader::VideoToRgb, 2, 18, ToRgb, {.places = JobPlaces::Numbers}, TellMatrix},
-    {Shader::VideoToRgbCubic, 3, 20, ToRgbByWeights, {.places = JobPlaces::Numbers}, TellMatrix},
-    {Shader::ScalePlaneByWeights, 3, 11, ScaleByWeights, {.places = JobPlaces::Numbers}},
+    {Shader::OverlayOnPlane, 2, 0, Blend, {.moreSurfaces = MoreSurfaces::IgnoredWithKernels}},
+    {Shader::OverlayOnYuy2, 2, 0, Blend, {.moreSurfaces = MoreSurfaces::IgnoredWithKernels}},
+    {Shader::VideoToRgb, 2, 18, ToRgb, {.rects = JobRects::Numbers}, AnswerMatrix},
+    {Shader::VideoToRgbCubic, 3, 20, ToRgbByWeights, {.rects = JobRects::Numbers}, AnswerMatrix},
+    {Shader::ScalePlaneByWeights, 3, 11, ScaleByWeights, {.rects = JobRects::Numbers}},
     {Shader::VideoToAyuv, 2, 0, Nv12ToAyuv, {.chroma = 0b10}},
     {Shader::PlanesToAyuv, 2, 0, PlanesToAyuv},
     {Shader::Weave, 3, 0, Weave},
@@ -387,14 +404,14 @@ constexpr JobRow kRows[] = {
      3,
      12,
      BlendWithVideo,
-     {.more = MoreSurfaces::IgnoredWithKernels},
-     TellStandardMatrix},
+     {.moreSurfaces = MoreSurfaces::IgnoredWithKernels},
+     AnswerStandardMatrix},
     {Shader::ScaleRgbByWeights, 3, 0, ScaleWhole},
     {Shader::BlendHistory, 3, 1, BlendHistory},
     {Shader::VideoToAyuvCubic, 3, 0, ScaleWhole, {.chroma = 0b10}},
     {Shader::DivideChroma, 2, 0, DivideChroma},
     {Shader::Nv12ToYuy2, 2, 0, ToYuy2},
-    {Shader::PlanesToRgb, 2, 12, PlanesToRgb, {}, TellStandardMatrix},
+    {Shader::PlanesToRgb, 2, 12, PlanesToRgb, {}, AnswerStandardMatrix},
     {Shader::ScaleLumaByPhases, 3, 0, ScalePhases},
     {Shader::Sharpen, 2, 2, Sharpen},
     {Shader::SharpenToYuy2, 2, 2, Sharpen, {.chroma = 0b10}},
@@ -414,7 +431,7 @@ constexpr JobRow kRows[] = {
     {Shader::ScaleToRgbByTaps22, 2, 10, ScaleByTaps, kByTaps},
     {KernelJob::DoubleLines, 2, 0, DoubleLinesOf},
     {KernelJob::DoubleColumns, 3, 0, DoubleColumnsOf},
-    {KernelJob::ReportPrograms, 0, 1071, ReportPrograms, {.more = MoreSurfaces::Ignored}},
+    {KernelJob::ReportPrograms, 0, 1071, ReportPrograms, {.moreSurfaces = MoreSurfaces::Ignored}},
     {KernelJob::Compose,
      JobRow::kCounted,
      2,

@@ -1,38 +1,42 @@
 #include "gpu/surface_lock.h"
 #include "videoproc/features/enhance/color_passes.h"
+#include "videoproc/jobs/job_checks.h"
 #include "videoproc/jobs/job_lists.h"
-#include "videoproc/jobs/job_room.h"
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/plane_part.h"
 
-// The steps of features that change colours.
+// Jobs that run the passes of `ColorEnhancer`. Comments list the surfaces of each job in their order.
 
 namespace mmd {
 namespace {
 
+/// Counts, picture.
 Status CountColorJob(const Job& job) {
     const HwSurface& chroma = job.Plane(1, 1);
     return CountColors(job.Plane(0), job.Plane(1), chroma, WholePlanePart(chroma));
 }
 
+/// Histograms, counts. The word divides the counts.
 Status PackCountsJob(const Job& job) { return PackColorCounts(job.Plane(0), job.Plane(1), job.words[0]); }
 
-/// Histograms, then the memory in its order.
+/// Histograms, then the members of `SkinMemory`.
 Status LearnSkinJob(const Job& job) {
     return LearnSkin(job.Plane(0),
                      {job.Plane(1), job.Plane(2), job.Plane(3), job.Plane(4), job.Plane(5), job.Plane(6)},
                      job.words[0]);
 }
 
+/// Skin table, histograms, scale of luma, best hue, best saturation.
 Status FindSkinJob(const Job& job) {
-    constexpr uint32_t kShades = 256;
+    constexpr uint32_t kShades = 256;  // of U and of V
     const HwSurface& table = job.Plane(0);
-    // The table has a row for each shade, wherever the next one begins.
+    // The table has two bytes for each U in each of its rows, which have the pitch of the surface.
     if (!HoldsBytes(table, table.pitch * table.bytesPerElement, 2 * kShades, kShades)) return Status::Failed;
     return FindSkinColors(table, job.Plane(1), job.Plane(3), job.Plane(4), job.Plane(2), 1, job.Number(0));
 }
 
-/// The last surface tells what happens to whites.
+/// Target, source, skin table, new colours, weights, sectors, and a `programs::ColorSector` that says how
+/// whites change.
 Status ChangeColorJob(const Job& job) {
     const HwSurface &to = job.Plane(0, 1), &from = job.Plane(1, 1);
     ColorChange change{.knowsSkin = true, .usesTables = true, .stretchesWhite = true};
@@ -44,15 +48,16 @@ Status ChangeColorJob(const Job& job) {
                         change);
 }
 
+/// New colours, weights, sectors.
 Status SectorTablesJob(const Job& job) { return MakeSectorTables(job.Plane(0), job.Plane(1), job.Plane(2)); }
 
-/// From the first surface to the second one.
+/// Source, target.
 Status CorrectChromaJob(const Job& job) {
     const HwSurface &from = job.Plane(0, 1), &to = job.Plane(1, 1);
     return CorrectChroma(to, job.Plane(0), from, WholePlanePart(from, to), job.words[0]);
 }
 
-/// Each plane is a surface of its own: luma, chroma, both matrices, new luma, new chroma.
+/// Luma, chroma, the matrix to RGB and back, new luma, new chroma.
 Status GammaJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     const auto holdsChroma = [&](size_t i) {
@@ -74,24 +79,25 @@ Status GammaJob(const Job& job) {
 }
 
 constexpr JobRow kColorEnhancementRows[] = {
-    {Shader::CountColors, 2, 0, CountColorJob, {.chroma = 0b10, .room = {{{0, 3 * kLevels}}}}},
-    {Shader::PackColorCounts, 2, 1, PackCountsJob, {.room = {{{0, kLevels}, {1, 3 * kLevels}}}}},
+    // job, surfaces, words, function, needs: `memory` has a surface's number and its least bytes
+    {Shader::CountColors, 2, 0, CountColorJob, {.chroma = 0b10, .memory = {{{0, 3 * kLevels}}}}},
+    {Shader::PackColorCounts, 2, 1, PackCountsJob, {.memory = {{{0, kLevels}, {1, 3 * kLevels}}}}},
     {Shader::LearnSkin,
      7,
      1,
      LearnSkinJob,
-     {.room = {{{0, kLevels}, {1, kLevels}, {2, kLevels}, {3, kLevels}}}}},
-    {Shader::FindSkinColors, 5, 1, FindSkinJob, {.room = {{{0, kColors}, {1, kLevels}}}}},
+     {.memory = {{{0, kLevels}, {1, kLevels}, {2, kLevels}, {3, kLevels}}}}},
+    {Shader::FindSkinColors, 5, 1, FindSkinJob, {.memory = {{{0, kColors}, {1, kLevels}}}}},
     {Shader::ChangeColors,
      7,
      0,
      ChangeColorJob,
-     {.chroma = 0b11, .room = {{{2, kColors}, {3, kColors}, {4, 2 * kColors}, {5, kSectors}}}}},
+     {.chroma = 0b11, .memory = {{{2, kColors}, {3, kColors}, {4, 2 * kColors}, {5, kSectors}}}}},
     {Shader::MakeSectorTables,
      3,
      0,
      SectorTablesJob,
-     {.room = {{{0, kColors}, {1, 2 * kColors}, {2, kSectors}}}}},
+     {.memory = {{{0, kColors}, {1, 2 * kColors}, {2, kSectors}}}}},
     {Shader::CorrectChroma, 2, 1, CorrectChromaJob, {.chroma = 0b11}},
     {KernelJob::ChangeGamma, 6, 5, GammaJob},
 };

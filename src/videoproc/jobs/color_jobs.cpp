@@ -1,14 +1,15 @@
 #include "videoproc/features/enhance/chroma_remapper.h"
 #include "videoproc/features/enhance/proc_amp.h"
+#include "videoproc/jobs/job_checks.h"
 #include "videoproc/jobs/job_lists.h"
-#include "videoproc/jobs/job_room.h"
 #include "videoproc/passes/plane_blit.h"
 
-// Adjusted colours.
+// Jobs that adjust colours. The surfaces are the target, the source and, for some, a table.
 
 namespace mmd {
 namespace {
 
+/// Adjusts a plane by brightness, contrast, hue and saturation, which are the words.
 template <size_t kPlane, auto kAdjust>
 Status Adjust(const Job& job) {
     const HwSurface &target = job.Plane(0, kPlane), &source = job.Plane(1, kPlane);
@@ -17,7 +18,7 @@ Status Adjust(const Job& job) {
     return kAdjust(target, source, WholeRect(source), WholeRect(source), colors);
 }
 
-/// The table comes third.
+/// Replaces chroma by entries of the table, `job[2]`, or makes whites bluer, or both.
 Status Remap(const Job& job) {
     const HwSurface &target = job.Plane(0, 1), &source = job.Plane(1, 1);
     return RemapChroma(job.device, job.id.AsShader(), {target, source, *job[2].MainPlane(), job.Plane(1)},
@@ -25,6 +26,7 @@ Status Remap(const Job& job) {
 }
 
 constexpr JobRow kColorRows[] = {
+    // job, surfaces, words, function, needs
     {Shader::RemapChroma, 3, 0, Remap, {.chroma = 0b11}},
     {Shader::AdjustLuma, 2, 4, Adjust<0, AdjustLuma>},
     {Shader::AdjustChroma, 2, 4, Adjust<1, AdjustChroma>, {.chroma = 0b11}},

@@ -16,6 +16,7 @@
 namespace mmd {
 namespace {
 
+/// Copies a step's record, as the application's may lie at any address.
 template <typename T>
 T ReadCommand(const void* data) {
     T values;
@@ -23,6 +24,7 @@ T ReadCommand(const void* data) {
     return values;
 }
 
+/// `SteadyingStep::Scale`. Edges come as top, bottom, left and right.
 Status ScaleByCommand(VideoSurface& target, VideoSurface& source, const void* data) {
     const auto command = ReadCommand<SteadyingScale>(data);
     const auto rectOf = [](const std::array<float, 4>& edges) {
@@ -33,6 +35,7 @@ Status ScaleByCommand(VideoSurface& target, VideoSurface& source, const void* da
         .Run(target, source, rectOf(command.to), rectOf(command.from), static_cast<uint32_t>(rotation));
 }
 
+/// `SteadyingStep::ComparePictures`. The surfaces are the vectors, the older picture and the newer one.
 Status CompareByCommand(std::span<VideoSurface* const> surfaces, const void* data) {
     const auto command = ReadCommand<SteadyingComparison>(data);
     return mmd::ComparePictures(surfaces[0]->Device(),
@@ -45,6 +48,8 @@ Status CompareByCommand(std::span<VideoSurface* const> surfaces, const void* dat
 
 }  // namespace
 
+/// `SteadyingStep::ConvertFrameRate`. Adds `picture` to the history if `phase` says that it is new, and
+/// writes the next frame to `output`.
 Status CommandOpRunner::Convert(VideoSurface& picture, VideoSurface& output, uint32_t phase) {
     const FeatureSettings settings(device_);
     if (!OlderRateConverter::IsAvailable(settings)) return Status::NotSupported;
@@ -75,7 +80,8 @@ Status CommandOpRunner::Run(SteadyingStep step, std::span<VideoSurface* const> s
         status = CompareByCommand(surfaces, data);
     else if (step == ConvertFrameRate)
         status = Convert(*surfaces[0], *surfaces[1], ReadCommand<uint32_t>(data));
-    // Also what came before a failure, since it names surfaces that may go.
+    // Commands are submitted even after a failure, as they reference surfaces that the application may
+    // release next.
     device_.MainWriter()->SubmitAndTime();
     return watch.Judge(status);
 }

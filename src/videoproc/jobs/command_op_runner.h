@@ -11,18 +11,21 @@
 
 namespace mmd {
 
-/// Runs the steps of applications that steady films themselves.
+/// Runs single steps for applications that stabilise videos themselves: scaling, motion search and frame rate
+/// conversion. `mmd/steadying_records.h` declares the steps and their records.
 class CommandOpRunner {
 public:
     explicit CommandOpRunner(GpuDevice& device) : device_(device), converter_(device) {}
 
-    /// Fails without the step's record, or with other surfaces.
+    /// Runs a step and submits its commands. `data` is the step's record. Fails if that is null, or the
+    /// number of surfaces isn't that of the step.
     Status Run(SteadyingStep step, std::span<VideoSurface* const> surfaces, const void* data);
 
 private:
     Status Convert(VideoSurface& picture, VideoSurface& output, uint32_t phase);
 
     GpuDevice& device_;
+    // For `ConvertFrameRate`.
     FrameHistory history_;
     OlderRateConverter converter_;
 };

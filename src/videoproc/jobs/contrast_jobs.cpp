@@ -9,31 +9,34 @@
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/enhance/contrast/histogram_contrast.h"
 #include "videoproc/features/enhance/luma_pyramid.h"
+#include "videoproc/jobs/job_checks.h"
 #include "videoproc/jobs/job_lists.h"
-#include "videoproc/jobs/job_room.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/passes/plane_part.h"
 
-// The steps of features that measure and change contrast.
+// Jobs that run the passes of features that measure and change contrast. Comments list the surfaces of a job
+// in their order.
 
 namespace mmd {
 namespace {
 
+/// Returns the first planes of some surfaces, for a pass that takes several.
 PassList<const HwSurface*> PlanesOf(const Job& job, size_t first, size_t end) {
     PassList<const HwSurface*> planes;
     for (size_t i = first; i < std::min(end, job.surfaces.size()); ++i) planes.push_back(&job.Plane(i));
     return planes;
 }
 
-/// Makes pictures that count 4 by 4 elements in one pixel. So many targets come first.
+/// Runs a pass that draws an element for each 4x4 of its sources. The first `targets` surfaces are drawn, all
+/// others are read.
 Status ReduceBy(const Job& job, const ShaderPass& pass, size_t targets,
                 const std::array<float, 4>& constant = {}) {
     constexpr uint32_t kSide = 4;
     const HwSurface &target = job.Plane(0), &source = job.Plane(targets);
     const auto width = static_cast<float>(DivideUp(source.width, kSide)),
                height = static_cast<float>(DivideUp(source.height, kSide));
-    // Whatever the surfaces are made of, programs count elements as they see them.
+    // The shader may write larger elements than the plane has: then fewer of them cover the same width.
     const HwFormat drawn = pass.targets[0].format;
     const uint32_t elements = drawn == HwFormat::None ? target.width : target.GetWidthInFormat(drawn);
     const auto constants = FloatConstants({constant});
@@ -47,17 +50,20 @@ Status ReduceBy(const Job& job, const ShaderPass& pass, size_t targets,
          .step = {{0, 1 / static_cast<float>(source.height)}}});
 }
 
+/// The same as a job without further arguments.
 template <const ShaderPass& Pass, size_t Targets>
 Status Reduce(const Job& job) {
     return ReduceBy(job, Pass, Targets);
 }
 
+/// Two parts of the histograms of blocks, luma.
 Status CountBlocksJob(const Job& job) {
     const HwSurface& luma = job.Plane(2);
     SurfaceRect area = WholeRect(job[2]);
     area.right = std::min(area.right, WholeRect(luma).right);  // an element may hold several pixels
     return CountBlockLumas(job.device, {&job.Plane(0), &job.Plane(1)}, luma, area);
 }
+/// Eight parts of the summed histograms, then those that are summed.
 Status SumCountsJob(const Job& job) {
     const HwSurface& source = job.Plane(8);
     return SumBlockCounts(job.device,
@@ -66,20 +72,21 @@ Status SumCountsJob(const Job& job) {
                           source.GetWidthInFormat(HwFormat::R32G32B32A32), source.height);
 }
 
-/// One number for each 4 by 4 lumas: bytes for an NV12 target, floats for an RGB one.
+/// Means, luma. An NV12 target gets a byte for each 4x4 lumas, an RGB one a float.
 Status BlockMeansJob(const Job& job) {
     const SurfaceFormat format = job[0].GetFormat();
     if (format == SurfaceFormat::NV12) return ReduceBy(job, passes::kBlockMeans, 1);
     if (format != SurfaceFormat::XRGB8888) return Status::Failed;
     return ReduceBy(job, passes::kBlockMeanFloats, 1);
 }
+/// Steps, luma. Differences of neighbours count from `kLeast` on.
 Status BlockStepsJob(const Job& job) {
     constexpr float kLeast = 20.0f / 255;
     return ReduceBy(job, passes::kBlockSteps, 1, {kLeast, kLeast, kLeast, kLeast});
 }
 
-/// Two targets, then the frames before, now and next. The first word holds two switches: whether single dots
-/// count, and whether the targets are half as wide.
+/// Scratches, motion, last frame, present frame, next frame. The word has two flags, a byte each: whether
+/// single dots don't count as scratches, and whether the targets are half as wide.
 Status CompareFramesJob(const Job& job) {
     constexpr float kScratch = 60, kMotion = 20.0f / 255;
     const bool leavesOutDots = (job.words[0] & 0xFF) != 0, isHalf = (job.words[0] >> 8 & 0xFF) != 0;
@@ -105,13 +112,14 @@ Status CompareFramesJob(const Job& job) {
                     .step = next});
 }
 
+/// Draws all of the pass's source image.
 Status DrawContrast(const Job& job, const ShaderPass& pass, PassWork work) {
     work.to = work.from = WholeRect(*work.images[pass.sourceImage]);
     return HoldsRect(*work.targets[0], work.to) ? RunPass(job.device, pass, work) : Status::Failed;
 }
 
-/// Target, source and curve, and noise against the steps of the curve. The word switches noise on, so it
-/// stays off where there is none: programs would read what isn't bound.
+/// Target, source, curve and, if there are four, noise that hides the steps of the curve. The word turns the
+/// noise on. Without the fourth surface it stays off, as the shader would read an image that isn't bound.
 Status ApplyCurve(const Job& job) {
     const size_t count = job.surfaces.size();
     if (count == 3)
@@ -130,22 +138,23 @@ Status ApplyCurve(const Job& job) {
                          .constants = constants});
 }
 
-/// The gain is 2048 for colours that stay.
+/// Target, source. The word is the gain; 2048 keeps colours as they are.
 Status ApplyChromaGain(const Job& job) {
     const HwSurface& chroma = job.Plane(1, 1);
     return DrawWithChromaGain(job.Plane(0, 1), chroma, WholeRect(chroma), job.Number(0));
 }
 
+/// The matrix to RGB, whose red, green and blue the curve changes.
 CscMatrix CurveMatrix(const Job& job) {
     return {job.device, ColorConversion::Bt709ToStudioRgb, {.usesUserColors = true}};
 }
-/// Tools find it in the words afterwards.
-void TellCurveMatrix(const Job& job) {
+/// Answers the matrix in the first 12 words.
+void AnswerCurveMatrix(const Job& job) {
     const CscMatrix matrix = CurveMatrix(job);
     std::memcpy(job.words.data(), matrix.Rows().data(), sizeof(matrix.Rows()));
 }
 
-/// The first word tells how many steps of noise luma gets.
+/// Target, source, curve. From the first word, the shader makes dither for luma; 0: no dither.
 Status ApplyRgbCurve(const Job& job) {
     constexpr float kMostNoise = 255;
     const bool isLuma = job.id == Shader::ApplyRgbCurveToLuma;
@@ -163,16 +172,19 @@ Status ApplyRgbCurve(const Job& job) {
                          .constants = constants});
 }
 
+/// Histogram, luma.
 Status CountJob(const Job& job) {
     const HwSurface& luma = job.Plane(1);
     return CountLumas(job.Plane(0), luma, WholePlanePart(luma));
 }
 
+/// Target, table, source, spent histogram.
 Status MapJob(const Job& job) {
     const HwSurface &target = job.Plane(0), &source = job.Plane(2);
     return MapLumas(target, source, job.Plane(1), job.Plane(3), WholePlanePart(source, target));
 }
 
+/// Histogram, table, gain for chroma, history.
 Status TableJob(const Job& job) {
     return MakeLumaTable(job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3),
                          {.pixels = job.words[0],
@@ -181,6 +193,7 @@ Status TableJob(const Job& job) {
                           .fadesHighlights = job.words[3] != 0});
 }
 
+/// Source, target. The first word is the gain; the others are limits of luma for `ScaleChromaByLuma`.
 Status ChromaJob(const Job& job) {
     const HwSurface &from = job.Plane(0, 1), &to = job.Plane(1, 1);
     OwnedSurface stored;
@@ -195,7 +208,8 @@ Status ChromaJob(const Job& job) {
                               job.Number(6), job.Number(7), job.Number(8)});
 }
 
-/// All planes of a picture by one shader, or by one for each kind.
+/// Target, source. Copies all planes, or only luma for `CopyLuma`, with the job's own shader if that suits
+/// any plane.
 Status CopyJob(const Job& job) {
     const auto copy = [&](size_t plane) {
         const HwSurface *const to = FindPlane(job[0], plane), *const from = FindPlane(job[1], plane);
@@ -208,8 +222,8 @@ Status CopyJob(const Job& job) {
     return status != Status::Ok || job.id == Shader::CopyLuma ? status : copy(1);
 }
 
-/// Target, source, last picture, table, counts, spent counts, next picture. The first word's bits tell
-/// whether noise is taken away and whether detail is added.
+/// Target, source, last picture, table, histogram, spent histogram, next picture. The words are the modes
+/// (`DelayedNumbers`), and the strengths of the sharpener and against noise.
 Status DelayedJob(const Job& job) {
     const HwSurface &target = job.Plane(0), &source = job.Plane(1);
     if (!HoldsPlane(job.Plane(6), source)) return Status::Failed;
@@ -228,10 +242,11 @@ Status DelayedJob(const Job& job) {
 }
 
 constexpr JobRow kContrastRows[] = {
+    // job, surfaces, words, function, needs, answer
     {Shader::FindBlockMeans, 2, 0, BlockMeansJob},
     {Shader::FindBlockRanges, 2, 0, Reduce<passes::kBlockRanges, 1>},
     {Shader::FindBlockSteps, 2, 0, BlockStepsJob},
-    {Shader::CompareThreeFrames, 5, 1, CompareFramesJob, {.bytes = 2}},
+    {Shader::CompareThreeFrames, 5, 1, CompareFramesJob, {.wordBytes = 2}},
     {Shader::FindBlockLimits, 3, 0, Reduce<passes::kBlockLimits, 2>},
     {Shader::JoinBlockLimits, 4, 0, Reduce<passes::kBlockLimitsNext, 2>},
     {Shader::SumBlockSquares, 3, 0, Reduce<passes::kBlockSums, 2>},
@@ -241,21 +256,25 @@ constexpr JobRow kContrastRows[] = {
     {Shader::SumBlockCounts, 16, 0, SumCountsJob},
     {Shader::ApplyLumaCurve, JobRow::kCounted, 1, ApplyCurve},
     {Shader::ApplyChromaGain, 2, 1, ApplyChromaGain, {.chroma = 0b11}},
-    {Shader::ApplyRgbCurveToLuma, 3, 12, ApplyRgbCurve, {.chroma = 0b10}, TellCurveMatrix},
-    {Shader::ApplyRgbCurveToChroma, 3, 12, ApplyRgbCurve, {.chroma = 0b11}, TellCurveMatrix},
-    {Shader::CountLumas, 2, 0, CountJob, {.room = {{{0, kLevels}}}}},
-    {Shader::MapLumas, 4, 0, MapJob, {.room = {{{1, kLevels}, {3, kLevels}}}}},
+    {Shader::ApplyRgbCurveToLuma, 3, 12, ApplyRgbCurve, {.chroma = 0b10}, AnswerCurveMatrix},
+    {Shader::ApplyRgbCurveToChroma, 3, 12, ApplyRgbCurve, {.chroma = 0b11}, AnswerCurveMatrix},
+    {Shader::CountLumas, 2, 0, CountJob, {.memory = {{{0, kLevels}}}}},
+    {Shader::MapLumas, 4, 0, MapJob, {.memory = {{{1, kLevels}, {3, kLevels}}}}},
     {Shader::ScaleChroma, 2, 1, ChromaJob, {.chroma = 0b11}},
     {Shader::MakeLumaTable,
      4,
      4,
      TableJob,
-     {.room = {{{0, kLevels}, {1, kLevels}, {3, 4 * kLumaTableHistory}}}}},
+     {.memory = {{{0, kLevels}, {1, kLevels}, {3, 4 * kLumaTableHistory}}}}},
     {Shader::CopyElements, 2, 0, CopyJob},
     {Shader::CopySingles, 2, 0, CopyJob},
     {Shader::CopyPairs, 2, 0, CopyJob},
     {Shader::CopyLuma, 2, 0, CopyJob},
-    {Shader::EnhanceDelayedByTable, 7, 3, DelayedJob, {.room = {{{3, kLevels}, {4, kLevels}, {5, kLevels}}}}},
+    {Shader::EnhanceDelayedByTable,
+     7,
+     3,
+     DelayedJob,
+     {.memory = {{{3, kLevels}, {4, kLevels}, {5, kLevels}}}}},
     {Shader::EnhanceDelayed, 7, 3, DelayedJob},
     {Shader::ScaleChromaByLuma, 2, 9, ChromaJob, {.chroma = 0b11}},
 };

@@ -6,23 +6,30 @@
 #include "videoproc/passes/kernel_use.h"
 #include "videoproc/passes/plane_blit.h"
 
+// Jobs that deinterlace one field. The surfaces are the target frame, then the frames that have the previous,
+// the present and the next field, then a map of motion and, for kernels, the new map. Simpler programs have
+// fewer surfaces.
+
 namespace mmd {
 namespace {
 
+/// Returns a plane with the odd or the even lines of a surface; null if it has no such field.
 const HwSurface* FieldPlane(const Job& job, size_t surface, bool isOdd, size_t plane) {
     const SurfaceView* const field =
         job[surface].GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
     return field ? field->GetPlaneResource(plane) : nullptr;
 }
 
-/// What the first word tells.
+/// The flags in the first word, a byte each.
 struct FieldSwitches {
-    bool isOdd;      ///< the present field
-    bool intoFrame;  ///< which is written as a whole, not field by field
+    bool isOdd;      ///< the present field has the odd lines
+    bool intoFrame;  ///< the shader writes whole frames instead of two fields
 };
 
-/// Kernels want a new map behind the last one. Draws change it in place; most of them have a map for each
-/// field, and take neighbours that lie on the lines of the present field.
+/// Fills in the neighbouring fields and the maps of motion, as the program expects them. Kernels write a new
+/// map, which is `job[5]`. Shaders change `job[4]` in place: some have a map for the whole picture, and
+/// others one in each of its fields. Tools give most shaders with maps neighbours that lie on the same lines
+/// as the present field.
 void FindNeighbours(const Job& job, DeintProgram program, size_t plane, const FieldSwitches& switches,
                     bool draws, DeintPlanes& planes) {
     const auto& [isOdd, intoFrame] = switches;
@@ -39,12 +46,11 @@ void FindNeighbours(const Job& job, DeintProgram program, size_t plane, const Fi
     planes.newMap = planes.maps[0];
 }
 
-/// The surfaces are the frame, the fields before, now and next, a map of motion and the new map; simpler
-/// programs have fewer.
+/// Deinterlaces one plane.
 Status RunPlane(const Job& job, DeintProgram program, bool isKernelJob, size_t plane) {
     const FieldSwitches switches{(job.words[0] & 0xFF) != 0, !isKernelJob && (job.words[0] >> 8 & 0xFF) != 0};
     const auto& [isOdd, intoFrame] = switches;
-    // Some have no kernel that tools could ask for by this number.
+    // Jobs that are named after a shader run a kernel on GPUs that use these, except where there is none.
     const bool draws =
         !isKernelJob && (intoFrame || program == DeintProgram::UpdateMotion || !UsesKernels(job.device));
     DeintPlanes planes{.present = FieldPlane(job, program == DeintProgram::Bob ? 1 : 2, isOdd, plane)};
@@ -56,7 +62,8 @@ Status RunPlane(const Job& job, DeintProgram program, bool isKernelJob, size_t p
         planes.own = FieldPlane(job, 0, isOdd, plane);
     }
     if (!planes.present) return Status::Failed;
-    // Of an odd number of lines the upper field has one more, and of a single one the lower field has none.
+    // All planes have to be as large as the field, or one line lower: of an odd number of lines, the upper
+    // field has one more. If the frame has a single line, the lower field has none, and can't be used.
     const HwSurface& field = *planes.present;
     const auto fits = [&field](const HwSurface* used) {
         return !used || (used->width * used->bytesPerElement >= field.width * field.bytesPerElement &&
@@ -69,13 +76,14 @@ Status RunPlane(const Job& job, DeintProgram program, bool isKernelJob, size_t p
     return (draws ? DrawDeintProgram : RunDeintKernel)(job.device, program, planes, area, isOdd);
 }
 
-/// Tools learn from the third byte that the device works with kernels, which want other maps. It tells so
-/// also with a whole frame, though that is drawn.
-void TellOfKernels(const Job& job) {
+/// Answers in the third byte of the word whether the device uses kernels, as these take other maps. It says
+/// so even if a shader has written a whole frame.
+void AnswerUseOfKernels(const Job& job) {
     constexpr uint32_t kByte = 0xFF0000, kByKernels = 0x10000;
     if (UsesKernels(job.device)) job.words[0] = (job.words[0] & ~kByte) | kByKernels;
 }
 
+/// `IsKernelJob`: the job is named after a kernel, not after a shader.
 template <DeintProgram Program, bool IsKernelJob = false>
 Status Deinterlace(const Job& job) {
     const Status status = RunPlane(job, Program, IsKernelJob, Program == DeintProgram::MotionChroma ? 1 : 0);
@@ -84,16 +92,22 @@ Status Deinterlace(const Job& job) {
 }
 
 constexpr JobRow kFieldJobRows[] = {
-    {Shader::DeintMotion, 6, 1, Deinterlace<DeintProgram::Motion>, {.bytes = 3}, TellOfKernels},
-    {Shader::DeintMotionChroma, 6, 1, Deinterlace<DeintProgram::MotionChroma>, {.bytes = 3}, TellOfKernels},
-    {Shader::Bob, 2, 1, Deinterlace<DeintProgram::Bob>, {.bytes = 2}},
-    {Shader::DeintEdges, 6, 1, Deinterlace<DeintProgram::Edges>, {.bytes = 3}, TellOfKernels},
-    {Shader::DeintPrevious, 3, 1, Deinterlace<DeintProgram::Previous>, {.bytes = 2}},
-    {Shader::UpdateMotionMap, 5, 1, Deinterlace<DeintProgram::UpdateMotion>, {.bytes = 2}},
-    {KernelJob::Bob, 2, 1, Deinterlace<DeintProgram::Bob, true>, {.bytes = 1}},
-    {KernelJob::DeintMotionChroma, 6, 1, Deinterlace<DeintProgram::MotionChroma, true>, {.bytes = 1}},
-    {KernelJob::UpdateMotionMap, 6, 1, Deinterlace<DeintProgram::UpdateMotion, true>, {.bytes = 1}},
-    {KernelJob::DeintEdges, 6, 1, Deinterlace<DeintProgram::Edges, true>, {.bytes = 1}},
+    // job, surfaces, words, function, needs, answer
+    {Shader::DeintMotion, 6, 1, Deinterlace<DeintProgram::Motion>, {.wordBytes = 3}, AnswerUseOfKernels},
+    {Shader::DeintMotionChroma,
+     6,
+     1,
+     Deinterlace<DeintProgram::MotionChroma>,
+     {.wordBytes = 3},
+     AnswerUseOfKernels},
+    {Shader::Bob, 2, 1, Deinterlace<DeintProgram::Bob>, {.wordBytes = 2}},
+    {Shader::DeintEdges, 6, 1, Deinterlace<DeintProgram::Edges>, {.wordBytes = 3}, AnswerUseOfKernels},
+    {Shader::DeintPrevious, 3, 1, Deinterlace<DeintProgram::Previous>, {.wordBytes = 2}},
+    {Shader::UpdateMotionMap, 5, 1, Deinterlace<DeintProgram::UpdateMotion>, {.wordBytes = 2}},
+    {KernelJob::Bob, 2, 1, Deinterlace<DeintProgram::Bob, true>, {.wordBytes = 1}},
+    {KernelJob::DeintMotionChroma, 6, 1, Deinterlace<DeintProgram::MotionChroma, true>, {.wordBytes = 1}},
+    {KernelJob::UpdateMotionMap, 6, 1, Deinterlace<DeintProgram::UpdateMotion, true>, {.wordBytes = 1}},
+    {KernelJob::DeintEdges, 6, 1, Deinterlace<DeintProgram::Edges, true>, {.wordBytes = 1}},
 };
 
 }  // namespace

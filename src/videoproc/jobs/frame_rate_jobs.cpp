@@ -8,14 +8,18 @@
 #include "videoproc/features/frc/older_rate_converter_steps.h"
 #include "videoproc/jobs/job_lists.h"
 
-// What frame-rate conversion knows about a film: how blocks move and where a scene ends.
+// Jobs that run the kernels of frame rate conversion: motion search, scene changes, and interpolated frames.
+// A motion field is two surfaces: a vector for each block, and how much the block differs from where its
+// vector leads.
 
 namespace mmd {
 namespace {
 
+/// Returns the motion field that begins with this surface.
 VectorPlanes FieldAt(const Job& job, size_t surface) { return {job.Plane(surface), job.Plane(surface + 1)}; }
 
-/// Programs write all of these as they lie in the first one.
+/// Whether all of these surfaces have the same pitch and height. The kernels are only told those of the first
+/// one.
 bool AreAlike(const Job& job, std::initializer_list<size_t> surfaces) {
     const HwSurface& model = job.Plane(*surfaces.begin());
     return std::ranges::all_of(surfaces, [&](size_t surface) {
@@ -24,23 +28,28 @@ bool AreAlike(const Job& job, std::initializer_list<size_t> surfaces) {
                plane.GetPitchInFormat(HwFormat::R32) == model.GetPitchInFormat(HwFormat::R32);
     });
 }
+/// Whether vectors can be multiplied by this power of two: they have 16 bits.
 bool IsShift(uint32_t word) { return word < 16; }
 bool HasWords(const HwSurface& plane, uint64_t words) {
     return uint64_t{plane.GetPitchInFormat(HwFormat::R32)} * plane.height >= words;
 }
 
-bool HaveRoom(const VectorCounts& counts) {
+/// Whether the histogram has a count for each vector up to the longest one, in all directions.
+bool IsHistogramLargeEnough(const VectorCounts& counts) {
     const uint64_t width = 2 * uint64_t{counts.mostAcross} + 1, height = 2 * uint64_t{counts.mostDown} + 1;
     return counts.mostDown < 0x10000 && width <= counts.pitch &&
            HasWords(counts.histogram, counts.pitch * height);
 }
 
+/// Luma, downscaled luma.
 Status HalveFilm(const Job& job) {
     const HwSurface &luma = job.Plane(0), &half = job.Plane(1);
-    const bool hasRoom = 2 * half.GetWidthInFormat(HwFormat::R8) >= luma.GetWidthInFormat(HwFormat::R8) &&
-                         2 * half.height >= luma.height;
-    return hasRoom ? HalvePicture(job.device, half, luma) : Status::Failed;
+    const bool isLargeEnough =
+        2 * half.GetWidthInFormat(HwFormat::R8) >= luma.GetWidthInFormat(HwFormat::R8) &&
+        2 * half.height >= luma.height;
+    return isLargeEnough ? HalvePicture(job.device, half, luma) : Status::Failed;
 }
+/// Luma, last luma, motion field.
 Status SearchFilm(const Job& job) {
     if (!AreAlike(job, {2, 3})) return Status::Failed;
     return SearchBlocks(job.device, job.Plane(0), job.Plane(1), FieldAt(job, 2));
@@ -69,11 +78,14 @@ Status SearchFilmWithModel(const Job& job) {
                                         .findsHalves = job.words[2] != 0,
                                         .hasVectors = job.words[3] != 0});
 }
+/// Motion field, filtered motion field.
 template <KernelName Kernel>
 Status FilterField(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3})) return Status::Failed;
     return FilterVectors(job.device, Kernel, FieldAt(job, 2), FieldAt(job, 0));
 }
+/// Luma, last luma, motion field of blocks, motion field of blocks of half the size. The newer kernel has the
+/// word as an additional argument.
 template <KernelName Kernel>
 Status RefineField(const Job& job) {
     if (!AreAlike(job, {2, 3}) || !AreAlike(job, {4, 5})) return Status::Failed;
@@ -83,21 +95,25 @@ Status RefineField(const Job& job) {
     return RefineVectors(job.device, Kernel, refinement);
 }
 
-// What most blocks do. The words tell how far they may move across and down, and the pitch of the counts.
+// Find the vector that most blocks have. The words are the longest vectors that are counted, horizontally and
+// vertically, and the pitch of the histogram.
 
 Status CountMotion(const Job& job) {
     const VectorCounts counts{job.Plane(1), job.Plane(2), job.words[0], job.words[1], job.words[2]};
-    return HaveRoom(counts) ? CountVectors(job.device, job.Plane(0), counts) : Status::Failed;
+    return IsHistogramLargeEnough(counts) ? CountVectors(job.device, job.Plane(0), counts) : Status::Failed;
 }
 Status FindMotion(const Job& job) {
     const VectorCounts counts{job.Plane(0), job.Plane(1), job.words[0], job.words[1], job.words[2]};
-    if (!HaveRoom(counts)) return Status::Failed;
+    if (!IsHistogramLargeEnough(counts)) return Status::Failed;
     return FindMotionModel(job.device, job.Plane(2), counts, job.Plane(3), job.Plane(4));
 }
 Status StartMotion(const Job& job) {
     return IsShift(job.words[0]) ? StartMotionModel(job.device, job.Plane(0), job.Plane(1), job.words[0])
                                  : Status::Failed;
 }
+
+// Find scene changes by luma histograms of zones: with shaders for three by three zones, then with kernels
+// for any number.
 
 constexpr uint32_t kLevelCounts = SceneChangeDetector::kZones * SceneChangeDetector::kLevels;
 
@@ -111,7 +127,7 @@ Status CompareFilmLevels(const Job& job) {
                              {job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3), job.Plane(4)});
 }
 
-/// The older job has its target first.
+/// The job of the older converter has the target first, that of the newer one the source.
 Status BlurFilmByOlder(const Job& job) {
     return AreAlike(job, {0, 1}) ? BlurLuma(job.device, KernelName::OlderBlur, job.Plane(0), job.Plane(1))
                                  : Status::Failed;
@@ -121,8 +137,9 @@ Status BlurFilmByNewer(const Job& job) {
                                  : Status::Failed;
 }
 
-constexpr uint32_t kMostZones = 16;
+constexpr uint32_t kMostZones = 16;  // horizontally and vertically
 
+/// Luma, histograms. The word is the number of zones horizontally and vertically.
 Status CountZones(const Job& job) {
     const uint32_t zones = job.words[0];
     if (zones == 0 || zones > kMostZones ||
@@ -131,19 +148,22 @@ Status CountZones(const Job& job) {
     return CountFilmZones(job.device, job.Plane(1), job.Plane(0), zones);
 }
 
+/// Last histograms, histograms, then the other members of `BrightnessHistory`.
 Status CompareZones(const Job& job) {
     const uint32_t levels = job.words[0], down = job.words[1], across = job.words[2];
     const uint64_t words = uint64_t{across} * across * levels;
-    const bool isKnown = levels == SceneChangeDetector::kLevels && down != 0 && down <= kMostZones &&
+    const bool isValid = levels == SceneChangeDetector::kLevels && down != 0 && down <= kMostZones &&
                          across != 0 && across <= kMostZones;
-    if (!isKnown || !HasWords(job.Plane(0), words) || !HasWords(job.Plane(1), words)) return Status::Failed;
+    if (!isValid || !HasWords(job.Plane(0), words) || !HasWords(job.Plane(1), words)) return Status::Failed;
     return CompareFilmZones(job.device,
                             {job.Plane(1), job.Plane(0), job.Plane(2), job.Plane(3), job.Plane(4)}, levels,
                             down, across);
 }
 
-// Pictures between two others. The first five belong to the older converter.
+// Make interpolated frames. The first five jobs are those of the older converter, the others those of the
+// newer one.
 
+/// Returns forward vectors and, in the next surface, backward vectors.
 VectorPair PairAt(const Job& job, size_t forward) { return PairOf(job[forward], job[forward + 1]); }
 bool IsShare(float number) { return number >= 0 && number <= 1; }
 
@@ -174,7 +194,7 @@ Status MergeFilmMasks(const Job& job) {
                                    .block = job.words[2]},
                                   nullptr);
 }
-/// No program reads the seventh surface or the fourth word.
+/// Tools also give a seventh surface and a fourth word, which no program reads.
 Status InterpolateByOlder(const Job& job) {
     if (!AreAlike(job, {0, 1, 8}) || job.words[4] == 0 || !IsShare(job.Number(5))) return Status::Failed;
     return older_rate::Interpolate(job.device,
@@ -235,7 +255,7 @@ Status ShiftNewerVectors(const Job& job) {
                                                  .shift = job.words[0],
                                                  .findsDifficultBlocks = job.words[1] != 0});
 }
-/// No program reads the tenth surface.
+/// Tools also give a tenth surface, which no program reads.
 Status CorrectNewerVectors(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3, 4, 5, 6, 7, 8}) || !IsShift(job.words[0]) || job.words[2] > 100)
         return Status::Failed;
@@ -267,7 +287,7 @@ Status InterpolateByNewer(const Job& job) {
                                     .after = job.Plane(4),
                                     .still = job.Plane(3),
                                     .fallback = job.Plane(8),
-                                    .share = job.Number(4),  // a whole number would only name one of both
+                                    .share = job.Number(4),  // a float, unlike the other words
                                     .block = job.words[0],
                                     .hasHistory = job.words[1] != 0,
                                     .usesStill = job.words[2] != 0,
@@ -276,6 +296,7 @@ Status InterpolateByNewer(const Job& job) {
 }
 
 constexpr JobRow kFrameRateRows[] = {
+    // job, surfaces, words, function, needs
     {KernelJob::HalveFilm, 2, 0, HalveFilm},
     {KernelJob::SearchFilm, 4, 0, SearchFilm},
     {KernelJob::SearchFilmWithHistory, 9, 1, SearchFilmWithHistory},

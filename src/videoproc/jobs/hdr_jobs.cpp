@@ -7,8 +7,11 @@
 #include "services/bytes.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/hdr/hdr_steps.h"
+#include "videoproc/jobs/job_checks.h"
 #include "videoproc/jobs/job_lists.h"
-#include "videoproc/jobs/job_room.h"
+
+// Jobs that convert HDR pictures. Tools describe the video and the display with the records in
+// `mmd/video_jobs.h`.
 
 namespace mmd {
 namespace {
@@ -20,6 +23,8 @@ HdrMetadata MetadataOf(const JobLight& light) {
     return {{place(0), place(1), place(2), place(3)}, {light.least, light.most}};
 }
 
+/// Reads the colours that a tool describes in its own memory. Returns nothing if `words` is null, or names an
+/// unknown matrix or transfer function.
 std::optional<PictureColors> ReadColors(const JobColors* words) {
     if (!words) return {};
     JobColors copy;
@@ -32,11 +37,12 @@ std::optional<PictureColors> ReadColors(const JobColors* words) {
                          static_cast<programs::TransferFunction>(curve)};
 }
 
-/// From the first surface to the second one.
+/// Scales and converts the source, `job[0]`, to the colours and the brightness of a display, in `job[1]`.
 Status FilterLight(const Job& job) {
     JobLightWords words;
     ReadRecord(std::as_bytes(job.words), words);
-    if (words.size != sizeof(words)) return Status::Failed;  // then these are no addresses either
+    if (words.size != sizeof(words))
+        return Status::Failed;  // another record, whose addresses mustn't be read
     const auto rectOf = [](const std::array<float, 4>& edges) {
         return SurfaceRect{edges[0], edges[1], edges[2], edges[3]};
     };
@@ -57,7 +63,7 @@ Status FilterLight(const Job& job) {
               .keepsTones = words.keepsTones != 0});
 }
 
-/// From light in the first surface to the second one.
+/// Tone-maps `job[0]`, which has linear light, to `job[1]`.
 Status MapTones(const Job& job) {
     JobToneWords words;
     ReadRecord(std::as_bytes(job.words), words);
@@ -75,12 +81,13 @@ Status MapTones(const Job& job) {
                          .keepsTones = words.keepsTones != 0});
 }
 
-/// Makes light of the second surface.
+/// Converts `job[1]` to linear light in `job[0]`.
 Status ToLight(const Job& job) {
-    constexpr size_t kCurve = 10, kFactor = 11;
-    const uint32_t told = job.words[kCurve];
+    constexpr size_t kCurve = 10,
+                     kFactor = 11;  // words: the transfer function, and by what the light is multiplied
+    const uint32_t given = job.words[kCurve];
     if (!LiesIn(job[0], job.WholeNumberRect(4))) return Status::Failed;
-    const auto curve = static_cast<programs::TransferFunction>(told == 1 || told == 2 ? told : 0);
+    const auto curve = static_cast<programs::TransferFunction>(given == 1 || given == 2 ? given : 0);
     return HdrToRgbF16Converter(job.device)
         .Run({.target = &job[0],
               .source = &job[1],
@@ -94,8 +101,9 @@ Status ToLight(const Job& job) {
 constexpr uint16_t kFilterWords = sizeof(JobLightWords) / sizeof(uint32_t);
 
 constexpr JobRow kHdrRows[] = {
+    // job, surfaces, words, function, needs
     {KernelJob::MapTones, 2, sizeof(JobToneWords) / sizeof(uint32_t), MapTones},
-    {KernelJob::ToLight, 2, 12, ToLight, {.places = JobPlaces::WholeNumbers}},
+    {KernelJob::ToLight, 2, 12, ToLight, {.rects = JobRects::WholeNumbers}},
     {KernelJob::FilterVideoToRgb, 2, kFilterWords, FilterLight},
     {KernelJob::FilterVideoToYuv, 2, kFilterWords, FilterLight},
     {KernelJob::FilterFloatsToYuv, 2, kFilterWords, FilterLight},

@@ -17,6 +17,7 @@
 namespace mmd {
 namespace {
 
+/// Returns null if there is no such job.
 const JobRow* FindRow(JobId id) {
     for (const std::span<const JobRow>* const list : kJobLists) {
         const auto row = std::ranges::find(*list, id, &JobRow::id);
@@ -28,38 +29,40 @@ size_t WordsFor(const JobRow& row, const Job& job) {
     return row.needs.kernelWords != 0 && UsesKernels(job.device) ? row.needs.kernelWords : row.words;
 }
 
-/// The surfaces that a job uses, or none where there are too few or too many.
+/// Returns those of the tool's surfaces that the job uses, or nothing if there are too few or too many.
 std::optional<std::span<VideoSurface* const>> UsedSurfaces(const JobRow& row, const Job& job) {
     const size_t given = job.surfaces.size();
     if (row.surfaces == JobRow::kCounted) {
         const size_t used = row.needs.pictureWords != 0 ? size_t{job.words[1]} + 1 : given;
         return given != 0 && used <= given ? std::optional(job.surfaces.first(used)) : std::nullopt;
     }
-    const bool ignoresMore = row.needs.more == MoreSurfaces::IgnoredWithKernels
+    const bool ignoresMore = row.needs.moreSurfaces == MoreSurfaces::IgnoredWithKernels
                                  ? UsesKernels(job.device)
-                                 : row.needs.more == MoreSurfaces::Ignored;
+                                 : row.needs.moreSurfaces == MoreSurfaces::Ignored;
     if (given < row.surfaces || (given > row.surfaces && !ignoresMore)) return std::nullopt;
     return job.surfaces.first(row.surfaces);
 }
 
+/// Whether all surfaces that need a chroma plane have one.
 bool HaveChroma(const JobRow& row, std::span<VideoSurface* const> surfaces) {
     for (size_t i = 0; i < surfaces.size() && row.needs.chroma >> i != 0; ++i)
         if ((row.needs.chroma >> i & 1) != 0 && !FindPlane(*surfaces[i], 1)) return false;
     return true;
 }
-bool HaveRoom(const JobRow& row, const Job& job) {
-    return std::ranges::all_of(row.needs.room, [&](const JobNeeds::Room& room) {
-        if (room.bytes == 0) return true;
-        const HwSurface& plane = *FindPlane(job[room.surface], 0);
-        return uint64_t{plane.pitch} * plane.bytesPerElement * plane.height >= room.bytes;
+/// Whether surfaces that are plain memory are as large as the job's program expects.
+bool HaveMemory(const JobRow& row, const Job& job) {
+    return std::ranges::all_of(row.needs.memory, [&](const JobNeeds::Memory& memory) {
+        if (memory.bytes == 0) return true;
+        const HwSurface& plane = *FindPlane(job[memory.surface], 0);
+        return uint64_t{plane.pitch} * plane.bytesPerElement * plane.height >= memory.bytes;
     });
 }
 
-/// Words may hold any number, but pixels are counted in integers. In a place smaller than a pixel, one pixel
-/// would stand for any number of them.
-bool HavePlaces(const JobRow& row, const Job& job) {
-    if (row.needs.places == JobPlaces::None) return true;
-    const bool areWhole = row.needs.places == JobPlaces::WholeNumbers;
+/// Whether the rectangles in the words can be used. The tool may give any numbers: huge edges would overflow
+/// integers, and a target smaller than a pixel would lead to a huge scaling ratio.
+bool AreRectsValid(const JobRow& row, const Job& job) {
+    if (row.needs.rects == JobRects::None) return true;
+    const bool areWhole = row.needs.rects == JobRects::WholeNumbers;
     const SurfaceRect from = areWhole ? job.WholeNumberRect(0) : job.NumberRect(0),
                       to = areWhole ? job.WholeNumberRect(4) : job.NumberRect(5);
     const auto isNear = [](float edge) {
@@ -72,19 +75,20 @@ bool HavePlaces(const JobRow& row, const Job& job) {
            std::fabs(to.right - to.left) >= 1 && std::fabs(to.bottom - to.top) >= 1;
 }
 
+/// Checks what the tool gives against `row`, runs the job, and submits its commands.
 Status RunRow(const JobRow& row, const Job& job) {
     const size_t words = WordsFor(row, job);
     const auto surfaces = job.words.size() >= words ? UsedSurfaces(row, job) : std::nullopt;
     if (!surfaces || job.words.size() < words + (surfaces->size() - 1) * row.needs.pictureWords ||
-        !std::ranges::all_of(*surfaces, IsUsable) || !HaveChroma(row, *surfaces) || !HaveRoom(row, job) ||
-        !HavePlaces(row, job)) {
+        !std::ranges::all_of(*surfaces, IsUsable) || !HaveChroma(row, *surfaces) || !HaveMemory(row, job) ||
+        !AreRectsValid(row, job)) {
         TracePoint(TraceCategory::Jobs);
         return Status::Failed;
     }
     const SequenceWatch watch;
     const Status status = row.run({job.device, job.id, *surfaces, job.words});
-    // Also what came before a failure, since it names surfaces that may go. Who wants the result locks it,
-    // and waits then.
+    // Commands are submitted even after a failure, as they reference surfaces that the tool may release next.
+    // This doesn't wait for the GPU: a tool that wants the result locks the surface, which does.
     job.device.MainWriter()->SubmitAndTime();
     return watch.Judge(status);
 }
@@ -124,14 +128,14 @@ size_t CountJobWords(JobId id, size_t surfaces, const void* words) {
 
 size_t ShortBlockBytes(JobId id) {
     const JobRow* const row = FindRow(id);
-    return row ? row->needs.bytes : 0;
+    return row ? row->needs.wordBytes : 0;
 }
 
 Status ExecuteJob(const Job& job) {
     const JobRow* const row = FindRow(job.id);
     if (!row) return Status::Failed;
     const Status status = RunRow(*row, job);
-    if (row->tell && job.words.size() >= row->words) row->tell(job);
+    if (row->answer && job.words.size() >= row->words) row->answer(job);
     return status;
 }
 

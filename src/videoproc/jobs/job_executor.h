@@ -13,70 +13,82 @@
 
 namespace mmd {
 
-/// Decode targets whose fields lie apart have no frame for a job to work on, pictures of a single pixel no
-/// chroma, and surfaces that only the host knows the format of no elements.
+// Jobs: single steps of video processing that tools for developers run by number, to see what a GPU program
+// does. `mmd/video_jobs.h` tells tools which surfaces and words each job takes. As these come from outside,
+// each job checks them before its program could access memory past their end.
+
+/// Whether a job can work on the surface. It can't if there is no frame (decode targets whose fields are
+/// stored one after the other), no chroma sample (pictures of one pixel), or no element (formats that only
+/// the host knows).
 bool IsUsable(VideoSurface* surface);
 
-/// One operation on whole surfaces, as tests ask for it: the first surface is written, the others are read.
-/// What the words mean depends on the job; some jobs write into them.
+/// A call of a job by a tool. What surfaces and words mean depends on the job; it writes to some of them.
 struct Job {
     GpuDevice& device;
     JobId id;
     std::span<VideoSurface* const> surfaces;
-    std::span<uint32_t> words;
+    std::span<uint32_t> words;  ///< arguments and, for some jobs, answers; integers or floats
 
     VideoSurface& operator[](size_t index) const { return *surfaces[index]; }
-    /// It must have that plane; all have the first one.
+    /// Returns a plane of a surface. The surface must have it: all have plane 0, and `JobNeeds::chroma`
+    /// checks plane 1.
     HwSurface& Plane(size_t surface, size_t plane = 0) const;
+    /// Returns a word that is a float.
     float Number(size_t word) const { return std::bit_cast<float>(words[word]); }
-    /// Rectangles lie there as top, bottom, left and right.
+    // Return a rectangle whose top, bottom, left and right are four words, as floats or as integers.
     SurfaceRect NumberRect(size_t word) const;
     SurfaceRect WholeNumberRect(size_t word) const;
 };
 
-/// The numbers that tell the part to read and the place to write, with which some jobs' words begin.
-enum class JobPlaces : uint8_t { None, Numbers, WholeNumbers };
+/// Whether the words of a job begin with the rectangle to read and the one to write, as floats or as
+/// integers.
+enum class JobRects : uint8_t { None, Numbers, WholeNumbers };
 
-/// What a job makes of surfaces behind those that it uses.
+/// What happens if a tool gives a job more surfaces than it uses: the job fails, or ignores them, at least on
+/// GPUs with kernels.
 enum class MoreSurfaces : uint8_t { Refused, Ignored, IgnoredWithKernels };
 
-/// What else a job asks of its caller.
+/// What `ExecuteJob` checks before it runs a job.
 struct JobNeeds {
-    struct Room {
-        uint8_t surface = 0;
+    struct Memory {
+        uint8_t surface = 0;  ///< its number
         uint32_t bytes = 0;
     };
 
-    MoreSurfaces more{};
-    uint8_t bytes = 0;          ///< of its only word that it uses; 0 for all
-    uint16_t kernelWords = 0;   ///< where GPUs use kernels and fewer are enough; 0 for as many
-    uint16_t pictureWords = 0;  ///< more for each surface but the first; the second word counts these
-    uint16_t chroma = 0;        ///< a bit for each surface that must have it
-    JobPlaces places{};
-    std::array<Room, 4> room{};  ///< that its program takes whatever the size of the picture
+    MoreSurfaces moreSurfaces{};
+    uint8_t wordBytes = 0;     ///< of its only word that the job uses; 0: it uses whole words
+    uint16_t kernelWords = 0;  ///< replaces `JobRow::words` on GPUs that use kernels; 0: the same
+    uint16_t pictureWords =
+        0;                ///< additional words for each surface but the first; the second word counts these
+    uint16_t chroma = 0;  ///< surfaces that must have a chroma plane, a bit for each
+    JobRects rects{};
+    std::array<Memory, 4>
+        memory{};  ///< surfaces that are plain memory, with the size that the program accesses
 };
-/// Tables that programs share: of levels, of colours, of sectors of these, and of spectra.
+/// Bytes of tables that several programs have: 256 values of 32 bits; two bytes for each U and V; six
+/// `programs::ColorSector`s; and 128 spectra with 256 complex numbers.
 inline constexpr uint32_t kLevels = 256 * 4, kColors = 256 * 256 * 2, kSectors = 6 * 96,
                           kSpectra = 128 * 256 * 8;
 
+/// A job that tools can run. Each file of jobs ends with a table of them.
 struct JobRow {
     static constexpr uint8_t kCounted = 0xFF;
 
     JobId id;
-    uint8_t surfaces = 0;  ///< `kCounted`: the words tell
-    uint16_t words = 0;    ///< that the job reads or writes
-    Status (*run)(const Job&) = nullptr;
+    uint8_t surfaces = 0;  ///< how many it uses; `kCounted`: as many as the tool gives or the words say
+    uint16_t words = 0;    ///< how many it reads or writes
+    Status (*run)(const Job&) = nullptr;  ///< called once the surfaces and words have been checked
     JobNeeds needs{};
-    void (*tell)(const Job&) = nullptr;  ///< writes what tools want to know, also when the job is refused
+    void (*answer)(const Job&) =
+        nullptr;  ///< writes answers into the words, even if the job fails; null: none
 };
 
-/// How many words a caller who doesn't tell must have put there; 0 for jobs that don't exist.
+/// Returns how many words a tool that doesn't say their number has to provide; 0 if there is no such job.
 size_t CountJobWords(JobId id, size_t surfaces, const void* words);
-/// What a job uses of its only word, behind which the caller's memory may end; 0 for jobs that use whole
-/// words.
+/// Returns `JobNeeds::wordBytes`: the tool's memory may end after these bytes.
 size_t ShortBlockBytes(JobId id);
-/// Runs a job and submits its work. `Failed` for jobs that don't exist or that the GPU has no program for,
-/// and for missing surfaces or words.
+/// Runs a job, and submits its commands. Fails if there is no such job, if the GPU lacks its program, or if
+/// surfaces or words are missing, too small or invalid.
 Status ExecuteJob(const Job& job);
 
 }  // namespace mmd

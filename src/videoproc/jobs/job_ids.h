@@ -8,7 +8,8 @@ namespace mmd {
 
 using programs::Shader;
 
-/// Jobs that no shader does, or several.
+/// Jobs that aren't done by a single shader but by kernels, several shaders or the CPU. `Older` and `Newer`
+/// are the two frame rate converters; "film" in a name stands for a video.
 enum class KernelJob : uint16_t {
     HalveFilm = 152,
     SearchFilm = 153,
@@ -63,7 +64,7 @@ enum class KernelJob : uint16_t {
     ScaleChroma = 356,
 };
 
-/// Other jobs have the number of the shader that they show.
+/// The number of a job. Jobs that run a single shader have that shader's number.
 class JobId {
 public:
     constexpr JobId(uint32_t number = 0) : number_(number) {}
@@ -72,7 +73,7 @@ public:
 
     constexpr bool operator==(const JobId&) const = default;
     constexpr uint32_t Number() const { return number_; }
-    /// Meaningful for a job that a shader does.
+    /// Only for jobs that run a single shader.
     constexpr Shader AsShader() const { return Shader{static_cast<uint16_t>(number_)}; }
 
 private:

@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-// Each file of jobs ends with its list.
+// The tables of the `..._jobs.cpp` files.
 extern const std::span<const JobRow> kBlitJobs;
 extern const std::span<const JobRow> kColorJobs;
 extern const std::span<const JobRow> kHdrJobs;

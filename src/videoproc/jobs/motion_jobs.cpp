@@ -8,15 +8,18 @@
 #include "videoproc/features/stabilize/border_detector.h"
 #include "videoproc/features/stabilize/motion_refinement.h"
 #include "videoproc/features/stabilize/stabilization_feature.h"
+#include "videoproc/jobs/job_checks.h"
 #include "videoproc/jobs/job_lists.h"
-#include "videoproc/jobs/job_room.h"
 #include "videoproc/passes/kernel_blit.h"
 #include "videoproc/passes/plane_blit.h"
+
+// Jobs that run the passes of stabilisation: block search, black bars, half pixels, and the drawing of steady
+// pictures. Comments list the surfaces of a job in their order.
 
 namespace mmd {
 namespace {
 
-/// The first one, where there is no such plane.
+/// Returns a plane of a surface, or its first one if it has no such plane.
 const HwSurface& MotionPlane(const Job& job, size_t index, size_t plane) {
     const HwSurface* const found = FindPlane(job[index], plane);
     return found ? *found : *job[index].MainPlane();
@@ -25,12 +28,12 @@ const HwSurface& MotionPlane(const Job& job, size_t index, size_t plane) {
 bool HasBytes(const HwSurface& plane, uint64_t bytes) {
     return uint64_t{plane.pitch} * plane.bytesPerElement * plane.height >= bytes;
 }
-/// Bytes of luma.
+/// `width` is in bytes.
 bool HasSize(const HwSurface& plane, uint32_t width, uint32_t height) {
     return plane.GetWidthInFormat(HwFormat::R8) >= width && plane.height >= height;
 }
 
-/// What a search knows about a picture of this size.
+/// Returns the search for blocks of 32x32 pixels, half a block inside the picture.
 programs::SearchLevel DescribeLevel(uint32_t width, uint32_t height) {
     constexpr uint32_t kBlock = 32;
     const auto blocks = [](uint32_t size) { return size <= 2 * kBlock ? 1 : (size - kBlock) / kBlock; };
@@ -40,7 +43,7 @@ programs::SearchLevel DescribeLevel(uint32_t width, uint32_t height) {
     level.step = level.blockSize;
     return level;
 }
-/// Small blocks without gaps, from the picture's corner on.
+/// Returns the search for blocks of 16x16 pixels that cover the picture from its corner on.
 programs::SearchLevel DescribeGrid(uint32_t width, uint32_t height) {
     constexpr uint32_t kBlock = 16;
     const uint32_t across = (width + kBlock - 1) / kBlock, down = (height + kBlock - 1) / kBlock;
@@ -60,10 +63,12 @@ BlockGrid GridOf(const programs::SearchLevel& level) {
     const std::array blocks{level.across, level.down};
     return {.blocks = blocks, .told = blocks};
 }
+/// Whether a size that a tool gives is possible.
 bool IsPictureSize(uint32_t width, uint32_t height) {
     constexpr uint32_t kMost = 16384;
     return width != 0 && width <= kMost && height != 0 && height <= kMost;
 }
+/// Writes a search's description to memory for the shader.
 Status WriteLevel(const Job& job, OwnedSurface& memory, const programs::SearchLevel& level) {
     const Status status = EnsureSharedValues<programs::SearchLevel>(job.device, memory, 1, kWrittenByCpu);
     return status == Status::Ok
@@ -71,10 +76,10 @@ Status WriteLevel(const Job& job, OwnedSurface& memory, const programs::SearchLe
                : status;
 }
 
-// The search for blocks.
+// Search the blocks of a picture in the one before.
 
-/// Its second picture comes before the first one. The words tell how small the pictures are made, and whether
-/// blocks keep away from the edges.
+/// Vectors, last picture, picture. The words are how often the pictures are downscaled 2:1 before the search,
+/// and whether blocks begin inside the picture's edges.
 Status FindBlocks(const Job& job) {
     return ComparePictures(job.device, {.vectors = job[0],
                                         .now = job[2],
@@ -83,12 +88,14 @@ Status FindBlocks(const Job& job) {
                                         .findsParts = job.id == Shader::SearchSmallBlocks,
                                         .leavesEdges = job.words[1] != 0});
 }
+/// Picture, vectors.
 Status ShowBlocks(const Job& job) {
     const programs::SearchLevel level = DescribeLevel(job[0].GetWidth(), job[0].GetHeight());
     const HwSurface& vectors = job.Plane(1);
     if (!HasBytes(vectors, uint64_t{level.blocks} * sizeof(programs::BlockVector))) return Status::Failed;
     return BlockView(job.device).Draw(job[0], job.Plane(0), vectors, level, {.isOn = true});
 }
+/// Predictors. The words are the size of the picture.
 Status PlaceBlocks(const Job& job) {
     if (!IsPictureSize(job.words[0], job.words[1])) return Status::Failed;
     const programs::SearchLevel level = DescribeGrid(job.words[0], job.words[1]);
@@ -98,6 +105,8 @@ Status PlaceBlocks(const Job& job) {
     if (status != Status::Ok) return status;
     return StartPredictors(job.device, job.Plane(0), *parameters->MainPlane(), GridOf(level));
 }
+/// Predictors, vectors of the next smaller picture. The words are the sizes of the picture and of the smaller
+/// one.
 Status PassBlocksOn(const Job& job) {
     if (!IsPictureSize(job.words[0], job.words[1]) || !IsPictureSize(job.words[2], job.words[3]))
         return Status::Failed;
@@ -114,20 +123,24 @@ Status PassBlocksOn(const Job& job) {
                             {job.Plane(1), *smaller->MainPlane()}, GridOf(level));
 }
 
-// Lines and half pixels.
+// Find black bars, and interpolate half pixels.
 
+/// Results, luma.
 Status MeasurePictureRows(const Job& job) {
-    constexpr uint64_t kRow = 16;
+    constexpr uint64_t kRow = 16;  // bytes of the result for each row
     const HwSurface &lines = job.Plane(0), &luma = job.Plane(1);
     return HasBytes(lines, kRow * luma.height) ? MeasureRows(job.device, lines, luma) : Status::Failed;
 }
+/// Results, luma.
 Status MeasurePictureColumns(const Job& job) {
-    constexpr uint64_t kColumn = 8;
+    constexpr uint64_t kColumn = 8;  // bytes of the result for each column
     const HwSurface &lines = job.Plane(0), &luma = job.Plane(1);
     return HasBytes(lines, kColumn * luma.GetWidthInFormat(HwFormat::R8))
                ? MeasureColumns(job.device, lines, luma, luma.GetWidthInFormat(HwFormat::R8))
                : Status::Failed;
 }
+/// Marks, results of `MeasurePictureColumns`. The words are the number of limits, which has to be 4, and the
+/// limits.
 Status MarkPictureLines(const Job& job) {
     constexpr uint32_t kLimits = 4;
     if (job.words[0] != kLimits) return Status::Failed;
@@ -149,6 +162,7 @@ Status MakeDiagonal(const Job& job) {
                ? MakeDiagonalPixels(job.device, diagonal, halves)
                : Status::Failed;
 }
+/// Vectors, then the other members of `HalfPixelPlanes`.
 Status MoveVectors(const Job& job) {
     constexpr uint32_t kBlock = 16;
     const HwSurface &vectors = job.Plane(0), &now = job.Plane(1);
@@ -158,12 +172,13 @@ Status MoveVectors(const Job& job) {
                             {grid.across, grid.down}, {kBlock / 4, kBlock}, 0);
 }
 
-// Steady pictures, here without a turn.
+// Draw stabilised pictures. In jobs, they aren't transformed.
 
-/// Programs draw luma or pairs of chroma from planes of the same kind.
+/// Whether the shaders can draw one plane from the other: both are 8-bit luma, or both are 8-bit chroma.
 bool IsDrawnFrom(const HwSurface& to, const HwSurface& from) {
     return from.bytesPerElement <= 2 && to.bytesPerElement == from.bytesPerElement;
 }
+/// Target, source.
 Status WarpPicture(const Job& job) {
     const bool isLuma = job.id == Shader::WarpLuma;
     const HwSurface &to = MotionPlane(job, 0, isLuma ? 0 : 1), &from = MotionPlane(job, 1, isLuma ? 0 : 1);
@@ -175,6 +190,7 @@ Status WarpPicture(const Job& job) {
                                   .color = {isLuma ? 16.0f / 255 : 0.5f, 0.5f, 0.5f, 0.5f},
                                   .comparison = {.zoom = 0}});
 }
+/// Target, seven frames, weights of the filter.
 Status FusePicture(const Job& job) {
     constexpr size_t kWeights = 8;
     const Shader shader = job.id.AsShader();
@@ -198,14 +214,15 @@ Status FusePicture(const Job& job) {
 }
 
 constexpr JobRow kMotionRows[] = {
+    // job, surfaces, words, function, needs
     {Shader::SearchLargeBlocks, 3, 2, FindBlocks},
     {Shader::ShowBlocks, 2, 0, ShowBlocks},
-    {Shader::WarpLuma, 2, 0, WarpPicture, {.more = MoreSurfaces::Ignored}},
-    {Shader::WarpChroma, 2, 0, WarpPicture, {.more = MoreSurfaces::Ignored}},
-    {Shader::FuseLuma, 9, 0, FusePicture, {.more = MoreSurfaces::Ignored}},
-    {Shader::FuseChroma, 2, 0, WarpPicture, {.more = MoreSurfaces::Ignored}},
-    {Shader::FuseLumaCompared, 9, 0, FusePicture, {.more = MoreSurfaces::Ignored}},
-    {Shader::FuseChromaCompared, 9, 0, FusePicture, {.more = MoreSurfaces::Ignored}},
+    {Shader::WarpLuma, 2, 0, WarpPicture, {.moreSurfaces = MoreSurfaces::Ignored}},
+    {Shader::WarpChroma, 2, 0, WarpPicture, {.moreSurfaces = MoreSurfaces::Ignored}},
+    {Shader::FuseLuma, 9, 0, FusePicture, {.moreSurfaces = MoreSurfaces::Ignored}},
+    {Shader::FuseChroma, 2, 0, WarpPicture, {.moreSurfaces = MoreSurfaces::Ignored}},
+    {Shader::FuseLumaCompared, 9, 0, FusePicture, {.moreSurfaces = MoreSurfaces::Ignored}},
+    {Shader::FuseChromaCompared, 9, 0, FusePicture, {.moreSurfaces = MoreSurfaces::Ignored}},
     {Shader::MeasureRows, 2, 0, MeasurePictureRows},
     {Shader::MeasureColumns, 2, 0, MeasurePictureColumns},
     {Shader::FindDarkLines, 2, 5, MarkPictureLines},
@@ -215,8 +232,8 @@ constexpr JobRow kMotionRows[] = {
     {Shader::RefineToHalfPixels, 5, 0, MoveVectors},
     {Shader::StartPredictors, 1, 2, PlaceBlocks},
     {Shader::PassPredictorsOn, 2, 4, PassBlocksOn},
-    {Shader::FuseOneLuma, 9, 0, FusePicture, {.more = MoreSurfaces::Ignored}},
-    {Shader::FuseOneChroma, 9, 0, FusePicture, {.more = MoreSurfaces::Ignored}},
+    {Shader::FuseOneLuma, 9, 0, FusePicture, {.moreSurfaces = MoreSurfaces::Ignored}},
+    {Shader::FuseOneChroma, 9, 0, FusePicture, {.moreSurfaces = MoreSurfaces::Ignored}},
 };
 
 }  // namespace

@@ -10,27 +10,31 @@
 #include "videoproc/features/enhance/fields/five_field_deinterlacer.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
 #include "videoproc/features/enhance/noise_estimator.h"
+#include "videoproc/jobs/job_checks.h"
 #include "videoproc/jobs/job_lists.h"
-#include "videoproc/jobs/job_room.h"
 #include "videoproc/passes/plane_blit.h"
 
-// The steps of features that make pictures better. Surfaces and words come in the order of each program.
+// Jobs that run the passes of features against noise and compression artefacts, of the sharpeners, and of
+// deinterlacing with five fields. Surfaces and words are in the order of each program's arguments;
+// `mmd/video_jobs.h` lists them.
 
 namespace mmd {
 namespace {
 
-/// The luma of surfaces that a program reads or writes wherever `source` has pixels.
+/// Whether the luma of these surfaces is at least as large as `source`. Programs access them wherever
+/// `source` has pixels.
 bool HoldLuma(const Job& job, std::initializer_list<size_t> surfaces, const HwSurface& source) {
     return std::ranges::all_of(surfaces,
                                [&](size_t surface) { return HoldsPlane(job.Plane(surface), source); });
 }
 
-/// Takes floats out of a surface.
+/// Reads floats from a surface.
 Status ReadNumbers(VideoSurface& surface, std::span<float> numbers) {
     return ReadBytes(surface, std::as_writable_bytes(numbers));
 }
 
-/// The target, the picture and the one before, which the first of both jobs also changes.
+/// Target, picture, last result. `DenoiseWithHistory` also replaces the last result by the new one. A target
+/// without chroma is filled with luma only.
 Status DenoisePicture(const Job& job) {
     Status status = Status::Ok;
     for (size_t i = 0; i < 2 && status == Status::Ok; ++i) {
@@ -53,7 +57,7 @@ Status EnhanceDetail(const Job& job) {
                       job.id == Shader::EnhanceDetailOld);
 }
 
-// Artefacts by drawing.
+// Remove ringing and blocking with shaders.
 
 Status JoinSmall(const Job& job) {
     if (!HoldLuma(job, {0}, job.Plane(1))) return Status::Failed;
@@ -61,6 +65,7 @@ Status JoinSmall(const Job& job) {
                          {job.Number(0), job.Number(1), job.Number(2), job.Number(3), job.Number(4),
                           job.Number(5), job.Number(6)});
 }
+/// `HalveLuma` draws half the size; `SmoothSmallLuma` keeps the size.
 Status Halve(const Job& job) {
     const bool keepsSize = job.id != Shader::HalveLuma;
     if (keepsSize && !HoldLuma(job, {0}, job.Plane(1))) return Status::Failed;
@@ -70,47 +75,50 @@ Status Halve(const Job& job) {
 Status FindSteps(const Job& job) { return FindBlockSteps(job.device, job.Plane(0), job.Plane(1)); }
 Status LimitSteps(const Job& job) { return LimitBlockSteps(job.device, job.Plane(0), job.Plane(1), 0.0625f); }
 
-// Deinterlacing with five fields.
+// Deinterlace with five fields.
 
 bool IsOdd(const Job& job) { return (job.words[0] & 0xFF) != 0; }
 
-/// Frames from fields, and all that belongs to them, have the pitch of the frame.
+/// Whether memory that belongs to a frame has space for the lines of this many fields. The shaders take the
+/// frame's pitch for all such memory.
 bool HoldsFrame(const HwSurface& memory, const HwSurface& frame, const HwSurface& field, uint32_t fields) {
     return HoldsBytes(memory, frame.pitch * frame.bytesPerElement, field.width * field.bytesPerElement,
                       fields * field.height);
 }
 
-/// Frame, its copy, field.
+/// Frame, copy of the frame, field.
 Status Spread(const Job& job) {
     for (const size_t surface : {0u, 1u})
         if (!HoldsFrame(job.Plane(surface), job.Plane(0), job.Plane(2), 2)) return Status::Failed;
     return SpreadField(job.device, job.Plane(2), job.Plane(0), job.Plane(1), IsOdd(job),
                        job.id == Shader::SpreadLargeField);
 }
+/// Five fields, then the other members of `LumaJoin`.
 Status JoinFiveFields(const Job& job) {
     std::array<const HwSurface*, 5> fields;
     for (size_t i = 0; i < fields.size(); ++i) fields[i] = &job.Plane(i);
     const HwSurface &field = *fields[0], &frame = job.Plane(7);
-    const bool haveRoom =
+    const bool areLargeEnough =
         std::ranges::all_of(fields, [&](const HwSurface* other) { return HoldsPlane(*other, field); }) &&
         HoldsFrame(frame, frame, field, 2) && HoldsFrame(job.Plane(5), frame, field, 2) &&
         HoldsFrame(job.Plane(8), frame, field, 1) && HoldsFrame(job.Plane(9), frame, field, 1) &&
         HoldsBytes(job.Plane(6), frame.GetPitchInFormat(HwFormat::R32),
                    (field.width * field.bytesPerElement + 3) / 4, field.height);
-    if (!haveRoom) return Status::Failed;
+    if (!areLargeEnough) return Status::Failed;
     return JoinLuma(
         job.device,
         {fields, job.Plane(5), job.Plane(6), job.Plane(7), job.Plane(8), job.Plane(9), job.Plane(10)},
         job.words[0], job.id == Shader::JoinLargeFieldLuma);
 }
+/// Frame, motion, field, last field, next field.
 Status JoinFieldChroma(const Job& job) {
     const auto chroma = [&](size_t surface) -> const HwSurface& { return job.Plane(surface, 1); };
     const HwSurface& motion = job.Plane(1);
-    const bool haveRoom =
+    const bool areLargeEnough =
         HoldsPlane(chroma(3), chroma(2)) && HoldsPlane(chroma(4), chroma(2)) &&
         HoldsFrame(chroma(0), chroma(0), chroma(2), 2) &&
         motion.pitch * motion.bytesPerElement >= chroma(2).width * chroma(2).bytesPerElement;
-    if (!haveRoom) return Status::Failed;
+    if (!areLargeEnough) return Status::Failed;
     return JoinChroma(job.device, {chroma(2), chroma(3), chroma(4), motion, chroma(0)},
                       motion.GetPitchInFormat(HwFormat::R32), IsOdd(job));
 }
@@ -118,7 +126,7 @@ Status CountChanges(const Job& job) {
     return CountFieldChanges(job.device, job.Plane(1), job.Plane(2), job.Plane(0), IsOdd(job));
 }
 
-// Noise.
+// Measure noise, and remove it.
 
 Status ComparePictures(const Job& job) {
     return CompareLuma(job.device, job.Plane(0), job.Plane(1), job.Plane(2));
@@ -137,6 +145,7 @@ Status FilterBlocks(const Job& job) {
                          job.Plane(0).width / 8,
                          {job.Number(0), job.Number(1), job.Number(2), job.Number(3)});
 }
+/// Changes, vectors, mean, last mean. The shader's other surfaces aren't accessed here, so any will do.
 Status SumBlocks(const Job& job) {
     const HwSurface &blocks = job.Plane(0), &vectors = job.Plane(1), &means = job.Plane(2),
                     &sums = job.Plane(3);
@@ -144,13 +153,13 @@ Status SumBlocks(const Job& job) {
                          job.words[0]);
 }
 
-// Detail and ringing by kernels.
+// Sharpen, and remove ringing, with kernels.
 
 Status FindDetails(const Job& job) {
     if (!HoldLuma(job, {1, 2, 3}, job.Plane(0))) return Status::Failed;
     return FindDetail(job.device, job.Plane(0), {job.Plane(1), job.Plane(2), job.Plane(3)});
 }
-/// The second surface holds the filter.
+/// The second surface has the weights of the filter.
 Status FindFartherDetails(const Job& job) {
     if (!HoldLuma(job, {2, 3, 4}, job.Plane(0))) return Status::Failed;
     LaplacianFilter filter;
@@ -165,7 +174,8 @@ Status AddDetails(const Job& job) {
                      {job.Number(0), job.Number(1), job.Number(2), job.Number(3)});
 }
 
-/// Maps have a number for each 4 by 4 pixels. The words tell their size and their pitch.
+/// Whether these surfaces have a 32-bit value for each block of 4x4 pixels. Sizes are in blocks, `pitch` is
+/// in values.
 bool HoldMaps(const Job& job, std::initializer_list<size_t> surfaces, uint32_t pitch, uint32_t across,
               uint32_t down) {
     return std::ranges::all_of(
@@ -175,7 +185,7 @@ bool HoldMapsOf(const Job& job, std::initializer_list<size_t> surfaces, const Hw
                 uint32_t pitch) {
     return HoldMaps(job, surfaces, pitch, (luma.width * luma.bytesPerElement + 3) / 4, (luma.height + 3) / 4);
 }
-/// A small picture has two bytes for each.
+/// Whether the quarter-size picture has two bytes for each block.
 bool HoldsQuarter(const HwSurface& quarter, uint32_t across, uint32_t down) {
     return across <= quarter.GetPitchInFormat(HwFormat::R8G8) && down <= quarter.height;
 }
@@ -215,13 +225,14 @@ Status TakeRingingAway(const Job& job) {
                          static_cast<float>(static_cast<int32_t>(job.words[1])));
 }
 
-/// Three frames, of which each gives one field.
+/// Last frame, frame, next frame, counts. One field of each frame is compared.
 Status CompareFields(const Job& job) {
     if (!HoldLuma(job, {1, 2}, job.Plane(0))) return Status::Failed;
     return MeasureFields(job.device, job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3), IsOdd(job));
 }
 
 constexpr JobRow kRestorationRows[] = {
+    // job, surfaces, words, function, needs
     {Shader::EnhanceDetail, 2, 1, EnhanceDetail},
     {Shader::DenoiseWithHistory, 3, 1, DenoisePicture},
     {Shader::Denoise, 3, 1, DenoisePicture},
@@ -231,12 +242,12 @@ constexpr JobRow kRestorationRows[] = {
     {Shader::EnhanceDetailOld, 2, 1, EnhanceDetail},
     {Shader::FindSteps, 2, 0, FindSteps},
     {Shader::LimitSteps, 2, 0, LimitSteps},
-    {Shader::SpreadField, 3, 1, Spread, {.bytes = 1}},
-    {Shader::SpreadLargeField, 3, 1, Spread, {.bytes = 1}},
+    {Shader::SpreadField, 3, 1, Spread, {.wordBytes = 1}},
+    {Shader::SpreadLargeField, 3, 1, Spread, {.wordBytes = 1}},
     {Shader::JoinFieldLuma, 11, 1, JoinFiveFields},
     {Shader::JoinLargeFieldLuma, 11, 1, JoinFiveFields},
-    {Shader::JoinFieldChroma, 5, 1, JoinFieldChroma, {.bytes = 1, .chroma = 0b11101}},
-    {Shader::CountFieldChanges, 3, 1, CountChanges, {.bytes = 1}},
+    {Shader::JoinFieldChroma, 5, 1, JoinFieldChroma, {.wordBytes = 1, .chroma = 0b11101}},
+    {Shader::CountFieldChanges, 3, 1, CountChanges, {.wordBytes = 1}},
     {Shader::CompareFrames, 3, 0, ComparePictures},
     {Shader::SumNoise, 4, 0, SumLines},
     {Shader::FindNoiseLevel, 2, 1, FindLevel},
@@ -250,7 +261,7 @@ constexpr JobRow kRestorationRows[] = {
     {KernelJob::BlurMaps, 6, 4, BlurMaps},
     {KernelJob::SmoothSmall, 3, 3, SmoothSmall},
     {KernelJob::TakeRingingAway, 7, 2, TakeRingingAway},
-    {KernelJob::CompareFields, 4, 1, CompareFields, {.bytes = 1}},
+    {KernelJob::CompareFields, 4, 1, CompareFields, {.wordBytes = 1}},
 };
 
 }  // namespace

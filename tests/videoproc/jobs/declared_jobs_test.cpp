@@ -57,11 +57,11 @@ TEST(DeclaredJobs, TellWhatEachOneTakes) {
         for (const Declared& word : words) (word.isByte ? bytes : count) += word.count;
         if (row.needs.pictureWords != 0) --count;  // one for each picture
         EXPECT_EQ(bytes != 0 ? 1 : count, row.words);
-        EXPECT_EQ(bytes, row.needs.bytes);
-        for (const JobNeeds::Room& room : row.needs.room) {
-            if (room.bytes == 0) continue;
-            const std::string size = std::to_string(room.bytes) + " bytes";
-            EXPECT_TRUE(surfaces[room.surface].name.ends_with(size)) << int(room.surface) << ": " << size;
+        EXPECT_EQ(bytes, row.needs.wordBytes);
+        for (const JobNeeds::Memory& memory : row.needs.memory) {
+            if (memory.bytes == 0) continue;
+            const std::string size = std::to_string(memory.bytes) + " bytes";
+            EXPECT_TRUE(surfaces[memory.surface].name.ends_with(size)) << int(memory.surface) << ": " << size;
         }
     }
 }
