@@ -144,92 +144,131 @@ Status AyuvOverlayStage::Run(VideoSurface& target) const {
     return status == Status::Ok ? BlendSubstream(target, over.surface, over.from, over.to) : status;
 }
 
+namespace {
+
+/// Draws a region of an RGB target for `BlendToRgb`.
+struct RgbBlend {
+    const HwSurface& target;
+    const HwSurface& luma;
+    const HwSurface& chroma;   ///< of the video, with its samples in the centre of 2x2 pixels
+    const HwSurface& overlay;  ///< AYUV
+    const SurfaceRect& region;
+    const BlendLayer& video;
+    const BlendLayer& over;
+    uint32_t borderColor;
+    std::array<CscMatrix::Row, 3> rows;
+    float gamma;
+    TextureSize lumaSize;  ///< where the video ends for filters
+
+    GpuDevice& Device() const { return target.owner->Surface().Device(); }
+    Status Draw() const;
+    Status DrawPart(const SurfaceRect& part, const SurfaceRect& partOfVideo) const;
+    Status RunKernel() const;
+};
+
+/// Draws the video's area first, then the border around it. In a single draw, the sampler would blend the edges of
+/// the video into the border.
+Status RgbBlend::Draw() const {
+    constexpr SurfaceRect kOutside{-9, -9, -8, -8};  // of the video, where the shader gets the border's colour
+    const SurfaceRect inner = Clipped(region, video.to);
+    if (IsEmpty(inner)) return DrawPart(region, kOutside);
+    Status drawn = DrawPart(inner, SourceOf(inner, video.to, video.from));
+    for (const SurfaceRect& band : BandsAround(inner, region))
+        if (drawn == Status::Ok && !IsEmpty(band)) drawn = DrawPart(band, kOutside);
+    return drawn;
+}
+
+/// Draws `part` of the target, which shows `partOfVideo`, with the overlay over it.
+Status RgbBlend::DrawPart(const SurfaceRect& part, const SurfaceRect& partOfVideo) const {
+    const auto image = [](Reading reading, const ComponentSelects& selects,
+                          const std::array<float, 4>& border) {
+        return PassImage{.reading = reading, .selects = selects, .hasBorder = true, .border = border};
+    };
+    const auto color = [&](uint32_t shift) {
+        return static_cast<float>(borderColor >> shift & 0xFF) / 256;
+    };
+    const ShaderPass pass{Shader::VideoWithOverlay,
+                          gamma != 1 ? pass_tag::kGamma : 0u,
+                          FirstTexel::Corner,
+                          {image(Reading::Linear, passes::kFirst, {color(16), color(16), color(16), color(16)}),
+                           image(Reading::Linear, passes::kPair, {color(8), color(0), color(8), color(0)}),
+                           image(Reading::Nearest, passes::kBlueFirst, {})},
+                          {passes::kRgbOut}};
+    const TextureSize overlaySize = SizeUpTo(overlay, over.from);
+    const SurfaceRect partOfOver = SourceOf(part, over.to, over.from);
+    // A corner's positions in the video and in the overlay, as shares of their sizes.
+    const auto corner = [&](float SurfaceRect::*x, float SurfaceRect::*y) {
+        constexpr float kMiddle = 0.5f;  // of the first texel
+        return std::array{(partOfVideo.*x + kMiddle) / static_cast<float>(lumaSize.width),
+                          (partOfVideo.*y + kMiddle) / static_cast<float>(lumaSize.height),
+                          partOfOver.*x / static_cast<float>(overlaySize.width),
+                          partOfOver.*y / static_cast<float>(overlaySize.height)};
+    };
+    const auto& [left, top, right, bottom] = part;
+    return RunPass(Device(), pass,
+                   {.targets = {&target},
+                    .images = {&luma, &chroma, &overlay},
+                    .sizes = {lumaSize, ChromaSize(chroma, lumaSize), overlaySize},
+                    .constants = FloatConstants({rows[0], rows[1], rows[2], {gamma}}),
+                    .corners = FloatConstants({{left, top, right, top},
+                                               {right, bottom, left, bottom},
+                                               corner(&SurfaceRect::left, &SurfaceRect::top),
+                                               corner(&SurfaceRect::right, &SurfaceRect::top),
+                                               corner(&SurfaceRect::right, &SurfaceRect::bottom),
+                                               corner(&SurfaceRect::left, &SurfaceRect::bottom)})});
+}
+
+/// Does the same with a kernel.
+Status RgbBlend::RunKernel() const {
+    const auto color = [&](uint32_t shift) {
+        return static_cast<float>(borderColor >> shift & 0xFF) / 255;
+    };
+    const SurfaceRect videoPart = SourceOf(region, video.to, video.from),
+                      overPart = SourceOf(region, over.to, over.from);
+    const auto area = SizedRect(region);
+    KernelLaunch launch(Device(), KernelName::SubstreamOnNv12ToRgb);
+    launch.Image(luma, compute::ChannelOrder::R)
+        .Image(chroma)
+        .Codes(target, compute::ChannelOrder::RGBA)
+        .Image(overlay, compute::ChannelOrder::RGBA)
+        .Set(gamma);
+    for (const CscMatrix::Row& row : rows) launch.Set(row[0], row[1], row[2], row[3]);
+    for (const SurfaceRect& rect : {videoPart, video.to, overPart, over.to})
+        for (const int32_t number : SizedRect(rect)) launch.Set(number);
+    // The kernel takes V before U here.
+    return launch.Set(area[0], area[1], color(16), color(0), color(8))
+        .Set(overlay.width, overlay.height, luma.width, luma.height, chroma.width, chroma.height)
+        .Set(area[2], area[3])
+        .Run(static_cast<uint64_t>(area[2]), static_cast<uint64_t>(area[3]));
+}
+
+}  // namespace
+
 Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,
                   const BlendLayer& over, uint32_t borderColor, const CscMatrix& matrix, float gamma) {
     GpuDevice& device = target.Device();
     const PerfScope section(device,
                             UsesKernels(device) ? perf_section::kBlendToRgb : perf_section::kDrawnBlendToRgb);
-    const HwSurface *const luma = FindPlane(video.surface, 0), *chroma = FindPlane(video.surface, 1);
-    const HwSurface *const out = target.MainPlane(), *const above = over.surface.MainPlane();
-    if (!luma || !chroma || !out || !above || IsEmpty(video.to) || IsEmpty(over.to) || IsEmpty(region))
+    const HwSurface *const luma = FindPlane(video.surface, 0), *const chroma = FindPlane(video.surface, 1);
+    const HwSurface *const out = target.MainPlane(), *const overlay = over.surface.MainPlane();
+    if (!luma || !chroma || !out || !overlay || IsEmpty(video.to) || IsEmpty(over.to) || IsEmpty(region))
         return Status::Failed;
-    const TextureSize shown = ShownSize(*luma, video.from), colors = ChromaSize(*chroma, shown);
-    const auto chromas = device.Get<ChromaResampler>();
-    chroma = &chromas->Centered(video.surface, shown, video.surface.GetChromaSiting(), target);
-    const SurfaceRect videoPart = SourceOf(region, video.to, video.from),
-                      overPart = SourceOf(region, over.to, over.from);
-    if (gamma == 0) gamma = GetOutputGamma(device);
-    const std::array<CscMatrix::Row, 3> rows = matrix.For(video.surface).Rows();
-
-    const auto drawPart = [&](const SurfaceRect& part, const SurfaceRect& partOfVideo) {
-        const auto image = [](Reading reading, const ComponentSelects& selects,
-                              const std::array<float, 4>& border) {
-            return PassImage{.reading = reading, .selects = selects, .hasBorder = true, .border = border};
-        };
-        const auto color = [&](uint32_t shift) {
-            return static_cast<float>(borderColor >> shift & 0xFF) / 256;
-        };
-        const ShaderPass pass{
-            Shader::VideoWithOverlay,
-            gamma != 1 ? pass_tag::kGamma : 0u,
-            FirstTexel::Corner,
-            {image(Reading::Linear, passes::kFirst, {color(16), color(16), color(16), color(16)}),
-             image(Reading::Linear, passes::kPair, {color(8), color(0), color(8), color(0)}),
-             image(Reading::Nearest, passes::kBlueFirst, {})},
-            {passes::kRgbOut}};
-        const TextureSize end = SizeUpTo(*above, over.from);
-        const SurfaceRect partOfOver = SourceOf(part, over.to, over.from);
-        const auto corner = [&](float SurfaceRect::*x, float SurfaceRect::*y) {
-            constexpr float kMiddle = 0.5f;  // of the first texel
-            return std::array{(partOfVideo.*x + kMiddle) / static_cast<float>(shown.width),
-                              (partOfVideo.*y + kMiddle) / static_cast<float>(shown.height),
-                              partOfOver.*x / static_cast<float>(end.width),
-                              partOfOver.*y / static_cast<float>(end.height)};
-        };
-        const auto& [left, top, right, bottom] = part;
-        return RunPass(device, pass,
-                       {.targets = {out},
-                        .images = {luma, chroma, above},
-                        .sizes = {shown, colors, end},
-                        .constants = FloatConstants({rows[0], rows[1], rows[2], {gamma}}),
-                        .corners = FloatConstants({{left, top, right, top},
-                                                   {right, bottom, left, bottom},
-                                                   corner(&SurfaceRect::left, &SurfaceRect::top),
-                                                   corner(&SurfaceRect::right, &SurfaceRect::top),
-                                                   corner(&SurfaceRect::right, &SurfaceRect::bottom),
-                                                   corner(&SurfaceRect::left, &SurfaceRect::bottom)})});
-    };
-    // Drawn at once, the video's edges would fade into the border.
-    const auto draw = [&] {
-        constexpr SurfaceRect kOutside{-9, -9, -8, -8};  // of the video, where programs read the border
-        const SurfaceRect inner = Clipped(region, video.to);
-        if (IsEmpty(inner)) return drawPart(region, kOutside);
-        Status drawn = drawPart(inner, SourceOf(inner, video.to, video.from));
-        for (const SurfaceRect& band : BandsAround(inner, region))
-            if (drawn == Status::Ok && !IsEmpty(band)) drawn = drawPart(band, kOutside);
-        return drawn;
-    };
-    const auto compute = [&] {
-        const auto color = [&](uint32_t shift) {
-            return static_cast<float>(borderColor >> shift & 0xFF) / 255;
-        };
-        const auto area = SizedRect(region);
-        KernelLaunch launch(device, KernelName::SubstreamOnNv12ToRgb);
-        launch.Image(*luma, compute::ChannelOrder::R)
-            .Image(*chroma)
-            .Codes(*out, compute::ChannelOrder::RGBA)
-            .Image(*above, compute::ChannelOrder::RGBA)
-            .Set(gamma);
-        for (const CscMatrix::Row& row : rows) launch.Set(row[0], row[1], row[2], row[3]);
-        for (const SurfaceRect& rect : {videoPart, video.to, overPart, over.to})
-            for (const int32_t number : SizedRect(rect)) launch.Set(number);
-        // The kernel takes V before U here.
-        return launch.Set(area[0], area[1], color(16), color(0), color(8))
-            .Set(above->width, above->height, luma->width, luma->height, chroma->width, chroma->height)
-            .Set(area[2], area[3])
-            .Run(static_cast<uint64_t>(area[2]), static_cast<uint64_t>(area[3]));
-    };
-    const Status status = UsesKernels(device) ? compute() : draw();
+    const TextureSize shown = ShownSize(*luma, video.from);
+    const auto resampler = device.Get<ChromaResampler>();
+    const HwSurface& centred =
+        resampler->Centered(video.surface, shown, video.surface.GetChromaSiting(), target);
+    const RgbBlend blend{*out,
+                         *luma,
+                         centred,
+                         *overlay,
+                         region,
+                         video,
+                         over,
+                         borderColor,
+                         matrix.For(video.surface).Rows(),
+                         gamma != 0 ? gamma : GetOutputGamma(device),
+                         shown};
+    const Status status = UsesKernels(device) ? blend.RunKernel() : blend.Draw();
     if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
     return status;
 }
