@@ -7,43 +7,62 @@
 
 namespace mmd {
 
-/// Width and height.
+// Filters only read a few pixels around each position. If a picture is downscaled much further than they
+// reach, they skip pixels: thin lines vanish or flicker, and fine patterns get moiré. Such pictures are
+// downscaled in several steps.
+
+/// Width and height, in pixels.
 using PictureSize = std::array<float, 2>;
 
+/// Sizes that differ by less are the same: cropping may round them.
 constexpr float kRoundingOfEdges = 1.0f / 64;
 
-/// How programs of a kind downscale. Ratios are old size by new size. Programs that only halve well do so
-/// last, and the first step does all that isn't a half. Others halve first.
+/// How a kind of program downscales. All ratios are old size by new size. After the steps of a
+/// `DownscalePlan`, the caller draws the picture in its final size, and scales the rest of the way with its
+/// own filter.
 struct DownscaleRule {
-    float maxRatio;          ///< the largest ratio left to the caller
-    float stopRatio;         ///< the same, if there are any steps
-    float lastFactor = 1;    ///< the last size by the wanted one; 2 for programs that only halve well
+    float maxRatio;   ///< up to this ratio, the caller's filter reads all pixels, and there are no steps
+    float stopRatio;  ///< the same after some steps; 1: steps go on until the last size
+    /// Size after the last step by the final size. With 1, steps halve first, and the last one does the rest.
+    /// With 2, it is the first step that isn't a half: for programs with two taps, which read all pixels only
+    /// if they halve exactly.
+    float lastFactor = 1;
     float maxStepRatio = 2;  ///< the largest ratio of a single step; more than 2 for four taps with weights
-    float minRatio = 0;      ///< up to this ratio, a side is scaled along with the other one
+    float minRatio = 0;  ///< if only the other side needs steps, this one is scaled, too, up to this ratio
 
     static constexpr float kAlways = std::numeric_limits<float>::infinity();
 };
 
 namespace downscale_rules {
 
-/// Eight taps do any step well, also the last one. Two skip pixels unless they halve, so they get exact
-/// halves last. Packed pictures lose every other line of chroma on the way, which shows far less than luma
-/// blurred by two taps.
-inline constexpr DownscaleRule kEightTaps{2.2f, 2.2f}, kToFinalSize{1.05f, 1, 1, 2.2f},
-    kBeforeHdr{2.02f, 1, 2}, kChroma{2.02f, 2.02f}, kFourTaps{1.3f, 1, 2, 2.7f};
-/// For programs that sample a picture once for each new pixel. That is even up to 1.15, and in the middle of
-/// four pixels. Graphics layers have nothing better for the first step, either. Another step isn't worth its
-/// price for video, which hardly has such thin lines, nor where GPUs draw.
-inline constexpr DownscaleRule kSingleSample{1.15f, 1, 2}, kGraphics{1.15f, 1, 2, 1.15f},
-    kFewSteps{1.3f, 1, 2};
+/// The caller scales with eight taps, which do any step well.
+inline constexpr DownscaleRule kEightTaps{2.2f, 2.2f};
+/// The caller has two taps, so steps with eight taps go down to the final size.
+inline constexpr DownscaleRule kToFinalSize{1.05f, 1, 1, 2.2f};
+/// HDR conversion has two taps and scales as well: it gets twice the final size.
+inline constexpr DownscaleRule kBeforeHdr{2.02f, 1, 2};
+/// For chroma that is scaled separately from luma.
+inline constexpr DownscaleRule kChroma{2.02f, 2.02f};
+/// For RGB that is scaled by four taps with weights.
+inline constexpr DownscaleRule kFourTaps{1.3f, 1, 2, 2.7f};
+// For callers that sample a picture bilinearly, once for each new pixel. Up to a ratio of 1.15, that weighs
+// all pixels about equally, and at exactly 2, a sample in the centre of four pixels is their mean.
+/// For RGB, where kernels do the steps.
+inline constexpr DownscaleRule kSingleSample{1.15f, 1, 2};
+/// For graphics layers, whose steps also sample once.
+inline constexpr DownscaleRule kGraphics{1.15f, 1, 2, 1.15f};
+/// For video, which hardly has thin lines, and for GPUs that draw: ratios up to 1.3 aren't worth another
+/// step.
+inline constexpr DownscaleRule kFewSteps{1.3f, 1, 2};
 
 }  // namespace downscale_rules
 
-/// As many as the largest picture needs.
+/// The size after each step. Has space for the steps of the largest picture.
 using DownscalePlan = FixedList<PictureSize, 16>;
 
-/// Plans the sizes between `size` and `wanted` such that filters read all pixels. Sides that aren't scaled
-/// keep their pixels. `subsampling`: pixels of a chroma sample, each way.
+/// Plans the steps from `size` to `wanted`. Returns an empty plan if the caller's filter can do it all. A
+/// side that needs no step keeps its length. `subsampling`: pixels of a chroma sample, horizontally and
+/// vertically.
 DownscalePlan PlanDownscale(PictureSize size, const PictureSize& wanted, const DownscaleRule& rule,
                             float subsampling = 1);
 
