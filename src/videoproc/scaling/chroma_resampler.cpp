@@ -10,10 +10,10 @@ namespace mmd {
 
 const HwSurface& ChromaResampler::Centered(VideoSurface& picture, const TextureSize& shown,
                                            const ChromaSiting& siting, const VideoSurface& target) {
-    constexpr float kLeast = 1.0f / 64;
+    constexpr float kLeast = 1.0f / 64;  // less isn't visible
     const HwSurface& own = *FindPlane(picture, 1);
     if (std::fabs(siting.right) < kLeast && std::fabs(siting.below) < kLeast) return own;
-    // Misplaced chroma is better than no picture.
+    // If there is no memory for the copy, a picture with slightly shifted chroma is better than none.
     if (EnsureChroma(device_, copy_, own.width, own.height, true, NeedsProtection(target, picture)) !=
         Status::Ok)
         return own;
@@ -21,6 +21,7 @@ const HwSurface& ChromaResampler::Centered(VideoSurface& picture, const TextureS
     return Move(moved, picture, shown, siting) == Status::Ok ? moved : own;
 }
 
+/// Copies the chroma plane first, as programs can't read and write the same plane.
 Status ChromaResampler::Place(VideoSurface& picture, const TextureSize& shown, const ChromaSiting& siting) {
     if (siting == ChromaSiting::Middle) return Status::Ok;
     const HwSurface& own = *FindPlane(picture, 1);
@@ -31,7 +32,7 @@ Status ChromaResampler::Place(VideoSurface& picture, const TextureSize& shown, c
     return status == Status::Ok ? Move(own, *middle_, shown, {-siting.right, -siting.below}) : status;
 }
 
-/// Writes a picture's chroma to `target`, moved from `siting` to the middle.
+/// Writes a picture's chroma to `target`, resampled from `siting` to the centre of 2x2 pixels.
 Status ChromaResampler::Move(const HwSurface& target, VideoSurface& picture, const TextureSize& shown,
                              const ChromaSiting& siting) {
     const SurfaceRect all{0, 0, static_cast<float>(shown.width), static_cast<float>(shown.height)};

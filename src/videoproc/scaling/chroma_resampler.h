@@ -5,18 +5,20 @@
 
 namespace mmd {
 
-/// Moves chroma to the middle of its pixels, in a copy, for programs that expect it there. All blits of a
-/// device share one.
+/// Resamples the chroma of 4:2:0 pictures for another siting. Most GPU programs expect each chroma sample in
+/// the centre of its 2x2 pixels, while that of videos usually lies at their left edge. All blits of a device
+/// share one object, and with it the copies.
 class ChromaResampler {
 public:
     explicit ChromaResampler(GpuDevice& device) : device_(device), scaler_(device) {}
 
-    /// The chroma plane of a two-plane picture, or a copy in which it is moved from `siting` to the middle.
-    /// The copy covers `shown` luma pixels, is valid until the next call, and protected if `target` is.
+    /// Returns the chroma plane of an NV12 or P010 picture, resampled from `siting` to the centre: itself if
+    /// it is there already, or a copy that is valid until the next call. `shown`: size of the part that is
+    /// needed, in pixels. The copy is protected if the picture or `target` is.
     const HwSurface& Centered(VideoSurface& picture, const TextureSize& shown, const ChromaSiting& siting,
                               const VideoSurface& target);
 
-    /// Moves a picture's chroma from the middle of its pixels to `siting`.
+    /// Resamples a picture's chroma from the centre to `siting`, in place.
     Status Place(VideoSurface& picture, const TextureSize& shown, const ChromaSiting& siting);
 
 private:
@@ -25,8 +27,8 @@ private:
 
     GpuDevice& device_;
     PolyphaseScaler scaler_;
-    OwnedSurface copy_;
-    OwnedSurface middle_;  ///< chroma before it is moved
+    OwnedSurface copy_;    ///< the result of `Centered`
+    OwnedSurface middle_;  ///< the source of `Place`
 };
 
 }  // namespace mmd

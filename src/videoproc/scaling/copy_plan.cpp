@@ -17,10 +17,12 @@ using Way = CopyPlan::Way;
 
 bool IsVideo(SurfaceFormat format) { return IsTwoPlane420(format) || format == YV12 || IsPacked(format); }
 
+/// Whether the GPU has the shader of this pass.
 bool HasProgram(const VideoSurface& picture, const ShaderPass& pass) {
     return picture.Device().Get<ShaderLibrary>().HasProgram(pass.shader);
 }
 
+/// Whether the picture gets smaller horizontally or vertically.
 bool IsDownscaled(const SurfaceRect& to, const SurfaceRect& from, uint32_t rotation) {
     const auto [across, down] = RatiosOf(to, from, rotation);
     return across > 1 || down > 1;
@@ -28,15 +30,17 @@ bool IsDownscaled(const SurfaceRect& to, const SurfaceRect& from, uint32_t rotat
 
 }  // namespace
 
+/// The first rule that holds decides, so special cases come first, and the host is the last resort.
 Way FindWay(const VideoSurface& destination, const VideoSurface& source, const SurfaceRect& to,
             const SurfaceRect& from, const BlitOptions& options) {
     using enum CopyPlan::Way;
     const SurfaceFormat sourceFormat = source.GetFormat(), destinationFormat = destination.GetFormat();
-    // The video's filters only read a picture's own chroma.
+    // A video's own filter can't read chroma from another plane.
     const VideoScaler* const videoScaler = options.chromaOverride ? nullptr : options.videoScaler;
     const bool isScaled = !to.HasSizeOf(from), isRotated = options.rotation != 0,
                isTwoPlane = IsTwoPlane420(sourceFormat),
                isYuvToRgb = IsWindowRgb(destinationFormat) && IsVideo(sourceFormat);
+    // Decode targets whose fields are stored one after the other.
     if (destinationFormat == NV12Stacked && !isRotated &&
         (sourceFormat == NV12 || sourceFormat == NV12Stacked))
         return ToFields;
@@ -44,6 +48,8 @@ Way FindWay(const VideoSurface& destination, const VideoSurface& source, const S
         return (destinationFormat == NV12Tiled || destinationFormat == NV12) && !isScaled && !isRotated
                    ? Weave
                    : ViaNv12;
+    // `isRepacked`: `FormatConverter` has a program for this pair of YUV formats. P010 can get there by way
+    // of NV12.
     const bool isNv12Repacked =
                    sourceFormat == NV12 && (destinationFormat == YV12 || destinationFormat == YUY2),
                isRepacked = isNv12Repacked ||
@@ -53,21 +59,24 @@ Way FindWay(const VideoSurface& destination, const VideoSurface& source, const S
                    sourceFormat == P010 &&
                    (destinationFormat == YUY2 || destinationFormat == YV12 || destinationFormat == AYUV8888);
     if (options.isByHost) return isRepacked ? Repack : Host;
+    // Only conversions to RGB and between YUV layouts can rotate; of copies, those of XRGB.
     if (isRotated && !isRepacked && !isP010Repacked && !isYuvToRgb)
         return sourceFormat == XRGB8888 && destinationFormat == XRGB8888 ? Copy : Host;
-    // GPUs without these programs downscale with their normal filters.
+    // GPUs without these shaders ignore `shrinksByPhases`, and downscale as usual.
     if (options.shrinksByPhases && IsDownscaled(to, from, options.rotation) &&
         (isNv12Repacked || (sourceFormat == NV12 && destinationFormat == NV12)) &&
         HasProgram(source, passes::kScaleLumaByPhases))
         return ByPhases;
     if (isYuvToRgb)
         return videoScaler && isTwoPlane && (isScaled || videoScaler->choice.isForced) ? FilterToRgb : ToRgb;
+    // Conversions to other YUV layouts, and from RGB to YUV.
     if (videoScaler && isTwoPlane && isScaled && destinationFormat == YUY2) return FilterToYuy2;
     if (isRepacked) return Repack;
     if (isP010Repacked || (IsRgb(sourceFormat) && IsPacked(destinationFormat))) return ViaNv12;
     if (IsWindowRgb(sourceFormat) && (destinationFormat == NV12 || destinationFormat == P010))
         return RgbToPlanes;
-    // Packed pictures can't be scaled as they are, and the host only copies whole pairs of pixels.
+    // Between packed formats. No program scales them as they are, and the host only copies whole pairs of
+    // pixels.
     const bool needsUnpacking =
         IsPacked(sourceFormat) && IsPacked(destinationFormat) &&
         (sourceFormat != destinationFormat || isScaled || !HasWholeWords(destination, to, from));
@@ -75,6 +84,8 @@ Way FindWay(const VideoSurface& destination, const VideoSurface& source, const S
     if (CanBlendOverlays(source.Device().Adapter(), destinationFormat) &&
         (needsUnpacking || (destinationFormat == UYVY && isTwoPlane)))
         return ViaAyuv;
+    // Between formats of the same kind. A video keeps its size but has its chroma moved if the target's is
+    // sited differently.
     const bool isFiltered = isScaled && (videoScaler || options.isSmooth);
     if (isTwoPlane && IsTwoPlane420(destinationFormat))
         return isFiltered || options.isSmooth ? Filter
@@ -87,17 +98,20 @@ Way FindWay(const VideoSurface& destination, const VideoSurface& source, const S
                : Host;
 }
 
+/// Finds the way, and from that how `PictureReader` has to prepare the source for it.
 CopyPlan PlanCopy(const VideoSurface& destination, const VideoSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const BlitOptions& options) {
     const SurfaceFormat sourceFormat = source.GetFormat(), destinationFormat = destination.GetFormat();
     const Way way = FindWay(destination, source, to, from, options);
     const VideoScaler* const videoScaler = options.videoScaler;
+    // `isFiltered`: the way has a filter of its own for the last step of downscaling, so the source needn't
+    // get its final size before.
     const bool hasFullChroma = IsWindowRgb(destinationFormat) && (videoScaler || IsVideo(sourceFormat)),
                isFiltered = IsTwoPlane420(sourceFormat) &&
                             (IsTwoPlane420(destinationFormat) ||
                              (videoScaler && (destinationFormat == YUY2 || videoScaler->choice.isForced)));
-    // Pixels outside the part can't bleed in where a kernel converts it, as that knows the part's edges.
-    // Kernels that downscale don't, nor do shaders.
+    // Kernels that convert a picture are told the edges of the source rectangle, so that pixels outside of it
+    // can't bleed in. Shaders aren't, nor are the programs that downscale.
     const bool isConverted =
                    way == Way::ToRgb || way == Way::Repack || (way == Way::ViaNv12 && sourceFormat == P010),
                knowsEdges = isConverted && !IsDownscaled(to, from, options.rotation) &&

@@ -9,29 +9,29 @@
 
 namespace mmd {
 
-/// How `BlitSurface` copies, scales or converts a picture. The way follows from the GPU, the formats, the
-/// sizes and the options alone, so it is known before anything is drawn.
+/// How `BlitSurface` copies, scales or converts a picture. It only depends on the GPU, the formats, the sizes
+/// and the options, so it is known before anything is drawn.
 struct CopyPlan {
     enum class Way : uint8_t {
         // These ways read the source directly.
-        ToFields,  ///< copies each field to its half of a decode target
-        Weave,     ///< weaves the fields of such a target, without scaling them
-        ByPhases,  ///< downscales NV12 with weights for that ratio, to NV12, YV12 or YUY2
-        ViaYuy2,   ///< scales UYVY as YUY2, which more programs know
+        ToFields,  ///< copies each field to its half of a decode target that stores them one after the other
+        Weave,     ///< weaves the fields of such a target into a frame, unscaled
+        ByPhases,  ///< downscales NV12 with `VpScalePass`, to NV12, YV12 or YUY2
+        ViaYuy2,   ///< scales UYVY as YUY2, for which there are more programs
 
         Host,  ///< the host blits, as no program can
 
         // These ways read what `PictureReader` made of the source.
-        ViaNv12,         ///< converts the source to NV12 first, which programs can convert further
-        ToRgb,           ///< converts YUV to RGB, with plain filters
-        FilterToRgb,     ///< converts YUV to RGB, with the filter of `BlitOptions::videoScaler`
-        Repack,          ///< converts between YUV layouts of eight bits
-        RgbToPlanes,     ///< converts RGB to NV12 or P010
-        FilterToYuy2,    ///< scales NV12 or P010 with the video's filter, then packs it
+        ViaNv12,         ///< converts the source to NV12 first, and that to the target's format
+        ToRgb,           ///< converts YUV to RGB, and scales it bilinearly or with four taps
+        FilterToRgb,     ///< converts YUV to RGB, and scales it with the filter of `BlitOptions::videoScaler`
+        Repack,          ///< converts between 8-bit YUV layouts with `FormatConverter`
+        RgbToPlanes,     ///< converts RGB to NV12 or P010 with the compositor
+        FilterToYuy2,    ///< scales NV12 or P010 with the filter of `BlitOptions::videoScaler`, then packs it
         ViaAyuv,         ///< scales as AYUV, and blends that onto a packed target
-        ResampleChroma,  ///< copies luma, and moves chroma to the target's siting
-        Filter,          ///< scales between formats of a kind, with many taps
-        Copy,            ///< copies between formats of a kind, or scales with plain filters
+        ResampleChroma,  ///< copies luma, and resamples chroma for the target's siting
+        Filter,          ///< scales between two YUV or two RGB formats, with four taps or more
+        Copy,            ///< copies between two such formats, or scales bilinearly
     };
 
     Way way{};
@@ -39,7 +39,8 @@ struct CopyPlan {
 };
 CopyPlan PlanCopy(const VideoSurface& destination, const VideoSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const BlitOptions& options = {});
-/// Finds only the way. It may be another one once `PictureReader` has prepared the source.
+/// Returns `CopyPlan::way` only. Once `PictureReader` has prepared the source, which may change its size and
+/// format, the way has to be found again.
 CopyPlan::Way FindWay(const VideoSurface& destination, const VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, const BlitOptions& options);
 

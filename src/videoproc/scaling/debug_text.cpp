@@ -15,6 +15,7 @@
 namespace mmd {
 namespace {
 
+/// Pixels that a letter takes, with the space around it.
 constexpr uint32_t kCellWidth = 8, kCellHeight = 11;
 
 TextureSize MeasureText(std::string_view text) {
@@ -27,7 +28,8 @@ TextureSize MeasureText(std::string_view text) {
     return {longest * kCellWidth, lines * kCellHeight};
 }
 
-/// Whether a pixel of a letter's cell belongs to its shape, which leaves a margin around it.
+/// Whether a pixel of a letter's cell has the foreground's colour. Letters without a shape in the font are
+/// empty.
 bool IsInk(char letter, uint32_t x, uint32_t y) {
     constexpr uint32_t kLeft = 1, kTop = 1, kRows = 8;
     const auto glyph = static_cast<uint32_t>(static_cast<unsigned char>(letter)) - ' ';
@@ -35,7 +37,7 @@ bool IsInk(char letter, uint32_t x, uint32_t y) {
     return kDebugFont[glyph][x - kLeft] >> (y - kTop) & 1;
 }
 
-/// `paint` gets the place of each pixel, and whether it is ink.
+/// Calls `paint(x, y, isInk)` for each pixel of the text.
 void PaintText(std::string_view text, const auto& paint) {
     uint32_t left = 0, top = 0;
     for (const char letter : text) {
@@ -51,7 +53,8 @@ void PaintText(std::string_view text, const auto& paint) {
     }
 }
 
-/// Converts 0 to 255 to a half float from 0 to 1.
+/// Converts 0 to 255 to a half float from 0 to 1, by the bits of the float: half floats have 13 bits less for
+/// the fraction, and an exponent that is 112 lower.
 uint64_t HalfOf(uint32_t value) {
     constexpr uint32_t kLostBits = 13, kLessBias = 112 << 10;
     if (value == 0) return 0;
@@ -59,7 +62,7 @@ uint64_t HalfOf(uint32_t value) {
     return ((bits + (1 << (kLostBits - 1))) >> kLostBits) - kLessBias;
 }
 
-/// Packs a colour into the surface's pixel format.
+/// Returns a pixel of the surface's format. `color` is as in `DebugTextStyle`.
 uint64_t PixelOf(const VideoSurface& surface, uint32_t color, uint32_t alpha) {
     const uint32_t blue = color >> 24, green = color >> 16 & 0xFF, red = color >> 8 & 0xFF;
     if (surface.GetFormat() == SurfaceFormat::R16G16B16A16F)
@@ -86,7 +89,7 @@ Status CreateTextSurface(GpuDevice& device, OwnedSurface& surface, SurfaceFormat
     return surface->Unlock();
 }
 
-/// The visible part of a text on a picture of this size.
+/// Where a text lies on a picture of this size, without what would lie outside of the picture.
 struct Place {
     Place(std::string_view text, const DebugTextStyle& style, uint32_t width, uint32_t height) {
         const TextureSize size = MeasureText(text);
@@ -111,6 +114,8 @@ bool ShowsDebugText(const GpuDevice& device) {
     return TweaksOf(device).GetBool("DebugText", isWanted) || settings.IsOn(Setting::VP9HybridInfo);
 }
 
+/// The CPU paints the text into a surface of its own, which the GPU then copies onto the picture: that
+/// doesn't have to wait for the GPU.
 Status DrawDebugText(VideoSurface& surface, std::string_view text, const DebugTextStyle& style) {
     using enum SurfaceFormat;
     GpuDevice& device = surface.Device();
@@ -131,7 +136,7 @@ Status DrawDebugText(VideoSurface& surface, std::string_view text, const DebugTe
                                             PixelOf(surface, style.foreground, alpha),
                                             PixelOf(surface, style.background, alpha));
     if (status != Status::Ok) return status;
-    // Half floats hold light, which pictures are never blitted from.
+    // `BlitSurface` has no way between half floats.
     return format == R16G16B16A16F
                ? ScalePlane(*surface.MainPlane(), *letters->MainPlane(), place.to, place.from)
                : BlitSurface(surface, *letters, place.to, place.from);

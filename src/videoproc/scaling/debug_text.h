@@ -11,8 +11,8 @@ class HwSurface;
 class GpuDevice;
 class VideoSurface;
 
-/// Where a text begins, in pixels, and its colours: blue in the upper byte, then green, red and alpha.
-/// Pictures in YUV take the low bytes as brightness.
+/// Where a text begins, in pixels, and its colours: blue in the upper byte, then green, red and alpha. On YUV
+/// pictures, only luma is written, which is the lowest byte.
 struct DebugTextStyle {
     uint32_t x = 0;
     uint32_t y = 0;
@@ -20,13 +20,13 @@ struct DebugTextStyle {
     uint32_t background = 0;
 };
 
-/// Whether a setting or a developer's tool wants texts in the pictures. Without it nothing is drawn.
+/// Whether a setting or a developer's tool asks for debug texts. Otherwise, the functions below do nothing.
 bool ShowsDebugText(const GpuDevice& device);
 
-/// Writes into the picture with a fixed font of 8 x 11 pixels. Line feeds begin new lines. Other formats than
-/// 32 or 64 bits of RGB and two planes of YUV stay as they are.
+/// Writes a text into the picture, in letters of 8x11 pixels. Line feeds begin new lines. Does nothing for
+/// formats other than RGB of 32 or 64 bits, NV12 and P010.
 Status DrawDebugText(VideoSurface& surface, std::string_view text, const DebugTextStyle& style);
-/// The same for a plane of single bytes.
+/// The same for a single plane of 8-bit luma.
 Status DrawDebugTextOnPlane(GpuDevice& device, const HwSurface& plane, std::string_view text,
                             const DebugTextStyle& style);
 

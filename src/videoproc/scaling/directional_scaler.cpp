@@ -19,11 +19,12 @@
 namespace mmd {
 namespace {
 
-/// Launches an item for each four pixels of a row.
+/// Runs the kernel with a work item for each four pixels of a row.
 Status RunOver(KernelLaunch& launch, uint32_t width, uint32_t height) {
     return launch.Run((width + 3) / 4, height, 8);
 }
 
+/// Returns the usual limits, unless a developer tunes them.
 EdgeRule ReadEdges(const GpuDevice& device) {
     const TweakParameters& tweaks = TweaksOf(device);
     const EdgeRule usual;
@@ -31,7 +32,7 @@ EdgeRule ReadEdges(const GpuDevice& device) {
             .offset = tweaks.GetFloat("DirectionalOffset", usual.offset)};
 }
 
-/// Leaves out the padding of 1080 lines, which lie in surfaces of 1088.
+/// Returns how many lines of luma have pixels: videos of 1080 lines may lie in planes of 1088.
 uint32_t CountLines(const HwSurface& luma, uint32_t shown) {
     constexpr uint32_t kSpare = 8;
     return luma.height == shown + kSpare ? shown : luma.height;
@@ -44,7 +45,7 @@ Status DoubleLines(VideoSurface& target, VideoSurface& source, uint32_t lines, c
     const HwSurface& luma = *FindPlane(source, 0);
     const auto width = static_cast<int32_t>(luma.width),
                height = static_cast<int32_t>(std::min(lines, luma.height));
-    const std::array from{0, 0, width, height}, to{0, 0, width, 2 * height};
+    const std::array from{0, 0, width, height}, to{0, 0, width, 2 * height};  // left, top, right, bottom
     KernelLaunch launch(device, KernelName::DoubleLines);
     launch.Image(luma, compute::ChannelOrder::R)
         .Set(from, to, edges.slope, edges.offset)
@@ -77,7 +78,7 @@ Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source,
     const PerfScope section(device_, perf_section::kDirectionalScaler);
     const HwSurface* const luma = FindPlane(source, 0);
     if (!luma || !destination.MainPlane()) return Status::Failed;
-    // The last line may be shown in part.
+    // Rounded up, as only a part of the last line may be shown.
     const auto shown =
         static_cast<uint32_t>(std::ceil(std::clamp(from.bottom, 1.0f, static_cast<float>(luma->height))));
     const uint32_t doubled = 2 * CountLines(*luma, shown);
@@ -90,6 +91,7 @@ Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source,
     if (status == Status::Ok)
         status = DoubleColumns(destination, *lines_, source, to, from,
                                {colors.matrix, colors.GammaFor(device_), edges, isDemo});
+    // The kernels only write luma of NV12 targets.
     const HwSurface *const chroma = FindPlane(destination, 1), *const pairs = FindPlane(source, 1);
     if (status == Status::Ok && chroma) status = ScalePart(*chroma, *pairs, to, from);
     if (status == Status::Ok)

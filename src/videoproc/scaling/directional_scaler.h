@@ -9,29 +9,31 @@ namespace mmd {
 class CscMatrix;
 struct RgbColors;
 
-/// Which edges the scaler below interpolates along: how steep and how strong they must be.
+/// Along which edges the kernels of `DirectionalScaler` interpolate: how steep and how strong they have to
+/// be. The numbers are passed to the kernels as they are.
 struct EdgeRule {
     float slope = 33;
     float offset = 2.5f;
-    bool isBilinear = false;
+    bool isBilinear = false;  ///< interpolates bilinearly everywhere
 };
 
-/// The first half of the scaler: doubles the lines of luma, and transposes it. Reads no more than the first
-/// `lines` of the source.
+/// The first pass of `DirectionalScaler`: writes luma with twice the lines, and with columns stored as rows.
+/// Reads only the first `lines` of the source.
 Status DoubleLines(VideoSurface& target, VideoSurface& source, uint32_t lines, const EdgeRule& edges);
 
 struct DoublingOptions {
-    const CscMatrix& matrix;
+    const CscMatrix& matrix;  ///< to RGB
     float gamma = 1;
     EdgeRule edges{};
-    bool isDemo = false;  ///< one half of the picture stays plain
+    bool isDemo = false;  ///< interpolates one half of the picture bilinearly, for comparison
 };
-/// The second half: doubles the columns of `lines`, and adds the chroma of `source`. NV12 targets get luma
-/// alone.
+/// The second pass: doubles the columns of `lines`, which the first pass has written, and adds the chroma of
+/// `source`. Of NV12 targets, it only writes luma.
 Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& source, const SurfaceRect& to,
                      const SurfaceRect& from, const DoublingOptions& options);
 
-/// Doubles a picture in both directions by interpolating along its edges. Converts it for RGB targets.
+/// Scales videos to exactly twice their width and height. Interpolates along edges, so that slanted ones
+/// don't get steps. Targets can be RGB or NV12.
 class DirectionalScaler {
 public:
     explicit DirectionalScaler(GpuDevice& device) : device_(device) {}
@@ -42,7 +44,7 @@ public:
 
 private:
     GpuDevice& device_;
-    OwnedSurface lines_;  ///< luma with twice the lines, transposed
+    OwnedSurface lines_;  ///< from `DoubleLines`
 };
 
 }  // namespace mmd

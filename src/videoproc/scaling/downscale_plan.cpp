@@ -13,14 +13,17 @@ constexpr auto kLargest = static_cast<float>(SurfaceLayoutPolicy::kLargestSide);
 
 bool IsTwice(float size, float wanted) { return std::fabs(size - 2 * wanted) < kRoundingOfEdges; }
 
-/// Whether filters read all pixels along a side.
+/// Whether the caller's filter can do all of the downscaling along a side, so that no steps are needed for
+/// it.
 bool ReadsAll(float size, float wanted, const DownscaleRule& rule) {
     return size <= rule.maxRatio * wanted || (rule.lastFactor == 2 && IsTwice(size, wanted));
 }
 
-/// The size after the last step.
+/// Returns the length of a side after the last step, from which the caller's filter scales it to `wanted`.
 float LastSize(float size, float wanted, const DownscaleRule& rule) {
-    constexpr float kWeightedFactor = 1.5f;  // weights do better than halve
+    // If four taps with weights do the last step, it looks better from 1.5 times the wanted size than from
+    // twice that.
+    constexpr float kWeightedFactor = 1.5f;
     if (ReadsAll(size, wanted, rule) && size > rule.minRatio * wanted - 1 &&
         !(rule.lastFactor == 1 && size > wanted))
         return size;
@@ -29,10 +32,13 @@ float LastSize(float size, float wanted, const DownscaleRule& rule) {
     return std::min(rule.lastFactor * wanted, std::max(wanted, kLargest));
 }
 
+/// Returns the length of a side after the next step. `last` is that after the last step.
 float NextSize(float size, float last, const DownscaleRule& rule, float subsampling) {
     if (rule.stopRatio > 1 && size <= rule.stopRatio * last) return size;
+    // Halve as often as needed, in whole chroma samples; the last step does the rest.
     if (rule.lastFactor == 1 && size > rule.maxStepRatio * last)
         return std::max(std::ceil(size / 2 / subsampling - kRoundingOfEdges) * subsampling, subsampling);
+    // Or, so that all later steps are exact halves: begin with `last`, doubled until this step can reach it.
     float next = last;
     while (size > rule.maxStepRatio * next && !IsTwice(size, next) && 2 * next <= kLargest) next *= 2;
     return next;

@@ -18,7 +18,7 @@ namespace mmd {
 
 namespace {
 
-/// Whether the picture is larger than standard definition, and no larger than HD.
+/// Whether the picture is larger than standard definition, but no larger than 1080 lines.
 bool IsHd(const VideoSurface& picture) {
     constexpr uint64_t kStandardPixels = 768 * 576, kHdPixels = 1920 * 1088;
     const uint64_t pixels = uint64_t{picture.GetWidth()} * picture.GetHeight();
@@ -27,16 +27,18 @@ bool IsHd(const VideoSurface& picture) {
 
 }  // namespace
 
+/// A single call of `Convert`, and what all conversions need.
 struct FormatConverter::Conversion {
     VideoSurface& destination;
     VideoSurface& source;
     const SurfaceRect& to;
     const SurfaceRect& from;
     uint32_t rotation;
-    float chromaShift;
+    float chromaShift;  ///< as in `BlitOptions`
     platform::Locked<ChromaResampler> resampler = source.Device().Get<ChromaResampler>();
 
-    /// How far the source's chroma lies from where programs expect it for this target.
+    /// Returns how far the source's chroma lies from where it would have to be: programs take it from the
+    /// centre of 2x2 pixels, and write it to the target without regard to that one's siting.
     ChromaSiting Siting() const {
         const ChromaSiting sourceSiting = source.GetChromaSiting(),
                            targetSiting = (destination.GetFormat() == SurfaceFormat::AYUV8888
@@ -46,11 +48,13 @@ struct FormatConverter::Conversion {
         const auto [x, y] = RatiosOf(to, from, rotation);
         return {sourceSiting.right - targetSiting.right * x, sourceSiting.below - targetSiting.below * y};
     }
+    /// Returns the source's chroma, resampled such that it is right on the target.
     const HwSurface& SitedChroma() const {
         return resampler->Centered(source, ShownSize(Source(0), from), Siting(), destination);
     }
     const HwSurface& Source(size_t plane) const { return *FindPlane(source, plane); }
     const HwSurface& Target(size_t plane) const { return *FindPlane(destination, plane); }
+    /// Draws the pass from `from` to `to`. Only fills in the rectangles and sizes.
     Status Draw(const ShaderPass& pass, PassWork work) const {
         work.to = work.targets[0]->ScaleRectToSurface(to);
         const HwSurface& first = *work.images[0];
@@ -64,6 +68,7 @@ struct FormatConverter::Conversion {
     }
 };
 
+/// GPUs without shaders for AYUV get it by the conversion to RGB, with a matrix that changes nothing.
 Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                 const SurfaceRect& from, uint32_t rotation, float chromaShift) {
     const PerfScope section(device_, perf_section::kConvertFormat);
@@ -87,7 +92,7 @@ Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source,
             return work.Draw(passes::kYuy2ToAyuv, {.targets = {&target}, .images = {&first, &first}});
         case SurfaceFormat::UYVY:
             return work.Draw(passes::kUyvyToAyuv, {.targets = {&target}, .images = {&first, &first}});
-        case SurfaceFormat::YV12:
+        case SurfaceFormat::YV12:  // whose second plane is V
             return work.Draw(passes::kPlanesToAyuv,
                              {.targets = {&target}, .images = {&first, &work.Source(2), &work.Source(1)}});
         default:
@@ -95,13 +100,15 @@ Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source,
     }
 }
 
+/// Draws, or runs a kernel, which can't rotate and takes the chroma siting as an argument.
 Status FormatConverter::Nv12ToYuy2(const Conversion& work) {
     const HwSurface &luma = work.Source(0), &target = work.Target(0);
     if (device_.Get<ShaderLibrary>().HasProgram(passes::kNv12ToYuy2.shader))
         return work.Draw(passes::kNv12ToYuy2, {.targets = {&target}, .images = {&luma, &work.SitedChroma()}});
     if (work.rotation != 0) return Status::Failed;
     ConverterPlace place(work.to, work.from, luma.width, luma.height);
-    // The last pixel of an odd width shares its word with padding, which holds half its chroma.
+    // If the width is odd, the last pixel shares its element with a pixel of padding, which has to be
+    // written, too: one of the two chroma samples is stored there.
     const uint32_t width = work.destination.GetWidth();
     if (width % 2 != 0 && work.to.right == static_cast<float>(width)) ++place.size[0];
     const ChromaSiting siting = work.Siting();
@@ -116,22 +123,23 @@ Status FormatConverter::Nv12ToYuy2(const Conversion& work) {
         .Run(place.size[0], place.size[1]);
 }
 
+/// Copies luma, and divides chroma into two planes.
 Status FormatConverter::Nv12ToYv12(const Conversion& work) {
     const HwSurface &luma = work.Source(0), &target = work.Target(0);
     const Status status = ScalePlane(target, luma, target.ScaleRectToSurface(work.to),
                                      luma.ScaleRectToSurface(work.from), {.rotation = work.rotation});
     if (status != Status::Ok) return status;
-    // Chroma has half the offset, too, not only half the size.
     return work.Draw(passes::kDivideChroma,
                      {.targets = {&work.Target(1), &work.Target(2)}, .images = {&work.Source(1)}});
 }
 
+/// Scales with the cubic filter, but pictures up to 1080 lines bilinearly if they are larger than standard
+/// definition.
 Status FormatConverter::Nv12ToAyuv(const Conversion& work) {
     const HwSurface &luma = work.Source(0), &chroma = work.SitedChroma(), &target = work.Target(0);
-    // HD gets the plain filter, and all else the cubic one.
     if (IsHd(work.source))
         return work.Draw(passes::kNv12ToAyuv, {.targets = {&target}, .images = {&luma, &chroma}});
-    // Without memory for weights, the filter that samplers have built in is nearly as good.
+    // Without memory for weights, the four taps of the GPU's sampler are nearly as good.
     if (!weights_ && WriteCubicWeights(device_, weights_) != Status::Ok)
         return work.Draw(passes::kNv12ToAyuvByTaps, {.targets = {&target}, .images = {&luma, &chroma}});
     return DrawByWeights(device_, passes::kNv12ToAyuvCubic,

@@ -8,7 +8,8 @@
 
 namespace mmd {
 
-/// Converts between YUV layouts: NV12 to YV12 and YUY2, and all of them to AYUV.
+/// Converts between 8-bit YUV layouts, and scales: NV12 to YV12 or YUY2, and NV12, YV12, YUY2 or UYVY to
+/// AYUV.
 class FormatConverter {
 public:
     explicit FormatConverter(GpuDevice& device) : device_(device) {}

@@ -6,6 +6,8 @@
 
 namespace mmd {
 
+/// Copies the field's lines into a picture of their own, converts that to YUY2, and copies the result to the
+/// field's lines of `packed`. Programs that convert whole frames would mix the chroma of both fields.
 Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes, PlaneRole field) {
     SurfaceView *const from = planes.GetPlane(field), *const to = packed.GetPlane(field);
     const HwSurface* const lines = to ? to->GetPlaneResource(0) : nullptr;
@@ -26,8 +28,8 @@ Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes, PlaneRole 
 
 Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes) {
     Status status = Status::Ok;
-    // The lines of a field share chroma in pairs, so one at the end may have none, or belong to neither
-    // field.
+    // Two lines of a field share their chroma. If the height isn't a multiple of four, the last lines are
+    // left over by both fields, so they are converted with the whole frame first.
     if (packed.GetHeight() % 4 != 0)
         status = BlitSurface(packed, planes, WholeRect(packed), WholeRect(packed));
     for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField})

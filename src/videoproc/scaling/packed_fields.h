@@ -5,22 +5,23 @@
 
 namespace mmd {
 
-/// Converts interlaced two-plane pictures to packed ones, in which each field has its own chroma.
+/// Converts interlaced NV12 pictures to YUY2 field by field, so that the chroma of one field isn't mixed with
+/// that of the other.
 class PackedFields {
 public:
     explicit PackedFields(GpuDevice& device) : device_(device) {}
 
-    /// Fills one field of `packed` from the same field of `planes`, which may have more lines.
+    /// Writes one field of `packed` from the same field of `planes`, which may have more lines.
     Status Pack(VideoSurface& packed, VideoSurface& planes, PlaneRole field);
-    /// Both fields.
+    /// Writes both fields.
     Status Pack(VideoSurface& packed, VideoSurface& planes);
     /// Replaces the picture by a packed copy, which is valid until the next call.
     Status Copy(VideoSurface*& picture);
 
 private:
     GpuDevice& device_;
-    OwnedSurface planes_, packed_;  ///< of a single field
-    OwnedSurface copy_;
+    OwnedSurface planes_, packed_;  ///< the lines of a single field, before and after the conversion
+    OwnedSurface copy_;             ///< the result of `Copy`
 };
 
 }  // namespace mmd

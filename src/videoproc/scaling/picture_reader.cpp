@@ -20,6 +20,8 @@ namespace {
 
 bool IsSubsampled(SurfaceFormat format) { return IsPacked(format) || IsTwoPlane420(format); }
 
+/// Returns how far the picture has to be downscaled for the program that reads it next, by what filter that
+/// has.
 DownscaleRule RuleFor(const VideoSurface& picture, const PictureReader::Use& use) {
     using namespace downscale_rules;
     const SurfaceFormat format = picture.GetFormat();
@@ -33,7 +35,7 @@ DownscaleRule RuleFor(const VideoSurface& picture, const PictureReader::Use& use
     return UsesKernels(picture.Device()) ? kSingleSample : kFewSteps;
 }
 
-/// Whether programs can downscale the part, which must lie inside the picture.
+/// Whether there are programs that downscale this format, and the part lies inside the picture.
 bool CanDownscale(VideoSurface& picture, const SurfaceRect& part) {
     using enum SurfaceFormat;
     const SurfaceFormat format = picture.GetFormat();
@@ -48,6 +50,7 @@ bool CanDownscale(VideoSurface& picture, const SurfaceRect& part) {
 
 }  // namespace
 
+/// Prepares the picture, or returns it as it is if that fails twice.
 ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
                                 const Use& use) {
     ReadPicture read{&picture, part};
@@ -59,7 +62,8 @@ ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, 
     return read;
 }
 
-/// Crops and downscales what `read` holds. After a failure, that can be read all the same.
+/// Crops the picture in `read`, plans the steps of downscaling, and runs them. After a failure, `read` has a
+/// picture that can be read all the same.
 Status PictureReader::Prepare(ReadPicture& read, const SurfaceRect& to, const Use& use) {
     const VideoSurface& picture = *read.surface;
     const SurfaceRect part = read.part;
@@ -71,18 +75,22 @@ Status PictureReader::Prepare(ReadPicture& read, const SurfaceRect& to, const Us
     if (IsEmpty(part) || IsEmpty(to) || !CanDownscale(*read.surface, read.part)) return Status::Ok;
     const SurfaceFormat format = picture.GetFormat();
     DownscaleRule rule = RuleFor(picture, use);
-    // Scale both sides of video for RGB targets, as each pixel then gets its own chroma. Callers that make
-    // YUV enlarge RGB less well.
+    // For RGB targets, both sides of a video are scaled here even if one doesn't get smaller, as each pixel
+    // then gets its own chroma sample. For YUV targets, the caller upscales RGB worse than the steps do, so
+    // these do it.
     if (use.hasFullChroma && IsYuv(format)) rule.minRatio = DownscaleRule::kAlways;
     if (!use.hasFullChroma && !IsYuv(format)) rule.minRatio = 1;
     const auto [width, height] = SizeOf(to, use.rotation);
     const PictureSize wanted{std::ceil(width), std::ceil(height)};
     const auto sizes = PlanDownscale(SizeOf(part), wanted, rule, IsSubsampled(format) ? 2 : 1);
     if (sizes.empty()) return Status::Ok;
-    // Luma and chroma are then scaled separately.
+    // If the steps go down to the final size, luma and chroma are scaled separately: chroma stays twice as
+    // large.
     const bool isSeparate = use.hasFullChroma && rule.stopRatio == 1 && rule.lastFactor == 1;
-    // Half of all means of two samples lie between 8-bit steps. Rounded up there, they would tint the whole
-    // video. HDR conversion would take ten bits for HDR video.
+    // Half of all means of two 8-bit samples lie between two values. Always rounded up, they would tint the
+    // whole video, so steps that make such means write ten bits: the conversion of packed video to 4:2:0, and
+    // exact halves. HDR conversion (`toFinalSize` isn't set) gets 8 bits, as it would take ten-bit pictures
+    // for HDR.
     const bool isDeep = format == SurfaceFormat::P010 ||
                         (isSeparate ? IsPacked(format) : use.hasFullChroma && use.toFinalSize);
     Buffers& buffers = BuffersFor(!IsSubsampled(format) ? format
@@ -102,13 +110,15 @@ Status PictureReader::Prepare(ReadPicture& read, const SurfaceRect& to, const Us
     return status;
 }
 
-/// Scales to one size after the other. Planes other than these are undefined then.
+/// Scales the picture to each of `sizes` in turn, and replaces `read` by the result. Only writes `planes`;
+/// the others are undefined.
 Status PictureReader::Downscale(ReadPicture& read, const DownscalePlan& sizes, Planes planes,
                                 Buffers& buffers, ChromaSiting siting) {
     for (size_t i = 0; i < sizes.size(); ++i) {
         const SurfaceRect& shown = read.part;
         SurfaceRect from = shown, all{0, 0, sizes[i][0], sizes[i][1]}, next = all;
-        // Sides that aren't scaled keep their pixels, also where the part begins or ends within one.
+        // A side that keeps its length is copied pixel by pixel, even if the part begins or ends within a
+        // pixel: the whole pixel is copied, and the new part begins within it.
         const auto keep = [&](size_t side, auto first, auto end) {
             if (sizes[i][side] != shown.*end - shown.*first) return;
             from.*first = std::floor(shown.*first + kRoundingOfEdges);
@@ -134,6 +144,7 @@ Status PictureReader::Downscale(ReadPicture& read, const DownscalePlan& sizes, P
     return Status::Ok;
 }
 
+/// Returns the surfaces for pictures of this format, which are empty at first.
 PictureReader::Buffers& PictureReader::BuffersFor(SurfaceFormat format, bool isProtected) {
     const auto found = std::ranges::find_if(buffers_, [&](const auto& buffers) {
         return buffers->format == format && buffers->isProtected == isProtected;
@@ -145,7 +156,8 @@ PictureReader::Buffers& PictureReader::BuffersFor(SurfaceFormat format, bool isP
     return *buffers_.back();
 }
 
-/// Converts the part to two planes, extended to whole chroma samples.
+/// Converts the part of a packed picture to NV12 or P010, extended to whole chroma samples, and replaces both
+/// arguments by the result.
 Status PictureReader::Unpack(VideoSurface*& picture, SurfaceRect& part, Buffers& buffers) const {
     const SurfaceRect shown = AlignToChroma(*picture, part);
     const SurfaceRect all{0, 0, shown.right - shown.left, shown.bottom - shown.top};
@@ -161,6 +173,7 @@ Status PictureReader::Unpack(VideoSurface*& picture, SurfaceRect& part, Buffers&
     return status;
 }
 
+/// Does one step, with the best filter that the GPU has for these planes.
 Status PictureReader::ScaleStage(Stage& stage, VideoSurface& picture, const SurfaceRect& to,
                                  const SurfaceRect& from, Planes planes, ScalerStep step) {
     VideoSurface& target = *stage.picture;
@@ -169,7 +182,7 @@ Status PictureReader::ScaleStage(Stage& stage, VideoSurface& picture, const Surf
     PolyphaseScaler& taps = stage.scaler.Polyphase();
     if (planes == Planes::Chroma)
         return taps.ScaleChroma(*FindPlane(target, 1), picture, to, from, picture.GetChromaSiting());
-    // Other programs with as many taps scale both planes at once.
+    // The kernel scales a single plane. Without it, both are scaled, even if only luma is needed.
     const bool isLuma = planes == Planes::Luma;
     if ((isLuma || (UsesKernels(device_) && IsTwoPlane420(target.GetFormat()))) &&
         taps.ScaleByKernel(target, picture, to, from, 0, step) == Status::Ok &&
@@ -179,21 +192,23 @@ Status PictureReader::ScaleStage(Stage& stage, VideoSurface& picture, const Surf
                               IsTwoPlane420(target.GetFormat()) ? step : ScalerStep::Soft);
 }
 
-/// Scales luma and chroma separately, so that each pixel gets its own chroma sample.
+/// Scales luma to the final size and chroma to twice that, so that each pixel of the RGB target gets its own
+/// chroma sample. The chroma becomes `read.chromaOverride`.
 Status PictureReader::ScaleSeparately(ReadPicture& read, const DownscalePlan& sizes,
                                       const PictureSize& wanted, Buffers& buffers) {
     const SurfaceRect twice{0, 0, 2 * wanted[0], 2 * wanted[1]};
-    const DownscalePlan ofChroma =
+    const DownscalePlan chromaSizes =
         PlanDownscale(SizeOf(read.part), SizeOf(twice), downscale_rules::kChroma, 2);
     ReadPicture chromaPart = read;
     Status status = Downscale(read, sizes, Planes::Luma, buffers);
-    if (status == Status::Ok) status = Downscale(chromaPart, ofChroma, Planes::Chroma, buffers);
+    if (status == Status::Ok) status = Downscale(chromaPart, chromaSizes, Planes::Chroma, buffers);
     const auto chromaSizeOf = [](const SurfaceRect& rect) {
         return TextureSize{static_cast<uint32_t>(rect.right / 2), static_cast<uint32_t>(rect.bottom / 2)};
     };
     const ChromaSiting siting = chromaPart.surface->GetChromaSiting();
     read.chromaOverride = {FindPlane(*chromaPart.surface, 1), chromaSizeOf(chromaPart.part), siting};
-    if (status != Status::Ok || chromaPart.part == twice) return status;  // each pixel has its own sample
+    if (status != Status::Ok || chromaPart.part == twice) return status;
+    // The steps end near that size. The last bit of the way takes another pass.
     const TextureSize size = chromaSizeOf(twice);
     status = EnsureChroma(device_, buffers.chroma, size.width, size.height,
                           buffers.format == SurfaceFormat::P010, buffers.isProtected);

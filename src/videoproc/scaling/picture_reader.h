@@ -13,54 +13,57 @@
 
 namespace mmd {
 
-/// What programs read in place of a picture.
+/// What a program reads instead of a picture: the picture itself, or what `PictureReader` has made of it.
 struct ReadPicture {
     VideoSurface* surface;
-    SurfaceRect part;
-    ChromaOverride chromaOverride{};
-    bool isSmaller = false;  ///< than the given picture
+    SurfaceRect part;                 ///< the source rectangle in `surface`
+    ChromaOverride chromaOverride{};  ///< chroma that was scaled separately; null: that of `surface`
+    bool isSmaller = false;           ///< the picture was downscaled
 };
 
-/// Prepares pictures for programs: crops them to the part that is shown, and downscales them. Filters read
-/// only a few pixels around each position, so pictures that get much smaller would alias. These are halved
-/// first, as often as it takes. Buffers are kept for the next picture of the same kind.
+/// Prepares pictures for the programs that draw them. It crops them to the source rectangle if pixels outside
+/// of it would bleed in, and downscales them if the program's filter would skip pixels. The surfaces for that
+/// are kept for the next picture of the same format.
 class PictureReader {
 public:
     explicit PictureReader(GpuDevice& device) : device_(device) {}
 
-    /// How the picture will be used.
+    /// What the program that reads the picture next needs.
     struct Use {
-        bool isProtected = false;
-        bool canBleed = false;                       ///< programs would read pixels outside the part
-        bool toFinalSize = false;                    ///< or close to it, as only plain filters follow
-        bool hasFullChroma = false;                  ///< the target's chroma isn't subsampled
-        bool keepsAlpha = false;                     ///< of RGB
-        bool isOneSurface = false;                   ///< the next program takes one surface, in 4:2:0
-        uint32_t rotation = 0;                       ///< applied afterwards
-        ChromaSiting siting = ChromaSiting::Middle;  ///< of the resulting chroma
+        bool isProtected = false;    ///< copies have to be protected
+        bool canBleed = false;       ///< it would read pixels outside the part
+        bool toFinalSize = false;    ///< it only has two taps, so steps go down to about the final size
+        bool hasFullChroma = false;  ///< it writes a target whose chroma isn't subsampled
+        bool keepsAlpha = false;     ///< it needs the alpha of RGB
+        bool isOneSurface = false;   ///< it can't read chroma from another surface
+        uint32_t rotation = 0;       ///< it rotates the picture, clockwise, in degrees
+        ChromaSiting siting = ChromaSiting::Middle;  ///< what siting it expects
     };
 
-    /// Crops the part, and downscales it as far as the next filters need. The result is valid until the next
-    /// picture of the same kind. Returns the given picture if it's good as it is, if no program can read it,
-    /// or without memory.
+    /// Prepares `part` of the picture, which will be drawn at `to`. The result is valid until the next
+    /// picture of the same format. Returns the picture itself if nothing has to be done, if there is no
+    /// program for it, or after a failure.
     ReadPicture Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to, const Use& use);
 
 private:
+    /// One step of downscaling. Each has a scaler of its own, whose weights then stay the same for all
+    /// pictures of a video.
     struct Stage {
         explicit Stage(GpuDevice& device) : scaler(device) {}
 
-        ScalingBlit scaler;  ///< one for each step, so that its weights stay the same
-        OwnedSurface picture;
+        ScalingBlit scaler;
+        OwnedSurface picture;  ///< the result
     };
+    /// The surfaces for pictures of one format.
     struct Buffers {
         SurfaceFormat format{};
         bool isProtected = false;
-        OwnedSurface whole{};  ///< the part at full size, cropped or unpacked
-        std::vector<std::unique_ptr<Stage>> stages{};
-        std::unique_ptr<Stage> lastChromaStage{};  ///< the last step of chroma
-        OwnedSurface chroma{};
+        OwnedSurface whole{};  ///< the part in its full size, cropped or converted from packed video
+        std::vector<std::unique_ptr<Stage>> stages{};  ///< in the order of the steps
+        std::unique_ptr<Stage> lastChromaStage{};      ///< scales to `chroma`
+        OwnedSurface chroma{};                         ///< chroma that was scaled separately
     };
-    /// `Colors` is RGB without alpha.
+    /// What a step has to write. `Colors` is RGB without alpha.
     enum class Planes : uint32_t { All, Colors, Luma, Chroma };
 
     Status Prepare(ReadPicture& read, const SurfaceRect& to, const Use& use);

@@ -27,6 +27,11 @@
 #include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/surface_blit.h"
 
+// A polyphase filter has weights for a fixed number of positions (phases) between two source samples. For
+// each pixel of the target, it takes those of the phase next to the pixel's position in the source. Each
+// `ScalerShader` describes a compute shader with such a filter, and which constants and tables it expects. On
+// newer GPUs, kernels scale one plane at a time.
+
 namespace mmd {
 namespace {
 
@@ -41,13 +46,14 @@ void ShowFilter(VideoSurface& target, const std::string& filter, bool isRgb = fa
     DrawDebugText(target, (isRgb ? "NV12toRGB " : "NV12toNV12 ") + filter, {.x = 10, .y = 10});
 }
 
+/// `mode` is a `ScalerFilter`.
 std::string NameOfFilter(uint32_t mode) {
-    constexpr uint32_t kFew = 100;  // others have taps of their own for each plane
+    constexpr uint32_t kFew = 100;  // below are the filters whose two digits are the taps
     return mode < kFew ? std::to_string(mode / 10) + "x" + std::to_string(mode % 10) : "ContentAdaptive";
 }
 
-/// Much like a cubic filter with B = 1/4 and C = 1/2, which softens a little even at whole pixels. Chroma can
-/// stand that.
+/// Returns the weights for chroma: about those of a cubic filter with B = 1/4 and C = 1/2. It softens a
+/// little even at whole pixels, which isn't visible in chroma.
 std::vector<float> ChromaTaps() {
     constexpr int kTaps = 4, kPhases = 32;
     constexpr float kSum = 1024;  // of the weights of a phase
@@ -70,8 +76,8 @@ std::vector<float> ChromaTaps() {
     return weights;
 }
 
-/// Linear weights for chroma that is moved, but not scaled: more taps would blur it too far together with the
-/// next program.
+/// Returns bilinear weights, in the form of four taps, for chroma that is resampled to another siting but not
+/// scaled. Better filters would soften it too much, as the next program filters it again.
 std::span<const float> LinearTaps() {
     constexpr uint32_t kTaps = 4, kPhases = 32;
     static const auto kAll = [] {
@@ -86,8 +92,9 @@ std::span<const float> LinearTaps() {
     return kAll;
 }
 
-/// Keeps just the frequencies that the new pixels can hold. Earlier steps have softened the highest ones, so
-/// later steps to more than half the size let up to a sixth more through.
+/// Returns the filter for a step of downscaling. It cuts off the frequencies that the smaller picture can't
+/// have, as they would alias. Steps after the first one get softened pictures, and let up to a sixth more
+/// through, unless they halve. `ratio` is old size by new size.
 FilterShape ShapeForStep(float ratio, uint32_t taps, uint32_t phases, bool isFirst) {
     constexpr float kWindow = 0.97f;  // less would be sharper, but rings
     const float exact = static_cast<float>(taps) / (2 * ratio);
@@ -95,7 +102,7 @@ FilterShape ShapeForStep(float ratio, uint32_t taps, uint32_t phases, bool isFir
     return {kWindow / cutoff, cutoff, taps, phases, FilterWindow::Response};
 }
 
-/// `ratio`: old size by new size.
+/// Returns the filter for one direction. `ratio` is old size by new size.
 FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases, ScalerStep step) {
     const float x = 1 / ratio;  // new size by old size
     if (taps == 4) return {SelectFourTapResponse(x), 1, taps, phases, FilterWindow::Growing};
@@ -103,16 +110,16 @@ FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases, ScalerStep ste
         return ShapeForStep(ratio, taps, phases, step == ScalerStep::First);
     const auto span = static_cast<float>(taps);
     const double square = double{x} * x;
-    // A curve over the scale, up to where the taps limit it.
+    // The cutoff follows a cubic curve over the scale, up to where the taps limit it.
     const auto cutoff =
         static_cast<float>(15.9062f * square * x - 20.3973f * square + 11.5964f * x - 0.7342f);
-    const bool shrinks = ratio > 1;
-    return {shrinks ? 1 / std::min(cutoff, (span + 2) / 2) : 1, std::min(cutoff, span / 2), taps, phases,
-            shrinks ? FilterWindow::ResponseIfNeeded : FilterWindow::Wide};
+    const bool isDownscaled = ratio > 1;
+    return {isDownscaled ? 1 / std::min(cutoff, (span + 2) / 2) : 1, std::min(cutoff, span / 2), taps, phases,
+            isDownscaled ? FilterWindow::ResponseIfNeeded : FilterWindow::Wide};
 }
 
-/// The gain of weights that convert between 8 and 10 bits: 8-bit white is 0xFF00 in P010, and 1 in NV12.
-/// Scaling across and down applies it twice.
+/// Returns the gain that weights need to convert between 8 and 10 bits. Shaders get white as 1 from NV12, but
+/// as 0xFF00 / 0xFFFF from P010. The square root, as weights apply twice: horizontally and vertically.
 float GainBetween(const VideoSurface& destination, const VideoSurface& source) {
     constexpr float kWhite = 65280.0f / 65535;
     const bool isDeep = !destination.CountsTo255(), wasDeep = !source.CountsTo255();
@@ -124,24 +131,27 @@ std::vector<float> WithGain(std::vector<float> weights, float gain) {
     return weights;
 }
 
+/// Returns how many groups of threads cover a row or column, if each does `perGroup` pixels.
 constexpr uint32_t CountGroups(float pixels, uint32_t perGroup) {
     return DivideUp(static_cast<uint32_t>(std::max(pixels, 0.0f)), perGroup);
 }
 
-/// How many positions between two samples have weights of their own.
+/// Returns how many positions between two samples have weights of their own.
 uint32_t PhasesOf(const ScalerShader& shader) { return shader.across == 4 ? 128 : 32; }
 
-/// Thread groups and shared memory of a program.
+/// How a dispatch is divided among threads. Each group first loads the source pixels that its threads need
+/// into shared memory.
 struct WorkSizes {
     std::array<uint32_t, 2> groups{};
-    std::array<uint16_t, 2> threads{};
-    uint32_t pixelsPerThread = 0;
-    uint32_t lineWidth = 0;
-    float sourceRows = 0;
-    uint32_t sharedBytes = 0;  ///< for source rows
-    uint32_t extraBytes = 0;   ///< after them
+    std::array<uint16_t, 2> threads{};  ///< of a group
+    uint32_t pixelsPerThread = 0;       ///< of the target
+    uint32_t lineWidth = 0;             ///< source pixels in a row that a group loads
+    float sourceRows = 0;               ///< source rows that a group loads
+    uint32_t sharedBytes = 0;           ///< memory for these
+    uint32_t extraBytes = 0;            ///< further shared memory, for the shader's own use
 };
 
+/// Returns the shader for a filter or, if the GPU lacks that, for the next best one. Null if there is none.
 const ScalerShader* FindShader(GpuDevice& device, ScalerFilter wanted, bool toRgb) {
     const auto& shaders = device.Get<ShaderLibrary>();
     const auto find = [&](ScalerFilter filter) -> const ScalerShader* {
@@ -166,24 +176,26 @@ ScalerFilter ToScalerFilter(uint32_t number) {
     return std::ranges::find(kKnown, filter) != kKnown.end() ? filter : Adaptive;
 }
 
+/// What to scale, and what follows from that for shaders and kernels.
 struct PolyphaseScaler::Request {
     VideoSurface& destination;
     VideoSurface& source;
     const SurfaceRect& to;
     const SurfaceRect& from;
-    const ScalerShader* shader;
-    std::array<float, 2> size{to.right - to.left, to.bottom - to.top};
+    const ScalerShader* shader;  ///< null for kernels, or if the GPU has none
+    std::array<float, 2> size{to.right - to.left, to.bottom - to.top};  ///< of the target rectangle
     std::array<float, 2> ratio{(from.right - from.left) / size[0], (from.bottom - from.top) / size[1]};
-    float gamma = 1;  ///< of RGB
+    float gamma = 1;  ///< of an RGB target
     ScalerStep step = ScalerStep::None;
-    /// Programs take whole pixels of the source. Weights make up for a part that begins between two of them.
+    /// The source rectangle in whole pixels, as programs take it. If it really begins within a pixel, the
+    /// weights are computed for positions that are moved by `shift`.
     SurfaceRect pixels{std::round(from.left), std::round(from.top), EndOf(from.right), EndOf(from.bottom)};
     std::array<float, 2> shift{ShiftOf(from.left), ShiftOf(from.top)};
 
     const HwSurface& Source(size_t plane) const { return *FindPlane(source, plane); }
     const HwSurface& Target(size_t plane) const { return *FindPlane(destination, plane); }
-    /// Whether the rectangles are neither empty nor inverted. Programs with few taps can't begin between two
-    /// pixels.
+    /// Whether the rectangles are neither empty nor inverted. With few taps, the source can't begin within a
+    /// pixel, as these shaders have no weights of their own for that.
     bool IsValid(bool hasFewTaps) const {
         if (hasFewTaps && shift != std::array{0.0f, 0.0f}) return false;
         const auto isRatio = [](float value) { return value > 0 && std::isfinite(value); };
@@ -193,7 +205,7 @@ struct PolyphaseScaler::Request {
     ConstantList GetConstants(const WorkSizes& work, uint32_t sharpness) const;
 
 private:
-    static constexpr float kExact = 1.0f / 32;
+    static constexpr float kExact = 1.0f / 32;  // smaller differences to whole pixels come from rounding
     static float EndOf(float edge) { return std::ceil(edge - kExact); }
     static float ShiftOf(float edge) {
         const float shift = edge - std::round(edge);
@@ -201,6 +213,8 @@ private:
     }
 };
 
+/// Each kind of shader divides the work in its own way: by chroma samples with two taps, in columns with
+/// four, and in rows with eight.
 WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
     const auto [width, height] = size;
     const float largest = std::max({1.0f, ratio[0], ratio[1]});
@@ -229,11 +243,13 @@ WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
     const float sourceColumns = static_cast<float>(columns) * std::max(1.0f, ratio[0]);
     work.lineWidth = static_cast<uint32_t>(sourceColumns) + shader->across + threadsAcross;
     work.sharedBytes = work.lineWidth * threadsDown * sizeof(float);
-    // One program shares the source rows only.
+    // Shaders that are told the size of this memory use some more of it.
     if (shader->ConstantOf(ScalerWord::SharedBytes) != 0) work.extraBytes = columns * sizeof(float);
     return work;
 }
 
+/// Returns the shader's constants: the source and the target rectangle, the ratios, and then the values that
+/// this shader expects, in its own order.
 ConstantList PolyphaseScaler::Request::GetConstants(const WorkSizes& work, uint32_t sharpness) const {
     const auto whole = [](const SurfaceRect& rect) -> std::array<uint32_t, 4> {
         const auto number = [](float value) { return static_cast<uint32_t>(static_cast<int32_t>(value)); };
@@ -274,9 +290,10 @@ ConstantList PolyphaseScaler::Request::GetConstants(const WorkSizes& work, uint3
     return constants;
 }
 
+/// Between 8 and 10 bits, the weights convert the samples, so the filter needs weights for both planes.
 Status PolyphaseScaler::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                               const SurfaceRect& from, ScalerFilter filter, ScalerStep step) {
-    // The sampler, which scales its chroma, can't convert the depth.
+    // `Adaptive` has none for chroma, which the sampler scales.
     const bool changesDepth = GainBetween(destination, source) != 1;
     if (changesDepth && filter == ScalerFilter::Adaptive) filter = ScalerFilter::Taps88;
     Request request{destination, source, to, from, FindShader(device_, filter, false)};
@@ -293,6 +310,7 @@ Status PolyphaseScaler::ScaleToRgb(VideoSurface& destination, VideoSurface& sour
     return Run(request, &scaled);
 }
 
+/// Writes the values of `makeValues` to the table, unless it has those for `key` already.
 template <typename Key, typename MakeValues>
 Status PolyphaseScaler::Update(Table<Key>& table, const Key& key, const MakeValues& makeValues) {
     if (table.key == key) return Status::Ok;
@@ -301,7 +319,7 @@ Status PolyphaseScaler::Update(Table<Key>& table, const Key& key, const MakeValu
     // A host that refuses one allocation often grants the next. Without weights, this frame would alias.
     for (int attempt = 0; !table.surface && attempt < 2; ++attempt)
         status = CreateSurface(device_, table.surface, kWeights, 1, SurfaceFormat::XRGB8888, kWrittenByCpu);
-    // Discards the old values, so there is no wait for programs that still read them.
+    // `kDiscard` replaces the memory, so the host doesn't wait for programs that still read the old values.
     if (status != Status::Ok) return status;
     SurfaceLock lock(*table.surface, VideoSurface::kDiscard);
     if (lock.Result() != Status::Ok) return lock.Result();
@@ -312,6 +330,8 @@ Status PolyphaseScaler::Update(Table<Key>& table, const Key& key, const MakeValu
     return status;
 }
 
+/// Makes the tables that the shader reads: weights for luma horizontally and vertically, those for chroma,
+/// and the matrix.
 Status PolyphaseScaler::UpdateTables(const Request& request, const CscMatrix* matrix) {
     const ScalerShader& shader = *request.shader;
     const uint8_t taps[] = {shader.across, shader.down};
@@ -334,7 +354,7 @@ Status PolyphaseScaler::UpdateTables(const Request& request, const CscMatrix* ma
     return status;
 }
 
-/// `matrix` is null unless the destination is RGB.
+/// Runs the request's shader. `matrix` converts to RGB; null for YUV targets.
 Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     const PerfScope section(device_, perf_section::kPolyphaseScaler);
     const auto isPicture = [](VideoSurface& surface) {
@@ -354,14 +374,15 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     const auto sharpness = static_cast<uint32_t>(TweaksOf(device_).GetInt64("ScalerSharpness", 2));
     const WorkSizes work = request.GetWorkSizes();
 
-    // Programs mustn't read beyond the part.
+    // The images end with the source rectangle, so that pixels after it aren't mixed in.
     const auto endAt = [](float end, uint32_t size) {
         return static_cast<uint32_t>(std::clamp(end, 0.0f, static_cast<float>(size)));
     };
     const TextureSize lumaSize{endAt(request.pixels.right, request.Source(0).width),
                                endAt(request.pixels.bottom, request.Source(0).height)},
         chromaSize = ChromaSize(request.Source(1), lumaSize);
-    // They expect chroma in the middle of its pixels.
+    // The shaders expect chroma in the centre of 2x2 pixels, in the source and the target. What is different
+    // here is resampled before, and the shift of the source rectangle with it.
     const ChromaSiting sourceSiting = request.source.GetChromaSiting(),
                        targetSiting = matrix ? ChromaSiting::Middle : request.destination.GetChromaSiting();
     const auto chromas = device_.Get<ChromaResampler>();
@@ -373,7 +394,7 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     ComputePass pass(device_, shader.shader, pass_tag::kPhases);
     pass.Constants(request.GetConstants(work, sharpness));
     const auto addImage = [&](const HwSurface& plane, Reading reading, TextureSize size) {
-        const bool readsWholeRows = shader.across == 4;
+        const bool readsWholeRows = shader.across == 4;  // these shaders also address what follows the part
         if (readsWholeRows) size.width = 0;
         pass.Image(plane, {.reading = reading}, size);
     };
@@ -381,6 +402,7 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     addImage(request.Source(0), shader.across == 2 ? Reading::Linear : Reading::Nearest, lumaSize);
     if (!shader.chromaFirst) addImage(chroma, Reading::Linear, chromaSize);
 
+    // Buffers and targets, in the shader's order.
     const auto addTable = [&](const OwnedSurface& table, uint32_t values) {
         pass.Reads(*table->MainPlane(), sizeof(float), values);
     };
@@ -397,7 +419,7 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     return scaled;
 }
 
-/// Whether both sides are exactly halved, and the tweak `ScalerHalvesExactly` wants a program for that.
+/// Whether both sides are exactly halved, and the tweak `ScalerHalvesExactly` asks for the program for that.
 bool PolyphaseScaler::WantsExactHalving(const Request& request) const {
     const auto isDouble = [](float had, float wanted) {
         return static_cast<int32_t>(had) == 2 * static_cast<int32_t>(wanted);
@@ -407,7 +429,8 @@ bool PolyphaseScaler::WantsExactHalving(const Request& request) const {
            TweaksOf(device_).GetBool("ScalerHalvesExactly", false);
 }
 
-/// Whether the program for exactly half the size can scale luma.
+/// Whether `Halve` can do the request: its shader begins at the corner of both pictures, and can't convert
+/// the depth.
 bool PolyphaseScaler::CanHalveExactly(const Request& request) const {
     const auto& [to, from] = std::tie(request.to, request.from);
     return request.shader->mode == static_cast<uint32_t>(ScalerFilter::Taps44) &&
@@ -416,6 +439,7 @@ bool PolyphaseScaler::CanHalveExactly(const Request& request) const {
            device_.Get<ShaderLibrary>().HasProgram(Shader::HalvePlane);
 }
 
+/// Downscales luma exactly 2:1 with a shader of its own, and chroma bilinearly.
 Status PolyphaseScaler::Halve(const Request& request) {
     const auto width = static_cast<uint32_t>(request.size[0]),
                height = static_cast<uint32_t>(request.size[1]);
@@ -442,14 +466,16 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
     return status;
 }
 
+/// Scales luma (`plane` 0) or chroma with a kernel, which also converts between the two sitings.
 Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const HwSurface& target,
                                   const ChromaSiting& sourceSiting, const ChromaSiting& targetSiting) {
     constexpr uint32_t kPhases = 32, kLumaTaps = 8, kChromaTaps = 4;
-    constexpr float kMostRatio = 7;  // more needs too much shared memory
+    constexpr float kMostRatio = 7;  // a group would need more shared memory than there is
     const PerfScope section(device_, perf_section::kPolyphaseScaler);
     const auto& [ratioX, ratioY] = request.ratio;
     if (!request.IsValid(false) || ratioX > kMostRatio || ratioY > kMostRatio) return Status::Failed;
 
+    // The weights for each direction.
     const bool isLuma = plane == 0;
     const uint32_t taps = isLuma ? kLumaTaps : kChromaTaps;
     const auto tapsFor = [&](size_t direction) {
@@ -460,7 +486,8 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
         if (isLuma) shape.shift = request.shift[direction];
         return last.For(shape);
     };
-    // An item does some pixels of a column, and a group shares the source rows that it needs.
+    // Each work item does some pixels of a column. A group has `across` by `down` items, and loads the source
+    // pixels that they need into shared memory. The numbers are those that the kernels expect.
     const bool isHalf = !isLuma && WantsExactHalving(request);
     const uint32_t across = isHalf ? 16 : 8, down = isHalf ? 4 : 16, columnsEach = isHalf ? 1 : 8;
     const uint32_t pixels = isHalf ? 1 : isLuma && std::max(ratioX, ratioY) <= 1 ? 8 : 4;
@@ -484,28 +511,30 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
         .Set(WholeCorners(request.pixels), WholeCorners(request.to), request.ratio, taps, pixels, sourceRows)
         .Local(sharedBytes)
         .Image(target, isLuma ? order : compute::FindUsualOrder(target.format).value_or(order));
-    // The position of chroma among its four pixels.
+    // The position of chroma samples in their 2x2 pixels, from 0 to 1. That of the source makes up for the
+    // part's shift, too.
     constexpr float kMiddle = 0.5f;
-    const ChromaSiting seen{sourceSiting.right - request.shift[0], sourceSiting.below - request.shift[1]};
+    const ChromaSiting shifted{sourceSiting.right - request.shift[0], sourceSiting.below - request.shift[1]};
     if (!isLuma)
-        for (const ChromaSiting& siting : {seen, targetSiting})
+        for (const ChromaSiting& siting : {shifted, targetSiting})
             launch.Set(std::array{kMiddle + siting.right, kMiddle + siting.below});
     const auto columns = static_cast<uint64_t>(request.size[0]);
     const auto items = DivideUp(static_cast<uint64_t>(request.size[1]), pixels);
     return launch.Run({AlignUp(columns, across), AlignUp(items, down)}, {across, down});
 }
 
+/// The GPU's sampler with its four taps is as good as the kernel for chroma that is only moved, but scales it
+/// worse.
 Status PolyphaseScaler::ScaleChroma(const HwSurface& target, VideoSurface& source, const SurfaceRect& to,
                                     const SurfaceRect& from, const ChromaSiting& siting) {
     const ShaderPass pass = passes::ScaleByTaps(false);
-    // The sampler moves chroma well, but scales it worse.
-    const bool isBetter = UsesKernels(device_) || !to.HasSizeOf(from);
-    if ((isBetter && KernelsOf(device_).Find(KernelName::ScaleChroma)) ||
+    const bool prefersKernel = UsesKernels(device_) || !to.HasSizeOf(from);
+    if ((prefersKernel && KernelsOf(device_).Find(KernelName::ScaleChroma)) ||
         !device_.Get<ShaderLibrary>().HasProgram(pass.shader))
         return RunKernel({source, source, to, from, nullptr}, 1, target, siting, ChromaSiting::Middle);
     const HwSurface& chroma = *FindPlane(source, 1);
     const auto [x, y] = RatiosOf(to, from);
-    float left = (from.left - siting.right) / 2, top = (from.top - siting.below) / 2;
+    float left = (from.left - siting.right) / 2, top = (from.top - siting.below) / 2;  // in chroma samples
     if (to.HasSizeOf(from)) left = PlaceForTaps(left), top = PlaceForTaps(top);
     const SurfaceRect all{0, 0, std::ceil(to.right / 2), std::ceil(to.bottom / 2)};
     return RunPass(device_, pass,

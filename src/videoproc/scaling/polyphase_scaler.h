@@ -14,51 +14,52 @@
 
 namespace mmd {
 
-/// Filters by their luma taps, across and down. `Adaptive` has eight each way, and two for chroma; the others
-/// have four there, but for `Taps22`.
+/// Filters by their taps for luma, horizontally and vertically. Chroma has four taps in each direction, or
+/// two with `Taps22` and `Adaptive`.
 enum class ScalerFilter : uint32_t {
-    None = 0,  ///< the plain one
+    None = 0,  ///< `PolyphaseScaler` isn't used
     Taps22 = 22,
     Taps44 = 44,
     Taps84 = 84,
     Taps88 = 88,
-    Adaptive = 8822
+    Adaptive = 8822  ///< eight taps for luma, two for chroma
 };
 
-/// Which weights taps have: the usual ones, or those for a step of downscaling. A single step is a first one.
-/// `Soft` is for four taps before the last step, which sharpens.
+/// Which step of downscaling (`DownscalePlan`) a filter does, as each has other weights: none, the first or
+/// only one, or a later one. `Soft` is any but the last step of RGB that is scaled with four taps; the last
+/// one sharpens again.
 enum class ScalerStep : uint8_t { None, First, Later, Soft };
 
-/// Returns the best filter for unknown numbers.
+/// Returns the filter with this number, or `Adaptive` for unknown ones.
 ScalerFilter ToScalerFilter(uint32_t number);
 
-/// Scales two-plane pictures by compute programs. Tables of weights are kept until the ratio changes. Filters
-/// that the GPU lacks are replaced by the next best one.
+/// Scales NV12 and P010 pictures with many taps, by compute shaders or kernels. Filters that the GPU lacks
+/// are replaced by the next best one. Weights are kept until the scaling ratio changes.
 class PolyphaseScaler {
 public:
     explicit PolyphaseScaler(GpuDevice& device) : device_(device) {}
 
-    /// Scales to another two-plane picture, of either depth.
+    /// Scales to NV12 or P010, whichever the source has.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter, ScalerStep step = ScalerStep::None);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, ScalerFilter filter, const RgbColors& colors);
 
-    /// Scales one plane of an NV12 picture by a kernel: luma (0) with eight taps, or chroma with four.
-    /// Rectangles count luma pixels.
+    /// Scales a single plane with a kernel: luma (`plane` 0) with eight taps, or chroma (1) with four.
+    /// Rectangles are in pixels of the picture.
     Status ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                          const SurfaceRect& from, size_t plane, ScalerStep step = ScalerStep::None);
-    /// Scales chroma alone, by a kernel or the sampler, and moves it from `siting` to the middle of its
-    /// pixels. Rectangles count luma pixels; `to` begins at 0, 0.
+    /// Scales chroma into a plane of its own, and resamples it from `siting` to the centre of 2x2 pixels.
+    /// Rectangles are in pixels of the picture; `to` begins at 0, 0.
     Status ScaleChroma(const HwSurface& target, VideoSurface& source, const SurfaceRect& to,
                        const SurfaceRect& from, const ChromaSiting& siting);
 
 private:
-    /// A table for programs, and what it was made from.
+    /// A table that shaders read, and from what its values were computed.
     template <typename Key>
     struct Table {
         OwnedSurface surface{};
-        std::optional<Key> key{};
+        std::optional<Key> key{};  ///< empty: there are no valid values
     };
     struct Request;
 
@@ -73,10 +74,12 @@ private:
     Status Halve(const Request& request);
 
     GpuDevice& device_;
-    std::array<Table<std::pair<FilterShape, float>>, 2> luma_;  ///< weights across and down
-    Table<float> chroma_;
-    Table<std::array<CscMatrix::Row, 3>> colors_;
-    std::array<std::array<LastTaps, 2>, 2> kernelTaps_;  ///< of each plane, across and down
+    /// Weights for scaling luma horizontally and vertically, by filter and `GainBetween`.
+    std::array<Table<std::pair<FilterShape, float>>, 2> luma_;
+    Table<float> chroma_;                          ///< weights for chroma, by `GainBetween`
+    Table<std::array<CscMatrix::Row, 3>> colors_;  ///< the matrix to RGB
+    std::array<std::array<LastTaps, 2>, 2>
+        kernelTaps_;  ///< for kernels: by plane, horizontally and vertically
 };
 
 }  // namespace mmd

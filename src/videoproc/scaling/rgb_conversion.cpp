@@ -19,15 +19,17 @@
 namespace mmd {
 namespace {
 
-/// A conversion to RGB, with all defaults filled in.
+/// A conversion from YUV to RGB or AYUV, with all defaults filled in. Shaders do it on GPUs that have them,
+/// else kernels. Both read luma and chroma at positions of their own, so the chroma siting can be taken into
+/// account by a shift.
 struct RgbConversion {
     VideoSurface& destination;
     VideoSurface& source;
     const SurfaceRect& to;
     const SurfaceRect& from;
     const BlitOptions& options;
-    const std::array<CscMatrix::Row, 3> rows;
-    const float gamma;
+    const std::array<CscMatrix::Row, 3> rows;  ///< of the matrix
+    const float gamma;                         ///< exponent for the result
 
     Status Run() const {
         const bool canDraw = source.Device().Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader);
@@ -39,12 +41,13 @@ struct RgbConversion {
     bool CanDrawCubic() const;
     Status DrawCubic() const;
     const HwSurface& MovedPairs(OwnedSurface& kept) const;
-    /// How far right of luma and below it chroma is read, in texture coordinates of a picture of this size.
+    /// Returns how far to the right of luma and below it chroma has to be read, as a share of this width and
+    /// height.
     std::array<float, 2> ChromaShift(const TextureSize& size) const {
         if (const auto& [plane, shown, siting] = options.chromaOverride; plane)
             return {-siting.right / static_cast<float>(2 * shown.width),
                     -siting.below / static_cast<float>(2 * shown.height)};
-        // Programs know the siting of packed formats.
+        // Programs for packed formats already take chroma from the left pixel.
         const bool isPacked = IsPacked(source.GetFormat());
         const ChromaSiting siting = isPacked ? ChromaSiting::Middle : source.GetChromaSiting();
         const float moved =
@@ -56,14 +59,15 @@ struct RgbConversion {
 
 KernelName RgbConversion::ChooseKernel() const {
     using enum KernelName;
-    const bool isRaised = gamma != 1;
-    if (source.GetFormat() == SurfaceFormat::P010) return isRaised ? P010ToRgbWithGamma : P010ToRgb;
-    if (source.GetFormat() == SurfaceFormat::YUY2) return isRaised ? Yuy2ToRgbWithGamma : Yuy2ToRgb;
-    return isRaised ? Nv12ToRgbWithGamma : Nv12ToRgb;
+    const bool hasGamma = gamma != 1;
+    if (source.GetFormat() == SurfaceFormat::P010) return hasGamma ? P010ToRgbWithGamma : P010ToRgb;
+    if (source.GetFormat() == SurfaceFormat::YUY2) return hasGamma ? Yuy2ToRgbWithGamma : Yuy2ToRgb;
+    return hasGamma ? Nv12ToRgbWithGamma : Nv12ToRgb;
 }
 
-/// Moves the chroma of packed pictures in a copy, as kernels have no argument for that. Misplaced chroma is
-/// better than no picture.
+/// Returns the source or, if `chromaShift` asks for it, a copy in which packed pixels are moved by that much,
+/// for the kernel's chroma image: kernels for packed pictures have no argument for a shift. Without memory,
+/// chroma stays where it is.
 const HwSurface& RgbConversion::MovedPairs(OwnedSurface& kept) const {
     const HwSurface& pairs = *source.MainPlane();
     if (options.chromaShift == 0 ||
@@ -77,6 +81,7 @@ const HwSurface& RgbConversion::MovedPairs(OwnedSurface& kept) const {
     return MovePixels(moved, pairs, all, part, SizeUpTo(pairs, all)) == Status::Ok ? moved : pairs;
 }
 
+/// Kernels can't rotate.
 Status RgbConversion::RunKernel() const {
     const HwSurface& luma = *FindPlane(source, 0);
     const bool isPacked = source.GetFormat() == SurfaceFormat::YUY2;
@@ -96,11 +101,13 @@ Status RgbConversion::RunKernel() const {
         launch.Image(luma, isPacked ? compute::ChannelOrder::RG : compute::ChannelOrder::R)
             .Image(*chroma, isPacked ? compute::ChannelOrder::RGBA : compute::ChannelOrder::RG,
                    options.chromaOverride.size);
+    // The rest of the arguments: alpha, gamma, the matrix, and the first pixel of the target.
     constexpr float kOpaque = 1;
     launch.Image(*destination.MainPlane(), compute::ChannelOrder::RGBA)
         .Set(kOpaque, gamma, rows[0], rows[1], rows[2])
         .Set(place.to[0], place.to[1]);
-    // Texture coordinates: where luma and chroma begin, and from one pixel of the target to the next.
+    // Then, in texture coordinates: where luma and chroma begin, and the distance from one pixel of the
+    // target to the next.
     launch.Set(place.start[0], place.start[1]);
     if (!isPacked) {
         const auto [x, y] = ChromaShift({luma.width, luma.height});
@@ -109,11 +116,14 @@ Status RgbConversion::RunKernel() const {
     return launch.Set(place.step[0], place.step[1]).Run(place.size[0], place.size[1]);
 }
 
+/// Whether `DrawCubic` is wanted and possible.
 bool RgbConversion::CanDrawCubic() const {
     return options.isSmooth && options.weights && IsTwoPlane420(source.GetFormat()) && FindPlane(source, 1) &&
            source.Device().Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgbCubic.shader);
 }
 
+/// Draws with the four taps of `BlitOptions::weights`. This shader has no shift for chroma, so that is
+/// resampled before.
 Status RgbConversion::DrawCubic() const {
     GpuDevice& device = source.Device();
     const HwSurface *const luma = FindPlane(source, 0), *const chroma = FindPlane(source, 1);
@@ -138,6 +148,7 @@ Status RgbConversion::DrawCubic() const {
                     .step = {{texelX, texelY}}});
 }
 
+/// Draws with the shader for the source's layout: packed, three planes or two.
 Status RgbConversion::Draw() const {
     if (gamma != 1) source.Device().MainWriter()->TagPass(pass_tag::kGamma);
     if (CanDrawCubic()) {
@@ -160,7 +171,7 @@ Status RgbConversion::Draw() const {
             work.images = {first, first};
             work.from = PartToRead(*destination.MainPlane(), to, *first, from);
             work.sizes = {SizeUpTo(*first, work.from), SizeUpTo(*first, work.from)};
-            // An element holds two pixels, which share their chroma.
+            // The image has an element for two pixels.
             work.step = {{ChromaShift({2 * work.sizes[0].width, work.sizes[0].height})[0]}};
             break;
         case SurfaceFormat::YV12:

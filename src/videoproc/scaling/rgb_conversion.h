@@ -6,11 +6,11 @@
 
 namespace mmd {
 
-/// Converts any YUV format to 32-bit RGB.
+/// Converts NV12, P010, YV12, YUY2 or UYVY to 32-bit RGB, and scales it.
 Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const BlitOptions& options = {});
 
-/// Converts any YUV format to AYUV, with the same colours.
+/// Converts the same formats to AYUV, and scales them. Colours stay the same.
 Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                      const SurfaceRect& from, const BlitOptions& options = {});
 

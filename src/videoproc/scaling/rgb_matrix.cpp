@@ -9,9 +9,11 @@
 
 namespace mmd {
 
+/// No program is made for that, but those that convert YUV to RGB also apply a matrix to three components.
+/// They get one colour of the picture as luma and the other two as chroma, and the columns and rows of the
+/// matrix in the same order.
 Status ApplyRgbMatrix(VideoSurface& target, VideoSurface& picture, const SurfaceRect& to,
                       const SurfaceRect& from, const std::array<CscMatrix::Row, 3>& rows) {
-    // Uses programs that convert YUV to RGB: they read blue as luma, and the others as chroma.
     using Row = CscMatrix::Row;
     const auto& [red, green, blue] = rows;
     const HwSurface &out = *target.MainPlane(), &in = *picture.MainPlane();
@@ -29,7 +31,8 @@ Status ApplyRgbMatrix(VideoSurface& target, VideoSurface& picture, const Surface
     const auto ordered = [](const Row& row) { return Row{row[2], row[0], row[1], row[3]}; };
     const std::array step{1 / static_cast<float>(in.width), 1 / static_cast<float>(in.height)};
     const std::array start{(from.left + kMiddle) * step[0], (from.top + kMiddle) * step[1]};
-    // The kernel expects chroma at half the size.
+    // The kernel expects chroma in half the size, whose first sample has its centre half a pixel further to
+    // the right and below.
     return KernelLaunch(target.Device(), KernelName::Nv12ToRgb)
         .Image(in, compute::ChannelOrder::RGBA)
         .Image(in, compute::ChannelOrder::BGRA)

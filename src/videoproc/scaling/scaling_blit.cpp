@@ -26,12 +26,15 @@
 namespace mmd {
 namespace {
 
+/// Whether `PolyphaseScaler` is to be used: its filters reach far enough for these ratios, old size by new
+/// size.
 bool FitsManyTaps(ScalerFilter filter, const std::array<float, 2>& ratios) {
     constexpr float kMost = 10;
     return filter != ScalerFilter::None && ratios[0] <= kMost && ratios[1] <= kMost;
 }
 
-/// These applications shrink pictures all the time and get kernels for it.
+/// Whether the process is an application for video calls. These downscale NV12 all the time, and get kernels
+/// for it on all GPUs.
 bool IsCallingApplication(const AdapterInfo& adapter) {
     constexpr std::string_view kNames[] = {"Teams.exe", "BSGen.exe", "Skype.exe"};
     const std::string& path = adapter.GetProcessImagePath();
@@ -40,6 +43,8 @@ bool IsCallingApplication(const AdapterInfo& adapter) {
 
 }  // namespace
 
+/// Tries the kernels with many taps, then the shaders with many taps, and at last filters with four taps,
+/// which every GPU has.
 Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                           const SurfaceRect& from, ScalerFilter filter, ScalerStep step, bool isOpaque) {
     if (IsEmpty(to) || IsEmpty(from)) return Status::Failed;
@@ -47,14 +52,15 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     const auto ratios = RatiosOf(to, from);
     const bool areNv12 =
         destination.GetFormat() == SurfaceFormat::NV12 && source.GetFormat() == SurfaceFormat::NV12;
-    // Other programs need a copy of chroma that isn't sited in the middle, which is only better for sides
-    // that keep their length. Callers that choose another filter get it.
+    // Kernels resample chroma for its siting while they scale it, and shaders need a resampled copy first.
+    // That copy only looks better where a side keeps its length, so steps of downscaling prefer the kernel,
+    // unless the caller asks for another filter.
     const bool resitesChroma = step != ScalerStep::None && filter == ScalerFilter::Taps88 && ratios[0] > 1 &&
                                ratios[1] > 1 &&
                                (source.GetChromaSiting() != ChromaSiting::Middle ||
                                 destination.GetChromaSiting() != ChromaSiting::Middle);
-    // Callers that ask for fewer taps get these, too: newer GPUs have no other program with eight, and
-    // downscaled pictures need them all.
+    // The kernels always have eight taps, also for callers that ask for fewer: newer GPUs have no others, and
+    // downscaled pictures need eight.
     const bool byKernel =
         UsesKernels(device_) || resitesChroma || (areNv12 && IsCallingApplication(InfoOf(device_)));
     const bool isEnlarged = ratios[0] < 1 || ratios[1] < 1;
@@ -63,7 +69,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
         polyphase_.ScaleByKernel(destination, source, to, from, kLuma, step) == Status::Ok &&
         polyphase_.ScaleByKernel(destination, source, to, from, kChroma) == Status::Ok)
         return Status::Ok;
-    // One GPU has no such kernels.
+    // Family 125 lacks these kernels.
     if (havePlanes && FitsManyTaps(filter, ratios) &&
         polyphase_.Scale(destination, source, to, from, filter, step) == Status::Ok)
         return Status::Ok;
@@ -85,13 +91,13 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
 
 Status ScalingBlit::ResampleChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                    const SurfaceRect& from) {
-    // Pictures with separate fields have no plane for both.
+    // Decode targets whose fields are stored one after the other have no plane with both.
     const HwSurface *const luma = FindPlane(destination, 0), *const shown = FindPlane(source, 0);
     if (!luma || !shown) return Status::NotSupported;
     const Status status = ScalePart(*luma, *shown, to, from);
     if (status != Status::Ok || polyphase_.ScaleByKernel(destination, source, to, from, 1) == Status::Ok)
         return status;
-    // By a plain filter, where that is all that the GPU has.
+    // Without that kernel, chroma is moved with a bilinear filter.
     const HwSurface &target = *FindPlane(destination, 1), &chroma = *FindPlane(source, 1);
     const auto [left, top, right, bottom] = target.ScaleRectToSurface(to);
     const SurfaceRect place{std::trunc(left), std::trunc(top), std::trunc(right), std::trunc(bottom)};
@@ -101,6 +107,8 @@ Status ScalingBlit::ResampleChroma(VideoSurface& destination, VideoSurface& sour
     return MovePixels(target, chroma, place, Moved(place, x, y), ChromaSize(chroma, ShownSize(*shown, from)));
 }
 
+/// Returns `Failed` if only the usual conversion to RGB is left, unless the setting `VForceFilter4` wants
+/// four taps.
 Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                const SurfaceRect& from, const RgbColors& colors, ScalerFilter filter) {
     if (!IsTwoPlane420(source.GetFormat()) || IsEmpty(to) || IsEmpty(from)) return Status::Failed;
@@ -120,6 +128,8 @@ Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, 
                          .gamma = colors.gamma});
 }
 
+/// Whether `DirectionalScaler` is on and suits the picture: videos of 1920 pixels that are scaled to exactly
+/// twice their size. Half of the width is enough while a demonstration shows two halves.
 bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& to,
                                 const SurfaceRect& from) const {
     constexpr uint32_t kWidth = 1920;
@@ -134,14 +144,14 @@ bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& t
             tweaks.GetUInt("DirectionalDemo", 0) == 2);
 }
 
-/// Returns null without memory.
+/// Returns weights of four taps for scaling from `from` to `to`, or null if there is no memory for them.
 const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const SurfaceRect& from,
                                              ScalerStep step) {
     AdapterCore& adapter = device_.Adapter();
     const TweakParameters& tweaks = adapter.Tweaks();
     const std::array<float, 2> ratios = RatiosOf(to, from);
-    // All enlarged pictures get the same filter. Downscaled ones would shimmer with it, so cubic weights
-    // follow the ratio, too.
+    // All upscaled pictures get the same filter. Downscaled ones would alias with it, so their weights depend
+    // on the ratio.
     Weights wanted{.ratios = {std::min(1 / ratios[0], 1.0f), std::min(1 / ratios[1], 1.0f)}};
     const bool isStep = step != ScalerStep::None;
     if (isStep)
@@ -150,7 +160,7 @@ const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const Surfac
         wanted.sharpness = tweaks.GetFloat("FilterStrength", 0);
     if (written_ == wanted) return weights_.get();
     written_.reset();
-    constexpr float kStrength = 4;
+    constexpr float kStrength = 4;  // as in `FourTapWeights`
     const Status status = isStep ? WriteStepWeights(device_, weights_, ratios, step != ScalerStep::Soft)
                           : wanted.sharpness
                               ? WriteFittedWeights(device_, weights_, wanted.ratios, *wanted.sharpness)

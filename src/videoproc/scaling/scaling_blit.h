@@ -11,29 +11,31 @@
 
 namespace mmd {
 
-/// Scales pictures with the best filter that the GPU has for them. What it keeps makes the next picture of
-/// the same size cheaper.
+/// Scales pictures with the best filter that the GPU has for them. It keeps the weights for the next picture,
+/// so each stream of pictures should have an object of its own.
 class ScalingBlit {
 public:
     explicit ScalingBlit(GpuDevice& device) : device_(device), polyphase_(device), directional_(device) {}
 
-    /// Scales between two-plane pictures of any depth, or between others of the same kind.
+    /// Scales NV12 or P010 to either of these, or other pictures to the same format. `step`: which step of
+    /// downscaling this is. `isOpaque`: as in `BlitOptions`.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter = ScalerFilter::None,
                  ScalerStep step = ScalerStep::None, bool isOpaque = false);
-    /// Copies a picture without scaling it, with its chroma moved to the target's siting.
+    /// Copies an NV12 or P010 picture without scaling it, and resamples its chroma for the target's siting.
     Status ResampleChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                           const SurfaceRect& from);
+    /// Scales an NV12 or P010 picture, and converts it to RGB.
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, const RgbColors& colors,
                       ScalerFilter filter = ScalerFilter::None);
     PolyphaseScaler& Polyphase() { return polyphase_; }
 
 private:
-    /// What the weights were made for.
+    /// What `weights_` were computed for.
     struct Weights {
-        std::array<float, 2> ratios{};
-        std::optional<float> sharpness{};  ///< null for filters that have none
+        std::array<float, 2> ratios{};     ///< new size by old size; for steps, old size by new size
+        std::optional<float> sharpness{};  ///< as in `WriteFittedWeights`; empty for other weights
         ScalerStep step{};
 
         bool operator==(const Weights&) const = default;
@@ -45,17 +47,18 @@ private:
     GpuDevice& device_;
     PolyphaseScaler polyphase_;
     DirectionalScaler directional_;
-    OwnedSurface weights_;
-    std::optional<Weights> written_;
+    OwnedSurface weights_;            ///< from `FindWeights`
+    std::optional<Weights> written_;  ///< empty: `weights_` has no valid weights
 };
 
-/// The filter for a video's pictures.
+/// Which filter a video gets.
 struct FilterChoice {
     ScalerFilter filter{};
-    bool shrinks = false;   ///< the video is downscaled, and no tweak chose the filter
-    bool isForced = false;  ///< converts to RGB with this filter even where pictures keep their size
+    bool shrinks =
+        false;  ///< uses the weights for steps of downscaling; not if a developer has chosen the filter
+    bool isForced = false;  ///< converts to RGB with this filter even if the picture keeps its size
 };
-/// Scales the pictures of one video. A scaler of its own keeps its weights from one picture to the next.
+/// The scaler and the filter of one video.
 struct VideoScaler {
     ScalingBlit& scaler;
     FilterChoice choice;

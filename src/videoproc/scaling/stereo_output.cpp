@@ -8,9 +8,13 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 
+// Combines the two views of a stereo picture with a kernel, or on older GPUs with a shader. Both take the
+// views in any position; the result has the size of `StereoPicture::to`.
+
 namespace mmd {
 namespace {
 
+/// Whether all pictures have memory, the views have the same size, and there is something to draw.
 bool IsValid(const StereoPicture& picture) {
     const auto& [target, left, right, to, leftStart, rightStart] = picture;
     return target.MainPlane() && left.MainPlane() && right.MainPlane() &&
@@ -18,7 +22,7 @@ bool IsValid(const StereoPicture& picture) {
            to.right > to.left && to.bottom > to.top;
 }
 
-/// `modes` stand between the images and the places.
+/// Runs a kernel whose arguments are the two views, the target, `modes`, and the first pixel of each picture.
 Status RunKernelOn(const StereoPicture& picture, KernelName kernel, const std::vector<uint32_t>& modes) {
     const HwSurface& target = *picture.target.MainPlane();
     const auto whole = [](float value) { return static_cast<int32_t>(value); };
@@ -33,12 +37,13 @@ Status RunKernelOn(const StereoPicture& picture, KernelName kernel, const std::v
                       std::min(static_cast<uint32_t>(to.bottom - to.top), target.height));
 }
 
-/// A view and where it begins.
+/// A view, and where it begins in its surface.
 struct DrawnView {
     const HwSurface& plane;
     const SurfacePoint& start;
 };
 
+/// Draws with a shader that takes the views in this order.
 Status Draw(const StereoPicture& picture, const ShaderPass& pass, const std::array<DrawnView, 2>& views,
             const ConstantList& constants) {
     const auto& [first, second] = views;
@@ -50,7 +55,8 @@ Status Draw(const StereoPicture& picture, const ShaderPass& pass, const std::arr
                     .to = to,
                     .from = {x, y, x + to.right - to.left, y + to.bottom - to.top},
                     .constants = constants,
-                    // From one view's place to the other's.
+                    // The shader gets the position in the first view, and how far that in the second one is
+                    // from it.
                     .step = {{(second.start.x - x) / static_cast<float>(first.plane.width),
                               (second.start.y - y) / static_cast<float>(first.plane.height)}}});
 }
@@ -66,21 +72,23 @@ Status InterleaveViews(const StereoPicture& picture, ViewLayout layout) {
     const auto index = static_cast<size_t>(layout);
     if (!IsValid(picture) || index > 2) return Status::Failed;
     if (UsesKernels(device)) {
-        // x0, x1, y0, y1: (x0, y0), (x1, y1) of each 2 x 2 show the first view. 2: x0 never, x1, y1 any.
+        // Which pixels of each 2x2 show the first view: those in column x0 and row y0, and those in column x1
+        // and row y1. 2 is no column for x0, and any for x1 and y1. Arguments are x0, x1, y0, y1.
         const std::array<std::vector<uint32_t>, 3> modes{{{1, 0, 1, 0}, {2, 2, 2, 0}, {2, 0, 2, 2}}};
         return RunKernelOn(picture, KernelName::InterleaveViews, modes[index]);
     }
-    // Where pairs of rows and columns divide; 1 for not at all.
+    // The shader shows its second view where the positions in a pair of rows and in a pair of columns, which
+    // are 0.25 and 0.75, are both above the first two limits, or both below the last two.
     constexpr std::array<std::array<float, 4>, 3> kLimits{
         {{0.7f, 0.7f, 0.3f, 0.3f}, {1, 1, 0.3f, 1}, {1, 1, 1, 0.3f}}};
-    // This program wants the right view first.
+    // It takes the right view first, so that the upper left pixel shows the left one, as with kernels.
     return Draw(picture, passes::kInterleaveViews, {RightOf(picture), LeftOf(picture)},
                 FloatConstants({kLimits[index]}));
 }
 
 Status MakeAnaglyph(const StereoPicture& wanted) {
     GpuDevice& device = wanted.target.Device();
-    // Without width or height, the target's is used.
+    // If the rectangle has no width or height, it gets that of the target.
     StereoPicture picture = wanted;
     SurfaceRect& to = picture.to;
     if (to.right == to.left) to.right = to.left + static_cast<float>(wanted.target.GetWidth());

@@ -11,18 +11,20 @@ namespace mmd {
 /// How the pixels of two views are interleaved. The first pixel always shows the first view.
 enum class ViewLayout : uint32_t { Checkerboard, Rows, Columns };
 
-/// Two views of a scene, which have the same size, and the picture that gets both.
+/// The views for both eyes, whose surfaces have the same size, and the picture that shows both.
 struct StereoPicture {
     VideoSurface& target;
     VideoSurface& left;
     VideoSurface& right;
-    SurfaceRect to{};
-    SurfacePoint leftStart{};
+    SurfaceRect to{};          ///< in the target
+    SurfacePoint leftStart{};  ///< where each view begins in its surface
     SurfacePoint rightStart{};
 };
 
+/// Shows both views in alternating pixels, for stereo displays.
 Status InterleaveViews(const StereoPicture& picture, ViewLayout layout);
-/// Combines both views for glasses with a red and a cyan side.
+/// Combines both views for red and cyan glasses: red comes from the left view, green and blue from the right
+/// one.
 Status MakeAnaglyph(const StereoPicture& picture);
 
 }  // namespace mmd

@@ -21,16 +21,22 @@
 #include "videoproc/scaling/chroma_resampler.h"
 #include "videoproc/scaling/surface_blit.h"
 
+// Blends overlays, here called substreams as in Direct3D 9: AYUV pictures with subtitles or menus. Shaders
+// can scale them, kernels can't. There is a program for each layout of the video, as each plane gets other
+// components of the overlay.
+
 namespace mmd {
 namespace {
 
 constexpr int32_t Whole(float value) { return static_cast<int32_t>(value); }
 
-/// Left, top, width and height.
+/// Returns left, top, width and height, as kernels take them.
 std::array<int32_t, 4> SizedRect(const SurfaceRect& rect) {
     return {Whole(rect.left), Whole(rect.top), Whole(rect.right - rect.left), Whole(rect.bottom - rect.top)};
 }
 
+/// Begins the launch of a kernel that blends `over` with a plane. The kernel takes the plane as two images:
+/// to read it, and to write it.
 KernelLaunch BlendLaunch(KernelName kernel, const HwSurface& plane, compute::ChannelOrder order,
                          const HwSurface& over, const SurfaceRect& from) {
     KernelLaunch launch(plane.owner->Surface().Device(), kernel);
@@ -59,20 +65,22 @@ Status BlendChroma(const HwSurface& chroma, const HwSurface& over, const Surface
         .Run(static_cast<uint64_t>(area.right - area.left), static_cast<uint64_t>(area.bottom - area.top));
 }
 
-/// Blends with YUY2. Chroma is that of a pair's second pixel, also where the picture ends with the first one.
+/// Blends with YUY2. The kernel has a work item for each pair of pixels.
 Status BlendPairs(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
                   const SurfaceRect& to) {
     const auto width = static_cast<uint32_t>(std::max(from.right - from.left, 0.0f));
     const auto height = static_cast<uint32_t>(std::max(from.bottom - from.top, 0.0f));
     const auto left = static_cast<uint32_t>(to.left);
-    const uint32_t behind = left + width == video.GetWidth() ? (left + width) % 2 : 0;
+    // If the overlay ends with a video of odd width, the padding after the last pixel is blended, too: it has
+    // one of the pair's chroma samples.
+    const uint32_t padding = left + width == video.GetWidth() ? (left + width) % 2 : 0;
     return BlendLaunch(KernelName::SubstreamOnYuy2, *FindPlane(video, 0), compute::ChannelOrder::RGBA, over,
                        from)
-        .Set(width + behind, Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
+        .Set(width + padding, Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
         .Run((left + width + 1) / 2 - left / 2, height);
 }
 
-/// Draws `over` onto a plane, whose elements may hold several pixels.
+/// Draws `over` onto a plane. `pixels`: how many an element of the plane has, which the shader wants to know.
 Status DrawOver(const HwSurface& plane, const ShaderPass& pass, const HwSurface& over,
                 const SurfaceRect& from, const SurfaceRect& to, uint32_t pixels = 1) {
     return RunPass(plane.owner->Surface().Device(), pass,
@@ -86,6 +94,7 @@ Status DrawOver(const HwSurface& plane, const ShaderPass& pass, const HwSurface&
 
 }  // namespace
 
+/// Draws all planes, each with the shader for its layout.
 Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
                      const SurfaceRect& to, Shader shader) {
     const auto blend = [&](const ShaderPass& pass, const HwSurface& plane, uint32_t pixels = 1) {
@@ -117,7 +126,7 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
                       const SurfaceRect& to) {
     const PerfScope section(video.Device(), perf_section::kSubstream);
     const std::scoped_lock turn(video.Device().GraphicsLock());
-    // Success must mean that the overlay is shown.
+    // Fails rather than to show the video without its overlay: callers then blend it in another way.
     if (!CanBlendOverlays(video.Device().Adapter(), video.GetFormat()) || !FindPlane(video, 0) ||
         !substream.MainPlane())
         return Status::Failed;
@@ -166,10 +175,11 @@ struct RgbBlend {
     Status RunKernel() const;
 };
 
-/// Draws the video's area first, then the border around it. In a single draw, the sampler would blend the edges of
-/// the video into the border.
+/// Draws the video's area first, then the border around it. In a single draw, the sampler would blend the
+/// edges of the video into the border.
 Status RgbBlend::Draw() const {
-    constexpr SurfaceRect kOutside{-9, -9, -8, -8};  // of the video, where the shader gets the border's colour
+    constexpr SurfaceRect kOutside{-9, -9, -8,
+                                   -8};  // of the video, where the shader gets the border's colour
     const SurfaceRect inner = Clipped(region, video.to);
     if (IsEmpty(inner)) return DrawPart(region, kOutside);
     Status drawn = DrawPart(inner, SourceOf(inner, video.to, video.from));
@@ -184,16 +194,15 @@ Status RgbBlend::DrawPart(const SurfaceRect& part, const SurfaceRect& partOfVide
                           const std::array<float, 4>& border) {
         return PassImage{.reading = reading, .selects = selects, .hasBorder = true, .border = border};
     };
-    const auto color = [&](uint32_t shift) {
-        return static_cast<float>(borderColor >> shift & 0xFF) / 256;
-    };
-    const ShaderPass pass{Shader::VideoWithOverlay,
-                          gamma != 1 ? pass_tag::kGamma : 0u,
-                          FirstTexel::Corner,
-                          {image(Reading::Linear, passes::kFirst, {color(16), color(16), color(16), color(16)}),
-                           image(Reading::Linear, passes::kPair, {color(8), color(0), color(8), color(0)}),
-                           image(Reading::Nearest, passes::kBlueFirst, {})},
-                          {passes::kRgbOut}};
+    const auto color = [&](uint32_t shift) { return static_cast<float>(borderColor >> shift & 0xFF) / 256; };
+    const ShaderPass pass{
+        Shader::VideoWithOverlay,
+        gamma != 1 ? pass_tag::kGamma : 0u,
+        FirstTexel::Corner,
+        {image(Reading::Linear, passes::kFirst, {color(16), color(16), color(16), color(16)}),
+         image(Reading::Linear, passes::kPair, {color(8), color(0), color(8), color(0)}),
+         image(Reading::Nearest, passes::kBlueFirst, {})},
+        {passes::kRgbOut}};
     const TextureSize overlaySize = SizeUpTo(overlay, over.from);
     const SurfaceRect partOfOver = SourceOf(part, over.to, over.from);
     // A corner's positions in the video and in the overlay, as shares of their sizes.
@@ -220,9 +229,7 @@ Status RgbBlend::DrawPart(const SurfaceRect& part, const SurfaceRect& partOfVide
 
 /// Does the same with a kernel.
 Status RgbBlend::RunKernel() const {
-    const auto color = [&](uint32_t shift) {
-        return static_cast<float>(borderColor >> shift & 0xFF) / 255;
-    };
+    const auto color = [&](uint32_t shift) { return static_cast<float>(borderColor >> shift & 0xFF) / 255; };
     const SurfaceRect videoPart = SourceOf(region, video.to, video.from),
                       overPart = SourceOf(region, over.to, over.from);
     const auto area = SizedRect(region);

@@ -12,27 +12,30 @@ namespace mmd {
 class AdapterCore;
 class CscMatrix;
 
-/// Whether the GPU can blend overlays onto this format: NV12, P010, YUY2 and, by drawing, UYVY.
+// An overlay or substream is a picture with alpha (AYUV) over a video, such as subtitles.
+
+/// Whether the GPU can blend overlays onto this format: NV12, P010, YUY2 and, on GPUs that draw, UYVY.
 bool CanBlendOverlays(const AdapterCore& adapter, SurfaceFormat video);
-/// Whether blending can scale overlays. Kernels can't.
+/// Whether `BlendSubstream` can scale overlays for this video. Kernels can't.
 bool CanScaleOverlays(const VideoSurface& video);
 
-/// Blends a part of an AYUV picture onto a video, in place. Where it can't be scaled, it keeps its size.
+/// Blends a part of an overlay onto a video, in place. If it can't be scaled, it is blended in its own size
+/// at the upper left corner of `to`.
 Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
                       const SurfaceRect& to);
-/// `BlendSubstream` on GPUs that draw. `shader` is for two-plane video.
+/// The same, always with shaders. `shader` is the one for NV12 and P010.
 Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
                      const SurfaceRect& to, programs::Shader shader = programs::Shader::OverlayOnPlane);
 
-/// One of two pictures that are blended, with its source and destination.
+/// One of two pictures that are blended, with its source and destination rectangle.
 struct BlendLayer {
     VideoSurface& surface;
     SurfaceRect from{};
     SurfaceRect to{};
 };
 
-/// Draws a frame with an AYUV picture over a part of it, to NV12 targets. Only GPUs that draw can scale the
-/// latter.
+/// Copies a video frame to an NV12 target, and blends an overlay over it. `NotSupported` if the overlay would
+/// have to be scaled by a kernel.
 struct AyuvOverlayStage {
     BlendLayer frame;
     BlendLayer over;
@@ -40,8 +43,9 @@ struct AyuvOverlayStage {
     Status Run(VideoSurface& target) const;
 };
 
-/// Draws a region of an RGB target: a scaled two-plane video, an AYUV picture over it, and a border around it
-/// (Y, U and V from the third byte down). A gamma of 0 is the display's.
+/// Draws a region of an RGB target in one pass: an NV12 or P010 video, an overlay over it, and a border
+/// around the video. `borderColor` has Y, U and V in bits 16, 8 and 0 on. `matrix` converts to RGB; a `gamma`
+/// of 0 stands for the display's.
 Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,
                   const BlendLayer& over, uint32_t borderColor, const CscMatrix& matrix, float gamma = 0);
 

@@ -21,11 +21,12 @@ namespace {
 
 using enum SurfaceFormat;
 
+/// Converts a rectangle of a frame to lines of one field.
 SurfaceRect HalfHigh(const SurfaceRect& rect) {
     return {rect.left, rect.top / 2, rect.right, rect.bottom / 2};
 }
 
-/// Blits a picture that programs can read, by the way that `FindWay` returned.
+/// Blits a picture in one of the ways of `CopyPlan`. Each way has a function below, or one of another class.
 struct SurfaceBlit {
     VideoSurface& destination;
     const ReadPicture& picture;
@@ -34,7 +35,8 @@ struct SurfaceBlit {
     VideoSurface& source = *picture.surface;
     const SurfaceRect& from = picture.part;
 
-    /// `NotSupported` if the host has to blit. It can't rotate, so that is `Failed`.
+    /// Returns `NotSupported` if the host has to blit, or `Failed` if the picture is to be rotated, which the
+    /// host can't do.
     Status Run(CopyPlan::Way way) const {
         const VideoScaler* const videoScaler = options.videoScaler;
         switch (way) {
@@ -78,6 +80,7 @@ struct SurfaceBlit {
     }
 
     platform::Locked<BlitResources> Resources() const { return source.Device().Get<BlitResources>(); }
+    /// Scales with the video's own filter. After steps of `PictureReader`, this one is a later step.
     Status FilterVideo(VideoSurface& target, const SurfaceRect& place) const {
         const auto& [scaler, choice] = *options.videoScaler;
         const ScalerStep step = !choice.shrinks     ? ScalerStep::None
@@ -85,29 +88,33 @@ struct SurfaceBlit {
                                                     : ScalerStep::First;
         return scaler.Scale(target, source, place, from, choice.filter, step, options.isOpaque);
     }
-    /// Blits by way of NV12, for pictures with separate fields, more depth than programs know, or RGB that is
-    /// packed. Copies all of the source, as filters read pixels around the part.
+    /// Copies the source to NV12, and blits that. For decode targets whose fields are stored one after the
+    /// other, for P010 that is converted to 8-bit layouts, and for RGB that is converted to packed video. All
+    /// of the source is copied, as filters also read pixels around the part.
     Status CopyToNv12First() const {
         OwnedSurface& copy = Resources()->copy;
         const bool isRgb = IsRgb(source.GetFormat());
         const Status status = EnsureSurface(copy, isRgb ? destination : source, source.GetWidth(),
                                             source.GetHeight(), NV12, NeedsProtection(destination, source));
         if (status != Status::Ok) return status;
-        if (isRgb) copy->SetChromaSiting(ChromaSiting::Middle);  // each sample is the mean of four pixels
+        if (isRgb) copy->SetChromaSiting(ChromaSiting::Middle);  // as chroma becomes the mean of 2x2 pixels
         const SurfaceRect all = WholeRect(source);
         const Status copied = BlitRead(*copy, {&source, all}, all, {.matrix = options.matrix});
         if (copied != Status::Ok) return copied;
         return source.GetFormat() == NV12Stacked ? BlitSurface(destination, *copy, to, from, options)
                                                  : BlitRead(destination, {copy.get(), from}, to, options);
     }
+    /// Copies or scales the frame or one field plane by plane.
     Status CopyView(PlaneRole role, const SurfaceRect& place, const SurfaceRect& part) const {
         SurfaceView *const target = destination.GetPlane(role), *const view = source.GetPlane(role);
         return target && view ? ScalePlanes(*target, *view, place, part, options) : Status::NotSupported;
     }
+    /// Returns the conversion from RGB to the target's YUV.
     ColorConversion FromRgb() const {
         if (options.matrix && !IsToRgb(options.matrix->Conversion())) return options.matrix->Conversion();
         return InverseOf(PictureColors::UsualFor(destination).ToRgb());
     }
+    /// Converts RGB to NV12 or P010: composes a frame whose only layer is the source.
     Status ConvertToPlanes() const {
         const FrameLayer layer{.kind = FrameLayer::Kind::Graphics,
                                .surface = &source,
@@ -120,8 +127,9 @@ struct SurfaceBlit {
         return compositor.Draw(
             Resources()->plan.Make({&layer, 1}, {.target = destination, .colors = colors}, compositor));
     }
-    /// Scales to NV12, as the better filters can't write packed pictures, and packs that. It begins at an
-    /// even or odd column as on the target, so that the same pixels share a chroma sample.
+    /// Scales to NV12 with the video's own filter, which can't write packed video, and converts the result to
+    /// YUY2. If the picture begins at an odd column of the target, it also does in between, so that the same
+    /// pixels share a chroma sample.
     Status ScaleBeforePacking() const {
         OwnedSurface& planes = Resources()->planes;
         const float left = std::fmod(std::floor(to.left), 2.0f), width = std::ceil(to.right - to.left),
@@ -134,20 +142,23 @@ struct SurfaceBlit {
         status = FilterVideo(*planes, part);
         return status == Status::Ok ? BlitRead(destination, {planes.get(), part}, to) : status;
     }
-    /// Scales by way of AYUV, which is then drawn over the target.
+    /// Scales to AYUV, whose pixels all have their own chroma, and blends that onto the packed target. This
+    /// keeps the pixels around the rectangle, even if it begins within a pair of pixels.
     Status ScalePacked() const {
         OwnedSurface& pixels = Resources()->pixels;
         const SurfaceRect all{0, 0, std::ceil(to.right - to.left), std::ceil(to.bottom - to.top)};
         Status status =
             EnsureScratch(source.Device(), pixels, static_cast<uint32_t>(all.right),
                           static_cast<uint32_t>(all.bottom), AYUV8888, NeedsProtection(destination, source));
-        // The chroma of two pixels is read between them, but belongs to the left one.
+        // The program for packed targets takes the chroma of a pair from the centre between both pixels,
+        // where it has to be that of the left one.
         constexpr float kToLeftPixel = -0.5f;
         if (status == Status::Ok)
             status = BlitRead(*pixels, {&source, from}, all, {.chromaShift = kToLeftPixel});
         return status == Status::Ok ? BlendSubstream(destination, *pixels, all, to) : status;
     }
-    /// Scales by way of YUY2, which more programs know.
+    /// Converts source and target to YUY2, for which there are more programs, scales, and converts the target
+    /// back. That had to be converted, too, to keep the pixels around the rectangle.
     Status ScaleUyvy() const {
         auto& [video, target] = Resources()->exchanged;
         const auto keep = [&](OwnedSurface& kept, const VideoSurface& like) {
@@ -166,12 +177,14 @@ struct SurfaceBlit {
         if (status == Status::Ok) status = BlitSurface(*target, *video, to, from, {.isSmooth = true});
         return status == Status::Ok ? exchange(destination, *target) : Status::NotSupported;
     }
+    /// Weaves the two fields of a decode target into a frame.
     Status WeaveFrame() const {
         SurfaceView* const frame = destination.GetPlane(PlaneRole::Frame);
         SurfaceView *const top = source.GetPlane(PlaneRole::TopField), *const bottom = source.GetPlane(
                                                                            PlaneRole::BottomField);
         return frame && top && bottom ? WeaveFields(*frame, *top, *bottom, to, from) : Status::NotSupported;
     }
+    /// Copies or scales each field to that of a decode target.
     Status CopyToFields() const {
         for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField}) {
             const Status status = CopyView(field, HalfHigh(to), HalfHigh(from));
@@ -181,6 +194,7 @@ struct SurfaceBlit {
     }
 };
 
+/// Finds the way for a picture as `PictureReader` has left it, and blits it.
 Status Draw(VideoSurface& destination, const ReadPicture& picture, const SurfaceRect& to,
             const BlitOptions& options) {
     return SurfaceBlit{destination, picture, to, options}.Run(
@@ -196,13 +210,14 @@ BlitResources::BlitResources(GpuDevice& device)
       reader(device),
       compositor(MakeCompositor(device, UsesKernels(device))) {}
 
+/// Clips the rectangles, lets `PictureReader` prepare the source as the plan says, and blits the result.
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                    const SurfaceRect& from, const BlitOptions& options) {
     const std::scoped_lock turn(source.Device().GraphicsLock());
     const SurfaceFormat sourceFormat = source.GetFormat(), destinationFormat = destination.GetFormat();
     SurfaceRect shown = to, part = from;
-    // Shaders are clipped to the target. Kernels would process all of the rectangle, and the compositor takes
-    // whole pixels.
+    // The GPU clips what is drawn to the target. Kernels would also work on pixels outside of it, and the
+    // compositor has to know the exact rectangle.
     const bool isComposed =
         IsWindowRgb(sourceFormat) && (destinationFormat == NV12 || destinationFormat == P010);
     if ((isComposed || UsesKernels(source.Device())) && options.rotation == 0 && !IsEmpty(to)) {
@@ -215,17 +230,20 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
     if (way < CopyPlan::Way::Host) return BlitRead(destination, original, shown, options);
     const ReadPicture read = source.Device().Get<BlitResources>()->reader.Read(source, part, shown, use);
     BlitOptions last = options;
-    // The default matrix depends on the original size.
+    // Without a matrix, it depends on the size of the picture. That has to be the original one, not that of a
+    // downscaled copy.
     const CscMatrix matrix = options.matrix ? *options.matrix : CscMatrix(source);
     if (IsYuv(sourceFormat) && IsRgb(destinationFormat)) last.matrix = &matrix;
-    // Pictures that the application has processed itself are shown as they are, without the better filters.
+    // Applications can ask that a picture isn't improved; then it doesn't get the better filter, either.
     if (way == CopyPlan::Way::ToRgb) last.isSmooth &= !PictureFlags(source).isBypassed;
     const Status status = BlitRead(destination, read, shown, last);
-    // The program that reads chroma from another plane may lack memory. Then blit the original.
+    // With chroma in a plane of its own, there is only one program. If that fails, for example without
+    // memory, blit the original picture.
     return status == Status::Ok || !read.chromaOverride ? status
                                                         : BlitRead(destination, original, shown, last);
 }
 
+/// Tries the library's programs, and then the host.
 Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const SurfaceRect& to,
                 const BlitOptions& given) {
     VideoSurface& source = *picture.surface;
@@ -241,13 +259,15 @@ Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const Sur
         status = Draw(destination, picture, to, options);
     }
     if (status == Status::Ok || options.rotation != 0) return status;
-    // The host doesn't know these layouts, and would read the wrong bytes.
+    // The host knows neither separate chroma nor layouts that the library has computed itself: it would read
+    // the wrong bytes.
     if (options.chromaOverride || source.HasOwnLayout() || destination.HasOwnLayout()) return Status::Failed;
-    // Nor does the host clip.
+    // The host doesn't clip rectangles.
     SurfaceRect shown = to, part = picture.part;
     ClipTogether(shown, part, WholeRect(destination));
     ClipTogether(part, shown, WholeRect(source));
     if (IsEmpty(shown) || IsEmpty(part)) return Status::Ok;
+    // Earlier commands of this thread may write the source, so they are submitted before the host copies it.
     const auto writer = device.MainWriter();
     if (!writer->MatchProtection()) return Status::Failed;
     writer->SubmitAndTime();
@@ -264,10 +284,12 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const BlitOp
     return BlitSurface(destination, source, WholeRect(destination), WholeRect(source), options);
 }
 
+/// Arranges the colour's components as the elements of each plane have them.
 Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
+    // The names are those for YUV; RGB has red, green and blue there.
     const uint32_t y = color >> 16 & 0xFF, u = color >> 8 & 0xFF, v = color & 0xFF;
     const uint32_t alpha = color & 0xFF000000;
-    // By plane, as the bytes of an element.
+    // For each plane, the bytes of an element, the first one lowest.
     std::array<uint32_t, 3> colors{color, 0, 0};
     size_t planes = 1;
     switch (surface.GetFormat()) {

@@ -18,20 +18,23 @@
 
 namespace mmd {
 
-/// Copies, scales and converts a picture into another surface, in one of the ways of `CopyPlan`. What no
-/// program can do is left to the host.
+/// Copies, scales or converts a picture to another surface, in one of the ways of `CopyPlan`. If the library
+/// has no program for it, the host copies the picture.
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                    const SurfaceRect& from, const BlitOptions& options = {});
 /// Blits whole surfaces.
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const BlitOptions& options = {});
-/// Blits a picture that `PictureReader` has prepared, or that programs can read as it is.
+/// Blits a picture without preparing it by `PictureReader`: the caller has done that, or knows that nothing
+/// is needed.
 Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const SurfaceRect& to,
                 const BlitOptions& options = {});
 
-/// Fills each plane by drawing, in any layout. The colour is packed as for `FillSurface`.
+/// Fills a rectangle of all planes by drawing. `color` is as for `FillSurface`. Fails for formats that can't
+/// be drawn on.
 Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t color);
 
-/// Surfaces and programs that a device's blits keep.
+/// What all blits of a device share: scalers with their weights, and intermediate surfaces that are reused
+/// for the next picture.
 class BlitResources {
 public:
     explicit BlitResources(GpuDevice& device);
@@ -40,20 +43,20 @@ public:
     FormatConverter converter;
     VpScalePass phaseScaler;
     PictureReader reader;
-    const std::unique_ptr<Compositor> compositor;
-    ComposePlan plan;
-    /// A UYVY picture and its target, as YUY2.
+    const std::unique_ptr<Compositor> compositor;  ///< converts RGB to YUV
+    ComposePlan plan;                              ///< for `compositor`
+    /// For `CopyPlan::Way::ViaYuy2`: the source and the target as YUY2.
     std::array<OwnedSurface, 2> exchanged;
-    /// Changes the colours of a video, which stays YUV.
+    /// A step that the compositor uses to change the colours of a YUV picture, which stays YUV.
     ComposeStep adjusting{
         .layers = {.videos = 1}, .colors = {.toYuv = ColorConversion::RgbToBt2020}, .skipsGamma = true};
-    OwnedSurface copy;    ///< in NV12, of a picture that few programs read
-    OwnedSurface pixels;  ///< of a packed picture, as AYUV
-    OwnedSurface pairs;   ///< of a packed picture, with moved chroma
-    OwnedSurface planes;  ///< NV12 in the final size, before it is packed
-    // By format, as graphics layers of several formats take turns.
-    std::map<SurfaceFormat, OwnedSurface> alpha;  ///< the alpha's picture in the target's format
-    std::map<SurfaceFormat, OwnedSurface> mixed;  ///< colours and alpha, on their way into one picture
+    OwnedSurface copy;    ///< for `CopyPlan::Way::ViaNv12`: the source as NV12
+    OwnedSurface pixels;  ///< for `ViaAyuv`: the scaled picture as AYUV
+    OwnedSurface pairs;   ///< a packed picture whose pixels are moved, to shift its chroma
+    OwnedSurface planes;  ///< for `FilterToYuy2`: the scaled picture as NV12
+    // For graphics whose alpha comes from another picture, by format: a frame can have some in each.
+    std::map<SurfaceFormat, OwnedSurface> alpha;  ///< the picture with the alpha, in the format of the target
+    std::map<SurfaceFormat, OwnedSurface> mixed;  ///< the result of the first of two passes that join both
 };
 
 }  // namespace mmd

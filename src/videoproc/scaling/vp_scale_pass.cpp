@@ -14,19 +14,24 @@
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_blit.h"
 
+// The filter is the weighted sum of three kernels: one that smooths, and two that sharpen. How much of the
+// sharpening ones it has follows from the ratio, by a table. Afterwards, a further pass sharpens the scaled
+// picture.
+
 namespace mmd {
 namespace {
 
+/// The filter's taps, and the positions between two samples for which it has weights.
 constexpr uint32_t kTaps = 6, kPhases = 64;
 using Taps = std::array<float, kTaps>;
 
-/// Weights at a sample and halfway to the next; others are interpolated. The first kernel is smooth, and two
-/// sharpen it.
+/// The weights of a kernel at a sample, and halfway to the next one. Those in between are interpolated.
 struct Kernel {
     Taps atSample;
     Taps halfway;
 };
 constexpr Kernel kKernels[] = {
+    // the first one smooths
     {{0.0833333f, 0.25f, 0.333333f, 0.25f, 0.0833333f, 0},
      {0.0223291f, 0.166667f, 0.311004f, 0.311004f, 0.166667f, 0.0223291f}},
     {{-0.166667f, 0, 0.333333f, 0, -0.166667f, 0},
@@ -35,8 +40,15 @@ constexpr Kernel kKernels[] = {
      {0.0833333f, -0.166667f, 0.0833334f, 0.0833334f, -0.166667f, 0.0833333f}},
 };
 
-/// The filter by ratio, interpolated between rows. Shares are those of both sharpening kernels in a step.
-enum Column : size_t { kRatio, kFirstFactor, kFirstShares, kMainShares = 4, kSharpness = 6, kColumns };
+/// Columns of the table below.
+enum Column : size_t {
+    kRatio,           ///< old size by new size; values are interpolated between two rows
+    kFirstFactor,     ///< ratio of a first step; 1: there is only the main step
+    kFirstShares,     ///< weights of the two sharpening kernels in the first step
+    kMainShares = 4,  ///< the same in the main step
+    kSharpness = 6,   ///< strength of the pass that sharpens the result
+    kColumns
+};
 constexpr std::array<float, kColumns> kRatios[] = {
     {1, 1, 1, 1, 1, 1, 0},
     {1.007f, 1, 1, 1, 0.93109f, 0.783892f, 0.0681116f},
@@ -51,7 +63,8 @@ constexpr std::array<float, kColumns> kRatios[] = {
     {12, 2, 0, 0, 0, 0, 0.0212934f},
 };
 
-/// Tweaks for the share of each kernel: by step, direction and kernel.
+/// Tweaks by which developers change the weight of each kernel: by step (first or main), direction and
+/// kernel.
 constexpr std::string_view kShareTweaks[2][2][3] = {
     {{"VpScaleFirstX0", "VpScaleFirstX1", "VpScaleFirstX2"},
      {"VpScaleFirstY0", "VpScaleFirstY1", "VpScaleFirstY2"}},
@@ -59,7 +72,8 @@ constexpr std::string_view kShareTweaks[2][2][3] = {
      {"VpScaleMainY0", "VpScaleMainY1", "VpScaleMainY2"}},
 };
 
-/// The taps for a position `phase` steps after a sample.
+/// Returns the taps for a position that is `phase` / 64 of the way to the next sample. `shares`: weight of
+/// each kernel.
 Taps TapsAt(uint32_t phase, const std::array<float, 3>& shares) {
     constexpr uint32_t kHalfway = kPhases / 2;
     const bool isMirrored = phase > kHalfway;
@@ -75,11 +89,12 @@ Taps TapsAt(uint32_t phase, const std::array<float, 3>& shares) {
 
 }  // namespace
 
+/// Looks the ratio up in `kRatios`.
 VpScalePass::Filter VpScalePass::FilterFor(float ratio) {
     const auto next = std::ranges::upper_bound(kRatios, ratio, {}, [](const auto& row) { return row[0]; });
     const size_t row = std::max<ptrdiff_t>(next - std::begin(kRatios), 1) - 1;
     std::array<float, kColumns> values = kRatios[row];
-    // Sizes that are nearly equal count as equal.
+    // The first row isn't interpolated: up to 1.007, the ratio counts as 1.
     if (row > 0 && row + 1 < std::size(kRatios)) {
         const float t = (ratio - values[kRatio]) / (kRatios[row + 1][kRatio] - values[kRatio]);
         for (size_t i = kFirstShares; i < kColumns; ++i) values[i] += t * (kRatios[row + 1][i] - values[i]);
@@ -88,6 +103,8 @@ VpScalePass::Filter VpScalePass::FilterFor(float ratio) {
     return {ratio, values[kFirstFactor], {sharesAt(kFirstShares), sharesAt(kMainShares)}, values[kSharpness]};
 }
 
+/// Scales in one step or two, and then sharpens luma into the destination. NV12 targets get their chroma
+/// directly.
 Status VpScalePass::Run(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                         const SurfaceRect& from, uint32_t rotation) {
     using enum SurfaceFormat;
@@ -120,7 +137,7 @@ Status VpScalePass::Prepare(const SurfaceRect& to, const SurfaceRect& from, bool
     const bool isNew = ratios != std::array{filters_[0].ratio, filters_[1].ratio};
     if (isNew) {
         filters_ = {FilterFor(ratios[0]), FilterFor(ratios[1])};
-        // Pictures that lose few of their lines look better without much sharpening.
+        // Pictures that lose few of their lines look better with less vertical sharpening.
         const float few = TweaksOf(device_).GetFloat("VpScaleFewLines", 1.843f);
         if (ratios[1] >= kRatios[1][0] && ratios[1] < few) {
             filters_[1].shares[1][1] = 0.1f;
@@ -139,10 +156,12 @@ Status VpScalePass::Prepare(const SurfaceRect& to, const SurfaceRect& from, bool
     if (status == Status::Ok && (isNew || !mainWeights_)) status = WriteWeights(mainWeights_, 1);
     if (status == Status::Ok && hasTwoSteps && (isNew || !firstWeights_))
         status = WriteWeights(firstWeights_, 0);
-    if (status != Status::Ok) filters_ = {};  // so that the next run begins anew
+    if (status != Status::Ok) filters_ = {};  // so that the next run writes the weights again
     return status;
 }
 
+/// Writes the weights of a step (0: first, 1: main) to a surface of 64 columns, one for each phase, and two
+/// rows for each direction.
 Status VpScalePass::WriteWeights(OwnedSurface& weights, size_t step) {
     constexpr uint32_t kRows = 4;
     Status status = Status::Ok;
@@ -160,7 +179,8 @@ Status VpScalePass::WriteWeights(OwnedSurface& weights, size_t step) {
         const std::array<float, 2>& shares = filters_[direction].shares[step];
         const std::array<float, 3> used{tweaks.GetFloat(smooth, 1), tweaks.GetFloat(first, shares[0]),
                                         tweaks.GetFloat(second, shares[1])};
-        // A row has four taps of each phase, the next one the other two.
+        // An element has four values, so the first row has four taps of each phase, and the next one the
+        // other two.
         const std::span<std::byte> row = lock.Bytes().subspan(2 * direction * rowBytes);
         for (uint32_t phase = 0; phase < kPhases; ++phase) {
             const Taps taps = TapsAt(phase, used);
@@ -172,7 +192,7 @@ Status VpScalePass::WriteWeights(OwnedSurface& weights, size_t step) {
     return lock.Unlock();
 }
 
-/// Luma and chroma may go to different surfaces.
+/// Scales luma and chroma of `from`, each to a surface of its own.
 Status VpScalePass::ScalePicture(const Shown& luma, const Shown& chroma, const Shown& from,
                                  const VideoSurface& weights, uint32_t rotation) {
     const auto scale = [&](const ShaderPass& pass, const Shown& target, size_t index) {
@@ -195,7 +215,8 @@ Status VpScalePass::ScalePicture(const Shown& luma, const Shown& chroma, const S
     return status == Status::Ok ? scale(passes::kScaleChromaByPhases, chroma, 1) : status;
 }
 
-/// Sharpens the scaled picture into its destination.
+/// Writes the scaled picture to its destination: luma is sharpened, and chroma is packed or divided into
+/// planes as the format has it.
 Status VpScalePass::Finish(const Shown& to, bool isTurned) {
     const TweakParameters& tweaks = TweaksOf(device_);
     const HwSurface &luma = *FindPlane(*scaled_, 0), &chroma = *FindPlane(*scaled_, 1);

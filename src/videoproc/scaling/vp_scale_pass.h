@@ -9,13 +9,14 @@
 
 namespace mmd {
 
-/// Scales NV12 pictures into NV12, YV12 or YUY2 by drawing, with six taps each way. Weights depend on the
-/// ratio. Strong downscaling takes a first step to half the size. Intermediate surfaces are kept.
+/// Scales NV12 pictures to NV12, YV12 or YUY2 with shaders that have six taps horizontally and vertically.
+/// The weights suit the ratio, and the result is sharpened. If the picture gets much smaller, a first step
+/// halves it.
 class VpScalePass {
 public:
     explicit VpScalePass(GpuDevice& device) : device_(device) {}
 
-    /// Rectangles count pixels; `rotation` is clockwise, in degrees.
+    /// Rectangles are in pixels; `rotation` is clockwise, in degrees. Fails on GPUs without the shaders.
     Status Run(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                const SurfaceRect& from, uint32_t rotation = 0);
 
@@ -23,12 +24,12 @@ private:
     /// The filter for a ratio, old size by new size, in one direction.
     struct Filter {
         float ratio = 0;
-        float firstFactor = 1;  ///< of the first step: 1 or 2
-        /// Shares of the two sharpening kernels, in the first step and in the main one.
+        float firstFactor = 1;  ///< ratio of the first step: 1 (there is none) or 2
+        /// Weights of the two sharpening kernels, in the first step and in the main one.
         std::array<std::array<float, 2>, 2> shares{};
-        float sharpness = 0;  ///< added at the end
+        float sharpness = 0;  ///< strength of the last pass, which sharpens
     };
-    /// A picture, and its visible part.
+    /// A picture, and the part of it that is read or written.
     struct Shown {
         VideoSurface* surface = nullptr;
         SurfaceRect rect{};
@@ -42,10 +43,10 @@ private:
     Status Finish(const Shown& to, bool isTurned);
 
     GpuDevice& device_;
-    std::array<Filter, 2> filters_{};  ///< across and down the source
-    OwnedSurface half_;                ///< after the first step
-    OwnedSurface scaled_;              ///< before it is sharpened
-    OwnedSurface firstWeights_;
+    std::array<Filter, 2> filters_{};  ///< for the columns and the rows of the source
+    OwnedSurface half_;                ///< the result of the first step; null if there is none
+    OwnedSurface scaled_;              ///< the result of the main step
+    OwnedSurface firstWeights_;        ///< from `WriteWeights`
     OwnedSurface mainWeights_;
 };
 
