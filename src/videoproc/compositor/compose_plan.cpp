@@ -16,8 +16,9 @@ bool Intersects(const PixelRect& first, const PixelRect& second) {
     return !Intersect(first, second).IsEmpty();
 }
 
-/// Finds the parts of a layer that others don't hide. Ignores small savings, unless the layer above is read
-/// from the target.
+/// Finds the parts of a layer that no opaque layer above hides. Small hidden parts count as visible: drawing
+/// them costs less than dividing the area. But if the layer above is what the target holds already, it must
+/// not be drawn over.
 void FindVisible(std::vector<PixelRect>& parts, std::span<const FrameLayer> layers, size_t index,
                  const StepMaker& maker) {
     parts.assign(1, layers[index].destination);
@@ -30,6 +31,7 @@ void FindVisible(std::vector<PixelRect>& parts, std::span<const FrameLayer> laye
 
 }  // namespace
 
+/// A developer's setting can force a step for each layer.
 std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layers,
                                                const ComposeOutput& output, const Compositor& compositor) {
     const bool isAnyRotated =
@@ -46,19 +48,20 @@ std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layer
     return steps_.All();
 }
 
-/// Blends layer by layer with the target. Rotated layers can't share steps with others.
+/// Adds a step for each layer, which blends it with the target. For rotated layers, as programs rotate all
+/// inputs of a step alike.
 bool ComposePlan::DrawOneByOne(std::span<const FrameLayer> layers, StepMaker& maker) {
     for (size_t i = 0; i < layers.size(); ++i) {
         const FrameLayer& layer = layers[i];
         FindVisible(parts_, layers, i, maker);
         if (parts_.empty()) continue;
-        const bool isAlone = i == 0 || layer.IsOpaque();
-        if (!Add(isAlone ? Stack{&layer} : Stack{nullptr, &layer}, parts_, maker)) return false;
+        const bool ignoresTarget = i == 0 || layer.IsOpaque();
+        if (!Add(ignoresTarget ? Stack{&layer} : Stack{nullptr, &layer}, parts_, maker)) return false;
     }
     return true;
 }
 
-/// Draws layers that lie above each other in common steps, where programs can.
+/// Draws layers that lie over each other in a single step, if a program can.
 bool ComposePlan::Draw(std::span<const FrameLayer> layers, StepMaker& maker) {
     filled_.clear();
     if (!FillGaps(layers, maker)) return false;
@@ -72,12 +75,14 @@ bool ComposePlan::Draw(std::span<const FrameLayer> layers, StepMaker& maker) {
             return false;
         filled_.insert(filled_.end(), parts_.begin(), parts_.end());
     }
+    // Layers that the target holds already come last, as copies onto themselves.
     for (const FrameLayer& layer : layers)
         if (maker.IsOnTarget(layer)) maker.AddCopy(layer, {&layer.destination, 1});
     return true;
 }
 
-/// Adds a step that draws these layers in each area.
+/// Adds a step that draws the stack in each area, and notes which earlier areas it draws over. False if no
+/// program can.
 bool ComposePlan::Add(const Stack& stack, const Parts& areas, StepMaker& maker) {
     PixelRect around = areas[0];
     for (const PixelRect& area : areas) around = mmd::Join(around, area);
@@ -98,7 +103,8 @@ bool ComposePlan::Add(const Stack& stack, const Parts& areas, StepMaker& maker) 
     return true;
 }
 
-/// Draws the visible parts of a translucent layer.
+/// Draws the visible parts of a translucent layer: where other layers lie below, in their steps or in one
+/// that blends it with the target, and elsewhere in a step of its own.
 bool ComposePlan::AddTranslucent(const FrameLayer& layer, StepMaker& maker) {
     uncovered_ = parts_;
     for (const PixelRect& area : filled_) SubtractRect(uncovered_, area);
@@ -111,9 +117,10 @@ bool ComposePlan::AddTranslucent(const FrameLayer& layer, StepMaker& maker) {
     return uncovered_.empty() || Add({&layer}, uncovered_, maker);
 }
 
-/// Merges the layer into the steps below it. False if they can't draw it.
+/// Lets the steps below the layer draw it, too. That saves reading and writing the target again. False if any
+/// of them can't: it would draw too many layers, or has areas outside of the layer.
 bool ComposePlan::Merge(const FrameLayer& layer, StepMaker& maker) {
-    // An uncovered area in the same place hides all else below.
+    // If the last step below has drawn exactly the layer's area, it hides all earlier ones there.
     const auto same = std::ranges::find_if(
         drawn_, [&](const Drawn& drawn) { return drawn.area == layer.destination && !drawn.isCovered; });
     const auto isBelow = [&](const Drawn& drawn) {
@@ -128,6 +135,7 @@ bool ComposePlan::Merge(const FrameLayer& layer, StepMaker& maker) {
         if (!canMerge) return false;
         merges_[drawn.step] = true;
     }
+    // A step's areas all show the same layers, so this one has to lie over all of them.
     const bool isPartial = std::ranges::any_of(drawn_, [&](const Drawn& drawn) {
         return drawn.step != kInTarget && merges_[drawn.step] && !isBelow(drawn);
     });
@@ -147,10 +155,11 @@ bool ComposePlan::Merge(const FrameLayer& layer, StepMaker& maker) {
     return true;
 }
 
-/// Fills the area between layers with black.
+/// Fills what lies between layers with black: in each band of lines with the same layers, from the leftmost
+/// to the rightmost one. Nothing is filled if one layer contains all others, or if the frame shows what the
+/// target held.
 bool ComposePlan::FillGaps(std::span<const FrameLayer> layers, StepMaker& maker) {
     const auto holdsAll = [&](const FrameLayer& layer) {
-        // Between the regions of a canvas, there is nothing to show.
         return layer.isFromTarget || std::ranges::all_of(layers, [&](const FrameLayer& other) {
                    return other.destination.IsEmpty() || layer.destination.Contains(other.destination);
                });

@@ -10,20 +10,23 @@
 
 namespace mmd {
 
-/// Plans how to draw the layers of a frame, from the lowest up. Leaves out hidden parts only where that saves
-/// much. Translucent layers are merged into the steps below, if they cover these. Memory is kept for the next
-/// frame.
+/// Plans the steps that draw the layers of a frame, from the lowest layer up. A step reads several pictures,
+/// blends them, and writes the target once, so the fewer steps, the better: translucent layers are drawn in
+/// the same step as those below, if a program can, and parts that opaque layers hide are left out. The object
+/// keeps its memory for the next frame.
 class ComposePlan {
 public:
-    /// The steps are valid until the next call. Empty if no program can draw one of the layers.
+    /// Returns the steps, which are valid until the next call. Empty if no program can draw one of the
+    /// layers.
     std::span<const ComposeStep> Make(std::span<const FrameLayer> layers, const ComposeOutput& output,
                                       const Compositor& compositor);
 
 private:
     using Parts = std::vector<PixelRect>;
-    /// The layers that a step draws.
+    /// The layers that a step draws, the lowest first. Null is what the target holds.
     using Stack = FixedList<const FrameLayer*, kMostComposed + 1>;
-    /// An area that has been drawn, and by which step. The target's content is `kInTarget`.
+    /// An area that has been drawn, and by which step. `kInTarget`: by none, as the target holds the layer
+    /// already.
     struct Drawn {
         PixelRect area{};
         size_t step = 0;
@@ -41,10 +44,11 @@ private:
     ComposeSteps steps_;
     std::vector<Drawn> drawn_;
     std::vector<Stack> stacks_;  ///< by step
-    std::vector<bool> merges_;   ///< by step: whether a layer is merged into it
-    Parts filled_;               ///< all areas drawn so far, in whole parts of layers
-    Parts parts_, uncovered_, covered_;
-    std::vector<int32_t> lines_;
+    std::vector<bool> merges_;   ///< by step: whether `Merge` adds the layer to it
+    Parts filled_;               ///< all areas drawn so far
+    Parts parts_, uncovered_,
+        covered_;                 ///< visible parts of a layer; those with nothing below; those over others
+    std::vector<int32_t> lines_;  ///< for `FillGaps`: where layers begin and end
 };
 
 }  // namespace mmd

@@ -35,8 +35,9 @@ std::array<float, 2> ComposeInput::KeyLimits() const {
     const auto [low, high] = *key;
     if (surface->GetFormat() != SurfaceFormat::P010)
         return {static_cast<float>(low) / 255, static_cast<float>(high) / 255};
-    // In P010, 8-bit white is 0xFF00 of 0xFFFF, unless an 8-bit picture was filtered into it: then it's 1.
-    // Filters round, so limits are a little wider, and between two 8-bit values the nearer one counts.
+    // In P010, 8-bit white is 0xFF00 of 0xFFFF, unless an 8-bit picture was filtered there: then it's 1, and
+    // values lie between 8-bit steps. So limits are half a step wider, and otherwise a little, for rounding
+    // errors.
     const bool wasEightBits = surface->CountsTo255();
     const float unit = wasEightBits ? 1.0f / 255 : 256.0f / 65535, tolerance = wasEightBits ? 0.5f : 0.1f;
     return {(static_cast<float>(low) - tolerance) * unit, (static_cast<float>(high) + tolerance) * unit};
@@ -46,7 +47,8 @@ TextureSize ComposeInput::ReadSizeOf(const HwSurface& plane) const {
     const auto toElements = [](uint32_t pixels, uint32_t perElement, uint32_t planeSize) {
         return std::min(static_cast<uint32_t>(DivideUp(pixels, perElement)), planeSize);
     };
-    // Replaced chroma is subsampled like the original.
+    // A replaced chroma plane doesn't know how many pixels its samples cover: as many as those of the
+    // original.
     const HwSurface* const original =
         &plane == chromaOverride ? surface->GetPlane(view)->GetPlaneResource(1) : nullptr;
     const HwSurface& subsampled = original ? *original : plane;
@@ -60,6 +62,7 @@ std::array<float, 2> ComposeInput::ExtentOf(const HwSurface& plane) const {
             static_cast<float>((height != 0 ? height : plane.height) * plane.rowsOfPixels)};
 }
 
+/// The video's matrix to RGB and the target's back to YUV then cancel each other out.
 bool ComposeStep::KeepsColors(const OutputCurve& curve) const {
     return inputs.size() == 1 && layers.videos == 1 && !layers.hasColor && inputs[0].alpha == 1 &&
            inputs[0].colorimetry.IsLike(colors.colorimetry) && curve.exponent == 1 &&

@@ -16,27 +16,27 @@
 
 namespace mmd {
 
-/// A picture that a step reads.
+/// A picture that a step reads. Most members are those of its `FrameLayer`.
 struct ComposeInput {
     VideoSurface* surface = nullptr;
     const HwSurface* chromaOverride = nullptr;  ///< replaces its chroma plane
     PlaneRole view = PlaneRole::Frame;
-    bool isVideo = false;
-    float alpha = 1;
+    bool isVideo = false;  ///< read as YUV, and converted by `matrix`; otherwise RGB with alpha
+    float alpha = 1;       ///< of the whole picture
     std::optional<std::array<uint8_t, 2>> key{};
     CscMatrix matrix{};
     Colorimetry colorimetry{};
     uint32_t rotation = 0;
-    std::array<float, 2> scale{1, 1};    ///< source pixels for one of the target, across and down
-    std::array<uint32_t, 2> readSize{};  ///< the columns and rows that programs may read; 0 for all
+    std::array<float, 2> scale{1, 1};    ///< source pixels for one of the target, horizontally and vertically
+    std::array<uint32_t, 2> readSize{};  ///< the columns and rows that filters may read; 0: all
 
     const HwSurface& Chroma() const;
-    /// Luma between these is transparent; 0 and 0 without a key.
+    /// Returns the luma, from 0 to 1, between which pixels are transparent; 0 and 0 without a key.
     std::array<float, 2> KeyLimits() const;
-    /// `readSize` in elements of a plane.
+    /// Returns `readSize` in elements of a plane.
     TextureSize ReadSizeOf(const HwSurface& plane) const;
-    /// The pixels that texture coordinates from 0 to 1 span. The last chroma samples of odd sizes cover a
-    /// pixel more than there is.
+    /// Returns how many pixels texture coordinates from 0 to 1 span in a plane. For chroma of odd sizes, that
+    /// is a pixel more than the picture has.
     std::array<float, 2> ExtentOf(const HwSurface& plane) const;
     bool operator==(const ComposeInput&) const = default;
 };
@@ -57,21 +57,22 @@ struct TargetColors {
     ColorConversion toYuv = ColorConversion::RgbToBt709;  ///< for NV12 targets
 };
 
-/// Draws the same layers over each other, in one or more regions.
+/// One pass of composition: reads up to `kMostComposed` pictures, blends them over a background, and writes
+/// the result to the target. It does so in one or more regions, which all show the same pictures.
 struct ComposeStep {
     programs::ComposedLayers layers{};
     VideoSurface* target = nullptr;
     TargetColors colors{};                            ///< also of `color`
-    FixedList<ComposeInput, kMostComposed> inputs{};  ///< the lowest first
-    uint32_t color = 0;                               ///< of the background, if there is one
-    bool skipsGamma = false;                          ///< applied already, or not wanted on HDR targets
-    bool isCopy = false;    ///< copies values as they are, also those beyond black and white
-    bool isChroma = false;  ///< luma isn't written
+    FixedList<ComposeInput, kMostComposed> inputs{};  ///< the lowest first; it can be the target itself
+    uint32_t color = 0;                               ///< ARGB of the background, if `layers` has one
+    bool skipsGamma = false;  ///< videos don't get the display's gamma: they have it, or the target is HDR
+    bool isCopy = false;      ///< copies a picture's values unchanged, also those beyond black and white
+    bool isChroma = false;    ///< only writes the chroma of an NV12 target
     std::vector<ComposeRegion> regions{};
 
-    /// The gamma curve for videos.
+    /// Returns the gamma curve for videos.
     OutputCurve GetCurve() const;
-    /// Whether only the regions differ.
+    /// Whether only the regions differ, so that both steps can be one.
     bool DrawsLike(const ComposeStep& other) const {
         return layers == other.layers && target == other.target && color == other.color &&
                skipsGamma == other.skipsGamma && isCopy == other.isCopy &&
@@ -83,6 +84,7 @@ struct ComposeStep {
     bool KeepsColors(const OutputCurve& curve) const;
 };
 
+/// Returns which kind of program can write this format.
 programs::ComposedTarget ComposedTargetOf(SurfaceFormat format);
 /// Whether red lies in the lowest bits of a pixel.
 bool IsRedFirst(const TargetColors& colors, SurfaceFormat format);
@@ -94,13 +96,13 @@ public:
 
     /// Whether a program can draw all layers of the step at once.
     virtual bool Supports(const ComposeStep& step) const = 0;
-    /// Continues after a failure, and returns the first one.
+    /// Draws all steps. After a failure, it continues with the next one, and returns the first failure.
     virtual Status Draw(std::span<const ComposeStep> steps) = 0;
 };
 
 std::unique_ptr<Compositor> MakeCompositor(GpuDevice& device, bool usesKernels);
 
-/// Whether the area's edges cut no chroma samples of the target.
+/// Whether the area has whole chroma samples of the target.
 bool IsAlignedToChroma(const VideoSurface& target, const PixelRect& area);
 
 }  // namespace mmd

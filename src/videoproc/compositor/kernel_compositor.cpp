@@ -24,12 +24,13 @@ namespace {
 using programs::ComposedLayers;
 using programs::ComposedTarget;
 
-/// How a kernel finds the source pixels of an area, in texture coordinates.
+/// How a kernel finds the source pixel for a pixel of an area, in texture coordinates: it rotates the pixel's
+/// position in the area, multiplies it by `step`, and adds `start`.
 struct Placement {
-    int32_t sine = 0;
+    int32_t sine = 0;  ///< of the rotation
     int32_t cosine = 1;
     std::array<float, 2> start{};
-    std::array<float, 2> step{};
+    std::array<float, 2> step{};  ///< from one pixel of the target to the next
 
     Placement() = default;
     Placement(const ComposeInput& input, const SurfaceRect& source, const PixelRect& area) {
@@ -49,14 +50,17 @@ struct Placement {
     }
 };
 
-/// Kernels expect blue first. Those for HDR know that red is first in half floats.
+/// Returns in which order an RGB picture is bound. Kernels expect blue as the first component, so pictures
+/// that begin with red are bound the other way round. HDR kernels expect red first in half floats.
 compute::ChannelOrder OrderOf(const ComposeStep& step, const VideoSurface& picture, bool usesHdrKernel) {
     const SurfaceFormat format = picture.GetFormat();
-    const bool isKnown = usesHdrKernel && format == SurfaceFormat::R16G16B16A16F;
-    return IsRedFirst(step.colors, format) && !isKnown ? compute::ChannelOrder::BGRA
-                                                       : compute::ChannelOrder::RGBA;
+    const bool isExpected = usesHdrKernel && format == SurfaceFormat::R16G16B16A16F;
+    return IsRedFirst(step.colors, format) && !isExpected ? compute::ChannelOrder::BGRA
+                                                          : compute::ChannelOrder::RGBA;
 }
 
+/// Adds the images of one input: one for graphics, or luma and chroma of a video. RGB that is read as a video
+/// is bound twice.
 void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInput& input,
                 bool usesHdrKernel) {
     using enum compute::ChannelOrder;
@@ -84,12 +88,14 @@ float ToUnit(uint8_t value) { return static_cast<float>(value) / 255; }
 
 using Rows = std::array<CscMatrix::Row, 3>;
 
-/// `hasOffsetsInKernel`: the kernel itself subtracts or adds the offsets of black and grey. What is left for
-/// the rows are brightness and other ranges.
+/// Returns the matrix as kernels take it. `hasOffsetsInKernel`: the kernel itself subtracts or adds the
+/// offsets of black and grey, which are then taken out of the matrix. What remains are brightness and the
+/// offsets of other ranges.
 Rows RowsFor(const CscMatrix& matrix, const VideoSurface& planes, bool hasOffsetsInKernel) {
     Rows rows = matrix.For(planes).Rows();
     if (!hasOffsetsInKernel) return rows;
-    constexpr float kNothing = 8e-6f;  // rounding errors, and offsets that make up for them
+    constexpr float kNothing =
+        8e-6f;  // smaller offsets are rounding errors, or what the matrix adds against these
     const auto& origins = programs::kOriginsInTenBits;
     for (size_t i = 0; i < 3; ++i) {
         auto& [first, second, third, added] = rows[i];
@@ -100,8 +106,8 @@ Rows RowsFor(const CscMatrix& matrix, const VideoSurface& planes, bool hasOffset
     return rows;
 }
 
-/// HDR kernels take the row for blue first, unless they draw to two planes or to a surface that is bound in
-/// the other channel order.
+/// In which order a kernel takes the rows of a matrix. HDR kernels for RGB targets want blue first, unless
+/// the target is bound the other way round.
 enum class RowOrder : bool { RedFirst, BlueFirst };
 RowOrder HdrRowOrder(const ComposeStep& step) {
     return OrderOf(step, *step.target, true) == compute::ChannelOrder::RGBA ? RowOrder::BlueFirst
@@ -111,8 +117,8 @@ void AddRows(KernelLaunch& launch, const Rows& rows, RowOrder order = RowOrder::
     for (size_t i = 0; i < 3; ++i) launch.Set(rows[order == RowOrder::BlueFirst ? 2 - i : i]);
 }
 
-/// Passes the matrix to YUV to a kernel that keeps colours: transposed and with blue first, as if it led to
-/// RGB.
+/// Passes the target's matrix to a kernel that copies a video without changing its colours. It expects the
+/// rows that lead to YUV as columns, and blue first.
 void AddTransposedToYuv(KernelLaunch& launch, ColorConversion toYuv) {
     const CscMatrix matrix(toYuv);
     const auto& [y, u, v] = matrix.Rows();
@@ -121,7 +127,7 @@ void AddTransposedToYuv(KernelLaunch& launch, ColorConversion toYuv) {
             std::array{y[part], u[part], v[part], (y[part] * y[3] + u[part] * u[3] + v[part] * v[3]) / 255});
 }
 
-/// Null if no kernel composes these layers in these formats.
+/// Returns null if no kernel composes these layers. `planarVideos` is from `PlanarVideosOf`.
 const programs::ComposingKernel* FindComposingKernel(const ComposedLayers& layers, uint32_t planarVideos) {
     const auto kernel =
         std::ranges::find_if(programs::kComposingKernels, [&](const programs::ComposingKernel& row) {
@@ -130,6 +136,7 @@ const programs::ComposingKernel* FindComposingKernel(const ComposedLayers& layer
     return kernel == std::end(programs::kComposingKernels) ? nullptr : &*kernel;
 }
 
+/// Returns a bit for each video that isn't packed: there are other kernels for these.
 uint32_t PlanarVideosOf(const ComposeStep& step) {
     uint32_t planar = 0, video = 0;
     for (const ComposeInput& input : step.inputs) {
@@ -141,7 +148,7 @@ uint32_t PlanarVideosOf(const ComposeStep& step) {
 
 bool IsDeep(const VideoSurface& picture) { return picture.GetFormat() == SurfaceFormat::P010; }
 
-/// Whether pictures have values that only HDR kernels know.
+/// Whether a picture has ten-bit YUV or half floats, whose values only HDR kernels take as they are.
 bool HasDeepPictures(const ComposeStep& step) {
     const auto holdsMore = [](const VideoSurface& picture) {
         return IsDeep(picture) || picture.GetFormat() == SurfaceFormat::R16G16B16A16F;
@@ -163,16 +170,16 @@ float PeakOf(programs::TransferFunction curve) {
     }
 }
 
-/// Whether the step needs HDR conversion, which a plain kernel doesn't do.
+/// Whether an input has another transfer function or gamut than the target. Only HDR kernels convert these.
 bool NeedsHdrConversion(const ComposeStep& step) {
     return !std::ranges::all_of(step.inputs, [&](const ComposeInput& input) {
         return input.colorimetry.IsLike(step.colors.colorimetry);
     });
 }
 
-/// The luminance of 1 in the input by that of 1 in the target. SDR white stays white, also in half floats.
-/// HDR video on SDR targets isn't tone-mapped here: its reference white becomes white, and only highlights
-/// are clipped.
+/// Returns the luminance of a value of 1 in the input, divided by that in the target. SDR white stays white,
+/// also in half floats. HDR on SDR targets isn't tone-mapped here: its reference white becomes white, and
+/// highlights are clipped.
 float PeakFactorOf(const ComposeStep& step, const ComposeInput& input) {
     using enum programs::TransferFunction;
     constexpr float kReferenceWhite = 203;
@@ -182,6 +189,7 @@ float PeakFactorOf(const ComposeStep& step, const ComposeInput& input) {
     return PeakOf(input.colorimetry.curve) / peak;
 }
 
+/// Returns the gamut's matrix, multiplied by a factor, as rows for a kernel.
 Rows GamutRows(const Matrix3& gamut, float factor) {
     Rows rows{};
     for (size_t i = 0; i < 3; ++i)
@@ -189,7 +197,7 @@ Rows GamutRows(const Matrix3& gamut, float factor) {
     return rows;
 }
 
-/// The kernels that draw the picture to two planes in any colours.
+/// Returns the kernels that draw this kind of picture to NV12 or P010, and convert its colours.
 const programs::Nv12Kernels& KernelsToNv12(const ComposeInput& input) {
     if (!input.isVideo) return programs::kPlaneToNv12;
     return input.surface->GetFormat() == SurfaceFormat::YUY2 ? programs::kYuy2ToNv12 : programs::kVideoToNv12;
@@ -222,7 +230,7 @@ void AddHdrArguments(KernelLaunch& launch, const ComposeStep& step, uint32_t pla
     forPlanarVideos([&](const ComposeInput& input) { launch.Set(int32_t{IsDeep(*input.surface)}); });
 }
 
-/// The same for a single picture that is drawn to two planes.
+/// The same for kernels that draw a single picture to NV12 or P010.
 void AddSingleHdrArguments(KernelLaunch& launch, const ComposeStep& step) {
     const ComposeInput& input = step.inputs[0];
     const float factor = PeakFactorOf(step, input);
@@ -233,7 +241,8 @@ void AddSingleHdrArguments(KernelLaunch& launch, const ComposeStep& step) {
     if (!input.isVideo) launch.Set(1 / factor);
 }
 
-/// Passes the position of a video that is drawn to two planes.
+/// Passes the position of a video to kernels that draw it to NV12 or P010. The arguments are those from
+/// "dstwidth" to "y_ratio" in programs/kernels/nv12_compositions.h.
 void AddVideoPosition(KernelLaunch& launch, const ComposeInput& input, const ComposeRegion& region) {
     const Placement placement(input, region.sources[0], region.area);
     const SurfaceRect& source = region.sources[0];
@@ -254,7 +263,8 @@ void AddVideoPosition(KernelLaunch& launch, const ComposeInput& input, const Com
                (source.right - source.left) / items[0], (source.bottom - source.top) / items[1]);
 }
 
-/// Whether it's a single packed video, or a video over the target. Converting it first would lose a luma key.
+/// Whether `ConvertHdrFirst` can draw the step: a single packed video, or one video over the target. Not with
+/// a luma key, as the video's luma changes before it would be compared.
 bool CanConvertHdrFirst(const ComposeStep& step) {
     if (step.inputs.empty() || step.layers.hasColor || !step.inputs.back().isVideo || step.inputs.back().key)
         return false;
@@ -272,8 +282,10 @@ bool KernelCompositor::ComposesKeyedHdr(GpuDevice& device) {
     return device.Get<KernelLibrary>()->Has(KernelName::ComposeRgb1Nv12Light);
 }
 
+/// There is a kernel for each combination of layers that can be drawn at once, if at all; NV12 targets only
+/// take one picture.
 bool KernelCompositor::Supports(const ComposeStep& step) const {
-    // On the newest GPUs, images have all lines in memory, not those of one field.
+    // On the newest GPUs, kernels can't read the lines of a single field.
     const auto isField = [](const ComposeInput& input) { return input.view != PlaneRole::Frame; };
     if (VariantOf(device_) >= GpuVariant::Gpu143a && std::ranges::any_of(step.inputs, isField)) return false;
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
@@ -284,7 +296,8 @@ bool KernelCompositor::Supports(const ComposeStep& step) const {
                (!convertsHdr || device_.Get<KernelLibrary>()->Has(KernelsToNv12(step.inputs[0]).withLight));
     const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, PlanarVideosOf(step));
     if (target != ComposedTarget::Rgb || !kernel) return false;
-    // Some GPUs have HDR kernels for few pictures only. One over the target has to work.
+    // Some GPUs have HDR kernels only for few pictures. A single one, also over the target, is drawn even
+    // without: nothing else could do it, and `ConvertHdrFirst` helps.
     const bool isRequired = count == 1 || (count == 2 && step.inputs[0].surface == step.target);
     return isRequired || !convertsHdr || device_.Get<KernelLibrary>()->Has(kernel->withLight);
 }
@@ -302,6 +315,8 @@ Status KernelCompositor::Draw(std::span<const ComposeStep> steps) {
     return result;
 }
 
+/// Draws a region with the kernel for the target's format. Kernels rotate all inputs alike, so a rotated
+/// picture over others takes several.
 Status KernelCompositor::DrawRegion(const ComposeStep& step, const ComposeRegion& region) {
     if (step.isChroma) return BlendChroma(step, region);
     if (ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12) return DrawToNv12(step, region);
@@ -310,7 +325,8 @@ Status KernelCompositor::DrawRegion(const ComposeStep& step, const ComposeRegion
     return isAnyRotated && step.inputs.size() > 1 ? DrawRotated(step, region) : DrawToRgb(step, region);
 }
 
-/// The order of the arguments is that of `ComposingRow` in programs/kernels/compositions.h.
+/// Composes a region onto an RGB target. The arguments are in the order of `ComposingRow` in
+/// programs/kernels/compositions.h.
 Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposeRegion& region) {
     const uint32_t planarVideos = PlanarVideosOf(step);
     const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, planarVideos);
@@ -318,7 +334,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposeRegion&
     const OutputCurve curve = step.GetCurve();
     const bool usesHdrKernel = (NeedsHdrConversion(step) || HasDeepPictures(step)) &&
                                device_.Get<KernelLibrary>()->Has(kernel->withLight);
-    // HDR that can't be converted is shown as it is.
+    // If that isn't possible, either, HDR is shown without conversion.
     if (!usesHdrKernel && NeedsHdrConversion(step) && ComposesHdr(device_) && CanConvertHdrFirst(step))
         return ConvertHdrFirst(step, region);
     KernelLaunch launch(device_, usesHdrKernel         ? kernel->withLight
@@ -330,7 +346,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposeRegion&
     if (step.layers.hasColor) launch.Set(std::bit_cast<std::array<uint8_t, 4>>(step.color));
     for (const ComposeInput& input : step.inputs) launch.Set(input.alpha);
     if (step.layers.HasKeyedVideo()) {
-        const auto fromAbove = std::views::reverse(step.inputs);
+        const auto fromAbove = std::views::reverse(step.inputs);  // only the highest video can have a key
         const auto last = std::ranges::find_if(fromAbove, &ComposeInput::isVideo);
         const auto [low, high] = last->KeyLimits();
         launch.Set(int32_t{low != 0 || high != 0}, low, high);
@@ -357,7 +373,8 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposeRegion&
                       static_cast<uint64_t>(region.area.bottom - region.area.top));
 }
 
-/// Converts a video's HDR before it is blended. Some GPUs can only do that for a single two-plane video.
+/// Converts a video to the target's colours first, and then blends it, for GPUs whose only HDR kernel takes a
+/// single NV12 or P010 video. Packed video becomes NV12 before.
 Status KernelCompositor::ConvertHdrFirst(const ComposeStep& step, const ComposeRegion& region) {
     const ComposeInput& video = step.inputs.back();
     const bool isPacked = video.surface->GetFormat() == SurfaceFormat::YUY2;
@@ -390,7 +407,8 @@ Status KernelCompositor::ConvertHdrFirst(const ComposeStep& step, const ComposeR
     return DrawToRgb(changedStep_, {region.area, {region.sources[0], ToSurfaceRect(all)}});
 }
 
-/// The order of the arguments is that of `AddPlane` and `AddVideo` in programs/kernels/nv12_compositions.h.
+/// Draws a picture to NV12 or P010. The arguments are in the order of `AddPlane` and `AddVideo` in
+/// programs/kernels/nv12_compositions.h.
 Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposeRegion& region) {
     if (step.inputs.empty()) return FillNv12(step, region);
     const ComposeInput& input = step.inputs[0];
@@ -399,8 +417,10 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposeRegion
     const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
     const bool isDeep = IsDeep(*input.surface), makesDeep = IsDeep(*step.target);
     const OutputCurve curve = step.GetCurve();
-    const bool keepsCodes = isDeep == makesDeep || !IsFullRange(step.colors.toYuv);
-    const bool keepsColors = !isPacked && keepsCodes && step.KeepsColors(curve);
+    // A video that already has the target's colours is copied by a kernel that doesn't convert to RGB and
+    // back. In full range, ten-bit white isn't four times the 8-bit one, so a copy would change it.
+    const bool keepsValues = isDeep == makesDeep || !IsFullRange(step.colors.toYuv);
+    const bool keepsColors = !isPacked && keepsValues && step.KeepsColors(curve);
     if (keepsColors && isDeep != makesDeep &&
         !device_.Get<KernelLibrary>()->Has(programs::kNv12ToNv12.withLight))
         return ConvertDepthFirst(step, region);
@@ -428,7 +448,7 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposeRegion
     else
         launch.Set(placement.start[0], placement.start[1], placement.step[0], placement.step[1],
                    placement.sine, placement.cosine);
-    constexpr uint32_t kMovesChroma = 0;  // videos are sited like the target already
+    constexpr uint32_t kMovesChroma = 0;  // the caller has resampled chroma for the target's siting
     if (!keepsColors) launch.Set(kMovesChroma);
     if (usesHdrKernel && !keepsColors) AddSingleHdrArguments(launch, step);
     const bool changesDepth = !keepsColors || isDeep != makesDeep;
@@ -438,10 +458,11 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposeRegion
                       static_cast<uint64_t>(region.area.bottom - region.area.top));
 }
 
-/// Blends an RGB picture with the target's chroma alone.
+/// Blends an RGB picture with the chroma plane of an NV12 target only. There is no kernel for that, so this
+/// uses the one that blends a video over an RGB picture: the chroma plane takes the place of that picture,
+/// with U as blue and V as green, and the RGB picture is bound as the video, with a matrix that makes U and V
+/// of it.
 Status KernelCompositor::BlendChroma(const ComposeStep& step, const ComposeRegion& region) {
-    // No kernel blends chroma alone, but this one blends a video over an RGB picture. The chroma plane is
-    // bound as RGB, with U as blue and V as green, and `above` as the video, whose matrix makes U and V.
     const ComposeInput& above = step.inputs[1];
     const HwSurface &chroma = *FindPlane(*step.target, 1), &pixels = *above.surface->MainPlane();
     KernelLaunch launch(device_, KernelName::ComposeRgb1Nv12);
@@ -456,14 +477,15 @@ Status KernelCompositor::BlendChroma(const ComposeStep& step, const ComposeRegio
     const bool isRedFirst = IsRedFirst(step.colors, above.surface->GetFormat());
     for (const CscMatrix::Row& row : {y, v, u}) {  // as red, which the plane lacks, green and blue
         const auto& [red, green, blue, added] = row;
-        // The order in which `ReadRgbAsVideo` reads components.
+        // In the order in which the kernel gets the picture's components: as Y, U and V.
         launch.Set(isRedFirst ? CscMatrix::Row{red, blue, green, added}
                               : CscMatrix::Row{blue, red, green, added});
     }
     const auto [left, top, right, bottom] = chroma.ScaleRectToSurface(ToSurfaceRect(region.area));
     const std::array first{std::floor(left), std::floor(top)};
     launch.Set(static_cast<int32_t>(first[0]), static_cast<int32_t>(first[1]));
-    // Texture coordinates of the first texels, and from one chroma sample, or two pixels, to the next.
+    // For both images, the texture coordinates of the first texel, and then the distance to the next one: a
+    // chroma sample, or two pixels.
     const SurfaceRect& from = region.sources[1];
     const std::array sample{1 / static_cast<float>(chroma.width), 1 / static_cast<float>(chroma.height)},
         pixel{1 / static_cast<float>(pixels.width), 1 / static_cast<float>(pixels.height)};
@@ -476,7 +498,7 @@ Status KernelCompositor::BlendChroma(const ComposeStep& step, const ComposeRegio
              static_cast<uint64_t>(std::ceil(bottom) - first[1]));
 }
 
-/// Converts a video to the target's bit depth first, for kernels that can't.
+/// Converts a video to the target's bit depth first, as the GPU has no kernel that does both at once.
 Status KernelCompositor::ConvertDepthFirst(const ComposeStep& step, const ComposeRegion& region) {
     const Status status = KeepConverted(*step.inputs[0].surface, step.target->GetFormat(), *step.target);
     changedStep_ = step;
@@ -484,7 +506,7 @@ Status KernelCompositor::ConvertDepthFirst(const ComposeStep& step, const Compos
     return status == Status::Ok ? DrawToNv12(changedStep_, region) : status;
 }
 
-/// Converts a picture to `converted_`, once for all regions that show it.
+/// Converts a picture to `format` in `converted_`, unless it has been converted for an earlier region.
 Status KernelCompositor::KeepConverted(VideoSurface& picture, SurfaceFormat format,
                                        const VideoSurface& target) {
     if (convertedSource_ == &picture && converted_->GetFormat() == format) return Status::Ok;
@@ -499,11 +521,12 @@ Status KernelCompositor::KeepConverted(VideoSurface& picture, SurfaceFormat form
                                             *picture.MainPlane(), all, all)
                       : ScalePlanes(*converted_->GetPlane(PlaneRole::Frame),
                                     *picture.GetPlane(PlaneRole::Frame), all, all);
-    // The target's content changes with each step.
+    // If the picture is the target itself, it changes with each step, and has to be converted again.
     if (status == Status::Ok && &picture != &target) convertedSource_ = &picture;
     return status;
 }
 
+/// Fills the region with the step's colour, plane by plane.
 Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposeRegion& region) {
     const auto part = [&](uint32_t shift) { return ToUnit(static_cast<uint8_t>(step.color >> shift)); };
     const CscMatrix toYuv = CscMatrix(step.colors.toYuv).For(*step.target);
@@ -526,8 +549,8 @@ Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposeRegion& 
     return Status::Ok;
 }
 
-/// Blends a rotated picture with the target, which is rotated back meanwhile, as kernels rotate all inputs
-/// alike.
+/// Blends a rotated picture with the target. Kernels rotate all inputs alike, so the target's content is
+/// rotated back into a copy, blended there with the upright picture, and rotated again into the target.
 Status KernelCompositor::DrawRotated(const ComposeStep& step, const ComposeRegion& region) {
     const uint32_t rotation = step.inputs.back().rotation;
     const int32_t across = region.area.right - region.area.left, down = region.area.bottom - region.area.top;

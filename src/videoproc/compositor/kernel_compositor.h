@@ -5,7 +5,8 @@
 
 namespace mmd {
 
-/// Composes with compute kernels, one launch for each region.
+/// Composes with kernels, one launch for each region. What no kernel can do at once is divided into several
+/// launches by way of an intermediate surface.
 class KernelCompositor final : public Compositor {
 public:
     explicit KernelCompositor(GpuDevice& device) : device_(device) {}
@@ -29,11 +30,11 @@ private:
     Status DrawRotated(const ComposeStep& step, const ComposeRegion& region);
 
     GpuDevice& device_;
-    OwnedSurface rotated_;    ///< the target's content, rotated back
-    OwnedSurface converted_;  ///< a video in its target's bit depth, or unpacked for its kernel
-    const VideoSurface* convertedSource_ = nullptr;  ///< the source of `converted_`
-    OwnedSurface hdrConverted_;                      ///< a video after HDR conversion
-    ComposeStep changedStep_;                        ///< a step that reads these, kept for its memory
+    OwnedSurface rotated_;                           ///< for `DrawRotated`
+    OwnedSurface converted_;                         ///< from `KeepConverted`
+    const VideoSurface* convertedSource_ = nullptr;  ///< what `converted_` was made of; null: nothing valid
+    OwnedSurface hdrConverted_;                      ///< for `ConvertHdrFirst`
+    ComposeStep changedStep_;  ///< a step that reads these surfaces; kept for its memory
 };
 
 }  // namespace mmd

@@ -13,7 +13,8 @@ namespace mmd {
 
 namespace {
 
-/// Blending limits RGB to 16 to 235: 219 of 255 parts are video, and the others a grey that adds 16.
+/// `LimitRange` converts RGB to studio range, 16 to 235, by blending: 219 parts of video and 36 parts of
+/// grey. The grey is so bright that it adds 16.
 constexpr uint8_t kVideoParts = 235 - 16;
 constexpr uint32_t kGreyLevel = 16 * 255 / (255 - kVideoParts), kGrey = kGreyLevel * 0x010101;
 
@@ -48,6 +49,7 @@ PixelRect AlignToChroma(const PixelRect& area) {
 
 int64_t PixelsOf(const PixelRect& area) { return int64_t{area.right - area.left} * (area.bottom - area.top); }
 
+/// What is left of a part are up to four rectangles around the hole.
 void SubtractRect(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t minSaving) {
     for (size_t i = 0, count = parts.size(); i < count; ++i) {
         const PixelRect part = parts[i], common = Intersect(part, hole);
@@ -71,7 +73,8 @@ SurfaceRect ToSurfaceRect(const PixelRect& rect) {
 }
 
 PixelRect ToPixels(const SurfaceRect& rect) {
-    // Far beyond any surface, and safe to subtract.
+    // The limits are larger than any surface, and small enough that differences don't overflow. NaN becomes
+    // 0.
     const auto whole = [](float value) {
         return value == value ? static_cast<int32_t>(std::clamp(value, -1e6f, 1e6f)) : 0;
     };
@@ -96,17 +99,18 @@ bool FrameLayer::IsOpaque() const {
     return false;
 }
 
+/// Rotates the source to the destination's orientation, finds the part there, and rotates that back.
 SurfaceRect FrameLayer::SourceOf(const PixelRect& area) const {
-    const SurfaceRect seen = Turned(source, rotation);
+    const SurfaceRect rotated = Turned(source, rotation);
     const auto& [left, top, right, bottom] = destination;
     const auto at = [](int32_t edge, int32_t first, int32_t last, double begin, double end) {
         return static_cast<float>(begin + (end - begin) * (edge - first) / (last - first));
     };
-    return Turned(
-        {at(area.left, left, right, seen.left, seen.right), at(area.top, top, bottom, seen.top, seen.bottom),
-         at(area.right, left, right, seen.left, seen.right),
-         at(area.bottom, top, bottom, seen.top, seen.bottom)},
-        360 - rotation);
+    return Turned({at(area.left, left, right, rotated.left, rotated.right),
+                   at(area.top, top, bottom, rotated.top, rotated.bottom),
+                   at(area.right, left, right, rotated.left, rotated.right),
+                   at(area.bottom, top, bottom, rotated.top, rotated.bottom)},
+                  360 - rotation);
 }
 
 bool FrameLayer::IsScaled() const {
@@ -128,6 +132,7 @@ bool FrameLayer::ClipTo(const PixelRect& area) {
     return true;
 }
 
+/// Moves each edge outwards, if the whole source has pixels there.
 FrameLayer FrameLayer::WithMargin(int32_t pixels) const {
     FrameLayer shown = *this;
     if (IsEmpty(wholeSource)) return shown;
@@ -153,11 +158,12 @@ void FrameLayer::MoveEdges(const PixelRect& from, const PixelRect& to) {
     destination = moved;
 }
 
+/// Changes the layer's own alpha, and computes that of the grey.
 FrameLayer FrameLayer::LimitRange() {
     constexpr uint32_t kOpaque = 0xFF000000;
     constexpr float kWhole = 255, kVideoPart = kVideoParts / kWhole;
     const float videoPart = kVideoPart * static_cast<float>(alpha) / kWhole;
-    // Together, they are as translucent as the video was.
+    // Both layers together let as much of what lies below through as the video did.
     const float greyAlpha = 1 - (1 - static_cast<float>(alpha) / kWhole) / (1 - videoPart);
     const bool isOpaque = alpha == 255;
     alpha = static_cast<uint8_t>(std::lround(videoPart * kWhole));
@@ -166,8 +172,9 @@ FrameLayer FrameLayer::LimitRange() {
                      .alpha = static_cast<uint8_t>(std::lround(greyAlpha * kWhole)),
                      .color = isOpaque ? kOpaque | kGrey : kGrey};
     if (!key) return below;
-    // The grey must have the holes of the luma key, so it's the video itself, with a matrix that makes all
-    // of its colours grey. That undoes the gamma that videos get.
+    // With a luma key, the grey has to be transparent in the same pixels. So it is the video itself, with a
+    // matrix that makes all colours grey. As videos get the display's gamma, the grey is chosen such that it
+    // is right afterwards.
     FrameLayer greyVideo = *this;
     greyVideo.alpha = below.alpha;
     greyVideo.colorimetry = {};

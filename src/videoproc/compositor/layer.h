@@ -39,39 +39,44 @@ PixelRect Moved(const PixelRect& area, const std::array<int32_t, 2>& distance);
 /// Extends the area to whole chroma samples.
 PixelRect AlignToChroma(const PixelRect& area);
 int64_t PixelsOf(const PixelRect& area);
-/// As many pixels as a GPU draws in the time that another region costs.
+/// How many pixels a GPU draws in the time that an additional region takes.
 inline constexpr int64_t kRegionCostInPixels = 1 << 18;
-/// Removes the hole from each part, unless that adds parts and saves less than `minSaving` pixels for each.
+/// Removes `hole` from each part. A part stays whole if dividing it would save less than `minSaving` pixels
+/// for each additional part.
 void SubtractRect(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t minSaving = 0);
 SurfaceRect ToSurfaceRect(const PixelRect& rect);
 PixelRect ToPixels(const SurfaceRect& rect);
 
-/// A picture or a colour in a frame. Later ones in a list lie above earlier ones.
+/// A picture or a colour in a composed frame. In a list of layers, each lies above those before it.
 struct FrameLayer {
+    /// Video is YUV, and gets the display's gamma. Graphics are RGB with alpha.
     enum class Kind : uint8_t { Video, Graphics, Color };
 
     Kind kind = Kind::Color;
-    VideoSurface* surface = nullptr;
+    VideoSurface* surface = nullptr;            ///< null for colours
     const HwSurface* chromaOverride = nullptr;  ///< replaces a video's chroma plane
-    PlaneRole view = PlaneRole::Frame;          ///< a video may show a single field
+    PlaneRole view = PlaneRole::Frame;          ///< the frame, or the field of a video that is shown
     SurfaceRect source{};                       ///< in pixels of the view
     PixelRect destination{};
-    /// The source before it was clipped to the frame. Filters may read all of it, and nothing outside. Empty
-    /// for the whole view.
+    /// The source before it was clipped to the frame: filters may read all of it, but nothing outside. Empty:
+    /// the whole view.
     SurfaceRect wholeSource{};
-    uint8_t alpha = 255;
+    uint8_t alpha = 255;                          ///< of the whole layer
     std::optional<std::array<uint8_t, 2>> key{};  ///< pixels with luma between these are transparent
     uint32_t color = 0;                           ///< ARGB, with alpha in the highest byte
-    CscMatrix matrix{};                           ///< of a video, to RGB
+    CscMatrix matrix{};                           ///< converts a video to RGB
     Colorimetry colorimetry{};
-    uint32_t rotation = 0;         ///< clockwise, in degrees
-    bool replaces = false;         ///< overwrites the layers below, whatever its pixels' alpha is
-    bool hasTargetSiting = false;  ///< of RGB: colours are sited like the target's chroma
-    bool isFromTarget = false;     ///< what the target held, with the display's gamma applied
-    bool isAdditive = false;       ///< added to what lies below, not blended
+    uint32_t rotation = 0;  ///< clockwise, in degrees
+    bool replaces = false;  ///< overwrites the layers below, even where its pixels are transparent
+    bool hasTargetSiting =
+        false;  ///< RGB whose pixels are sited like the target's chroma, from which they come
+    bool isFromTarget =
+        false;  ///< what the target held before, to which the display's gamma is applied already
+    bool isAdditive = false;  ///< added to the layers below instead of blended
 
-    /// Additive layers are so much brighter, and more transparent. Half floats have room for that, also for
-    /// colours beyond white, and ten bits lose no step.
+    /// Programs can't add layers, only blend them. An additive layer is brighter by this factor, and its
+    /// alpha is lower by the same: what it adds is the same, and the layers below hardly get darker. Half
+    /// floats can store such bright colours, and the change below stays under a ten-bit step.
     static constexpr float kAdditiveGain = 4096;
 
     bool operator==(const FrameLayer&) const = default;
@@ -79,22 +84,23 @@ struct FrameLayer {
     static Kind KindOf(const VideoSurface& picture);
     /// Whether it hides all layers below.
     bool IsOpaque() const;
-    /// The source rectangle for an area of the destination.
+    /// Returns the source rectangle for an area of the destination.
     SurfaceRect SourceOf(const PixelRect& area) const;
-    /// Restores up to `pixels` of the destination at each edge where the frame clips the picture, for
-    /// filters.
+    /// Returns the layer with up to `pixels` more at each edge where it was clipped, so that filters can read
+    /// them.
     FrameLayer WithMargin(int32_t pixels) const;
     bool IsScaled() const;
-    /// Source pixels for one of the destination, across and down.
+    /// Returns how many source pixels there are for one of the destination, horizontally and vertically.
     std::array<float, 2> Scale() const;
-    /// Clips the layer to the area. False if nothing is left.
+    /// Clips the layer to the area. Returns false if nothing is left.
     bool ClipTo(const PixelRect& area);
-    /// Moves the edges that lie on those of `from` to those of `to`, so that a frame with odd edges ends with
-    /// whole chroma samples.
+    /// Moves each edge that lies on an edge of `from` to that of `to`. So layers at the border of a frame
+    /// with odd edges can be extended to whole chroma samples with it.
     void MoveEdges(const PixelRect& from, const PixelRect& to);
-    /// Limits the RGB of a video to 16 to 235, by blending. Returns the grey layer that has to lie below it.
+    /// Converts a video to studio range RGB by blending: makes it a little transparent, and returns a grey
+    /// layer that has to lie below.
     FrameLayer LimitRange();
-    /// The grey layer that does so from above an opaque video.
+    /// Returns a grey layer that does the same from above an opaque video.
     FrameLayer LimitRangeFromAbove() const;
 };
 

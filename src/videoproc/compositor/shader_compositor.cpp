@@ -23,11 +23,11 @@ namespace {
 
 using enum ComponentSelect;
 using programs::ComposedTarget;
-constexpr size_t kTextures = 7;  ///< of a vertex
+constexpr size_t kTextures = 7;  ///< that a step reads at most: one for graphics, two for a video
 
 constexpr uint32_t kCorners = 4;
 
-/// A position, and texture coordinates.
+/// A vertex: its position, and texture coordinates for each texture.
 constexpr std::array<VertexElement, 1 + kTextures> kLayout = [] {
     constexpr uint32_t kPositionBytes = 4, kTextureBytes = 8;
     std::array<VertexElement, 1 + kTextures> layout{{{.type = VertexType::Short2}}};
@@ -36,7 +36,7 @@ constexpr std::array<VertexElement, 1 + kTextures> kLayout = [] {
     return layout;
 }();
 
-/// Constants of programs that compose. A matrix takes three registers.
+/// Registers of the shaders' constants. A matrix takes three registers.
 enum ConstantIndex : uint32_t {
     kAlphas = 0,
     kBackground = 1,
@@ -44,17 +44,17 @@ enum ConstantIndex : uint32_t {
     kVideoMatrices = 3,
     kProgramAndGamma = 9,
     kMatrixToYuv = 10,
-    kPixelSteps = 13
+    kPixelSteps = 13  ///< from `StepOf`, for NV12 targets
 };
 
-/// The program that draws the step, in its variant with gamma.
+/// Returns the shader that draws the step, in its variant with gamma.
 Shader ProgramOf(const ComposeStep& step, ComposedTarget target, const OutputCurve& curve) {
     using enum Shader;
     const Shader program = CompositionOf(step.layers, target);
     if (step.IsOverTarget() && program == ComposeVideoOverPlaneToOther) return ComposeVideoOverTarget;
     if (step.IsOverTarget() && program == ComposePlaneUnder1ToOther) return ComposePlaneOverTarget;
-    // A single video is converted to the target's own colours, unless it has them. Programs only know BT.709
-    // by themselves.
+    // For a single video, there are two shaders: one that copies its colours, or converts to BT.709, and one
+    // that takes a matrix.
     if (program != ComposeVideoToOther && program != ComposeVideoToNv12) return program;
     const auto isDeep = [](const VideoSurface& surface) {
         return surface.GetFormat() == SurfaceFormat::P010;
@@ -65,16 +65,17 @@ Shader ProgramOf(const ComposeStep& step, ComposedTarget target, const OutputCur
     return program == ComposeVideoToOther ? ConvertVideoToOther : ConvertVideoToNv12;
 }
 
-/// The program's variant without gamma, if gamma is 1. Only programs that draw videos to RGB have one.
+/// Returns the shader's faster variant without gamma, if gamma is 1 and there is one: for videos on RGB
+/// targets, but not if the lowest picture is packed video.
 Shader VariantFor(const ComposeStep& step, Shader program, float gamma) {
     const bool drawsVideosToRgb = program <= programs::kLastBentMode;
-    // These have none if that is packed.
     const bool hasVideoLowest = program < Shader::ComposeVideoOverPlane;
     const bool isPackedLowest = hasVideoLowest && step.inputs[0].surface->GetFormat() == SurfaceFormat::YUY2;
     return gamma == 1 && drawsVideosToRgb && !isPackedLowest ? UnbentComposition(program) : program;
 }
 
-/// The corners of the source, clockwise from the one that a rotated picture shows at the target's top left.
+/// Returns the corners of the source, clockwise from the one that is at the target's top left after the
+/// rotation.
 std::array<std::array<float, 2>, kCorners> CornersOf(const SurfaceRect& source, uint32_t rotation) {
     std::array<std::array<float, 2>, kCorners> corners{{{source.left, source.top},
                                                         {source.right, source.top},
@@ -86,8 +87,9 @@ std::array<std::array<float, 2>, kCorners> CornersOf(const SurfaceRect& source, 
 
 constexpr float kTexelCenter = 0.5f;  ///< of the first texel
 
-/// Where chroma begins, in luma pixels of the source. Programs expect it in the middle of four pixels, in the
-/// source and the target.
+/// Returns the offset that chroma's texture coordinates need, in pixels of the source, so that the sitings of
+/// source and target are taken into account. The shaders themselves expect chroma in the centre of 2x2 pixels
+/// in both.
 std::array<float, 2> FirstChroma(const ComposeInput& input, const VideoSurface& target) {
     const ChromaSiting sourceSiting = input.surface->GetChromaSiting(),
                        targetSiting = target.GetChromaSiting().TurnedBack(input.rotation);
@@ -95,11 +97,13 @@ std::array<float, 2> FirstChroma(const ComposeInput& input, const VideoSurface& 
             kTexelCenter - sourceSiting.below + targetSiting.below * input.scale[1]};
 }
 
+/// Masks of the components to write, four bits for each target: all, or those of the third target, which is
+/// chroma.
 constexpr uint32_t kWholeElements = 0xFFFFFFFF, kChromaElements = 0xF00;
 
-/// The components to write for a part of each 2 x 2 pixels, four bits for each target: the upper two pixels,
-/// the lower two, and their chroma. That is written with the last of these pixels that the picture has, so
-/// that adjacent regions leave none out.
+/// Returns the mask for NV12 targets if a region covers only some pixels of each 2x2 block. Targets are the
+/// upper two pixels, the lower two, and their chroma. Chroma is written by the region that has the block's
+/// last pixel, so that of adjacent regions exactly one writes it.
 uint32_t MaskOf(const VideoSurface& target, const Stretch& columns, const Stretch& lines) {
     constexpr uint32_t kFirst = 1, kSecond = 2, kBoth = kFirst | kSecond;  // of two columns or lines
     if (columns.pixels == kBoth && lines.pixels == kBoth) return kWholeElements;
@@ -112,12 +116,14 @@ uint32_t MaskOf(const VideoSurface& target, const Stretch& columns, const Stretc
     return upper | lower << 4 | (hasChroma ? kBoth << 8 : 0);
 }
 
+/// How a target is bound.
 struct TargetForm {
     HwFormat format = HwFormat::R10G10B10A2;
     ChannelOrder order = ChannelOrder::Rgba;
 };
 
-/// How to draw to the target. Programs write blue first.
+/// Returns how the step's RGB target is bound. The shaders write blue first, so for targets that begin with
+/// red, the channels are exchanged.
 TargetForm FormOf(const ComposeStep& step) {
     const SurfaceFormat format = step.target->GetFormat();
     const ChannelOrder order = IsRedFirst(step.colors, format) ? ChannelOrder::Bgra : ChannelOrder::Rgba;
@@ -135,14 +141,15 @@ TargetForm FormOf(const ComposeStep& step) {
     }
 }
 
-/// A plane that a program reads, and its binding.
+/// A plane that a shader reads, and how it is bound.
 struct Texture {
     const HwSurface* plane = nullptr;
     TextureBinding binding{};
 };
 using Textures = FixedList<Texture, kTextures>;
 
-/// Adds the textures of one input.
+/// Adds the textures of one input: one for graphics, or luma and chroma of a video. The shaders expect blue
+/// before red, and V before U.
 void AddInput(const ComposeStep& step, const ComposeInput& input, Textures& textures) {
     constexpr uint32_t kLinear = 1;
     const SurfaceView& view = *input.surface->GetPlane(input.view);
@@ -160,7 +167,8 @@ void AddInput(const ComposeStep& step, const ComposeInput& input, Textures& text
         const ComponentSelects blueFirst{X, Y, Z, alpha}, redFirst{Z, Y, X, alpha};
         if (format == SurfaceFormat::X8)  // a graphics layer's alpha
             return add(first, {.selects = {Zero, Zero, Zero, X}, .format = first.format});
-        const bool isTarget = input.surface == step.target;  // which may hold more than its format tells
+        // The target is read in the format in which it is written.
+        const bool isTarget = input.surface == step.target;
         return add(first, {.selects = IsRedFirst(step.colors, format) ? redFirst : blueFirst,
                            .format = isTarget ? FormOf(step).format : first.format});
     }
@@ -173,7 +181,8 @@ void AddInput(const ComposeStep& step, const ComposeInput& input, Textures& text
     add(chroma, {.selects = redThenBlue, .format = isPacked ? HwFormat::R8G8B8A8 : chroma.format});
 }
 
-/// How far each input moves from one pixel of the target to the next: {u across, v down, v across, u down}.
+/// Returns how far an input's texture coordinates {u, v} move from one pixel of the target to the next: u to
+/// the right, v downwards, v to the right, u downwards.
 std::array<float, 4> StepOf(const ComposeInput& input) {
     const auto [width, height] = input.ExtentOf(*input.surface->GetPlane(input.view)->GetPlaneResource(0));
     const float x = input.scale[0] / width, y = input.scale[1] / height;
@@ -189,6 +198,7 @@ std::array<float, 4> StepOf(const ComposeInput& input) {
     }
 }
 
+/// The constants of a shader, by register.
 class Constants {
 public:
     void Set(uint32_t index, const std::array<float, 4>& value) {
@@ -203,6 +213,7 @@ private:
     FixedList<ConstantRegister, 16> registers_;
 };
 
+/// Returns all constants that the step's shader reads.
 Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, Shader program,
                       const OutputCurve& curve) {
     Constants constants;
@@ -226,7 +237,7 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, Shader pro
     const uint32_t number = NumberOf(program) - NumberOf(programs::kFirstMode) + 1;
     constants.Set(kProgramAndGamma,
                   {static_cast<float>(number), hasGamma ? curve.exponent : 0, hasGamma ? curve.slope : 0, 0});
-    // Other programs have a fixed matrix to YUV.
+    // Other shaders that write YUV have the matrix built in.
     if (target == ComposedTarget::Nv12 || program == Shader::ConvertVideoToOther)
         constants.Set(kMatrixToYuv, CscMatrix(step.colors.toYuv).For(*step.target));
     if (target != ComposedTarget::Nv12) return constants;
@@ -238,12 +249,13 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, Shader pro
 /// A plane that a step draws to.
 struct TargetPlane {
     const HwSurface* plane = nullptr;
-    uint32_t height = 0;
+    uint32_t height = 0;  ///< which may be one more than the plane's own
     TargetForm form{};
 };
 using TargetPlanes = FixedList<TargetPlane, 3>;
 
-/// NV12 is drawn as pairs of pixels in the even lines, the same in the odd lines, and chroma.
+/// Returns the planes to draw to. NV12 is drawn in blocks of 2x2 pixels, as three targets: the even lines of
+/// luma in pairs of pixels, the odd lines, and chroma.
 TargetPlanes TargetPlanesOf(const ComposeStep& step) {
     VideoSurface& target = *step.target;
     if (ComposedTargetOf(target.GetFormat()) != ComposedTarget::Nv12)
@@ -252,13 +264,13 @@ TargetPlanes TargetPlanesOf(const ComposeStep& step) {
     const HwSurface *const upper = target.GetPlane(PlaneRole::TopField)->GetPlaneResource(0),
                            *const lower = target.GetPlane(PlaneRole::BottomField)->GetPlaneResource(0),
                            *const chroma = target.GetPlane(PlaneRole::Frame)->GetPlaneResource(1);
-    // The last of an odd number of lines belongs to neither field, but has to be drawn.
+    // If the height is odd, the upper field's plane lacks the last line, which has to be drawn, too.
     return {{upper, static_cast<uint32_t>(DivideUp(target.GetHeight(), 2)), pairs},
             {lower, lower->height, pairs},
             {chroma, chroma->height, pairs}};
 }
 
-/// Tags the pass for tools.
+/// Tells developers' tools what kind of pass this is.
 void Tag(PacketWriter& writer, const ComposeStep& step, ComposedTarget target, bool hasCurve) {
     const Shader program = CompositionOf(step.layers, target);
     if (program == Shader::ComposeVideo) writer.TagPass(pass_tag::kComposeVideo);
@@ -272,28 +284,29 @@ void Tag(PacketWriter& writer, const ComposeStep& step, ComposedTarget target, b
 
 bool ShaderCompositor::Supports(const ComposeStep& step) const {
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
-    // Programs that read such a target blend a single picture with it.
+    // For YUV targets other than NV12 and P010, shaders blend only one picture with what the target holds.
     if (target == ComposedTarget::Other && step.IsOverTarget() && step.inputs.size() > 2) return false;
     return device_.Get<ShaderLibrary>().HasProgram(CompositionOf(step.layers, target));
 }
 
-/// Pieces of a step that write the same components, so that one draw shows them all.
+/// A single draw: pieces of a step that write the same components.
 struct ShaderCompositor::Part {
     const ComposeStep* step;
-    uint32_t mask;
-    size_t first;  ///< of its pieces
-    size_t count;
+    uint32_t mask;  ///< components to write
+    size_t first;   ///< index of its first piece in `Lists::corners`
+    size_t count;   ///< of pieces
 };
 
+/// All steps of a frame as draws, with their vertices in a single list.
 struct ShaderCompositor::Lists {
-    /// A rectangle of a region in which each element gets the same components. Elements of NV12 hold two
-    /// pixels, of which the region's edges may have one.
+    /// A rectangle of a region in which the same components of each element are written. On NV12 targets, an
+    /// element is a block of 2x2 pixels, of which only some may belong to the region at its edges.
     struct Piece {
         const ComposeRegion* region = nullptr;
-        PixelRect elements{};
+        PixelRect elements{};            ///< the rectangle, in elements
         uint32_t mask = kWholeElements;  ///< components to write, four bits for each target
     };
-    /// A corner of a piece, and its texture coordinates. Videos have two.
+    /// A corner of a piece, as `kLayout` describes it.
     struct Vertex {
         std::array<int16_t, 2> position{};
         std::array<std::array<float, 2>, kTextures> textures{};
@@ -315,6 +328,7 @@ struct ShaderCompositor::Lists {
     std::vector<uint32_t> corners;  ///< the first vertex of each piece
 };
 
+/// Adds the draws and vertices of a step.
 void ShaderCompositor::Lists::Add(const ComposeStep& step) {
     CutIntoPieces(step);
     const size_t first = parts.size();
@@ -328,6 +342,7 @@ void ShaderCompositor::Lists::Add(const ComposeStep& step) {
     }
 }
 
+/// Fills `pieces`, those with the same mask one after the other.
 void ShaderCompositor::Lists::CutIntoPieces(const ComposeStep& step) {
     const bool isNv12 = ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12;
     const int32_t perElement = isNv12 ? 2 : 1;
@@ -343,15 +358,15 @@ void ShaderCompositor::Lists::CutIntoPieces(const ComposeStep& step) {
                      {columns.first, lines.first, columns.end, lines.end},
                      written & (isNv12 ? MaskOf(*step.target, columns, lines) : kWholeElements)});
     }
-    // Those with the same mask are drawn at once.
     std::ranges::sort(pieces, std::greater(), &Piece::mask);
 }
 
+/// Adds the four corners of a piece, with their positions in each picture.
 void ShaderCompositor::Lists::AddVertices(const ComposeStep& step, const Piece& piece) {
     const auto& [left, top, right, bottom] = piece.elements;
     const std::array<std::array<int32_t, 2>, kCorners> positions{
         {{left, top}, {right, top}, {right, bottom}, {left, bottom}}};
-    // The positions of the corners, as fractions of the region.
+    // `fractions`: the corners' positions as shares of the region's width and height.
     const PixelRect& area = piece.region->area;
     const int32_t size = ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12 ? 2 : 1;
     const auto partOf = [size](int32_t element, int32_t begin, int32_t end) {
@@ -391,6 +406,7 @@ ShaderCompositor::ShaderCompositor(GpuDevice& device) : device_(device), lists_(
 
 ShaderCompositor::~ShaderCompositor() = default;
 
+/// Writes the vertices of all steps first, so that memory is only locked once.
 Status ShaderCompositor::Draw(std::span<const ComposeStep> steps) {
     lists_->Clear();
     for (const ComposeStep& step : steps) lists_->Add(step);
@@ -406,6 +422,7 @@ Status ShaderCompositor::Draw(std::span<const ComposeStep> steps) {
     return result == Status::Ok ? copiedBack : result;
 }
 
+/// Copies the vertices to a surface, which grows in powers of two.
 Status ShaderCompositor::WriteVertices() {
     const auto vertices = std::as_bytes(std::span(lists_->vertices));
     if (!vertices_ || vertices_->MainPlane()->GetSizeBytes() < vertices.size()) {
@@ -420,6 +437,8 @@ Status ShaderCompositor::WriteVertices() {
     return vertices_->Unlock();
 }
 
+/// Binds what the step's shader reads and writes, and draws all pieces of the part. `linear` provides copies
+/// of planes in tiles.
 Status ShaderCompositor::DrawPart(const Part& part, LinearPlanes& linear) {
     const ComposeStep& step = *part.step;
     Textures textures;

@@ -10,7 +10,8 @@ namespace mmd {
 
 class LinearPlanes;
 
-/// Composes with shaders. A single draw covers many regions of a step.
+/// Composes with pixel shaders, which take rectangles with texture coordinates for each picture. A draw
+/// covers all regions of a step, if these write the same components.
 class ShaderCompositor final : public Compositor {
 public:
     explicit ShaderCompositor(GpuDevice& device);
@@ -27,8 +28,8 @@ private:
     Status DrawPart(const Part& part, LinearPlanes& linear);
 
     GpuDevice& device_;
-    OwnedSurface vertices_;
-    const std::unique_ptr<Lists> lists_;  ///< of the current steps, kept for its memory
+    OwnedSurface vertices_;               ///< from `WriteVertices`
+    const std::unique_ptr<Lists> lists_;  ///< of the current steps; kept for its memory
 };
 
 }  // namespace mmd

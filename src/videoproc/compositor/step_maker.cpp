@@ -16,12 +16,13 @@ using programs::ComposedTarget;
 
 bool IsColor(const FrameLayer* layer) { return layer && layer->kind == FrameLayer::Kind::Color; }
 
-/// YUV that the target holds counts as a video.
+/// Whether programs read the layer as YUV. Null is what the target holds.
 bool IsVideo(const FrameLayer* layer, const VideoSurface& target) {
     if (!layer) return ComposedTargetOf(target.GetFormat()) == ComposedTarget::Nv12;
     return layer->kind == FrameLayer::Kind::Video;
 }
 
+/// Returns the source rectangle of each picture for an area of the target.
 FixedList<SurfaceRect, kMostComposed> SourcesOf(StepLayers layers, const PixelRect& area) {
     FixedList<SurfaceRect, kMostComposed> sources;
     for (const FrameLayer* const layer : layers)
@@ -29,8 +30,8 @@ FixedList<SurfaceRect, kMostComposed> SourcesOf(StepLayers layers, const PixelRe
     return sources;
 }
 
-/// Counts the layers of each kind. Empty if they are too many, or don't lie in the order that programs draw:
-/// a colour or an RGB picture, videos, and more RGB pictures.
+/// Counts the layers of each kind. Returns nothing if there are too many, or they aren't in the order that
+/// programs draw: a colour or graphics, then videos, then more graphics.
 std::optional<ComposedLayers> CountLayers(StepLayers layers, const VideoSurface& target) {
     if (layers.empty()) return ComposedLayers{.hasColor = true};
     ComposedLayers counts;
@@ -47,7 +48,7 @@ std::optional<ComposedLayers> CountLayers(StepLayers layers, const VideoSurface&
 }  // namespace
 
 ComposeInput DescribePicture(const FrameLayer& layer) {
-    // Up to the end of the whole source, in whole chroma samples.
+    // Filters may read up to the end of the whole source, rounded up to whole chroma samples.
     const auto readSizeOf = [](float first, float last, float subsampling) {
         constexpr float kMost = 1 << 20;
         const float end = std::fmin(std::fmax(first, last), kMost);
@@ -79,7 +80,7 @@ ComposeInput DescribeTarget(const ComposeOutput& output) {
 }
 
 void ReadRgbAsVideo(ComposeInput& rgb, bool isRedFirst, float gain) {
-    // As factors of Y, U and V.
+    // Rows with the factors of Y, U and V.
     const CscMatrix::Row first{gain}, second{0, 0, gain}, third{0, gain};
     rgb.isVideo = true;
     rgb.chromaOverride = rgb.surface->MainPlane();
@@ -87,6 +88,7 @@ void ReadRgbAsVideo(ComposeInput& rgb, bool isRedFirst, float gain) {
                                           : std::array{third, second, first});  // red, green, blue
 }
 
+/// Reuses the memory of an earlier frame's step, and of its regions.
 ComposeStep& ComposeSteps::Add(ComposeStep step) {
     if (count_ == steps_.size()) steps_.emplace_back();
     ComposeStep& added = steps_[count_++];
@@ -118,7 +120,8 @@ std::optional<ComposeStep> StepMaker::Describe(StepLayers layers) const {
     const auto& [target, colors] = output_;
     const auto counts = CountLayers(layers, target);
     if (!counts) return {};
-    // A program applies gamma to all of its videos or to none, and what the target held already has it.
+    // A program applies gamma to all of its videos or to none. What the target held already has it, so it
+    // can't be drawn with a video that needs it.
     const bool hasGamma = !layers.empty() && layers[0] && layers[0]->isFromTarget;
     if (hasGamma && counts->videos > 1 && GetOutputCurve(target.Device()).exponent != 1) return {};
     ComposeStep step{.layers = *counts,
@@ -132,7 +135,8 @@ std::optional<ComposeStep> StepMaker::Describe(StepLayers layers) const {
             step.inputs.push_back(layer ? DescribePicture(*layer) : DescribeTarget(output_));
     }
     if (compositor_.Supports(step)) return step;
-    // Kernels blend more pictures with a video than with RGB, so let them read an RGB target as a video.
+    // Kernels can blend more graphics with a video than with other graphics. So if the RGB target itself is
+    // the lowest picture, let them read it as a video.
     const bool isOverRgbTarget = counts->graphicsBelow != 0 && !layers[0] && counts->videos == 0;
     if (!isOverRgbTarget) return {};
     step.layers = {.videos = 1, .graphicsAbove = counts->graphicsAbove};
@@ -177,11 +181,13 @@ bool StepMaker::IsOnTarget(const FrameLayer& layer) const {
            (layer.kind == FrameLayer::Kind::Graphics || IsCopy(layer, {&layer.destination, 1}));
 }
 
+/// Whether drawing the layer in these areas would leave all its values as they are, so that a copy does.
 bool StepMaker::IsCopy(const FrameLayer& layer, std::span<const PixelRect> areas) const {
     if (layer.kind != FrameLayer::Kind::Video || layer.view != PlaneRole::Frame) return false;
     const auto& [target, colors] = output_;
     const VideoSurface& picture = *layer.surface;
-    // Compositing kernels can't change the bit depth of two planes, and would need a copy first.
+    // Where kernels compose, a copy can also change between NV12 and P010: other kernels would need a
+    // converted picture first.
     const bool canChangeDepth = IsTwoPlane420(picture.GetFormat()) && IsTwoPlane420(target.GetFormat()) &&
                                 UsesKernels(target.Device()) && !IsFullRange(colors.toYuv);
     const bool hasSameYuv = (canChangeDepth || picture.GetFormat() == target.GetFormat()) &&

@@ -18,7 +18,7 @@ struct ComposeOutput {
 /// Layers that are drawn at once, the lowest first. Null is what the target holds.
 using StepLayers = std::span<const FrameLayer* const>;
 
-/// The steps of a frame. The next frame uses their memory again.
+/// The steps of a frame. Their memory is reused for the next one.
 class ComposeSteps {
 public:
     void Clear() { count_ = 0; }
@@ -32,30 +32,33 @@ private:
     size_t count_ = 0;
 };
 
-/// Describe a layer's picture, and what the target holds, for programs.
+/// Return a layer's picture, or what the target holds, as the input of a step.
 ComposeInput DescribePicture(const FrameLayer& layer);
 ComposeInput DescribeTarget(const ComposeOutput& output);
-/// Lets programs read an RGB picture as a video: its first component as luma, the second as V and the third
-/// as U. A matrix makes these the same colours again, `gain` times as bright.
+/// Makes an RGB picture the input of programs for videos: these read its first component as luma, the second
+/// as V and the third as U, and get a matrix that turns these into the same colours, `gain` times as bright.
 void ReadRgbAsVideo(ComposeInput& rgb, bool isRedFirst, float gain = 1);
 
-/// Makes the steps that draw layers.
+/// Makes the steps for `ComposePlan`: finds out which layers a program can draw at once, and describes them
+/// for it.
 class StepMaker {
 public:
     StepMaker(const ComposeOutput& output, const Compositor& compositor, ComposeSteps& steps)
         : output_(output), compositor_(compositor), steps_(steps) {}
 
     const ComposeOutput& Output() const { return output_; }
-    /// A step that draws the layers at once, still without regions. Empty if no program can.
+    /// Returns a step that draws these layers at once, still without regions. Empty if no program can.
     std::optional<ComposeStep> Describe(StepLayers layers) const;
+    /// Adds the step, with a region for each area.
     void Add(ComposeStep step, StepLayers layers, std::span<const PixelRect> areas);
-    /// Makes a step draw these layers in the same regions. `Describe` must have succeeded for them.
+    /// Makes step number `step` draw these layers instead, in the same regions. `Describe` must have
+    /// succeeded for them.
     void Change(size_t step, StepLayers layers);
-    /// Adds a plain copy of a picture that needs neither conversion nor scaling. False for others.
+    /// Adds a step that copies a picture. Returns false if the picture has to be converted or scaled.
     bool AddCopy(const FrameLayer& layer, std::span<const PixelRect> areas);
-    /// Draws a single layer with nothing below. False if no program can.
+    /// Adds a step that draws a single layer with nothing below. Returns false if no program can.
     bool AddSingle(const FrameLayer& layer, std::span<const PixelRect> areas);
-    /// Whether the target already holds the layer.
+    /// Whether the layer is what the target already shows in that place.
     bool IsOnTarget(const FrameLayer& layer) const;
 
 private:
