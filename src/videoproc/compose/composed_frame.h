@@ -17,28 +17,32 @@
 
 namespace mmd {
 
-/// A stream of an application, and how the frame shows it.
+/// A video, picture or graphic of an application, and how a frame shows it. Members that the application left
+/// open are empty: `FactsOf` and `ColorsOf` say what holds then.
 struct FrameStream {
+    /// A picture before or after the current one, for deinterlacing and features.
     struct Picture {
         VideoSurface* surface = nullptr;
-        int64_t start = 0;
+        int64_t start = 0;  ///< when it is due, in units of 100 ns; `end`: when the next one is
         int64_t end = 0;
     };
-    /// How a picture that the library has made is composed.
+    /// How to compose `View::surface` once `StreamProcess` has prepared it: what it did already isn't done
+    /// again.
     struct Processed {
         SurfaceRect destination{};
         PictureColors colors{};
         ColorControls controls{};  ///< still to be applied
         StreamPlan::Range range{};
     };
+    /// What one eye sees of the stream: its current picture and the ones around it.
     struct View {
-        VideoSurface* surface = nullptr;
+        VideoSurface* surface = nullptr;  ///< null: the stream has nothing for this eye
         SurfaceRect source{};
         int64_t start = 0;
         int64_t end = 0;
-        /// The picture before HDR conversion, if its luma key or its own alpha still masks the surface.
+        /// The picture before HDR conversion, if its luma key or its alpha has to cut out `surface`.
         VideoSurface* matte = nullptr;
-        std::optional<Processed> processed{};  ///< if empty, the stream's values hold
+        std::optional<Processed> processed{};  ///< empty: `surface` is the application's own
         PooledVector<Picture> past{};          ///< the oldest first
         PooledVector<Picture> future{};
     };
@@ -47,22 +51,25 @@ struct FrameStream {
     SurfaceRect destination{};
     std::optional<PictureColors> colors{};
     std::optional<HdrMetadata> hdrMetadata{};
-    ColorControls controls{};  ///< on RGB frames, the user's replace them, if there are any
-    std::optional<float> alpha{};
+    ColorControls controls{};      ///< on RGB frames, the user's replace them, if there are any
+    std::optional<float> alpha{};  ///< of the whole stream; empty: opaque, whatever alpha its pixels have
     std::optional<std::array<float, 2>> key{};  ///< pixels with luma between these are transparent
     uint32_t rotation = 0;                      ///< clockwise, in degrees
     HostSampleFormat fields = HostSampleFormat::Progressive;
     bool showsOddField = false;
     DeintMode deinterlacer{};
     RateConversion rates{};
-    std::optional<int64_t> lastNewPictureTime{};  ///< as in `BlitParams`
-    bool isMain = true;                           ///< the stream that demo modes apply to
+    std::optional<int64_t>
+        lastNewPictureTime{};  ///< when the last new picture came, in ticks; see `BlitParams`
+    bool isMain = true;        ///< demo modes, which show a feature's effect, apply to this stream
 
     bool IsVideo() const;
     bool IsProtected() const { return views[0].surface && views[0].surface->IsProtected(); }
 };
 
+/// A frame that an application wants to have composed of streams.
 struct ComposedFrame {
+    /// The colour below all streams.
     struct Background {
         std::array<float, 3> color{};  ///< red, green, blue or Y, Cb, Cr, from 0 to 1
         float alpha = 1;
@@ -72,12 +79,12 @@ struct ComposedFrame {
     std::array<VideoSurface*, 2> outputs{};  ///< a second one for the other eye
     SurfaceRect target{};                    ///< pixels of the outputs outside of it don't change
     std::optional<PictureColors> colors{};   ///< of the outputs
-    std::optional<HdrMetadata> display{};
+    std::optional<HdrMetadata> display{};  ///< what the display can show; empty: the application doesn't say
     std::optional<Background> background{};
     std::span<const FrameStream> streams{};  ///< the lowest first
     bool tenBitsBeginWithRed = false;        ///< 10-bit RGB has red in the lowest bits
 
-    /// Whether protected work draws it, which writes to protected surfaces only.
+    /// Whether the frame's commands have to be protected ones, which can only write protected surfaces.
     bool IsProtected() const {
         const auto isOutput = [](const VideoSurface* output) { return output && output->IsProtected(); };
         return std::ranges::any_of(outputs, isOutput) ||

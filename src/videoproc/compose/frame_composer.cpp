@@ -25,7 +25,7 @@
 namespace mmd {
 namespace {
 
-/// Whether the picture has the planes that programs read.
+/// Whether the picture has the planes that programs read: one, and another one for the chroma of 4:2:0.
 bool HasPlanes(VideoSurface& surface) {
     return FindPlane(surface, 0) && (!IsTwoPlane420(surface.GetFormat()) || FindPlane(surface, 1));
 }
@@ -33,8 +33,10 @@ bool HasPlanes(VideoSurface& surface) {
 bool HasEightBitAlpha(SurfaceFormat format) {
     return IsRgbOfEightBits(format) && format != SurfaceFormat::XRGB8888;
 }
-/// On some GPUs, a pass that changes nothing follows the kernels.
+/// Whether a pass that changes nothing has to follow the kernels, as on GPUs with these ids. What for isn't
+/// known.
 bool EndsWithIdlePass(const AdapterCore& adapter) {
+    // The first and the last PCI device id of each range.
     constexpr std::array<std::array<uint32_t, 2>, 3> kDeviceIds{
         {{0x6600, 0x6631}, {0x6780, 0x679F}, {0x6800, 0x684C}}};
     const uint32_t id = adapter.Info().GetDeviceIdLow();
@@ -42,13 +44,15 @@ bool EndsWithIdlePass(const AdapterCore& adapter) {
                                [id](const auto& range) { return id >= range[0] && id <= range[1]; });
 }
 
+/// Converts 0 to 1 to 0 to 255.
 uint32_t ToByte(float part) { return static_cast<uint32_t>(std::clamp(part, 0.0f, 1.0f) * 255); }
 
+/// Returns a layer that fills `area` with the background's colour, as RGB.
 FrameLayer MakeBackground(const ComposedFrame::Background& background, const PixelRect& area,
                           const FrameFacts& facts) {
-    // A YUV background is in the frame's own colours, so that YUV frames get exactly the given values.
+    // Convert YUV by the frame's own matrix: YUV frames convert the result back to exactly the given values.
     PictureColors shown = facts.colors;
-    // In BT.2020 RGB, `isStudio` is the range of RGB. YUV has the limited one.
+    // For RGB frames in BT.2020, `isStudio` is the range of RGB, but here it has to be that of YUV: limited.
     if (!IsYuv(facts.format)) shown.isStudio |= shown.matrix == PictureColors::Matrix::Bt2020;
     const std::array<float, 3> color =
         background.isYuv ? CscMatrix(shown.ToRgb()).Convert(background.color) : background.color;
@@ -59,16 +63,17 @@ FrameLayer MakeBackground(const ComposedFrame::Background& background, const Pix
 
 constexpr uint32_t kBlack = 0xFF000000;
 
-// XR bias has black at 384 and white at 894 of 1023: the picture blended half and half with grey.
+// RGB with XR bias has black at 384 and white at 894 of 1023, so that there is room for colours beyond both.
+// That's what plain RGB becomes if it is blended with this grey, 191 of 255, by this alpha.
 constexpr uint32_t kBias = 0xFFBFBFBF;
 constexpr uint8_t kBiasAlpha = 127;
 
-/// Whether there is only a black background.
+/// Whether there is nothing but a black background.
 bool IsBlack(std::span<const FrameLayer> layers) {
     return layers.size() == 1 && layers[0].kind == FrameLayer::Kind::Color && layers[0].color == kBlack;
 }
 
-/// The stream's own values, for its original picture.
+/// Returns how to compose a picture that `StreamProcess` hasn't changed: with all of the stream's own values.
 FrameStream::Processed Unprocessed(const FrameStream& stream, const FrameStream::View& view,
                                    const ComposedFrame& frame, const FrameFacts& facts) {
     return {.destination = stream.destination,
@@ -77,7 +82,7 @@ FrameStream::Processed Unprocessed(const FrameStream& stream, const FrameStream:
             .range = PlanRange(FactsOf(stream, view, frame, facts), facts)};
 }
 
-/// Empty if nothing of it lies in `area`.
+/// Returns the layer that shows a stream's picture, clipped to `area`. Empty if nothing of it lies there.
 std::optional<FrameLayer> MakeLayer(const FrameStream& stream, const FrameStream::View& view,
                                     const FrameStream::Processed& processed, const PixelRect& area) {
     FrameLayer layer{
@@ -89,6 +94,7 @@ std::optional<FrameLayer> MakeLayer(const FrameStream& stream, const FrameStream
         .alpha = static_cast<uint8_t>(ToByte(stream.alpha.value_or(1))),
         .rotation = stream.rotation,
     };
+    // A luma key needs YUV: the picture itself, or what it was before it became RGB.
     const VideoSurface& matte = view.matte ? *view.matte : *view.surface;
     const bool isKeyed = stream.key && FrameLayer::KindOf(matte) == FrameLayer::Kind::Video;
     layer.replaces = !stream.alpha && !isKeyed;
@@ -104,13 +110,15 @@ std::optional<FrameLayer> MakeLayer(const FrameStream& stream, const FrameStream
     return layer;
 }
 
-/// Makes the layer read `picture`, a copy whose `part` is its whole source.
+/// Makes the layer read `picture`, a copy that has the layer's whole source at `part`.
 void ReadFromCopy(FrameLayer& layer, VideoSurface* picture, const SurfaceRect& part) {
     layer.source = Moved(layer.source, part.left - layer.wholeSource.left, part.top - layer.wholeSource.top);
     layer.surface = picture;
     layer.wholeSource = part;
 }
 
+/// Runs steps that copy a picture without changing its colours. Pictures that lie on the target already, in
+/// the same place, stay there.
 Status CopyPictures(std::span<const ComposeStep> steps) {
     for (const ComposeStep& step : steps)
         for (const ComposeRegion& region : step.regions) {
@@ -149,6 +157,7 @@ Status FrameComposer::ComposeFrame(const ComposedFrame& frame) {
     return ComposeFrame(frame, FactsOf(frame, device_));
 }
 
+/// Lists the layers for each eye's output, from the background up, and draws them.
 Status FrameComposer::ComposeFrame(const ComposedFrame& frame, const FrameFacts& facts) {
     if (!frame.outputs[0]) return Status::Failed;
     const TargetColors colors{.colorimetry = facts.colors.ToColorimetry(),
@@ -168,7 +177,8 @@ Status FrameComposer::ComposeFrame(const ComposedFrame& frame, const FrameFacts&
             auto layer = MakeLayer(stream, view, processed, area);
             // Even a transparent lowest layer has to hide the previous frame.
             if (!layer || (layer->alpha == 0 && !layers_.empty())) continue;
-            if (view.surface == &target) layer->wholeSource = {};  // in place, nothing is scaled
+            // Videos that were drawn straight onto the target aren't scaled, so nothing outside is read.
+            if (view.surface == &target) layer->wholeSource = {};
             const Status status = AddStream(view, *layer, processed.range, target, colors);
             if (status != Status::Ok) return status;
         }
@@ -178,16 +188,17 @@ Status FrameComposer::ComposeFrame(const ComposedFrame& frame, const FrameFacts&
     return Status::Ok;
 }
 
-/// Adds a stream's layer, and the grey one that limits its RGB range.
+/// Adds a stream's layer to `layers_`, and the grey one that limits its RGB range, if `range` asks for that.
+/// The grey one lies below the video, which lets a little of it through, or above (`FrameLayer::LimitRange`).
 Status FrameComposer::AddStream(const FrameStream::View& view, FrameLayer layer, StreamPlan::Range range,
                                 VideoSurface& target, const TargetColors& colors) {
-    const bool isLimitedLast = range == StreamPlan::Range::Last;
+    const bool isLimitedLast = range == StreamPlan::Range::ByGreyLayer;
     const bool isOpaque = layer.alpha == 255 && !layer.key;
-    // The lowest layer is blended with black.
+    // What lets anything through needs something below it.
     if (isLimitedLast && !isOpaque && layers_.empty())
         layers_.push_back({.destination = layer.destination, .color = kBlack});
-    // Some kernels convert HDR only without layers below. They fade video to black by its own alpha, and the
-    // grey is blended above it.
+    // Some GPUs have kernels that convert HDR for a single layer only. If it lies on nothing but black, they
+    // can still fade it by its alpha; the grey is then blended above, in a step of its own.
     const bool needsHdrConversion = layer.kind == FrameLayer::Kind::Video &&
                                     !layer.colorimetry.IsLike(colors.colorimetry) &&
                                     KernelCompositor::ComposesHdr(device_);
@@ -200,11 +211,12 @@ Status FrameComposer::AddStream(const FrameStream::View& view, FrameLayer layer,
     return status;
 }
 
-/// Adds the layer, cut out by the matte that it has, or that its HDR conversion needs.
+/// Adds the layer to `layers_`. If a matte has to cut it out, that comes first: one that `StreamProcess` has
+/// left, or the video itself if its HDR can't be converted while its luma key is applied.
 Status FrameComposer::AddLayer(const FrameStream::View& view, FrameLayer layer, VideoSurface& target,
                                const TargetColors& colors) {
     Status status = Status::Ok;
-    // Some GPUs convert keyed HDR video only without layers below.
+    // Some GPUs have kernels that convert HDR, but none of them for keyed video over other layers.
     const bool needsMatte = layer.key && !layer.colorimetry.IsLike(colors.colorimetry) &&
                             KernelCompositor::ComposesHdr(device_) &&
                             !KernelCompositor::ComposesKeyedHdr(device_);
@@ -218,16 +230,18 @@ Status FrameComposer::AddLayer(const FrameStream::View& view, FrameLayer layer, 
     return status;
 }
 
-/// Gives the layer a surface with its colours and the alpha of `matte`, as no program reads these from two
-/// pictures.
+/// Makes the layer show a new surface, which has its colours and, as alpha, that of `matte` or what the luma
+/// key leaves of it. No program reads colours and alpha from two pictures.
 Status FrameComposer::ApplyMatte(FrameLayer& layer, VideoSurface& matte, bool isProtected,
                                  const TargetColors& colors) {
     const PixelRect all = WholeOf(matte);
+    // Eight bits do for pictures that have no more, and whose colours aren't converted.
     const bool isDeep = !HasEightBitAlpha(matte.GetFormat()) ||
                         !layer.colorimetry.IsLike(colors.colorimetry) ||
                         !IsRgbOfEightBits(layer.surface->GetFormat());
     const SurfaceFormat format = isDeep ? SurfaceFormat::R16G16B16A16F : SurfaceFormat::ARGB8888;
     isProtected = isProtected || NeedsProtection(*layer.surface, matte);
+    // Composes layers onto a surface of the matte's size.
     const auto draw = [&](OwnedSurface& kept, std::span<const FrameLayer> layers, const TargetColors& made) {
         const Status status =
             EnsureScratch(device_, kept, matte.GetWidth(), matte.GetHeight(), format, isProtected);
@@ -235,6 +249,7 @@ Status FrameComposer::ApplyMatte(FrameLayer& layer, VideoSurface& matte, bool is
     };
     matted_.resize(std::max(matted_.size(), layers_.size() + 1));
     OwnedSurface& matted = matted_[layers_.size()];
+    // First the colours of the whole picture, opaque and upright: the layer itself keeps alpha and rotation.
     FrameLayer whole = layer;
     whole.source = ToSurfaceRect(all);
     whole.wholeSource = {};
@@ -246,7 +261,8 @@ Status FrameComposer::ApplyMatte(FrameLayer& layer, VideoSurface& matte, bool is
     unkeyed.replaces = true;
     Status status = draw(matted, {&unkeyed, 1}, colors);
     if (status != Status::Ok) return status;
-    if (layer.key) {  // draw the matte in white over black: its key leaves holes
+    // Then the alpha. The video in white over black shows what its key leaves.
+    if (layer.key) {
         FrameLayer white = whole;
         white.kind = FrameLayer::Kind::Video;
         white.surface = &matte;
@@ -258,7 +274,7 @@ Status FrameComposer::ApplyMatte(FrameLayer& layer, VideoSurface& matte, bool is
         matte.AnnounceUse(VideoSurface::kReadUse);
         status = JoinAlpha(*matted, *matted, matte, all);
     }
-    // Kernels don't move the chroma of video.
+    // For kernels, video was prepared with the target's chroma siting (`FrameFacts::siting`).
     layer.hasTargetSiting = FrameLayer::KindOf(matte) == FrameLayer::Kind::Video && usesKernels_;
     layer.kind = FrameLayer::Kind::Graphics;
     layer.surface = matted.get();
@@ -274,11 +290,13 @@ Status FrameComposer::Compose(std::span<const FrameLayer> layers, VideoSurface& 
     return ComposeOnto(layers, target, colors);
 }
 
-/// For XR bias targets, whose black and white lie inside of their range.
+/// Draws onto a target with XR bias, which programs don't know: composes plain RGB first, and then blends
+/// that with grey (`kBias`) onto the target, wherever a layer lies.
 Status FrameComposer::ComposeWithBias(std::span<const FrameLayer> layers, VideoSurface& target,
                                       const TargetColors& colors) {
     Status status = EnsureSurface(device_, unbiased_, target, SurfaceFormat::XRGB8888);
     if (status != Status::Ok) return status;
+    // Begin with black, as the surface still holds the last frame.
     PixelRect all = layers[0].destination;
     for (const FrameLayer& layer : layers) all = Join(all, layer.destination);
     biased_.assign(1, {.destination = all});
@@ -290,9 +308,9 @@ Status FrameComposer::ComposeWithBias(std::span<const FrameLayer> layers, VideoS
     biased_.clear();
     for (const FrameLayer& layer : layers) {
         const PixelRect& area = layer.destination;
-        const bool isThere = std::ranges::any_of(
+        const bool isCovered = std::ranges::any_of(
             biased_, [&](const FrameLayer& other) { return other.destination.Contains(area); });
-        if (isThere) continue;
+        if (isCovered) continue;
         biased_.push_back({.destination = area, .color = kBias, .colorimetry = colors.colorimetry});
         biased_.push_back({.kind = FrameLayer::Kind::Graphics,
                            .surface = unbiased_.get(),
@@ -304,7 +322,7 @@ Status FrameComposer::ComposeWithBias(std::span<const FrameLayer> layers, VideoS
     return ComposeOnto(biased_, target, {.colorimetry = colors.colorimetry, .tenBitsBeginWithRed = true});
 }
 
-/// Composes onto all other targets.
+/// Draws onto any other target, and submits the commands.
 Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurface& target,
                                   const TargetColors& colors) {
     const SequenceWatch watch;
@@ -324,6 +342,7 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     };
     status = IsTwoPlane420(target.GetFormat()) ? subsampled_.Draw(composed_, {target, colors}, draw)
                                                : draw(composed_, {target, colors});
+    // The pass that changes nothing copies a corner onto itself.
     SurfaceView* const plane = target.GetPlane(PlaneRole::Frame);
     constexpr SurfaceRect kCorner{0, 0, 2, 2};
     if (usesKernels_ && plane && EndsWithIdlePass(device_.Adapter()))
@@ -332,7 +351,8 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     return watch.Judge(status);
 }
 
-/// Chooses kernels for HDR conversion, if the GPU has them, as shaders can't do it.
+/// Returns the compositor for these layers. GPUs that compose with shaders use kernels for HDR conversion, if
+/// they have them, as shaders can't do it. `colorimetry` is the target's.
 Compositor& FrameComposer::CompositorFor(std::span<const FrameLayer> layers, const Colorimetry& colorimetry) {
     const bool convertsHdr = std::ranges::any_of(layers, [&](const FrameLayer& layer) {
         return layer.surface && !layer.colorimetry.IsLike(colorimetry);
@@ -342,6 +362,8 @@ Compositor& FrameComposer::CompositorFor(std::span<const FrameLayer> layers, con
     return *hdrCompositor_;
 }
 
+/// Plans the steps for layers that programs can read, and runs them in order: copies as blits, all others by
+/// the compositor. `NotSupported` if no program can draw one of the layers.
 Status FrameComposer::Draw(std::span<const FrameLayer> layers, const ComposeOutput& output) {
     Compositor& compositor = CompositorFor(layers, output.colors.colorimetry);
     const std::span<const ComposeStep> steps = plan_.Make(layers, output, compositor);
@@ -357,8 +379,9 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, const ComposeOutp
     return status;
 }
 
-/// Replaces layers that no program can read by copies: decode targets with separate fields, translucent
-/// colours, and scaled parts outside of which programs would read pixels.
+/// Replaces pictures in `composed_` that no program can read by copies: decode targets that store their
+/// fields one after the other, translucent colours, and parts of pictures if filters would read pixels around
+/// them.
 Status FrameComposer::ReplaceUnreadable(const VideoSurface& target, const TargetColors& colors) {
     const bool areProtected = target.IsProtected();
     std::vector<FrameLayer>& layers = composed_;
@@ -379,8 +402,9 @@ Status FrameComposer::ReplaceUnreadable(const VideoSurface& target, const Target
             if (made.surface != layer.surface) ReadFromCopy(layer, made.surface, made.wholeSource);
         }
         const SurfaceFormat format = layer.surface ? layer.surface->GetFormat() : SurfaceFormat::Invalid;
-        // Kernels would site the chroma of packed video in the middle of its pixels. Video at twice the width
-        // or more isn't unpacked: it hardly shows there, and each line keeps its chroma.
+        // Kernels would take the chroma of packed video for sited in the middle, so for 4:2:0 targets with
+        // another siting it becomes NV12, whose chroma can be moved. Not at twice the width or more: there it
+        // hardly shows, and packed video has chroma in each line.
         const bool isUnpacked = format == SurfaceFormat::YUY2 && usesKernels_ && layer.Scale()[0] > 0.5f &&
                                 HasPlanes(*layer.surface) && IsTwoPlane420(target.GetFormat()) &&
                                 target.GetChromaSiting() != ChromaSiting::Middle;
@@ -394,7 +418,7 @@ Status FrameComposer::ReplaceUnreadable(const VideoSurface& target, const Target
     return ScaleGraphics(target, colors);
 }
 
-/// Makes the layer show a copy of its video in NV12.
+/// Makes the layer show a copy of its video in NV12, with both fields woven.
 Status FrameComposer::CopyToNv12(FrameLayer& layer, OwnedSurface& copy, bool isProtected) const {
     VideoSurface& video = *layer.surface;
     const Status status = EnsureSurface(copy, video, video.GetWidth(), video.GetHeight(), SurfaceFormat::NV12,
@@ -407,7 +431,8 @@ Status FrameComposer::CopyToNv12(FrameLayer& layer, OwnedSurface& copy, bool isP
                : BlitSurface(*copy, video);
 }
 
-/// Makes a translucent colour a picture, as programs draw plain colours below all else only.
+/// Makes a translucent colour a small picture of that colour: programs only draw plain colours below all
+/// else.
 Status FrameComposer::MakePicture(FrameLayer& color, OwnedSurface& picture, bool isProtected) const {
     constexpr uint32_t kSide = 2;
     const Status status = EnsureSurface(device_, picture, kSide, kSide, SurfaceFormat::XRGB8888, isProtected);
@@ -415,13 +440,15 @@ Status FrameComposer::MakePicture(FrameLayer& color, OwnedSurface& picture, bool
     color.kind = FrameLayer::Kind::Graphics;
     color.surface = picture.get();
     color.source = {0, 0, kSide, kSide};
-    color.hasTargetSiting = true;  // it's the same everywhere
+    color.hasTargetSiting = true;  // true of any siting, as all pixels are alike
     return FillSurface(*picture, color.color);
 }
 
-/// Makes layers smaller, and premultiplies graphics layers, where the compositor's plain filters wouldn't do.
+/// Prepares layers whose size changes, as the compositor's filters are plain: makes pictures smaller first,
+/// and scales graphics layers with alpha by `PremultipliedGraphics`, which turns each into two layers. Also
+/// moves the chroma of videos.
 Status FrameComposer::ScaleGraphics(const VideoSurface& target, const TargetColors& colors) {
-    // The lowest layer's alpha is ignored.
+    // The lowest layer's alpha is ignored, so it is scaled as any opaque one.
     const auto isScaledGraphic = [&](const FrameLayer& layer) {
         return &layer != composed_.data() && layer.kind == FrameLayer::Kind::Graphics && !layer.replaces &&
                HasAlpha(layer.surface->GetFormat()) && layer.IsScaled() &&
@@ -450,7 +477,9 @@ Status FrameComposer::ScaleGraphics(const VideoSurface& target, const TargetColo
             continue;
         }
         const auto& [shadow, additive] = graphics_.LayersOf(next++);
-        // Groups the shadows of graphics layers that don't intersect.
+        // The shadow darkens what lies below, and the other layer adds the colours. Put the shadow below
+        // preceding colours that it doesn't touch: then a step can draw several shadows, and another the
+        // colours.
         auto position = originals_.end();
         while (position[-1].isAdditive && Intersect(position[-1].destination, shadow.destination).IsEmpty())
             --position;
@@ -461,7 +490,9 @@ Status FrameComposer::ScaleGraphics(const VideoSurface& target, const TargetColo
     return Status::Ok;
 }
 
-/// Kernels expect chroma in the middle of its pixels, in the source and in the target.
+/// Gives a 4:2:0 video a copy of its chroma with the samples moved to where kernels expect them: in the
+/// middle of the pixels that share them. They expect the same of the target, so the source is moved by the
+/// target's offset, too.
 void FrameComposer::ResampleChroma(FrameLayer& layer, size_t index, const VideoSurface& target) {
     if (!usesKernels_ || !layer.surface || layer.view != PlaneRole::Frame ||
         !IsTwoPlane420(layer.surface->GetFormat()) || !FindPlane(*layer.surface, 1))
@@ -479,7 +510,8 @@ void FrameComposer::ResampleChroma(FrameLayer& layer, size_t index, const VideoS
         &resamplers_[index].Centered(video, {video.GetWidth(), video.GetHeight()}, siting, target);
 }
 
-/// Downscales first, as the compositor only has plain filters.
+/// Makes the layer read a smaller copy of its picture if the compositor, which only has two taps, would skip
+/// pixels.
 void FrameComposer::Downscale(FrameLayer& layer, size_t index, const VideoSurface& target) {
     if (!layer.surface || layer.view != PlaneRole::Frame) return;
     const bool hasAlpha = layer.surface->GetFormat() != SurfaceFormat::XRGB8888;
@@ -489,7 +521,7 @@ void FrameComposer::Downscale(FrameLayer& layer, size_t index, const VideoSurfac
                                  .keepsAlpha = index != 0 && !layer.replaces && hasAlpha,
                                  .isOneSurface = true,
                                  .rotation = layer.rotation};
-    // Keep a source pixel around what the frame shows, for filters.
+    // Keep at least one source pixel around what the frame shows, for filters.
     const std::array<float, 2> scale = layer.Scale();
     constexpr float kLeast = 1.0f / SurfaceLayoutPolicy::kLargestSide;  // a zoom may show less of a pixel
     const float margin = std::ceil(1 / std::clamp(std::min(scale[0], scale[1]), kLeast, 1.0f));
@@ -505,10 +537,10 @@ void FrameComposer::Downscale(FrameLayer& layer, size_t index, const VideoSurfac
     layer = shown;
 }
 
-/// Cuts the source out of its picture if programs would also read the pixels around it.
+/// Makes the layer read a copy of its source rectangle alone if filters would mix in pixels from around it.
 Status FrameComposer::CropLayer(FrameLayer& layer, OwnedSurface& part, bool isProtected) const {
     VideoSurface& picture = *layer.surface;
-    // Chroma of video is interpolated even if nothing is scaled.
+    // The chroma of video is interpolated even if nothing is scaled.
     const bool mixesPixels = layer.IsScaled() || layer.kind == FrameLayer::Kind::Video;
     if (!mixesPixels) layer.wholeSource = {};
     if (layer.wholeSource == SurfaceRect{}) return Status::Ok;

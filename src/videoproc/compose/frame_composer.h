@@ -17,18 +17,21 @@ namespace mmd {
 
 class AdapterCore;
 
-/// Whether the GPU composes with kernels. Others draw with shaders.
+/// Whether the GPU composes with compute kernels. Others draw with shaders.
 bool ComposesByKernels(const AdapterCore& adapter);
 
-/// Composes the streams of a frame onto its outputs.
+/// Composes the streams of a frame onto its outputs. It describes each stream by a layer, replaces pictures
+/// that no program can read or scale well by copies, lets `ComposePlan` find steps that draw several layers
+/// at once, and has them drawn by a `Compositor`. Copies are kept for the next frame.
 class FrameComposer {
 public:
     explicit FrameComposer(GpuDevice& device);
     FrameComposer(GpuDevice& device, bool usesKernels);
 
     Status ComposeFrame(const ComposedFrame& frame);
+    /// The same with facts that the caller has already collected, by `FactsOf`.
     Status ComposeFrame(const ComposedFrame& frame, const FrameFacts& facts);
-    /// Draws layers, the lowest first.
+    /// Draws layers onto the target, the lowest first.
     Status Compose(std::span<const FrameLayer> layers, VideoSurface& target, const TargetColors& colors = {});
 
 private:
@@ -47,30 +50,31 @@ private:
     Status MakePicture(FrameLayer& color, OwnedSurface& picture, bool isProtected) const;
     Status ScaleGraphics(const VideoSurface& target, const TargetColors& colors);
     Status CropLayer(FrameLayer& layer, OwnedSurface& part, bool isProtected) const;
-    // `index`: of the layer in the frame.
+    // `index`: of the layer in `composed_`, by which its copies are kept.
     void ResampleChroma(FrameLayer& layer, size_t index, const VideoSurface& target);
     void Downscale(FrameLayer& layer, size_t index, const VideoSurface& target);
 
     GpuDevice& device_;
     const bool usesKernels_;
     const std::unique_ptr<Compositor> compositor_;
-    std::unique_ptr<Compositor> hdrCompositor_;  ///< created once it is needed
+    std::unique_ptr<Compositor>
+        hdrCompositor_;  ///< kernels for HDR where shaders do the rest; made on demand
     SubsampledComposer subsampled_;
     ComposePlan plan_;
-    // Of the current frame, kept for their memory.
+    // The current frame's lists; members, so that their memory is reused.
     std::vector<FrameLayer> layers_;     ///< as the streams show them
-    std::vector<FrameLayer> biased_;     ///< for XR bias targets
-    std::vector<FrameLayer> composed_;   ///< as programs can read them
-    std::vector<FrameLayer> originals_;  ///< before some of them were replaced
-    OwnedSurface unbiased_;
-    OwnedSurface mask_;               ///< white where the luma key leaves the video
-    PremultipliedGraphics graphics_;  ///< the scaled ones
-    // By index of the layer.
-    std::vector<OwnedSurface> copies_;
-    std::vector<OwnedSurface> crops_;
-    std::vector<OwnedSurface> matted_;
-    std::deque<PictureReader> readers_;
-    std::deque<ChromaResampler> resamplers_;  ///< of videos
+    std::vector<FrameLayer> biased_;     ///< what `ComposeWithBias` draws
+    std::vector<FrameLayer> composed_;   ///< `layers_`, or `biased_`, with copies where programs need them
+    std::vector<FrameLayer> originals_;  ///< the same before that
+    OwnedSurface unbiased_;              ///< the frame as plain RGB, for `ComposeWithBias`
+    OwnedSurface mask_;                  ///< white where a luma key leaves the video, and black elsewhere
+    PremultipliedGraphics graphics_;     ///< scaled graphics layers
+    // By the layer's index in its list.
+    std::vector<OwnedSurface> copies_;        ///< of layers that `ReplaceUnreadable` converts
+    std::vector<OwnedSurface> crops_;         ///< made by `CropLayer`
+    std::vector<OwnedSurface> matted_;        ///< made by `ApplyMatte`
+    std::deque<PictureReader> readers_;       ///< downscale
+    std::deque<ChromaResampler> resamplers_;  ///< move the chroma of videos
 };
 
 }  // namespace mmd

@@ -21,8 +21,9 @@ HdrSupport HdrSupportOf(GpuDevice& device) {
     return KernelCompositor::ComposesHdr(device) ? HdrSupport::WhileCompositing : HdrSupport::None;
 }
 
-/// Whether videos may be drawn straight onto the frame, before the compositor adds the other layers. Not if
-/// it draws these one by one, as it does if any is rotated, or if a stream reads an output.
+/// Whether videos may be drawn straight onto the frame, before the compositor adds the other layers. Not if a
+/// stream reads an output, which they would overwrite, and not if the compositor draws the layers one by one,
+/// as it does when any is rotated: only if it plans them together, it looks for what the target holds.
 bool DrawsVideosFirst(const ComposedFrame& frame, const GpuDevice& device) {
     if (SettingsOf(device).GetValue(Setting::VForcePCOMMultipass) == 1) return false;
     return std::ranges::none_of(frame.streams, [&](const FrameStream& stream) {
@@ -33,8 +34,9 @@ bool DrawsVideosFirst(const ComposedFrame& frame, const GpuDevice& device) {
     });
 }
 
-/// The default colours of a frame. YUV frames have those of the lowest video, unless that is HDR or lies on
-/// an opaque picture, such as a desktop.
+/// Returns the colours of a frame whose application doesn't tell any. RGB is SDR, or linear in half floats.
+/// YUV has the colours of the lowest video, which then needn't be converted, unless that is HDR or lies on an
+/// opaque picture, such as a desktop.
 PictureColors DefaultColors(const ComposedFrame& frame, HdrSupport hdrSupport) {
     const VideoSurface* const output = frame.outputs[0];
     if (!output || !IsYuv(output->GetFormat())) {
@@ -45,6 +47,7 @@ PictureColors DefaultColors(const ComposedFrame& frame, HdrSupport hdrSupport) {
     const auto video = std::ranges::find_if(
         frame.streams, [](const FrameStream& stream) { return stream.IsVideo() || !stream.alpha; });
     if (video == frame.streams.end() || !video->IsVideo()) return PictureColors::UsualFor(*output);
+    // Without support for HDR, its values are shown as if they were SDR.
     PictureColors colors = ColorsOf(*video, *video->views[0].surface);
     if (hdrSupport == HdrSupport::None) colors.curve = TransferFunction::Sdr;
     const bool isPlain =
@@ -52,8 +55,9 @@ PictureColors DefaultColors(const ComposedFrame& frame, HdrSupport hdrSupport) {
     return isPlain ? colors : PictureColors::UsualFor(*output);
 }
 
-/// Kernels expect the chroma of videos where the frame has its own. Empty for shaders. Some GPUs use kernels
-/// only for HDR conversion.
+/// Returns where videos need their chroma samples for the compositor. Kernels expect them where the frame has
+/// its own, and in the middle for RGB. Empty if shaders compose, which know each video's siting. Some GPUs
+/// have kernels for HDR conversion only, and use them as soon as a stream of the frame needs that.
 std::optional<ChromaSiting> FindSiting(const ComposedFrame& frame, const FrameFacts& facts,
                                        const AdapterCore& adapter) {
     const bool compositorConvertsAll = facts.hdrSupport == HdrSupport::WhileCompositing;
@@ -63,7 +67,7 @@ std::optional<ChromaSiting> FindSiting(const ComposedFrame& frame, const FrameFa
                !ColorsOf(stream, *picture).ToColorimetry().IsLike(facts.colors.ToColorimetry());
     };
     // HDR frames need kernels as soon as a graphics layer appears. Their videos are sited for that in
-    // advance.
+    // advance, so that they don't change then.
     const bool isHdr = !facts.colors.ToColorimetry().IsLike(PictureColors{}.ToColorimetry());
     const bool hasKernels = ComposesByKernels(adapter) || (compositorConvertsAll && isHdr) ||
                             std::ranges::any_of(frame.streams, isConvertedByCompositor);
@@ -71,13 +75,14 @@ std::optional<ChromaSiting> FindSiting(const ComposedFrame& frame, const FrameFa
     return IsYuv(facts.format) ? frame.outputs[0]->GetChromaSiting() : ChromaSiting::Middle;
 }
 
-/// Whether an opaque picture can be drawn straight onto this part of the frame, before the other layers.
+/// Whether an opaque video can be drawn straight onto this part of the frame, before the other layers.
 bool CanBeDrawnDirectly(const FrameStream& stream, const VideoSurface& picture, const PixelRect& destination,
                         const ComposedFrame& frame, const FrameFacts& facts) {
     const VideoSurface& output = *frame.outputs[0];
     const bool hasSameSiting =
         !IsYuv(output.GetFormat()) || picture.GetChromaSiting() == output.GetChromaSiting();
-    // 4:2:0 frames are blended with what they hold, so such layers would also cover videos above them.
+    // On 4:2:0 frames, these layers are blended with what the target holds: drawn later, they would cover
+    // videos that lie above them.
     const auto isBlended = [&](const FrameStream& other) {
         return !other.IsVideo() || other.alpha || other.key ||
                !IsAlignedToChroma(output, ToPixels(other.destination));
@@ -98,6 +103,7 @@ bool IsInside(const VideoSurface& picture, const SurfaceRect& part) {
            part.bottom <= all.bottom;
 }
 
+/// Graphics without a description are SDR, too, except for half floats.
 PictureColors ColorsOf(const FrameStream& stream, const VideoSurface& picture) {
     if (stream.colors) return *stream.colors;
     if (FrameLayer::KindOf(picture) == FrameLayer::Kind::Video) return PictureColors::UsualFor(picture);
@@ -111,7 +117,7 @@ FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
     const PictureColors colors = frame.colors.value_or(DefaultColors(frame, hdrSupport));
     FrameFacts facts{
         .format = format,
-        .colors = IsYuv(format) ? colors.InFullRgb() : colors,  // the range is only for RGB frames
+        .colors = IsYuv(format) ? colors.InFullRgb() : colors,  // only RGB frames can have limited RGB
         .hdrSupport = hdrSupport,
         .gamma = GetOutputCurve(device).exponent,
         .drawsVideosFirst = DrawsVideosFirst(frame, device),
@@ -126,7 +132,8 @@ FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
 HdrDescriptions HdrOf(const FrameStream& stream, const VideoSurface& picture, const ComposedFrame& frame,
                       const FrameFacts& facts) {
     HdrDescriptions hdr{.source = ColorsOf(stream, picture), .target = facts.colors};
-    // 4:2:0 frames may never be displayed. Unless a display is described, they keep their full brightness.
+    // Metadata would also tone-map video that is encoded like the frame, to the display's brightness. 4:2:0
+    // frames may never be displayed, so there it only is if the application describes a display.
     const bool hasDisplay = frame.display || !IsTwoPlane420(facts.format);
     if (!hdr.NeedsHdrConversion() && !hasDisplay) return hdr;
     const auto addressOf = [](const std::optional<HdrMetadata>& told) { return told ? &*told : nullptr; };
@@ -142,6 +149,7 @@ PicturePlace FindPlace(const FrameStream& stream, const FrameStream::View& shown
     if (!frame.outputs[0] || !IsInside(*shown.surface, shown.source)) return {};
     FrameLayer layer{
         .source = shown.source, .destination = ToPixels(stream.destination), .rotation = stream.rotation};
+    // Clipping the destination also crops the source in proportion.
     if (!layer.ClipTo(Intersect(ToPixels(frame.target), WholeOf(*frame.outputs[0])))) return {};
     return {layer.source, ToSurfaceRect(layer.destination)};
 }
@@ -156,16 +164,18 @@ StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, c
                       .isAdjusted = stream.controls != ColorControls{}};
     if (facts.format != SurfaceFormat::Invalid && facts.hdrSupport != HdrSupport::None) {
         known.needsHdrConversion = !known.colors.ToColorimetry().IsLike(facts.colors.ToColorimetry());
-        // Conversion before compositing also tone-maps to the display's range.
+        // Conversion before compositing also maps tones to the display's range, which videos may need even if
+        // both are encoded alike.
         if (known.isVideo && facts.hdrSupport == HdrSupport::BeforeCompositing)
             known.needsHdrConversion = HdrOf(stream, *shown.surface, frame, facts).NeedsHdrConversion();
     }
     if (known.isVideo && facts.siting) {
-        // All programs know the siting of packed formats.
+        // Packed video counts as sited in the middle, as all programs know where its chroma lies.
         const ChromaSiting had =
             IsPacked(known.format) ? ChromaSiting::Middle : shown.surface->GetChromaSiting();
         known.hasOtherSiting = had != facts.siting->TurnedBack(stream.rotation);
-        known.isResampledLater = ComposesByKernels(shown.surface->Device().Adapter()) && !IsYuv(facts.format);
+        known.composerMovesChroma =
+            ComposesByKernels(shown.surface->Device().Adapter()) && !IsYuv(facts.format);
     }
     const PicturePlace place = FindPlace(stream, shown, frame);
     const FrameLayer layer{

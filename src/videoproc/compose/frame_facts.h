@@ -7,25 +7,28 @@
 
 namespace mmd {
 
-/// Collects the GPU's abilities, the user's settings, and defaults for what the application left open. Select
-/// the modes of the frame's main stream before.
+/// Collects what `PlanStream` has to know of a frame: the GPU's abilities, the user's settings, and defaults
+/// for what the application left open. The settings depend on the main stream, so announce that to the
+/// capability engine first.
 FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device);
 
-/// Whether the part isn't empty, and lies inside the picture.
+/// Whether `part` isn't empty, and lies inside the picture.
 bool IsInside(const VideoSurface& picture, const SurfaceRect& part);
 
-/// The stream's colours. By default, video is SDR and half floats are linear.
+/// Returns the colours that the application gave for the stream. Without them, video is SDR in BT.601 or
+/// BT.709, by its size, and half floats are linear.
 PictureColors ColorsOf(const FrameStream& stream, const VideoSurface& picture);
 
-/// Describes the HDR conversion from a stream to its frame.
+/// Describes the HDR conversion of a stream's picture to its frame.
 HdrDescriptions HdrOf(const FrameStream& stream, const VideoSurface& picture, const ComposedFrame& frame,
                       const FrameFacts& facts);
 
-/// The visible source and destination of a picture. Empty as long as there is no output, and for source
-/// rectangles that reach beyond the picture.
+/// Returns the part of a picture that is visible, and where on the frame. Both rectangles are empty if
+/// nothing is, if there is no output yet, and if the source rectangle reaches beyond the picture.
 PicturePlace FindPlace(const FrameStream& stream, const FrameStream::View& shown, const ComposedFrame& frame);
 
-/// `isProcessed`: by features or deinterlacing.
+/// Collects what `PlanStream` has to know of a stream. `isProcessed`: features or deinterlacing will work on
+/// it.
 StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, const ComposedFrame& frame,
                     const FrameFacts& facts, bool isProcessed = false);
 

@@ -13,60 +13,63 @@ namespace mmd {
 /// When a GPU converts between HDR and SDR: before compositing, while compositing, or never.
 enum class HdrSupport : uint8_t { None, BeforeCompositing, WhileCompositing };
 
-/// What holds for all streams of a frame.
+/// What holds for all streams of a frame. `format` and `colors` are those of its output.
 struct FrameFacts {
     SurfaceFormat format = SurfaceFormat::Invalid;  ///< Invalid: there is no output yet
     PictureColors colors{};
     HdrSupport hdrSupport{};
-    /// Whether the compositor converts RGB to this HDR frame's transfer function. The result is the same as
-    /// by way of YUV, for a quarter of the memory traffic.
+    /// Whether the compositor converts RGB streams to this HDR frame's transfer function. `StreamProcess`
+    /// could do so, too, but by way of YUV, with four times the memory traffic.
     bool composesRgbAsHdr = false;
     float gamma = 1;  ///< the user's exponent for video on SDR frames
-    /// Whether videos may be drawn straight onto the frame, and all else composed around and over them.
+    /// Whether `StreamProcess` may draw videos straight onto the frame, before the compositor adds the rest
+    /// around and over them.
     bool drawsVideosFirst = false;
-    std::optional<RgbRange> userRange{};
-    /// Where the compositor expects the chroma of unrotated video. Empty if it handles any siting.
+    std::optional<RgbRange> userRange{};  ///< for videos on RGB displays; empty: the user has chosen none
+    /// Where the compositor expects the chroma samples of unrotated video. Empty if it handles any siting.
     std::optional<ChromaSiting> siting{};
     bool isProtected = false;  ///< if a stream or an output is
 };
 
-/// What an application says of a stream, and what features do for it.
+/// What `PlanStream` knows of a stream.
 struct StreamFacts {
     SurfaceFormat format = SurfaceFormat::Invalid;
     PictureColors colors{};
     bool isVideo = true;
     bool hasKey = false;              ///< a luma key makes some pixels transparent
-    bool needsHdrConversion = false;  ///< to the frame, or to its display's range
+    bool needsHdrConversion = false;  ///< to the frame's transfer function and gamut, or its display's range
     bool isScaled = false;
-    bool isDownscaled = false;  ///< in one direction at least
-    bool isProcessed = false;   ///< by features or deinterlacing
-    bool isAdjusted = false;
-    bool hasOtherSiting = false;    ///< not sited where the compositor expects it
-    bool isResampledLater = false;  ///< from a copy of the chroma
-    /// Whether it can be drawn before the other layers: it's opaque, and shares no chroma samples with them.
+    bool isDownscaled = false;         ///< in one direction at least
+    bool isProcessed = false;          ///< by features or deinterlacing
+    bool isAdjusted = false;           ///< the application changes brightness, contrast, hue or saturation
+    bool hasOtherSiting = false;       ///< its chroma samples lie elsewhere than the compositor expects them
+    bool composerMovesChroma = false;  ///< `FrameComposer` could move them there, by a copy of the chroma
+    /// Whether nothing that lies below or beside it has to be blended with it, so that it could be drawn
+    /// before the other layers.
     bool canBeDrawnDirectly = false;
 };
 
-/// How a stream's picture is prepared for compositing.
+/// How `StreamProcess` prepares a stream's picture for the compositor.
 struct StreamPlan {
     enum class HdrState : uint8_t {
         Unchanged,
-        Converted,       ///< to the range of the frame
-        ConvertedKeyed,  ///< the original picture's luma key masks the result
-        Recoded,         ///< RGB, without tone mapping
+        Converted,       ///< video, tone-mapped to what the frame or its display can show
+        ConvertedKeyed,  ///< the same; the luma key is then applied by the original picture
+        Recoded,         ///< RGB that gets the frame's transfer function and gamut, without tone mapping
     };
-    /// What limits RGB to the range from 16 to 235.
+    /// How a picture gets the range of RGB that its frame has: full, or limited to 16 to 235.
     enum class Range : uint8_t {
-        Full,      ///< nothing: it keeps its range
-        ByMatrix,  ///< the matrix that makes RGB, or changes it
-        Widened,   ///< the other way round: limited RGB becomes full-range
-        Last,      ///< a grey layer that is blended with the video
+        Unchanged,    ///< it has it, or the frame is YUV
+        ByMatrix,     ///< limited by the matrix that converts it to RGB, or from RGB to RGB
+        Widened,      ///< limited RGB becomes full-range, by a matrix
+        ByGreyLayer,  ///< limited at the very end, by blending with a grey layer
     };
 
     HdrState hdrState{};
     Range range{};
-    bool usesSource = false;  ///< the application's own picture is composed
-    /// What the compositor gets. Video in RGB is already adjusted and has the user's gamma.
+    bool usesSource = false;  ///< nothing is prepared: the compositor reads the application's own picture
+    /// Of the picture that the compositor gets. Video that is RGB by then has its colours adjusted and the
+    /// user's gamma applied.
     SurfaceFormat format = SurfaceFormat::Invalid;
     bool isDrawnDirectly = false;  ///< straight onto the frame, where the compositor leaves it
 
@@ -74,6 +77,8 @@ struct StreamPlan {
 };
 
 StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame);
+/// Decides how a stream is prepared: with as few passes as possible, and without losing bits or colours that
+/// the frame could show.
 StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame);
 
 }  // namespace mmd

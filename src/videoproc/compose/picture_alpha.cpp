@@ -13,15 +13,19 @@
 namespace mmd {
 namespace {
 
+/// Runs a pass from an area of the source to the same area of the target.
 Status DrawArea(const ShaderPass& pass, VideoSurface& target, VideoSurface& source, const PixelRect& area) {
     const SurfaceRect all = ToSurfaceRect(area);
     return RunPass(source.Device(), pass,
                    {.targets = {target.MainPlane()}, .images = {source.MainPlane()}, .to = all, .from = all});
 }
 
-/// Interleaves the even elements of one picture with the odd ones of another, `shift` elements further right.
+/// Takes the even elements of a row from `first` and the odd ones from `second`, `shift` elements further to
+/// the right there. `element`: one or two components of a pixel, of which there are `perPixel`. The kernel is
+/// made for stereo: it interleaves the columns of two views.
 Status Interleave(VideoSurface& target, VideoSurface& first, VideoSurface& second,
                   compute::ChannelOrder element, int32_t perPixel, const PixelRect& area, int32_t shift = 0) {
+    // For columns and rows, from which lines the first view comes.
     constexpr uint32_t kEven = 0, kAny = 2, kNone = 2;
     const auto type = target.GetFormat() == SurfaceFormat::R16G16B16A16F ? compute::ChannelType::UnsignedInt16
                                                                          : compute::ChannelType::UnsignedInt8;
@@ -35,8 +39,9 @@ Status Interleave(VideoSurface& target, VideoSurface& first, VideoSurface& secon
              static_cast<uint64_t>(area.bottom - area.top));
 }
 
-/// No kernel writes alpha alone. Interleaving components, and then pairs of them, only takes the fourth one
-/// from `alpha`.
+/// `JoinAlpha` for GPUs without the shader. No kernel writes alpha alone, so two steps take it from `alpha`:
+/// interleaving single components gives R, A's G, B, A's alpha; interleaving pairs then takes red and green
+/// from `colors` again, and keeps blue and alpha.
 Status JoinByKernels(VideoSurface& target, VideoSurface& colors, VideoSurface& alpha, const PixelRect& area,
                      AlphaSource from) {
     const auto parts = target.Device().Get<BlitResources>();
@@ -44,6 +49,7 @@ Status JoinByKernels(VideoSurface& target, VideoSurface& colors, VideoSurface& a
         return EnsureScratch(target.Device(), surface, target.GetWidth(), target.GetHeight(),
                              target.GetFormat(), target.IsProtected());
     };
+    // The kernel only interleaves pictures of the same format.
     VideoSurface* alphaSource = &alpha;
     OwnedSurface &mixed = parts->mixed[target.GetFormat()], &converted = parts->alpha[target.GetFormat()];
     Status status = keep(mixed);
@@ -54,7 +60,7 @@ Status JoinByKernels(VideoSurface& target, VideoSurface& colors, VideoSurface& a
             status = ScaleWithAlpha(*converted->MainPlane(), *alpha.MainPlane(), all, all);
         alphaSource = converted.get();
     }
-    // Grey is read from the component before alpha.
+    // If the picture is grey, any colour will do: take the component before alpha.
     const int32_t shift = from == AlphaSource::Grey ? -1 : 0;
     if (status == Status::Ok)
         status = Interleave(*mixed, colors, *alphaSource, compute::ChannelOrder::R, 4, area, shift);

@@ -6,11 +6,11 @@
 
 namespace mmd {
 
-/// Where a picture's alpha is taken from: another one's alpha, or its brightness, if that is grey.
+/// What becomes the alpha of a picture: another picture's alpha, or the brightness of a grey one.
 enum class AlphaSource : bool { Alpha, Grey };
 
-/// Writes the colours of one picture, which may be the target, and the alpha of another one to the target.
-/// All of them use the same area.
+/// Fills `area` of the target with the colours that `colors` has there, and with the alpha of `alpha`.
+/// `colors` may be the target itself.
 Status JoinAlpha(VideoSurface& target, VideoSurface& colors, VideoSurface& alpha, const PixelRect& area,
                  AlphaSource from = AlphaSource::Alpha);
 

@@ -21,17 +21,20 @@ constexpr SurfaceFormat kAlpha = SurfaceFormat::X8, kColors = SurfaceFormat::R16
 /// The pixels that filters read: one more on each side, beyond the picture's edges, too.
 PixelRect FootprintOf(const SurfaceRect& part) { return Widened(ToPixels(Around(part)), 1); }
 
+/// Returns the rectangle with this left upper corner, width and height.
 SurfaceRect RectAt(const std::array<int32_t, 2>& position, const std::array<uint32_t, 2>& size) {
     const auto left = static_cast<float>(position[0]), top = static_cast<float>(position[1]);
     return {left, top, left + static_cast<float>(size[0]), top + static_cast<float>(size[1])};
 }
 
-/// Whether the part nearly keeps its size. Brightening would then read some colours from the next pixel.
+/// Whether the region nearly keeps its size. The program that brightens would then take some colours from the
+/// next pixel.
 bool NearlyKeepsSize(const ComposeRegion& part) {
     const auto isNear = [](float ratio) { return std::fabs(ratio - 1) < 0.02f; };
     return std::ranges::all_of(RatiosOf(ToSurfaceRect(part.area), part.sources[0]), isNear);
 }
 
+/// Copies the alpha of a picture to all components of the target.
 Status ExtractAlpha(const HwSurface& target, const HwSurface& graphic, const SurfaceRect& to,
                     const SurfaceRect& from) {
     GpuDevice& device = target.owner->Surface().Device();
@@ -61,6 +64,7 @@ bool HasAlpha(SurfaceFormat format) {
            format == SurfaceFormat::AYUV8888 || format == SurfaceFormat::R16G16B16A16F;
 }
 
+/// Whether the same passes can prepare both.
 bool PremultipliedGraphics::CanShareAtlas(const Graphic& first, const Graphic& second) {
     return first.layer.surface->GetFormat() == second.layer.surface->GetFormat() &&
            first.layer.colorimetry == second.layer.colorimetry && first.steps == second.steps &&
@@ -71,13 +75,15 @@ void PremultipliedGraphics::Add(const FrameLayer& graphic) {
     graphics_.push_back({.layer = graphic.WithMargin(1), .destination = graphic.destination});
 }
 
-/// The pixels of its picture that filters may read.
+/// Returns the pixels of the graphic's picture that filters may read.
 PixelRect PremultipliedGraphics::WholeOf(const Graphic& graphic) {
     const PixelRect all = mmd::WholeOf(*graphic.layer.surface);
     const SurfaceRect& whole = graphic.layer.wholeSource;
     return IsEmpty(whole) ? all : Intersect(all, Widened(FootprintOf(whole), -1));
 }
 
+/// Finds out in which steps the graphic is downscaled. They end at about twice its final size, as the
+/// compositor does the rest.
 void PremultipliedGraphics::PlanSteps(Graphic& graphic) {
     const SurfaceRect& part = graphic.layer.source;
     const PictureSize had = SizeOf(part), scale = graphic.layer.Scale();
@@ -95,7 +101,7 @@ void PremultipliedGraphics::PlanSteps(Graphic& graphic) {
     }
 }
 
-/// At full size, and after the first step.
+/// Whether the batch fits into an atlas, both at full size and after the first step.
 bool PremultipliedGraphics::FitAtlas() const {
     AtlasPacker whole, first;
     for (const Graphic* const graphic : batch_) {
@@ -113,6 +119,7 @@ Status PremultipliedGraphics::Make(const FindCompositor& findCompositor, const T
     }
     atlases_.resize(std::max(atlases_.size(), graphics_.size()));
     auto atlas = atlases_.begin();
+    // Each round takes the first graphic that is left, and all others that can share its atlas.
     for (const Graphic& first : graphics_) {
         if (first.atlas) continue;
         batch_.clear();
@@ -128,6 +135,8 @@ Status PremultipliedGraphics::Make(const FindCompositor& findCompositor, const T
     return Status::Ok;
 }
 
+/// Fills `atlas.fullSize`: puts the batch onto one surface, and splits that into alpha and colours multiplied
+/// by it. A single graphic is read where it is.
 Status PremultipliedGraphics::Premultiply(Atlas& atlas, Compositor& compositor, const TargetColors& colors,
                                           bool isProtected) {
     const bool isSingle = batch_.size() == 1;
@@ -141,10 +150,12 @@ Status PremultipliedGraphics::Premultiply(Atlas& atlas, Compositor& compositor, 
     const SurfaceRect all = RectAt({}, size);
     const bool isDeep =
         first.surface->GetFormat() == kColors || !first.colorimetry.IsLike(colors.colorimetry);
-    const SurfaceFormat plain = isDeep ? kColors : SurfaceFormat::ABGR8888;  // same channel order
+    // Both formats have red first, as `Brighten` expects.
+    const SurfaceFormat plain = isDeep ? kColors : SurfaceFormat::ABGR8888;
     Status status = EnsureScratch(device_, atlas.fullSize[0], size[0], size[1], kAlpha, isProtected);
     if (status == Status::Ok)
         status = EnsureScratch(device_, atlas.fullSize[1], size[0], size[1], plain, isProtected);
+    // What is read: the only picture, or the surface that gets copies of all.
     VideoSurface* picture = first.surface;
     SurfaceRect from = ToSurfaceRect(batch_[0]->footprint);
     if (!isSingle && status == Status::Ok) {
@@ -176,6 +187,8 @@ Status PremultipliedGraphics::Premultiply(Atlas& atlas, Compositor& compositor, 
     return status == Status::Ok ? compositor.Draw({&premultiplyStep_, 1}) : status;
 }
 
+/// Multiplies the downscaled colours by the gain with which they can be added. Scales them, too, if
+/// `Downscale` has left its last step to this one.
 Status PremultipliedGraphics::Brighten(Atlas& atlas, Compositor& compositor, const TargetColors& colors,
                                        bool isProtected) {
     VideoSurface& plain = *atlas.latest[1];
@@ -185,23 +198,26 @@ Status PremultipliedGraphics::Brighten(Atlas& atlas, Compositor& compositor, con
     brightenStep_.target = atlas.brightened.get();
     brightenStep_.colors = colors;
     brightenStep_.inputs = {{.surface = &plain, .colorimetry = colors.colorimetry}};
-    // Programs have a matrix, and so a gain, for videos only. Both of `plain`'s formats begin with red.
+    // Programs have a matrix, and so a gain, for videos only.
     ReadRgbAsVideo(brightenStep_.inputs[0], true, FrameLayer::kAdditiveGain);
     return compositor.Draw({&brightenStep_, 1});
 }
 
-/// Downscales until linear filters read all pixels.
+/// Downscales alpha and colours of the batch until the compositor's linear filter reads all pixels.
 Status PremultipliedGraphics::Downscale(Atlas& atlas, bool isProtected) {
     const size_t steps = batch_[0]->steps;
     if (steps == 0) return Status::Ok;
     const auto [across, down] = batch_[0]->firstScale;
     AtlasPacker packer(AtlasPacker::kMostSide / down);
+    // Where the next step draws what. The first one brings each graphic to its place in a new, smaller atlas;
+    // later ones scale the whole atlas.
     std::vector<ComposeRegion>& parts = brightenStep_.regions;
     parts.clear();
     for (Graphic* const graphic : batch_) {
         const auto [left, top] = graphic->position = packer.Next(graphic->size[0], graphic->size[1]);
         SurfaceRect from = graphic->layer.source, part = RectAt({left, top}, graphic->size);
         const SurfaceRect footprint = ToSurfaceRect(FootprintOf(from));
+        // A side that keeps its size is copied with the pixels around it, at the same fraction of a pixel.
         const auto keep = [&](auto first, auto end) {
             part.*first += from.*first - footprint.*first;
             part.*end += from.*end - footprint.*end;
@@ -221,7 +237,7 @@ Status PremultipliedGraphics::Downscale(Atlas& atlas, bool isProtected) {
         atlas.size = {packer.Size()[0] * std::max(across >> step, 1u),
                       packer.Size()[1] * std::max(down >> step, 1u)};
         if (step != 0) parts.assign(1, {ToPixels(RectAt({}, atlas.size)), {last}});
-        // Brightening does the last step of the colours. The last halving is left to the compositor.
+        // `Brighten` scales as well, so it does the last step of the colours.
         const bool isAlphaOnly = step + 1 == steps && std::ranges::none_of(parts, NearlyKeepsSize);
         for (size_t i = 0; i < (isAlphaOnly ? 1 : 2); ++i) {
             OwnedSurface& next = atlas.downscaled[step][i];
@@ -239,6 +255,7 @@ Status PremultipliedGraphics::Downscale(Atlas& atlas, bool isProtected) {
     return Status::Ok;
 }
 
+/// The first layer shows the alpha plane, which is black and as opaque as the graphic.
 PremultipliedGraphics::Layers PremultipliedGraphics::LayersOf(size_t index) const {
     const Graphic& graphic = graphics_[index];
     Layers layers{graphic.layer, graphic.layer};

@@ -14,18 +14,20 @@
 
 namespace mmd {
 
-/// Whether there is alpha with enough steps for soft edges.
+/// Whether the format has alpha with enough steps for soft edges; that of 10-bit RGB only has four.
 bool HasAlpha(SurfaceFormat format);
 
-/// Packs pictures into an atlas: below each other, and then in further columns.
+/// Finds places for pictures in an atlas, a surface that they share: below each other, and then in further
+/// columns.
 class AtlasPacker {
 public:
     static constexpr uint32_t kMostSide = 4096;  ///< of an atlas with several pictures
 
-    explicit AtlasPacker(uint32_t most = kMostSide) : most_(most) {}
+    explicit AtlasPacker(uint32_t mostHeight = kMostSide) : mostHeight_(mostHeight) {}
 
+    /// Returns the left and the top edge of the next picture.
     std::array<int32_t, 2> Next(uint32_t width, uint32_t height) {
-        if (top_ != 0 && top_ + height > most_) {
+        if (top_ != 0 && top_ + height > mostHeight_) {
             top_ = 0;
             left_ = size_[0];
         }
@@ -42,17 +44,19 @@ public:
         return Next(static_cast<uint32_t>(part.right - part.left),
                     static_cast<uint32_t>(part.bottom - part.top));
     }
+    /// Width and height of the atlas so far.
     const std::array<uint32_t, 2>& Size() const { return size_; }
 
 private:
-    uint32_t most_, left_ = 0, top_ = 0;
+    uint32_t mostHeight_, left_ = 0, top_ = 0;  ///< `left_` and `top_`: where the next picture begins
     std::array<uint32_t, 2> size_{};
 };
 
-/// The scaled graphics layers of a frame. Filters would mix in the colours of transparent pixels, so these
-/// are premultiplied by alpha first. Programs only blend with straight alpha, so a graphics layer becomes two
-/// layers: a black one, which darkens what lies below, and the premultiplied colours, which are added: nearly
-/// transparent, and as much brighter.
+/// Scales the graphics layers of a frame. Filters would mix the colours of transparent pixels into visible
+/// ones, so colours are multiplied by alpha first. Programs can't blend such pictures, so a graphics layer
+/// becomes two layers: a black one with its alpha, which darkens what lies below, and the premultiplied
+/// colours, which are added. As programs can't add either, these are nearly transparent, and as much brighter
+/// (`FrameLayer::kAdditiveGain`).
 class PremultipliedGraphics {
 public:
     explicit PremultipliedGraphics(GpuDevice& device) : device_(device) {}
@@ -64,10 +68,11 @@ public:
     /// Starts a new frame.
     void Begin() { graphics_.clear(); }
     void Add(const FrameLayer& graphic);
-    /// Prepares all graphics layers. Alike ones share an atlas, which takes hardly more passes than one
-    /// alone.
+    /// Prepares the layers that were added. Alike ones share an atlas: that takes hardly more passes than one
+    /// of them alone.
     Status Make(const FindCompositor& findCompositor, const TargetColors& colors, bool isProtected);
-    /// The layers of a graphics layer, by the order of `Add`. Valid until the next frame.
+    /// Returns both layers for number `index` of those that were added: the black one, and the one that is
+    /// added to the picture. Valid until the next frame.
     Layers LayersOf(size_t index) const;
 
 private:
@@ -75,22 +80,22 @@ private:
     /// Alpha, and colours.
     using Planes = std::array<OwnedSurface, 2>;
     struct Atlas {
-        OwnedSurface sources{}, brightened{};  ///< before premultiplying, and after brightening
-        Planes fullSize{};
-        std::vector<Planes> downscaled{};
+        OwnedSurface sources{}, brightened{};   ///< copies of the graphics, if there are several; the result
+        Planes fullSize{};                      ///< premultiplied
+        std::vector<Planes> downscaled{};       ///< after each step
         std::array<VideoSurface*, 2> latest{};  ///< the latest alpha and colours, before brightening
-        Size size{};
+        Size size{};                            ///< of `latest`
     };
     struct Graphic {
-        FrameLayer layer{};
-        PixelRect destination{};
-        PixelRect footprint{};              ///< the pixels that filters read
-        size_t steps = 0;                   ///< of downscaling
-        Size firstScale{};                  ///< size after the first step by the final one
+        FrameLayer layer{};       ///< with a pixel more around it; its source rectangle follows the copies
+        PixelRect destination{};  ///< without that pixel
+        PixelRect footprint{};    ///< the pixels that filters read
+        size_t steps = 0;         ///< of downscaling
+        Size firstScale{};        ///< size after the first step by `size`: 1, 2, 4 ...
         std::array<bool, 2> keepsSize{};    ///< width and height, if they aren't scaled
         Size size{};                        ///< after the last step
-        std::array<int32_t, 2> position{};  ///< in the current atlas
-        const Atlas* atlas = nullptr;
+        std::array<int32_t, 2> position{};  ///< in the latest surfaces of the atlas
+        const Atlas* atlas = nullptr;       ///< null: not prepared yet
     };
 
     static bool CanShareAtlas(const Graphic& first, const Graphic& second);
@@ -104,9 +109,11 @@ private:
     GpuDevice& device_;
     std::vector<Graphic> graphics_;
     std::vector<Graphic*> batch_;  ///< the graphics layers of one atlas
+    /// Blends the pictures with black, which multiplies them by alpha.
     ComposeStep premultiplyStep_{
         .layers = {.hasColor = true, .graphicsAbove = 1}, .color = 0xFF000000, .skipsGamma = true};
-    ComposeStep brightenStep_{.layers = {.videos = 1}, .skipsGamma = true};  ///< only videos have a matrix
+    /// Multiplies colours by the gain. It reads them as video, as only that has a matrix.
+    ComposeStep brightenStep_{.layers = {.videos = 1}, .skipsGamma = true};
     std::vector<Atlas> atlases_;
 };
 

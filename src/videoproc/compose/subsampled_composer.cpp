@@ -16,11 +16,13 @@
 namespace mmd {
 namespace {
 
+/// Whether the chroma of the layer has to be computed for the target's siting.
 bool IsGraphics(const FrameLayer& layer) {
     return layer.kind == FrameLayer::Kind::Graphics && !layer.hasTargetSiting;
 }
 
-/// Whether the layer's surface can be read directly. Not if it is downscaled, as chroma would skip pixels.
+/// Whether the layer's picture can be converted to the target's YUV without drawing it on a canvas first. Not
+/// if it is downscaled: chroma, which is half as large again, would skip pixels.
 bool CanReadDirectly(const FrameLayer& layer, const ComposeOutput& output) {
     const auto [across, down] = layer.Scale();
     return IsWindowRgb(layer.surface->GetFormat()) && layer.colorimetry == output.colors.colorimetry &&
@@ -29,16 +31,18 @@ bool CanReadDirectly(const FrameLayer& layer, const ComposeOutput& output) {
 
 }  // namespace
 
-/// Splits off the edges that share chroma samples with other pixels. Leaves out hidden parts.
+/// Cuts opaque layers into their inner part, which can be drawn directly, and the edges that share chroma
+/// samples with other pixels. Leaves out parts that layers above hide.
 void SubsampledComposer::SplitLayers(std::span<const FrameLayer> layers, const VideoSurface& target) {
     const PixelRect whole = WholeOf(target);
+    // The target's own odd edge shares its chroma with nothing.
     const auto alignedEnd = [](int32_t edge, int32_t last) { return edge == last ? edge : edge & ~1; };
     layers_.clear();
     for (const FrameLayer& layer : layers) {
         areas_.assign(1, layer.destination);
         const bool hasSharedEdges =
             !layers_.empty() && layer.IsOpaque() && !IsAlignedToChroma(target, layer.destination);
-        if (hasSharedEdges) {  // only these have to be blended
+        if (hasSharedEdges) {
             const auto& [left, top, right, bottom] = layer.destination;
             const PixelRect inner{(left + 1) & ~1, (top + 1) & ~1, alignedEnd(right, whole.right),
                                   alignedEnd(bottom, whole.bottom)};
@@ -56,6 +60,7 @@ void SubsampledComposer::SplitLayers(std::span<const FrameLayer> layers, const V
     }
 }
 
+/// Draws groups of successive layers, which either all have to be blended or none of them.
 Status SubsampledComposer::Draw(std::span<const FrameLayer> layers, const ComposeOutput& output,
                                 const DrawLayers& draw) {
     SplitLayers(layers, output.target);
@@ -78,12 +83,12 @@ Status SubsampledComposer::Draw(std::span<const FrameLayer> layers, const Compos
     Status status = Status::Ok;
     for (auto next = layers_.begin(); next != layers_.end() && status == Status::Ok;) {
         const bool isBlended = needsBlending(*next), isLowest = next == layers_.begin();
-        // Nothing is needed around a blended layer that fills the frame, and unblended ones would have black
-        // between them.
+        // Unblended layers that are drawn together get black between them, which only the lowest may have. A
+        // blended one that fills the frame needs nothing around it, so it costs less alone.
         const bool isDrawnAlone = isBlended ? isLowest && next->destination == chromaAligned_ : !isLowest;
         auto end = next + 1;
         while (!isDrawnAlone && end != layers_.end() && needsBlending(*end) == isBlended) ++end;
-        // Some GPUs convert HDR on RGB targets only.
+        // Some GPUs convert HDR on RGB targets only, so those layers go by way of the canvas, too.
         status = isBlended ? Status::NotSupported : draw({next, end}, output);
         if (status == Status::NotSupported) status = Blend({next, end}, output, draw);
         next = end;
@@ -91,13 +96,14 @@ Status SubsampledComposer::Draw(std::span<const FrameLayer> layers, const Compos
     return status;
 }
 
-/// Draws what the target holds and the layers above it on an RGB canvas, and writes that back.
+/// Draws the target's picture and the layers above it on the canvas, and writes that back. If the target's
+/// chroma isn't sited in the middle, that happens twice (`FindChromaShift`).
 Status SubsampledComposer::Blend(std::span<const FrameLayer> layers, const ComposeOutput& output,
                                  const DrawLayers& draw) {
     const FrameLayer& lowest = layers[0];
     const PixelRect& area = lowest.destination;
     chromaShift_ = FindChromaShift(layers, output.target);
-    // A single layer has its own pixels around each, so it's drawn once.
+    // A single layer that covers whole chroma samples needs no second draw: the first is read again, moved.
     const bool isSingle = layers.size() == 1 && lowest.IsOpaque() && area == AlignToChroma(area);
     direct_ = isSingle && area == chromaAligned_ && CanReadDirectly(lowest, output) ? &lowest : nullptr;
     if (direct_) {
@@ -114,8 +120,9 @@ Status SubsampledComposer::Blend(std::span<const FrameLayer> layers, const Compo
     const Status status = WriteBack(writeStep_, {}, bounds_, output);
     if (status != Status::Ok || chromaShift_ == Offset{}) return status;
     chromaStep_.inputs = {DescribeTarget(output), writeStep_.inputs[0]};
-    chromaStep_.inputs[1].alpha = 0.5f;
-    // Graphics layers that begin with the frame have no pixels before their first chroma.
+    chromaStep_.inputs[1].alpha = 0.5f;  // the mean of both
+    // Graphics layers that begin with the frame have no pixels before their first chroma sample, so that one
+    // keeps the value of the first draw.
     PixelRect mixed = WholeOf(output.target);
     for (const FrameLayer& layer : layers) {
         if (!IsGraphics(layer)) continue;
@@ -125,8 +132,10 @@ Status SubsampledComposer::Blend(std::span<const FrameLayer> layers, const Compo
     return WriteBack(chromaStep_, shifted_, mixed, output);
 }
 
-/// Programs compute the chroma of graphics layers for the middle of its pixels. For other sitings, it is the
-/// mean of two draws, of which the second has the graphics layers moved by this.
+/// Returns by how many pixels graphics layers are moved in a second draw. Programs compute a chroma sample as
+/// the mean of its 2x2 pixels, which is right in their middle. If the target has it at the left or upper
+/// ones, it becomes the mean of both draws, and so depends on the pixels before, too. 0 and 0: a single draw
+/// does.
 SubsampledComposer::Offset SubsampledComposer::FindChromaShift(std::span<const FrameLayer> layers,
                                                                const VideoSurface& target) {
     const ChromaSiting siting = target.GetChromaSiting();
@@ -136,12 +145,12 @@ SubsampledComposer::Offset SubsampledComposer::FindChromaShift(std::span<const F
     return {siting.right != 0, siting.below != 0};
 }
 
-/// Adds the pixels before the area that its first chroma samples depend on.
+/// Adds the pixels to the left of the area and above it on which its first chroma samples depend.
 PixelRect SubsampledComposer::WithPreceding(const PixelRect& area) const {
     return {area.left - 2 * chromaShift_[0], area.top - 2 * chromaShift_[1], area.right, area.bottom};
 }
 
-/// Finds the parts of the target where the layers lie, and a place on the canvas for each.
+/// Fills `regions_`: finds the parts of the target where the layers lie, and a place on the canvas for each.
 void SubsampledComposer::PackRegions(std::span<const FrameLayer> layers) {
     // Each region costs a kernel launch, so join those with few pixels between them.
     const int64_t maxBetween = usesKernels_ ? kRegionCostInPixels : 0;
@@ -174,23 +183,25 @@ void SubsampledComposer::PackRegions(std::span<const FrameLayer> layers) {
     regionsSize_ = packer.Size();
 }
 
-/// Draws graphics layers that don't intersect onto shared atlases, as each would take passes of its own.
+/// Fills `canvasLayers_`. Each graphics layer would take a pass of its own, so those that don't intersect are
+/// copied onto a shared atlas first, which is as large as the canvas and becomes one layer.
 Status SubsampledComposer::PackIntoAtlases(std::span<const FrameLayer> layers, const VideoSurface& target) {
     const PixelRect whole{0, 0, static_cast<int32_t>(regionsSize_[0]), static_cast<int32_t>(regionsSize_[1])};
     canvasLayers_.clear();
     size_t atlases = 0;
-    size_t first = 0, firstAtlas = 0;  // of graphics layers that may share atlases
+    // Layers from `first` on don't intersect, so they may share the atlases from `firstAtlas` on.
+    size_t first = 0, firstAtlas = 0;
     for (size_t i = 0; i < layers.size(); ++i) {
         FrameLayer layer = layers[i];
         const auto region = std::ranges::find_if(
             regions_, [&](const Region& each) { return each.area.Contains(layer.destination); });
         layer.MoveEdges(bounds_, chromaAligned_);
         layer.destination = region->OnCanvas(layer.destination);
-        // Scaled graphics layers share a surface already.
-        const bool canShareSheet = IsGraphics(layer) && !layer.replaces && !layer.isAdditive &&
+        // Scaled graphics layers share a surface already, by `PremultipliedGraphics`.
+        const bool canShareAtlas = IsGraphics(layer) && !layer.replaces && !layer.isAdditive &&
                                    layer.rotation == 0 && !layer.IsScaled() &&
                                    HasAlpha(layer.surface->GetFormat());
-        if (!canShareSheet) {
+        if (!canShareAtlas) {
             canvasLayers_.push_back(layer);
             continue;
         }
@@ -228,6 +239,8 @@ Status SubsampledComposer::PackIntoAtlases(std::span<const FrameLayer> layers, c
     return Status::Ok;
 }
 
+/// Draws all regions on the canvas: first the target's picture, then the layers above it. The second draw
+/// lies beside the first one.
 Status SubsampledComposer::DrawCanvas(const ComposeOutput& output, const DrawLayers& draw, bool isSingle) {
     const bool isDrawnTwice = !isSingle && chromaShift_ != Offset{};
     AtlasPacker all(SurfaceLayoutPolicy::kLargestSide);
@@ -237,8 +250,8 @@ Status SubsampledComposer::DrawCanvas(const ComposeOutput& output, const DrawLay
         shifted_ = all.Next(regionsSize_[0], regionsSize_[1]);
         draws.push_back({shifted_, chromaShift_});
     }
-    // Unless they draw half floats, programs interpolate a video's chroma with that of its surroundings,
-    // which a single layer covers.
+    // Ten-bit RGB takes half the memory of half floats. But programs that write it interpolate a video's
+    // chroma with that of its surroundings, which only does no harm where a single layer covers these.
     const bool fits = isSingle && layers_.size() == 1 &&
                       output.colors.colorimetry.curve == programs::TransferFunction::Sdr &&
                       output.target.GetFormat() == SurfaceFormat::NV12;
@@ -274,7 +287,8 @@ Status SubsampledComposer::DrawCanvas(const ComposeOutput& output, const DrawLay
     return draw(blended_, {*canvas_, output.colors});
 }
 
-/// Writes the canvas, read at `offset`, to the target within `limits`.
+/// Runs a step that writes the regions from the canvas, where they lie at `offset`, to the target. Only
+/// within `limits`.
 Status SubsampledComposer::WriteBack(ComposeStep& step, const Offset& offset, const PixelRect& limits,
                                      const ComposeOutput& output) {
     step.target = &output.target;

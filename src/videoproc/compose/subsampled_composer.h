@@ -13,16 +13,18 @@
 
 namespace mmd {
 
-/// Draws layers on targets with subsampled chroma, where no program blends. Layers that are translucent or
-/// end within a chroma sample are blended in RGB with the target's pixels and written back.
+/// Draws layers on 4:2:0 targets, where no program can blend. Layers that are translucent, or end within the
+/// 2x2 pixels of a chroma sample, are blended on a canvas, an RGB surface, with what the target holds there,
+/// and the result is written back. All others are drawn directly.
 class SubsampledComposer {
 public:
     SubsampledComposer(GpuDevice& device, bool usesKernels, Compositor& compositor)
         : device_(device), usesKernels_(usesKernels), compositor_(compositor) {}
 
-    /// Draws layers as if no pixels shared their chroma.
+    /// Draws layers onto the canvas, or those onto the target that needn't be blended.
     using DrawLayers = std::function<Status(std::span<const FrameLayer> layers, const ComposeOutput& output)>;
 
+    /// Draws layers onto the output's target, the lowest first.
     Status Draw(std::span<const FrameLayer> layers, const ComposeOutput& output, const DrawLayers& draw);
 
 private:
@@ -48,21 +50,24 @@ private:
     GpuDevice& device_;
     const bool usesKernels_;
     Compositor& compositor_;
-    // Of the current frame, kept for their memory.
-    std::vector<FrameLayer> layers_;
-    std::vector<PixelRect> areas_;
-    PixelRect bounds_{};         ///< of all layers
-    PixelRect chromaAligned_{};  ///< the same, extended to whole chroma samples
-    // Of the layers that are blended.
-    Offset chromaShift_{};
-    const FrameLayer* direct_ = nullptr;  ///< if set, read directly and not from `canvas_`
+    // Of the current frame. The lists are members so that their memory is reused.
+    std::vector<FrameLayer> layers_;  ///< the given ones, cut by `SplitLayers`
+    std::vector<PixelRect> areas_;    ///< for computing
+    PixelRect bounds_{};              ///< of all layers
+    PixelRect chromaAligned_{};       ///< the same, extended to whole chroma samples
+    // Of the layers that `Blend` works on.
+    Offset chromaShift_{};                ///< from `FindChromaShift`
+    const FrameLayer* direct_ = nullptr;  ///< the only layer, if it can be written without a canvas
     std::vector<Region> regions_;
     std::array<uint32_t, 2> regionsSize_{};  ///< of all regions together
-    Offset shifted_{};                       ///< offset of the second draw, with moved graphics layers
-    std::vector<FrameLayer> canvasLayers_, blended_;  ///< layers, without and with the target
-    std::vector<OwnedSurface> atlases_;               ///< shared by graphics layers
+    Offset shifted_{};  ///< where the canvas has the second draw, whose graphics layers are moved
+    /// The layers where they lie on the canvas; these above the target's picture, as they are drawn there.
+    std::vector<FrameLayer> canvasLayers_, blended_;
+    std::vector<OwnedSurface> atlases_;  ///< with several graphics layers each
     OwnedSurface canvas_;
+    /// Converts the canvas to the target's YUV.
     ComposeStep writeStep_{.layers = {.graphicsBelow = 1}, .skipsGamma = true};
+    /// Mixes the chroma that the target got so with that of the second draw.
     ComposeStep chromaStep_{
         .layers = {.videos = 1, .graphicsAbove = 1}, .skipsGamma = true, .isChroma = true};
 };

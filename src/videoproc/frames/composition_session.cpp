@@ -285,7 +285,7 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
                 PlanRange({.format = layer.surface->GetFormat(), .colors = told.colors}, frame);
             told.colors = told.colors.InRange(range == StreamPlan::Range::ByMatrix);
             layer.matrix = told.ToRgb(device_);
-            if (range == StreamPlan::Range::Last && (layer.IsOpaque() || !shown_.empty()))
+            if (range == StreamPlan::Range::ByGreyLayer && (layer.IsOpaque() || !shown_.empty()))
                 shown_.push_back(layer.LimitRange());
         }
         shown_.push_back(layer);

@@ -101,7 +101,7 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
         shown.processed->colors = facts.colors;
         shown.processed->controls = {};
     }
-    if (!known.isVideo && plan.range != StreamPlan::Range::Full) {
+    if (!known.isVideo && plan.range != StreamPlan::Range::Unchanged) {
         const CscMatrix matrix =
             plan.range == StreamPlan::Range::Widened ? CscMatrix::FromStudioRgb() : CscMatrix::ToStudioRgb();
         const Status status = Mix(stream, view, ranged_, SurfaceFormat::ARGB8888, matrix.Rows(), frame);

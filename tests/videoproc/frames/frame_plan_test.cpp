@@ -58,7 +58,7 @@ TEST(FramePlan, SaysHowAStreamIsMade) {
           .colors = kPlain,
           .isScaled = true,
           .isDownscaled = true,
-          .isResampledLater = true,
+          .composerMovesChroma = true,
           .canBeDrawnDirectly = true},
          {.format = RGB2101010, .colors = kPlain, .drawsVideosFirst = true},
          {.format = P010}},
@@ -89,11 +89,11 @@ TEST(FramePlan, SaysHowAStreamIsMade) {
         {"of bright light",
          {.format = P010, .colors = kPq, .needsHdrConversion = true},
          {ABGR8888, kPlain, kFirst},
-         {Light::Converted, Range::Full, false, XRGB8888}},
+         {Light::Converted, Range::Unchanged, false, XRGB8888}},
         {"of bright light, with gamma",
          {.format = P010, .colors = kPq, .needsHdrConversion = true},
          {.format = ABGR8888, .colors = kPlain, .hdrSupport = kFirst, .gamma = 0.5f},
-         {Light::Converted, Range::Full, false, NV12}},
+         {Light::Converted, Range::Unchanged, false, NV12}},
         {"of bright light, behind a key",
          {.format = P010, .colors = kPq, .hasKey = true, .needsHdrConversion = true},
          {.format = RGB2101010, .colors = kPlain, .hdrSupport = kFirst, .userRange = RgbRange::Studio},
@@ -101,11 +101,11 @@ TEST(FramePlan, SaysHowAStreamIsMade) {
         {"on a bright display",
          {.format = NV12, .colors = kPlain, .needsHdrConversion = true},
          {R16G16B16A16F, {Matrix::Bt709, false, TransferFunction::Linear}, kFirst},
-         {Light::Converted, Range::Full, false, R16G16B16A16F}},
+         {Light::Converted, Range::Unchanged, false, R16G16B16A16F}},
         {"on half floats with codes of light",
          {.format = NV12, .colors = kPlain, .needsHdrConversion = true},
          {R16G16B16A16F, kPq, kFirst},
-         {Light::Converted, Range::Full, false, RGB2101010}},
+         {Light::Converted, Range::Unchanged, false, RGB2101010}},
         {"on HLG",
          {.format = P010, .colors = kPq, .needsHdrConversion = true},
          {RGB2101010, kHlg, kFirst},
@@ -117,7 +117,7 @@ TEST(FramePlan, SaysHowAStreamIsMade) {
         {"a desktop",
          {.format = ARGB8888, .colors = kPlain, .isVideo = false, .needsHdrConversion = true},
          {RGB2101010, kPq, kFirst},
-         {Light::Recoded, Range::Full, false, RGB2101010}},
+         {Light::Recoded, Range::Unchanged, false, RGB2101010}},
         {"a text",
          {.format = ARGB8888, .colors = kPlain, .isVideo = false, .isScaled = true},
          {NV12},
@@ -133,14 +133,14 @@ TEST(FramePlan, SaysWhoLimitsTheRangeOfRgb) {
         FrameFacts frame;
         Range range;
     } cases[] = {
-        {film, {XRGB8888, kPlain}, Range::Full},
+        {film, {XRGB8888, kPlain}, Range::Unchanged},
         {film, {XRGB8888, kStudio}, Range::ByMatrix},
-        {film, {.format = XRGB8888, .colors = kStudio, .userRange = RgbRange::Full}, Range::Full},
+        {film, {.format = XRGB8888, .colors = kStudio, .userRange = RgbRange::Full}, Range::Unchanged},
         {film, {.format = XRGB8888, .colors = kPlain, .userRange = RgbRange::Studio}, Range::ByMatrix},
-        {film, {.format = XRGB8888, .colors = kStudio, .gamma = 0.5f}, Range::Last},
-        {film, {.format = NV12, .colors = kPlain, .userRange = RgbRange::Studio}, Range::Full},
-        {wide, {XRGB8888, kStudio}, Range::Last},
-        {wide, {.format = RGB2101010, .colors = kPq, .userRange = RgbRange::Studio}, Range::Full}};
+        {film, {.format = XRGB8888, .colors = kStudio, .gamma = 0.5f}, Range::ByGreyLayer},
+        {film, {.format = NV12, .colors = kPlain, .userRange = RgbRange::Studio}, Range::Unchanged},
+        {wide, {XRGB8888, kStudio}, Range::ByGreyLayer},
+        {wide, {.format = RGB2101010, .colors = kPq, .userRange = RgbRange::Studio}, Range::Unchanged}};
     for (const auto& [stream, frame, range] : cases)
         EXPECT_EQ(PlanRange(stream, frame), range) << int(frame.format) << ' ' << int(stream.format);
 }
