@@ -18,7 +18,8 @@
 namespace mmd {
 namespace {
 
-/// Of films about whose light nobody tells.
+/// Returns the colours of a video whose HDR description is missing: SDR, with the matrix that the application
+/// names or, without one, that usual for its size.
 PictureColors UsualColors(const BlitParams& params) {
     PictureColors colors = PictureColors::UsualFor(*params.Current().surface);
     const TransferMatrix told = params.CurrentMatrix();
@@ -37,6 +38,7 @@ std::string NamesOf(const PictureColors& colors) {
            (curve < kCurves.size() ? kCurves[curve] : "?") + ", " + (colors.isStudio ? "Studio" : "Full");
 }
 
+/// Writes lines of text below each other.
 class Lines {
 public:
     explicit Lines(VideoSurface& target) : target_(target) {}
@@ -74,6 +76,7 @@ private:
     uint32_t y_ = 100;
 };
 
+/// Writes the measured frame rate, and the one that the capability engine takes it for.
 void ShowFrameRate(VideoSurface& target) {
     GpuDevice& device = target.Device();
     std::array<char, 64> text{};
@@ -91,7 +94,7 @@ void ShowBlit(VideoSurface& target, const BlitParams& params) {
     if (static_cast<int32_t>(settings.GetValue(Setting::FrameRateEstimatePrint)) > 0) ShowFrameRate(target);
     const int64_t level =
         TweaksOf(device).GetInt64("DebugText", settings.GetValue(Setting::EnableVisualizer));
-    if (level == 0) return;
+    if (level == 0) return;  // 1: what follows; 2 and more: also the HDR metadata
 
     Lines lines(target);
     lines.Add("Q700VideoProcess::Blt");

@@ -5,7 +5,8 @@
 
 namespace mmd {
 
-/// Writes into the target what the blit was, for developers who ask for it.
+/// Writes onto the target which pictures, formats and colours the blit had, if a developer has switched that
+/// on.
 void ShowBlit(VideoSurface& target, const BlitParams& params);
 
 }  // namespace mmd

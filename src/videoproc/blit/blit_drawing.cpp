@@ -24,24 +24,26 @@ namespace {
 
 using enum SurfaceFormat;
 
-/// What gives a picture the colours that the rows would make its own again. Blue, red and green are Y, U and
-/// V where RGB is a video.
+/// Returns the matrix that undoes the conversion by `rows` to RGB. Its input is RGB that programs read as
+/// video: they take blue for Y, red for U and green for V.
 CscMatrix BackBefore(const std::array<CscMatrix::Row, 3>& rows) {
     Matrix3 factors;
     for (size_t i = 0; i < rows.size(); ++i) std::copy_n(rows[i].begin(), 3, factors[i].begin());
     const Matrix3 inverse = InverseOf(factors).value_or(kIdentity3);
     std::array<CscMatrix::Row, 3> back{};
     for (size_t i = 0; i < back.size(); ++i)
-        for (size_t j = 0; j < 3; ++j) {
+        for (size_t j = 0; j < 3; ++j) {  // red, green, blue
             back[i][(j + 1) % 3] = inverse[i][j];
             back[i][3] -= inverse[i][j] * rows[j][3];
         }
     return CscMatrix::Of(back);
 }
 
-/// What lies on the target has its light and its curve already. So do texts, which know neither.
+/// Target and overlays both count as linear, so that the composer blends their values as they are: without
+/// HDR conversion, and without the display's gamma, which the target's picture has already.
 constexpr Colorimetry kAsItIs{.curve = programs::TransferFunction::Linear};
 
+/// Returns the layer for what the surface holds in this area, to which others are added.
 FrameLayer HeldBy(VideoSurface& surface, const PixelRect& area) {
     return {.kind = FrameLayer::KindOf(surface),
             .surface = &surface,
@@ -54,6 +56,7 @@ FrameLayer HeldBy(VideoSurface& surface, const PixelRect& area) {
 
 }  // namespace
 
+/// Fills the background only around the picture, which covers the rest.
 Status BlitDrawing::Draw(const ShownPart& picture) {
     const std::scoped_lock turn(device_.GraphicsLock());
     const SurfaceRect to = picture.surface ? params_.Current().destination : SurfaceRect{};
@@ -63,11 +66,12 @@ Status BlitDrawing::Draw(const ShownPart& picture) {
     return status == Status::Ok && plan_.isLimitedLast ? LimitRange() : status;
 }
 
-/// Over all that is there by now. Texts have Y, U and V, so there it is brought into that form unless the
-/// target has it.
+/// Blends the overlays over all that the target holds by now. They are YUV with alpha (AYUV), so blending
+/// happens in YUV: on 4:2:0 targets in place, and for others on a canvas that gets the target's picture as
+/// YUV. Only simple overlays on packed targets are drawn without it.
 Status BlitDrawing::BlendGraphics() {
     std::vector<FrameLayer>& layers = stages_.layers;
-    layers.assign(1, {});
+    layers.assign(1, {});  // the first one becomes the target's picture
     PixelRect area;
     for (const BlitSample& overlay : params_.overlays) {
         FrameLayer text{.kind = FrameLayer::Kind::Graphics,
@@ -86,8 +90,8 @@ Status BlitDrawing::BlendGraphics() {
     if (IsTwoPlane420(target_.GetFormat())) return Compose(target_);
 
     const bool isPacked = IsPacked(target_.GetFormat());
-    // Programs that draw give a pair the colour of one text, even if only half of it lies there. Nor do pairs
-    // know which pixel a text covers that shines through another one.
+    // Two pixels of a packed target share their chroma. Shaders give it that of the overlay, even if only one
+    // pixel is covered, and overlays that intersect would mix there. Kernels can't scale.
     const auto fits = [&](const FrameLayer& text) {
         const bool isOnPairs = (text.destination.left | text.destination.right) % 2 == 0;
         const auto meets = [&](const FrameLayer& other) {
@@ -96,13 +100,14 @@ Status BlitDrawing::BlendGraphics() {
         return !text.IsScaled() && (isOnPairs || !CanScaleOverlays(target_)) &&
                std::ranges::count_if(texts, meets) == 1;
     };
-    if (isPacked && std::ranges::all_of(texts, fits)) {  // the film keeps its own colours
+    if (isPacked && std::ranges::all_of(texts, fits)) {  // pixels without overlays keep their exact values
         Status status = Status::Ok;
         for (const FrameLayer& text : texts)
             if (status == Status::Ok)
                 status = BlendSubstream(target_, *text.surface, text.source, ToSurfaceRect(text.destination));
         return status;
     }
+    // The canvas is as large as all overlays together. `rows` convert it back to the target's colours.
     if (isPacked) area = Intersect(AlignToChroma(area), WholeOf(target_));
     const SurfaceRect place = ToSurfaceRect(area),
                       all{0, 0, place.right - place.left, place.bottom - place.top};
@@ -115,11 +120,11 @@ Status BlitDrawing::BlendGraphics() {
     if (status != Status::Ok) return status;
     VideoSurface& canvas = *stages_.canvas;
     for (FrameLayer& layer : layers) layer.destination = Moved(layer.destination, {-area.left, -area.top});
-    if (isPacked) {
+    if (isPacked) {  // Y, U and V are copied to the canvas as if they were red, green and blue
         layers[0] = HeldBy(canvas, WholeOf(canvas));
         const CscMatrix keepsYuv(ColorConversion::YuvAsRgb);
         status = ConvertToRgb(canvas, target_, all, place, {.matrix = &keepsYuv, .gamma = 1});
-    } else {
+    } else {  // RGB is read as a video, as only these have a matrix
         layers[0].kind = FrameLayer::Kind::Video;
         layers[0].chromaOverride = target_.MainPlane();
         layers[0].source = place;
@@ -132,12 +137,13 @@ Status BlitDrawing::BlendGraphics() {
                     : ApplyRgbMatrix(target_, canvas, place, all, rows);
 }
 
+/// Draws `stages_.layers` with the values that their pixels have.
 Status BlitDrawing::Compose(VideoSurface& surface) {
     return stages_.composer.Compose(stages_.layers, surface,
                                     {.colorimetry = kAsItIs, .toYuv = ColorConversion::RgbAsYuv});
 }
 
-/// Grey over all of it brings black to 16 and white to 235.
+/// Converts the target's RGB to studio range: blended with a certain grey, black becomes 16 and white 235.
 Status BlitDrawing::LimitRange() {
     FrameLayer grey = FrameLayer{.destination = ToPixels(params_.target)}.LimitRangeFromAbove();
     grey.colorimetry = kAsItIs;
@@ -145,6 +151,7 @@ Status BlitDrawing::LimitRange() {
     return Compose(target_);
 }
 
+/// Fills `outer` with the background, except for `inner`, which may be empty.
 Status BlitDrawing::FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner) {
     const uint32_t color = BackgroundFor(surface);
     if (IsEmpty(inner)) return FillSurfaceRect(surface, outer, color);
@@ -156,7 +163,8 @@ Status BlitDrawing::FillAround(VideoSurface& surface, const SurfaceRect& outer, 
     return Status::Ok;
 }
 
-/// Bars stay black, whatever adjusts the picture.
+/// Returns the background, which is given as YUV, in the surface's colours. Colour controls don't apply to
+/// it, so that black bars stay black.
 uint32_t BlitDrawing::BackgroundFor(const VideoSurface& surface) const {
     if (!IsRgb(surface.GetFormat())) return params_.background;
     return (surface.GetFormat() == R16G16B16A16F ? CscMatrix(ColorConversion::Bt709ToRgb)
@@ -164,11 +172,13 @@ uint32_t BlitDrawing::BackgroundFor(const VideoSurface& surface) const {
         .ConvertPacked(params_.background);
 }
 
+/// Draws the picture at `to`, but only the part within `area`. Filters would treat a cropped picture
+/// differently at its edges, so all of it is drawn onto another surface, and the part is copied from there.
 Status BlitDrawing::CopyWithin(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to,
                                const SurfaceRect& area) {
     SurfaceRect shown = Clipped(to, area);
     if (shown == to) return Copy(target, picture, to);
-    // Pixels that share their colour there do so here, too.
+    // Begin at an odd pixel there if the target does, so that the same pixels share chroma.
     const float left = to.left - 2 * std::floor(to.left / 2), top = to.top - 2 * std::floor(to.top / 2);
     const SurfaceRect all{left, top, left + to.right - to.left, top + to.bottom - to.top};
     Status status = EnsureScratch(stages_.wider, target, static_cast<uint32_t>(std::ceil(all.right / 2)) * 2,
@@ -185,6 +195,8 @@ Status BlitDrawing::CopyWithin(VideoSurface& target, const ShownPart& picture, c
                : status;
 }
 
+/// Scales and converts the picture to `to`. That takes a single blit unless HDR has to be converted, or a YUV
+/// target gets colour controls: then `PictureReader` first prepares what the programs for that can't do.
 Status BlitDrawing::Copy(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to) {
     VideoSurface& source = *picture.surface;
     const SurfaceRect& part = picture.source;
@@ -215,10 +227,11 @@ Status BlitDrawing::Copy(VideoSurface& target, const ShownPart& picture, const S
                 ? ColorsOf(device_, {.application = &params_.colors, .usesUserColors = true})
                 : params_.colors;
         const Status status = stages_.hdrBlit.Run(target, *read.surface, to, read.part, params_.hdr, colors);
-        // Where the GPU has no program for it, wrong light is better than no picture.
+        // If the GPU has no program for this conversion, a picture with wrong colours is better than none.
         if (status != Status::NotSupported) return status;
     }
     if (plan_.last != ColorControls{}) {
+        // If nothing else has to be done, the pass that adjusts colours writes the target itself.
         if (to.HasSizeOf(read.part) && read.surface->GetFormat() == target.GetFormat() &&
             read.surface->GetChromaSiting() == target.GetChromaSiting() &&
             HasWholeWords(target, to, read.part))
@@ -229,7 +242,8 @@ Status BlitDrawing::Copy(VideoSurface& target, const ShownPart& picture, const S
     return BlitRead(target, read, to, options);
 }
 
-/// Programs that change light leave chroma on its side of the pixels, and in the middle between their lines.
+/// Replaces the picture by a copy with the chroma siting that HDR conversion needs, as it doesn't move
+/// chroma: on 4:2:0 targets the target's, and for RGB halfway between two lines.
 Status BlitDrawing::ResampleChroma(VideoSurface*& picture, const SurfaceRect& part,
                                    const VideoSurface& target) {
     VideoSurface& source = *picture;
@@ -247,15 +261,17 @@ Status BlitDrawing::ResampleChroma(VideoSurface*& picture, const SurfaceRect& pa
     return Status::Ok;
 }
 
+/// Replaces the picture by a copy with the colour controls applied. RGB becomes NV12, as programs only adjust
+/// YUV.
 Status BlitDrawing::Adjust(VideoSurface*& picture, const ColorControls& colors) {
     VideoSurface& source = *picture;
-    const bool isRgb = IsRgb(source.GetFormat());  // which programs only adjust as YUV
+    const bool isRgb = IsRgb(source.GetFormat());
     Status status =
         EnsureScratch(stages_.adjusted, isRgb ? target_ : source, source.GetWidth(), source.GetHeight(),
                       isRgb ? NV12 : source.GetFormat(), NeedsProtection(target_, source));
     if (status != Status::Ok) return status;
     picture = stages_.adjusted.get();
-    if (isRgb) picture->SetChromaSiting(ChromaSiting::Middle);  // of all four pixels
+    if (isRgb) picture->SetChromaSiting(ChromaSiting::Middle);  // the mean of four pixels
     // Filters also read what lies around the part that is shown.
     const SurfaceRect all = WholeRect(source);
     if (isRgb) status = BlitSurface(*picture, source);

@@ -22,7 +22,8 @@ struct ShownPart {
     SurfaceRect source{};
 };
 
-/// Brings a picture and the texts over it onto the target, as the plan says.
+/// Draws one blit onto its target: fills what the picture leaves free, scales and converts the picture as the
+/// plan says, and blends the overlays above it.
 class BlitDrawing {
 public:
     /// What it keeps for the next blit.
@@ -31,18 +32,18 @@ public:
 
         ScalingBlit scaler;
         HdrBlit hdrBlit;
-        FrameComposer composer;          ///< of texts
-        std::vector<FrameLayer> layers;  ///< of the blit at hand: these over the picture
-        OwnedSurface canvas;             ///< where they meet, if not on the target
-        OwnedSurface adjusted;           ///< the picture in other colours, where it isn't scaled yet
-        OwnedSurface wider;              ///< what is shown of the picture, and what filters see around it
-        OwnedSurface sited;              ///< the same with its chroma where the target has it
+        FrameComposer composer;          ///< blends overlays
+        std::vector<FrameLayer> layers;  ///< of the current blit: the target's picture, and overlays
+        OwnedSurface canvas;             ///< where these are blended if the target's format doesn't allow it
+        OwnedSurface adjusted;           ///< the picture after `Adjust`
+        OwnedSurface wider;              ///< the picture in its final size, before `CopyWithin` crops it
+        OwnedSurface sited;              ///< the picture after `ResampleChroma`
     };
 
     BlitDrawing(Stages& stages, VideoSurface& target, const BlitParams& params, const BlitPlan& plan)
         : device_(target.Device()), stages_(stages), target_(target), params_(params), plan_(plan) {}
 
-    /// Without a picture, only what lies over it and the background.
+    /// Draws everything. Without a picture, that is background and overlays.
     Status Draw(const ShownPart& picture);
 
 private:
@@ -51,7 +52,6 @@ private:
     Status LimitRange();
     Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner);
     uint32_t BackgroundFor(const VideoSurface& surface) const;
-    /// Filters also see what lies beyond the area, so some of it is drawn elsewhere if the picture has more.
     Status CopyWithin(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to,
                       const SurfaceRect& area);
     Status Copy(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to);

@@ -17,32 +17,35 @@ namespace {
 
 using enum SurfaceFormat;
 
-/// The colours of YUV that begins with 0 in place of 16.
+/// Adapts colours to videos with full-range YUV, whose black is 0 instead of 16. Others stay as they are.
 class FullYuv {
 public:
     explicit FullYuv(const BlitParams& params)
-        : isIt_(!params.hdr.source && !params.pictures.empty() &&
-                params.Current().format.range == RgbRange::Full &&
-                IsYuv(params.Current().surface->GetFormat())) {}
+        : isFull_(!params.hdr.source && !params.pictures.empty() &&
+                  params.Current().format.range == RgbRange::Full &&
+                  IsYuv(params.Current().surface->GetFormat())) {}
 
-    CscMatrix MatrixFor(const CscMatrix& usual) const { return isIt_ ? usual.FromFullYuv() : usual; }
-    /// Programs for YUV change contrast around the black of the usual range, and raise the picture after
-    /// that. Matrices raise it first.
+    CscMatrix MatrixFor(const CscMatrix& usual) const { return isFull_ ? usual.FromFullYuv() : usual; }
+    /// Returns controls with which the programs for YUV do what a matrix would. Matrices add brightness
+    /// before they apply contrast, and these programs do so after it. They also keep studio range's black,
+    /// 16, where it is.
     ColorControls Adjusting(ColorControls colors) const {
         constexpr float kBlack = 16;
         colors.brightness *= colors.contrast;
-        if (isIt_) colors.brightness += kBlack * (colors.contrast - 1);
+        if (isFull_) colors.brightness += kBlack * (colors.contrast - 1);
         return colors;
     }
 
 private:
-    const bool isIt_;
+    const bool isFull_;
 };
 
+/// The user's colour controls replace those of the application, if there are any.
 ColorAdjustment AdjustmentOf(const BlitParams& params) {
     return {.application = &params.colors, .usesUserColors = true};
 }
 
+/// Returns the conversion to RGB, by the HDR description if there is one, or else by the picture's format.
 CscMatrix FindMatrix(const VideoSurface& target, const BlitParams& params) {
     const ColorAdjustment adjustment = AdjustmentOf(params);
     if (params.hdr.source) return {target.Device(), params.hdr.source->ToRgb(), adjustment};
@@ -50,13 +53,15 @@ CscMatrix FindMatrix(const VideoSurface& target, const BlitParams& params) {
                                       adjustment, params.format.range, params.CurrentMatrix()});
 }
 
-/// Programs raise RGB to the display's gamma after they convert it, which only suits the full range.
+/// Whether RGB has to become studio range in a step of its own, after everything is drawn. Programs apply the
+/// display's gamma after the matrix, and that is only right for full range.
 bool IsLimitedLast(const VideoSurface& target, const BlitParams& params, ColorConversion conversion) {
     const bool isYuv = params.pictures.empty() || IsYuv(params.Current().surface->GetFormat());
     return !params.hdr.source && ToFullRgb(conversion) != conversion && isYuv &&
            IsPlainRgb(target.GetFormat()) && GetOutputGamma(target.Device()) != 1;
 }
 
+/// Decides how colour controls and range are applied. So far, `plan.matrix` does both.
 void PlanColors(BlitPlan& plan, const VideoSurface& target, const BlitParams& params, bool isShown) {
     const FullYuv full(params);
     plan.isLimitedLast = IsLimitedLast(target, params, plan.matrix.Conversion());
@@ -65,14 +70,15 @@ void PlanColors(BlitPlan& plan, const VideoSurface& target, const BlitParams& pa
             CscMatrix(target.Device(), ToFullRgb(plan.matrix.Conversion()), AdjustmentOf(params)));
     if (!isShown) plan.matrix = plan.PlainMatrix();
     constexpr ColorControls kNotGiven{.contrast = 0, .saturation = 0};
-    // The user's own colours are for displays, and nobody knows how control panels would ask for them here.
+    // YUV targets only get the application's controls. The user's are for displays, which show RGB.
     if (isShown && !IsRgb(target.GetFormat()) && params.colors != kNotGiven)
         plan.last = full.Adjusting(params.colors);
 }
 
-constexpr uint32_t kSmoothFilter = 1;  ///< whichever the GPU has
+constexpr uint32_t kSmoothFilter = 1;  ///< the number of whichever smooth filter the GPU has
 
-/// By the number that tools know it by.
+/// Returns the best filter that the capability engine allows, by the number with which developers choose it
+/// (`ScalerFilter`); 0 for the plain one. `modes`: bits of `ScalingModes`.
 uint32_t UsualFilter(uint32_t modes) {
     using enum ScalerFilter;
     constexpr std::array<std::pair<uint32_t, ScalerFilter>, 5> kBits{
@@ -86,7 +92,7 @@ uint32_t UsualFilter(uint32_t modes) {
     return (modes & ScalingModes::kSmooth) != 0 ? kSmoothFilter : 0;
 }
 
-/// Visibly in one direction at least, and not larger in the other.
+/// Whether the picture gets visibly smaller in one direction at least, and not larger in the other.
 bool GetsSmaller(const BlitParams& params) {
     constexpr float kLeast = 1.05f;
     if (params.pictures.empty()) return false;
@@ -96,25 +102,27 @@ bool GetsSmaller(const BlitParams& params) {
 
 }  // namespace
 
+/// Takes the filter that a developer has set, or else the capability engine's. Where that is none with a
+/// number of taps, the GPU's family and the kind of blit decide.
 FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
     const AdapterCore& adapter = device.Adapter();
     const uint32_t usual = UsualFilter(adapter.Quality().QueryCurrent(VqFeature::Scaling));
     const uint32_t wanted = adapter.Tweaks().GetUInt("ScalerFilter", usual);
     const bool shrinks = GetsSmaller(params);
-    const bool hasOneFilter = adapter.Variant() >= GpuVariant::Gpu143a,
-               mayChangeLight = params.hdr.stream || adapter.GetSettings().IsOn(Setting::ToneMapper_Enable);
+    const bool isNewest = adapter.Variant() >= GpuVariant::Gpu143a,
+               mayConvertHdr = params.hdr.stream || adapter.GetSettings().IsOn(Setting::ToneMapper_Enable);
     const ScalerFilter filter = ToScalerFilter(wanted);
-    if (static_cast<uint32_t>(filter) == wanted) {  // other numbers mean the plain one
+    if (static_cast<uint32_t>(filter) == wanted) {  // a filter that exists
         const bool isAsked = wanted != usual;
-        // The one that most GPUs choose by themselves brings pictures nothing that keep their size.
+        // `Adaptive`, which most GPUs choose by themselves, does nothing for pictures that keep their size.
         const bool isForced = isAsked || filter != ScalerFilter::Adaptive;
-        return {filter, shrinks && !isAsked, isForced && mayChangeLight && !hasOneFilter};
+        return {filter, shrinks && !isAsked, isForced && mayConvertHdr && !isNewest};
     }
-    // The plain filter would leave much of what is finer than the new pixels.
+    // The plain filter would leave details that are finer than the new pixels.
     if (shrinks) return {ScalerFilter::Taps88, true};
-    // These have no program for the plain filter.
-    if (!hasOneFilter) return {};
-    return {wanted != 0 || mayChangeLight ? ScalerFilter::Taps44 : ScalerFilter::Taps22};
+    if (!isNewest) return {};
+    // The newest GPUs have no program for the plain filter, so they take the one that comes closest.
+    return {wanted != 0 || mayConvertHdr ? ScalerFilter::Taps44 : ScalerFilter::Taps22};
 }
 
 BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, bool isShown) {

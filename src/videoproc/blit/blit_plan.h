@@ -7,20 +7,21 @@
 
 namespace mmd {
 
+/// Chooses the filter that scales the video of a blit.
 FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params);
 
-/// How a picture gets its colours. All of it is decided before it is brought onto the target.
+/// How a blit converts and scales its picture.
 struct BlitPlan {
-    CscMatrix matrix;            ///< makes RGB of the picture
-    ColorControls last{};        ///< what adjusts YUV on its way to the target
-    bool isLimitedLast = false;  ///< RGB gets its range from 16 to 235 once all is drawn
+    CscMatrix matrix;            ///< converts the picture to RGB, with the colour controls
+    ColorControls last{};        ///< the colour controls for a YUV target, where no matrix applies them
+    bool isLimitedLast = false;  ///< RGB becomes studio range, 16 to 235, after everything is drawn
     FilterChoice scaling{};
 
-    /// For what lies over and around the picture, which nothing adjusts.
+    /// Returns the same conversion for background and overlays, which get no colour controls.
     CscMatrix PlainMatrix() const { return CscMatrix(matrix.Conversion()); }
 };
 
-/// `isShown`: there is a picture, not just texts.
+/// Decides that before anything is drawn. `isShown`: there is a picture, not just overlays.
 BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, bool isShown);
 
 }  // namespace mmd

@@ -14,18 +14,21 @@ void Round(SurfaceRect& rect) {
     rect = {std::round(rect.left), std::round(rect.top), std::round(rect.right), std::round(rect.bottom)};
 }
 
-/// Where a picture begins and ends in one direction, and what it shows there.
+/// Both edges of a rectangle in one direction, and those of the other one.
 struct Extent {
     float &first, &last, &otherFirst, &otherLast;
 
+    /// Clips the first two to the surroundings of `begin` and `end`, and the others in proportion.
     void ClipAround(double begin, double end) const {
         if (!(last > first) || otherLast == otherFirst) return;
         const double start = first, otherStart = otherFirst,
                      step = (double{otherLast} - otherFirst) / (double{last} - first);
-        // Eight taps reach over four pixels of the film, or as many of a smaller one.
+        // Filters with eight taps read four pixels to each side, in the source or, when downscaling, in the
+        // target. The margin is a little wider.
         constexpr double kReach = 5, kMost = 256;
         const double margin = std::min(std::ceil(kReach * std::max(1 / std::fabs(step), 1.0)) + 3, kMost);
-        // Outwards, to where pixels begin that share their chroma on both sides.
+        // Returns the new edge: the first one from here outwards that lies between two pairs of pixels on
+        // both sides, as these share their chroma, or the one that comes closest to that.
         const auto findCut = [&](double from, double outwards) {
             constexpr int kPlaces = 64;
             double place = start + 2 * (outwards < 0 ? std::floor((from - start) / 2)
@@ -65,7 +68,7 @@ void ClipToSurfaces(BlitParams& params, const VideoSurface& target) {
         for (BlitSample& sample : *samples) {
             ClipTogether(sample.source, sample.destination, WholeRect(*sample.surface));
             Round(sample.destination);
-            if (samples == &params.overlays) continue;  // whoever lays them over a picture clips them
+            if (samples == &params.overlays) continue;  // `BlitDrawing` clips them
             if (!IsEmpty(Clipped(sample.destination, shown)))
                 ClipAround(sample.destination, sample.source, shown);
             else

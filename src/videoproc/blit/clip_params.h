@@ -7,13 +7,13 @@ namespace mmd {
 struct BlitParams;
 class VideoSurface;
 
-/// Cuts off what lies far outside of the area, and in proportion from the rectangle that belongs to it. What
-/// is left shows the same there as the whole would: it has all that filters see, and begins and ends with
-/// whole pixels on both sides wherever it can.
+/// Clips `rect` to the surroundings of the area, and crops `other` in proportion: one is where a picture is
+/// drawn, and the other its source. The area then shows the same pixels as without clipping: there is a
+/// margin for filters, and if possible, both rectangles keep edges at whole chroma samples.
 void ClipAround(SurfaceRect& rect, SurfaceRect& other, const SurfaceRect& area);
 
-/// Cuts off what applications place beyond their surfaces. Rectangles that lie inside stay as they are, and
-/// pictures keep what filters see around the target.
+/// Clips all rectangles of a blit to their surfaces, as applications may place them beyond. Pictures keep a
+/// margin around the target for filters.
 void ClipToSurfaces(BlitParams& params, const VideoSurface& target);
 
 }  // namespace mmd

@@ -21,8 +21,8 @@
 namespace mmd {
 namespace {
 
-/// A bitmap of 24 bits whose rows follow each other from the bottom up without gaps. They begin right behind
-/// the headers: read from the next byte on, each colour would stand for another one.
+/// The logo's file: a bitmap with 24 bits a pixel, whose rows follow right behind the headers, from the
+/// bottom up and without padding.
 struct DemoBitmap {
     static constexpr size_t kHeaders = BitmapHead::kHeaders;
 
@@ -30,6 +30,7 @@ struct DemoBitmap {
     uint32_t width = 0;
     uint32_t height = 0;
 
+    /// Returns false if there is no such file, or another kind of bitmap.
     bool Read() {
         constexpr uint64_t kMostBytes = 16 << 20;
         constexpr int32_t kMostPixels = 4096;
@@ -51,8 +52,8 @@ struct DemoBitmap {
     }
 };
 
-/// The logo's format for a target; others have none. For NV12 each blit converts it: hosts make no such
-/// surface of odd width, and the GPU does it for a small sign.
+/// Returns the logo's format for a target; `Invalid`: it can't be drawn there. For NV12 it stays RGB, and
+/// each blit converts it, as hosts don't make NV12 surfaces with odd widths.
 SurfaceFormat FormFor(SurfaceFormat target) {
     using enum SurfaceFormat;
     switch (target) {
@@ -68,7 +69,7 @@ SurfaceFormat FormFor(SurfaceFormat target) {
     }
 }
 
-/// `color`: blue, green, red.
+/// Writes pixel `x` of a row in this format. `color`: blue, green and red.
 void PutPixel(std::byte* row, uint32_t x, const std::byte* color, SurfaceFormat format,
               const CscMatrix& toYuv) {
     if (format == SurfaceFormat::XRGB8888) {
@@ -76,7 +77,7 @@ void PutPixel(std::byte* row, uint32_t x, const std::byte* color, SurfaceFormat 
         return;
     }
     const auto part = [color](size_t i) { return std::to_integer<uint32_t>(color[i]); };
-    // Rounded. Without its fraction, black would be 15.
+    // This rounds, as Y of black is slightly below 16.
     const uint32_t yuv = toYuv.ConvertPacked(part(2) << 16 | part(1) << 8 | part(0));
     const std::byte y{static_cast<uint8_t>(yuv >> 16)}, u{static_cast<uint8_t>(yuv >> 8)},
         v{static_cast<uint8_t>(yuv)};
@@ -85,7 +86,7 @@ void PutPixel(std::byte* row, uint32_t x, const std::byte* color, SurfaceFormat 
         std::ranges::copy(pixel, row + size_t{4} * x);
         return;
     }
-    // A pair has the colour of its right pixel.
+    // YUY2: two pixels share U and V, which are those of the right one here, as it is written last.
     std::byte* const pair = row + size_t{4} * (x / 2);
     pair[x % 2 * 2] = y;
     pair[1] = u;
@@ -96,7 +97,7 @@ void PutPixel(std::byte* row, uint32_t x, const std::byte* color, SurfaceFormat 
 
 VideoSurface* DemoLogo::FindFor(const VideoSurface& target) {
     const SurfaceFormat format = FormFor(target.GetFormat());
-    const std::scoped_lock turn(device_.GraphicsLock());  // several threads may show films
+    const std::scoped_lock turn(device_.GraphicsLock());  // several threads may show videos
     if (format == SurfaceFormat::Invalid || isMissing_) return nullptr;
     const auto known =
         std::ranges::find_if(logos_, [&](const OwnedSurface& logo) { return logo->GetFormat() == format; });
@@ -119,15 +120,17 @@ VideoSurface* DemoLogo::FindFor(const VideoSurface& target) {
 }
 
 Status DemoLogo::Draw(VideoSurface& target, const SurfaceRect& area) {
+    // The line's width in pixels. In areas narrower than `kLeastWidth`, the logo takes a quarter of the
+    // width.
     constexpr float kLine = 2, kLeastWidth = 640, kShare = 0.25f;
-    constexpr uint32_t kLineColor = 0xFF000FF0;  // in YUV
+    constexpr uint32_t kLineColor = 0xFF000FF0;  // alpha, Y, U, V
     const float width = area.right - area.left, middle = std::floor(width / 2 + area.left);
-    // The line isn't a part of the film, so it has the same colour whatever the user does to that.
+    // Without the user's colour controls, as the line isn't a part of the video.
     const uint32_t color = IsRgb(target.GetFormat())
                                ? CscMatrix(ColorConversion::FullBt601ToRgb).ConvertPacked(kLineColor)
                                : kLineColor;
     const Status status = FillSurfaceRect(target, {middle, area.top, middle + kLine, area.bottom}, color);
-    // A frame tells that the application has settings of its own.
+    // A frame around the right half says that the application has settings of its own.
     if (device_.Get<AppDetector>().IsProfileApplied()) {
         for (const SurfaceRect& line : {SurfaceRect{middle, area.top, area.right, area.top + kLine},
                                         SurfaceRect{area.right - kLine, area.top, area.right, area.bottom},
@@ -139,7 +142,7 @@ Status DemoLogo::Draw(VideoSurface& target, const SurfaceRect& area) {
     const auto logoWidth = static_cast<float>(logo->GetWidth());
     const float drawn = width >= kLeastWidth ? logoWidth : width * kShare;
     const float height = drawn / logoWidth * static_cast<float>(logo->GetHeight());
-    // The comparison goes on without it.
+    // If this fails, the halves are shown without a logo.
     BlitSurface(target, *logo, {area.right - drawn, area.top, area.right, area.top + height},
                 WholeRect(*logo));
     return Status::Ok;

@@ -12,7 +12,8 @@
 namespace mmd {
 namespace {
 
-/// Those of a GPU that improves nothing. A demonstration keeps to the film's lines and rate.
+/// Returns the modes for a picture without features. What the video itself needs stays on: deinterlacing, and
+/// frame rate conversion if it runs.
 FeatureModes PlainModes(const FeatureModes& running, bool isInterlaced) {
     using enum VqFeature;
     FeatureModes modes;
@@ -24,18 +25,21 @@ FeatureModes PlainModes(const FeatureModes& running, bool isInterlaced) {
 
 }  // namespace
 
+/// Returns the demo mode that the capability engine has switched on.
 DemoSplit::Mode DemoSplit::FindMode() const {
     const QualityManager& features = QualityOf(device_);
-    // A film that is steadied can stand beside itself without this.
+    // Stabilisation can show the original beside its own result.
     const bool comparesAlone = features.IsOn(VqFeature::CameraShake, ShakeModes::kAnyNewer) &&
                                PanelOf(device_).GetStrengths().showsShakeBesideOriginal;
     const bool isWhole = features.IsOn(VqFeature::DemoMode, DemoModes::kWhole);
-    // With both modes the user sees two halves whatever runs.
+    // If both demo modes are on, the picture is split in any case.
     if (features.IsOn(VqFeature::DemoMode, DemoModes::kHalf) && (isWhole || !comparesAlone))
         return Mode::Split;
     return isWhole ? Mode::Plain : Mode::Off;
 }
 
+/// Blits the right half with features or, if `isPlain` is set, the left one without. In mode `Plain`, that is
+/// the whole picture.
 Status DemoSplit::BlitHalf(VideoSurface& target, const BlitParams& params, Mode mode, bool isPlain) {
     BlitParams half = params;
     if (mode == Mode::Split) {
@@ -52,7 +56,7 @@ Status DemoSplit::BlitHalf(VideoSurface& target, const BlitParams& params, Mode 
     return plain_->Blit(target, half);
 }
 
-/// A control panel that asks whether video is shown hears so once that has gone on for a while.
+/// Answers a control panel that has asked whether video is shown, once it has been for more than ten seconds.
 void DemoSplit::ReportShown() {
     constexpr int64_t kLongEnough = 10 * platform::kTicksPerSecond;
     const int64_t now = platform::Ticks();
@@ -63,7 +67,7 @@ void DemoSplit::ReportShown() {
 
 Status DemoSplit::Blit(VideoSurface& target, const BlitParams& params, bool isMain) {
     const Mode mode = isMain ? FindMode() : Mode::Off;
-    // Whoever doesn't see all pictures would show old ones again later.
+    // A processor that is left out now must forget its history, or it would later show old pictures again.
     if (mode == Mode::Off) plain_.reset();
     if (mode == Mode::Plain) usual_.DropHistory();
     const Status status = mode == Mode::Off ? usual_.Blit(target, params) : Compare(target, params, mode);
@@ -71,13 +75,14 @@ Status DemoSplit::Blit(VideoSurface& target, const BlitParams& params, bool isMa
     return status;
 }
 
+/// Shows the picture in a demo mode.
 Status DemoSplit::Compare(VideoSurface& target, const BlitParams& params, Mode mode) {
     const Status usual = mode == Mode::Split ? BlitHalf(target, params, mode, false) : Status::Ok;
     const Status plain = BlitHalf(target, params, mode, true);
     if (usual != Status::Ok || plain != Status::Ok) return usual != Status::Ok ? usual : plain;
     if (mode == Mode::Split && shared_.logo.Draw(target, params.target) != Status::Ok)
         TracePoint(TraceCategory::VideoProcessing);
-    // The picture may be shown at once.
+    // The logo was drawn after the blits had submitted their commands, and the picture may be shown at once.
     if (mode == Mode::Split) device_.MainWriter()->SubmitAndTime();
     return Status::Ok;
 }

@@ -11,29 +11,30 @@
 
 namespace mmd {
 
-/// What the video processors of a device share for it: players make new ones for each film, or more often.
+/// What all `DemoSplit` of a device share, as players make new video processors for each video or more often.
 struct DemoParts : ForAnyThread {
     static constexpr int64_t kNever = -1;
 
     explicit DemoParts(GpuDevice& device) : logo(device) {}
 
     DemoLogo logo;
-    std::atomic<int64_t> firstBlit = kNever;  ///< several threads may show films
+    std::atomic<int64_t> firstBlit = kNever;  ///< time of the first blit; several threads may show videos
 };
 
-/// A video processor that can show what it is good for: the right half of a picture as usual, the left one,
-/// or all of it, as if no feature ran.
+/// A video processor with the demo modes of the control panel, in which users see what its features do: the
+/// left half of the picture, or all of it, is shown as if none ran. The right half is shown as usual.
 class DemoSplit {
 public:
     explicit DemoSplit(GpuDevice& device)
         : device_(device), shared_(device.Get<DemoParts>()), usual_(device) {}
 
-    /// Only the main one of several videos demonstrates something.
+    /// `isMain`: of several videos, only the main one is shown in a demo mode.
     Status Blit(VideoSurface& target, const BlitParams& params, bool isMain = true);
     /// Drops all history.
     void DropHistory() { usual_.DropHistory(); }
 
 private:
+    /// `Plain`: the whole picture without features. `Split`: its left half.
     enum class Mode : uint8_t { Off, Plain, Split };
 
     Mode FindMode() const;
@@ -44,7 +45,7 @@ private:
     GpuDevice& device_;
     DemoParts& shared_;
     VideoProcess usual_;
-    std::unique_ptr<VideoProcess> plain_;  ///< once it is needed
+    std::unique_ptr<VideoProcess> plain_;  ///< without features; made on demand
 };
 
 }  // namespace mmd

@@ -25,12 +25,14 @@ EnhancementStages Make(GpuDevice& device) {
 
 }  // namespace
 
+/// The stages run in this order.
 EnhancementStages MakeEnhancementStages(GpuDevice& device) {
     return Make<MotionDenoiseStage, ChromaRemapper, ColorEnhancer, Deblocker, EdgeNoiseRemover, Debander,
                 MosquitoNoiseReducer, ChromaCorrectorStage, DetailEnhancer, DrawnDetailEnhancer,
                 ContrastStage, StabilizationStage, SteadyGammaStage>(device);
 }
 
+/// Lists the features of the stages above.
 bool IsAnyStageWanted(const FeatureSettings& settings) {
     using enum VqFeature;
     return settings.Strengths().correctsChroma ||

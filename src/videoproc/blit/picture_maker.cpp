@@ -16,7 +16,8 @@
 namespace mmd {
 namespace {
 
-/// Whether the frame is shown with both fields, but not on planes like its own, where each keeps its colours.
+/// Whether the picture has two fields that are shown woven, on a target other than 4:2:0. Each field has
+/// chroma of its own, so `PackedFields` then converts it before anything mixes them.
 bool MixesFields(const VideoSurface& picture, const VideoSurface& target, const BlitParams& params) {
     const HostSampleFormat fields = params.Current().format.fields;
     const bool hasFields =
@@ -30,11 +31,11 @@ bool MixesFields(const VideoSurface& picture, const VideoSurface& target, const 
 Status PictureMaker::Make(ShownPart& picture, VideoSurface& target, const BlitParams& params,
                           ScalingBlit& scaler) {
     const BlitSample& sample = params.Current();
-    const bool isImproved = ComesFromBlit(*sample.surface);  // by the blit that has shown it
+    const bool isImproved = ComesFromBlit(*sample.surface);  // an earlier blit has run the features
     RateConversion rates = params.rates;
     picture = {sample.surface, sample.source};
     Status status = MakeFrame(picture.surface, params, rates);
-    // Films at another rate are made of their last pictures, of which other parts may have been shown.
+    // Frame rate conversion mixes pictures of which different parts may be shown, so it needs whole ones.
     const SurfaceRect part =
         rates.IsWanted() || rates.mayBegin ? WholeRect(*picture.surface) : picture.source;
     if (status == Status::Ok) status = enhancements_.Run(picture.surface, part, params, target);
@@ -44,13 +45,14 @@ Status PictureMaker::Make(ShownPart& picture, VideoSurface& target, const BlitPa
     return status == Status::Ok && !isImproved ? Enlarge(picture, target, params, scaler) : status;
 }
 
-/// Makes a frame of the field that is due, if the sample has fields, and takes noise away.
+/// Deinterlaces the picture if it has fields, and denoises it. If its fields turn out to carry film, `rates`
+/// gets the conversion from the film's rate to that of the video.
 Status PictureMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params, RateConversion& rates) {
     const FrameSettings settings = ReadFrameSettings(FeatureSettings(device_), device_, params);
     const Status status = frames_.Process(picture, params, settings);
     const std::optional<FilmCadence>& film = frames_.Pulldown();
     rates.mayBegin = settings.finds24 || settings.finds30;
-    // Frames that repeat the pictures of a film make room for those between them.
+    // Frames that would repeat a picture of the film can show motion between two pictures instead.
     if (film && rates.ratio == RateRatio::None) {
         rates.ratio = film->kind == FilmCadence::Kind::Film24 ? RateRatio::FiveForTwo : RateRatio::TwoForOne;
         rates.phase = film->phase;
@@ -58,7 +60,7 @@ Status PictureMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params,
     return status;
 }
 
-/// Scales the picture and gives it details that scaling alone doesn't bring.
+/// If super resolution is on, scales the picture to its final size, and adds the details that scaling can't.
 Status PictureMaker::Enlarge(ShownPart& picture, const VideoSurface& target, const BlitParams& params,
                              ScalingBlit& scaler) {
     const FeatureSettings settings(device_);
@@ -66,7 +68,7 @@ Status PictureMaker::Enlarge(ShownPart& picture, const VideoSurface& target, con
     const float width = to.right - to.left, height = to.bottom - to.top;
     if (picture.surface->GetFormat() != SurfaceFormat::NV12 || !SuperResolution::IsWanted(settings))
         return Status::Ok;
-    // For the largest screens, details come before scaling.
+    // For sizes beyond these, the details are added before scaling, in the picture's own size.
     constexpr float kWidest = 5376, kHighest = 3328;
     SurfaceRect all{0, 0, from.right - from.left, from.bottom - from.top};
     if (width <= std::max(all.right, kWidest) && height <= std::max(all.bottom, kHighest))
@@ -85,6 +87,7 @@ Status PictureMaker::Enlarge(ShownPart& picture, const VideoSurface& target, con
     const ReadPicture read = device_.Get<BlitResources>()->reader.Read(
         *picture.surface, from, from, PlanCopy(enlarged, *picture.surface, all, from, options).use);
     status = BlitRead(enlarged, read, all, options);
+    // Repeat the last pixels up to the surface's aligned size, for filters that read beyond them.
     const float ratio = std::max(width / (from.right - from.left), height / (from.bottom - from.top));
     for (uint32_t i = 0; i < 2 && status == Status::Ok; ++i)
         status = ExtendPicture(*FindPlane(enlarged, i), static_cast<uint32_t>(all.right) >> i,

@@ -12,8 +12,8 @@
 
 namespace mmd {
 
-/// Makes the picture that a film shows now, at its best: joins fields, improves the picture, brings it to the
-/// rate of the display, and enlarges it with care.
+/// Runs the features of the library on the picture that a video shows now, in this order: deinterlacing and
+/// denoising, enhancement, frame rate conversion, and scaling with super resolution.
 class PictureMaker {
 public:
     explicit PictureMaker(GpuDevice& device)
@@ -24,6 +24,7 @@ public:
           fields_(device),
           superResolution_(device) {}
 
+    /// Returns in `picture` what is to be drawn on the target: the application's picture if no feature ran.
     Status Make(ShownPart& picture, VideoSurface& target, const BlitParams& params, ScalingBlit& scaler);
 
 private:
@@ -37,7 +38,7 @@ private:
     FrameRateConverter rates_;
     PackedFields fields_;
     SuperResolution superResolution_;
-    OwnedSurface enlarged_;  ///< the picture in the size in which it is shown
+    OwnedSurface enlarged_;  ///< the result of `Enlarge`
 };
 
 }  // namespace mmd

@@ -25,10 +25,11 @@ namespace {
 
 using enum SurfaceFormat;
 
+/// Whether the picture is in a layout of the decode engine.
 bool IsTiled(SurfaceFormat format) { return format == NV12Tiled || format == NV12Stacked; }
 
-/// Programs that improve pictures take four bytes of a row at once. Where it ends within them, they would mix
-/// what lies beside the picture into it.
+/// Whether the picture's rows end within four bytes. Programs of features read as many at once, so they would
+/// mix what lies beside the picture into it.
 bool EndsInWord(const VideoSurface& picture) {
     return picture.GetFormat() == NV12 && picture.GetWidth() % sizeof(uint32_t) != 0;
 }
@@ -41,10 +42,11 @@ bool IsImproved(GpuDevice& device, const BlitParams& params, VideoSurface& pictu
            (params.rates.IsWanted() || LooksForFilm(settings, device) || IsAnyStageWanted(settings));
 }
 
-/// The last pixel of an odd width has chroma of its own, which is only copied with both pixels of its pair.
+/// Returns the width up to which NV12 has to be copied: the last pixel of an odd width has a chroma sample of
+/// its own, which is only copied with both pixels of its pair.
 float EndOfPairs(const VideoSurface& picture) { return static_cast<float>(AlignUp(picture.GetWidth(), 2)); }
 
-/// Where rows of a copy go on behind the picture's, they repeat its last column.
+/// Fills columns of a copy beyond the picture's width with its last column.
 Status ExtendRows(VideoSurface& copy, uint32_t width) {
     if (copy.GetWidth() == width) return Status::Ok;
     const HwSurface &luma = *FindPlane(copy, 0), &chroma = *FindPlane(copy, 1);
@@ -54,7 +56,8 @@ Status ExtendRows(VideoSurface& copy, uint32_t width) {
                : status;
 }
 
-/// Lines of one field share their chroma, but not with those of the other one.
+/// Converts a packed picture to the copy's NV12. With `hasFields`, lines only share chroma with others of the
+/// same field, so each field is converted for itself.
 Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
     struct Part {
         PlaneRole role;
@@ -63,12 +66,13 @@ Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
     constexpr std::array<Part, 3> kParts{{{PlaneRole::Frame, FrameLines::All},
                                           {PlaneRole::TopField, FrameLines::Even},
                                           {PlaneRole::BottomField, FrameLines::Odd}}};
-    const bool leavesLines = packed.GetHeight() % 4 != 0;  // which belong to neither
+    // The fields leave out the last lines of such heights, so convert the whole frame first.
+    const bool leavesLines = packed.GetHeight() % 4 != 0;
     for (const auto& [role, lines] : kParts) {
         const bool isFrame = role == PlaneRole::Frame;
         if (isFrame ? hasFields && !leavesLines : !hasFields) continue;
         SurfaceView *const target = copy.GetPlane(role), *const source = packed.GetPlane(role);
-        // Not every slice of a host's comes with a layout.
+        // If a host's surface is a slice of an array, the layout of its fields may be unknown.
         if (!target || !source || !source->GetPlaneResource(0) || !target->GetPlaneResource(1))
             return Status::Failed;
         const HwSurface& luma = *target->GetPlaneResource(0);
@@ -83,6 +87,7 @@ Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
 
 }  // namespace
 
+/// `last_` holds the copies of the last blit, of which `ReplaceAll` takes back what it can use again.
 Status SampleCopies::Replace(BlitParams& params, bool wantsPlanes) {
     std::swap(copies_, last_);
     copies_.clear();
@@ -92,7 +97,9 @@ Status SampleCopies::Replace(BlitParams& params, bool wantsPlanes) {
     return status == Status::Ok && shown.format.IsSingleField() ? SpreadField(shown) : status;
 }
 
+/// Goes through the pictures that the blit reads: the present one and, for deinterlacing, its neighbours.
 Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
+    // A developer's setting; if it isn't 0, NV12 is copied, too.
     constexpr uint32_t kTenBits = 2;
     const uint32_t wanted = TweaksOf(device_).GetUInt("DetiledFormat", 0);
     const auto isKnown = [&](SurfaceFormat format) {  // newer GPUs have no program for UYVY
@@ -106,12 +113,14 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
     copies_.reserve(params.pictures.size());
     for (size_t i = 0; i < params.pictures.size(); ++i) {
         BlitSample& sample = params.pictures[i];
-        // One field alone needs no neighbours, others none that lie further away than `FindFields` looks.
+        // Only deinterlacing by motion (`MA1` and better) reads neighbours, and only the nearest ones.
         const bool isNear = i + 1 >= params.current && i <= params.current + 1;
         if ((i != params.current && (params.deinterlacer < DeintMode::MA1 || !isNear)) || !needsCopy(sample))
             continue;
         const bool hasFields = params.ShowsField() && sample.format.IsInterlaced();
-        // Others may name any time. They have packed pictures, or rows of any length.
+        // Whether a copy still shows the same picture is certain for decoded ones, whose versions count.
+        // Others are known by their time, if that can be relied on: not for packed pictures and rows of any
+        // length, as from cameras or drawing applications.
         const VideoSurface& source = *sample.surface;
         const bool isPacked = IsPacked(source.GetFormat()), isDecoded = IsOfDecoder(*sample.surface),
                    tellsTime = !isPacked && !EndsInWord(source) && !params.playback.isDiscontinuous &&
@@ -121,24 +130,27 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
                    made.hasFields == hasFields && (isDecoded || (tellsTime && made.start == sample.start));
         });
         const bool isReady = copy != last_.end();
+        // Otherwise take any old copy, for its memory.
         if (!isReady) copy = std::ranges::find_if(last_, [](const Copy& made) { return !!made.surface; });
         copies_.push_back(copy != last_.end() ? std::move(*copy) : Copy{});
         if (!isReady) {
             copies_.back().hasFields = hasFields;
             const Status status = Fill(copies_.back(), sample, wanted == kTenBits && !isPacked ? P010 : NV12);
             if (status != Status::Ok) {
-                // Commands that wait to be sent may name its memory.
+                // Keep the surface, as commands that haven't been submitted may refer to it, but not as a
+                // copy.
                 copies_.back().source = {};
                 return status;
             }
         }
         VideoSurface& shown = *copies_.back().surface;
-        shown.SetCoding(source.Coding());  // which applications may tell anew
+        shown.SetCoding(source.Coding());  // the application may have changed it since the copy was made
         sample.surface = &shown;
     }
     return Status::Ok;
 }
 
+/// Copies the sample's picture, in this format.
 Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat format) const {
     VideoSurface& source = *sample.surface;
     copy.source = &source;
@@ -150,7 +162,7 @@ Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat fo
                                   PictureRequest(source.IsProtected(), heapType));
     if (status != Status::Ok) return status;
     copy.surface->SetCoding(source.Coding());
-    // Nobody may take it for the picture that was there before.
+    // Features tell pictures by their original, so the copy has to name it.
     copy.surface->SetOriginal(source);
     CopyBlitRecord(*copy.surface, source);
     if (IsPacked(source.GetFormat())) {
@@ -162,12 +174,14 @@ Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat fo
     all.right = EndOfPairs(source);
     status = BlitSurface(*copy.surface, source, all, all);
     if (status == Status::Ok) status = ExtendRows(*copy.surface, source.GetWidth());
-    // Neighbours carry it, too: their copies are shown next.
+    // Copies of neighbours get the debug text, too, as they are shown next.
     if (status == Status::Ok && !UsesKernels(device_) && !EndsInWord(source))
         DrawDebugText(*copy.surface, "DeTiling", {.x = 10, .y = 30});
     return status;
 }
 
+/// Replaces a sample that has the lines of a single field by a frame of twice the height. The field's lines
+/// come where they are in a frame, and those between them are interpolated.
 Status SampleCopies::SpreadField(BlitSample& sample) {
     VideoSurface& field = *sample.surface;
     Status status = EnsureSurface(frame_, field, field.GetWidth(), 2 * field.GetHeight(), field.GetFormat(),
@@ -175,7 +189,7 @@ Status SampleCopies::SpreadField(BlitSample& sample) {
     if (status != Status::Ok) return status;
     frame_->SetOriginal(field);
     CopyBlitRecord(*frame_, field);
-    // In lines of the field.
+    // Even lines lie a quarter of a field's line above where scaling alone would put them, odd ones below.
     const float shift = sample.format.fields == HostSampleFormat::OddField ? -0.25f : 0.25f;
     for (size_t i = 0; i < SurfaceView::kSecondChroma; ++i) {
         const HwSurface *const lines = FindPlane(field, i), *const plane = FindPlane(*frame_, i);

@@ -9,34 +9,34 @@
 
 namespace mmd {
 
-/// Copies of pictures in a layout that all programs read. Those of decoded pictures serve the next blit, too.
+/// Copies pictures whose layout some programs can't read to plain NV12: tiled pictures, packed ones, and
+/// those of some odd widths. A copy is used again when a later blit has the same picture, as its present or
+/// as a neighbour.
 class SampleCopies {
 public:
     explicit SampleCopies(GpuDevice& device) : device_(device) {}
 
-    /// Puts copies in the place of the surfaces that programs can't read. `wantsPlanes`: packed pictures are
-    /// among them. Valid until the next call.
+    /// Replaces such surfaces in `params` by copies, which are valid until the next call. `wantsPlanes`:
+    /// packed pictures have to become NV12, too.
     Status Replace(BlitParams& params, bool wantsPlanes);
 
 private:
     struct Copy {
         Ref<VideoSurface> source;
-        uint32_t version = 0;    ///< another one after a seek, which paused players may not tell
-        int64_t start = 0;       ///< when the source was shown: later it holds another picture
-        bool hasFields = false;  ///< which have colours of their own
+        uint32_t version = 0;    ///< of the source's picture, as decoders write it again and again
+        int64_t start = 0;       ///< the same for pictures that aren't decoded: when this one was due
+        bool hasFields = false;  ///< each field has chroma of its own
         OwnedSurface surface;
     };
 
     Status ReplaceAll(BlitParams& params, bool wantsPlanes);
     Status Fill(Copy& copy, const BlitSample& sample, SurfaceFormat format) const;
-    /// Makes a frame of a field that comes alone: its lines lie where they were in theirs, with others
-    /// halfway between them.
     Status SpreadField(BlitSample& sample);
 
     GpuDevice& device_;
     std::vector<Copy> copies_;
     std::vector<Copy> last_;  ///< those of the last blit during the next one
-    OwnedSurface frame_;      ///< of a single field
+    OwnedSurface frame_;      ///< made by `SpreadField`
 };
 
 }  // namespace mmd

@@ -5,7 +5,8 @@
 namespace mmd {
 namespace {
 
-/// Cuts off what lies in the other half, at whole source pixels. The right half begins at a multiple of four.
+/// Clips a picture to its half of the target, and crops its source at whole pixels. That of the right half
+/// begins at a multiple of four.
 void Cut(BlitSample& sample, const SurfaceRect& half, bool isRight) {
     SurfaceRect &from = sample.source, &to = sample.destination;
     const auto sourceAt = [&](float edge) {
@@ -23,6 +24,7 @@ void Cut(BlitSample& sample, const SurfaceRect& half, bool isRight) {
     }
 }
 
+/// Fits a picture into its half of the target, with the part of it that the layout shows there.
 void Place(BlitSample& sample, const SurfaceRect& half, const SplitPass& pass) {
     SurfaceRect &from = sample.source, &to = sample.destination;
     const float width = from.right - from.left;

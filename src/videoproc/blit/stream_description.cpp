@@ -8,6 +8,7 @@
 namespace mmd {
 namespace {
 
+/// Describes the part of a picture that is shown.
 PictureDescription Describe(const BlitSample& sample) {
     const SurfaceRect& source = sample.source;
     const VideoSurface& surface = *sample.surface;

@@ -5,7 +5,7 @@
 
 namespace mmd {
 
-/// What decides about video quality in a blit.
+/// Describes a blit's pictures and target for the capability engine, which chooses the features by it.
 StreamDescriptor DescribeStreams(const BlitParams& params, const VideoSurface& target);
 
 }  // namespace mmd

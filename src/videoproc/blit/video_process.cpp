@@ -25,23 +25,26 @@ namespace {
 
 using enum SurfaceFormat;
 
-constexpr uint32_t kVideoBlits = 1;  ///< a toss point: developers measure what is left without them
+/// The toss point for blits: developers switch them off to measure how long all other work takes.
+constexpr uint32_t kVideoBlits = 1;
 
 }  // namespace
 
 VideoProcess::VideoProcess(GpuDevice& device) : device_(device) { PanelOf(device).FollowApplication(device); }
 
-/// What blits share is made anew for those that are left, in the sizes that these need.
+/// Also ends what the device's blits share. If others go on, it is made again, in the sizes that these need.
 VideoProcess::~VideoProcess() {
     const std::scoped_lock turn(device_.GraphicsLock());
     device_.End<BlitResources>();
     device_.End<ChromaResampler>();
 }
 
+/// Checks and clips the parameters, drops histories that don't fit the picture, and then replaces pictures
+/// that programs can't read, runs the features and draws.
 Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     if ((device_.GetBlitTestSettings().tossPoints & kVideoBlits) != 0) return Status::Ok;
     const auto hasPicture = [](const BlitSample& sample) { return sample.surface != nullptr; };
-    // Programs would take other pixels for YUV, too.
+    // Overlays have to be AYUV: programs would read the pixels of any other format as that, too.
     const auto isText = [](const BlitSample& sample) {
         return sample.surface && sample.surface->GetFormat() == AYUV8888;
     };
@@ -57,16 +60,17 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     for (const std::vector<BlitSample>* const samples : {&params.pictures, &params.overlays})
         for (const BlitSample& sample : *samples) sample.surface->AnnounceUse(VideoSurface::kReadUse);
 
-    // Nothing that was made of protected pictures is shown in others, nor the other way round.
+    // What features keep of protected pictures mustn't get into others, nor the other way round.
     if (std::exchange(isProtected_, target.IsProtected()) != target.IsProtected()) DropHistory();
-    // Resets the features before RGB, which they don't get: they would show older pictures after it. So does
-    // a change of colours, as pictures that come late get those of the one that is due.
+    // Features don't run on RGB, and would show older pictures after it, so reset them. Also when the colours
+    // change: a feature that is a picture late shows the last one, which would get the colours of the present
+    // one.
     if (!params.pictures.empty() && !ComesFromBlit(*params.Current().surface)) {
         const BlitSample& picture = params.Current();
         const Look look{!IsYuv(picture.surface->GetFormat()), picture.format.range, picture.format.matrix};
         if (std::exchange(look_, look) != look) DropHistory();
     }
-    // Later blits rely on what this one is to keep for them, so nothing is left unless all went well.
+    // Taken out of the member until all went well: after a failure, later blits begin anew.
     std::unique_ptr<Stages> stages = stages_ ? std::move(stages_) : std::make_unique<Stages>(device_);
     const SequenceWatch watch;
     Status status = CopyTarget(*stages, target, readable);
@@ -119,8 +123,8 @@ Status VideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BlitParams
 }
 
 bool VideoProcess::MayImprove(const BlitParams& params, bool wantsPlanes) const {
-    // Packed frames stay as they are. On some targets the same film has planes, and goes on there. Targets of
-    // earlier blits have been through all this, and may be shown while the film goes on.
+    // Not on packed pictures, unless they become NV12 for this target, and not on targets of earlier blits:
+    // these have been through the features, and may be shown while the video itself goes on.
     VideoSurface& picture = *params.Current().surface;
     const bool hasPlanes =
         IsTwoPlane420(picture.GetFormat()) || (wantsPlanes && IsPacked(picture.GetFormat()));

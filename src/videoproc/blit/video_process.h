@@ -11,8 +11,8 @@
 
 namespace mmd {
 
-/// A video processor of an application: brings a picture and what lies over it onto a target. It keeps what
-/// the next picture of the same size can use.
+/// A video processor of an application: draws a video's picture, and overlays above it, onto a target, with
+/// all features that are on. It keeps intermediate surfaces and the features' history for the next picture.
 class VideoProcess {
 public:
     explicit VideoProcess(GpuDevice& device);
@@ -21,7 +21,7 @@ public:
     ~VideoProcess();
 
     Status Blit(VideoSurface& target, const BlitParams& params);
-    /// Drops all that is kept for the next picture.
+    /// Drops that, so that the next picture is treated like the first one.
     void DropHistory() { stages_.reset(); }
 
 private:
@@ -31,11 +31,12 @@ private:
 
         SampleCopies samples;
         PlaybackWatch playback;
-        OwnedSurface beneath;  ///< what the target held, where that is shown
+        OwnedSurface beneath;  ///< copy of the target, for `CopyTarget`
         PictureMaker pictures;
         BlitDrawing::Stages drawing;
     };
 
+    /// What a picture must have in common with the last one for features to go on.
     struct Look {
         bool isRgb = false;
         RgbRange range{};
@@ -44,20 +45,21 @@ private:
         bool operator==(const Look&) const = default;
     };
 
-    /// Makes the picture, plans the blit, and draws it.
+    /// Runs features on the current picture, plans the blit, and draws it.
     static Status Show(Stages& stages, VideoSurface& target, const BlitParams& params);
-    /// Shows a copy where the target itself is among the pictures, which would be read while it is written.
+    /// If the target itself is among the pictures, replaces it by a copy: it can't be read while it is
+    /// written.
     Status CopyTarget(Stages& stages, VideoSurface& target, BlitParams& params) const;
-    /// Whether features may work on the picture, which gets planes if the blit wants them.
+    /// Whether features may work on the picture. `wantsPlanes`: it becomes NV12 if it is packed.
     bool MayImprove(const BlitParams& params, bool wantsPlanes) const;
-    /// Whether packed pictures must lie in planes for this blit.
+    /// Whether packed pictures have to become NV12 for this blit.
     bool WantsPlanes(const VideoSurface& target, const BlitParams& params) const;
 
     GpuDevice& device_;
-    BlitParams readable_;  ///< of the last blit, for the memory of its lists
-    bool hasShown_ = false;
-    bool isProtected_ = false;  ///< as the last target was, and its pictures
-    Look look_;                 ///< of the last picture that wasn't the target of a blit
+    BlitParams readable_;       ///< the current blit, with copies; a member, so that its memory is reused
+    bool hasShown_ = false;     ///< a blit has succeeded
+    bool isProtected_ = false;  ///< whether the last target was
+    Look look_;                 ///< of the last picture on which features could work
     std::unique_ptr<Stages> stages_;
 };
 
