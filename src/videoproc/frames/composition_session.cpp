@@ -37,7 +37,7 @@ bool Combines(uint32_t mode) {
     return mode == kRows || mode == kColumns || mode == kCheckerboard || mode == kAnaglyph;
 }
 
-/// Where a place of the upright desktop lies on a picture for a turned display.
+/// Returns where a rectangle of the upright desktop lies on the picture for a rotated display.
 PixelRect TurnWithin(const VideoSurface& picture, const PixelRect& place, uint32_t rotation) {
     const auto [left, top, right, bottom] = place;
     const PixelRect whole = WholeOf(picture);
@@ -58,7 +58,8 @@ ViewLayout LayoutOf(uint32_t mode) {
     return mode == kRows ? ViewLayout::Rows : ViewLayout::Columns;
 }
 
-/// The views for the left and the right eye.
+/// Returns the indices of the views for the left and the right eye, by `CompositionOutput::Flags`. If there
+/// is only one view, both eyes see it.
 std::array<size_t, 2> ViewsFor(uint32_t flags) {
     const size_t usual = (flags & CompositionOutput::kFirstView) == 0 ? 1 : 0;
     const size_t other = (flags & CompositionOutput::kSecondView) != 0 ? 1 : usual;
@@ -66,7 +67,7 @@ std::array<size_t, 2> ViewsFor(uint32_t flags) {
     return {other, usual};
 }
 
-/// By this the capability manager decides what improves the videos.
+/// Describes the last main and second video for the capability engine, which chooses the features by that.
 StreamDescriptor DescribeVideos(const ViewLayers& layers, const VideoSurface& target) {
     StreamDescriptor streams;
     streams.outputKind = IsRgb(target.GetFormat()) ? OutputKind::Rgb : OutputKind::Yuv;
@@ -95,11 +96,11 @@ bool Shrinks(const FrameLayer& layer) {
            layer.source.bottom - layer.source.top > bottom - top;
 }
 
-/// As the capability manager knows the rates before and after, by `RateRatio`.
+/// `ComposingReport::frameRateConversion` for each `RateRatio`.
 constexpr std::array<uint32_t, 3> kRateCodes{0, 2460, 3060};
 
-/// Where a frame goes on that becomes a copy for its output. Pixels that share chroma mix it over the frame's
-/// edge, and with each step of a composition those of one pixel more come into the frame.
+/// Returns the area that is composed if the frame is converted for its output later. Filters mix chroma over
+/// the frame's edge, a pixel further with each step of a composition, so the layers have to go on there.
 PixelRect Around(const PixelRect& frame, const VideoSurface& target) {
     constexpr int32_t kMostSteps = 8;
     const auto [left, top, right, bottom] = AlignToChroma(frame);
@@ -107,7 +108,8 @@ PixelRect Around(const PixelRect& frame, const VideoSurface& target) {
                      WholeOf(target));
 }
 
-/// In which a frame for an output is composed. Invalid if none can be made for it.
+/// Returns the format in which a frame for this output is composed: the output's own if programs can write
+/// it. `Invalid`: there is none.
 SurfaceFormat ComposedFormatFor(const VideoSurface& target, bool isDeep) {
     using enum SurfaceFormat;
     const SurfaceFormat output = target.GetFormat();
@@ -145,6 +147,7 @@ CompositionSession::~CompositionSession() {
     adapter.Quality().ReleaseHoldReference();
 }
 
+/// Checks what the application asks for.
 CompositionResult CompositionSession::Open(const Opening& opening, CompositionOpened& opened, bool hasPairs) {
     if (opening.size != sizeof(opening) || opened.size != sizeof(opened)) return Result::Invalid;
     const bool toHost = (opening.flags & Opening::kDrawsToHostSurfaces) != 0;
@@ -164,6 +167,7 @@ CompositionResult CompositionSession::Open(const Opening& opening, CompositionOp
     return Result::Ok;
 }
 
+/// Begins a frame.
 CompositionResult CompositionSession::SetOutput(const CompositionOutput& output, VideoSurface* target,
                                                 const CompositionDisplay& display) {
     if (output.size != sizeof(output)) return Result::Invalid;
@@ -177,7 +181,7 @@ CompositionResult CompositionSession::SetOutput(const CompositionOutput& output,
     const SurfaceFormat composed = ComposedFormatFor(*target, display.isDeep);
     if (composed == SurfaceFormat::Invalid) return Result::NotSupported;
     outputFlags_ = output.flags;
-    rateStrength_ = output.rateStrength > 0 ? std::min(output.rateStrength, 1.0f) : 0;  // may be no number
+    rateStrength_ = output.rateStrength > 0 ? std::min(output.rateStrength, 1.0f) : 0;  // also for NaN
     output_ = target;
     secondOutput_ = display.second;
     rotation_ = display.rotation;
@@ -216,6 +220,7 @@ CompositionResult CompositionSession::Blit(const CompositionRequest& request) {
     return result;
 }
 
+/// Composes the frame on the output, or on another surface, from which it is converted for the output.
 CompositionResult CompositionSession::ComposeFrame() {
     VideoSurface* const output = output_.Get();
     if (!output || output->RefreshAllocation() != Status::Ok) return Result::Refused;
@@ -243,6 +248,8 @@ void CompositionSession::ReleaseSurfaces() {
     if (state_ != State::Created) state_ = State::Opened;
 }
 
+/// Tells the capability engine which videos and how many pixels are about to be shown, so that it chooses
+/// features and clocks.
 void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& target) {
     QualityManager& manager = QualityOf(device_);
     const StreamDescriptor videos = DescribeVideos(layers, target);
@@ -260,14 +267,15 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
 CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& target) {
     ViewLayers& layers = views_[view];
     if (!layers.RefreshAllocations()) return Result::Refused;
-    if (!layers.isReady) {
+    if (!layers.isReady) {  // once for each frame, even if both eyes see this view
         Announce(layers, target);
         if (layers.rate > 0) rate_ = layers.rate;
         MakeFrames(view, target);
         layers.isReady = true;
     }
     if (layers.all.empty()) layers.Add({.destination = target_});
-    // By now it's known what the user wants.
+    // The user may have chosen a range for video, which is known since `Announce`. The layers' matrices don't
+    // have it.
     const FrameFacts frame{.format = target.GetFormat(),
                            .gamma = GetOutputCurve(device_).exponent,
                            .userRange = UsersRange(device_)};
@@ -278,7 +286,7 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
         FrameLayer layer = layers.all[i];
         layer.destination = TurnWithin(target, layer.destination, rotation_);
         if (layer.surface) layer.rotation = (layer.rotation + rotation_) % 360;
-        if (&target == composed_.get()) layer.MoveEdges(place_, Around(place_, target));
+        if (&target == composed_.get()) layer.MoveEdges(place_, Around(place_, target));  // see `Around`
         if (layer.kind == FrameLayer::Kind::Video && isUsersRange) {
             StreamColors told = layers.colors[i];
             const StreamPlan::Range range =
@@ -291,14 +299,15 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
         shown_.push_back(layer);
     }
     TargetColors colors{.tenBitsBeginWithRed = beginsWithRed_};
-    // Whoever shows the frame takes its colours for those of its size.
+    // Who shows the frame takes it for BT.601 or BT.709 by its size.
     if (IsTwoPlane420(target.GetFormat())) colors.toYuv = InverseOf(PictureColors::UsualFor(target).ToRgb());
     return composer_.Compose(shown_, target, colors) == Status::Ok ? Result::Ok : Result::Refused;
 }
 
+/// Runs the features on the view's videos, and makes their layers show the results.
 void CompositionSession::MakeFrames(size_t view, VideoSurface& target) {
     ViewLayers& layers = views_[view];
-    std::array<size_t, 2> counts{};  // of each kind
+    std::array<size_t, 2> counts{};  // how many main and second videos there were so far
     for (const auto& [place, kind, due] : layers.videos) {
         std::deque<VideoFrames>& ofKind = frames_[view][kind];
         if (counts[kind] == ofKind.size()) ofKind.emplace_back(device_);
@@ -308,12 +317,13 @@ void CompositionSession::MakeFrames(size_t view, VideoSurface& target) {
         FrameLayer made = layer;
         made.destination = TurnWithin(target, layer.destination, rotation_);
         made.rotation = rotation_;
-        // Programs that compose mix four pixels at most. Those of a film that gets much smaller are more, but
-        // then it has to be shown once. On RGB, which has room for all of its colours, the composer shrinks
-        // it.
+        // The compositor's filter would skip pixels of a video that gets smaller, so that is scaled here.
+        // Only if no other layer shows the same picture in another size. For RGB outputs, `FrameComposer`
+        // does it, which then keeps more of the chroma.
         const bool isReduced = IsTwoPlane420(picture->GetFormat()) && !IsRgb(target.GetFormat()) &&
                                !layer.key && Shrinks(layer) &&
                                std::ranges::count(layers.all, picture, &FrameLayer::surface) == 1;
+        // Features have run already on targets of earlier blits.
         const bool comesFromBlit = ComesFromBlit(*picture);
         if (comesFromBlit && !isReduced) {
             frames.DropHistory();
@@ -323,14 +333,14 @@ void CompositionSession::MakeFrames(size_t view, VideoSurface& target) {
         time.colors = layers.colors[place].colors;
         time.rates.strength = comesFromBlit ? 0 : rateStrength_;
         const std::scoped_lock graphics(device_.GraphicsLock());
-        // A picture that stays as it is is better than none.
+        // After a failure, the picture is shown without features.
         if (frames.Replace(made, time, isReduced ? &target : nullptr) != Status::Ok) continue;
         if (isReduced) {
             layer.surface = made.surface;
             layer.source = made.source;
             layer.wholeSource = made.wholeSource;
         }
-        for (FrameLayer& other : layers.all)
+        for (FrameLayer& other : layers.all)  // further places of the same video
             if (other.surface == picture) other.surface = made.surface;
     }
     // Resets the features of videos that the frame leaves out: they would show older pictures after it.
@@ -339,6 +349,7 @@ void CompositionSession::MakeFrames(size_t view, VideoSurface& target) {
             frames_[view][kind][i].DropHistory();
 }
 
+/// Draws each eye's picture on an output of its own, or both combined on `target`.
 CompositionResult CompositionSession::ComposeStereo(VideoSurface& target) {
     const std::array<size_t, 2> views = ViewsFor(outputFlags_);
     if (!NeedsTwoPictures(opening_.stereoMode)) return CombineViews(target, views);
@@ -349,6 +360,7 @@ CompositionResult CompositionSession::ComposeStereo(VideoSurface& target) {
                                                                : Result::Refused;
 }
 
+/// Draws each eye's picture on a surface of its own, and combines both on the target.
 CompositionResult CompositionSession::CombineViews(VideoSurface& target, const std::array<size_t, 2>& views) {
     if (ComposedTargetOf(target.GetFormat()) != programs::ComposedTarget::Rgb) return Result::NotSupported;
     for (size_t eye = 0; eye < views.size(); ++eye) {
@@ -360,7 +372,7 @@ CompositionResult CompositionSession::CombineViews(VideoSurface& target, const s
     const SequenceWatch watch;
     const SurfaceRect to = ToSurfaceRect(place_);
     const SurfacePoint start{to.left, to.top};
-    // Programs that combine views copy their pixels as they are.
+    // Programs that combine views don't convert pixels, so other formats than the views' need another step.
     const bool isLikeViews = IsPlainRgb(target.GetFormat());
     OwnedSurface& combined = pictures_.back();
     if (!isLikeViews && EnsureSurface(device_, combined, target, SurfaceFormat::XRGB8888) != Status::Ok)

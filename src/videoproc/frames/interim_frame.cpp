@@ -14,12 +14,12 @@ namespace mmd {
 Status InterimFrame::Begin(const Outputs& outputs, const std::optional<Size>& wanted, bool keepsPixels) {
     const SurfaceRect whole = WholeRect(*outputs[0]);
     const SurfaceFormat own = outputs[0]->GetFormat();
-    // NV12 for all would take half of the colours' detail from RGB, and two bits from deep frames.
+    // Keep the output's format if possible: NV12 would lose chroma resolution of RGB, and two bits of ten.
     const SurfaceFormat format =
         ComposedTargetOf(own) != programs::ComposedTarget::Other ? own : SurfaceFormat::NV12;
     Size size = wanted.value_or(Size{outputs[0]->GetWidth(), outputs[0]->GetHeight()});
     if (std::ranges::max(size) > SurfaceLayoutPolicy::kLargestSide) return Status::Failed;
-    // Two pixels share their colour.
+    // 4:2:0 needs even sizes.
     if (wanted && IsTwoPlane420(format))
         for (uint32_t& side : size) side += side % 2;
     all_ = {0, 0, static_cast<float>(size[0]), static_cast<float>(size[1])};
@@ -31,7 +31,7 @@ Status InterimFrame::Begin(const Outputs& outputs, const std::optional<Size>& wa
         Status status = EnsureSurface(surfaces_[eye], output, size[0], size[1], format, output.IsProtected());
         if (status != Status::Ok) return status;
         drawn_[eye] = surfaces_[eye].get();
-        // No program turns packed pixels into those of two planes.
+        // Blits don't convert packed pictures to NV12, so there it begins with black.
         if (keepsPixels)
             status = format == own ? BlitSurface(*drawn_[eye], output, all_, WholeRect(output))
                                    : FillSurface(*drawn_[eye], 0x108080);
@@ -40,9 +40,10 @@ Status InterimFrame::Begin(const Outputs& outputs, const std::optional<Size>& wa
     return Status::Ok;
 }
 
-Status InterimFrame::Finish(const SurfaceRect& changed, const std::optional<SurfaceRect>& film) {
-    FixedList<SurfaceRect, 5> parts{film ? Clipped(*film, changed) : changed};
-    if (film)
+Status InterimFrame::Finish(const SurfaceRect& changed, const std::optional<SurfaceRect>& video) {
+    // The video and what lies above, below, left and right of it.
+    FixedList<SurfaceRect, 5> parts{video ? Clipped(*video, changed) : changed};
+    if (video)
         for (const SurfaceRect& band : BandsAround(parts[0], changed)) parts.push_back(band);
     for (size_t eye = 0; eye < outputs_.size() && outputs_[eye]; ++eye)
         for (const SurfaceRect& part : parts) {

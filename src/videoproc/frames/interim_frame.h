@@ -10,27 +10,29 @@
 
 namespace mmd {
 
-/// A frame that is finished elsewhere before its outputs get it: because the compositor can't draw on them,
-/// because nobody may see its steps, or because it has fewer pixels than they.
+/// Surfaces on which a frame is composed before it is copied to its outputs: if the compositor can't write
+/// their format, if the unfinished frame would be visible there, or if it is composed in another size.
 class InterimFrame {
 public:
     /// One for each eye.
     using Outputs = std::array<VideoSurface*, 2>;
-    /// Across and down.
+    /// Width and height.
     using Size = std::array<uint32_t, 2>;
 
     explicit InterimFrame(GpuDevice& device) : device_(device) {}
 
-    /// `size`: another one than the outputs have. `keepsPixels`: what isn't drawn stays as it was there.
+    /// Makes the surfaces. `size`: empty for that of the outputs. `keepsPixels`: not all of the frame will be
+    /// drawn, so they begin with what the outputs show.
     Status Begin(const Outputs& outputs, const std::optional<Size>& size, bool keepsPixels);
 
-    // What to draw on, the part that a whole frame fills, and how large it is in comparison to an output.
+    // The surfaces to draw on, the part of them that a whole frame fills, and its size by that of an output.
     const Outputs& Drawn() const { return drawn_; }
     const SurfaceRect& All() const { return all_; }
     const std::array<float, 2>& Scale() const { return scale_; }
 
-    /// Brings the changed part to the outputs. Around a film it keeps its chroma to itself.
-    Status Finish(const SurfaceRect& changed, const std::optional<SurfaceRect>& film);
+    /// Copies the changed part to the outputs. If it has a video with bars around it, `video` is copied for
+    /// itself, so that chroma isn't mixed over its edges.
+    Status Finish(const SurfaceRect& changed, const std::optional<SurfaceRect>& video);
     /// Gives the memory back.
     void Drop() { surfaces_ = {}; }
 

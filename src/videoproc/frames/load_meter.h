@@ -8,8 +8,8 @@
 
 namespace mmd {
 
-/// Measures how much of the main video and of all else is read for a frame, and how much of the frame shows
-/// them.
+/// Counts the pixels that are read for a frame and those that they cover on it, for the main video and for
+/// all other layers. The capability engine estimates the GPU's load by that.
 class LoadMeter {
 public:
     ComposingReport Measure(const ViewLayers& layers);
@@ -17,14 +17,14 @@ public:
 private:
     struct Part {
         const FrameLayer* layer;
-        uint8_t group;        ///< the main video's, or that of all else
+        uint8_t group;        ///< the main video, or all others; a bit of `open_`
         int64_t visible = 0;  ///< pixels that nothing above hides
     };
 
-    // They keep their memory for the next frame.
+    // Members, so that their memory is reused for the next frame.
     std::vector<Part> parts_;
-    std::vector<int32_t> columns_, lines_;  ///< where parts begin or end
-    std::vector<uint8_t> open_;             ///< by column: what hasn't been met from above
+    std::vector<int32_t> columns_, lines_;  ///< where layers begin or end
+    std::vector<uint8_t> open_;             ///< for each column, bits for what layers above haven't covered
 };
 
 }  // namespace mmd

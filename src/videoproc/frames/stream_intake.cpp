@@ -23,7 +23,7 @@ namespace {
 using enum CompositionResult;
 using Stream = CompositionStream;
 
-constexpr uint32_t kBt601 = 1, kBt709 = 2;
+constexpr uint32_t kBt601 = 1, kBt709 = 2;  // `CompositionStream::matrix`
 
 bool IsVideo(const Stream& stream) {
     return stream.kind == Stream::kMainVideo || stream.kind == Stream::kSecondVideo;
@@ -39,8 +39,9 @@ CompositionRect ToRecord(const SurfaceRect& rect) {
     return {left, top, right, bottom};
 }
 
-/// Tells the host which colours its video is taken to have: those of the whole picture, as parts of it that
-/// are zoomed must not change theirs. The user may choose the range of RGB.
+/// Fills in a video's matrix and range if the application doesn't tell them. The matrix follows from the size
+/// of the whole picture, so that zooming into it doesn't change colours. For RGB frames, the user may have
+/// chosen the range.
 void SettleColors(Stream& stream, const VideoSurface& picture, bool becomesRgb) {
     if ((stream.flags & Stream::kHasColors) == 0) {
         const bool isHigh = PictureColors::UsualFor(picture).matrix == PictureColors::Matrix::Bt709;
@@ -53,7 +54,8 @@ void SettleColors(Stream& stream, const VideoSurface& picture, bool becomesRgb) 
         RangeFor(picture.Device(), stream.range == 1 ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
 }
 
-/// The frame of a film at another rate. Numbers from 17 on belong to those that double it.
+/// Returns which interpolated frame is due, by `CompositionStream::ratePhase`: 1 to 5 if five frames show two
+/// pictures, 17 and 18 if two frames show one.
 RateConversion RatesOf(uint32_t phase) {
     constexpr uint32_t kFive = 5, kBeforeDoubling = 16, kTwo = 2;
     if (phase >= 1 && phase <= kFive) return {.ratio = RateRatio::FiveForTwo, .phase = phase};
@@ -62,8 +64,9 @@ RateConversion RatesOf(uint32_t phase) {
     return {};
 }
 
+/// Returns which part of a video's picture is due, and when. Times that don't count are 0.
 VideoTime TimeOf(const Stream& stream, const GpuDevice& device) {
-    constexpr uint32_t kOdd = 2;
+    constexpr uint32_t kOdd = 2;  // the field with the odd lines; a developer can exchange both
     const bool isMain = stream.kind == Stream::kMainVideo;
     const auto forced = OverrideOf(SettingsOf(device), Setting::PcomForceFieldSelection);
     const uint32_t odd = isMain ? forced.value_or(kOdd) : kOdd;
@@ -83,7 +86,8 @@ VideoTime TimeOf(const Stream& stream, const GpuDevice& device) {
 
 constexpr uint32_t kPixelsInMemory = Fourcc("ARGB");
 
-/// The pixels of the reduced picture that show nothing else, whose chroma doesn't either.
+/// Returns where `part` of the picture is in its reduced copy: only pixels whose luma and chroma show nothing
+/// else.
 SurfaceRect ReducedPart(const SurfaceRect& part, const VideoSurface& whole, const VideoSurface& reduced) {
     const float across = static_cast<float>(reduced.GetWidth()) / static_cast<float>(whole.GetWidth()),
                 down = static_cast<float>(reduced.GetHeight()) / static_cast<float>(whole.GetHeight());
@@ -93,7 +97,7 @@ SurfaceRect ReducedPart(const SurfaceRect& part, const VideoSurface& whole, cons
             end(part.bottom * down)};
 }
 
-/// Copies 32-bit pixels.
+/// Copies an area of a picture in memory to the same place of a surface.
 CompositionResult CopyPixels(const MemoryPicture& picture, const PixelRect& area, VideoSurface& surface) {
     if (area.IsEmpty()) return Ok;
     constexpr uint32_t kPixel = 4;
@@ -133,6 +137,7 @@ FrameLayer MakeStreamLayer(const Stream& stream, VideoSurface* surface) {
     return layer;
 }
 
+/// Without a description, the colours are those usual for the picture's size.
 StreamColors::StreamColors(const Stream& stream, const VideoSurface& picture) {
     colors = PictureColors::UsualFor(picture);
     if ((stream.flags & Stream::kHasColors) != 0) {
@@ -210,6 +215,7 @@ bool StreamIntake::MemoryPlane::Holds(const Stream& stream) const {
            surface->GetHeight() == picture.height && picture.fourcc == kPixelsInMemory;
 }
 
+/// Replaces pictures in memory by surfaces with copies, and makes their streams ordinary planes.
 CompositionResult StreamIntake::ReadMemory(std::span<Stream> streams, size_t view,
                                            std::span<VideoSurface*> surfaces) {
     const std::span<MemoryPlane> planes = planes_[view];
@@ -219,14 +225,14 @@ CompositionResult StreamIntake::ReadMemory(std::span<Stream> streams, size_t vie
         if (stream.kind != Stream::kMemoryPicture) continue;
         if ((stream.flags & Stream::kIsInMemory) == 0) return Refused;
         if (used == planes.size() || stream.surface == 0) return Invalid;
-        // Hosts may hand their pictures over in another order.
+        // Applications may pass their pictures in another order than for the last frame.
         const auto rest = planes.subspan(used++);
         MemoryPlane& next = rest.front();
         const auto known = std::ranges::find_if(
             rest, [&](const MemoryPlane& plane) { return plane.surface && plane.id == stream.memoryId; });
         if (known != rest.end()) std::swap(next, *known);
         const MemoryPlane* read = &next;
-        // What both eyes see needs to be read for one of them only.
+        // If the other view has the same picture, don't copy it again.
         const auto& others = planes_[1 - view];
         const auto other =
             std::ranges::find_if(others, [&](const MemoryPlane& plane) { return plane.Holds(stream); });
@@ -241,11 +247,13 @@ CompositionResult StreamIntake::ReadMemory(std::span<Stream> streams, size_t vie
     return Ok;
 }
 
+/// Brings the copy of a picture in memory up to date.
 CompositionResult StreamIntake::ReadPicture(Stream& stream, MemoryPlane& plane) {
     const MemoryPicture picture = *reinterpret_cast<const MemoryPicture*>(stream.surface);
     const bool isKnown = plane.Holds(stream), isChanged = (stream.flags & Stream::kIsChanged) != 0;
     plane.id = stream.memoryId;
-    // Others can't be copied. Without anything to copy the stream lacks its picture.
+    // Other formats can't be copied. If nothing has changed, that alone is no error: then `Add` finds no
+    // surface.
     if (picture.fourcc != kPixelsInMemory) {
         plane.surface.reset();
         return isChanged ? Refused : Ok;
@@ -263,11 +271,12 @@ CompositionResult StreamIntake::ReadPicture(Stream& stream, MemoryPlane& plane) 
     const PixelRect whole{0, 0, static_cast<int32_t>(picture.width), static_cast<int32_t>(picture.height)};
     const CompositionResult result =
         CopyPixels(picture, isKnown ? Intersect(ToPixelRect(stream.changed), whole) : whole, *plane.surface);
-    // Later changes alone wouldn't fill it.
+    // After a failure, copy the whole picture next time, and not only what changes.
     if (result != Ok) plane.surface.reset();
     return result;
 }
 
+/// Checks a stream, and adds its layer and the further places of a video.
 CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, ViewLayers& layers) {
     const bool isColor = stream.kind == Stream::kPlane && stream.surface == 0;
     if (isColor) {
@@ -308,6 +317,7 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
     return (stream.flags & Stream::kHasParts) == 0 ? Ok : AddParts(stream, layers);
 }
 
+/// Replaces the main video's picture by a copy of 720 x 480 pixels, and adapts the stream's source rectangle.
 CompositionResult StreamIntake::Reduce(Stream& stream, VideoSurface*& surface) {
     constexpr uint32_t kWidth = 720, kHeight = 480;
     if (stream.kind != Stream::kMainVideo || !mayReduce_) return Invalid;
@@ -333,6 +343,7 @@ CompositionResult StreamIntake::Reduce(Stream& stream, VideoSurface*& surface) {
     return Ok;
 }
 
+/// Adds a layer for each further place of the main video, some of them with the second video above it.
 CompositionResult StreamIntake::AddParts(const Stream& stream, ViewLayers& layers) const {
     if (stream.partCount > stream.parts.size()) return Invalid;
     for (const CompositionPart& part : std::span(stream.parts).first(stream.partCount)) {
@@ -350,8 +361,10 @@ bool StreamIntake::LiesOver(const VideoSurface& plane) const {
     return std::ranges::find(over_, plane.GetTicket()) != over_.end();
 }
 
+/// Adds a colour below the lowest layer if that doesn't cover the whole target.
 void StreamIntake::AddBackground(const Stream& stream, const FrameLayer& lowest, ViewLayers& layers) const {
-    // Hosts may leave the alpha of a plane unset that always lies lowest.
+    // The pixels of graphics have alpha, but applications may leave it unset in surfaces that always are the
+    // lowest layer. So only those that have been above others may be transparent.
     const bool isOpaque = lowest.kind == FrameLayer::Kind::Graphics
                               ? lowest.alpha == 255 && !LiesOver(*lowest.surface)
                               : lowest.IsOpaque();

@@ -15,10 +15,11 @@ namespace mmd {
 
 PixelRect ToPixelRect(const CompositionRect& rect);
 
-/// The stream's whole picture or colour, as the host describes it.
+/// Returns the layer that shows a stream, as the application describes it. `surface`: its picture; null for
+/// colours.
 FrameLayer MakeStreamLayer(const CompositionStream& stream, VideoSurface* surface);
 
-/// What the host says of a video's colours.
+/// The colours of a video, and its colour controls. What the application doesn't tell is as usual.
 struct StreamColors {
     PictureColors colors{};
     ColorControls controls{};
@@ -28,52 +29,53 @@ struct StreamColors {
     CscMatrix ToRgb(const GpuDevice& device) const;
 };
 
-/// The layers of one view.
+/// The layers of one view of a frame: what both eyes see or, in stereo, one of them.
 struct ViewLayers {
-    std::vector<FrameLayer> all{};
-    std::vector<StreamColors> colors{};         ///< of each
-    std::vector<Ref<VideoSurface>> pictures{};  ///< of all layers
-    /// Where the last main video and the last video above it are.
+    std::vector<FrameLayer> all{};              ///< the lowest first
+    std::vector<StreamColors> colors{};         ///< for each of `all`
+    std::vector<Ref<VideoSurface>> pictures{};  ///< keeps the layers' surfaces alive
+    /// The indices of the last main video and of the last second video; empty if there is none.
     std::array<std::optional<size_t>, 2> lastVideos{};
-    /// All videos, of which frames are made before they are composed.
+    /// A video on which features work before it's composed.
     struct Video {
-        size_t layer = 0;
+        size_t layer = 0;  ///< index in `all`
         uint32_t kind = CompositionStream::kMainVideo;
         VideoTime time{};
     };
     std::vector<Video> videos{};
-    float rate = 0;        ///< frames in a second of the first main video, if it's known
-    bool isReady = false;  ///< to be composed, for one eye or for both
+    float rate = 0;        ///< pictures per second of the first main video; 0 if that isn't known
+    bool isReady = false;  ///< features have run on the videos
 
-    /// Keeps its memory for the next frame.
+    /// Removes all layers, but keeps the lists' memory for the next frame.
     void Clear();
     void Add(const FrameLayer& layer, StreamColors ofLayer = {});
-    /// The host may have moved pictures since it handed them over. False if it has destroyed any.
+    /// Asks the host where the pictures are in memory now, as it may have moved them. False if any is gone.
     bool RefreshAllocations() const;
-    /// What is due of the last video of a kind.
+    /// Which picture or field of the last video of a kind is due; null without such a video.
     const VideoTime* TimeOf(uint32_t kind) const;
 };
 
-/// Turns the streams that hosts hand over into layers.
+/// Turns the streams that an application hands over for a frame into layers.
 class StreamIntake {
 public:
     explicit StreamIntake(GpuDevice& device) : device_(device) {}
 
-    /// Streams are cut at the target.
+    /// Begins a frame. Streams are clipped to `target`. `isRgb`: the frame's format.
     void BeginFrame(const PixelRect& target, bool isRgb);
-    /// Ends at the first stream that is wrong; those before it stay. The host gets the places and colours
-    /// that are used, and the surfaces that take the place of its pictures in memory.
+    /// Adds the streams of a view to `layers`, up to the first one that is wrong. Writes back to `streams`
+    /// the rectangles and colours that are used, and to `surfaces` the copies of pictures in memory.
     CompositionResult Take(CompositionStreams& streams, size_t view, std::span<VideoSurface*> surfaces,
                            ViewLayers& layers);
     /// Gives all surfaces back.
     void Release();
 
 private:
+    /// The copy of a picture in the application's memory.
     struct MemoryPlane {
-        uint32_t id = 0;
+        uint32_t id = 0;  ///< by which the application knows the picture from frame to frame
         OwnedSurface surface;
 
-        /// Whether it is made for the stream's picture.
+        /// Whether it is a copy of the stream's picture, perhaps of an earlier state.
         bool Holds(const CompositionStream& stream) const;
     };
 
@@ -83,18 +85,18 @@ private:
     CompositionResult Add(CompositionStream& stream, VideoSurface*& surface, ViewLayers& layers);
     CompositionResult Reduce(CompositionStream& stream, VideoSurface*& surface);
     CompositionResult AddParts(const CompositionStream& stream, ViewLayers& layers) const;
-    /// Whether the plane was seen above others, so that its pixels' alpha means something.
+    /// Whether the graphics surface has been above other layers lately.
     bool LiesOver(const VideoSurface& plane) const;
     void AddBackground(const CompositionStream& stream, const FrameLayer& lowest, ViewLayers& layers) const;
 
     GpuDevice& device_;
     PixelRect target_{};
-    bool isRgb_ = true;                                 ///< the target
-    std::array<std::array<MemoryPlane, 2>, 2> planes_;  ///< of each view
-    OwnedSurface reduced_;
-    bool mayReduce_ = false;                                ///< once in a frame
-    std::array<Ticket, CompositionStreams::kMost> over_{};  ///< the last planes above others
-    size_t nextOver_ = 0;
+    bool isRgb_ = true;                                     ///< the frame
+    std::array<std::array<MemoryPlane, 2>, 2> planes_;      ///< two for each view
+    OwnedSurface reduced_;                                  ///< the result of `Reduce`
+    bool mayReduce_ = false;                                ///< `Reduce` hasn't been used for this frame
+    std::array<Ticket, CompositionStreams::kMost> over_{};  ///< the latest surfaces for `LiesOver`
+    size_t nextOver_ = 0;                                   ///< index at which the next one is stored
 };
 
 }  // namespace mmd

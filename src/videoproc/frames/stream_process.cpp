@@ -30,28 +30,29 @@ namespace {
 
 using programs::TransferFunction;
 
-constexpr PictureColors kPqPlanes{PictureColors::Matrix::Bt2020, true, TransferFunction::Pq},
-    kHlgPlanes{PictureColors::Matrix::Bt2020, true, TransferFunction::Hlg};
-/// Programs that change light know HLG on planes only. RGB goes there and back with its codes, as from plain
-/// pictures to the same.
-constexpr PictureColors kCodes{PictureColors::Matrix::Bt2020, true};
+constexpr PictureColors kPqYuv{PictureColors::Matrix::Bt2020, true, TransferFunction::Pq},
+    kHlgYuv{PictureColors::Matrix::Bt2020, true, TransferFunction::Hlg};
+/// Programs for HDR know HLG as YUV only. RGB in HLG is converted to YUV, or back, as if both were SDR: then
+/// the transfer function stays as it is.
+constexpr PictureColors kAsSdr{PictureColors::Matrix::Bt2020, true};
 
-/// Gives RGB with room beyond black and white the codes of other RGB.
+/// Returns the matrix from RGB with XR bias, which has room beyond black and white, to usual RGB.
 constexpr std::array<CscMatrix::Row, 3> WithoutBias() {
     constexpr float kSteps = 1023, kBlack = 384, kWhite = 894;
     constexpr float kFactor = kSteps / (kWhite - kBlack), kAdded = -kBlack / (kWhite - kBlack);
     return {{{kFactor, 0, 0, kAdded}, {0, kFactor, 0, kAdded}, {0, 0, kFactor, kAdded}}};
 }
 
-/// Four pixels share their colour on planes.
+/// Returns a width or height that 4:2:0 pictures can have: an even one.
 uint32_t AlignToChroma(uint32_t size) { return size + size % 2; }
 
-/// Tells a picture from the next one in the same surface.
-PhaseWatch::Picture Know(const BlitSample& picture) {
+/// Returns what distinguishes a picture from the next one, even if both come in the same surface.
+PhaseWatch::Picture IdentityOf(const BlitSample& picture) {
     return {picture.surface->GetTicket(), picture.surface->Version()};
 }
 
-/// What is to be drawn of a picture, and where: some more than shows, as filters see it.
+/// Returns which part of a picture to draw, and where on the frame: the visible one, with a margin for
+/// filters.
 PicturePlace FindDrawn(const FrameStream& stream, const FrameStream::View& shown,
                        const ComposedFrame& frame) {
     const PicturePlace place = FindPlace(stream, shown, frame);
@@ -69,34 +70,37 @@ bool StreamProcess::WorksOnProtected(const VideoSurface& picture, const Composed
     return picture.IsProtected() || (!isVideo && frame.IsProtected());
 }
 
+/// Graphics are converted by `ConvertRgb` and `Recode`, videos drawn by a blit that does all at once.
 Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame,
                               const FrameFacts& facts) {
     using enum StreamPlan::HdrState;
     FrameStream::View& shown = stream.views[view];
     if (shown.surface->GetFormat() == SurfaceFormat::RGB2101010_XR_BIAS) {
-        const Status status = Mix(stream, view, unbiased_, SurfaceFormat::RGB2101010, WithoutBias(), frame);
+        const Status status =
+            ConvertRgb(stream, view, unbiased_, SurfaceFormat::RGB2101010, WithoutBias(), frame);
         if (status != Status::Ok) return status;
     }
     const bool isVideo = FrameLayer::KindOf(*shown.surface) == FrameLayer::Kind::Video,
                hasFields = isVideo && stream.fields != HostSampleFormat::Progressive,
                isImproved = isVideo && WantsFeatures(stream, *shown.surface, facts);
-    // Resets the features before a picture that they don't get, or they would show older ones after it.
-    // Packed films may go on in planes on another target, and targets of blits be shown meanwhile. Pictures
-    // that come late get the colours of the one that is due, and are turned like it, so a change of these
-    // resets the features, too.
+    // Features would show older pictures after one that they don't get, so reset them there. Also when
+    // colours or rotation change: a feature that is a picture late shows the last one, which would get those
+    // of the present one. Neither packed pictures, which get features on some targets, nor those from earlier
+    // blits interrupt a video.
     const Look look{isImproved || IsPacked(shown.surface->GetFormat()), ColorsOf(stream, *shown.surface),
                     stream.rotation};
     if (!ComesFromBlit(*shown.surface) && std::exchange(look_, look) != look) DropHistory();
     const StreamFacts known = FactsOf(stream, shown, frame, facts, isImproved || hasFields);
     const StreamPlan plan = PlanStream(known, facts);
-    // YUV may be adjusted again before it is shown.
+    // The user's colour controls are for displays. YUV isn't displayed yet, so it only gets the
+    // application's.
     const bool isForDisplay = facts.format != SurfaceFormat::Invalid && !IsYuv(facts.format);
     const ColorControls controls =
         isForDisplay ? ColorsOf(device_, {.application = &stream.controls, .usesUserColors = true})
                      : stream.controls;
     shown.processed = {stream.destination, known.colors, controls, plan.range};
     if (plan.usesSource) return Status::Ok;
-    if (picture_) picture_->SetCountsTo1020(false);  // the last one may have
+    if (picture_) picture_->SetCountsTo1020(false);  // set below, if this one does
     if (plan.hdrState != Unchanged) {
         shown.processed->colors = facts.colors;
         shown.processed->controls = {};
@@ -104,14 +108,16 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     if (!known.isVideo && plan.range != StreamPlan::Range::Unchanged) {
         const CscMatrix matrix =
             plan.range == StreamPlan::Range::Widened ? CscMatrix::FromStudioRgb() : CscMatrix::ToStudioRgb();
-        const Status status = Mix(stream, view, ranged_, SurfaceFormat::ARGB8888, matrix.Rows(), frame);
+        const Status status =
+            ConvertRgb(stream, view, ranged_, SurfaceFormat::ARGB8888, matrix.Rows(), frame);
         if (status != Status::Ok || plan.hdrState == Unchanged) return status;
     }
     if (plan.hdrState == Recoded) return Recode(stream, view, frame, facts, plan.format);
-    if (plan.hdrState == ConvertedKeyed) return FitKeyed(stream, view, frame, facts, plan.format, controls);
+    if (plan.hdrState == ConvertedKeyed)
+        return ConvertKeyed(stream, view, frame, facts, plan.format, controls);
 
     BlitParams params;
-    // It belongs to the frame, whichever modes the stream has.
+    // The user's gamma depends on the modes of the main video, so take that of the frame.
     params.gamma = facts.colors.curve == TransferFunction::Sdr ? facts.gamma : 1;
     if (plan.hdrState == Converted) {
         params.hdr = HdrOf(stream, *shown.surface, frame, facts);
@@ -121,9 +127,10 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
         params.colors = std::exchange(shown.processed->controls, {});
     }
     if (plan.isDrawnDirectly) {
-        shown.processed->colors = facts.colors;  // GPUs that change no light show the film by its values
+        shown.processed->colors = facts.colors;  // the video is part of the frame from now on
         return DrawInPlace(stream, view, frame, std::move(params));
     }
+    // 8-bit video that is stored in ten bits has its values times four, so that white is 1020.
     const Status status = Draw(stream, view, frame, facts, plan.format, std::move(params), picture_);
     if (status == Status::Ok)
         picture_->SetCountsTo1020(plan.hdrState == Unchanged && plan.format == SurfaceFormat::P010 &&
@@ -131,9 +138,10 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     return status;
 }
 
+/// Whether features work on the video.
 bool StreamProcess::WantsFeatures(const FrameStream& stream, const VideoSurface& picture,
                                   const FrameFacts& facts) const {
-    // Features know planes only. On RGB, packed films have none.
+    // Features need NV12. For RGB frames, packed video only becomes that if the capability engine says so.
     const bool staysPacked = picture.GetFormat() == SurfaceFormat::YUY2 &&
                              facts.format != SurfaceFormat::Invalid && !IsTwoPlane420(facts.format) &&
                              !QualityOf(device_).IsOn(VqFeature::YUY2ToNV12);
@@ -168,7 +176,7 @@ Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame
         EnsureScratch(kept, *shown.surface, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom),
                       format, WorksOnProtected(*shown.surface, frame));
     if (status != Status::Ok) return status;
-    MarkAsComposed(*kept);  // nobody asks which kind of stream it belongs to
+    MarkAsComposed(*kept);
     if (facts.siting) kept->SetChromaSiting(facts.siting->TurnedBack(stream.rotation));
     params.target = to;
     const Status drawn = Run(*kept, stream, view, std::move(params), from, to);
@@ -180,8 +188,9 @@ Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame
     return Status::Ok;
 }
 
-Status StreamProcess::FitKeyed(FrameStream& stream, size_t view, const ComposedFrame& frame,
-                               const FrameFacts& facts, SurfaceFormat format, const ColorControls& controls) {
+Status StreamProcess::ConvertKeyed(FrameStream& stream, size_t view, const ComposedFrame& frame,
+                                   const FrameFacts& facts, SurfaceFormat format,
+                                   const ColorControls& controls) {
     FrameStream::View& shown = stream.views[view];
     const HdrDescriptions hdr = HdrOf(stream, *shown.surface, frame, facts);
     const SurfaceFormat had =
@@ -196,7 +205,7 @@ Status StreamProcess::FitKeyed(FrameStream& stream, size_t view, const ComposedF
     const SurfaceRect all = WholeRect(*matte);
     status = hdrBlit_->Run(*picture_, *matte, all, all, hdr, controls);
     if (status != Status::Ok) {
-        ForgetLight();
+        DropHdrBlit();
         return status;
     }
     shown.matte = matte;
@@ -204,13 +213,14 @@ Status StreamProcess::FitKeyed(FrameStream& stream, size_t view, const ComposedF
     return Status::Ok;
 }
 
-void StreamProcess::ForgetLight() {
-    device_.MainWriter()->SubmitAndTime();  // commands that read them may have been written already
+/// After a failure, not all tables of the HDR conversion may be there, so they have to be made again.
+void StreamProcess::DropHdrBlit() {
+    device_.MainWriter()->SubmitAndTime();  // commands that read the tables may have been written already
     hdrBlit_.reset();
 }
 
-Status StreamProcess::Mix(FrameStream& stream, size_t view, OwnedSurface& kept, SurfaceFormat format,
-                          std::array<CscMatrix::Row, 3> rows, const ComposedFrame& frame) {
+Status StreamProcess::ConvertRgb(FrameStream& stream, size_t view, OwnedSurface& kept, SurfaceFormat format,
+                                 std::array<CscMatrix::Row, 3> rows, const ComposedFrame& frame) {
     FrameStream::View& shown = stream.views[view];
     VideoSurface& picture = *shown.surface;
     Status status = EnsureScratch(device_, kept, picture.GetWidth(), picture.GetHeight(), format,
@@ -236,7 +246,7 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     Status status = Status::Ok;
     const bool isPart = AlignToChroma(*shown.surface, shown.source) != WholeRect(*shown.surface);
     if (isPart && !shown.matte && IsInside(*shown.surface, shown.source)) {
-        // Each pixel takes several passes, and menus may be little of a large picture.
+        // Only convert what is shown, as each pixel takes several passes.
         shown.surface->AnnounceUse(VideoSurface::kReadUse);
         status = CropToCopy(shown.surface, shown.source, part_, isProtected);
         if (status != Status::Ok) return status;
@@ -248,24 +258,25 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     if (status != Status::Ok) return status;
     const bool hasPlanes = IsTwoPlane420(format);
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
-    // With its alpha it becomes a text again, which has its colours where they are seen.
+    // If it gets its alpha back, it becomes RGB again, for which the chroma has to be in the middle.
     const ChromaSiting wanted = hasPlanes && facts.siting && !hasAlpha && !shown.matte
                                     ? facts.siting->TurnedBack(stream.rotation)
                                     : ChromaSiting::Middle;
-    // Programs that change light put it between two columns or on the first of them. That of pictures which
-    // are turned by half comes to the second one.
+    // HDR conversion puts chroma between two columns or on the first one. If the picture is rotated by 180
+    // degrees, it has to be on the second one, and is moved there afterwards.
     const ChromaSiting siting = wanted.right > 0 ? ChromaSiting::Middle : wanted;
     picture_->SetChromaSiting(siting);
     if (!hdrBlit_) hdrBlit_.emplace(device_);
     PictureColors colors = ColorsOf(stream, picture);
-    // Twice the size keeps a colour for each pixel.
+    // At twice the size, 4:2:0 has a chroma sample for each pixel, so nothing is lost on the way from RGB to
+    // RGB.
     const bool isTooLarge =
         2 * std::max(picture.GetWidth(), picture.GetHeight()) > SurfaceLayoutPolicy::kLargestSide;
     const uint32_t scale = hasPlanes || isTooLarge ? 1 : 2;
     const bool toHlg = facts.colors.curve == TransferFunction::Hlg && !IsTwoPlane420(facts.format);
-    status = Separate(picture, colors, toHlg, scale);
+    status = ConvertToP010(picture, colors, toHlg, scale);
     if (status == Status::Ok)
-        status = hdrBlit_->Recode(*picture_, *planes_, colors, toHlg ? kCodes : facts.colors,
+        status = hdrBlit_->Recode(*picture_, *planes_, colors, toHlg ? kAsSdr : facts.colors,
                                   static_cast<float>(scale));
     if (status == Status::Ok && siting != wanted) {
         status = device_.Get<ChromaResampler>()->Place(*picture_,
@@ -273,28 +284,31 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
         picture_->SetChromaSiting(wanted);
     }
     if (status != Status::Ok) {
-        ForgetLight();
+        DropHdrBlit();
         return status;
     }
     if (hasAlpha && !shown.matte) shown.matte = &picture;
-    stream.key.reset();  // it has no meaning for RGB, but would have one for planes
+    stream.key.reset();  // luma keys are for videos, and the picture may look like one now
     shown.surface = picture_.get();
     return Status::Ok;
 }
 
-Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, bool toHlg, uint32_t scale) {
+Status StreamProcess::ConvertToP010(VideoSurface& picture, PictureColors& colors, bool toHlg,
+                                    uint32_t scale) {
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
     const Status status =
         EnsureScratch(planes_, *picture_, AlignToChroma(scale * width), AlignToChroma(scale * height),
                       SurfaceFormat::P010, picture_->IsProtected());
     if (status != Status::Ok) return status;
     const bool fromHlg = colors.curve == TransferFunction::Hlg;
-    const PictureColors had = fromHlg ? kCodes : colors;
-    const PictureColors wanted = fromHlg ? kCodes : toHlg ? kHlgPlanes : kPqPlanes;
-    colors = fromHlg ? kHlgPlanes : toHlg ? kCodes : kPqPlanes;
+    const PictureColors had = fromHlg ? kAsSdr : colors;
+    const PictureColors wanted = fromHlg ? kAsSdr : toHlg ? kHlgYuv : kPqYuv;
+    colors = fromHlg ? kHlgYuv : toHlg ? kAsSdr : kPqYuv;
     return hdrBlit_->Recode(*planes_, picture, had, wanted, 1 / static_cast<float>(scale));
 }
 
+/// Collects the parameters of the blit: the picture with its neighbours, and which frame is due if the rate
+/// is converted.
 Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                           const SurfaceRect& from, const SurfaceRect& to) {
     const FrameStream::View& shown = stream.views[view];
@@ -323,14 +337,15 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     auto step = PhaseWatch::Step::Jumps;
     const bool mayConvert =
         stream.rates.IsWanted() && FrameRateConverter::MayConvert(device_, *shown.surface);
-    // Players may still fetch the next pictures of a film that hasn't begun to move.
+    // When a video begins, players may still be fetching the next pictures. Once there are enough for
+    // `RunAhead`, begin anew.
     const size_t wanted = stream.rates.ratio == RateRatio::FiveForTwo ? 3 : 2;
-    if (mayConvert && handed_ == CountedFrame() && shown.future.size() >= wanted) phase_ = {};
+    if (mayConvert && lastAhead_ == CountedFrame() && shown.future.size() >= wanted) phase_ = {};
     if (stream.rates.IsWanted()) {
         std::vector<PhaseWatch::Picture> pictures;
-        for (const BlitSample& picture : params.pictures) pictures.push_back(Know(picture));
+        for (const BlitSample& picture : params.pictures) pictures.push_back(IdentityOf(picture));
         const BlitSample& sample = params.Current();
-        // Times are rounded, so only the step from the last picture tells how many have passed.
+        // Count frames by the time that has passed since the last one, as times are rounded.
         const auto duration = static_cast<double>(std::max<int64_t>(sample.end - sample.start, 1)),
                    passed = static_cast<double>(sample.start) - static_cast<double>(time_);
         number_ += std::llround(std::clamp(passed / duration, -1e6, 1e6));
@@ -340,28 +355,30 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
                              static_cast<ptrdiff_t>(params.current), isKnown);
     }
     const bool isNextKnown = !shown.future.empty() && step != PhaseWatch::Step::Stays,
-               isAhead = mayConvert && (isNextKnown || handed_ != CountedFrame());
-    if (!isAhead || step == PhaseWatch::Step::Jumps) handed_ = {};
+               isAhead = mayConvert && (isNextKnown || lastAhead_ != CountedFrame());
+    if (!isAhead || step == PhaseWatch::Step::Jumps) lastAhead_ = {};
     const Status status = isAhead ? RunAhead(target, stream, params, step == PhaseWatch::Step::Stays)
                                   : process_.Blit(target, params, stream.isMain);
     pictures_ = std::move(params.pictures);
     return status;
 }
 
+/// The application says which frame is due now. From that, this finds the one that is due when the
+/// converter's output appears, and passes on all frames up to it that the converter hasn't had.
 Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params,
                                bool stays) {
-    // The converter's frames come late: by those that it makes of two pictures, and by another one where they
-    // lie evenly between pictures. To know what moves, it needs some frames before.
+    // The numbers depend on the converter: the phases of the ratio, by how many frames its output is late,
+    // and how many it needs after a jump before it knows what moves.
     const RateRatio ratio = params.rates.ratio;
     const int now = static_cast<int>(params.rates.phase), present = static_cast<int>(params.current);
     const bool isFiveForTwo = ratio == RateRatio::FiveForTwo;
     const int phases = isFiveForTwo ? 5 : 2, framesLate = isFiveForTwo ? 6 : 4,
               framesBefore = isFiveForTwo ? 11 : 8;
-    // Frames count from the one that is shown now.
+    // Frames are numbered from the one that is shown now, which is 0. Phases begin with 1.
     const auto phaseOf = [&](int frame) {
         return static_cast<uint32_t>((now - 1 + frame + framesBefore * phases) % phases + 1);
     };
-    // As far as the pictures are known.
+    // Returns the index of the picture for a frame, or the nearest one that the application has passed.
     const auto pictureAt = [&](int frame) {
         int picture = present;
         for (int i = 1; i <= frame; ++i) picture += RateConverter::IsNewInputPhase(ratio, phaseOf(i));
@@ -369,17 +386,18 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
         return static_cast<size_t>(std::clamp(picture, 0, static_cast<int>(params.pictures.size()) - 1));
     };
     const auto frameAt = [&](int frame) {
-        return CountedFrame{Know(params.pictures[pictureAt(frame)]), phaseOf(frame)};
+        return CountedFrame{IdentityOf(params.pictures[pictureAt(frame)]), phaseOf(frame)};
     };
-    // So it gets the frame that is due so much later, and those that it doesn't know yet.
+    // Go back to the last frame that the converter had. If it isn't found, playback has jumped, and begins
+    // anew.
     int frame = framesLate;
-    while (frame > framesLate - framesBefore && frameAt(frame) != handed_) --frame;
-    bool begins = frameAt(frame) != handed_;
+    while (frame > framesLate - framesBefore && frameAt(frame) != lastAhead_) --frame;
+    bool begins = frameAt(frame) != lastAhead_;
     const int last = stays && !begins ? frame : framesLate;
     if (!begins && frame < last) ++frame;
     params.isAhead = true;
     for (; frame <= last; ++frame, begins = false) {
-        const CountedFrame next = frameAt(frame), before = std::exchange(handed_, {});
+        const CountedFrame next = frameAt(frame), before = std::exchange(lastAhead_, {});
         params.current = pictureAt(frame);
         params.rates.phase = next.second;
         params.playback = {.isRepeated = !begins && next.first == before.first,
@@ -387,7 +405,7 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
                            .isImmediate = begins};
         const Status status = process_.Blit(target, params, stream.isMain);
         if (status != Status::Ok) return status;
-        handed_ = next;
+        lastAhead_ = next;
     }
     return Status::Ok;
 }

@@ -12,77 +12,79 @@
 
 namespace mmd {
 
-/// Makes a picture of an application ready for its frame, as `PlanStream` says. One for each eye of each
-/// stream, as it remembers the pictures before.
+/// Prepares the pictures of a stream for `FrameComposer`, as `PlanStream` says: runs features, scales, and
+/// converts HDR. There is one for each eye of each stream, as features keep earlier pictures.
 class StreamProcess {
 public:
     explicit StreamProcess(GpuDevice& device) : device_(device), process_(device) {}
 
-    /// Whether the host has to know that work on a stream's picture belongs to a protected one. Then it lets
-    /// the GPU write to protected surfaces only. Films beside such pictures have work of their own.
+    /// Whether work on this picture has to be submitted as protected, which can only write protected
+    /// surfaces. Videos only need that if they are protected themselves, graphics also if the frame is.
     static bool WorksOnProtected(const VideoSurface& picture, const ComposedFrame& frame);
 
     /// Drops the history of its pictures.
     void DropHistory() {
         process_.DropHistory();
-        handed_ = {};
+        lastAhead_ = {};
     }
-    /// Leaves a picture in the view that only has to be composed, or draws it on the frame, if nothing shares
-    /// its place there. It lasts until the next one.
+    /// Replaces the picture in the stream's view by one that only has to be composed, or draws it straight
+    /// onto the frame. The new picture is valid until the next call.
     Status Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts);
 
 private:
+    /// What a picture must have in common with the last one for features to go on.
     struct Look {
-        bool isImproved = false;  ///< by features
+        bool isImproved = false;  ///< features work on it
         PictureColors colors{};
         uint32_t rotation = 0;
 
         bool operator==(const Look&) const = default;
     };
 
-    /// Whether features work on the video.
     bool WantsFeatures(const FrameStream& stream, const VideoSurface& picture, const FrameFacts& facts) const;
-    /// What is shown of a video, in the size and with the features that it gets, and in this format.
+    /// Draws the visible part of a video onto `kept`, in its final size and in this format, with features.
     Status Draw(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
                 SurfaceFormat format, BlitParams params, OwnedSurface& kept);
-    /// The same at once where the frame shows it.
+    /// The same, straight onto the frame.
     Status DrawInPlace(FrameStream& stream, size_t view, const ComposedFrame& frame, BlitParams params);
-    /// Gives a video with a key the light of its frame.
-    Status FitKeyed(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
-                    SurfaceFormat format, const ColorControls& controls);
-    /// The tables of light may not all be there.
-    void ForgetLight();
-    /// Makes RGB whose colours are mixed of the picture's, red, green and blue from 0 to 1. The stream goes
-    /// on with it and keeps its alpha.
-    Status Mix(FrameStream& stream, size_t view, OwnedSurface& kept, SurfaceFormat format,
-               std::array<CscMatrix::Row, 3> rows, const ComposedFrame& frame);
-    /// Gives RGB the light of its frame.
+    /// Converts the HDR of a video with a luma key. The original stays, too, to be keyed.
+    Status ConvertKeyed(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
+                        SurfaceFormat format, const ColorControls& controls);
+    void DropHdrBlit();
+    /// Converts an RGB picture by a matrix, whose rows are for red, green and blue from 0 to 1. The original
+    /// stays as the matte if it has alpha.
+    Status ConvertRgb(FrameStream& stream, size_t view, OwnedSurface& kept, SurfaceFormat format,
+                      std::array<CscMatrix::Row, 3> rows, const ComposedFrame& frame);
+    /// Converts RGB to the frame's transfer function and gamut.
     Status Recode(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
                   SurfaceFormat format);
-    /// Puts RGB on planes that are larger by the scale, from which programs take light, and tells how they
-    /// are to take it.
-    Status Separate(VideoSurface& picture, PictureColors& colors, bool toHlg, uint32_t scale);
+    /// Converts RGB to YUV in `planes_`, `scale` times as large, for `Recode`. Changes `colors` to those with
+    /// which it has to be read there. `toHlg`: the frame is RGB in HLG.
+    Status ConvertToP010(VideoSurface& picture, PictureColors& colors, bool toHlg, uint32_t scale);
+    /// Blits the part `from` of the view's picture to `to` of the target.
     Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                const SurfaceRect& from, const SurfaceRect& to);
-    /// Frames between two pictures come later than these. Where the next pictures are known, they are handed
-    /// on before they are due, so that films come in time. After a jump, that begins with the frames before.
+    /// The same for frame rate conversion, whose output is some frames late. If the application passes the
+    /// next pictures, too, the converter gets each frame so much earlier, and the output is in time. `stays`:
+    /// playback is paused.
     Status RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params, bool stays);
 
     GpuDevice& device_;
     DemoSplit process_;
-    Look look_;                                                     ///< of the last picture
-    using CountedFrame = std::pair<PhaseWatch::Picture, uint32_t>;  ///< and its phase
+    Look look_;  ///< of the last picture
+    /// The picture of an output frame, and its phase.
+    using CountedFrame = std::pair<PhaseWatch::Picture, uint32_t>;
     PhaseWatch phase_;
-    int64_t time_ = 0, number_ = 0;               ///< of the last frame, for it
-    CountedFrame handed_;                         ///< the last one that was handed on before it is due
-    std::vector<BlitSample> samples_, pictures_;  ///< of the last blit, for their memory
-    OwnedSurface part_;                           ///< of a picture whose light changes
-    OwnedSurface picture_;
-    OwnedSurface unbiased_;
-    OwnedSurface ranged_;             ///< RGB in another range
-    OwnedSurface planes_;             ///< on the way to the picture
-    OwnedSurface keyed_;              ///< in its own light, for which programs want planes, too
-    std::optional<HdrBlit> hdrBlit_;  ///< once it is needed
+    int64_t time_ = 0, number_ = 0;               ///< of the last frame, for `phase_`
+    CountedFrame lastAhead_;                      ///< the last one that `RunAhead` passed on; empty: none
+    std::vector<BlitSample> samples_, pictures_;  ///< members, so that their memory is reused
+    OwnedSurface part_;                           ///< the visible part of RGB, for `Recode`
+    OwnedSurface picture_;                        ///< the result for videos and `Recode`
+    OwnedSurface unbiased_;                       ///< RGB without XR bias
+    OwnedSurface ranged_;                         ///< RGB in another range
+    OwnedSurface planes_;                         ///< RGB as YUV, for `Recode`
+    OwnedSurface keyed_;                          ///< a keyed video before HDR conversion
+    std::optional<HdrBlit> hdrBlit_;              ///< made on demand
 };
 
 }  // namespace mmd

@@ -17,6 +17,7 @@ namespace {
 
 using Part = VideoTime::Part;
 
+/// Returns the other field; `Frame` if there are none.
 Part SecondFieldOf(Part first) {
     return first == Part::Frame ? first : first == Part::OddField ? Part::EvenField : Part::OddField;
 }
@@ -25,19 +26,21 @@ Part SecondFieldOf(Part first) {
 
 Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurface* output) {
     VideoSurface* const picture = video.surface;
-    // Pictures that come late get the colours of the one that is due.
+    // Late pictures would get the colours of the one that came now, so begin anew if these change.
     if (std::exchange(colors_, shown.colors) != shown.colors) DropHistory();
-    // Without times nobody can tell whether pictures follow each other. Frames soon after fields may have
-    // some behind them, too.
+    // Pictures are kept for deinterlacing: while there are fields, or frames that are late because they
+    // follow fields. But without times, it isn't certain which pictures follow each other.
     const bool hasFields = shown.part != Part::Frame || std::ranges::any_of(kept_, &Kept::HasFields);
     const bool isKept = (hasFields || delay_.IsLate()) && shown.end > shown.start;
     if (isKept) {
         const Status status = Keep(*picture, shown);
         if (status != Status::Ok) return status;
     } else {
-        kept_ = {};  // none of them is shown after this one
+        kept_ = {};
     }
+    // The index in `kept_` of the picture that is shown: the latest one, or the one before.
     const size_t due = isKept && WaitsForNext() ? 1 : 0;
+    // Find the field that is shown, and the first one of its picture.
     Part part = shown.part, first = part;
     if (isKept) {
         const Kept& present = kept_[due];
@@ -49,7 +52,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
     }
     const FrameFacts facts = FactsOf(ComposedFrame{}, device_);
     const bool hasChromaInPlace = !facts.siting || picture->GetChromaSiting() == *facts.siting;
-    // Features work with eight bits; whole frames keep the ten that they have.
+    // Features reduce pictures to eight bits, so progressive 10-bit video goes without them.
     if (!output && part == Part::Frame && picture->GetFormat() == SurfaceFormat::P010 && hasChromaInPlace) {
         if (due == 1) video.surface = kept_[due].surface.get();
         process_.DropHistory();
@@ -79,7 +82,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
         view.future.push_back(kept_[0].Picture());
     }
     if (isKept && GoesOn(due)) view.past.push_back(kept_[due + 1].Picture());
-    // Its colours stay as they are, whatever those of the output.
+    // `facts` are those of no output, so colours stay as they are.
     const Status status = process_.Prepare(stream, 0, frame, facts);
     if (status != Status::Ok || view.surface == picture) return status;
     video.surface = view.surface;
@@ -89,13 +92,16 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
     return status;
 }
 
+/// Copies a new picture, which the application may overwrite soon, to the front of `kept_`. The second field
+/// of the last picture is no new one.
 Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     const Part last = std::exchange(last_, shown.part);
     const bool isSecondField = kept_[0].surface && kept_[0].start == shown.start && kept_[0].end == shown.end;
     if (isSecondField) return Status::Ok;
     std::ranges::rotate(kept_, kept_.end() - 1);
     pace_.NoteNewPicture();
-    // Packed pictures get their planes later, field by field.
+    // Packed pictures become NV12 later, field by field. Other formats do so now, except for progressive
+    // 10-bit ones.
     const bool keepsFormat = picture.GetFormat() == SurfaceFormat::YUY2 ||
                              (shown.part == Part::Frame && picture.GetFormat() == SurfaceFormat::P010);
     const SurfaceFormat format = keepsFormat ? picture.GetFormat() : SurfaceFormat::NV12;
@@ -108,13 +114,16 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     kept_[0].start = shown.start;
     kept_[0].end = shown.end;
     kept_[0].part = shown.part;
-    // Whoever steps back, or leaves fields out, may see the second one first.
+    // The field that comes first with a new picture is only certain while the video plays with both fields.
+    // Players that step back, or leave fields out, may begin with the second one.
     const bool hadBoth = shown.part != Part::Frame && last == SecondFieldOf(shown.part) &&
                          pace_.Interval() < 2 * (shown.end - shown.start);
     if (hadBoth && kept_[1].part == shown.part && GoesOn(0)) first_ = shown.part;
     return status;
 }
 
+/// Whether a video with frame rate conversion plays normally. Converted frames come late, so if the user
+/// pauses, seeks or steps from picture to picture, these are shown without conversion.
 bool VideoFrames::Plays(const VideoTime& shown) {
     const auto [ratio, phase] = std::pair(shown.rates.ratio, shown.rates.phase);
     const int64_t duration = shown.end - shown.start, now = platform::Ticks(), longest = 4 * duration;
@@ -125,7 +134,7 @@ bool VideoFrames::Plays(const VideoTime& shown) {
         const int64_t step = shown.start - last.first,
                       usual = RateConverter::IsNewInputPhase(ratio, phase) ? duration : 0;
         const bool follows = phase == last.second % phases + 1 && 2 * std::abs(step - usual) < duration;
-        // Late players leave a frame out now and then.
+        // Players that are late leave out a frame now and then, which is no seek.
         const bool followed = std::exchange(follows_, follows), isNext = last < frame && step <= 2 * duration;
         plays_ = (follows || (followed && isNext)) && now - frameCame_ < longest;
         frameCame_ = now;
@@ -136,19 +145,21 @@ bool VideoFrames::Plays(const VideoTime& shown) {
 
 bool VideoFrames::GoesOn(size_t index) const {
     const Kept &picture = kept_[index], &previous = kept_[index + 1];
-    // Where times are rounded, a picture may begin before the end of the one before it.
+    // Times may be rounded, so that a picture begins before the end of the last one.
     const int64_t duration = picture.end - picture.start, gap = picture.start - previous.end;
     return previous.surface && 2 * gap > -duration && gap <= 2 * duration &&
            previous.surface->GetWidth() == picture.surface->GetWidth() &&
            previous.surface->GetHeight() == picture.surface->GetHeight();
 }
 
+/// Whether to show the picture before the latest one, so that its next one is known: if the deinterlacer
+/// needs that, and a further picture should come soon.
 bool VideoFrames::WaitsForNext() const {
     const bool looksAtNext =
         delay_.IsLate() ||
         (kept_[0].HasFields() && FindDeinterlacing(FeatureSettings(device_)) >= DeintMode::MA2);
     if (!looksAtNext || !GoesOn(0) || !GoesOn(1)) return false;
-    // Films that are shown at half their speed keep their pace. Slides and stills have no next picture soon.
+    // A video may also play at half its speed. Slides and stills have no next picture soon.
     constexpr int64_t kLongest = platform::kTicksPerSecond / 8;
     const int64_t duration = kept_[0].end - kept_[0].start;
     return duration <= kLongest && pace_.ComesSoon((delay_.IsLate() ? 4 : 2) * duration, 2 * duration);

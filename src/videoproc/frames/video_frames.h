@@ -10,52 +10,51 @@
 
 namespace mmd {
 
-/// What is due of a video's picture, and when.
+/// Which part of a video's picture is due: all of it or one field, and when. Times count 100 ns; 0: not
+/// known.
 struct VideoTime {
     enum class Part : uint8_t { Frame, EvenField, OddField };
 
     Part part = Part::Frame;
-    int64_t start = 0;  ///< of the whole picture
+    int64_t start = 0;  ///< of the whole picture, also for fields
     int64_t end = 0;
     RateConversion rates{};
     PictureColors colors{};
 };
 
-/// Makes frames of a video that is handed over picture by picture, as good as the GPU's features have them.
-/// As long as they have fields, it keeps the last pictures, which the host may overwrite. Good deinterlacers
-/// also look at the picture that follows, so films come one picture later then, and stay so where whole
-/// frames follow.
+/// Runs the features on a video whose pictures an application hands over one by one, without neighbours.
+/// While the video is interlaced, this keeps copies of the last pictures for the deinterlacer. Better
+/// deinterlacers also need the next picture, so the video is shown one picture late then, and stays so if
+/// progressive pictures follow.
 class VideoFrames {
 public:
     explicit VideoFrames(GpuDevice& device) : device_(device), process_(device) {}
 
-    /// Puts a frame in the place of the layer's picture, unless that is one and stays as it is. It lasts
-    /// until the next one. For an output, it gets the size that it has there.
+    /// Makes the layer show the result, which is valid until the next call, or leaves its picture if nothing
+    /// has to be done. `output`: if set, the video is also scaled to the size that it has there.
     Status Replace(FrameLayer& video, const VideoTime& shown, VideoSurface* output = nullptr);
-    /// The frame shows something else in the video's place.
+    /// For frames that don't show the video: the next picture has no relation to the last ones.
     void DropHistory() {
         kept_ = {};
         process_.DropHistory();
     }
 
 private:
+    /// The copy of a picture.
     struct Kept {
         OwnedSurface surface;
         int64_t start = 0;
         int64_t end = 0;
-        VideoTime::Part part{};  ///< with which it came
+        VideoTime::Part part{};  ///< what was due when it came
 
         bool HasFields() const { return surface && part != VideoTime::Part::Frame; }
         FrameStream::Picture Picture() const { return {surface.get(), start, end}; }
     };
 
     Status Keep(VideoSurface& picture, const VideoTime& shown);
-    /// Whether a film at another rate plays. Its frames come later than their pictures, but who steps through
-    /// it wants to see these, and so does who goes back or has stopped.
     bool Plays(const VideoTime& shown);
-    /// Whether two pictures follow each other, the one of this index and that before.
+    /// Whether the kept picture with this index directly follows the one before it.
     bool GoesOn(size_t index) const;
-    /// Whether the picture before the last one is due.
     bool WaitsForNext() const;
 
     GpuDevice& device_;
@@ -63,14 +62,14 @@ private:
     std::array<Kept, 3> kept_;  ///< copies, the last one first
     PlaybackPace pace_;
     PictureColors colors_;     ///< of the last picture
-    VideoTime::Part last_{};   ///< what was due of the last picture
-    VideoTime::Part first_{};  ///< the field with which pictures begin, once the film has played
+    VideoTime::Part last_{};   ///< what was due last
+    VideoTime::Part first_{};  ///< the field with which pictures begin; `Frame` until that is certain
     DelayWatch delay_;
-    /// Of a film at another rate: the start of the last frame's picture, and the frame's phase.
-    std::pair<int64_t, uint32_t> frame_;
-    int64_t frameCame_ = 0;  ///< in ticks
-    bool follows_ = false;   ///< it came after the one before
-    bool plays_ = false;
+    // For `Plays`, of the last frame:
+    std::pair<int64_t, uint32_t> frame_;  ///< the start of its picture, and its phase
+    int64_t frameCame_ = 0;               ///< when it was shown, in ticks
+    bool follows_ = false;                ///< it directly followed the one before
+    bool plays_ = false;                  ///< the result
 };
 
 }  // namespace mmd

@@ -27,10 +27,11 @@ Caps::Numbers ListOf(std::initializer_list<uint32_t> numbers) {
     return list;
 }
 
-/// Whether a video of 1080 lines that has fields gets better than from each field alone.
+/// Whether features would improve a typical video, interlaced and with 1080 lines: by any of these, or by
+/// better deinterlacing than interpolating single fields.
 bool ImprovesVideos(GpuDevice& device) {
     using enum VqFeature;
-    constexpr uint32_t kBob = 1;
+    constexpr uint32_t kBob = 1;  // the deinterlacing mode that does that
     constexpr VqFeature kImprovements[] = {Denoise,     DetailEnhance, ColorVibrance, FleshtoneEnhance,
                                            BlueStretch, MosquitoNR,    DeBlock};
     QualityManager& features = QualityOf(device);
@@ -48,9 +49,9 @@ bool ImprovesVideos(GpuDevice& device) {
            std::ranges::any_of(kImprovements, [&](VqFeature feature) { return modes(feature) != 0; });
 }
 
-/// Whether a host that asks for five frames of two pictures gets new ones.
+/// Whether an application that asks for five frames for two pictures gets interpolated ones.
 bool ConvertsRates(const AdapterCore& adapter) {
-    // Newer GPUs want the user's leave, too.
+    // On newer GPUs, the user must have switched it on, too.
     const bool isAllowed =
         !QualityManager::UsesBandwidthEngine(adapter) || adapter.Panel().GetUserChoices().frameRateConv;
     return isAllowed && adapter.Quality().QueryAvailable(VqFeature::FrameRateConv) != 0;
@@ -77,7 +78,7 @@ CompositionCaps DescribeComposition(GpuDevice& device) {
     });
     caps.videoFormats = caps.secondVideoFormats = ListOf({Fourcc("NV12"), Fourcc("YUY2")});
     caps.planeFormats = caps.memoryFormats = ListOf({Fourcc("ARGB")});
-    // Only the overlay has a picture for each eye.
+    // Modes 1 and 7 have a picture for each eye, which only the overlay can show.
     caps.stereoModes = hasOverlay ? ListOf({1, 2, 3, 4, 7, 9}) : ListOf({2, 3, 4, 9});
     if (ConvertsRates(device.Adapter()))
         caps.rateConversions = {.count = 1, .entries = {static_cast<uint32_t>(RateRatio::FiveForTwo)}};

@@ -6,10 +6,10 @@ namespace mmd {
 
 class GpuDevice;
 
-/// Whether the display's plane shows YUV of ten bits, and the GPU composes it.
+/// Whether the display's overlay can show 10-bit YUV, and the GPU can compose frames for that.
 bool HasDeepOverlay(GpuDevice& device);
 
-/// What a host learns before it composes frames.
+/// Describes to applications what can be composed.
 CompositionCaps DescribeComposition(GpuDevice& device);
 
 }  // namespace mmd

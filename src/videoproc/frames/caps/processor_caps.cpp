@@ -16,10 +16,11 @@ using enum SurfaceFormat;
 struct Processor {
     Guid kind;
     NeighbouringPictures neighbours;
-    uint32_t method;  ///< as applications know it
+    uint32_t method;  ///< `HostProcessorCaps::deinterlacing`
 };
+// Direct3D 9's bits for stretching a field vertically and for adaptive methods.
 constexpr uint32_t kStretch = 2, kAdaptive = 0x40;
-/// By `DeintMode`. The first two are always there.
+/// The processor for each `DeintMode`. The first two are always there.
 constexpr Processor kProcessors[] = {
     {processor::kProgressive, {}, 0},
     {processor::kBob, {}, kStretch},
@@ -30,12 +31,13 @@ constexpr Processor kProcessors[] = {
 };
 const Processor& ProcessorOf(DeintMode mode) { return kProcessors[static_cast<size_t>(mode)]; }
 
+/// Whether a deinterlacer takes this format. Those that need the next picture, too, only take NV12.
 bool TakesInput(DeintMode processor, SurfaceFormat format) {
     if (processor == DeintMode::None) return true;
     return format == NV12 || (processor <= DeintMode::MA1 && (format == YUY2 || format == UYVY));
 }
 
-/// Newer GPUs have no program that makes RGB of UYVY.
+/// Whether the GPU can convert the video to RGB. Newer ones have no program that does so for UYVY.
 bool BecomesRgb(const AdapterCore& adapter, SurfaceFormat video) {
     return video != UYVY || adapter.Variant() < GpuVariant::Gpu143a;
 }
@@ -55,7 +57,7 @@ std::optional<DeintMode> FindProcessor(const Guid& kind) {
 }
 
 std::vector<Guid> ListProcessors(const AdapterCore& adapter, const HostVideoDescription& video) {
-    // Nothing runs yet when applications ask.
+    // Not `QueryCurrent`: no video is shown yet when applications ask.
     const uint32_t features = adapter.Quality().QueryAvailable(VqFeature::Deinterlace);
     const SurfaceFormat input = SurfaceFormatFromD3dFormat(video.format);
     const bool isProgressive =
@@ -84,7 +86,7 @@ std::vector<SurfaceFormat> ListOverlays(const AdapterCore& adapter, const Proces
 }
 
 std::optional<HostProcessorCaps> DescribeProcessor(const AdapterCore& adapter, const ProcessorQuery& query) {
-    constexpr uint32_t kAllControls = 15;
+    constexpr uint32_t kAllControls = 15;  // the bits for `FindControlRange`
     using Caps = HostProcessorCaps;
     constexpr uint32_t kRgbOperations = Caps::kStretchX | Caps::kStretchY,
                        kVideoOperations = kRgbOperations | Caps::kSubRects | Caps::kConstriction,

@@ -12,46 +12,50 @@ namespace mmd {
 
 class AdapterCore;
 
-/// Whether processors take videos of that format.
+// What Direct3D 9 applications learn about video processors before they create one. There is a kind of
+// processor for each deinterlacer, known by a GUID.
+
+/// Whether processors take videos of this format.
 bool TakesVideo(const AdapterCore& adapter, SurfaceFormat format);
 
-/// Which deinterlacer the processor stands for; empty for other identifiers.
+/// Returns the deinterlacer for a kind of processor; empty for unknown GUIDs.
 std::optional<DeintMode> FindProcessor(const Guid& kind);
 
-/// A question about a processor: which one, for which input.
+/// A processor, with the formats for which an application wants to use it.
 struct ProcessorQuery {
     DeintMode processor{};
     SurfaceFormat input{};
     SurfaceFormat target{};
 };
 
-/// Those for such a video, the best first.
+/// Returns the kinds of processors for a video, the best first.
 std::vector<Guid> ListProcessors(const AdapterCore& adapter, const HostVideoDescription& video);
-/// Formats of the output; empty when the processor doesn't take the input.
+/// Returns the formats to which the processor can convert the input; none if it doesn't take that.
 std::vector<SurfaceFormat> ListTargets(const AdapterCore& adapter, const ProcessorQuery& query);
+/// Returns the formats of overlays that it can blend onto the input.
 std::vector<SurfaceFormat> ListOverlays(const AdapterCore& adapter, const ProcessorQuery& query);
 
-/// Null when the processor doesn't take the input.
+/// Returns what the processor can do; empty if it doesn't take the input.
 std::optional<HostProcessorCaps> DescribeProcessor(const AdapterCore& adapter, const ProcessorQuery& query);
 
-/// How many pictures a processor looks at beside the present one.
+/// How many pictures a processor reads besides the one that is due.
 struct NeighbouringPictures {
     uint32_t past = 0;
     uint32_t future = 0;
 };
 NeighbouringPictures NeighboursFor(DeintMode processor);
 
-/// The best processor for fields that the GPU and its user allow at the moment. There always is one.
+/// Returns the best deinterlacer that GPU and settings allow at the moment. There always is one.
 DeintMode BestForFields(const AdapterCore& adapter);
 
-/// The values that a colour control takes.
+/// The values that a colour control takes. `usual` changes nothing.
 struct ControlRange {
     float least = 0;
     float most = 0;
     float usual = 0;
     float step = 0;
 };
-/// 1 brightness, 2 contrast, 4 hue, 8 saturation.
+/// `control`: 1 brightness, 2 contrast, 4 hue, 8 saturation. Empty for others.
 std::optional<ControlRange> FindControlRange(uint32_t control);
 
 }  // namespace mmd
