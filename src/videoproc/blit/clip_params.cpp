@@ -59,6 +59,7 @@ void ClipAround(SurfaceRect& rect, SurfaceRect& other, const SurfaceRect& area) 
     Extent{rect.top, rect.bottom, other.top, other.bottom}.ClipAround(area.top, area.bottom);
 }
 
+/// Clips the rectangles of target, pictures and overlays to their surfaces.
 void ClipToSurfaces(BlitParams& params, const VideoSurface& target) {
     const SurfaceRect all = WholeRect(target);
     SurfaceRect& shown = params.target;

@@ -95,6 +95,7 @@ void PutPixel(std::byte* row, uint32_t x, const std::byte* color, SurfaceFormat 
 
 }  // namespace
 
+/// Returns the logo in a format for this target. Reads the file when that is first needed.
 VideoSurface* DemoLogo::FindFor(const VideoSurface& target) {
     const SurfaceFormat format = FormFor(target.GetFormat());
     const std::scoped_lock turn(device_.GraphicsLock());  // several threads may show videos
@@ -119,6 +120,7 @@ VideoSurface* DemoLogo::FindFor(const VideoSurface& target) {
     return logos_.emplace_back(std::move(logo)).get();
 }
 
+/// Draws the line between both halves, and the logo.
 Status DemoLogo::Draw(VideoSurface& target, const SurfaceRect& area) {
     // The line's width in pixels. In areas narrower than `kLeastWidth`, the logo takes a quarter of the
     // width.

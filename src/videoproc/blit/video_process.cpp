@@ -92,6 +92,7 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     return Status::Ok;
 }
 
+/// Runs features on the current picture, plans the blit, and draws it.
 Status VideoProcess::Show(Stages& stages, VideoSurface& target, const BlitParams& params) {
     ShownPart picture;
     const bool isShown = !params.pictures.empty() && !IsEmpty(params.Current().destination) &&
@@ -104,6 +105,7 @@ Status VideoProcess::Show(Stages& stages, VideoSurface& target, const BlitParams
     return BlitDrawing(stages.drawing, target, params, plan).Draw(picture);
 }
 
+/// If the target itself is among the pictures, replaces it by a copy: it can't be read while it is written.
 Status VideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BlitParams& params) const {
     bool isCopied = false;
     for (std::vector<BlitSample>* const samples : {&params.pictures, &params.overlays})
@@ -122,6 +124,7 @@ Status VideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BlitParams
     return Status::Ok;
 }
 
+/// Whether features may work on the picture. `wantsPlanes`: it becomes NV12 if it is packed.
 bool VideoProcess::MayImprove(const BlitParams& params, bool wantsPlanes) const {
     // Not on packed pictures, unless they become NV12 for this target, and not on targets of earlier blits:
     // these have been through the features, and may be shown while the video itself goes on.
@@ -132,6 +135,7 @@ bool VideoProcess::MayImprove(const BlitParams& params, bool wantsPlanes) const 
            (!ComesFromBlit(picture) && (hasPlanes || LooksForFilm(FeatureSettings(device_), device_)));
 }
 
+/// Whether packed pictures have to become NV12 for this blit.
 bool VideoProcess::WantsPlanes(const VideoSurface& target, const BlitParams& params) const {
     const bool isPackedTarget = IsPacked(target.GetFormat());
     return !isPackedTarget && (IsTwoPlane420(target.GetFormat()) || params.hdr.NeedsHdrConversion() ||

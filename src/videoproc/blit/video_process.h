@@ -45,14 +45,9 @@ private:
         bool operator==(const Look&) const = default;
     };
 
-    /// Runs features on the current picture, plans the blit, and draws it.
     static Status Show(Stages& stages, VideoSurface& target, const BlitParams& params);
-    /// If the target itself is among the pictures, replaces it by a copy: it can't be read while it is
-    /// written.
     Status CopyTarget(Stages& stages, VideoSurface& target, BlitParams& params) const;
-    /// Whether features may work on the picture. `wantsPlanes`: it becomes NV12 if it is packed.
     bool MayImprove(const BlitParams& params, bool wantsPlanes) const;
-    /// Whether packed pictures have to become NV12 for this blit.
     bool WantsPlanes(const VideoSurface& target, const BlitParams& params) const;
 
     GpuDevice& device_;

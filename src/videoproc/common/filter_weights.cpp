@@ -120,6 +120,7 @@ constexpr uint32_t kSurfacePhases = 128;
 /// Weights for scaling horizontally and vertically, four for each phase.
 using WeightRows = std::array<std::vector<float>, 2>;
 
+/// Copies the weights to the rows of the surface.
 Status FillRows(VideoSurface& surface, const WeightRows& rows) {
     // All weights are replaced, so the host needn't wait for draws that still read the old ones.
     SurfaceLock lock(surface, VideoSurface::kDiscard);
@@ -155,6 +156,7 @@ std::array<float, 4> FourTapWeights(float offset, float ratio, float strength) {
     return weights;
 }
 
+/// Writes cubic weights. `strength`: how much they sharpen.
 Status WriteWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                     float strength) {
     const auto weigh = [strength](float ratio) {
@@ -179,6 +181,7 @@ Status WriteFittedWeights(GpuDevice& device, OwnedSurface& surface, const std::a
     return WriteRows(device, surface, {weigh(ratios[0]), weigh(ratios[1])});
 }
 
+/// Writes weights for one step of downscaling.
 Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                         bool isLast) {
     // These numbers were fitted to photographs that went through all steps: they keep the brightness and the

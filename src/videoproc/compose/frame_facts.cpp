@@ -111,6 +111,7 @@ PictureColors ColorsOf(const FrameStream& stream, const VideoSurface& picture) {
     return {.curve = isLinear ? TransferFunction::Linear : TransferFunction::Sdr};
 }
 
+/// Collects what holds for all streams of a frame.
 FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
     const HdrSupport hdrSupport = HdrSupportOf(device);
     const SurfaceFormat format = frame.outputs[0] ? frame.outputs[0]->GetFormat() : SurfaceFormat::Invalid;
@@ -129,6 +130,7 @@ FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
     return facts;
 }
 
+/// Describes the HDR conversion of a stream to its frame, with the metadata that apply.
 HdrDescriptions HdrOf(const FrameStream& stream, const VideoSurface& picture, const ComposedFrame& frame,
                       const FrameFacts& facts) {
     HdrDescriptions hdr{.source = ColorsOf(stream, picture), .target = facts.colors};
@@ -154,6 +156,7 @@ PicturePlace FindPlace(const FrameStream& stream, const FrameStream::View& shown
     return {layer.source, ToSurfaceRect(layer.destination)};
 }
 
+/// Collects what decides how a stream is prepared.
 StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, const ComposedFrame& frame,
                     const FrameFacts& facts, bool isProcessed) {
     StreamFacts known{.format = shown.surface->GetFormat(),

@@ -111,6 +111,7 @@ bool PremultipliedGraphics::FitAtlas() const {
     return std::max(whole.Size()[0], first.Size()[0]) <= AtlasPacker::kMostSide;
 }
 
+/// Prepares all graphics layers of the frame, atlas by atlas.
 Status PremultipliedGraphics::Make(const FindCompositor& findCompositor, const TargetColors& colors,
                                    bool isProtected) {
     for (Graphic& graphic : graphics_) {

@@ -43,6 +43,7 @@ std::array<float, 2> ComposeInput::KeyLimits() const {
     return {(static_cast<float>(low) - tolerance) * unit, (static_cast<float>(high) + tolerance) * unit};
 }
 
+/// Returns how many elements of a plane filters may read.
 TextureSize ComposeInput::ReadSizeOf(const HwSurface& plane) const {
     const auto toElements = [](uint32_t pixels, uint32_t perElement, uint32_t planeSize) {
         return std::min(static_cast<uint32_t>(DivideUp(pixels, perElement)), planeSize);

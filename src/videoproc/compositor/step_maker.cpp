@@ -47,6 +47,7 @@ std::optional<ComposedLayers> CountLayers(StepLayers layers, const VideoSurface&
 
 }  // namespace
 
+/// Describes a layer's picture for a program.
 ComposeInput DescribePicture(const FrameLayer& layer) {
     // Filters may read up to the end of the whole source, rounded up to whole chroma samples.
     const auto readSizeOf = [](float first, float last, float subsampling) {
@@ -98,6 +99,7 @@ ComposeStep& ComposeSteps::Add(ComposeStep step) {
     return added;
 }
 
+/// Joins successive steps that draw the same pictures in regions that don't intersect.
 void ComposeSteps::Merge() {
     size_t last = 0;
     for (size_t next = 1; next < count_; ++next) {
@@ -116,6 +118,7 @@ void ComposeSteps::Merge() {
     }
 }
 
+/// Returns a step that draws these layers at once; empty if no program can.
 std::optional<ComposeStep> StepMaker::Describe(StepLayers layers) const {
     const auto& [target, colors] = output_;
     const auto counts = CountLayers(layers, target);

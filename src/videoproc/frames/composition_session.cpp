@@ -264,6 +264,7 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
     manager.TellProvider(device_.SerialNumber(), number_);
 }
 
+/// Draws the layers of one view onto the target.
 CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& target) {
     ViewLayers& layers = views_[view];
     if (!layers.RefreshAllocations()) return Result::Refused;

@@ -71,7 +71,6 @@ private:
 
     bool IsStereo() const { return (opening_.flags & CompositionOpening::kStereo) != 0; }
     CompositionResult ComposeFrame();
-    /// Draws the layers of one view onto the target.
     CompositionResult ComposeView(size_t view, VideoSurface& target);
     void Announce(const ViewLayers& layers, const VideoSurface& target);
     void MakeFrames(size_t view, VideoSurface& target);

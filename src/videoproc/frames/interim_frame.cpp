@@ -11,6 +11,7 @@
 
 namespace mmd {
 
+/// Makes surfaces to draw on, in the size and format in which the frame is composed.
 Status InterimFrame::Begin(const Outputs& outputs, const std::optional<Size>& wanted, bool keepsPixels) {
     const SurfaceRect whole = WholeRect(*outputs[0]);
     const SurfaceFormat own = outputs[0]->GetFormat();
@@ -40,6 +41,7 @@ Status InterimFrame::Begin(const Outputs& outputs, const std::optional<Size>& wa
     return Status::Ok;
 }
 
+/// Copies the changed part to the outputs.
 Status InterimFrame::Finish(const SurfaceRect& changed, const std::optional<SurfaceRect>& video) {
     // The video and what lies above, below, left and right of it.
     FixedList<SurfaceRect, 5> parts{video ? Clipped(*video, changed) : changed};

@@ -121,6 +121,7 @@ PixelRect ToPixelRect(const CompositionRect& rect) {
     return {limit(rect.left), limit(rect.top), limit(rect.right), limit(rect.bottom)};
 }
 
+/// Returns the layer that shows the stream.
 FrameLayer MakeStreamLayer(const Stream& stream, VideoSurface* surface) {
     FrameLayer layer{.surface = surface,
                      .destination = ToPixelRect(stream.destination),

@@ -150,6 +150,7 @@ bool StreamProcess::WantsFeatures(const FrameStream& stream, const VideoSurface&
                             IsAnyStageWanted(settings) || SuperResolution::IsWanted(settings));
 }
 
+/// The same, straight onto the frame.
 Status StreamProcess::DrawInPlace(FrameStream& stream, size_t view, const ComposedFrame& frame,
                                   BlitParams params) {
     FrameStream::View& shown = stream.views[view];
@@ -163,6 +164,7 @@ Status StreamProcess::DrawInPlace(FrameStream& stream, size_t view, const Compos
     return status;
 }
 
+/// Draws the visible part of a video onto `kept`, in its final size and in this format, with features.
 Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame& frame,
                            const FrameFacts& facts, SurfaceFormat format, BlitParams params,
                            OwnedSurface& kept) {
@@ -188,6 +190,7 @@ Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame
     return Status::Ok;
 }
 
+/// Converts the HDR of a video with a luma key. The original stays, too, to be keyed.
 Status StreamProcess::ConvertKeyed(FrameStream& stream, size_t view, const ComposedFrame& frame,
                                    const FrameFacts& facts, SurfaceFormat format,
                                    const ColorControls& controls) {
@@ -219,6 +222,8 @@ void StreamProcess::DropHdrBlit() {
     hdrBlit_.reset();
 }
 
+/// Converts an RGB picture by a matrix, whose rows are for red, green and blue from 0 to 1. The original
+/// stays as the matte if it has alpha.
 Status StreamProcess::ConvertRgb(FrameStream& stream, size_t view, OwnedSurface& kept, SurfaceFormat format,
                                  std::array<CscMatrix::Row, 3> rows, const ComposedFrame& frame) {
     FrameStream::View& shown = stream.views[view];
@@ -239,6 +244,7 @@ Status StreamProcess::ConvertRgb(FrameStream& stream, size_t view, OwnedSurface&
     return status;
 }
 
+/// Converts RGB to the frame's transfer function and gamut.
 Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFrame& frame,
                              const FrameFacts& facts, SurfaceFormat format) {
     FrameStream::View& shown = stream.views[view];
@@ -293,6 +299,8 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     return Status::Ok;
 }
 
+/// Converts RGB to YUV in `planes_`, `scale` times as large, for `Recode`. Changes `colors` to those with
+/// which it has to be read there. `toHlg`: the frame is RGB in HLG.
 Status StreamProcess::ConvertToP010(VideoSurface& picture, PictureColors& colors, bool toHlg,
                                     uint32_t scale) {
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();

@@ -42,24 +42,16 @@ private:
     };
 
     bool WantsFeatures(const FrameStream& stream, const VideoSurface& picture, const FrameFacts& facts) const;
-    /// Draws the visible part of a video onto `kept`, in its final size and in this format, with features.
     Status Draw(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
                 SurfaceFormat format, BlitParams params, OwnedSurface& kept);
-    /// The same, straight onto the frame.
     Status DrawInPlace(FrameStream& stream, size_t view, const ComposedFrame& frame, BlitParams params);
-    /// Converts the HDR of a video with a luma key. The original stays, too, to be keyed.
     Status ConvertKeyed(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
                         SurfaceFormat format, const ColorControls& controls);
     void DropHdrBlit();
-    /// Converts an RGB picture by a matrix, whose rows are for red, green and blue from 0 to 1. The original
-    /// stays as the matte if it has alpha.
     Status ConvertRgb(FrameStream& stream, size_t view, OwnedSurface& kept, SurfaceFormat format,
                       std::array<CscMatrix::Row, 3> rows, const ComposedFrame& frame);
-    /// Converts RGB to the frame's transfer function and gamut.
     Status Recode(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
                   SurfaceFormat format);
-    /// Converts RGB to YUV in `planes_`, `scale` times as large, for `Recode`. Changes `colors` to those with
-    /// which it has to be read there. `toHlg`: the frame is RGB in HLG.
     Status ConvertToP010(VideoSurface& picture, PictureColors& colors, bool toHlg, uint32_t scale);
     /// Blits the part `from` of the view's picture to `to` of the target.
     Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,

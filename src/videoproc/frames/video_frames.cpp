@@ -24,6 +24,7 @@ Part SecondFieldOf(Part first) {
 
 }  // namespace
 
+/// Runs features on the picture or field that is due, and makes the layer show the result.
 Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurface* output) {
     VideoSurface* const picture = video.surface;
     // Late pictures would get the colours of the one that came now, so begin anew if these change.
@@ -143,6 +144,7 @@ bool VideoFrames::Plays(const VideoTime& shown) {
     return plays_;
 }
 
+/// Whether the kept picture with this index directly follows the one before it.
 bool VideoFrames::GoesOn(size_t index) const {
     const Kept &picture = kept_[index], &previous = kept_[index + 1];
     // Times may be rounded, so that a picture begins before the end of the last one.

@@ -53,7 +53,6 @@ private:
 
     Status Keep(VideoSurface& picture, const VideoTime& shown);
     bool Plays(const VideoTime& shown);
-    /// Whether the kept picture with this index directly follows the one before it.
     bool GoesOn(size_t index) const;
     bool WaitsForNext() const;
 

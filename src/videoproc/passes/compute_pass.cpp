@@ -86,6 +86,7 @@ Status ComputePass::RunOver(const std::array<uint32_t, 2>& area, const std::arra
     return Run(CountGroups(area, threads, perThread), threads, 1, place);
 }
 
+/// Calls `find` for each plane of the pass, until it returns false.
 template <typename Pass, typename Find>
 bool ComputePass::FindAll(Pass& pass, Find find) {
     for (auto& [plane, image, size] : pass.images_)

@@ -42,6 +42,7 @@ KernelLaunch::KernelLaunch(GpuDevice& device, KernelName kernel)
       isThere_(objects_ || device.Get<KernelLibrary>()->Has(kernel)),
       isGood_(objects_) {}
 
+/// Sets the kernel's next argument to this plane, seen as an image with such elements.
 KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder order,
                                   compute::ChannelType type, const TextureSize& size) {
     // Pictures of one pixel have no chroma, and no image has a size of 0.
@@ -165,6 +166,7 @@ Status KernelLaunch::Enqueue(uint32_t dimensions, const Size& size, const Size* 
     return Traced(TraceCategory::VideoProcessing, status, place);
 }
 
+/// Positions are those of pixel centres, from 0 to 1 across the source.
 ConverterPlace::ConverterPlace(const SurfaceRect& target, const SurfaceRect& source, uint32_t width,
                                uint32_t height) {
     const std::array plane{static_cast<float>(width), static_cast<float>(height)};

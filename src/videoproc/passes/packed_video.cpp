@@ -109,6 +109,7 @@ Status ExchangeBytes(const HwSurface& target, const HwSurface& source, const Sur
     return WeaveBytes(target, source, to, {left + 1, left - 1}, from.top);  // each byte from its neighbour
 }
 
+/// Copies a column of pixel pairs with the luma of one pixel for both.
 Status RepeatLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, PairedPixel luma) {
     GpuDevice& device = target.owner->Surface().Device();
@@ -133,6 +134,7 @@ Status RepeatLuma(const HwSurface& target, const HwSurface& source, const Surfac
     return WeaveBytes(target, source, other, columns, from.top);
 }
 
+/// Runs the kernel, or draws luma and chroma one after the other, or both at once if nothing is scaled.
 Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source,
                            const SurfaceRect& to, const SurfaceRect& from, FrameLines lines,
                            uint32_t rotation) {

@@ -46,6 +46,7 @@ std::array<float, 2> FirstChromaOffset(const VideoSurface& picture, const Surfac
             pairs.top - part.top + down / 2 + siting.below};
 }
 
+/// Compares the part with the whole pixels and chroma samples that filters read.
 bool ReadsOutside(const VideoSurface& picture, const SurfaceRect& part, bool isScaled, bool isByKernels) {
     const SurfaceRect pairs = AlignToChroma(picture, part), own = Around(part), all = WholeRect(picture);
     if (isByKernels && pairs.right < all.right) return true;
@@ -57,6 +58,7 @@ bool ReadsOutside(const VideoSurface& picture, const SurfaceRect& part, bool isS
     return own.left > 0 || own.top > 0 || pairs.right > own.right || pairs.bottom > own.bottom || endsInPair;
 }
 
+/// Whether a blit would mix colours from outside `part` into what it draws.
 bool CanBleed(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
               const SurfaceRect& part, uint32_t rotation) {
     const SurfaceFormat had = picture.GetFormat(), wanted = target.GetFormat();

@@ -146,6 +146,7 @@ Status CopyByKernel(GpuDevice& device, const PlaneCopy& copy, bool movesByParts 
 
 }  // namespace
 
+/// Converts `from` to elements, and extends it if the target's last element reaches beyond `to`.
 SurfaceRect PartToRead(const HwSurface& target, const SurfaceRect& to, const HwSurface& source,
                        const SurfaceRect& from) {
     const SurfaceRect drawn = target.ScaleRectToSurface(to);
@@ -198,6 +199,7 @@ HwSurface* FindPlane(VideoSurface& surface, size_t index) {
     return frame ? frame->GetPlaneResource(index) : nullptr;
 }
 
+/// Runs a shader that scales with four taps and the weights of a surface.
 Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work) {
     const HwSurface& picture = *work.images[0];
     const bool hasChroma = work.images.size() > 2;
@@ -349,6 +351,7 @@ Status ScalePart(const HwSurface& target, const HwSurface& source, const Surface
                  SizeUpTo(source, source.ScaleRectToSurface(from))});
 }
 
+/// Scales each plane, and moves chroma to the target's siting.
 Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& to, const SurfaceRect& from,
                    const BlitOptions& options) {
     const SurfaceFormat had = source.Surface().GetFormat(), wanted = target.Surface().GetFormat();
@@ -377,6 +380,7 @@ Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& 
     return status;
 }
 
+/// Interleaves the lines of two fields, plane by plane.
 Status WeaveFields(SurfaceView& target, SurfaceView& top, SurfaceView& bottom, const SurfaceRect& to,
                    const SurfaceRect& from) {
     // Dwords are copied as they are, so the formats have to be the same.

@@ -454,6 +454,7 @@ Status PolyphaseScaler::Halve(const Request& request) {
     return status;
 }
 
+/// Scales one plane.
 Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                       const SurfaceRect& from, size_t plane, ScalerStep step) {
     const HwSurface* const target = FindPlane(destination, plane);

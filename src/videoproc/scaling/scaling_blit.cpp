@@ -89,6 +89,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     return status;
 }
 
+/// Copies the picture, with its chroma moved to the target's siting.
 Status ScalingBlit::ResampleChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                    const SurfaceRect& from) {
     // Decode targets whose fields are stored one after the other have no plane with both.

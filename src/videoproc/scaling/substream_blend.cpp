@@ -122,6 +122,7 @@ bool CanScaleOverlays(const VideoSurface& video) {
     return video.GetFormat() == SurfaceFormat::UYVY || !UsesKernels(video.Device());
 }
 
+/// Blends an overlay onto a video in place, with shaders or kernels.
 Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
                       const SurfaceRect& to) {
     const PerfScope section(video.Device(), perf_section::kSubstream);
@@ -251,6 +252,7 @@ Status RgbBlend::RunKernel() const {
 
 }  // namespace
 
+/// Converts a video to RGB and blends an overlay onto it, in one pass.
 Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,
                   const BlendLayer& over, uint32_t borderColor, const CscMatrix& matrix, float gamma) {
     GpuDevice& device = target.Device();
