@@ -19,8 +19,7 @@ using enum ColorConversion;
 
 /// The numbers of a `ColorConversion`, as hosts know them. The two directions are stored differently.
 struct Conversion {
-    /// What is added to Y, U and V: to RGB, before the factors, in 8-bit steps; from RGB, after them, from 0
-    /// to 1.
+    /// What is added to Y, U and V: to RGB, before the factors, in 8-bit steps; from RGB, after them, 0 to 1.
     std::array<float, 3> offsets;
     /// To RGB: for red, green and blue, the factors of Y, U and V. From RGB: for Y, U and V, the factors of
     /// blue (in the first row), green and red.
@@ -37,8 +36,7 @@ constexpr double kUpwards = 5e-6;
 /// Converts ten-bit offsets to 8-bit steps.
 constexpr float kTenBits = 255.0f / 1023;
 
-/// By `ColorConversion`. Studio YUV becomes studio RGB without an offset for Y, as both have their black at
-/// 16.
+/// By `ColorConversion`. Studio YUV becomes studio RGB without an offset for Y, as both have black at 16.
 constexpr std::array<Conversion, 25> kConversions{{
     // Bt601ToRgb
     {{-16, -128, -128},
@@ -156,11 +154,9 @@ std::optional<ColorControls> UserColorsOfFrame::Find(const GpuDevice& device) {
     return isInFrame ? colorsOfFrame->colors_ : panel.GetUserColors();
 }
 
-/// Once the user has colour controls, those of the application don't apply, even where the user's aren't
-/// used.
+/// If the user has colour controls, those of the application don't apply, even if the user's aren't used.
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment) {
-    // A demonstration shows the original beside the improved picture, and overrides the user's choices for
-    // it.
+    // Demo modes, which show the original beside the improved picture, override the user's choices for it.
     if (QualityOf(device).IsOverridden()) return {};
     const auto user = UserColorsOfFrame::Find(device);
     if (user && !adjustment.ignoresUser) return adjustment.usesUserColors ? *user : ColorControls{};
@@ -323,8 +319,7 @@ CscMatrix CscMatrix::FromFullYuv() const {
 /// be 255 or 1023.
 CscMatrix CscMatrix::For(const VideoSurface& surface) const {
     const SurfaceFormat format = surface.GetFormat();
-    // AYUV and packed formats get what the conversion makes: 1 is their largest value, whatever depth they
-    // have.
+    // AYUV and packed formats get what the conversion makes: 1 is their largest value in any depth.
     if (!IsToRgb(conversion_) && !IsTwoPlane420(format)) return *this;
     const bool isDeep = !surface.CountsTo255();
     // The number for which 1 stands in the matrix and in the surface, in ten-bit steps. White of the full

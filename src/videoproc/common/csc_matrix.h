@@ -50,8 +50,7 @@ bool IsFullRange(ColorConversion conversion);
 /// Returns the opposite conversion, or the same one if there is none.
 ColorConversion InverseOf(ColorConversion conversion);
 
-/// Returns the same conversion with full-range RGB, if `CscMatrix` can have chosen the given one for a
-/// surface.
+/// Returns the same conversion with full-range RGB, if `CscMatrix` may choose the given one for surfaces.
 ColorConversion ToFullRgb(ColorConversion conversion);
 /// Returns the same conversion for full-range YUV.
 ColorConversion FromFullYuv(ColorConversion conversion);
@@ -66,8 +65,7 @@ RgbRange RangeFor(const GpuDevice& device, RgbRange wanted);
 /// The matrix with which a stream's pictures were converted to YUV, by the numbers that applications give it.
 enum class TransferMatrix : uint8_t { Unspecified = 0, Bt709 = 1, Bt601 = 2, Bt2020 = 4 };
 
-/// Which brightness, contrast, hue and saturation a matrix applies: the user's, from the control panel, or
-/// the application's.
+/// Which brightness, contrast, hue and saturation a matrix applies: the user's or the application's.
 struct ColorAdjustment {
     const ColorControls* application = nullptr;  ///< null: the application has none
     bool usesUserColors = false;                 ///< applies the user's, if there are any
@@ -86,8 +84,7 @@ public:
     UserColorsOfFrame& operator=(const UserColorsOfFrame&) = delete;
     ~UserColorsOfFrame();
 
-    /// Returns the controls of the frame that this thread draws, or else the current ones. Empty if the user
-    /// has none.
+    /// Returns the controls of this thread's frame, or else the current ones. Empty if the user has none.
     static std::optional<ColorControls> Find(const GpuDevice& device);
 
 private:
@@ -107,8 +104,7 @@ public:
     CscMatrix();
     explicit CscMatrix(ColorConversion conversion, const ColorControls& colors = {});
     CscMatrix(const GpuDevice& device, ColorConversion conversion, const ColorAdjustment& adjustment = {});
-    /// Converts the surface's pictures to RGB. Without a `matrix`, small pictures are taken for BT.601, and
-    /// large ones for BT.709.
+    /// Converts the surface's pictures to RGB. Without a `matrix`, their size tells BT.601 from BT.709.
     CscMatrix(const VideoSurface& source, const ColorAdjustment& adjustment, RgbRange range = {},
               TransferMatrix matrix = {});
     /// The same for passes that know nothing about their pictures: with the user's colour controls.
@@ -130,8 +126,7 @@ public:
 
     /// Converts full-range YUV, if the matrix is for studio YUV to RGB.
     CscMatrix FromFullYuv() const;
-    /// Adapts the matrix to the surface's YUV: the same value from 0 to 1 means slightly different numbers in
-    /// 8 and in 10 bits.
+    /// Adapts the matrix to the surface's YUV: 0 to 1 means slightly other numbers in 8 than in 10 bits.
     CscMatrix For(const VideoSurface& surface) const;
     /// Exchanges the rows for red and blue if the RGB target has red first in memory.
     CscMatrix InOrderOf(const VideoSurface& target) const;

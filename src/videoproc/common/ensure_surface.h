@@ -34,8 +34,7 @@ inline Status EnsureSurface(GpuDevice& device, OwnedSurface& surface, uint32_t w
                             const std::source_location& place = std::source_location::current()) {
     return EnsureSurface(device, surface, width, height, format, PictureRequest(isProtected), place);
 }
-/// The same for a surface that is used instead of `like`, or holds its picture: it gets the `SampleCoding` of
-/// `like`, whatever size it has.
+/// The same for a surface of any size with the picture of `like`, whose `SampleCoding` it gets.
 inline Status EnsureSurface(OwnedSurface& surface, const VideoSurface& like, uint32_t width, uint32_t height,
                             SurfaceFormat format, bool isProtected,
                             const std::source_location& place = std::source_location::current()) {

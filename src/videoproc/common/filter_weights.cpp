@@ -43,8 +43,7 @@ void Normalize(std::span<float> weights) {
 /// Returns the value at `x` of the line through two points, also outside of them.
 float Along(float x, float x0, float y0, float x1, float y1) { return y0 + (y1 - y0) / (x1 - x0) * (x - x0); }
 
-/// Returns the index of the first level that isn't above the wanted one, or the last index. `levels` are in
-/// falling order.
+/// Returns the index of the first level that isn't above the wanted one, or the last index. Levels fall.
 size_t FindLevel(std::span<const float> levels, float wanted) {
     if (wanted >= levels.front()) return 0;
     size_t index = 1;
@@ -52,8 +51,7 @@ size_t FindLevel(std::span<const float> levels, float wanted) {
     return index;
 }
 
-// Sharpness in decibels, and the response (see `FilterShape`) that results in it, for pictures that are
-// upscaled or keep their size.
+// Sharpness in decibels, and the response (`FilterShape`) for it, if the picture doesn't get smaller.
 constexpr float kEnlargeLevels[] = {6.021f, 4, 2, 0, -2, -4, -6.021f};
 constexpr float kEnlargeResponses[] = {1.430292f, 1.430292f, 1.170925f, 1, 0.875461f, 0.769256f, 0.673826f};
 

@@ -12,8 +12,7 @@
 namespace mmd {
 namespace {
 
-/// Returns the gamma for which pictures are to be corrected, or nothing if the correction is off. The larger
-/// it is, the brighter they get.
+/// Returns the gamma for which pictures are corrected, or nothing. The larger it is, the brighter they get.
 std::optional<float> FindDisplayGamma(const AdapterCore& adapter) {
     if (!adapter.Quality().IsOn(VqFeature::StaticGamma)) return {};
     return 3 * adapter.Tweaks().GetFloat("OutputGammaStrength", adapter.Panel().GetGammaStrength()) + 0.5f;

@@ -9,8 +9,7 @@ class GpuDevice;
 /// the user corrects the display's gamma.
 float GetOutputGamma(const GpuDevice& device);
 
-/// The same correction for passes that can begin the curve with a straight line, as the curve alone is very
-/// steep near black.
+/// The same for passes that can begin the curve with a straight line, as it is very steep near black.
 struct OutputCurve {
     float exponent = 1;
     float slope = 0;  ///< of the line; 0: there is none

@@ -44,8 +44,7 @@ PictureColors PictureColors::InRange(bool wantsStudio) const {
 }
 
 Colorimetry PictureColors::ToColorimetry() const {
-    // Applications don't name the gamut, but it goes with the matrix. Those of BT.601 and BT.709 hardly
-    // differ.
+    // Applications don't name the gamut, but it goes with the matrix. BT.601 and BT.709 hardly differ.
     return {.curve = curve, .gamut = matrix == Matrix::Bt2020 ? Gamut::Bt2020 : Gamut::Bt709};
 }
 

@@ -49,8 +49,7 @@ public:
     /// Ends the present picture. Copies the numbers of the picture before it to `numbers`, and clears them in
     /// the area. May wait for the GPU. Fails if there was no picture before.
     Status Next(std::span<std::byte> numbers);
-    /// Returns the area of the last picture that `Next` has ended, for GPU programs that read its numbers.
-    /// Null if there is none.
+    /// Returns the area of the last picture that `Next` has ended, for GPU programs. Null if there is none.
     const HwSurface* Last() const;
     /// Drops all numbers that weren't read yet, for example after a seek.
     void Reset() {

@@ -29,8 +29,7 @@ constexpr SurfaceRect Scaled(const SurfaceRect& rect, const std::array<float, 2>
     return {rect.left * scale[0], rect.top * scale[1], rect.right * scale[0], rect.bottom * scale[1]};
 }
 
-/// Returns the edges that are at the left, the top, the right and the bottom after a picture is rotated
-/// clockwise.
+/// Returns the edges that are left, top, right and bottom after a picture is rotated clockwise.
 constexpr SurfaceRect Turned(const SurfaceRect& rect, uint32_t degrees) {
     const std::array edges{rect.left, rect.top, rect.right, rect.bottom};
     const size_t first = 4 - degrees / 90 % 4;
@@ -48,8 +47,7 @@ constexpr std::array<float, 2> RatiosOf(const SurfaceRect& to, const SurfaceRect
     const auto had = SizeOf(from), wanted = SizeOf(to, rotation);
     return {had[0] / wanted[0], had[1] / wanted[1]};
 }
-/// If the source `from` is drawn at `to`, returns what of the source belongs to `part` of the target. `part`
-/// may lie outside of `to`.
+/// If `from` is drawn at `to`, returns what of it belongs to `part`, which may reach beyond `to`.
 constexpr SurfaceRect SourceOf(const SurfaceRect& part, const SurfaceRect& to, const SurfaceRect& from) {
     const auto [x, y] = RatiosOf(to, from);
     return {from.left + (part.left - to.left) * x, from.top + (part.top - to.top) * y,
@@ -61,8 +59,7 @@ constexpr std::array<int32_t, 4> WholeCorners(const SurfaceRect& rect) {
             static_cast<int32_t>(rect.bottom)};
 }
 
-/// Clips `rect` to the area, and crops `other` in proportion. For a target rectangle and its source, in any
-/// order.
+/// Clips `rect` to the area and crops `other` in proportion: target and source rectangle, in any order.
 constexpr void ClipTogether(SurfaceRect& rect, SurfaceRect& other, const SurfaceRect& area) {
     const auto clip = [](float& first, float& last, float& otherFirst, float& otherLast, float least,
                          float most) {

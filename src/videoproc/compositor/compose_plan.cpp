@@ -48,8 +48,7 @@ std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layer
     return steps_.All();
 }
 
-/// Adds a step for each layer, which blends it with the target. For rotated layers, as programs rotate all
-/// inputs of a step alike.
+/// Adds a step for each layer. For rotated ones, as programs rotate all inputs of a step alike.
 bool ComposePlan::DrawOneByOne(std::span<const FrameLayer> layers, StepMaker& maker) {
     for (size_t i = 0; i < layers.size(); ++i) {
         const FrameLayer& layer = layers[i];
@@ -81,8 +80,7 @@ bool ComposePlan::Draw(std::span<const FrameLayer> layers, StepMaker& maker) {
     return true;
 }
 
-/// Adds a step that draws the stack in each area, and notes which earlier areas it draws over. False if no
-/// program can.
+/// Adds a step that draws the stack in these areas, and notes what it covers. False if no program can.
 bool ComposePlan::Add(const Stack& stack, const Parts& areas, StepMaker& maker) {
     PixelRect around = areas[0];
     for (const PixelRect& area : areas) around = mmd::Join(around, area);

@@ -16,8 +16,7 @@ namespace mmd {
 /// keeps its memory for the next frame.
 class ComposePlan {
 public:
-    /// Returns the steps, which are valid until the next call. Empty if no program can draw one of the
-    /// layers.
+    /// Returns the steps, valid until the next call. Empty if no program can draw one of the layers.
     std::span<const ComposeStep> Make(std::span<const FrameLayer> layers, const ComposeOutput& output,
                                       const Compositor& compositor);
 
@@ -25,8 +24,7 @@ private:
     using Parts = std::vector<PixelRect>;
     /// The layers that a step draws, the lowest first. Null is what the target holds.
     using Stack = FixedList<const FrameLayer*, kMostComposed + 1>;
-    /// An area that has been drawn, and by which step. `kInTarget`: by none, as the target holds the layer
-    /// already.
+    /// An area that has been drawn, and by which step. `kInTarget`: by none, as the target holds it already.
     struct Drawn {
         PixelRect area{};
         size_t step = 0;

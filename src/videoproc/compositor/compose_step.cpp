@@ -48,8 +48,7 @@ TextureSize ComposeInput::ReadSizeOf(const HwSurface& plane) const {
     const auto toElements = [](uint32_t pixels, uint32_t perElement, uint32_t planeSize) {
         return std::min(static_cast<uint32_t>(DivideUp(pixels, perElement)), planeSize);
     };
-    // A replaced chroma plane doesn't know how many pixels its samples cover: as many as those of the
-    // original.
+    // A replaced chroma plane doesn't know how many pixels its samples cover: as many as the original's.
     const HwSurface* const original =
         &plane == chromaOverride ? surface->GetPlane(view)->GetPlaneResource(1) : nullptr;
     const HwSurface& subsampled = original ? *original : plane;

@@ -59,8 +59,7 @@ compute::ChannelOrder OrderOf(const ComposeStep& step, const VideoSurface& pictu
                                                           : compute::ChannelOrder::RGBA;
 }
 
-/// Adds the images of one input: one for graphics, or luma and chroma of a video. RGB that is read as a video
-/// is bound twice.
+/// Adds an input's images: one for graphics, or luma and chroma of a video. RGB read as video is bound twice.
 void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInput& input,
                 bool usesHdrKernel) {
     using enum compute::ChannelOrder;
@@ -282,8 +281,7 @@ bool KernelCompositor::ComposesKeyedHdr(GpuDevice& device) {
     return device.Get<KernelLibrary>()->Has(KernelName::ComposeRgb1Nv12Light);
 }
 
-/// There is a kernel for each combination of layers that can be drawn at once, if at all; NV12 targets only
-/// take one picture.
+/// There are kernels for some combinations of layers. NV12 targets only take one picture.
 bool KernelCompositor::Supports(const ComposeStep& step) const {
     // On the newest GPUs, kernels can't read the lines of a single field.
     const auto isField = [](const ComposeInput& input) { return input.view != PlaneRole::Frame; };
@@ -325,8 +323,7 @@ Status KernelCompositor::DrawRegion(const ComposeStep& step, const ComposeRegion
     return isAnyRotated && step.inputs.size() > 1 ? DrawRotated(step, region) : DrawToRgb(step, region);
 }
 
-/// Composes a region onto an RGB target. The arguments are in the order of `ComposingRow` in
-/// programs/kernels/compositions.h.
+/// Composes a region onto an RGB target. The arguments' order is in programs/kernels/compositions.h.
 Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposeRegion& region) {
     const uint32_t planarVideos = PlanarVideosOf(step);
     const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, planarVideos);
@@ -484,8 +481,7 @@ Status KernelCompositor::BlendChroma(const ComposeStep& step, const ComposeRegio
     const auto [left, top, right, bottom] = chroma.ScaleRectToSurface(ToSurfaceRect(region.area));
     const std::array first{std::floor(left), std::floor(top)};
     launch.Set(static_cast<int32_t>(first[0]), static_cast<int32_t>(first[1]));
-    // For both images, the texture coordinates of the first texel, and then the distance to the next one: a
-    // chroma sample, or two pixels.
+    // For both images, texture coordinates of the first texel, and the distance to the next one: two pixels.
     const SurfaceRect& from = region.sources[1];
     const std::array sample{1 / static_cast<float>(chroma.width), 1 / static_cast<float>(chroma.height)},
         pixel{1 / static_cast<float>(pixels.width), 1 / static_cast<float>(pixels.height)};

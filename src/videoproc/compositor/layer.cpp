@@ -73,8 +73,7 @@ SurfaceRect ToSurfaceRect(const PixelRect& rect) {
 }
 
 PixelRect ToPixels(const SurfaceRect& rect) {
-    // The limits are larger than any surface, and small enough that differences don't overflow. NaN becomes
-    // 0.
+    // The limits exceed any surface, but differences don't overflow. NaN becomes 0.
     const auto whole = [](float value) {
         return value == value ? static_cast<int32_t>(std::clamp(value, -1e6f, 1e6f)) : 0;
     };

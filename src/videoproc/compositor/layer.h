@@ -41,8 +41,7 @@ PixelRect AlignToChroma(const PixelRect& area);
 int64_t PixelsOf(const PixelRect& area);
 /// How many pixels a GPU draws in the time that an additional region takes.
 inline constexpr int64_t kRegionCostInPixels = 1 << 18;
-/// Removes `hole` from each part. A part stays whole if dividing it would save less than `minSaving` pixels
-/// for each additional part.
+/// Removes `hole` from each part, unless that saves less than `minSaving` pixels for each additional part.
 void SubtractRect(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t minSaving = 0);
 SurfaceRect ToSurfaceRect(const PixelRect& rect);
 PixelRect ToPixels(const SurfaceRect& rect);
@@ -58,8 +57,7 @@ struct FrameLayer {
     PlaneRole view = PlaneRole::Frame;          ///< the frame, or the field of a video that is shown
     SurfaceRect source{};                       ///< in pixels of the view
     PixelRect destination{};
-    /// The source before it was clipped to the frame: filters may read all of it, but nothing outside. Empty:
-    /// the whole view.
+    /// The source before it was clipped. Filters may read all of it, but nothing outside. Empty: the view.
     SurfaceRect wholeSource{};
     uint8_t alpha = 255;                          ///< of the whole layer
     std::optional<std::array<uint8_t, 2>> key{};  ///< pixels with luma between these are transparent
@@ -86,8 +84,7 @@ struct FrameLayer {
     bool IsOpaque() const;
     /// Returns the source rectangle for an area of the destination.
     SurfaceRect SourceOf(const PixelRect& area) const;
-    /// Returns the layer with up to `pixels` more at each edge where it was clipped, so that filters can read
-    /// them.
+    /// Returns the layer with up to `pixels` more at each edge where it was clipped, for filters.
     FrameLayer WithMargin(int32_t pixels) const;
     bool IsScaled() const;
     /// Returns how many source pixels there are for one of the destination, horizontally and vertically.
@@ -97,8 +94,8 @@ struct FrameLayer {
     /// Moves each edge that lies on an edge of `from` to that of `to`. So layers at the border of a frame
     /// with odd edges can be extended to whole chroma samples with it.
     void MoveEdges(const PixelRect& from, const PixelRect& to);
-    /// Converts a video to studio range RGB by blending: makes it a little transparent, and returns a grey
-    /// layer that has to lie below.
+    /// Gives a video studio range RGB by blending: makes it a little transparent, and returns a grey layer
+    /// that has to lie below.
     FrameLayer LimitRange();
     /// Returns a grey layer that does the same from above an opaque video.
     FrameLayer LimitRangeFromAbove() const;

@@ -53,8 +53,7 @@ Shader ProgramOf(const ComposeStep& step, ComposedTarget target, const OutputCur
     const Shader program = CompositionOf(step.layers, target);
     if (step.IsOverTarget() && program == ComposeVideoOverPlaneToOther) return ComposeVideoOverTarget;
     if (step.IsOverTarget() && program == ComposePlaneUnder1ToOther) return ComposePlaneOverTarget;
-    // For a single video, there are two shaders: one that copies its colours, or converts to BT.709, and one
-    // that takes a matrix.
+    // A single video has two shaders: one copies colours, or converts to BT.709, and one takes a matrix.
     if (program != ComposeVideoToOther && program != ComposeVideoToNv12) return program;
     const auto isDeep = [](const VideoSurface& surface) {
         return surface.GetFormat() == SurfaceFormat::P010;
@@ -74,8 +73,7 @@ Shader VariantFor(const ComposeStep& step, Shader program, float gamma) {
     return gamma == 1 && drawsVideosToRgb && !isPackedLowest ? UnbentComposition(program) : program;
 }
 
-/// Returns the corners of the source, clockwise from the one that is at the target's top left after the
-/// rotation.
+/// Returns the source's corners, clockwise from the one that is at the top left after the rotation.
 std::array<std::array<float, 2>, kCorners> CornersOf(const SurfaceRect& source, uint32_t rotation) {
     std::array<std::array<float, 2>, kCorners> corners{{{source.left, source.top},
                                                         {source.right, source.top},
@@ -97,8 +95,7 @@ std::array<float, 2> FirstChroma(const ComposeInput& input, const VideoSurface& 
             kTexelCenter - sourceSiting.below + targetSiting.below * input.scale[1]};
 }
 
-/// Masks of the components to write, four bits for each target: all, or those of the third target, which is
-/// chroma.
+/// Masks of the components to write, four bits for each target: all, or the third target's, which is chroma.
 constexpr uint32_t kWholeElements = 0xFFFFFFFF, kChromaElements = 0xF00;
 
 /// Returns the mask for NV12 targets if a region covers only some pixels of each 2x2 block. Targets are the
@@ -122,8 +119,7 @@ struct TargetForm {
     ChannelOrder order = ChannelOrder::Rgba;
 };
 
-/// Returns how the step's RGB target is bound. The shaders write blue first, so for targets that begin with
-/// red, the channels are exchanged.
+/// Returns how the RGB target is bound. Shaders write blue first, so red-first targets exchange channels.
 TargetForm FormOf(const ComposeStep& step) {
     const SurfaceFormat format = step.target->GetFormat();
     const ChannelOrder order = IsRedFirst(step.colors, format) ? ChannelOrder::Bgra : ChannelOrder::Rgba;
@@ -148,8 +144,7 @@ struct Texture {
 };
 using Textures = FixedList<Texture, kTextures>;
 
-/// Adds the textures of one input: one for graphics, or luma and chroma of a video. The shaders expect blue
-/// before red, and V before U.
+/// Adds the textures of an input: graphics, or luma and chroma. Shaders expect blue before red, V before U.
 void AddInput(const ComposeStep& step, const ComposeInput& input, Textures& textures) {
     constexpr uint32_t kLinear = 1;
     const SurfaceView& view = *input.surface->GetPlane(input.view);
@@ -437,8 +432,7 @@ Status ShaderCompositor::WriteVertices() {
     return vertices_->Unlock();
 }
 
-/// Binds what the step's shader reads and writes, and draws all pieces of the part. `linear` provides copies
-/// of planes in tiles.
+/// Binds the shader's images and targets, and draws the part. `linear` provides copies of planes in tiles.
 Status ShaderCompositor::DrawPart(const Part& part, LinearPlanes& linear) {
     const ComposeStep& step = *part.step;
     Textures textures;

@@ -39,8 +39,7 @@ ComposeInput DescribeTarget(const ComposeOutput& output);
 /// as V and the third as U, and get a matrix that turns these into the same colours, `gain` times as bright.
 void ReadRgbAsVideo(ComposeInput& rgb, bool isRedFirst, float gain = 1);
 
-/// Makes the steps for `ComposePlan`: finds out which layers a program can draw at once, and describes them
-/// for it.
+/// Makes the steps for `ComposePlan`: finds out which layers a program can draw at once.
 class StepMaker {
 public:
     StepMaker(const ComposeOutput& output, const Compositor& compositor, ComposeSteps& steps)
@@ -51,8 +50,7 @@ public:
     std::optional<ComposeStep> Describe(StepLayers layers) const;
     /// Adds the step, with a region for each area.
     void Add(ComposeStep step, StepLayers layers, std::span<const PixelRect> areas);
-    /// Makes step number `step` draw these layers instead, in the same regions. `Describe` must have
-    /// succeeded for them.
+    /// Makes number `step` draw these layers in the same regions. `Describe` must have succeeded for them.
     void Change(size_t step, StepLayers layers);
     /// Adds a step that copies a picture. Returns false if the picture has to be converted or scaled.
     bool AddCopy(const FrameLayer& layer, std::span<const PixelRect> areas);

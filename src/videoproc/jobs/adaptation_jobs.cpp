@@ -26,14 +26,12 @@ EdgeMapSize MapsOf(uint32_t width, uint32_t height) {
 }
 EdgeMapSize MapsOf(const HwSurface& luma) { return MapsOf(luma.width * luma.bytesPerElement, luma.height); }
 
-/// Returns the parameters for the strength in the first word, in percent. Jobs always take those for pictures
-/// of 720x480.
+/// Returns the parameters for a strength, the first word, in percent. They are those for 720x480 pixels.
 EdgeNoiseParams ParamsOf(const Job& job) {
     return InterpolateStrengthParams(static_cast<float>(job.words[0]) / 100, 720, 480);
 }
 
-/// Whether the map has a value for each 4x4 pixels of the plane, or one for each of its `parts`: 2 for U and
-/// V.
+/// Whether the map has a value for each 4x4 pixels of the plane, and each of its `parts`: 2 for U and V.
 bool HoldsMapOf(const HwSurface& map, const HwSurface& plane, uint32_t pitch, uint32_t parts = 1) {
     const uint32_t pixels = plane.width * plane.bytesPerElement / parts;
     return HoldsMap(map, pitch, parts * ((pixels + 3) / 4), (plane.height + 3) / 4);
@@ -60,8 +58,7 @@ Status SmoothAreasJob(const Job& job) {
                            FindPlanePart(luma, target, WholeRect(job[0])), job.words[2]);
 }
 
-/// Map, smoothed map. The second to fourth word are the blocks in a row and in a column, and the pitch of
-/// both.
+/// Map, smoothed map. Words 2 to 4: the blocks in a row and in a column, and the pitch of both.
 Status SmoothBlocksJob(const Job& job) {
     const uint32_t across = job.words[1], down = job.words[2], pitch = job.words[3];
     if (!HoldsMap(job.Plane(0), pitch, across, down) || !HoldsMap(job.Plane(1), pitch, across, down))
@@ -87,8 +84,7 @@ Status SmoothChromaJob(const Job& job) {
 /// Target, source.
 Status CopyRowsJob(const Job& job) { return CopyRows(job.Plane(0), job.Plane(1)); }
 
-/// Luma, then two strengths and two maps of artefacts: for the left and the upper edges of blocks. The word
-/// is the strength.
+/// Luma, then two strengths and two maps of artefacts: at the left and upper edges of blocks. Word: strength.
 Status BlockEdgesJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     const PlanePart part = WholePlanePart(luma);
@@ -152,8 +148,7 @@ Status EdgesJob(const Job& job) {
 
 EdgeMapSize MapsOf(const Job& job) { return MapsOf(job.words[2], job.words[3]); }
 
-/// Whether these surfaces have a byte for each pixel of the picture, whose width and height are the third and
-/// fourth word.
+/// Whether these surfaces have a byte for each pixel of the picture, whose size is the third and fourth word.
 bool HoldsMaps(const Job& job, std::initializer_list<size_t> surfaces) {
     constexpr uint32_t kMost = 16384;  // the largest width of a picture
     if (job.words[2] > kMost) return false;
@@ -176,8 +171,7 @@ Status NoisyPixelsJob(const Job& job) {
                            ParamsOf(job).edgeThresholds[0]);
 }
 
-/// Source, noisy pixels, result of the first pass, target. The word is the strength, which decides whether
-/// there are one or two passes.
+/// Source, noisy pixels, result of the first pass, target. The word is the strength.
 Status AverageJob(const Job& job) {
     const EdgeMapSize size = MapsOf(job.Plane(0));
     if (!HoldsBytes(job.Plane(1), size.pitch, size.width, size.height)) return Status::Failed;

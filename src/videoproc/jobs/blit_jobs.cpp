@@ -136,8 +136,7 @@ Status ToRgb(const Job& job) {
                          .gamma = job.Number(RgbWords::kGamma)});
 }
 
-/// Makes the filter weights that a job asks for: `kind` 1 are cubic ones, and 2 those that suit the scaling
-/// ratio.
+/// Makes the filter weights that a job asks for. `kind` 1: cubic ones; 2: those that suit the scaling ratio.
 Status MakeWeights(const Job& job, uint32_t kind, const SurfaceRect& to, const SurfaceRect& from,
                    OwnedSurface& weights) {
     if (kind == 1) return WriteCubicWeights(job.device, weights);
@@ -308,8 +307,7 @@ Status Interleave(const Job& job) {
 }
 Status Anaglyph(const Job& job) { return MakeAnaglyph(ViewsOf(job, 1, 2)); }
 
-/// The words after the rectangles are the filter's name in numbers, such as 84 for eight and four taps, and
-/// whether the target is RGB.
+/// The words after the rectangles are the filter, such as 84 for 8 and 4 taps, and whether the target is RGB.
 Status ScaleByTaps(const Job& job) {
     const SurfaceRect from = job.WholeNumberRect(0), to = job.WholeNumberRect(4);
     if (!LiesIn(job[0], to)) return Status::Failed;
@@ -369,8 +367,7 @@ Status ReportPrograms(const Job& job) {
     return Status::Ok;
 }
 
-/// Composes all further surfaces onto the target. The second word is their number, and a `CompositionStream`
-/// for each follows.
+/// Composes further surfaces onto the target. Word 2 is their number; a `CompositionStream` for each follows.
 Status Compose(const Job& job) {
     if (ComposedTargetOf(job[0].GetFormat()) == programs::ComposedTarget::Other) return Status::NotSupported;
     constexpr size_t kFirst = 2;

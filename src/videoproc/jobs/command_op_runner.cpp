@@ -80,8 +80,7 @@ Status CommandOpRunner::Run(SteadyingStep step, std::span<VideoSurface* const> s
         status = CompareByCommand(surfaces, data);
     else if (step == ConvertFrameRate)
         status = Convert(*surfaces[0], *surfaces[1], ReadCommand<uint32_t>(data));
-    // Commands are submitted even after a failure, as they reference surfaces that the application may
-    // release next.
+    // Submit commands even after a failure, as they reference surfaces that the application may release next.
     device_.MainWriter()->SubmitAndTime();
     return watch.Judge(status);
 }

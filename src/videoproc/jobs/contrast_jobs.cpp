@@ -15,8 +15,7 @@
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/passes/plane_part.h"
 
-// Jobs that run the passes of features that measure and change contrast. Comments list the surfaces of a job
-// in their order.
+// Jobs that run the passes for contrast. Comments list the surfaces of a job in their order.
 
 namespace mmd {
 namespace {
@@ -28,8 +27,7 @@ PassList<const HwSurface*> PlanesOf(const Job& job, size_t first, size_t end) {
     return planes;
 }
 
-/// Runs a pass that draws an element for each 4x4 of its sources. The first `targets` surfaces are drawn, all
-/// others are read.
+/// Draws an element for each 4x4 of the sources. The first `targets` surfaces are drawn, all others read.
 Status ReduceBy(const Job& job, const ShaderPass& pass, size_t targets,
                 const std::array<float, 4>& constant = {}) {
     constexpr uint32_t kSide = 4;
@@ -208,8 +206,7 @@ Status ChromaJob(const Job& job) {
                               job.Number(6), job.Number(7), job.Number(8)});
 }
 
-/// Target, source. Copies all planes, or only luma for `CopyLuma`, with the job's own shader if that suits
-/// any plane.
+/// Target, source. Copies all planes, or luma for `CopyLuma`, with the job's own shader if that suits any.
 Status CopyJob(const Job& job) {
     const auto copy = [&](size_t plane) {
         const HwSurface *const to = FindPlane(job[0], plane), *const from = FindPlane(job[1], plane);

@@ -18,8 +18,7 @@ namespace {
 /// Returns the motion field that begins with this surface.
 VectorPlanes FieldAt(const Job& job, size_t surface) { return {job.Plane(surface), job.Plane(surface + 1)}; }
 
-/// Whether all of these surfaces have the same pitch and height. The kernels are only told those of the first
-/// one.
+/// Whether these surfaces have the same pitch and height. The kernels are only told those of the first one.
 bool AreAlike(const Job& job, std::initializer_list<size_t> surfaces) {
     const HwSurface& model = job.Plane(*surfaces.begin());
     return std::ranges::all_of(surfaces, [&](size_t surface) {
@@ -84,8 +83,8 @@ Status FilterField(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3})) return Status::Failed;
     return FilterVectors(job.device, Kernel, FieldAt(job, 2), FieldAt(job, 0));
 }
-/// Luma, last luma, motion field of blocks, motion field of blocks of half the size. The newer kernel has the
-/// word as an additional argument.
+/// Luma, last luma, motion field of blocks, motion field of blocks of half the size. The newer kernel also
+/// has the word.
 template <KernelName Kernel>
 Status RefineField(const Job& job) {
     if (!AreAlike(job, {2, 3}) || !AreAlike(job, {4, 5})) return Status::Failed;
@@ -112,8 +111,7 @@ Status StartMotion(const Job& job) {
                                  : Status::Failed;
 }
 
-// Find scene changes by luma histograms of zones: with shaders for three by three zones, then with kernels
-// for any number.
+// Find scene changes by luma histograms of zones: by shaders for 3x3 zones, then by kernels for any number.
 
 constexpr uint32_t kLevelCounts = SceneChangeDetector::kZones * SceneChangeDetector::kLevels;
 
@@ -160,8 +158,7 @@ Status CompareZones(const Job& job) {
                             down, across);
 }
 
-// Make interpolated frames. The first five jobs are those of the older converter, the others those of the
-// newer one.
+// Make interpolated frames. The first five jobs are the older converter's, the others the newer one's.
 
 /// Returns forward vectors and, in the next surface, backward vectors.
 VectorPair PairAt(const Job& job, size_t forward) { return PairOf(job[forward], job[forward + 1]); }

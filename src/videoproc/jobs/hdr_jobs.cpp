@@ -10,8 +10,7 @@
 #include "videoproc/jobs/job_checks.h"
 #include "videoproc/jobs/job_lists.h"
 
-// Jobs that convert HDR pictures. Tools describe the video and the display with the records in
-// `mmd/video_jobs.h`.
+// Jobs that convert HDR pictures. Tools describe video and display by the records in `mmd/video_jobs.h`.
 
 namespace mmd {
 namespace {

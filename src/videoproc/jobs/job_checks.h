@@ -28,8 +28,7 @@ inline bool HoldsPlane(const HwSurface& plane, const HwSurface& other) {
            plane.height >= other.height;
 }
 
-/// Whether the rectangle, in elements, ends within the plane. What is drawn below a plane would be written to
-/// the next plane of the surface.
+/// Whether the rectangle, in elements, ends within the plane. Draws below it would hit the next plane.
 inline bool HoldsRect(const HwSurface& plane, const SurfaceRect& rect) {
     const SurfaceRect all = WholeRect(plane);
     return rect.right <= all.right && rect.bottom <= all.bottom;

@@ -30,8 +30,7 @@ struct Job {
     std::span<uint32_t> words;  ///< arguments and, for some jobs, answers; integers or floats
 
     VideoSurface& operator[](size_t index) const { return *surfaces[index]; }
-    /// Returns a plane of a surface. The surface must have it: all have plane 0, and `JobNeeds::chroma`
-    /// checks plane 1.
+    /// Returns a plane, which the surface must have: all have plane 0, and `JobNeeds::chroma` checks plane 1.
     HwSurface& Plane(size_t surface, size_t plane = 0) const;
     /// Returns a word that is a float.
     float Number(size_t word) const { return std::bit_cast<float>(words[word]); }
@@ -40,12 +39,10 @@ struct Job {
     SurfaceRect WholeNumberRect(size_t word) const;
 };
 
-/// Whether the words of a job begin with the rectangle to read and the one to write, as floats or as
-/// integers.
+/// Whether a job's words begin with the rectangles to read and to write, as floats or as integers.
 enum class JobRects : uint8_t { None, Numbers, WholeNumbers };
 
-/// What happens if a tool gives a job more surfaces than it uses: the job fails, or ignores them, at least on
-/// GPUs with kernels.
+/// What a job does if a tool gives it more surfaces than it uses.
 enum class MoreSurfaces : uint8_t { Refused, Ignored, IgnoredWithKernels };
 
 /// What `ExecuteJob` checks before it runs a job.

@@ -105,8 +105,7 @@ Status PlaceBlocks(const Job& job) {
     if (status != Status::Ok) return status;
     return StartPredictors(job.device, job.Plane(0), *parameters->MainPlane(), GridOf(level));
 }
-/// Predictors, vectors of the next smaller picture. The words are the sizes of the picture and of the smaller
-/// one.
+/// Predictors, vectors of the next smaller picture. The words are the sizes of both pictures.
 Status PassBlocksOn(const Job& job) {
     if (!IsPictureSize(job.words[0], job.words[1]) || !IsPictureSize(job.words[2], job.words[3]))
         return Status::Failed;
@@ -139,8 +138,7 @@ Status MeasurePictureColumns(const Job& job) {
                ? MeasureColumns(job.device, lines, luma, luma.GetWidthInFormat(HwFormat::R8))
                : Status::Failed;
 }
-/// Marks, results of `MeasurePictureColumns`. The words are the number of limits, which has to be 4, and the
-/// limits.
+/// Marks, results of `MeasurePictureColumns`. The words are the number of limits, always 4, and the limits.
 Status MarkPictureLines(const Job& job) {
     constexpr uint32_t kLimits = 4;
     if (job.words[0] != kLimits) return Status::Failed;

@@ -21,8 +21,7 @@
 namespace mmd {
 namespace {
 
-/// Whether the luma of these surfaces is at least as large as `source`. Programs access them wherever
-/// `source` has pixels.
+/// Whether these surfaces' luma is as large as `source`, as programs access it wherever that has pixels.
 bool HoldLuma(const Job& job, std::initializer_list<size_t> surfaces, const HwSurface& source) {
     return std::ranges::all_of(surfaces,
                                [&](size_t surface) { return HoldsPlane(job.Plane(surface), source); });
@@ -174,8 +173,7 @@ Status AddDetails(const Job& job) {
                      {job.Number(0), job.Number(1), job.Number(2), job.Number(3)});
 }
 
-/// Whether these surfaces have a 32-bit value for each block of 4x4 pixels. Sizes are in blocks, `pitch` is
-/// in values.
+/// Whether these surfaces have 32 bits for each 4x4 pixels. Sizes are in blocks, `pitch` is in values.
 bool HoldMaps(const Job& job, std::initializer_list<size_t> surfaces, uint32_t pitch, uint32_t across,
               uint32_t down) {
     return std::ranges::all_of(

@@ -137,8 +137,7 @@ Status ComputePass::Write(const std::array<uint32_t, 3>& groups,
     return status;
 }
 
-/// Makes what the shader wrote visible to later work, once for each plane: a shader may have the same plane
-/// in two slots.
+/// Makes what the shader wrote visible to later work, once for each plane, even if it's in two slots.
 void ComputePass::SyncWritten(PacketWriter& writer) const {
     for (const Buffer* buffer = buffers_.begin(); buffer != buffers_.end(); ++buffer) {
         const bool isDone = std::any_of(buffers_.begin(), buffer, [&](const Buffer& other) {

@@ -67,16 +67,14 @@ public:
     ComputePass& Tells(const std::array<uint32_t, 2>& size);
     /// Sets the number of threads in a group that the shader is told.
     ComputePass& TellsGroups(const std::array<uint32_t, 2>& threads);
-    /// The shader is told that its dispatch has one dimension. Otherwise it has two, even if one of them is
-    /// 1, or three with several layers.
+    /// The shader's dispatch has one dimension. Otherwise it has two, or three with several layers.
     ComputePass& InLine();
     /// Leaves `DispatchBlock::numbers` 0, as some shaders expect.
     ComputePass& TellsSizesOnly();
     /// Sets the memory that the threads of a group share. Without it, the shader has its usual size.
     ComputePass& SharedBytes(uint32_t bytes);
 
-    /// Runs `groups` by `layers` groups of `threads`. A failure is logged with the caller's `place`. Fails if
-    /// the GPU doesn't have the shader.
+    /// Runs `groups` by `layers` groups of `threads`. Logs a failure, as without the shader, with `place`.
     Status Run(const std::array<uint32_t, 2>& groups, const std::array<uint16_t, 2>& threads,
                uint32_t layers = 1, const std::source_location& place = std::source_location::current());
     /// Runs as many groups as cover `area`, if each thread works on `perThread` elements of it.

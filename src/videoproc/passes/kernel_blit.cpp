@@ -69,8 +69,7 @@ public:
           isLuma_(IsLuma(*fusion.frames[0])),
           size_(PictureSize(*fusion.frames[0], fusion.area)) {}
 
-    /// Returns the shader's constants 0 to 19. `gain` scales the transforms. `isCompared`: for shaders that
-    /// also draw the original.
+    /// Returns the constants 0 to 19. `gain` scales the transforms. `isCompared`: the original is drawn, too.
     Rows MakeRows(float gain, bool isCompared) const {
         const SurfaceRect& area = fusion_.area;
         const auto width = static_cast<float>(size_.width), height = static_cast<float>(size_.height);

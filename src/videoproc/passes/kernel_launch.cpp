@@ -13,8 +13,7 @@
 namespace mmd {
 namespace {
 
-/// Returns the plane that corresponds to `plane` in the frame or in one of its fields. Null if the surface
-/// has no such view.
+/// Returns the corresponding plane of the frame or of a field; null if the surface has no such view.
 HwSurface* FindPlaneOf(PlaneRole role, const HwSurface& plane) {
     uint32_t index = 0;
     while (index < SurfaceView::kPlanes && plane.owner->GetPlaneResource(index) != &plane) ++index;
@@ -150,8 +149,7 @@ Status KernelLaunch::Run(const Size& size, const Size& group, const Size& offset
     return Enqueue(size[2] == 0 ? 2 : 3, size, &group, offset, place);
 }
 
-/// Starts the kernel, and writes back what it wrote to copies of planes. Without a `group`, the runtime
-/// chooses the size of groups.
+/// Starts the kernel, and writes copies of planes back. Without a `group`, the runtime chooses the groups.
 Status KernelLaunch::Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset,
                              const std::source_location& place) {
     if (!isThere_) return Status::NotSupported;

@@ -36,8 +36,7 @@ public:
         seesFields_ = true;
         return *this;
     }
-    /// Adds an image whose elements the kernel gets as these channels. With a `size`, in elements of the
-    /// plane, the image ends there.
+    /// Adds an image whose elements the kernel gets as these channels. `size`: where it ends, in elements.
     KernelLaunch& Image(const HwSurface& plane, compute::ChannelOrder order, compute::ChannelType type,
                         const TextureSize& size = {});
     /// The same with channels of as many bits as the plane's format has.
@@ -63,14 +62,12 @@ public:
     std::string_view Next() const;
 
     using Size = std::array<uint64_t, 3>;
-    /// Runs at least `width` by `height` work items: as many whole groups of `group` by `group` items as
-    /// cover them. If `group` is 0, there are just these items, and the runtime chooses the groups. Returns
-    /// `NotSupported` only if the GPU doesn't have the kernel. Other failures are logged with the caller's
-    /// `place`.
+    /// Runs at least `width` by `height` work items: as many whole groups of `group` by `group` as cover
+    /// them. If `group` is 0, the runtime chooses the groups. Returns `NotSupported` only if the GPU doesn't
+    /// have the kernel. Other failures are logged with the caller's `place`.
     Status Run(uint64_t width, uint64_t height, uint32_t group = 0, uint32_t dimensions = 3,
                const std::source_location& place = std::source_location::current());
-    /// Runs `size` work items from `offset` on, in groups of `group`. If the third size is 0, the kernel has
-    /// two dimensions.
+    /// Runs `size` work items from `offset` on, in groups of `group`. A third size of 0 means two dimensions.
     Status Run(const Size& size, const Size& group, const Size& offset = {},
                const std::source_location& place = std::source_location::current());
 
@@ -82,8 +79,7 @@ private:
                    const std::source_location& place);
 
     GpuDevice& device_;
-    /// The device's graphics lock. All threads share the kernels, so it is held from the first argument until
-    /// the kernel has been started.
+    /// The graphics lock, held from the first argument to the start, as all threads share the kernels.
     std::unique_lock<platform::Mutex> turn_;
     ComputeObjects objects_;                ///< the kernel; null if it can't run
     std::optional<LinearPlanes> linear_{};  ///< copies of planes whose tiles the kernel can't address

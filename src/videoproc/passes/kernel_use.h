@@ -4,8 +4,7 @@ namespace mmd {
 
 class GpuDevice;
 
-/// Whether operations that exist as kernels and as shaders run as kernels on this device: from GPU family 143
-/// on, and where a setting says so.
+/// Whether operations that exist in both forms run as kernels: from GPU family 143 on, or by a setting.
 bool UsesKernels(const GpuDevice& device);
 
 }  // namespace mmd

@@ -11,8 +11,7 @@
 
 namespace mmd {
 
-/// Copies that earlier objects have made, kept for later ones of the device: usual playback then allocates no
-/// memory.
+/// Copies of earlier objects, kept for later ones of the device, so that playback allocates no memory.
 struct LinearPlanes::Memory {
     std::list<Copy> spare;  ///< the newest last
     std::list<std::optional<HwSurface>> spareParts;

@@ -31,8 +31,7 @@ public:
     LinearPlanes(LinearPlanes&&) = default;
     ~LinearPlanes();
 
-    /// Whether programs can read and write the plane itself in elements of `format`, or as a buffer if that
-    /// is `None`.
+    /// Whether programs can use the plane itself in elements of `format`, or as a buffer if that is `None`.
     static bool IsSeen(const HwSurface& plane, HwFormat format);
 
     /// Returns the plane itself if `IsSeen`, else a linear copy, or null if there is no memory for one. Once
@@ -42,9 +41,8 @@ public:
     /// The same for programs that access the plane as a buffer and have its pitch among their arguments: the
     /// copy's rows are as far apart as those of the plane.
     const HwSurface* TakeMemory(const HwSurface& plane, ImageAccess access);
-    /// Copies what programs wrote back to the original planes. If the host has lost some of the commands
-    /// since the object was made, the copies may hold anything: nothing is copied, and the result is
-    /// `Failed`.
+    /// Copies what programs wrote back to the original planes. If the host has lost commands since the object
+    /// was made, nothing is copied, and the result is `Failed`.
     Status WriteBack();
 
 private:

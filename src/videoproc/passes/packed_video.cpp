@@ -124,8 +124,7 @@ Status RepeatLuma(const HwSurface& target, const HwSurface& source, const Surfac
                         .to = target.ScaleRectToSurface(to),
                         .from = source.ScaleRectToSurface(from)});
     }
-    // Only the other pixel is written, with the luma of this one and its own chroma. The pixel whose luma is
-    // repeated was copied before.
+    // Only write the other pixel, with this one's luma and its own chroma. This one was copied before.
     SurfaceRect other = to;
     (isFirst ? other.left : other.right) = to.left + 1;
     const int32_t first = 2 * static_cast<int32_t>(from.left), second = first + 2;

@@ -9,8 +9,7 @@
 ///
 ///     shader, tag, where the first texel is sampled, {images}, {targets}, `sourceImage`, {`pixels`}
 ///
-/// A "word" is four bytes of a plane, whatever they hold: shaders for words process four samples of 8 bits,
-/// or two of 16 bits, at once.
+/// A "word" is four bytes of a plane, with four 8-bit or two 16-bit samples, which are processed at once.
 namespace mmd::passes {
 
 using enum ComponentSelect;
@@ -75,8 +74,7 @@ inline constexpr ShaderPass kExchangeBytes = CopyBytes({Y, X, W, Z});  // from U
 /// Copy pairs of pixels with the luma of the first one, or of the second one, for both.
 inline constexpr ShaderPass kFirstOfYuy2 = CopyBytes({X, Y, X, W}), kSecondOfYuy2 = CopyBytes({Z, Y, Z, W}),
                             kFirstOfUyvy = CopyBytes({X, Y, Z, Y}), kSecondOfUyvy = CopyBytes({X, W, Z, W});
-/// Copies alpha only, and leaves the target's colours. `isGrey`: the source has no alpha; its first component
-/// is taken for it.
+/// Copies alpha only. `isGrey`: the source has no alpha, so its first component is taken for it.
 constexpr ShaderPass CopyAlpha(bool isGrey) {
     return {
         Shader::Copy, 0, Corner, {In(None, Nearest, isGrey ? ComponentSelects{X, X, X, X} : kAllComponents)},
@@ -87,8 +85,7 @@ inline constexpr ShaderPass kWeave{
 // Stereo pictures: both show the views for the two eyes in one picture, interleaved or for coloured glasses.
 inline constexpr ShaderPass kInterleaveViews{Shader::InterleaveViews, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
 inline constexpr ShaderPass kAnaglyph{Shader::MakeAnaglyph, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
-/// Blends the last result with the new picture, and writes it twice: to show it, and as the next "last
-/// result".
+/// Blends the last result with the new picture. Writes it twice: to show it, and as the next "last result".
 inline constexpr ShaderPass kBlendHistory{
     Shader::BlendHistory, 0, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
 /// Blend an overlay (AYUV) with a plane of the video below, which is the first image and the target. GPUs up
@@ -150,8 +147,7 @@ inline constexpr ShaderPass kUyvyToRgb{Shader::VideoToRgb,
                                        Centre,
                                        {In(R8G8, Linear, kUyvyLuma), In(R8G8B8A8, Linear, kUyvyChroma)},
                                        {kRgbOut}};
-/// Copies a plane between 8 and 16 bits. The plane is bound as luma and as chroma, and the matrix multiplies
-/// its samples by a factor.
+/// Copies a plane, bound as luma and chroma, between 8 and 16 bits: the matrix multiplies its samples.
 constexpr ShaderPass ChangeDepth(Reading reading) {
     return {Shader::VideoToRgb,
             reading == Taps ? pass_tag::kTaps : 0u,
@@ -330,8 +326,7 @@ inline constexpr ShaderPass kCompareThreeFrames{Shader::CompareThreeFrames,
                                                 Corner,
                                                 {kWordNumbers, kWordNumbers, kWordNumbers},
                                                 {kWordOut, kWordOut}};
-// Find a number for each block of 4x4 lumas: their mean, their range, and how many steps between neighbours
-// exceed a limit.
+// Measure each block of 4x4 lumas: mean, range, and how many steps between neighbours exceed a limit.
 inline constexpr ShaderPass kBlockMeans{
     Shader::FindBlockMeans, pass_tag::kCadence, Corner, {kWord}, {kByteOut}};
 inline constexpr ShaderPass kBlockMeanFloats{
@@ -388,8 +383,7 @@ inline constexpr ShaderPass kApplyRgbCurveToChroma{Shader::ApplyRgbCurveToChroma
                                                    {kWord, kWord, kFilteredCurve},
                                                    {kWordOut},
                                                    1};
-/// Blends an RGB logo with NV12. Images: luma, chroma, logo. Targets: the even rows of luma, the odd ones,
-/// chroma.
+/// Blends an RGB logo with NV12. Images: luma, chroma, logo. Targets: even rows of luma, odd ones, chroma.
 inline constexpr ShaderPass kBlendLogo{
     Shader::BlendLogo,
     0,

@@ -51,8 +51,7 @@ bool ReadsOutside(const VideoSurface& picture, const SurfaceRect& part, bool isS
     const SurfaceRect pairs = AlignToChroma(picture, part), own = Around(part), all = WholeRect(picture);
     if (isByKernels && pairs.right < all.right) return true;
     if (!isScaled) return pairs.left > 0 || pairs.top > 0;
-    // Packed pictures may be converted to 4:2:0 before they are scaled: then two lines share their chroma,
-    // too.
+    // Packed pictures may become 4:2:0 before they are scaled: then two lines share their chroma, too.
     const bool endsInPair =
         IsPacked(picture.GetFormat()) && std::fmod(own.bottom, 2.0f) != 0 && own.bottom < all.bottom;
     return own.left > 0 || own.top > 0 || pairs.right > own.right || pairs.bottom > own.bottom || endsInPair;

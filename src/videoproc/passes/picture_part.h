@@ -8,11 +8,9 @@
 
 namespace mmd {
 
-// Where filters may mix in pixels from outside a source rectangle, and how to keep these out. All rectangles
-// are in pixels.
+// How to keep pixels outside a source rectangle from being mixed in by filters. Rectangles are in pixels.
 
-/// Returns how many pixels share a chroma sample, horizontally and vertically: {2, 2} for 4:2:0, {1, 1} for
-/// RGB.
+/// Returns how many columns and rows of pixels share a chroma sample: {2, 2} for 4:2:0, {1, 1} for RGB.
 std::array<float, 2> ChromaSubsampling(const VideoSurface& picture);
 
 /// Returns the smallest rectangle around `part` that has whole chroma samples, within the picture.

@@ -43,16 +43,14 @@ struct PlaneCopy {
         return IsDeep(source.format) != IsDeep(target.format) && source.format != HwFormat::R8G8B8A8 &&
                target.format != HwFormat::R8G8B8A8;
     }
-    /// Whether rows can be copied in dwords, whatever these hold: nothing is converted or scaled, and both
-    /// rectangles have whole dwords.
+    /// Whether rows can be copied in dwords: nothing is converted or scaled, and the rectangles suit dwords.
     bool CopiesWords() const {
         const SurfaceRect words = target.ScaleRectToFormatWidth(to, HwFormat::R8G8B8A8);
         return IsPlain() && !ChangesDepth() && !BecomesOpaque() && source.IsRectDwordAligned(from) &&
                target.IsRectDwordAligned(to) &&
                words.HasSizeOf(source.ScaleRectToFormatWidth(from, HwFormat::R8G8B8A8));
     }
-    /// Whether there is a way to do the copy. Onto planes in the decode engine's own tiling, pictures can't
-    /// be scaled or rotated.
+    /// Whether the copy is possible. Onto planes in the decode engine's tiling, nothing is scaled or rotated.
     bool IsPossible() const {
         const HwFormat had = PlainFormat(source.format), wanted = PlainFormat(target.format);
         const bool isLuma = had == HwFormat::R8 || had == HwFormat::TiledLuma;
@@ -63,8 +61,7 @@ struct PlaneCopy {
         const bool isWhole = had == wanted || source.IsRectDwordAligned(from);
         return (isTiled && isWhole && IsPlain() && to.HasSizeOf(from)) || (had != wanted && CopiesWords());
     }
-    /// Whether a copy in dwords would shift chroma by up to one sample, as one of the rectangles begins
-    /// within a sample.
+    /// Whether a copy in dwords would shift chroma, as one of the rectangles begins within a sample.
     bool MovesAsWords() const {
         const auto beginsBetween = [](const SurfaceRect& rect) {
             return rect.left != std::floor(rect.left) || rect.top != std::floor(rect.top);
@@ -153,8 +150,7 @@ SurfaceRect PartToRead(const HwSurface& target, const SurfaceRect& to, const HwS
     const SurfacePoint end = target.ScalePointToSurface({to.right, to.bottom}),
                        first = source.ScalePointToSurface({from.left, from.top}),
                        last = source.ScalePointToSurface({from.right, from.bottom});
-    // Moves the end of the source as far, in its own scale, as the drawn elements reach over the picture's
-    // edge.
+    // Moves the source's end as far, in its own scale, as the drawn elements reach beyond the picture.
     const auto edge = [](float begin, float pictureEnd, float drawnEnd, float sourceBegin, float sourceEnd) {
         if (drawnEnd == pictureEnd) return sourceEnd;
         return sourceEnd + (drawnEnd - pictureEnd) * (sourceEnd - sourceBegin) / (pictureEnd - begin);
@@ -271,8 +267,7 @@ Status Draw(const PlaneCopy& copy) {
     if (copy.ChangesDepth()) return ChangeDepth(device, copy);
     if (const auto status = ScaleByWeights(device, copy)) return *status;
     if (UsesKernels(device)) return CopyByKernel(device, copy);
-    // Some of the sampler's four weights are negative. Around very bright pixels of linear light, the result
-    // would be below 0.
+    // Some of the four weights are negative: around very bright linear pixels, results would be below 0.
     const bool isLinearLight = source.format == HwFormat::R16G16B16A16F;
     const bool byTaps = options.isSmooth && !isLinearLight && options.rotation == 0 && !to.HasSizeOf(from);
     const bool hasAlpha = source.owner->Surface().GetFormat() == SurfaceFormat::ARGB8888;
@@ -358,8 +353,7 @@ Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& 
     if (had != wanted && !(IsTwoPlane420(had) && IsTwoPlane420(wanted)) &&
         !(IsPlainRgb(had) && IsPlainRgb(wanted)))
         return Status::Failed;
-    // Scaling moves chroma samples that aren't in the centre of their 2x2 block: by how much, in chroma
-    // samples of the source.
+    // By how much scaling moves chroma that isn't in the centre of its 2x2 pixels, in samples of the source.
     SurfacePoint shift{};
     if (options.rotation == 0 && !to.HasSizeOf(from)) {
         const ChromaSiting has = source.Surface().GetChromaSiting(),

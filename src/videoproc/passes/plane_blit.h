@@ -90,9 +90,8 @@ Status ScalePart(const HwSurface& target, const HwSurface& source, const Surface
 /// The same for all planes of a frame or a field. Rectangles are in its pixels.
 Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& to, const SurfaceRect& from,
                    const BlitOptions& options = {});
-/// Downscales RGB without alpha to no less than half of its size, with kernels. A single bilinear sample for
-/// each new pixel would skip some of the source's unless it exactly halves them, so this takes the mean of
-/// three.
+/// Downscales RGB without alpha to no less than half of its size, with kernels. A bilinear sample for each
+/// new pixel would skip some unless it halves exactly, so this takes three.
 Status ShrinkPixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from);
 /// Weaves two fields into a frame, unscaled. Both rectangles are in pixels of the frame.

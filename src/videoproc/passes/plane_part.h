@@ -9,8 +9,7 @@
 
 namespace mmd {
 
-/// The part of a plane that a compute shader works on. `left` and `right` are in bytes, `top` and `bottom` in
-/// rows.
+/// The part of a plane that a compute shader works on: `left` and `right` in bytes, the others in rows.
 struct PlanePart {
     uint32_t left = 0;
     uint32_t top = 0;
@@ -38,8 +37,7 @@ programs::PictureSize SizeInWords(const HwSurface& plane);
 inline uint32_t BytePitch(const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R8); }
 inline uint32_t WordPitch(const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R32); }
 
-/// Returns how many groups of `threads` cover `area`, horizontally and vertically, if each thread works on
-/// `perThread` elements of it.
+/// Returns how many groups of `threads` cover `area` if each thread works on `perThread` elements.
 std::array<uint32_t, 2> CountGroups(const std::array<uint32_t, 2>& area,
                                     const std::array<uint16_t, 2>& threads,
                                     const std::array<uint32_t, 2>& perThread = {1, 1});

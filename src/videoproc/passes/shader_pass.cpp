@@ -41,8 +41,7 @@ uint32_t FilterOf(Reading reading, bool isScaled) {
     return kNearest;
 }
 
-/// Whether the GPU can draw on planes of this format. Some can only be read: the bits for their format are 0
-/// in a target's register.
+/// Whether the GPU can draw on planes of this format. Some can only be read.
 bool CanBeDrawnTo(HwFormat format) {
     constexpr uint32_t kFormatBits = 31u << 2;
     return (DescribeTarget(format, NumberKind::UnsignedNormalized, ChannelOrder::Rgba) & kFormatBits) != 0;
@@ -128,8 +127,7 @@ public:
             plane.BindRenderTarget(writer, i, FormatOf(target.format, plane), target.number, target.order);
         }
     }
-    /// Returns the vertex constants: the four corners of the rectangle with their position in the source, and
-    /// `PassWork::step`.
+    /// Returns the vertex constants: the target's corners, their places in the source, and `PassWork::step`.
     std::array<ConstantRegister, 5> Vertices() const {
         QuadPlace place{.rotation = work_.rotation};
         const HwSurface& target = *work_.targets[0];

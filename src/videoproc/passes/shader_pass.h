@@ -23,8 +23,7 @@ using programs::Shader;
 /// texel.
 enum class Reading : uint8_t { Nearest, Linear, Taps, LinearIfScaled };
 
-/// How a shader reads one of its images. Outside of it, the shader gets the nearest pixel, unless `hasBorder`
-/// or `isMirrored` is set.
+/// How a shader reads an image. Beyond its edges, it gets the nearest pixel unless a member says otherwise.
 struct PassImage {
     HwFormat format = HwFormat::None;  ///< how the plane's elements are read; `None`: as they are
     Reading reading = Reading::Nearest;
@@ -51,8 +50,7 @@ enum class FirstTexel : uint8_t { Corner, Centre };
 template <typename T>
 using PassList = FixedList<T, 8>;
 
-/// Neighbouring elements of a row or a column, each of which holds several pixels, with the same of these
-/// pixels to draw.
+/// Neighbouring elements of a row or column with several pixels each, of which the same ones are drawn.
 struct Stretch {
     int32_t first = 0;
     int32_t end = 0;      ///< the element after the last one
@@ -84,8 +82,7 @@ ConstantList FloatConstants(std::initializer_list<std::array<float, 4>> values);
 /// only.
 float PlaceForTaps(float position);
 
-/// Binds `plane` as image number `unit` of the next draw or dispatch. `isScaled` is for
-/// `Reading::LinearIfScaled`.
+/// Binds `plane` as image `unit` of the next draw or dispatch. `isScaled`: for `Reading::LinearIfScaled`.
 void BindPassImage(BindingTable& table, const HwSurface& plane, uint32_t unit, const PassImage& image,
                    const TextureSize& size = {}, bool isScaled = false);
 
@@ -99,8 +96,7 @@ struct PassWork {
     uint32_t rotation = 0;                          ///< of the source, clockwise, in degrees
     PassList<TextureSize> sizes{};                  ///< where images end, if before their planes do; 0: there
     std::span<const ConstantRegister> constants{};  ///< of the pixel shader
-    /// Constants of the vertex shader, for shaders that expect others than the corners of the rectangles and
-    /// `step`. Empty for all others.
+    /// Vertex constants, for shaders that expect others than the rectangles' corners and `step`; else empty.
     std::span<const ConstantRegister> corners{};
     /// Vertex constant 4, whose meaning depends on the shader. If an element of the target holds several
     /// pixels, the distance from one to the next follows after the first two values, or comes first without a
@@ -108,8 +104,7 @@ struct PassWork {
     std::optional<std::array<float, 4>> step{};
 };
 
-/// Writes the commands of the pass. Returns `Failed` on GPUs that don't have its shader. A failure is logged
-/// with the caller's `place`.
+/// Writes the pass's commands. A failure, as on GPUs without the shader, is logged with `place`.
 Status RunPass(GpuDevice& device, const ShaderPass& pass, const PassWork& work,
                const std::source_location& place = std::source_location::current());
 

@@ -48,8 +48,7 @@ Way FindWay(const VideoSurface& destination, const VideoSurface& source, const S
         return (destinationFormat == NV12Tiled || destinationFormat == NV12) && !isScaled && !isRotated
                    ? Weave
                    : ViaNv12;
-    // `isRepacked`: `FormatConverter` has a program for this pair of YUV formats. P010 can get there by way
-    // of NV12.
+    // `isRepacked`: `FormatConverter` has a program for these YUV formats. P010 can get there by way of NV12.
     const bool isNv12Repacked =
                    sourceFormat == NV12 && (destinationFormat == YV12 || destinationFormat == YUY2),
                isRepacked = isNv12Repacked ||
@@ -75,8 +74,7 @@ Way FindWay(const VideoSurface& destination, const VideoSurface& source, const S
     if (isP010Repacked || (IsRgb(sourceFormat) && IsPacked(destinationFormat))) return ViaNv12;
     if (IsWindowRgb(sourceFormat) && (destinationFormat == NV12 || destinationFormat == P010))
         return RgbToPlanes;
-    // Between packed formats. No program scales them as they are, and the host only copies whole pairs of
-    // pixels.
+    // Between packed formats. No program scales them as they are, and the host copies whole pairs of pixels.
     const bool needsUnpacking =
         IsPacked(sourceFormat) && IsPacked(destinationFormat) &&
         (sourceFormat != destinationFormat || isScaled || !HasWholeWords(destination, to, from));
@@ -84,8 +82,7 @@ Way FindWay(const VideoSurface& destination, const VideoSurface& source, const S
     if (CanBlendOverlays(source.Device().Adapter(), destinationFormat) &&
         (needsUnpacking || (destinationFormat == UYVY && isTwoPlane)))
         return ViaAyuv;
-    // Between formats of the same kind. A video keeps its size but has its chroma moved if the target's is
-    // sited differently.
+    // Between formats of the same kind. If only the chroma siting differs, chroma is resampled.
     const bool isFiltered = isScaled && (videoScaler || options.isSmooth);
     if (isTwoPlane && IsTwoPlane420(destinationFormat))
         return isFiltered || options.isSmooth ? Filter
@@ -104,8 +101,7 @@ CopyPlan PlanCopy(const VideoSurface& destination, const VideoSurface& source, c
     const SurfaceFormat sourceFormat = source.GetFormat(), destinationFormat = destination.GetFormat();
     const Way way = FindWay(destination, source, to, from, options);
     const VideoScaler* const videoScaler = options.videoScaler;
-    // `isFiltered`: the way has a filter of its own for the last step of downscaling, so the source needn't
-    // get its final size before.
+    // `isFiltered`: the way downscales well itself, so the source needn't get its final size before.
     const bool hasFullChroma = IsWindowRgb(destinationFormat) && (videoScaler || IsVideo(sourceFormat)),
                isFiltered = IsTwoPlane420(sourceFormat) &&
                             (IsTwoPlane420(destinationFormat) ||

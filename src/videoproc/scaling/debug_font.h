@@ -5,8 +5,7 @@
 
 namespace mmd {
 
-/// The shapes of the printable ASCII characters from the space on: five columns from left to right, the top
-/// of each in its lowest bit.
+/// The shapes of the ASCII characters from the space on: five columns, each with its top in the lowest bit.
 inline constexpr std::array<std::array<uint8_t, 5>, 95> kDebugFont{{
     {0x00, 0x00, 0x00, 0x00, 0x00},  // space
     {0x00, 0x00, 0x5F, 0x00, 0x00},  // !

@@ -28,8 +28,7 @@ TextureSize MeasureText(std::string_view text) {
     return {longest * kCellWidth, lines * kCellHeight};
 }
 
-/// Whether a pixel of a letter's cell has the foreground's colour. Letters without a shape in the font are
-/// empty.
+/// Whether a pixel of a letter's cell has the foreground's colour. Letters that the font lacks are empty.
 bool IsInk(char letter, uint32_t x, uint32_t y) {
     constexpr uint32_t kLeft = 1, kTop = 1, kRows = 8;
     const auto glyph = static_cast<uint32_t>(static_cast<unsigned char>(letter)) - ' ';

@@ -13,16 +13,14 @@ constexpr auto kLargest = static_cast<float>(SurfaceLayoutPolicy::kLargestSide);
 
 bool IsTwice(float size, float wanted) { return std::fabs(size - 2 * wanted) < kRoundingOfEdges; }
 
-/// Whether the caller's filter can do all of the downscaling along a side, so that no steps are needed for
-/// it.
+/// Whether the caller's filter can do all of the downscaling along a side, without steps.
 bool ReadsAll(float size, float wanted, const DownscaleRule& rule) {
     return size <= rule.maxRatio * wanted || (rule.lastFactor == 2 && IsTwice(size, wanted));
 }
 
 /// Returns the length of a side after the last step, from which the caller's filter scales it to `wanted`.
 float LastSize(float size, float wanted, const DownscaleRule& rule) {
-    // If four taps with weights do the last step, it looks better from 1.5 times the wanted size than from
-    // twice that.
+    // For a last step by four taps with weights, 1.5 times the wanted size looks better than twice that.
     constexpr float kWeightedFactor = 1.5f;
     if (ReadsAll(size, wanted, rule) && size > rule.minRatio * wanted - 1 &&
         !(rule.lastFactor == 1 && size > wanted))

@@ -51,8 +51,7 @@ inline constexpr DownscaleRule kFourTaps{1.3f, 1, 2, 2.7f};
 inline constexpr DownscaleRule kSingleSample{1.15f, 1, 2};
 /// For graphics layers, whose steps also sample once.
 inline constexpr DownscaleRule kGraphics{1.15f, 1, 2, 1.15f};
-/// For video, which hardly has thin lines, and for GPUs that draw: ratios up to 1.3 aren't worth another
-/// step.
+/// For video, which hardly has thin lines, and GPUs that draw: ratios up to 1.3 aren't worth a step.
 inline constexpr DownscaleRule kFewSteps{1.3f, 1, 2};
 
 }  // namespace downscale_rules

@@ -133,8 +133,7 @@ Status FormatConverter::Nv12ToYv12(const Conversion& work) {
                      {.targets = {&work.Target(1), &work.Target(2)}, .images = {&work.Source(1)}});
 }
 
-/// Scales with the cubic filter, but pictures up to 1080 lines bilinearly if they are larger than standard
-/// definition.
+/// Scales with the cubic filter, but HD pictures of up to 1080 lines bilinearly.
 Status FormatConverter::Nv12ToAyuv(const Conversion& work) {
     const HwSurface &luma = work.Source(0), &chroma = work.SitedChroma(), &target = work.Target(0);
     if (IsHd(work.source))

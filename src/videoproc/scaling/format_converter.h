@@ -8,8 +8,7 @@
 
 namespace mmd {
 
-/// Converts between 8-bit YUV layouts, and scales: NV12 to YV12 or YUY2, and NV12, YV12, YUY2 or UYVY to
-/// AYUV.
+/// Scales and converts 8-bit YUV: NV12 to YV12 or YUY2, and NV12, YV12, YUY2 or UYVY to AYUV.
 class FormatConverter {
 public:
     explicit FormatConverter(GpuDevice& device) : device_(device) {}

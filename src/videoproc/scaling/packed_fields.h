@@ -5,8 +5,7 @@
 
 namespace mmd {
 
-/// Converts interlaced NV12 pictures to YUY2 field by field, so that the chroma of one field isn't mixed with
-/// that of the other.
+/// Converts interlaced NV12 to YUY2 field by field, so that the chroma of both fields isn't mixed.
 class PackedFields {
 public:
     explicit PackedFields(GpuDevice& device) : device_(device) {}

@@ -20,8 +20,7 @@ namespace {
 
 bool IsSubsampled(SurfaceFormat format) { return IsPacked(format) || IsTwoPlane420(format); }
 
-/// Returns how far the picture has to be downscaled for the program that reads it next, by what filter that
-/// has.
+/// Returns how far the picture has to be downscaled for the filter of the program that reads it next.
 DownscaleRule RuleFor(const VideoSurface& picture, const PictureReader::Use& use) {
     using namespace downscale_rules;
     const SurfaceFormat format = picture.GetFormat();
@@ -84,8 +83,7 @@ Status PictureReader::Prepare(ReadPicture& read, const SurfaceRect& to, const Us
     const PictureSize wanted{std::ceil(width), std::ceil(height)};
     const auto sizes = PlanDownscale(SizeOf(part), wanted, rule, IsSubsampled(format) ? 2 : 1);
     if (sizes.empty()) return Status::Ok;
-    // If the steps go down to the final size, luma and chroma are scaled separately: chroma stays twice as
-    // large.
+    // If steps go down to the final size, luma and chroma are scaled separately: chroma stays twice as large.
     const bool isSeparate = use.hasFullChroma && rule.stopRatio == 1 && rule.lastFactor == 1;
     // Half of all means of two 8-bit samples lie between two values. Always rounded up, they would tint the
     // whole video, so steps that make such means write ten bits: the conversion of packed video to 4:2:0, and
@@ -110,8 +108,7 @@ Status PictureReader::Prepare(ReadPicture& read, const SurfaceRect& to, const Us
     return status;
 }
 
-/// Scales the picture to each of `sizes` in turn, and replaces `read` by the result. Only writes `planes`;
-/// the others are undefined.
+/// Scales the picture to each of `sizes` in turn, and replaces `read` by the result. Only writes `planes`.
 Status PictureReader::Downscale(ReadPicture& read, const DownscalePlan& sizes, Planes planes,
                                 Buffers& buffers, ChromaSiting siting) {
     for (size_t i = 0; i < sizes.size(); ++i) {
@@ -156,8 +153,7 @@ PictureReader::Buffers& PictureReader::BuffersFor(SurfaceFormat format, bool isP
     return *buffers_.back();
 }
 
-/// Converts the part of a packed picture to NV12 or P010, extended to whole chroma samples, and replaces both
-/// arguments by the result.
+/// Replaces the part of a packed picture by a copy in NV12 or P010, extended to whole chroma samples.
 Status PictureReader::Unpack(VideoSurface*& picture, SurfaceRect& part, Buffers& buffers) const {
     const SurfaceRect shown = AlignToChroma(*picture, part);
     const SurfaceRect all{0, 0, shown.right - shown.left, shown.bottom - shown.top};

@@ -46,8 +46,7 @@ public:
     ReadPicture Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to, const Use& use);
 
 private:
-    /// One step of downscaling. Each has a scaler of its own, whose weights then stay the same for all
-    /// pictures of a video.
+    /// One step of downscaling, with a scaler of its own, whose weights then stay the same for a whole video.
     struct Stage {
         explicit Stage(GpuDevice& device) : scaler(device) {}
 

@@ -139,8 +139,7 @@ constexpr uint32_t CountGroups(float pixels, uint32_t perGroup) {
 /// Returns how many positions between two samples have weights of their own.
 uint32_t PhasesOf(const ScalerShader& shader) { return shader.across == 4 ? 128 : 32; }
 
-/// How a dispatch is divided among threads. Each group first loads the source pixels that its threads need
-/// into shared memory.
+/// How a dispatch is divided. Each group first loads the pixels that its threads need into shared memory.
 struct WorkSizes {
     std::array<uint32_t, 2> groups{};
     std::array<uint16_t, 2> threads{};  ///< of a group
@@ -213,8 +212,7 @@ private:
     }
 };
 
-/// Each kind of shader divides the work in its own way: by chroma samples with two taps, in columns with
-/// four, and in rows with eight.
+/// Shaders divide the work by their taps: two by chroma samples, four in columns, and eight in rows.
 WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
     const auto [width, height] = size;
     const float largest = std::max({1.0f, ratio[0], ratio[1]});
@@ -330,8 +328,7 @@ Status PolyphaseScaler::Update(Table<Key>& table, const Key& key, const MakeValu
     return status;
 }
 
-/// Makes the tables that the shader reads: weights for luma horizontally and vertically, those for chroma,
-/// and the matrix.
+/// Makes the shader's tables: weights for luma horizontally and vertically, those for chroma, and the matrix.
 Status PolyphaseScaler::UpdateTables(const Request& request, const CscMatrix* matrix) {
     const ScalerShader& shader = *request.shader;
     const uint8_t taps[] = {shader.across, shader.down};
@@ -429,8 +426,7 @@ bool PolyphaseScaler::WantsExactHalving(const Request& request) const {
            TweaksOf(device_).GetBool("ScalerHalvesExactly", false);
 }
 
-/// Whether `Halve` can do the request: its shader begins at the corner of both pictures, and can't convert
-/// the depth.
+/// Whether `Halve` can do the request: its shader begins at the pictures' corners, and keeps the depth.
 bool PolyphaseScaler::CanHalveExactly(const Request& request) const {
     const auto& [to, from] = std::tie(request.to, request.from);
     return request.shader->mode == static_cast<uint32_t>(ScalerFilter::Taps44) &&
@@ -512,8 +508,7 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
         .Set(WholeCorners(request.pixels), WholeCorners(request.to), request.ratio, taps, pixels, sourceRows)
         .Local(sharedBytes)
         .Image(target, isLuma ? order : compute::FindUsualOrder(target.format).value_or(order));
-    // The position of chroma samples in their 2x2 pixels, from 0 to 1. That of the source makes up for the
-    // part's shift, too.
+    // The position of chroma samples in their 2x2 pixels, 0 to 1. The source's also has the part's shift.
     constexpr float kMiddle = 0.5f;
     const ChromaSiting shifted{sourceSiting.right - request.shift[0], sourceSiting.below - request.shift[1]};
     if (!isLuma)
@@ -524,8 +519,7 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     return launch.Run({AlignUp(columns, across), AlignUp(items, down)}, {across, down});
 }
 
-/// The GPU's sampler with its four taps is as good as the kernel for chroma that is only moved, but scales it
-/// worse.
+/// The four taps of the GPU's sampler move chroma as well as the kernel does, but scale it worse.
 Status PolyphaseScaler::ScaleChroma(const HwSurface& target, VideoSurface& source, const SurfaceRect& to,
                                     const SurfaceRect& from, const ChromaSiting& siting) {
     const ShaderPass pass = passes::ScaleByTaps(false);

@@ -41,8 +41,7 @@ struct RgbConversion {
     bool CanDrawCubic() const;
     Status DrawCubic() const;
     const HwSurface& MovedPairs(OwnedSurface& kept) const;
-    /// Returns how far to the right of luma and below it chroma has to be read, as a share of this width and
-    /// height.
+    /// Returns how far to the right of luma and below it chroma has to be read, as shares of this size.
     std::array<float, 2> ChromaShift(const TextureSize& size) const {
         if (const auto& [plane, shown, siting] = options.chromaOverride; plane)
             return {-siting.right / static_cast<float>(2 * shown.width),
@@ -106,8 +105,7 @@ Status RgbConversion::RunKernel() const {
     launch.Image(*destination.MainPlane(), compute::ChannelOrder::RGBA)
         .Set(kOpaque, gamma, rows[0], rows[1], rows[2])
         .Set(place.to[0], place.to[1]);
-    // Then, in texture coordinates: where luma and chroma begin, and the distance from one pixel of the
-    // target to the next.
+    // Then, in texture coordinates: where luma and chroma begin, and the step from pixel to pixel.
     launch.Set(place.start[0], place.start[1]);
     if (!isPacked) {
         const auto [x, y] = ChromaShift({luma.width, luma.height});
@@ -122,8 +120,7 @@ bool RgbConversion::CanDrawCubic() const {
            source.Device().Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgbCubic.shader);
 }
 
-/// Draws with the four taps of `BlitOptions::weights`. This shader has no shift for chroma, so that is
-/// resampled before.
+/// Draws with four taps, `BlitOptions::weights`. This shader can't shift chroma, so that is resampled before.
 Status RgbConversion::DrawCubic() const {
     GpuDevice& device = source.Device();
     const HwSurface *const luma = FindPlane(source, 0), *const chroma = FindPlane(source, 1);

@@ -31,8 +31,7 @@ Status ApplyRgbMatrix(VideoSurface& target, VideoSurface& picture, const Surface
     const auto ordered = [](const Row& row) { return Row{row[2], row[0], row[1], row[3]}; };
     const std::array step{1 / static_cast<float>(in.width), 1 / static_cast<float>(in.height)};
     const std::array start{(from.left + kMiddle) * step[0], (from.top + kMiddle) * step[1]};
-    // The kernel expects chroma in half the size, whose first sample has its centre half a pixel further to
-    // the right and below.
+    // The kernel expects chroma in half the size, whose samples have their centres half a pixel further on.
     return KernelLaunch(target.Device(), KernelName::Nv12ToRgb)
         .Image(in, compute::ChannelOrder::RGBA)
         .Image(in, compute::ChannelOrder::BGRA)

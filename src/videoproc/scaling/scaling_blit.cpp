@@ -26,8 +26,7 @@
 namespace mmd {
 namespace {
 
-/// Whether `PolyphaseScaler` is to be used: its filters reach far enough for these ratios, old size by new
-/// size.
+/// Whether `PolyphaseScaler`'s filters reach far enough for these ratios, old size by new size.
 bool FitsManyTaps(ScalerFilter filter, const std::array<float, 2>& ratios) {
     constexpr float kMost = 10;
     return filter != ScalerFilter::None && ratios[0] <= kMost && ratios[1] <= kMost;
@@ -43,8 +42,7 @@ bool IsCallingApplication(const AdapterInfo& adapter) {
 
 }  // namespace
 
-/// Tries the kernels with many taps, then the shaders with many taps, and at last filters with four taps,
-/// which every GPU has.
+/// Tries kernels with many taps, then shaders with many taps, and then the four taps that every GPU has.
 Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                           const SurfaceRect& from, ScalerFilter filter, ScalerStep step, bool isOpaque) {
     if (IsEmpty(to) || IsEmpty(from)) return Status::Failed;
@@ -59,8 +57,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
                                ratios[1] > 1 &&
                                (source.GetChromaSiting() != ChromaSiting::Middle ||
                                 destination.GetChromaSiting() != ChromaSiting::Middle);
-    // The kernels always have eight taps, also for callers that ask for fewer: newer GPUs have no others, and
-    // downscaled pictures need eight.
+    // The kernels always have eight taps: newer GPUs have no others, and downscaled pictures need as many.
     const bool byKernel =
         UsesKernels(device_) || resitesChroma || (areNv12 && IsCallingApplication(InfoOf(device_)));
     const bool isEnlarged = ratios[0] < 1 || ratios[1] < 1;
@@ -108,8 +105,8 @@ Status ScalingBlit::ResampleChroma(VideoSurface& destination, VideoSurface& sour
     return MovePixels(target, chroma, place, Moved(place, x, y), ChromaSize(chroma, ShownSize(*shown, from)));
 }
 
-/// Returns `Failed` if only the usual conversion to RGB is left, unless the setting `VForceFilter4` wants
-/// four taps.
+/// `Failed`: only the usual conversion to RGB is left, and the setting `VForceFilter4` doesn't want four
+/// taps.
 Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                const SurfaceRect& from, const RgbColors& colors, ScalerFilter filter) {
     if (!IsTwoPlane420(source.GetFormat()) || IsEmpty(to) || IsEmpty(from)) return Status::Failed;
@@ -151,8 +148,7 @@ const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const Surfac
     AdapterCore& adapter = device_.Adapter();
     const TweakParameters& tweaks = adapter.Tweaks();
     const std::array<float, 2> ratios = RatiosOf(to, from);
-    // All upscaled pictures get the same filter. Downscaled ones would alias with it, so their weights depend
-    // on the ratio.
+    // All upscaled pictures get the same filter. Downscaled ones would alias, so theirs depends on the ratio.
     Weights wanted{.ratios = {std::min(1 / ratios[0], 1.0f), std::min(1 / ratios[1], 1.0f)}};
     const bool isStep = step != ScalerStep::None;
     if (isStep)

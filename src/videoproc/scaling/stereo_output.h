@@ -23,8 +23,7 @@ struct StereoPicture {
 
 /// Shows both views in alternating pixels, for stereo displays.
 Status InterleaveViews(const StereoPicture& picture, ViewLayout layout);
-/// Combines both views for red and cyan glasses: red comes from the left view, green and blue from the right
-/// one.
+/// Combines both views for red and cyan glasses: red from the left one, green and blue from the right one.
 Status MakeAnaglyph(const StereoPicture& picture);
 
 }  // namespace mmd

@@ -35,8 +35,7 @@ std::array<int32_t, 4> SizedRect(const SurfaceRect& rect) {
     return {Whole(rect.left), Whole(rect.top), Whole(rect.right - rect.left), Whole(rect.bottom - rect.top)};
 }
 
-/// Begins the launch of a kernel that blends `over` with a plane. The kernel takes the plane as two images:
-/// to read it, and to write it.
+/// Begins the launch of a kernel that blends `over` with a plane, which it takes twice: to read and to write.
 KernelLaunch BlendLaunch(KernelName kernel, const HwSurface& plane, compute::ChannelOrder order,
                          const HwSurface& over, const SurfaceRect& from) {
     KernelLaunch launch(plane.owner->Surface().Device(), kernel);

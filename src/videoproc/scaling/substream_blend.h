@@ -34,8 +34,7 @@ struct BlendLayer {
     SurfaceRect to{};
 };
 
-/// Copies a video frame to an NV12 target, and blends an overlay over it. `NotSupported` if the overlay would
-/// have to be scaled by a kernel.
+/// Copies a video to an NV12 target, with an overlay over it. `NotSupported`: kernels can't scale that.
 struct AyuvOverlayStage {
     BlendLayer frame;
     BlendLayer over;

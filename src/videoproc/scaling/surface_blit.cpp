@@ -35,8 +35,7 @@ struct SurfaceBlit {
     VideoSurface& source = *picture.surface;
     const SurfaceRect& from = picture.part;
 
-    /// Returns `NotSupported` if the host has to blit, or `Failed` if the picture is to be rotated, which the
-    /// host can't do.
+    /// `NotSupported`: the host has to blit. `Failed`: the picture is to be rotated, which the host can't do.
     Status Run(CopyPlan::Way way) const {
         const VideoScaler* const videoScaler = options.videoScaler;
         switch (way) {
@@ -230,8 +229,7 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
     if (way < CopyPlan::Way::Host) return BlitRead(destination, original, shown, options);
     const ReadPicture read = source.Device().Get<BlitResources>()->reader.Read(source, part, shown, use);
     BlitOptions last = options;
-    // Without a matrix, it depends on the size of the picture. That has to be the original one, not that of a
-    // downscaled copy.
+    // Without a matrix, the picture's size decides: that of the original, not of a downscaled copy.
     const CscMatrix matrix = options.matrix ? *options.matrix : CscMatrix(source);
     if (IsYuv(sourceFormat) && IsRgb(destinationFormat)) last.matrix = &matrix;
     // Applications can ask that a picture isn't improved; then it doesn't get the better filter, either.
@@ -259,8 +257,7 @@ Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const Sur
         status = Draw(destination, picture, to, options);
     }
     if (status == Status::Ok || options.rotation != 0) return status;
-    // The host knows neither separate chroma nor layouts that the library has computed itself: it would read
-    // the wrong bytes.
+    // The host would read wrong bytes of separate chroma and of layouts that the library has computed itself.
     if (options.chromaOverride || source.HasOwnLayout() || destination.HasOwnLayout()) return Status::Failed;
     // The host doesn't clip rectangles.
     SurfaceRect shown = to, part = picture.part;

@@ -24,17 +24,14 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
                    const SurfaceRect& from, const BlitOptions& options = {});
 /// Blits whole surfaces.
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const BlitOptions& options = {});
-/// Blits a picture without preparing it by `PictureReader`: the caller has done that, or knows that nothing
-/// is needed.
+/// Blits a picture without `PictureReader`: the caller has used it, or knows that nothing is needed.
 Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const SurfaceRect& to,
                 const BlitOptions& options = {});
 
-/// Fills a rectangle of all planes by drawing. `color` is as for `FillSurface`. Fails for formats that can't
-/// be drawn on.
+/// Fills a rectangle of all planes by drawing, if that's possible. `color` is as for `FillSurface`.
 Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t color);
 
-/// What all blits of a device share: scalers with their weights, and intermediate surfaces that are reused
-/// for the next picture.
+/// What all blits of a device share: scalers with their weights, and reusable intermediate surfaces.
 class BlitResources {
 public:
     explicit BlitResources(GpuDevice& device);

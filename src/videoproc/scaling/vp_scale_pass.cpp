@@ -63,8 +63,7 @@ constexpr std::array<float, kColumns> kRatios[] = {
     {12, 2, 0, 0, 0, 0, 0.0212934f},
 };
 
-/// Tweaks by which developers change the weight of each kernel: by step (first or main), direction and
-/// kernel.
+/// Tweaks for the weight of each kernel, for developers: by step (first or main), direction and kernel.
 constexpr std::string_view kShareTweaks[2][2][3] = {
     {{"VpScaleFirstX0", "VpScaleFirstX1", "VpScaleFirstX2"},
      {"VpScaleFirstY0", "VpScaleFirstY1", "VpScaleFirstY2"}},
@@ -72,8 +71,7 @@ constexpr std::string_view kShareTweaks[2][2][3] = {
      {"VpScaleMainY0", "VpScaleMainY1", "VpScaleMainY2"}},
 };
 
-/// Returns the taps for a position that is `phase` / 64 of the way to the next sample. `shares`: weight of
-/// each kernel.
+/// Returns the taps for a position `phase` / 64 of the way to the next sample. `shares`: kernels' weights.
 Taps TapsAt(uint32_t phase, const std::array<float, 3>& shares) {
     constexpr uint32_t kHalfway = kPhases / 2;
     const bool isMirrored = phase > kHalfway;
@@ -103,8 +101,7 @@ VpScalePass::Filter VpScalePass::FilterFor(float ratio) {
     return {ratio, values[kFirstFactor], {sharesAt(kFirstShares), sharesAt(kMainShares)}, values[kSharpness]};
 }
 
-/// Scales in one step or two, and then sharpens luma into the destination. NV12 targets get their chroma
-/// directly.
+/// Scales in one step or two, and sharpens luma into the destination. NV12 targets get chroma directly.
 Status VpScalePass::Run(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                         const SurfaceRect& from, uint32_t rotation) {
     using enum SurfaceFormat;
@@ -160,8 +157,7 @@ Status VpScalePass::Prepare(const SurfaceRect& to, const SurfaceRect& from, bool
     return status;
 }
 
-/// Writes the weights of a step (0: first, 1: main) to a surface of 64 columns, one for each phase, and two
-/// rows for each direction.
+/// Writes a step's weights (0: first, 1: main): a column for each of 64 phases, and two rows by direction.
 Status VpScalePass::WriteWeights(OwnedSurface& weights, size_t step) {
     constexpr uint32_t kRows = 4;
     Status status = Status::Ok;
@@ -179,8 +175,8 @@ Status VpScalePass::WriteWeights(OwnedSurface& weights, size_t step) {
         const std::array<float, 2>& shares = filters_[direction].shares[step];
         const std::array<float, 3> used{tweaks.GetFloat(smooth, 1), tweaks.GetFloat(first, shares[0]),
                                         tweaks.GetFloat(second, shares[1])};
-        // An element has four values, so the first row has four taps of each phase, and the next one the
-        // other two.
+        // Elements have four values: the first row has four taps of each phase, and the next one the other
+        // two.
         const std::span<std::byte> row = lock.Bytes().subspan(2 * direction * rowBytes);
         for (uint32_t phase = 0; phase < kPhases; ++phase) {
             const Taps taps = TapsAt(phase, used);
@@ -215,8 +211,7 @@ Status VpScalePass::ScalePicture(const Shown& luma, const Shown& chroma, const S
     return status == Status::Ok ? scale(passes::kScaleChromaByPhases, chroma, 1) : status;
 }
 
-/// Writes the scaled picture to its destination: luma is sharpened, and chroma is packed or divided into
-/// planes as the format has it.
+/// Writes the scaled picture to its destination: sharpens luma, and packs or divides chroma for the format.
 Status VpScalePass::Finish(const Shown& to, bool isTurned) {
     const TweakParameters& tweaks = TweaksOf(device_);
     const HwSurface &luma = *FindPlane(*scaled_, 0), &chroma = *FindPlane(*scaled_, 1);
